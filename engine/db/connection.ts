@@ -1,0 +1,67 @@
+import type { Database, Statement } from 'better-sqlite3';
+import type { Sql } from './sql.ts';
+
+const STATEMENT_CACHE_LIMIT = 2000;
+
+/**
+ * One open connection to the trading record, with the clock that dates its rows.
+ * Every query of the record is a function that takes this as its first parameter.
+ */
+export class RecordConnection {
+  readonly raw: Database;
+  readonly now: () => string;
+  private readonly statements = new Map<string, Statement>();
+  private schemaVersion: Statement | undefined;
+  private schemaSeen = -1;
+
+  constructor(raw: Database, now: () => string) {
+    this.raw = raw;
+    this.now = now;
+  }
+
+  /** The prepared statement for exactly this text, prepared once for as long as the schema stands. */
+  statement<Parameters extends unknown[], Row = unknown>(text: Sql): Statement<Parameters, Row> {
+    this.schemaVersion ??= this.raw.prepare('PRAGMA schema_version').pluck();
+    const schema = this.schemaVersion.get() as number;
+    if (schema !== this.schemaSeen) {
+      this.statements.clear();
+      this.schemaSeen = schema;
+    }
+    let statement = this.statements.get(text);
+    if (statement === undefined) {
+      if (this.statements.size >= STATEMENT_CACHE_LIMIT) this.statements.clear();
+      statement = this.raw.prepare(text);
+      this.statements.set(text, statement);
+    }
+    return statement as Statement<Parameters, Row>;
+  }
+
+  /** Runs `work` in one write transaction; inside an open one it simply takes part in that. */
+  transaction<Result>(work: () => Result): Result {
+    if (this.raw.inTransaction) return work();
+    this.raw.exec('BEGIN IMMEDIATE');
+    try {
+      // Rows may name rows that the same transaction writes later.
+      this.raw.pragma('defer_foreign_keys = ON');
+      const result = work();
+      this.raw.exec('COMMIT');
+      return result;
+    } catch (error) {
+      // SQLite has already rolled back by itself after some errors, a full disk among them.
+      if (this.raw.inTransaction) this.raw.exec('ROLLBACK');
+      throw error;
+    }
+  }
+
+  close(): void {
+    this.statements.clear();
+    this.schemaVersion = undefined;
+    if (!this.raw.open) return;
+    try {
+      this.raw.pragma('optimize');
+    } catch {
+      // Statistics are a help to the query planner, not a reason to stay open.
+    }
+    this.raw.close();
+  }
+}
