@@ -1,0 +1,137 @@
+/** What CSFloat made of a read that gave no value. */
+export type CsfloatReadFailure =
+  | {
+      kind: 'rejected';
+      reason: 'invalid-key' | 'forbidden' | 'not-found' | 'refused';
+      /** The HTTP status; 0 when the request was refused before it was sent. */
+      status: number;
+      code?: number | null;
+      message?: string | null;
+      raw?: unknown;
+    }
+  | { kind: 'throttled'; retryAfterMs: number | null; raw?: unknown }
+  | {
+      kind: 'unavailable';
+      cause: 'timeout' | 'transport' | 'redirected' | 'malformed';
+      raw?: unknown;
+    };
+
+export type CsfloatReadResult<Value> = { kind: 'ok'; value: Value } | CsfloatReadFailure;
+export type CsfloatMeResult = { kind: 'ok'; me: CsfloatMe } | CsfloatReadFailure;
+export type CsfloatStallResult = { kind: 'ok'; page: CsfloatStallPage } | CsfloatReadFailure;
+export type CsfloatUpdateResult = { kind: 'ok'; raw: unknown } | CsfloatReadFailure;
+
+/** An item as CSFloat describes it. What it left out is absent, never zero. */
+export interface CsfloatItem {
+  assetId: string;
+  defIndex: number;
+  marketHashName: string;
+  paintIndex?: number;
+  paintSeed?: number;
+  floatValue?: number;
+  quality?: number;
+  isStatTrak?: boolean;
+  isSouvenir?: boolean;
+  /** 1 means tradable. */
+  tradable?: number;
+}
+
+export interface CsfloatListing {
+  listingId: string;
+  /** Empty when CSFloat did not say. */
+  createdAt: string;
+  type: string;
+  /** CSFloat's own word, such as listed, sold or delisted. */
+  state: string;
+  priceCents: number;
+  item: CsfloatItem;
+  raw: unknown;
+}
+
+export interface CsfloatStallPage {
+  listings: CsfloatListing[];
+  totalCount: number | null;
+  nextCursor: string | null;
+  raw: unknown;
+}
+
+export interface CsfloatMe {
+  steamId64: string;
+  availableCents: number | null;
+  pendingCents: number | null;
+  flags: Record<string, unknown>;
+  userId?: string;
+  username?: string;
+  raw: unknown;
+}
+
+export interface CsfloatPastRestriction {
+  createdAt: string;
+  category: string;
+}
+
+export interface CsfloatStanding {
+  standing: string;
+  penaltyProgress: number | null;
+  recentRestrictions: CsfloatPastRestriction[];
+  raw: unknown;
+}
+
+export interface CsfloatBuyOrder {
+  orderId: string;
+  /** Empty when CSFloat did not say. */
+  createdAt: string;
+  marketHashName: string;
+  /** The most paid for one unit. */
+  priceCents: number;
+  quantity: number;
+  bought: number | null;
+  /** The order's filters under CSFloat's own keys. */
+  properties: Record<string, unknown> | null;
+  raw: unknown;
+}
+
+export interface CsfloatBuyOrderPage {
+  orders: CsfloatBuyOrder[];
+  count: number | null;
+  raw: unknown;
+}
+
+export interface CsfloatTrade {
+  tradeId: string;
+  listingId: string;
+  sellerSteamId: string;
+  buyerSteamId: string;
+  listing: CsfloatListing;
+  /** CSFloat's own word: queued, pending, verified, failed or cancelled. */
+  state: string;
+  createdAt: string;
+  acceptedAt: string | null;
+  /** The Steam offer that carries the trade. */
+  offerId: string | null;
+  offerState: number | null;
+  deadlineAt: string | null;
+  verificationMode: string | null;
+  verifySaleAt: string | null;
+  /** The buyer's Steam trade token. It is needed to send the offer and never stored. */
+  tradeToken: string | null;
+}
+
+export interface CsfloatTradeList {
+  trades: CsfloatTrade[];
+  count: number;
+}
+
+/**
+ * What narrows a buy order beyond the item's name. Null means no such filter.
+ * A sticker or charm is named by its `sId`; CSFloat's own entries may say more of it.
+ */
+export interface CsfloatConstraints {
+  minFloat: number | null;
+  maxFloat: number | null;
+  paintSeeds: number[] | null;
+  minKeychainPattern: number | null;
+  maxKeychainPattern: number | null;
+  appliedStickers: Record<string, unknown>[] | null;
+  appliedKeychains: Record<string, unknown>[] | null;
+}
