@@ -1,0 +1,129 @@
+/** One of the account's own sell listings. */
+export interface MarketListing {
+  listingId: string;
+  asset: {
+    appId: number;
+    /** Null when Steam's row named no asset. */
+    assetId: string | null;
+    marketHashName: string;
+  };
+  priceReceiveCents: number;
+  feeCents: number;
+  buyerPriceCents: number;
+  currency: number;
+  active: boolean;
+  /** Left out when the row carried none. */
+  status?: number;
+}
+
+export interface MarketBuyOrder {
+  buyOrderId: string;
+  appId: number;
+  hashName: string;
+  currency: number;
+  /** What one unit may cost at most. */
+  priceCents: number;
+  quantity: number;
+  quantityRemaining: number;
+}
+
+export interface MarketListingsPage {
+  success: true;
+  start: number;
+  totalCount: number;
+  listings: MarketListing[];
+  listingsOnHold: MarketListing[];
+  listingsToConfirm: MarketListing[];
+  numActiveListings: number;
+  buyOrders: MarketBuyOrder[];
+}
+
+export interface MarketHistoryPage {
+  success: true;
+  start: number;
+  totalCount: number;
+  events: MarketHistoryEvent[];
+}
+
+/** One line of the market history, with the four objects Steam spreads it over. */
+export interface MarketHistoryEvent {
+  eventId: string;
+  listingId: string;
+  purchaseId?: string;
+  assetId?: string;
+  eventType: number;
+  occurredAt: string;
+  raw: { event: unknown; listing?: unknown; purchase?: unknown; asset?: unknown };
+}
+
+/** A page of the newer history route, which also knows when a listing went live. */
+export interface MarketHistoryActionsPage {
+  start: number;
+  count: number;
+  more: boolean;
+  events: MarketHistoryAction[];
+}
+
+export interface MarketHistoryAction {
+  listingId: string;
+  eventType: number;
+  occurredAt: string;
+  listedAt?: string;
+  /** Units the listing was placed with. */
+  listingUnits?: number;
+  hashName?: string;
+  raw: unknown;
+}
+
+export interface BuyOrderStatus {
+  active: boolean;
+  purchased: number;
+  quantity: number;
+  quantityRemaining: number;
+}
+
+export interface TradeFeeTaxRate {
+  addTax: boolean;
+  rate: number;
+}
+
+export interface MarketWallet {
+  balanceCents: number;
+  delayedBalanceCents: number;
+  currency: number;
+  /** The least fee and the least seller price of this wallet; left out when Steam did not say. */
+  marketMinimumCents?: number;
+  observedAt: string;
+}
+
+/** What Steam's answer to a price change, or to its withdrawal, says. Null where it is silent. */
+export interface PriceChangeAnswer {
+  venueCode: number | null;
+  priceReceiveCents: number | null;
+  confirmation: 'phone' | 'email' | null;
+  cooldownSeconds: number | null;
+}
+
+export interface BuyOrderRequest {
+  appId: number;
+  currency: number;
+  marketHashName: string;
+  /** The price of all units together. */
+  priceTotalCents: number;
+  quantity: number;
+  tradeFeeTax: number;
+  billing: BillingAddress;
+  /** Only when an order that Steam asked to confirm goes on. */
+  confirmationId?: string;
+}
+
+export interface BillingAddress {
+  firstName?: string;
+  lastName?: string;
+  address1?: string;
+  address2?: string;
+  country?: string;
+  city?: string;
+  state: string;
+  postalCode?: string;
+}
