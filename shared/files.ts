@@ -1,0 +1,82 @@
+import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { open, rename, rm } from 'node:fs/promises';
+
+export interface WholeFileOptions {
+  /** Added to the file's name to form the sibling that is written first and then moved over it. */
+  suffix: string;
+  /** The file holds something private: nobody but its owner may read it. */
+  ownerOnly?: boolean;
+}
+
+const OWNER_ONLY = 0o600;
+const SHARED = 0o666;
+
+/**
+ * Replaces a file whole. Whoever reads it, and whenever the power fails, finds the old text or the
+ * new one: the new text reaches the disk in a sibling before that sibling takes the file's name.
+ */
+export function replaceFileSync(
+  file: string,
+  content: string | Uint8Array,
+  { suffix, ownerOnly }: WholeFileOptions,
+): void {
+  const temporary = file + suffix;
+  // A sibling left by a crash may have been readable to others, and writing to it would keep that.
+  rmSync(temporary, { force: true });
+  try {
+    const handle = openSync(temporary, 'wx', ownerOnly ? OWNER_ONLY : SHARED);
+    try {
+      writeFileSync(handle, content);
+      fsyncSync(handle);
+    } finally {
+      closeSync(handle);
+    }
+    renameSync(temporary, file);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** `replaceFileSync` for callers that must not hold up the event loop. */
+export async function replaceFile(
+  file: string,
+  content: string | Uint8Array,
+  { suffix, ownerOnly }: WholeFileOptions,
+): Promise<void> {
+  const temporary = file + suffix;
+  await rm(temporary, { force: true });
+  try {
+    const handle = await open(temporary, 'wx', ownerOnly ? OWNER_ONLY : SHARED);
+    try {
+      await handle.writeFile(content);
+      await handle.sync();
+    } finally {
+      await handle.close();
+    }
+    await rename(temporary, file);
+  } catch (error) {
+    await rm(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** The suffix of a file that only one writer of this process writes at a time. */
+export function processSuffix(): string {
+  return `.${process.pid}.tmp`;
+}
+
+let lastStamp = 0;
+
+/** A suffix of its own for every write, for files that several writers may replace at once. */
+export function uniqueSuffix(now = Date.now()): string {
+  lastStamp = Math.max(now, lastStamp + 1);
+  return `.${process.pid}.${lastStamp}.tmp`;
+}
+
+/** Moves a document that cannot be read out of the way, so that nothing overwrites it. */
+export function moveAside(file: string, now: Date): string {
+  const aside = `${file}.corrupt-${now.toISOString().replace(/[:.]/g, '-')}`;
+  renameSync(file, aside);
+  return aside;
+}
