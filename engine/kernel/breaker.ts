@@ -1,0 +1,45 @@
+import type { Clock } from './clock.ts';
+
+const breakerFailureThreshold = 5;
+const breakerResetMs = 30_000;
+
+/**
+ * Stops asking a venue that keeps failing. Changes ask with `canAttempt`, which forgets the old
+ * failures once the rest is over; reads ask with `isOpen`, so that one more failure rests them again.
+ */
+export class CircuitBreaker {
+  private failures = 0;
+  private openedAtMs: number | null = null;
+
+  constructor(private readonly clock: Clock) {}
+
+  canAttempt(): boolean {
+    if (this.openedAtMs === null) return true;
+    if (this.isOpen()) return false;
+    this.success();
+    return true;
+  }
+
+  isOpen(): boolean {
+    return this.openedAtMs !== null && this.nowMs() - this.openedAtMs < breakerResetMs;
+  }
+
+  /** When the breaker closes by itself, while it is open. */
+  resetsAtMs(): number | null {
+    return this.openedAtMs !== null && this.isOpen() ? this.openedAtMs + breakerResetMs : null;
+  }
+
+  success(): void {
+    this.failures = 0;
+    this.openedAtMs = null;
+  }
+
+  failure(): void {
+    this.failures += 1;
+    if (this.failures >= breakerFailureThreshold) this.openedAtMs = this.nowMs();
+  }
+
+  private nowMs(): number {
+    return this.clock.now().getTime();
+  }
+}

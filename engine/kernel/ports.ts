@@ -1,0 +1,298 @@
+import type {
+  CredentialLoginAnswer,
+  LoginState,
+  QrLoginChallenge,
+  SignedIn,
+  SteamAuthStatus,
+} from '#shared/answers/accounts.ts';
+import type { CheckoutOutcome } from '#shared/engine-process.ts';
+import type {
+  CsfloatBuyOrderPage,
+  CsfloatConstraints,
+  CsfloatItem,
+  CsfloatListing,
+  CsfloatMeResult,
+  CsfloatReadResult,
+  CsfloatStallResult,
+  CsfloatStanding,
+  CsfloatTrade,
+  CsfloatTradeList,
+  CsfloatUpdateResult,
+} from '#shared/venues/csfloat.ts';
+import type {
+  CasketContentsRecord,
+  GcConnectionStatus,
+  GcInventorySnapshot,
+  GcItemEvent,
+  GcStorageUnit,
+} from '#shared/venues/gc-session.ts';
+import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import type { OrderBook } from '#shared/venues/order-book.ts';
+import type {
+  BuyOrderRequest,
+  BuyOrderStatus,
+  MarketHistoryActionsPage,
+  MarketHistoryPage,
+  MarketListingsPage,
+  MarketWallet,
+  TradeFeeTaxRate,
+} from '#shared/venues/steam-market.ts';
+import type { PriceSheetAnswer, StorePurchaseRequest } from '#shared/venues/steam-store.ts';
+import type {
+  HoldDurations,
+  OfferRequest,
+  TradeHistoryPage,
+  TradeHistoryRequest,
+  TradeInventoryPage,
+  TradeOffersPage,
+  TradeUrl,
+} from '#shared/venues/steam-trades.ts';
+import type { Clock } from './clock.ts';
+
+/**
+ * Everything outside the engine that its services may touch, built once by the engine's entry.
+ * A read answers a record or fails with a sentence. A change answers a `MutationAnswer`.
+ */
+export interface EnginePorts {
+  auth: AuthPort;
+  gc: GcPort;
+  market: MarketPort;
+  trade: TradePort;
+  inGameStore: InGameStorePort;
+  persona: PersonaPort;
+  csfloat: CsfloatPorts;
+  clock: Clock;
+}
+
+/** Texts the shell keeps encrypted by the operating system. */
+export interface Vault {
+  get(key: string): Promise<string | null>;
+  set(key: string, value: string): Promise<void>;
+  delete(key: string): Promise<void>;
+}
+
+/** An account's cookies on the Steam Community web. */
+export interface WebSession {
+  cookies: string[];
+  sessionId: string;
+  steamId64: string;
+}
+
+/** Signs accounts in to Steam and keeps their sign-ins in the vault. */
+export interface AuthPort {
+  /** An empty account id is settled by whoever scans the code. */
+  beginQrLogin(accountId?: string): Promise<QrLoginChallenge>;
+  pollQrLogin(sessionHandle: string): Promise<LoginState>;
+  beginCredentialLogin(
+    accountId: string,
+    accountName: string,
+    password: string,
+  ): Promise<CredentialLoginAnswer>;
+  submitGuardCode(sessionHandle: string, code: string): Promise<SignedIn>;
+  cancelLogin(sessionHandle: string): Promise<void>;
+  /** Signs the account in again with its saved sign-in. */
+  refreshSession(accountId: string): Promise<SignedIn>;
+  getWebSession(accountId: string): Promise<WebSession>;
+  /** Ends the session; the saved sign-in stays. */
+  signOut(accountId: string): Promise<void>;
+  /** Ends the session and deletes the saved sign-in. */
+  forgetSignIn(accountId: string): Promise<void>;
+  hasStoredCredential(accountId: string): Promise<boolean>;
+  status(accountId: string): Promise<SteamAuthStatus>;
+}
+
+/** One session with the CS2 game coordinator per account. Its changes never throw. */
+export interface GcPort {
+  connect(accountId: string, timeoutMs: number): Promise<{ connected: true; generation: number }>;
+  disconnect(accountId: string): void;
+  connectionStatus(accountId: string): GcConnectionStatus;
+  getInventorySnapshot(accountId: string): Promise<GcInventorySnapshot>;
+  /** Endless, and the same sequence across reconnects; it serves one reader. */
+  events(accountId: string): AsyncIterable<GcItemEvent>;
+  /** Takes what has already happened, whatever the state of the session. */
+  drainEvents(accountId: string): GcItemEvent[];
+  listStorageUnits(accountId: string): Promise<GcStorageUnit[]>;
+  getCasketContents(accountId: string, casketId: string): Promise<CasketContentsRecord>;
+  addToCasket(accountId: string, casketId: string, itemId: string): Promise<MutationAnswer>;
+  removeFromCasket(accountId: string, casketId: string, itemId: string): Promise<MutationAnswer>;
+  nameItem(accountId: string, itemId: string, name: string): Promise<MutationAnswer>;
+}
+
+/** The Steam Community Market. Prices of listings are what the seller receives. */
+export interface MarketPort {
+  getMyListingsPage(accountId: string, start: number, count: number): Promise<MarketListingsPage>;
+  getMyHistoryPage(accountId: string, start: number, count: number): Promise<MarketHistoryPage>;
+  getMyHistoryActionsPage(
+    accountId: string,
+    start: number,
+    count: number,
+  ): Promise<MarketHistoryActionsPage>;
+  getBuyOrderStatus(accountId: string, buyOrderId: string): Promise<BuyOrderStatus>;
+  getTradeFeeTaxRate(
+    accountId: string,
+    billing: { state: string; country?: string; city?: string; postalCode?: string },
+  ): Promise<TradeFeeTaxRate>;
+  getWallet(accountId: string): Promise<MarketWallet>;
+  getOrderBook(
+    accountId: string,
+    marketHashName: string,
+  ): Promise<(OrderBook & { observedAt: string }) | null>;
+  createSellListing(
+    accountId: string,
+    assetId: string,
+    priceReceiveCents: number,
+  ): Promise<MutationAnswer>;
+  removeListing(accountId: string, listingId: string): Promise<MutationAnswer>;
+  updateListingPrice(
+    accountId: string,
+    listingId: string,
+    priceReceiveCents: number,
+    currency: number,
+  ): Promise<MutationAnswer>;
+  discardListingPriceChange(accountId: string, listingId: string): Promise<MutationAnswer>;
+  createBuyOrder(accountId: string, request: BuyOrderRequest): Promise<MutationAnswer>;
+  cancelBuyOrder(accountId: string, buyOrderId: string): Promise<MutationAnswer>;
+}
+
+/** Steam trade offers. The three changes throw only for arguments that could never be sent. */
+export interface TradePort {
+  getMyTradeUrl(accountId: string): Promise<TradeUrl>;
+  getHoldDurations(
+    accountId: string,
+    partnerSteamId64: string,
+    partnerToken: string,
+  ): Promise<HoldDurations>;
+  getTradeInventoryPage(accountId: string, cursor?: string): Promise<TradeInventoryPage>;
+  getTradeOffersPage(accountId: string, cursor?: number): Promise<TradeOffersPage>;
+  getTradeHistoryPage(accountId: string, request: TradeHistoryRequest): Promise<TradeHistoryPage>;
+  sendOffer(accountId: string, request: OfferRequest): Promise<MutationAnswer>;
+  acceptOffer(
+    accountId: string,
+    offerId: string,
+    partnerSteamId64: string,
+  ): Promise<MutationAnswer>;
+  cancelOffer(accountId: string, offerId: string): Promise<MutationAnswer>;
+}
+
+/** The CS2 in-game store. Nothing is charged before a person approved the checkout. */
+export interface InGameStorePort {
+  getPriceSheet(accountId: string, knownVersion?: number): Promise<PriceSheetAnswer>;
+  initPurchase(accountId: string, request: StorePurchaseRequest): Promise<MutationAnswer>;
+  awaitApproval(accountId: string, txnId: string, timeoutMs: number): Promise<CheckoutOutcome>;
+  finalizePurchase(accountId: string, txnId: string): Promise<MutationAnswer>;
+  cancelPurchase(accountId: string, txnId: string): Promise<MutationAnswer>;
+}
+
+export interface PersonaRecord {
+  steamId64: string;
+  personaName: string;
+  avatarHash: string;
+}
+
+export interface PersonaPort {
+  getPersonas(accountId: string, steamIds: string[]): Promise<PersonaRecord[]>;
+}
+
+/** `credentialRef` is the vault key of the account's CSFloat API key. */
+export interface CsfloatPorts {
+  account: CsfloatAccountPort;
+  listings: CsfloatListingsPort;
+  buyOrders: CsfloatBuyOrdersPort;
+  inventory: CsfloatInventoryPort;
+  trades: CsfloatTradesPort;
+  vault: Vault;
+}
+
+export interface CsfloatAccountPort {
+  /** Tries a key that is not stored yet. */
+  verifyKey(accountId: string, apiKey: string): Promise<CsfloatMeResult>;
+  getMe(accountId: string, credentialRef: string): Promise<CsfloatMeResult>;
+  updateMe(
+    accountId: string,
+    credentialRef: string,
+    patch: { away?: boolean; stallPublic?: boolean },
+  ): Promise<CsfloatUpdateResult>;
+  getStanding(
+    accountId: string,
+    credentialRef: string,
+  ): Promise<CsfloatReadResult<CsfloatStanding>>;
+}
+
+export interface CsfloatListingsPort {
+  getListing(
+    accountId: string,
+    credentialRef: string,
+    listingId: string,
+  ): Promise<CsfloatReadResult<CsfloatListing>>;
+  getStallPage(
+    accountId: string,
+    credentialRef: string,
+    steamId64: string,
+    cursor?: string,
+  ): Promise<CsfloatStallResult>;
+  create(
+    accountId: string,
+    credentialRef: string,
+    assetId: string,
+    priceCents: number,
+  ): Promise<MutationAnswer>;
+  reprice(
+    accountId: string,
+    credentialRef: string,
+    listingId: string,
+    priceCents: number,
+  ): Promise<MutationAnswer>;
+  cancel(accountId: string, credentialRef: string, listingId: string): Promise<MutationAnswer>;
+}
+
+export interface CsfloatBuyOrdersPort {
+  getPage(
+    accountId: string,
+    credentialRef: string,
+    page: number,
+    limit: number,
+  ): Promise<CsfloatReadResult<CsfloatBuyOrderPage>>;
+  create(
+    accountId: string,
+    credentialRef: string,
+    order: { marketHashName: string; maxPriceCents: number; quantity: number },
+  ): Promise<MutationAnswer>;
+  update(
+    accountId: string,
+    credentialRef: string,
+    orderId: string,
+    terms: { maxPriceCents: number; quantity: number; constraints: CsfloatConstraints },
+  ): Promise<MutationAnswer>;
+  remove(accountId: string, credentialRef: string, orderId: string): Promise<MutationAnswer>;
+}
+
+export interface CsfloatInventoryPort {
+  getInventory(accountId: string, credentialRef: string): Promise<CsfloatReadResult<CsfloatItem[]>>;
+}
+
+export interface CsfloatTradesPort {
+  getTrades(
+    accountId: string,
+    credentialRef: string,
+    state: string,
+  ): Promise<CsfloatReadResult<CsfloatTradeList>>;
+  getTrade(
+    accountId: string,
+    credentialRef: string,
+    tradeId: string,
+  ): Promise<CsfloatReadResult<CsfloatTrade>>;
+  accept(accountId: string, credentialRef: string, tradeId: string): Promise<MutationAnswer>;
+  /** One answer for each trade, by trade id. */
+  acceptMany(
+    accountId: string,
+    credentialRef: string,
+    tradeIds: string[],
+  ): Promise<Map<string, MutationAnswer>>;
+  notifyOffer(
+    accountId: string,
+    credentialRef: string,
+    offerId: string,
+    givenAssetIds: string[],
+  ): Promise<MutationAnswer>;
+  cannotDeliver(accountId: string, credentialRef: string, tradeId: string): Promise<MutationAnswer>;
+}

@@ -1,0 +1,30 @@
+/** A thing the engine reads from a venue, narrowed to one item or storage unit where it has many. */
+export interface SurfaceScope {
+  kind: 'account' | 'item' | 'casket';
+  id?: string;
+}
+
+export type RefreshTier = 'ACTIVE' | 'BACKGROUND';
+
+/** How reading one scope of an account stands. */
+export interface ScopeStatus {
+  ref: { surface: string; scope: SurfaceScope };
+  since: string;
+  /** How many readers wait for it. */
+  needs: number;
+  state: 'unreadable' | 'walking' | 'held' | 'due' | 'idle';
+  until?: string;
+  reason?: string;
+}
+
+/** How an account is kept current, as "refresh.status" answers it. */
+export interface RefreshStatus {
+  accountId: string;
+  tier: RefreshTier;
+  /** The engine reads this account on its own. */
+  running: boolean;
+  scopes: ScopeStatus[];
+  heldUntil?: string;
+  reason?: string;
+  heldSurface?: string;
+}

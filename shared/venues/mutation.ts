@@ -1,0 +1,11 @@
+/**
+ * What a venue's client says about one change it sent. None of these proves the change:
+ * only a later look at the venue does.
+ */
+export type MutationAnswer =
+  | { kind: 'SUBMITTED'; evidence: string; raw: unknown }
+  | { kind: 'AMBIGUOUS'; cause: AmbiguousCause; raw: unknown }
+  | { kind: 'DEFINITIVELY_REJECTED'; reason: string; retryAfterMs?: number; raw: unknown };
+
+/** Why nobody can tell whether the venue took the change. */
+export type AmbiguousCause = 'timeout' | 'transport' | 'malformed' | 'unclassified';
