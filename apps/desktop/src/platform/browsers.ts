@@ -1,0 +1,56 @@
+import { accessSync, constants, statSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+
+export const BROWSER_MISSING =
+  'Kestrova shows its window in Chromium, Google Chrome or Microsoft Edge, and found none of them. Install one and start again.';
+
+const NAMES_ON_PATH = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+  'microsoft-edge-stable',
+];
+
+const MAC_APPLICATIONS = [
+  'Google Chrome.app/Contents/MacOS/Google Chrome',
+  'Chromium.app/Contents/MacOS/Chromium',
+  'Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
+];
+
+const WINDOWS_PROGRAMS = [
+  'Google\\Chrome\\Application\\chrome.exe',
+  'Chromium\\Application\\chrome.exe',
+  'Microsoft\\Edge\\Application\\msedge.exe',
+];
+
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}
+
+function candidates(env: NodeJS.ProcessEnv): string[] {
+  const below = (folders: (string | undefined)[], programs: string[]) =>
+    folders.flatMap((folder) => (folder ? programs.map((program) => join(folder, program)) : []));
+  switch (process.platform) {
+    case 'win32':
+      return below(
+        [env.PROGRAMFILES, env['PROGRAMFILES(X86)'], env.LOCALAPPDATA],
+        WINDOWS_PROGRAMS,
+      );
+    case 'darwin':
+      return below(['/Applications', join(env.HOME ?? '/', 'Applications')], MAC_APPLICATIONS);
+    default:
+      return below((env.PATH ?? '').split(delimiter), NAMES_ON_PATH);
+  }
+}
+
+/** The program file of an installed browser that can show the desk, or none. */
+export function findBrowser(env = process.env): string | undefined {
+  return candidates(env).find(isProgram);
+}

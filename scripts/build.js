@@ -1,0 +1,69 @@
+// Builds the desk into dist/: `node scripts/build.js`, or one part of it by name:
+// `node scripts/build.js shell`, `bridges` or `window`.
+import { dirname, join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { build } from 'vite';
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const outDir = join(root, 'dist');
+const shared = { root, configFile: false, logLevel: 'warn' };
+
+/** Bundles programs for Node.js. Packages stay outside and load from node_modules. */
+export async function buildPrograms(programs, into = outDir) {
+  await build({
+    ...shared,
+    build: {
+      ssr: true,
+      outDir: into,
+      emptyOutDir: false,
+      target: 'node20',
+      sourcemap: true,
+      minify: false,
+      rolldownOptions: {
+        input: programs,
+        output: { entryFileNames: '[name].js', chunkFileNames: 'parts/[name]-[hash].js' },
+      },
+    },
+  });
+}
+
+const parts = {
+  shell: () =>
+    buildPrograms({
+      main: join(root, 'apps/desktop/src/main/main.ts'),
+      'engine-runtime': join(root, 'engine/kernel/entry/engine-runtime.ts'),
+    }),
+
+  // Each bridge script is one classic script: it runs in a page before the page's own modules.
+  async bridges() {
+    for (const name of ['index', 'host-page']) {
+      await build({
+        ...shared,
+        publicDir: false,
+        build: {
+          outDir: join(outDir, 'bridge'),
+          emptyOutDir: false,
+          minify: false,
+          rolldownOptions: {
+            input: join(root, `apps/desktop/src/bridge/${name}.ts`),
+            output: { format: 'iife', entryFileNames: `${name}.js` },
+          },
+        },
+      });
+    }
+  },
+
+  window: () => build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
+};
+
+export async function buildDesk(names = Object.keys(parts)) {
+  for (const name of names) {
+    if (!(name in parts)) throw new Error(`The desk has no part called "${name}".`);
+  }
+  await Promise.all(names.map((name) => parts[name]()));
+}
+
+if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
+  const names = process.argv.slice(2);
+  await buildDesk(names.length > 0 ? names : undefined);
+}

@@ -1,0 +1,24 @@
+// Runs TypeScript programs of this repository one after another: `node scripts/run.js bench/*.ts`.
+// A name without a slash stands for a kind of bench file: `bench` for every bench/*.bench.ts.
+import { readdirSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { buildPrograms } from './build.js';
+import { root, run } from './setup.js';
+
+const [wanted, ...args] = process.argv.slice(2);
+const files = /^\w+$/.test(wanted ?? '')
+  ? readdirSync(join(root, 'bench'))
+      .filter((name) => name.endsWith(`.${wanted}.ts`))
+      .map((name) => `bench/${name}`)
+  : [wanted];
+
+const programs = Object.fromEntries(files.map((file) => [basename(file, '.ts'), join(root, file)]));
+const into = join(root, 'dist/programs');
+await buildPrograms(programs, into);
+
+let failed = 0;
+for (const name of Object.keys(programs)) {
+  if (files.length > 1) console.log(`\n${name}`);
+  if (run(process.execPath, [join(into, `${name}.js`), ...args]) !== 0) failed += 1;
+}
+process.exit(failed === 0 ? 0 : 1);

@@ -1,0 +1,77 @@
+// Brings a fresh checkout to where the desk can be built: the right Node.js, the packages and a
+// browser. Uses nothing but Node.js, since it runs before anything is installed.
+import { spawnSync } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = dirname(dirname(fileURLToPath(import.meta.url)));
+
+/** Ends the program with one sentence that says what helps. */
+export function stop(sentence) {
+  console.error(sentence);
+  process.exit(1);
+}
+
+export function run(command, args, options = {}) {
+  const { status, error } = spawnSync(command, args, { cwd: root, stdio: 'inherit', ...options });
+  if (error) throw error;
+  return status ?? 1;
+}
+
+function requireNode() {
+  const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
+  if (major < 20 || (major === 20 && minor < 19)) {
+    stop(`Kestrova needs Node.js 20.19 or later; this is ${process.versions.node}.`);
+  }
+}
+
+function packagesIn(lockFile) {
+  try {
+    return JSON.parse(readFileSync(join(root, lockFile), 'utf8')).packages;
+  } catch {
+    return {};
+  }
+}
+
+/** Whether every package the lock file asks for lies in node_modules in that version. */
+function packagesInstalled() {
+  const installed = packagesIn('node_modules/.package-lock.json');
+  return Object.entries(packagesIn('package-lock.json')).every(
+    ([path, wanted]) =>
+      path === '' || wanted.optional || installed[path]?.version === wanted.version,
+  );
+}
+
+function installPackages() {
+  if (packagesInstalled()) return;
+  console.log('Installing the packages the desk is built from …');
+  // On Windows npm is a command file, which only a shell can start.
+  const status = run('npm', ['ci', '--no-audit', '--no-fund'], {
+    shell: process.platform === 'win32',
+  });
+  if (status !== 0) stop('The packages could not be installed. npm says why above.');
+}
+
+async function requireBrowser() {
+  const { runnerImport } = await import('vite');
+  const { module } = await runnerImport(join(root, 'apps/desktop/src/platform/browsers.ts'), {
+    configFile: false,
+  });
+  if (module.findBrowser()) return;
+  const debian = existsSync('/etc/debian_version');
+  if (debian && process.getuid?.() === 0) {
+    console.log('Installing Chromium, in which the desk shows its window …');
+    const quiet = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
+    run('apt-get', ['update', '-q'], quiet);
+    run('apt-get', ['install', '-q', '-y', '--no-install-recommends', 'chromium'], quiet);
+    if (module.findBrowser()) return;
+  }
+  stop(module.BROWSER_MISSING);
+}
+
+export async function setUp() {
+  requireNode();
+  installPackages();
+  await requireBrowser();
+}

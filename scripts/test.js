@@ -1,0 +1,11 @@
+// `npm test`: installs what is missing, builds, and runs every test, those in a real browser too.
+// Arguments go to the test runner: `npm test -- engine/db`.
+import { join } from 'node:path';
+import { root, run, setUp } from './setup.js';
+
+await setUp();
+const { buildDesk } = await import('./build.js');
+await buildDesk();
+
+const runner = join(root, 'node_modules/vitest/vitest.mjs');
+process.exit(run(process.execPath, [runner, 'run', ...process.argv.slice(2)]));

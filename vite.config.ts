@@ -1,0 +1,16 @@
+import react from '@vitejs/plugin-react';
+import { defineConfig } from 'vite';
+
+// The window: `npm run window` serves it with a stand-in bridge, the build packs it into dist/.
+export default defineConfig({
+  root: 'apps/desktop/src/renderer',
+  base: './',
+  plugins: [react()],
+  build: {
+    outDir: '../../../../dist/window',
+    emptyOutDir: true,
+    target: 'chrome120',
+    chunkSizeWarningLimit: 2000,
+  },
+  server: { host: '127.0.0.1', port: 5180 },
+});
