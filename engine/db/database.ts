@@ -1,14 +1,7 @@
 import SqliteDatabase from 'better-sqlite3';
 import { RecordConnection } from './connection.ts';
+import { on } from './on.ts';
 import { installSchema } from './schema/install.ts';
-
-/** Binds a rule of the record to this record: `on(this, touch)` becomes `touch(accountId, …)`. */
-function on<Rest extends unknown[], Result>(
-  record: RecordConnection,
-  rule: (record: RecordConnection, ...rest: Rest) => Result,
-): (...rest: Rest) => Result {
-  return (...rest) => rule(record, ...rest);
-}
 
 const systemNow = () => new Date().toISOString();
 
