@@ -1,6 +1,6 @@
 import SqliteDatabase from 'better-sqlite3';
 import { RecordConnection } from './connection.ts';
-import { on } from './on.ts';
+import { on } from './store.ts';
 import { installSchema } from './schema/install.ts';
 
 const systemNow = () => new Date().toISOString();

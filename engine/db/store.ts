@@ -7,3 +7,12 @@ export function on<Rest extends unknown[], Result>(
 ): (...rest: Rest) => Result {
   return (...rest) => rule(record, ...rest);
 }
+
+/** What a service holds to work with one family of tables: each line below it names a rule. */
+export class RecordStore {
+  protected readonly record: RecordConnection;
+
+  constructor(record: RecordConnection) {
+    this.record = record;
+  }
+}
