@@ -1,0 +1,83 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { AsyncEntry } from '@napi-rs/keyring';
+
+/** Encryption of short texts under a key that only this person's session can read. */
+export interface CredentialEncryption {
+  isAvailable(): Promise<boolean>;
+  encrypt(text: string): Promise<Buffer>;
+  decrypt(bytes: Uint8Array): Promise<string>;
+}
+
+/** Where the one key of this person's credentials rests: the operating system's keyring. */
+export interface KeyStore {
+  getSecret(): Promise<ArrayLike<number> | null>;
+  setSecret(secret: Uint8Array): Promise<void>;
+}
+
+const KEY_BYTES = 32;
+const NONCE_BYTES = 12;
+const TAG_BYTES = 16;
+
+/** Opened at each use: without a running keyring the entry itself cannot be made. */
+export function systemKeyring(): KeyStore {
+  // Linux's other store forgets at reboot, and every sign-in with it.
+  return new AsyncEntry('Kestrova', 'credential key', { linux: { store: 'secret-service' } });
+}
+
+export class KeyringEncryption implements CredentialEncryption {
+  readonly #openStore: () => KeyStore;
+  #key: Buffer | undefined;
+
+  constructor(openStore: () => KeyStore = systemKeyring) {
+    this.#openStore = openStore;
+  }
+
+  async isAvailable(): Promise<boolean> {
+    try {
+      await this.#readKey();
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  async encrypt(text: string): Promise<Buffer> {
+    const key = (await this.#readKey()) ?? (await this.#makeKey());
+    const nonce = randomBytes(NONCE_BYTES);
+    const cipher = createCipheriv('aes-256-gcm', key, nonce);
+    const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
+    return Buffer.concat([nonce, cipher.getAuthTag(), sealed]);
+  }
+
+  async decrypt(bytes: Uint8Array): Promise<string> {
+    const key = await this.#readKey();
+    if (!key)
+      throw new Error('The key of this credential is gone from the keyring. Sign in again.');
+    const nonce = bytes.subarray(0, NONCE_BYTES);
+    const tag = bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES);
+    try {
+      const decipher = createDecipheriv('aes-256-gcm', key, nonce, { authTagLength: TAG_BYTES });
+      decipher.setAuthTag(tag);
+      const sealed = bytes.subarray(NONCE_BYTES + TAG_BYTES);
+      return Buffer.concat([decipher.update(sealed), decipher.final()]).toString('utf8');
+    } catch {
+      throw new Error('This credential was stored under another key. Sign in again.');
+    }
+  }
+
+  async #readKey(): Promise<Buffer | undefined> {
+    if (this.#key) return this.#key;
+    const secret = await this.#openStore().getSecret();
+    if (secret?.length === KEY_BYTES) this.#key = Buffer.from(secret);
+    return this.#key;
+  }
+
+  async #makeKey(): Promise<Buffer> {
+    const store = this.#openStore();
+    await store.setSecret(randomBytes(KEY_BYTES));
+    // Another desk may have stored its key in the same moment; the one that stands counts.
+    const key = await this.#readKey();
+    if (!key) throw new Error('The keyring did not keep the key for your credentials.');
+    return key;
+  }
+}
