@@ -1,0 +1,32 @@
+import type {
+  AccountEntry,
+  CredentialLoginAnswer,
+  LoginState,
+  QrLoginChallenge,
+  SignedIn,
+  SteamConnection,
+} from '#shared/answers/accounts.ts';
+import type { RefreshStatus } from '#shared/answers/refresh.ts';
+import type { DesktopSettings } from '#shared/answers/settings.ts';
+import type { FxRates } from '#shared/money/amounts.ts';
+
+/** What the shell answers to each command. A view that sends a new command adds its line. */
+interface Answers {
+  'accounts.list': AccountEntry[];
+  'auth.beginQr': QrLoginChallenge;
+  'auth.pollQr': LoginState;
+  'auth.credentials': CredentialLoginAnswer;
+  'auth.guard': SignedIn;
+  'market.fx': FxRates | null;
+  'refresh.status': RefreshStatus[];
+  'session.connect': SteamConnection;
+  'session.signOut': SteamConnection;
+  'session.status': SteamConnection[];
+  'settings.currency': DesktopSettings;
+  'settings.launch': DesktopSettings;
+  'settings.read': DesktopSettings;
+  'settings.time': DesktopSettings;
+  'settings.write': DesktopSettings;
+}
+
+export type AnswerTo<Type extends string> = Type extends keyof Answers ? Answers[Type] : unknown;

@@ -1,0 +1,96 @@
+import type { Conversion, MoneyFigure } from '#shared/money/amounts.ts';
+import {
+  CSFLOAT_CURRENCY,
+  type Currency,
+  currencyCodeOf,
+  currencyOf,
+} from '#shared/money/currencies.ts';
+
+/** A Steam wallet currency id, an ISO code, or nothing known. */
+type CurrencyName = number | string | null | undefined;
+
+/** The digits in the currency's own way, without its symbol. */
+export function formatUnits(cents: number, currency: Currency): string {
+  const absolute = Math.abs(cents);
+  const units = currency.wholeUnits ? Math.floor(absolute / 100 + 0.5) : Math.floor(absolute / 100);
+  const fraction = currency.wholeUnits
+    ? ''
+    : currency.decimal + String(absolute % 100).padStart(2, '0');
+  const digits = String(units).replace(/\B(?=(\d{3})+$)/g, currency.thousands);
+  return `${cents < 0 ? '-' : ''}${digits}${fraction}`;
+}
+
+/** "$1,234.56 USD", "1 234,56€ EUR"; "—" for no amount. */
+export function formatAmount(cents: number | null | undefined, currency: CurrencyName): string {
+  if (typeof cents !== 'number' || !Number.isFinite(cents)) return '—';
+  const row = currencyOf(currency);
+  if (row === null) {
+    const plain = (cents / 100).toFixed(2);
+    const code = currencyCodeOf(currency);
+    return code === '' ? `${plain} (currency unknown)` : `${plain} ${code}`;
+  }
+  const units = formatUnits(cents, row);
+  const space = row.symbolSpaced ? ' ' : '';
+  const amount = row.symbolFirst ? row.symbol + space + units : units + space + row.symbol;
+  return `${amount} ${row.code}`;
+}
+
+export interface AmountParts {
+  amount: string;
+  code: string;
+}
+
+/** The same text in two pieces, so that the code can step back behind the digits. */
+export function amountParts(cents: number | null | undefined, currency: CurrencyName): AmountParts {
+  const whole = formatAmount(cents, currency);
+  const code = currencyOf(currency)?.code;
+  return code !== undefined && whole.endsWith(` ${code}`)
+    ? { amount: whole.slice(0, -code.length - 1), code }
+    : { amount: whole, code: '' };
+}
+
+/** Chart ticks and compact figures. */
+export function formatTick(cents: number, currency: CurrencyName): string {
+  return amountParts(cents, currency).amount;
+}
+
+export function formatConverted({ cents, currency }: Conversion): string {
+  return `≈ ${formatAmount(cents, currency)}`;
+}
+
+export function conversionNote({ native, rate, rateAsOf }: Conversion): string {
+  const amount = formatAmount(native.cents, native.currency);
+  return `${amount} at ${rate.toPrecision(5)} on ${rateAsOf}, Kestrova daily rate; Steam converts at its own`;
+}
+
+/** A figure is an estimate in either currency. */
+export function formatFigure(
+  figure: MoneyFigure,
+  prefer: 'converted' | 'native' = 'converted',
+): string {
+  if (prefer === 'converted' && figure.converted) return formatConverted(figure.converted);
+  return `≈ ${formatAmount(figure.native.cents, figure.native.currency)}`;
+}
+
+export function formatObservedAmount(
+  cents: number | null | undefined,
+  basis: string | null | undefined,
+  currency: CurrencyName,
+): string {
+  const known = basis === 'EVIDENCED' && typeof cents === 'number';
+  return known ? formatAmount(cents, currency) : 'Amount unknown';
+}
+
+/** CSFloat trades in US dollars alone. */
+export function formatUsd(cents: number | null | undefined): string {
+  return formatAmount(cents, CSFLOAT_CURRENCY);
+}
+
+/** The cents of a price a person typed, or nothing where it is no price above zero. */
+export function parseMoney(text: string): number | null {
+  const match = /^(\d+)(?:\.(\d{0,2}))?$/.exec(text.trim().replace(/^[^\d.]+/, ''));
+  if (match === null) return null;
+  const [, units = '', fraction = ''] = match;
+  const cents = Number(units) * 100 + Number(fraction.padEnd(2, '0'));
+  return Number.isSafeInteger(cents) && cents > 0 ? cents : null;
+}

@@ -1,0 +1,77 @@
+import type { DesktopSettings, TimeSettings } from '#shared/answers/settings.ts';
+import { engine, invoke } from '../engine.ts';
+import { createStore, useStore } from '../store.ts';
+
+const UTC = 'UTC';
+
+const SYSTEM_ZONE = systemZone();
+
+export interface TimeZoneSnapshot {
+  settings: TimeSettings;
+  /** The zone in which the window writes every time. */
+  resolved: string;
+  system: string;
+}
+
+export const timeZoneStore = createStore<TimeZoneSnapshot>({
+  settings: { zone: null },
+  resolved: SYSTEM_ZONE,
+  system: SYSTEM_ZONE,
+});
+
+// Building a formatter costs far more than using it.
+const formatters = new Map<Intl.DateTimeFormatOptions, Intl.DateTimeFormat>();
+
+function systemZone(): string {
+  try {
+    return new Intl.DateTimeFormat().resolvedOptions().timeZone || UTC;
+  } catch {
+    return UTC;
+  }
+}
+
+export function inZone(options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
+  let formatter = formatters.get(options);
+  if (formatter === undefined) {
+    const timeZone = timeZoneStore.read().resolved;
+    formatter = new Intl.DateTimeFormat(undefined, { ...options, timeZone });
+    formatters.set(options, formatter);
+  }
+  return formatter;
+}
+
+/** Takes the zone from the settings before the first draw; until it is known the system's serves. */
+export async function startTime(): Promise<void> {
+  try {
+    publish(await engine.settings());
+  } catch {
+    // The system's own zone stands in.
+  }
+}
+
+/** Nothing stands for the zone of the operating system. */
+export async function chooseTimeZone(zone: string | null): Promise<void> {
+  publish(await invoke({ type: 'settings.time', time: { zone } }));
+}
+
+function publish({ time }: Pick<DesktopSettings, 'time'>): void {
+  formatters.clear();
+  timeZoneStore.publish({
+    settings: time,
+    resolved: time.zone ?? SYSTEM_ZONE,
+    system: SYSTEM_ZONE,
+  });
+}
+
+export function useTimeZone(): TimeZoneSnapshot {
+  return useStore(timeZoneStore);
+}
+
+/** The zones a person can choose, "UTC" first. */
+export function timeZones(): string[] {
+  try {
+    return [UTC, ...Intl.supportedValuesOf('timeZone').filter((zone) => zone !== UTC)];
+  } catch {
+    return [UTC];
+  }
+}

@@ -1,0 +1,42 @@
+/** Wear tiers with the style token that colours each. */
+export const TIERS = [
+  { max: 0.07, code: 'FN', label: 'Factory New', variable: '--wear-fn' },
+  { max: 0.15, code: 'MW', label: 'Minimal Wear', variable: '--wear-mw' },
+  { max: 0.38, code: 'FT', label: 'Field-Tested', variable: '--wear-ft' },
+  { max: 0.45, code: 'WW', label: 'Well-Worn', variable: '--wear-ww' },
+  { max: 1.01, code: 'BS', label: 'Battle-Scarred', variable: '--wear-bs' },
+] as const;
+
+export type WearTier = (typeof TIERS)[number];
+
+export function wearTier(float: number | null | undefined): WearTier | null {
+  if (float === null || float === undefined) return null;
+  return TIERS.find((tier) => float < tier.max) ?? null;
+}
+
+export function formatFloat(float: number | null | undefined): string {
+  return float === null || float === undefined ? '—' : float.toFixed(5);
+}
+
+export function qualityLabel(quality: number | null | undefined): string | null {
+  if (quality === 9) return 'StatTrak™';
+  return quality === 12 ? 'Souvenir' : null;
+}
+
+interface FloatRange {
+  minFloat?: number | null;
+  maxFloat?: number | null;
+}
+
+/** Where a float stands within its skin's own range, from 0 to 1. */
+export function realToNorm(float: number | null | undefined, range: FloatRange): number | null {
+  const span = spanOf(range);
+  if (span === null || typeof float !== 'number' || Number.isNaN(float)) return null;
+  return Math.min(1, Math.max(0, (float - (range.minFloat ?? 0)) / span));
+}
+
+function spanOf({ minFloat, maxFloat }: FloatRange): number | null {
+  if (typeof minFloat !== 'number' || typeof maxFloat !== 'number') return null;
+  const span = maxFloat - minFloat;
+  return span > 0 ? span : null;
+}

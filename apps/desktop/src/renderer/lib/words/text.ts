@@ -1,0 +1,31 @@
+/** Makes a code readable: `LISTING_STATUS` reads "Listing status". */
+export function humanize(code: string | null | undefined): string {
+  if (!code) return '';
+  const words = code
+    .replace(/([a-z0-9])([A-Z])/g, '$1 $2')
+    .replace(/[_\-.:]+/g, ' ')
+    .trim()
+    .toLowerCase();
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}
+
+/** "1 item", "1,500 items". */
+export function plural(count: number, singular: string, pluralForm = `${singular}s`): string {
+  return `${count.toLocaleString()} ${count === 1 ? singular : pluralForm}`;
+}
+
+/** The letters on an avatar without a picture. */
+export function initials(name: string): string {
+  const cleaned = name.replace(/[^A-Za-z0-9 _.-]/g, '').trim();
+  const words = cleaned.split(/[\s_.-]+/).filter((word) => word !== '');
+  const [first, second] = words;
+  const letters = first && second ? first.charAt(0) + second.charAt(0) : (first ?? '').slice(0, 2);
+  return letters.toUpperCase() || '?';
+}
+
+/** A hue from 0 to 359; the same name always gets the same one. */
+export function avatarHue(name: string): number {
+  let hash = 0;
+  for (const character of name) hash = (Math.imul(hash, 31) + character.charCodeAt(0)) >>> 0;
+  return hash % 360;
+}

@@ -1,0 +1,76 @@
+/** What the window needs of a row of open work to tell how far it is. */
+export interface WorkState {
+  memberState: string;
+  actionKind?: string | null;
+  retryCause?: string | null;
+}
+
+interface WorkTarget {
+  accountId: string;
+  localId?: string | null;
+  stackKey?: string | null;
+}
+
+export const TERMINAL: ReadonlySet<string> = new Set([
+  'COMPLETE',
+  'DONE',
+  'REJECTED',
+  'FAILED',
+  'BLOCKED',
+  'STOPPED',
+  'REFUSED',
+]);
+
+/** Sent, and now up to Steam, CSFloat, a buyer or the trader's phone. */
+export const WAITING_STATES: ReadonlySet<string> = new Set([
+  'AWAITING_OBSERVATION',
+  'RETRYING',
+  'AWAITING_CONFIRMATION',
+  'AWAITING_VENUE',
+  'ACTIVE',
+  'ESCROW',
+  'AWAITING_DELIVERY',
+  'AWAITING_BUYER',
+  'AWAITING_VERIFICATION',
+]);
+
+export const UNSENT_STATES: ReadonlySet<string> = new Set([
+  'PREPARED',
+  'QUEUED',
+  'BLOCKED',
+  'RETRIEVING',
+]);
+
+/** Steam takes one price change per listing every 5 minutes. */
+export const COOLDOWN_CAUSE = 'cooldown';
+
+export function isOpenWork(row: WorkState): boolean {
+  return !TERMINAL.has(row.memberState);
+}
+
+export function isHeldForCooldown(row: WorkState): boolean {
+  return row.retryCause === COOLDOWN_CAUSE && isOpenWork(row);
+}
+
+export function isUnsent(row: WorkState): boolean {
+  return UNSENT_STATES.has(row.memberState) || isHeldForCooldown(row);
+}
+
+/** A lower Steam price that waits for the person's confirmation. */
+export function isWaitingPriceChange(row: WorkState): boolean {
+  return (
+    row.memberState === 'AWAITING_CONFIRMATION' && row.actionKind === 'UPDATE_SELL_LISTING_PRICE'
+  );
+}
+
+export function busyKeysFromWork(rows: readonly (WorkState & WorkTarget)[]): Set<string> {
+  return new Set(rows.filter(isOpenWork).flatMap(keysOf));
+}
+
+export function itemIsBusy(keys: ReadonlySet<string>, item: WorkTarget): boolean {
+  return keysOf(item).some((key) => keys.has(key));
+}
+
+function keysOf({ accountId, localId, stackKey }: WorkTarget): string[] {
+  return [localId, stackKey].filter(Boolean).map((id) => `${accountId}:${id}`);
+}
