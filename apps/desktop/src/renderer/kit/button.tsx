@@ -1,0 +1,106 @@
+import { type ComponentProps, useEffect, useRef, useState } from 'react';
+import { type GlyphName, Icon } from './icon.tsx';
+
+interface ButtonProps extends ComponentProps<'button'> {
+  variant?: 'default' | 'primary' | 'ghost' | 'subtle' | 'danger';
+  size?: 'sm' | 'md' | 'lg';
+  icon?: GlyphName;
+  iconRight?: GlyphName;
+  /** Shows a spinner in the leading glyph's place; the button cannot be pressed meanwhile. */
+  loading?: boolean;
+}
+
+export function Button({
+  variant = 'default',
+  size = 'md',
+  icon,
+  iconRight,
+  loading = false,
+  type = 'button',
+  className,
+  disabled,
+  children,
+  ...rest
+}: ButtonProps) {
+  const glyphSize = size === 'sm' ? 13 : 15;
+  return (
+    <button
+      {...rest}
+      type={type}
+      className={className ? `button ${className}` : 'button'}
+      data-variant={variant}
+      data-size={size}
+      aria-busy={loading || undefined}
+      disabled={disabled || loading}
+    >
+      {loading ? (
+        <Icon name="loader" size={14} strokeWidth={2.25} />
+      ) : (
+        icon && <Icon name={icon} size={glyphSize} />
+      )}
+      {children}
+      {!loading && iconRight && <Icon name={iconRight} size={glyphSize} />}
+    </button>
+  );
+}
+
+interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children'> {
+  icon: GlyphName;
+  /** The accessible name and the hover text. */
+  label: string;
+  size?: 'sm' | 'md';
+  variant?: 'default' | 'ghost';
+}
+
+export function IconButton({
+  icon,
+  label,
+  size = 'md',
+  variant = 'ghost',
+  type = 'button',
+  className,
+  ...rest
+}: IconButtonProps) {
+  return (
+    <button
+      title={label}
+      {...rest}
+      type={type}
+      className={className ? `icon-button ${className}` : 'icon-button'}
+      data-variant={variant}
+      data-size={size}
+      aria-label={label}
+    >
+      <Icon name={icon} size={size === 'sm' ? 14 : 16} />
+    </button>
+  );
+}
+
+const COPIED_MS = 1500;
+
+export function CopyButton({ value, label }: { value: string; label: string }) {
+  const [copied, setCopied] = useState(false);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+
+  async function copy() {
+    try {
+      await navigator.clipboard.writeText(value);
+    } catch {
+      return;
+    }
+    // A second press while "Copied" shows does not prolong it.
+    if (copied) return;
+    setCopied(true);
+    timer.current = setTimeout(() => setCopied(false), COPIED_MS);
+  }
+
+  return (
+    <IconButton
+      size="sm"
+      icon={copied ? 'check' : 'copy'}
+      label={copied ? 'Copied' : label}
+      onClick={copy}
+    />
+  );
+}

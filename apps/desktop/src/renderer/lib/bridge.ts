@@ -1,0 +1,23 @@
+import type { ChangeNotification } from '#shared/notices.ts';
+
+/** What the bridge script gives this page; its only way to the shell. */
+export interface TradingBridge {
+  invoke(command: { type: string }): Promise<unknown>;
+  subscribe(listener: (notice: ChangeNotification) => void): () => void;
+}
+
+declare global {
+  interface Window {
+    readonly trading?: Partial<TradingBridge>;
+  }
+}
+
+export class DesktopBridgeUnavailableError extends Error {
+  override readonly name = 'DesktopBridgeUnavailableError';
+
+  constructor() {
+    super(
+      'The desktop connection is unavailable. Restart the Kestrova desktop app; no Steam request was made.',
+    );
+  }
+}
