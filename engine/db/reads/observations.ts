@@ -1,0 +1,184 @@
+import type { RecordConnection } from '../connection.ts';
+import { sql } from '../sql.ts';
+
+export type ScopeKind = 'account' | 'item' | 'casket' | 'listing';
+
+export interface ObservationRow {
+  id: number;
+  account_id: string;
+  surface: string;
+  generation: number | null;
+  started_at: string;
+  finished_at: string;
+  complete: 0 | 1;
+  pages_walked: number;
+  total_expected: number | null;
+  error: string | null;
+  scope_kind: ScopeKind | null;
+  scope_id: string | null;
+}
+
+export interface ObservationInput {
+  accountId: string;
+  surface: string;
+  startedAt: string;
+  finishedAt: string;
+  complete: boolean;
+  generation?: number | null;
+  pagesWalked?: number;
+  totalExpected?: number | null;
+  error?: string | null;
+  scopeKind?: ScopeKind;
+  scopeId?: string | null;
+}
+
+const INSERT_OBSERVATION = sql`
+  INSERT INTO observation (
+    account_id, surface, generation, started_at, finished_at, complete, pages_walked,
+    total_expected, error, scope_kind, scope_id
+  ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+`;
+
+export function insertObservation(record: RecordConnection, input: ObservationInput): number {
+  const { lastInsertRowid } = record
+    .statement(INSERT_OBSERVATION)
+    .run(
+      input.accountId,
+      input.surface,
+      input.generation ?? null,
+      input.startedAt,
+      input.finishedAt,
+      input.complete ? 1 : 0,
+      input.pagesWalked ?? 0,
+      input.totalExpected ?? null,
+      input.error ?? null,
+      input.scopeKind ?? 'account',
+      input.scopeId ?? null,
+    );
+  return Number(lastInsertRowid);
+}
+
+const OBSERVATION = sql`SELECT * FROM observation WHERE id = ? AND account_id = ?`;
+
+export function observation(
+  record: RecordConnection,
+  accountId: string,
+  id: number | null | undefined,
+): ObservationRow | undefined {
+  if (id === null || id === undefined) return undefined;
+  return record.statement<[number, string], ObservationRow>(OBSERVATION).get(id, accountId);
+}
+
+// The newest read is the one with the highest id, whatever the clocks said.
+const LATEST = sql`
+  SELECT * FROM observation INDEXED BY observation_account_surface
+  WHERE account_id = ? AND surface = ?
+  ORDER BY id DESC LIMIT 1
+`;
+
+export function latestObservation(
+  record: RecordConnection,
+  accountId: string,
+  surface: string,
+): ObservationRow | undefined {
+  return record.statement<[string, string], ObservationRow>(LATEST).get(accountId, surface);
+}
+
+const LATEST_COMPLETE = sql`
+  SELECT * FROM observation INDEXED BY observation_account_surface
+  WHERE account_id = ? AND surface = ? AND complete = 1 AND error IS NULL
+  ORDER BY id DESC LIMIT 1
+`;
+
+export function latestCompleteObservation(
+  record: RecordConnection,
+  accountId: string,
+  surface: string,
+): ObservationRow | undefined {
+  return record
+    .statement<[string, string], ObservationRow>(LATEST_COMPLETE)
+    .get(accountId, surface);
+}
+
+const PREVIOUS_COMPLETE = sql`
+  SELECT * FROM observation INDEXED BY observation_account_surface
+  WHERE account_id = ? AND surface = ? AND id < ? AND complete = 1 AND error IS NULL
+  ORDER BY id DESC LIMIT 1
+`;
+
+export function previousCompleteObservation(
+  record: RecordConnection,
+  accountId: string,
+  surface: string,
+  id: number,
+): ObservationRow | undefined {
+  return record
+    .statement<[string, string, number], ObservationRow>(PREVIOUS_COMPLETE)
+    .get(accountId, surface, id);
+}
+
+const SINCE = sql`
+  SELECT COUNT(*) AS count, MIN(started_at) AS first
+  FROM observation INDEXED BY observation_account_surface
+  WHERE account_id = ? AND surface = ? AND started_at > ?
+`;
+
+/** How many reads of the surface began after that instant, and when the first of them did. */
+export function observationsSince(
+  record: RecordConnection,
+  accountId: string,
+  surface: string,
+  after: string,
+): { count: number; first: string | null } {
+  return (
+    record
+      .statement<[string, string, string], { count: number; first: string | null }>(SINCE)
+      .get(accountId, surface, after) ?? { count: 0, first: null }
+  );
+}
+
+const USABLE = sql`AND complete = 1 AND error IS NULL`;
+
+function newestOfScope(
+  record: RecordConnection,
+  accountId: string,
+  scopeKind: ScopeKind,
+  scopeId: string | null,
+  surface: string | undefined,
+  usable: boolean,
+): ObservationRow | undefined {
+  // Nearly every read has account scope, so there the surface leads to the row. A storage unit or
+  // an item has few reads of its own, so there the scope does.
+  const bySurface = scopeKind === 'account' && surface !== undefined;
+  const text = sql`
+    SELECT * FROM observation
+    INDEXED BY ${bySurface ? sql`observation_account_surface` : sql`observation_scope`}
+    WHERE account_id = @accountId AND scope_kind = @scopeKind AND scope_id IS @scopeId
+    ${surface === undefined ? sql`` : sql`AND surface = @surface`}
+    ${usable ? USABLE : sql``}
+    ORDER BY id DESC LIMIT 1
+  `;
+  return record
+    .statement<[object], ObservationRow>(text)
+    .get({ accountId, scopeKind, scopeId, surface });
+}
+
+export function latestObservationForScope(
+  record: RecordConnection,
+  accountId: string,
+  scopeKind: ScopeKind,
+  scopeId: string | null,
+  surface?: string,
+): ObservationRow | undefined {
+  return newestOfScope(record, accountId, scopeKind, scopeId, surface, false);
+}
+
+export function latestCompleteObservationForScope(
+  record: RecordConnection,
+  accountId: string,
+  scopeKind: ScopeKind,
+  scopeId: string | null,
+  surface?: string,
+): ObservationRow | undefined {
+  return newestOfScope(record, accountId, scopeKind, scopeId, surface, true);
+}
