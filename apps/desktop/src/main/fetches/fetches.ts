@@ -1,0 +1,90 @@
+import {
+  CATALOGUE_HOST,
+  CSFLOAT_SCHEMA_URL,
+  MEMBER_ORIGIN,
+  RELEASE_POLICY_URL,
+  STEAM_MARKET_HOST,
+} from '#shared/hosts.ts';
+import { IMAGE_HOSTS } from '#shared/images.ts';
+import { APP_VERSION } from '../release/version.ts';
+
+/** Sends a request. It keeps no cookies and no cache, so no request can be told by an earlier one. */
+export type Send = (url: string, options?: RequestInit) => Promise<Response>;
+
+export interface ShellFetches {
+  releasePolicyFetch: Send;
+  catalogueFetch: Send;
+  csfloatSchemaFetch: Send;
+  marketFetch: Send;
+  memberFetch: Send;
+  memberAccountFetch: Send;
+  fetchImage: Send;
+}
+
+const MEMBER_PATH = '/member/v1/';
+
+export function userAgent(): string {
+  return `Kestrova-Desktop/${APP_VERSION} (${process.platform}; ${process.arch})`;
+}
+
+/** Puts a guard before each kind of request; what passes goes out through `send`. */
+export function guardedFetches(send: Send): ShellFetches {
+  const catalogueFetch: Send = async (url, options) => {
+    const { protocol, host } = new URL(url);
+    if (protocol !== 'https:' || host !== CATALOGUE_HOST) {
+      throw new Error(`catalogue: refused ${host}`);
+    }
+    return send(url, identified(options));
+  };
+
+  return {
+    catalogueFetch,
+
+    async releasePolicyFetch(url, options) {
+      if (url !== RELEASE_POLICY_URL) throw new Error(`release policy: refused ${url}`);
+      return send(url, options);
+    },
+
+    async csfloatSchemaFetch(url, options) {
+      if (url !== CSFLOAT_SCHEMA_URL) throw new Error(`csfloat schema: refused ${url}`);
+      return send(url, options);
+    },
+
+    async marketFetch(url, { headers, signal } = {}) {
+      const { protocol, host } = new URL(url);
+      if (protocol !== 'https:') throw new Error(`market-data: refused ${protocol}//${host}`);
+      const options: RequestInit = { headers, signal, redirect: 'error' };
+      if (host === CATALOGUE_HOST) return catalogueFetch(url, options);
+      if (host === STEAM_MARKET_HOST) return send(url, options);
+      throw new Error(`market-data: refused ${host}`);
+    },
+
+    async memberFetch(url, options) {
+      const { protocol, host, pathname } = new URL(url);
+      if (protocol !== 'https:' || host !== CATALOGUE_HOST || !pathname.startsWith(MEMBER_PATH)) {
+        throw new Error(`member: refused ${host}${pathname}`);
+      }
+      return send(url, { ...identified(options), redirect: 'error' });
+    },
+
+    async memberAccountFetch(url, options) {
+      const { origin, host } = new URL(url);
+      if (origin !== MEMBER_ORIGIN) throw new Error(`kestrova account: refused ${host}`);
+      return send(url, identified(options));
+    },
+
+    async fetchImage(url, options) {
+      const { protocol, host } = new URL(url);
+      if (protocol !== 'https:' || !IMAGE_HOSTS.includes(host)) {
+        throw new Error(`image: refused ${host}`);
+      }
+      return send(url, { ...options, redirect: 'manual' });
+    },
+  };
+}
+
+function identified(options: RequestInit = {}): RequestInit {
+  const headers = new Headers(options.headers);
+  headers.set('User-Agent', userAgent());
+  return { ...options, headers };
+}
