@@ -1,0 +1,86 @@
+import { z } from 'zod';
+import {
+  accountId,
+  atLeastOne,
+  authority,
+  command,
+  cursor,
+  listingId,
+  localIdText,
+  uuid,
+} from './fields.ts';
+import { buyOrderConstraints } from './filters.ts';
+
+const venue = z.literal('csfloat');
+
+/** CSFloat lists nothing below 3 cents. */
+const priceCents = z.int().min(3);
+
+const change = { commandId: uuid, accountId, authority: authority.optional() };
+const tradeId = z.string().min(1).max(64);
+
+/** An account's CSFloat connection, and its stall, listings, buy orders and deliveries there. */
+export const csfloatCommands = [
+  command('marketplace.connect', { accountId, venue, apiKey: z.string().min(1).max(512) }),
+  command('marketplace.disconnect', {
+    accountId,
+    venue,
+    mode: z.enum(['disconnect', 'forget']),
+  }),
+  command('marketplace.status', { accountId, venue }),
+  command('marketplace.refresh', { accountId, venue }),
+  command('marketplace.stall', {
+    accountId,
+    venue,
+    away: z.boolean().optional(),
+    stallPublic: z.boolean().optional(),
+  }),
+
+  command('csfloat.page', {
+    accountId,
+    book: z.enum(['inventory', 'listings', 'sales', 'operations']),
+    cursor,
+  }),
+  command('csfloat.overview', { accountId }),
+  command('csfloat.refresh', { accountId, eligibility: z.boolean() }),
+  command('csfloat.eligibility', { accountId, localIds: z.array(localIdText).max(100) }),
+  command('csfloat.protection', { enabled: z.boolean() }),
+
+  command('csfloat.list', {
+    commandId: uuid,
+    members: z
+      .array(z.strictObject({ accountId, localId: localIdText, priceCents }))
+      .min(1)
+      .max(100),
+    authority: authority.optional(),
+  }),
+  command('csfloat.reprice', { ...change, listingId, priceCents, force: z.boolean().optional() }),
+  command('csfloat.cancel', { ...change, listingId }),
+
+  command('csfloat.buyOrderCreate', {
+    ...change,
+    marketHashName: z.string().min(1).max(256),
+    maxPriceCents: priceCents,
+    quantity: z.int().min(1).max(249),
+  }),
+  // An order made elsewhere may lie outside what the desk itself would place.
+  command('csfloat.buyOrderEdit', {
+    ...change,
+    orderId: listingId,
+    maxPriceCents: atLeastOne,
+    quantity: z.int().min(1).max(100_000),
+    constraints: buyOrderConstraints.optional(),
+  }),
+  command('csfloat.buyOrderCancel', { ...change, orderId: listingId }),
+
+  command('csfloat.deliver', { commandId: uuid, accountId, tradeId }),
+  command('csfloat.deliverMany', {
+    accountId,
+    deliveries: z
+      .array(z.strictObject({ commandId: uuid, tradeId }))
+      .min(1)
+      .max(100),
+  }),
+  command('csfloat.deliveryRefresh', { accountId, operationId: z.string().max(128) }),
+  command('csfloat.cannotDeliver', { accountId, operationId: z.string().min(1).max(128) }),
+] as const;

@@ -1,0 +1,59 @@
+import { z } from 'zod';
+
+// An optional field may be left out; a nullable one must be there and may be null. The two never
+// stand for one another, and no field is filled in here: defaults belong to whoever answers.
+
+/** One command: its type, its fields and no others. */
+export function command<Type extends string>(type: Type): CommandSchema<Type>;
+export function command<Type extends string, Fields extends z.ZodRawShape>(
+  type: Type,
+  fields: Fields,
+): CommandSchema<Type, Fields>;
+export function command(type: string, fields: z.ZodRawShape = {}) {
+  return z.strictObject({ type: z.literal(type), ...fields });
+}
+
+// biome-ignore lint/complexity/noBannedTypes: a command without fields adds none to its type.
+type CommandSchema<Type extends string, Fields extends z.ZodRawShape = {}> = z.ZodObject<
+  { type: z.ZodLiteral<Type> } & Fields,
+  z.core.$strict
+>;
+
+/** The engine's id of a Steam account. */
+export const accountId = z.string().min(1);
+
+/** A UUID of any version in its hyphenated form. */
+export const uuid = z.guid();
+
+/** An item's id where a command changes holdings; reads and CSFloat take it as plain text. */
+export const localId = uuid;
+export const localIdText = z.string().min(1).max(128);
+
+export const text = z.string().min(1);
+export const listingId = z.string().min(1).max(64);
+export const marketName = z.string().min(1).max(200);
+export const searchText = z.string().max(200);
+
+export const whole = z.int();
+export const atLeastOne = z.int().min(1);
+export const fraction = z.number().min(0).max(1);
+export const paintSeed = z.int().min(0).max(1000);
+
+export const accountIds = z.array(accountId).max(32);
+
+/** The accounts that a read or a change covers. */
+export const accountScope = accountIds.min(1);
+
+/** Who decided a change; left out, a person did. */
+export const authority = z.enum(['HUMAN', 'STRATEGY']);
+
+export const pageSize = z.int().min(1).max(250).optional();
+
+/** `nextCursor` of the page before, handed back as it came. */
+export const cursor = z.string().min(1).max(4096).optional();
+
+/** The cursor of reads whose length only the engine bounds. */
+export const openCursor = text.optional();
+
+/** Where a page that has no filter begins. */
+export const page = { accountIds: accountScope, pageSize, cursor: openCursor };

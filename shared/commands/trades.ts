@@ -1,0 +1,71 @@
+import { z } from 'zod';
+import {
+  accountId,
+  accountScope,
+  atLeastOne,
+  command,
+  cursor,
+  localId,
+  page,
+  pageSize,
+  uuid,
+} from './fields.ts';
+
+/** The key of one entry of the trades list, as the engine issued it. */
+const tradeEntryKey = z.string().regex(/^(offer|trade):[A-Za-z0-9_-]{1,64}$/);
+
+const transfer = {
+  commandId: uuid,
+  destinationAccountId: accountId,
+  members: z
+    .array(
+      z.strictObject({
+        accountId,
+        localId,
+        quantity: z.int().min(1).max(1000).optional(),
+        casketId: z.string().nullish(),
+      }),
+    )
+    .min(1)
+    .max(6200)
+    .optional(),
+  manifestToken: uuid.optional(),
+  manifestRevision: atLeastOne.optional(),
+};
+
+const NAME_ONE = { error: 'Name a selection or its frozen manifest' };
+
+function namesOneSelection(asked: { members?: unknown[]; manifestToken?: string }): boolean {
+  return (asked.members === undefined) !== (asked.manifestToken === undefined);
+}
+
+/** Trade offers and trades, and moves between the trader's own accounts. */
+export const tradeCommands = [
+  command('trades.sync', { accountId }),
+  command('trades.list', {
+    accountIds: accountScope,
+    stage: z
+      .enum(['to-be-confirmed', 'reversal-period', 'finalized', 'reversed', 'ended'])
+      .optional(),
+    origin: z.enum(['marketplace', 'transfers', 'other']).optional(),
+    flow: z.enum(['out', 'in']).optional(),
+    pageSize,
+    cursor,
+  }),
+  command('trades.summary', { accountIds: accountScope }),
+  command('trades.entry', { accountId, entryKey: tradeEntryKey }),
+  command('trades.items', {
+    accountId,
+    entryKey: tradeEntryKey,
+    side: z.enum(['GIVE', 'RECEIVE']),
+    groupKey: z.string().min(1).max(600).optional(),
+    pageSize,
+    cursor,
+  }),
+
+  command('transfer.plan', transfer).refine(namesOneSelection, NAME_ONE),
+  command('transfer.submit', transfer).refine(namesOneSelection, NAME_ONE),
+  command('transfer.refresh', { destinationAccountId: accountId, accountIds: accountScope }),
+  command('transfer.cancel', { commandId: uuid, accountId }),
+  command('transfers.page', page),
+] as const;

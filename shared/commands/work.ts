@@ -1,0 +1,88 @@
+import { z } from 'zod';
+import { factCursorSchema } from '../answers/settings-schemas.ts';
+import {
+  accountId,
+  accountScope,
+  atLeastOne,
+  authority,
+  command,
+  cursor,
+  localId,
+  pageSize,
+  text,
+  uuid,
+} from './fields.ts';
+import { inventoryFilterSchema } from './filters.ts';
+
+const member = { accountId, localId };
+
+const commandMember = z.strictObject({
+  ...member,
+  quantity: atLeastOne.optional(),
+  sourceCasketId: text.optional(),
+  destinationCasketId: text.optional(),
+  priceReceiveCents: atLeastOne.optional(),
+});
+
+/** Sets of holdings frozen under a token, the work done to them, and the goals behind it. */
+export const workCommands = [
+  command('selection.capture', {
+    accountIds: accountScope,
+    members: z
+      .array(
+        z.strictObject({
+          ...member,
+          location: inventoryFilterSchema.shape.location,
+          casketId: z.string().nullish(),
+          quantity: atLeastOne.optional(),
+        }),
+      )
+      .min(1)
+      .max(1000),
+  }),
+  command('selection.matching', { accountIds: accountScope, filter: inventoryFilterSchema }),
+  command('selection.read', { token: uuid }),
+  command('selection.exclude', {
+    token: uuid,
+    revision: atLeastOne,
+    members: z.array(z.strictObject(member)).min(1).max(1000),
+  }),
+
+  command('command.submit', {
+    // Sent again, the same id answers with the command already admitted under it.
+    commandId: uuid,
+    kind: z.enum(['STORE', 'RETRIEVE', 'LIST', 'TRANSFER', 'REPRICE', 'RELIST', 'DELIST_TO_STORE']),
+    members: z.array(commandMember).max(1000).optional(),
+    manifestToken: uuid.optional(),
+    manifestRevision: atLeastOne.optional(),
+    destinations: z.record(z.string(), z.string()).optional(),
+    priceReceiveCents: atLeastOne.optional(),
+    consent: z
+      .array(z.enum(['csfloat-listed', 'csfloat-owed', 'trade-pledged']))
+      .max(3)
+      .optional(),
+    force: z.boolean().optional(),
+    authority: authority.optional(),
+  }).refine(({ members, manifestToken }) => members?.length || manifestToken, {
+    error: 'command.submit needs members or a manifest token',
+  }),
+  command('command.read', { commandId: uuid }),
+  command('command.stop', { commandId: uuid }),
+  command('command.membersPage', { accountIds: accountScope, pageSize, cursor, commandId: uuid }),
+  command('work.open', { accountIds: accountScope }),
+  command('waiting.open', { accountIds: accountScope }),
+  command('facts.since', {
+    accountId,
+    after: factCursorSchema.nullable(),
+    limit: z.int().min(1).max(100).optional(),
+  }),
+
+  command('plan.read', { accountId }),
+  command('goals.preview', { accountId }),
+  command('conflicts.read', { accountId }),
+  command('conflicts.resolve', {
+    accountId,
+    desiredId: uuid,
+    resolution: z.enum(['resume', 'adopt']),
+  }),
+] as const;
