@@ -1,6 +1,128 @@
+import { z } from 'zod';
+
+/** What the engine's process is called where an operating system lists its processes. */
+export const ENGINE_PROCESS_TITLE = 'Kestrova Engine Runtime';
+
 /** How a Steam checkout page ended. */
-export type CheckoutOutcome =
-  | { kind: 'approved'; transactionId: string }
-  | { kind: 'declined' }
-  | { kind: 'closed' }
-  | { kind: 'timeout' };
+const checkoutOutcome = z.discriminatedUnion('kind', [
+  z.object({ kind: z.literal('approved'), transactionId: z.string() }),
+  z.object({ kind: z.literal('declined') }),
+  z.object({ kind: z.literal('closed') }),
+  z.object({ kind: z.literal('timeout') }),
+]);
+export type CheckoutOutcome = z.infer<typeof checkoutOutcome>;
+
+const purgeMode = z.enum(['remove', 'reset']);
+/** "remove" deletes an account from the trading record, "reset" only what was recorded of it. */
+export type PurgeMode = z.infer<typeof purgeMode>;
+
+export interface PurgeRequest {
+  mode: PurgeMode;
+  accountId: string;
+}
+
+const purgeResult = z.discriminatedUnion('ok', [
+  z.object({ ok: z.literal(true), accountId: z.string(), mode: purgeMode, rows: z.number() }),
+  z.object({ ok: z.literal(false), accountId: z.string(), mode: purgeMode, error: z.string() }),
+]);
+export type PurgeResult = z.infer<typeof purgeResult>;
+
+const id = z.number();
+const anyValue = z.unknown().optional();
+const TEN_MINUTES_MS = 600_000;
+
+/**
+ * Every message the shell sends its engine. Commands were checked against their own records
+ * before they got here.
+ */
+const messageToEngine = z.discriminatedUnion('kind', [
+  z.object({ kind: z.literal('request'), id, command: z.looseObject({ type: z.string() }) }),
+  z.object({ kind: z.literal('shutdown') }),
+  z.object({
+    kind: z.literal('vault-response'),
+    id,
+    ok: z.boolean(),
+    value: z.string().nullish(),
+    error: z.string().optional(),
+  }),
+  z.object({
+    kind: z.literal('checkout-response'),
+    id,
+    ok: z.boolean(),
+    outcome: checkoutOutcome.optional().catch(undefined),
+    error: z.string().optional(),
+  }),
+]);
+export type MessageToEngine = z.infer<typeof messageToEngine>;
+
+/** Every message the engine sends its shell. */
+const messageToShell = z.discriminatedUnion('kind', [
+  z.object({ kind: z.literal('ready'), purge: purgeResult.optional() }),
+  z.object({
+    kind: z.literal('fatal'),
+    reason: z.string().catch('The Engine Runtime could not open the trading record.'),
+  }),
+  z.object({
+    kind: z.literal('response'),
+    id,
+    ok: z.boolean(),
+    value: anyValue,
+    error: z.string().optional(),
+  }),
+  z.object({
+    kind: z.literal('changed'),
+    accountId: z.string(),
+    surfaces: z.array(z.string()),
+    at: z.string(),
+  }),
+  z.object({
+    kind: z.literal('vault-request'),
+    id,
+    operation: z.string(),
+    key: z.string(),
+    value: z.string().optional(),
+  }),
+  z.object({
+    kind: z.literal('checkout-request'),
+    id,
+    accountId: z.string(),
+    txnId: z.string(),
+    url: z.string(),
+    cookies: z.array(z.string()).catch([]),
+    timeoutMs: z.number().positive().catch(TEN_MINUTES_MS),
+  }),
+]);
+export type MessageToShell = z.infer<typeof messageToShell>;
+
+export type CheckoutRequest = Omit<
+  Extract<MessageToShell, { kind: 'checkout-request' }>,
+  'kind' | 'id'
+>;
+
+/** The message, or nothing when it is of no kind that this side handles. */
+export function readMessageToEngine(message: unknown): MessageToEngine | undefined {
+  return messageToEngine.safeParse(message).data;
+}
+
+export function readMessageToShell(message: unknown): MessageToShell | undefined {
+  return messageToShell.safeParse(message).data;
+}
+
+const PURGE_SWITCH = '--purge=';
+
+/** The argument that makes a starting engine clear an account before it does anything else. */
+export function purgeSwitch({ mode, accountId }: PurgeRequest): string {
+  return `${PURGE_SWITCH}${mode}:${accountId}`;
+}
+
+export function parsePurgeSwitch(args: readonly string[]): PurgeRequest | undefined {
+  const [mode = '', ...rest] =
+    args
+      .find((argument) => argument.startsWith(PURGE_SWITCH))
+      ?.slice(PURGE_SWITCH.length)
+      .split(':') ?? [];
+  // An account id may itself hold colons.
+  const accountId = rest.join(':');
+  const parsed = purgeMode.safeParse(mode);
+  return parsed.success && accountId !== '' ? { mode: parsed.data, accountId } : undefined;
+}
