@@ -1,0 +1,40 @@
+import type { ReactNode } from 'react';
+import { Button } from '../button.tsx';
+import { Notice } from '../panels.tsx';
+
+interface ListHeadProps {
+  total: number | null;
+  noun: string;
+  children?: ReactNode;
+}
+
+/** "318 records", and beside it what the view puts there. */
+export function ListHead({ total, noun, children }: ListHeadProps) {
+  return (
+    <div className="list-head">
+      {total === null ? (
+        <span className="skeleton list-total" />
+      ) : (
+        `${total.toLocaleString()} ${total === 1 ? noun.replace(/s$/, '') : noun}`
+      )}
+      {children}
+    </div>
+  );
+}
+
+export function ListError({ error }: { error: string }) {
+  if (error === '') return null;
+  return (
+    <Notice tone="warn" role="alert" title="This view cannot be shown">
+      {error}
+    </Notice>
+  );
+}
+
+export function RefreshButton({ loading, onRefresh }: { loading: boolean; onRefresh: () => void }) {
+  return (
+    <Button size="sm" variant="ghost" icon="refresh" loading={loading} onClick={onRefresh}>
+      Refresh
+    </Button>
+  );
+}

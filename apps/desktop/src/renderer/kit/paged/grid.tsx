@@ -1,0 +1,128 @@
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { Empty } from '../panels.tsx';
+import { ListError, ListHead, RefreshButton } from './frame.tsx';
+import type { PageLoader } from './reader.ts';
+import { useLoadMore, usePages, useScroll } from './use-pages.ts';
+import { rowWindow, TILE_GAP, TILE_HEIGHT, TILE_MIN_WIDTH, tileColumns } from './window.ts';
+
+const VIEWPORT_HEIGHT = 560;
+const PLACEHOLDERS = ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h'];
+
+interface PagedGridProps<Row> {
+  /** Keep the same function while scope, filter and sort stay: another one begins a new read. */
+  load: PageLoader<Row>;
+  render: (row: Row, position: number) => ReactNode;
+  rowKey: (row: Row) => string;
+  onRows?: (rows: readonly Row[]) => void;
+  emptyTitle?: string;
+  emptyHint?: ReactNode;
+  header?: ReactNode;
+  tileHeight?: number;
+  tileMinWidth?: number;
+  /** The viewport is no taller than its tiles. */
+  fit?: boolean;
+  noun?: string;
+}
+
+/** A grid of tiles that grows as the person scrolls. */
+export function PagedGrid<Row>({
+  load,
+  render,
+  rowKey,
+  onRows,
+  emptyTitle = 'Nothing here yet',
+  emptyHint,
+  header,
+  tileHeight = TILE_HEIGHT,
+  tileMinWidth = TILE_MIN_WIDTH,
+  fit = false,
+  noun = 'records',
+}: PagedGridProps<Row>) {
+  const viewport = useRef<HTMLDivElement>(null);
+  const pages = usePages(load, 'endless', ({ rows }) => onRows?.(rows));
+  const columns = useColumns(viewport, tileMinWidth);
+  const lineHeight = tileHeight + TILE_GAP;
+  const [scrollTop, readScroll] = useScroll(viewport, lineHeight, pages.fromTop);
+  const loadMore = useLoadMore(pages, viewport, columns);
+
+  const { rows, loading, error } = pages;
+  const lines = Math.ceil(rows.length / columns);
+  const space = lines * lineHeight;
+  const { first, last } = rowWindow(scrollTop, VIEWPORT_HEIGHT, lineHeight, lines);
+  const idle = !loading && error === '';
+
+  return (
+    <div className="list" aria-busy={loading}>
+      <ListHead total={pages.total} noun={noun}>
+        {header}
+      </ListHead>
+      <ListError error={error} />
+      <div
+        ref={viewport}
+        className="scroll tile-viewport"
+        style={{ height: viewportHeight(rows.length, space, fit) }}
+        onScroll={() => {
+          readScroll();
+          loadMore();
+        }}
+      >
+        {rows.length === 0 && loading && (
+          <div className="tile-line" style={{ gridTemplateColumns: `repeat(${columns}, 1fr)` }}>
+            {PLACEHOLDERS.map((key) => (
+              <span key={key} className="skeleton tile-placeholder" />
+            ))}
+          </div>
+        )}
+        {rows.length === 0 && idle && <Empty title={emptyTitle} hint={emptyHint} />}
+        <div className="tile-space" style={{ height: space }}>
+          {Array.from({ length: last - first + 1 }, (_, index) => first + index).map((line) => (
+            <div
+              key={line}
+              className="tile-line"
+              style={{
+                top: line * lineHeight,
+                height: tileHeight,
+                gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))`,
+              }}
+            >
+              {rows.slice(line * columns, (line + 1) * columns).map((row, column) => (
+                <div key={rowKey(row)} className="tile-place">
+                  {render(row, line * columns + column)}
+                </div>
+              ))}
+            </div>
+          ))}
+        </div>
+      </div>
+      <div className="list-foot">
+        {loading && rows.length > 0 && 'Loading more…'}
+        <span className="end">
+          <RefreshButton loading={loading} onRefresh={() => pages.reader.refresh()} />
+        </span>
+      </div>
+    </div>
+  );
+}
+
+function viewportHeight(rowCount: number, space: number, fit: boolean): number {
+  if (rowCount === 0) return fit ? 140 : 200;
+  return fit ? Math.min(VIEWPORT_HEIGHT, space + 4) : VIEWPORT_HEIGHT;
+}
+
+function useColumns(viewport: React.RefObject<HTMLElement | null>, tileMinWidth: number): number {
+  const [columns, setColumns] = useState(1);
+  useLayoutEffect(() => {
+    const element = viewport.current;
+    if (element === null) return;
+    const measure = () => {
+      const { paddingLeft, paddingRight } = getComputedStyle(element);
+      const padding = Number.parseFloat(paddingLeft) + Number.parseFloat(paddingRight);
+      setColumns(tileColumns(element.clientWidth - padding, tileMinWidth));
+    };
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [viewport, tileMinWidth]);
+  return columns;
+}

@@ -1,0 +1,134 @@
+import { expect, test } from 'vitest';
+import { type PageAnswer, type PageMode, PageReader } from './reader.ts';
+import { drawnRows, nearEnd, rowWindow, tileColumns } from './window.ts';
+
+/** A read of one row a page whose answers the test gives when it likes. */
+function reading(mode: PageMode) {
+  const asked: { cursor?: string; answer: (answer: PageAnswer<string>) => Promise<void> }[] = [];
+  const landed: string[][] = [];
+  const reader = new PageReader<string>(mode, ({ rows }) => landed.push([...rows]));
+  const load = (cursor?: string) =>
+    new Promise<PageAnswer<string>>((resolve) => {
+      asked.push({
+        cursor,
+        answer: async (answer) => {
+          resolve(answer);
+          await new Promise((settled) => setTimeout(settled));
+        },
+      });
+    });
+  return { reader, load, asked, landed };
+}
+
+const page = (row: string, nextCursor?: string) => ({
+  kind: 'page' as const,
+  rows: [row],
+  nextCursor,
+  total: { quantity: 9 },
+});
+
+test('pages gather, and one question for more is asked at a time', async () => {
+  const { reader, load, asked } = reading('endless');
+  reader.open(load);
+  await asked[0]!.answer(page('a', 'to b'));
+  reader.next();
+  reader.next();
+  expect(asked.map(({ cursor }) => cursor)).toEqual([undefined, 'to b']);
+  await asked[1]!.answer(page('b'));
+  expect(reader.store.read().rows).toEqual(['a', 'b']);
+  reader.next();
+  expect(asked).toHaveLength(2);
+});
+
+test('a stale page begins the list anew, once', async () => {
+  const { reader, load, asked, landed } = reading('endless');
+  reader.open(load);
+  await asked[0]!.answer(page('a', 'to b'));
+  reader.next();
+  await asked[1]!.answer({ kind: 'stale-page' });
+  expect(asked[2]!.cursor).toBeUndefined();
+  await asked[2]!.answer(page('new'));
+  expect(landed).toEqual([['a'], ['new']]);
+});
+
+test('a second stale answer leaves what is shown, without a message', async () => {
+  const { reader, load, asked } = reading('endless');
+  reader.open(load);
+  await asked[0]!.answer(page('a', 'to b'));
+  reader.next();
+  await asked[1]!.answer({ kind: 'stale-page' });
+  await asked[2]!.answer({ kind: 'stale-page' });
+  expect(reader.store.read()).toMatchObject({ rows: ['a'], loading: false, error: '' });
+});
+
+test('the late answer of an old loader changes nothing', async () => {
+  const old = reading('endless');
+  const next = reading('endless');
+  old.reader.open(old.load);
+  old.reader.close();
+  old.reader.open(next.load);
+  await next.asked[0]!.answer(page('new'));
+  await old.asked[0]!.answer(page('old'));
+  expect(old.reader.store.read()).toMatchObject({ rows: ['new'], loading: false });
+});
+
+test('a failure keeps the rows and its sentence until the next question', async () => {
+  const { reader, load, asked } = reading('endless');
+  let broken = false;
+  reader.open(async (cursor) => {
+    if (broken) throw new Error('The engine is not running');
+    return load(cursor);
+  });
+  await asked[0]!.answer(page('a', 'to b'));
+  broken = true;
+  reader.next();
+  await new Promise((settled) => setTimeout(settled));
+  expect(reader.store.read()).toMatchObject({ rows: ['a'], error: 'The engine is not running' });
+  broken = false;
+  reader.next();
+  expect(reader.store.read().error).toBe('');
+});
+
+test('a turning list keeps eight pages, goes back over them and reads forward afresh', async () => {
+  const { reader, load, asked } = reading('turning');
+  reader.open(load);
+  for (let index = 0; index < 10; index += 1) {
+    await asked[index]!.answer(page(`page ${index}`, `to ${index + 1}`));
+    if (index < 9) reader.next();
+  }
+  const { shown, dropped, rows } = reader.store.read();
+  expect({ shown, dropped, rows }).toEqual({ shown: 7, dropped: 2, rows: ['page 9'] });
+  for (let step = 0; step < 9; step += 1) reader.previous();
+  expect(reader.store.read()).toMatchObject({ shown: 0, rows: ['page 2'] });
+  reader.next();
+  expect(asked.at(-1)!.cursor).toBe('to 3');
+  await asked.at(-1)!.answer(page('page 3 again'));
+  expect(reader.store.read()).toMatchObject({ shown: 1, rows: ['page 3 again'] });
+  expect(reader.store.read().pages).toHaveLength(2);
+});
+
+test('tiles make as many columns as fit', () => {
+  expect([Number.NaN, 0, 100, 274, 275].map((width) => tileColumns(width))).toEqual([
+    1, 1, 1, 2, 2,
+  ]);
+});
+
+test('only lines near the viewport are drawn', () => {
+  expect(rowWindow(0, 560, 196, 0)).toEqual({ first: 0, last: -1 });
+  expect(rowWindow(1960, 560, 196, 100)).toEqual({ first: 8, last: 15 });
+  expect(rowWindow(1960, 560, 196, 12)).toEqual({ first: 8, last: 11 });
+});
+
+test('a viewport that cannot be measured is never near its end', () => {
+  expect([nearEnd(0, 0, 0), nearEnd(320, 560, 1000), nearEnd(319, 560, 1000)]).toEqual([
+    false,
+    true,
+    false,
+  ]);
+});
+
+test('the open row is always drawn, and rows are counted past its room', () => {
+  expect(drawnRows(0, 3, null)).toEqual([0, 1, 2]);
+  expect(drawnRows(64 * 100, 1000, { position: 2, room: 640 }).slice(0, 2)).toEqual([2, 82]);
+  expect(drawnRows(0, 1000, { position: 500, room: 0 }).slice(-2)).toEqual([27, 500]);
+});

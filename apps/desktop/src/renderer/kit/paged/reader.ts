@@ -1,0 +1,157 @@
+import { createStore, type Store } from '../../lib/store.ts';
+
+export interface LoadedPage<Row> {
+  kind: 'page';
+  rows: Row[];
+  nextCursor?: string | null;
+  total: { quantity: number };
+}
+
+export type PageAnswer<Row> = LoadedPage<Row> | { kind: string };
+
+/** Reads one page; another function means another read. */
+export type PageLoader<Row> = (cursor?: string) => Promise<PageAnswer<Row>>;
+
+/** Pages gather under one another, or take each other's place. */
+export type PageMode = 'endless' | 'turning';
+
+export interface PagedView<Row> {
+  /** All that were read, or in a turning list the latest few. */
+  pages: readonly LoadedPage<Row>[];
+  /** In a turning list, the place of the page that is shown among those kept. */
+  shown: number;
+  /** How many pages of this read came before the kept ones. */
+  dropped: number;
+  /** The rows to draw. */
+  rows: readonly Row[];
+  /** Moves on whenever the list begins at its top again. */
+  fromTop: number;
+  loading: boolean;
+  error: string;
+}
+
+const KEPT_PAGES = 8;
+
+/**
+ * Reads the pages of one list. Only the latest question may change what is shown: an answer that
+ * a newer one or another loader has overtaken is dropped.
+ */
+export class PageReader<Row> {
+  readonly store: Store<PagedView<Row>> = createStore<PagedView<Row>>({
+    pages: [],
+    shown: 0,
+    dropped: 0,
+    rows: [],
+    fromTop: 0,
+    loading: false,
+    error: '',
+  });
+  private readonly mode: PageMode;
+  private readonly landed: (view: PagedView<Row>) => void;
+  private load: PageLoader<Row> | undefined;
+  private ticket = 0;
+  private inFlight = false;
+
+  constructor(mode: PageMode, landed: (view: PagedView<Row>) => void) {
+    this.mode = mode;
+    this.landed = landed;
+  }
+
+  open(load: PageLoader<Row>): void {
+    this.load = load;
+    void this.fetch();
+  }
+
+  close(): void {
+    this.ticket += 1;
+    this.inFlight = false;
+    this.load = undefined;
+  }
+
+  refresh(): void {
+    void this.fetch();
+  }
+
+  /** Reads on behind the page that is shown last. */
+  next(): void {
+    const cursor = nextCursorOf(this.store.read(), this.mode);
+    if (cursor && !this.inFlight) void this.fetch(cursor);
+  }
+
+  /** Shows the page before as it was read. */
+  previous(): void {
+    const view = this.store.read();
+    if (view.shown === 0 || view.loading) return;
+    this.show({ ...view, shown: view.shown - 1, fromTop: view.fromTop + 1 });
+  }
+
+  private async fetch(cursor?: string): Promise<void> {
+    const { load } = this;
+    if (load === undefined) return;
+    this.ticket += 1;
+    const ticket = this.ticket;
+    const isLatest = () => ticket === this.ticket;
+    this.inFlight = true;
+    this.change({ loading: true, error: '' });
+    try {
+      let follows = cursor !== undefined;
+      let answer = await load(cursor);
+      if (isLatest() && answer.kind === 'stale-page') {
+        // The data moved under the cursor, so the list begins anew.
+        follows = false;
+        answer = await load();
+      }
+      if (isLatest() && isPage(answer)) this.land(answer, follows);
+    } catch (error) {
+      if (isLatest())
+        this.change({ error: error instanceof Error ? error.message : String(error) });
+    } finally {
+      if (isLatest()) {
+        this.inFlight = false;
+        this.change({ loading: false });
+      }
+    }
+  }
+
+  private land(page: LoadedPage<Row>, follows: boolean): void {
+    const view = this.store.read();
+    if (!follows) {
+      this.show({ ...view, pages: [page], shown: 0, dropped: 0, fromTop: view.fromTop + 1 });
+    } else if (this.mode === 'endless') {
+      this.show({ ...view, pages: [...view.pages, page] });
+    } else {
+      const pages = [...view.pages.slice(0, view.shown + 1), page];
+      const dropped = Math.max(0, pages.length - KEPT_PAGES);
+      this.show({
+        ...view,
+        pages: pages.slice(dropped),
+        shown: pages.length - dropped - 1,
+        dropped: view.dropped + dropped,
+        fromTop: view.fromTop + 1,
+      });
+    }
+  }
+
+  private show(view: PagedView<Row>): void {
+    const rows =
+      this.mode === 'endless'
+        ? view.pages.flatMap((page) => page.rows)
+        : (view.pages[view.shown]?.rows ?? []);
+    const shown = { ...view, rows };
+    this.store.publish(shown);
+    this.landed(shown);
+  }
+
+  private change(change: Partial<PagedView<Row>>): void {
+    this.store.publish({ ...this.store.read(), ...change });
+  }
+}
+
+/** Where the page that is shown last goes on, if it does. */
+export function nextCursorOf<Row>({ pages, shown }: PagedView<Row>, mode: PageMode): string | null {
+  return (mode === 'endless' ? pages.at(-1) : pages[shown])?.nextCursor || null;
+}
+
+function isPage<Row>(answer: PageAnswer<Row>): answer is LoadedPage<Row> {
+  return answer.kind === 'page';
+}

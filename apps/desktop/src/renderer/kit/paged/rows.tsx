@@ -1,0 +1,200 @@
+import { type ReactNode, type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { Button } from '../button.tsx';
+import { Empty } from '../panels.tsx';
+import { ListError, ListHead, RefreshButton } from './frame.tsx';
+import type { LoadedPage, PageLoader } from './reader.ts';
+import { type Pages, useLoadMore, usePages, useScroll } from './use-pages.ts';
+import { drawnRows, type ExpandedRow, ROW_HEIGHT } from './window.ts';
+
+const EXPANDED_VIEWPORT_CAP = 560;
+const EMPTY_HEIGHT = 200;
+const PLACEHOLDERS = ['a', 'b', 'c', 'd', 'e'];
+
+interface PagedRowsProps<Row> {
+  /** Keep the same function while scope, filter and sort stay: another one begins a new read. */
+  load: PageLoader<Row>;
+  render: (row: Row) => ReactNode;
+  rowKey: (row: Row) => string;
+  /** Told each page that is shown, a kept one included. */
+  onPage?: (page: LoadedPage<Row>) => void;
+  emptyTitle?: string;
+  emptyHint?: ReactNode;
+  header?: ReactNode;
+  expandedKey?: string;
+  viewportCap?: number;
+  /** The list stands inside an open group. */
+  nested?: boolean;
+  /** Pages gather under one another instead of being turned. */
+  infinite?: boolean;
+  noun?: string;
+}
+
+/** A list of rows of one height, one of which may be open. */
+export function PagedRows<Row>({
+  load,
+  render,
+  rowKey,
+  onPage,
+  emptyTitle = 'Nothing here yet',
+  emptyHint,
+  header,
+  expandedKey,
+  viewportCap = 480,
+  nested = false,
+  infinite = false,
+  noun = 'records',
+}: PagedRowsProps<Row>) {
+  const viewport = useRef<HTMLDivElement>(null);
+  const pages = usePages(load, infinite ? 'endless' : 'turning', (view) => {
+    const page = infinite ? view.pages.at(-1) : view.pages[view.shown];
+    if (page) onPage?.(page);
+  });
+  const { rows, loading, error, reader } = pages;
+  const [scrollTop, readScroll] = useScroll(viewport, ROW_HEIGHT, pages.fromTop);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a row's key never changes
+  const position = useMemo(
+    () => (expandedKey === undefined ? -1 : rows.findIndex((row) => rowKey(row) === expandedKey)),
+    [rows, expandedKey],
+  );
+  const room = useExpandedRoom(viewport, position < 0 ? undefined : expandedKey);
+  const expanded: ExpandedRow | null = position < 0 ? null : { position, room };
+
+  const opening = nested && pages.pages.length === 0 && error === '';
+  const space = rows.length * ROW_HEIGHT + (expanded?.room ?? 0);
+  const cap =
+    expandedKey === undefined ? viewportCap : Math.max(viewportCap, EXPANDED_VIEWPORT_CAP);
+  const height = opening
+    ? ROW_HEIGHT
+    : rows.length === 0
+      ? Math.min(EMPTY_HEIGHT, viewportCap)
+      : Math.min(cap, space);
+  const loadMore = useLoadMore(pages, viewport, height + (expanded?.room ?? 0), infinite);
+
+  function onScroll(): void {
+    readScroll();
+    if (infinite) loadMore();
+    else if (!loading && isAtBottom(viewport.current)) reader.next();
+  }
+
+  return (
+    <div className="list" aria-busy={loading} data-nested={nested || undefined}>
+      <ListHead total={pages.total} noun={nested ? 'in this group' : noun}>
+        {header}
+      </ListHead>
+      <ListError error={error} />
+      <div ref={viewport} className="scroll" style={{ height }} onScroll={onScroll}>
+        {rows.length === 0 &&
+          loading &&
+          PLACEHOLDERS.slice(0, opening ? 1 : undefined).map((key) => <Placeholder key={key} />)}
+        {rows.length === 0 && !loading && error === '' && (
+          <Empty title={emptyTitle} hint={emptyHint} />
+        )}
+        <div className="row-space" style={{ height: space }}>
+          {drawnRows(scrollTop, rows.length, expanded).map((index) => {
+            const row = rows[index];
+            if (row === undefined) return null;
+            const open = index === position;
+            const below = expanded !== null && index > expanded.position ? expanded.room : 0;
+            return (
+              <div
+                key={rowKey(row)}
+                className="row-place"
+                data-expanded={open || undefined}
+                style={{ top: index * ROW_HEIGHT + below, height: open ? undefined : ROW_HEIGHT }}
+              >
+                {render(row)}
+              </div>
+            );
+          })}
+        </div>
+      </div>
+      <Foot pages={pages} nested={nested} infinite={infinite} />
+    </div>
+  );
+}
+
+interface FootProps<Row> {
+  pages: Pages<Row>;
+  nested: boolean;
+  infinite: boolean;
+}
+
+function Foot<Row>({ pages, nested, infinite }: FootProps<Row>) {
+  const { loading, reader, rows, nextCursor, shown, dropped } = pages;
+  const loadingMore = loading && rows.length > 0;
+  if (infinite && nested && !loadingMore && nextCursor === null) return null;
+  const refresh = !nested && <RefreshButton loading={loading} onRefresh={() => reader.refresh()} />;
+  if (infinite) {
+    return (
+      <div className="list-foot">
+        {loadingMore && 'Loading more…'}
+        <span className="end">{refresh}</span>
+      </div>
+    );
+  }
+  return (
+    <div className="list-foot">
+      Page {dropped + shown + 1}
+      <span className="end">
+        <Button
+          size="sm"
+          variant="ghost"
+          icon="chevron-left"
+          disabled={loading || shown === 0}
+          onClick={() => reader.previous()}
+        >
+          Previous page
+        </Button>
+        <Button
+          size="sm"
+          variant="ghost"
+          iconRight="chevron-right"
+          disabled={loading || nextCursor === null}
+          onClick={() => reader.next()}
+        >
+          Next page
+        </Button>
+        {refresh}
+      </span>
+    </div>
+  );
+}
+
+function Placeholder() {
+  return (
+    <div className="row row-placeholder">
+      <span className="skeleton row-placeholder-picture" />
+      <span>
+        <span className="skeleton row-placeholder-name" />
+        <span className="skeleton row-placeholder-meta" />
+      </span>
+    </div>
+  );
+}
+
+/** A page that does not scroll is never turned by itself. */
+function isAtBottom(element: HTMLElement | null): boolean {
+  if (element === null || element.scrollTop <= 0) return false;
+  return element.scrollHeight - element.scrollTop - element.clientHeight <= 2;
+}
+
+/** How tall the open row's stack is, as it changes. */
+function useExpandedRoom(
+  viewport: RefObject<HTMLElement | null>,
+  expandedKey: string | undefined,
+): number {
+  const [room, setRoom] = useState(0);
+  useLayoutEffect(() => {
+    const stack = viewport.current?.querySelector<HTMLElement>('[data-expanded] .group-stack');
+    if (expandedKey === undefined || !stack) {
+      setRoom(0);
+      return;
+    }
+    const measure = () => setRoom(stack.offsetHeight);
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(stack);
+    return () => observer.disconnect();
+  }, [viewport, expandedKey]);
+  return room;
+}
