@@ -1,4 +1,3 @@
-import SqliteDatabase from 'better-sqlite3';
 import {
   account,
   addAccount,
@@ -23,7 +22,7 @@ import {
   previousCompleteObservation,
 } from './reads/observations.ts';
 import { revisionMarks, touch } from './reads/revisions.ts';
-import { installSchema } from './schema/install.ts';
+import { openRecord } from './schema/install.ts';
 import { on } from './store.ts';
 
 const systemNow = () => new Date().toISOString();
@@ -36,10 +35,7 @@ export class TradingDatabase extends RecordConnection {
   private readonly protection = new ProtectionSetting();
 
   constructor(path: string, now: () => string = systemNow) {
-    const raw = new SqliteDatabase(path);
-    raw.pragma('foreign_keys = ON');
-    installSchema(raw, now());
-    super(raw, now);
+    super(openRecord(path, now), now);
   }
 
   readonly addAccount = on(this, addAccount);

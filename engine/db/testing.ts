@@ -1,6 +1,5 @@
-import SqliteDatabase from 'better-sqlite3';
 import { RecordConnection } from './connection.ts';
-import { installSchema } from './schema/install.ts';
+import { openRecord } from './schema/install.ts';
 import type { Sql } from './sql.ts';
 
 export const noon = '2026-03-02T12:00:00.000Z';
@@ -25,10 +24,7 @@ export class TestRecord extends RecordConnection {
   readonly clock: TestClock;
 
   constructor(clock = new TestClock()) {
-    const raw = new SqliteDatabase(':memory:');
-    raw.pragma('foreign_keys = ON');
-    installSchema(raw, clock.now());
-    super(raw, clock.now);
+    super(openRecord(':memory:', clock.now), clock.now);
     this.clock = clock;
   }
 }

@@ -1,0 +1,61 @@
+import type { Database } from 'better-sqlite3';
+
+// What the steps of an upgrade do to a table. Names and declarations are written in those steps;
+// nothing that comes from outside reaches them.
+
+export function tableExists(raw: Database, name: string): boolean {
+  return (
+    raw.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?").get(name) !==
+    undefined
+  );
+}
+
+export function columnsOf(raw: Database, table: string): string[] {
+  return raw.prepare<[string], string>('SELECT name FROM pragma_table_info(?)').pluck().all(table);
+}
+
+/** Appends the column, unless the table lacks altogether or already has it. */
+export function addColumnIfMissing(
+  raw: Database,
+  table: string,
+  column: string,
+  declaration: string,
+): void {
+  const columns = columnsOf(raw, table);
+  if (columns.length === 0 || columns.includes(column)) return;
+  raw.exec(`ALTER TABLE ${table} ADD COLUMN ${column} ${declaration}`);
+}
+
+/** A column kept under its name, or a new one with the expression over the old table that fills it. */
+export type CopiedColumn = string | readonly [column: string, from: string];
+
+/**
+ * Gives a table a new form and carries its rows over. A `marker` is text that only the new form
+ * holds: where it is found, the table is left alone.
+ */
+export function rebuildTable(
+  raw: Database,
+  table: string,
+  form: string,
+  marker: string | null,
+  columns: readonly CopiedColumn[],
+): void {
+  const present = raw
+    .prepare<[string], string>("SELECT sql FROM sqlite_schema WHERE type = 'table' AND name = ?")
+    .pluck()
+    .get(table);
+  if (present === undefined || (marker !== null && present.includes(marker))) return;
+  const scratch = `${table}_v29`;
+  const targets = columns.map((column) => (typeof column === 'string' ? column : column[0]));
+  const sources = columns.map((column) => (typeof column === 'string' ? column : column[1]));
+  raw.exec(`DROP TABLE IF EXISTS ${scratch}`);
+  raw.exec(form.replace(`CREATE TABLE IF NOT EXISTS ${table} `, `CREATE TABLE ${scratch} `));
+  // Row numbers tell which row came first, and by them a reference that was dangling before the
+  // upgrade is recognised after it.
+  raw.exec(`
+    INSERT INTO ${scratch} (rowid, ${targets.join(', ')})
+    SELECT rowid, ${sources.join(', ')} FROM ${table}
+  `);
+  raw.exec(`DROP TABLE ${table}`);
+  raw.exec(`ALTER TABLE ${scratch} RENAME TO ${table}`);
+}
