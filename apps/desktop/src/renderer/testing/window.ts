@@ -1,0 +1,7 @@
+import { tradersDesk } from './fixtures.ts';
+import { StandIn } from './stand-in.ts';
+
+// In the browser's console `standIn.fail('session.connect', 'Steam did not answer.')` and its
+// neighbours show how the window takes it.
+const standIn = new StandIn(tradersDesk());
+Object.assign(window, { trading: standIn, standIn });

@@ -1,0 +1,41 @@
+import type { CsfloatPastRestriction } from '../venues/csfloat.ts';
+
+export type MarketplaceConnectionStatus =
+  | 'NOT_CONNECTED'
+  | 'CONNECTED'
+  | 'CHECKING'
+  | 'INVALID_KEY'
+  | 'RESTRICTED'
+  | 'THROTTLED'
+  | 'UNAVAILABLE'
+  | 'DISCONNECTED';
+
+/** "stale": it has run out since CSFloat was last read. */
+export interface CsfloatRestriction {
+  kind: 'suspended';
+  until: string;
+  state: 'ended' | 'stale' | 'suspended';
+}
+
+/** How an account stands with CSFloat, as "marketplace.status" answers it. */
+export interface MarketplaceStatus {
+  venue: 'csfloat';
+  status: MarketplaceConnectionStatus;
+  remoteSteamId: string | null;
+  /** Counts the keys this account was connected and disconnected with. */
+  generation: number;
+  checkedAt: string | null;
+  reason: string | null;
+  availableCents: number | null;
+  pendingCents: number | null;
+  flags: Record<string, unknown>;
+  observedAt: string | null;
+  restriction: CsfloatRestriction | null;
+  stall: { away: boolean | null; public: boolean | null };
+  standing: {
+    standing: string;
+    penaltyProgress: number | null;
+    recentRestrictions: CsfloatPastRestriction[];
+    observedAt: string;
+  } | null;
+}
