@@ -1,0 +1,103 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { checkpoint } from '#engine/db/reads/checkpoints.ts';
+import { sql } from '#engine/db/sql.ts';
+
+/**
+ * How much of an account's trade history the record holds: one unbroken span. Steam lists the
+ * newest trade first, so reading after a position gives older trades.
+ */
+export interface TradeHistoryCoverage {
+  /** The newest trade covered; 0 and empty without one. */
+  afterTimeSeconds: number;
+  afterTradeId: string;
+  /** The oldest trade covered, where reading further back goes on. */
+  boundaryTimeSeconds: number;
+  boundaryTradeId: string;
+  coveredCount: number;
+  /** How many trades Steam last said there are. */
+  total: number | null;
+  reachedEnd: boolean;
+  /** Why reading further back stopped for good. */
+  stopped?: string;
+  /** Reading again what may still change, with its position while that is under way. */
+  reread?: { startedAtSeconds: number; afterTimeSeconds?: number; afterTradeId?: string };
+}
+
+const STORED_TRADES = sql`
+  SELECT COUNT(*) AS count FROM executed_trade WHERE account_id = ?
+`;
+
+const OLDEST_TRADE = sql`
+  SELECT trade_id, initiated_at FROM executed_trade
+  WHERE account_id = ? ORDER BY initiated_at, trade_id LIMIT 1
+`;
+
+export function historyCoverage(
+  record: RecordConnection,
+  accountId: string,
+): TradeHistoryCoverage | null {
+  const stored = checkpoint(record, accountId, 'steam-trade-history');
+  if (stored === undefined) return null;
+  const cursor = asFields(JSON.parse(stored.cursor_json));
+  const afterTimeSeconds = whole(cursor.afterTimeSeconds);
+  const afterTradeId = text(cursor.afterTradeId);
+  if (afterTimeSeconds === null || afterTradeId === null) return null;
+
+  const boundaryTimeSeconds = whole(cursor.boundaryTimeSeconds);
+  const boundaryTradeId = text(cursor.boundaryTradeId);
+  const coveredCount = whole(cursor.coveredCount);
+  if (boundaryTimeSeconds !== null && boundaryTradeId !== null && coveredCount !== null) {
+    const stopped = text(cursor.stopped);
+    const reread = rereadOf(cursor.reread);
+    return {
+      afterTimeSeconds,
+      afterTradeId,
+      boundaryTimeSeconds,
+      boundaryTradeId,
+      coveredCount,
+      total: whole(cursor.total),
+      reachedEnd: cursor.reachedEnd === true,
+      ...(stopped === null ? {} : { stopped }),
+      ...(reread === null ? {} : { reread }),
+    };
+  }
+
+  // Earlier versions kept only the newest position, and moved it once the whole history was read.
+  const count = record.statement<[string], { count: number }>(STORED_TRADES).get(accountId)
+    ?.count as number;
+  const oldest = record
+    .statement<[string], { trade_id: string; initiated_at: string }>(OLDEST_TRADE)
+    .get(accountId);
+  return {
+    afterTimeSeconds,
+    afterTradeId,
+    boundaryTimeSeconds: oldest ? Math.floor(Date.parse(oldest.initiated_at) / 1000) : 0,
+    boundaryTradeId: oldest?.trade_id ?? '',
+    coveredCount: count,
+    total: count,
+    reachedEnd: true,
+  };
+}
+
+function rereadOf(value: unknown): TradeHistoryCoverage['reread'] | null {
+  const fields = asFields(value);
+  const startedAtSeconds = whole(fields.startedAtSeconds);
+  if (startedAtSeconds === null) return null;
+  const afterTimeSeconds = whole(fields.afterTimeSeconds);
+  const afterTradeId = text(fields.afterTradeId);
+  return afterTimeSeconds === null || afterTradeId === null
+    ? { startedAtSeconds }
+    : { startedAtSeconds, afterTimeSeconds, afterTradeId };
+}
+
+function asFields(value: unknown): Record<string, unknown> {
+  return typeof value === 'object' && value !== null ? { ...value } : {};
+}
+
+function whole(value: unknown): number | null {
+  return Number.isSafeInteger(value) ? (value as number) : null;
+}
+
+function text(value: unknown): string | null {
+  return typeof value === 'string' ? value : null;
+}

@@ -1,0 +1,79 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { sql } from '#engine/db/sql.ts';
+
+/** From the account's point of view: what it gives, or what it receives. */
+export type TradeSide = 'GIVE' | 'RECEIVE';
+
+export interface TradeLineRow {
+  account_id: string;
+  line_key: string;
+  trade_id: string | null;
+  offer_id: string | null;
+  side: TradeSide;
+  app_id: number;
+  context_id: string;
+  /** The asset's id before the trade. */
+  asset_id: string;
+  /** Its id after the trade, once Steam names it. */
+  new_asset_id: string | null;
+  class_id: string;
+  instance_id: string;
+  quantity: number;
+  market_hash_name: string | null;
+  attributes_json: string;
+  local_id: string | null;
+  candidates_json: string;
+  observation_id: number;
+}
+
+export function offerLineKey(line: {
+  tradeId: string | null;
+  offerId: string | null;
+  side: TradeSide;
+  assetId: string;
+}): string {
+  const owner = line.tradeId === null ? `offer:${line.offerId}` : `trade:${line.tradeId}`;
+  return `${owner}:${line.side}:${line.assetId}`;
+}
+
+const UPSERT_LINE = sql`
+  INSERT INTO trade_line (
+    account_id, line_key, trade_id, offer_id, side, app_id, context_id, asset_id, new_asset_id,
+    class_id, instance_id, quantity, market_hash_name, attributes_json, local_id, candidates_json,
+    observation_id
+  ) VALUES (
+    @account_id, @line_key, @trade_id, @offer_id, @side, @app_id, @context_id, @asset_id,
+    @new_asset_id, @class_id, @instance_id, @quantity, @market_hash_name, @attributes_json,
+    @local_id, @candidates_json, @observation_id
+  )
+  ON CONFLICT (account_id, line_key) DO UPDATE SET
+    trade_id = COALESCE(excluded.trade_id, trade_id),
+    new_asset_id = COALESCE(excluded.new_asset_id, new_asset_id),
+    market_hash_name = COALESCE(excluded.market_hash_name, market_hash_name),
+    local_id = COALESCE(excluded.local_id, local_id),
+    attributes_json = excluded.attributes_json,
+    candidates_json = excluded.candidates_json,
+    observation_id = excluded.observation_id
+`;
+
+export function upsertTradeLine(record: RecordConnection, line: TradeLineRow): void {
+  record.statement(UPSERT_LINE).run(line);
+}
+
+const LINES_OF_TRADE = sql`
+  SELECT * FROM trade_line WHERE account_id = ? AND trade_id = ? ORDER BY side, line_key
+`;
+
+const LINES_OF_OFFER = sql`
+  SELECT * FROM trade_line WHERE account_id = ? AND offer_id = ? ORDER BY side, line_key
+`;
+
+export function tradeLines(
+  record: RecordConnection,
+  accountId: string,
+  of: { tradeId: string } | { offerId: string },
+): TradeLineRow[] {
+  return 'tradeId' in of
+    ? record.statement<[string, string], TradeLineRow>(LINES_OF_TRADE).all(accountId, of.tradeId)
+    : record.statement<[string, string], TradeLineRow>(LINES_OF_OFFER).all(accountId, of.offerId);
+}

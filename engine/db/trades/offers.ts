@@ -1,0 +1,125 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { touch } from '#engine/db/reads/revisions.ts';
+import type { OfferStatus } from '#engine/db/schema/alphabets.ts';
+import { sql } from '#engine/db/sql.ts';
+import { addStatusEvent } from './status-events.ts';
+
+export interface TradeOfferRow {
+  account_id: string;
+  offer_id: string;
+  trade_id: string | null;
+  counterparty_steam_id64: string;
+  direction: 'SENT' | 'RECEIVED';
+  state_code: number;
+  status: OfferStatus;
+  confirmation_method: number | null;
+  escrow_until: string | null;
+  expires_at: string | null;
+  created_at: string;
+  updated_at: string;
+  first_seen_obs: number;
+  last_seen_obs: number;
+  message: string | null;
+  settlement_date: string | null;
+}
+
+/** An offer as one walk showed it. */
+export type ObservedOffer = Omit<TradeOfferRow, 'first_seen_obs' | 'last_seen_obs' | 'status'> & {
+  observation_id: number;
+};
+
+const STATUS_OF_CODE: Readonly<Record<number, OfferStatus>> = {
+  1: 'INVALID',
+  2: 'ACTIVE',
+  3: 'ACCEPTED',
+  4: 'COUNTERED',
+  5: 'EXPIRED',
+  6: 'CANCELLED',
+  7: 'DECLINED',
+  8: 'INVALID_ITEMS',
+  9: 'PENDING_CONFIRMATION',
+  10: 'CANCELLED_BY_SECOND_FACTOR',
+  11: 'ESCROW',
+};
+
+export function offerStatusOf(stateCode: number): OfferStatus {
+  return STATUS_OF_CODE[stateCode] ?? 'UNKNOWN';
+}
+
+/**
+ * An offer in one of these may still move its items. A countered one may not: the counter-offer
+ * is an offer of its own, and holds its items itself.
+ */
+export const openOfferStatuses: readonly OfferStatus[] = [
+  'ACTIVE',
+  'PENDING_CONFIRMATION',
+  'ESCROW',
+  'ACCEPTED',
+  'UNKNOWN',
+];
+
+/** Steam's state codes after which an offer can never move its items. */
+export const endedOfferStateCodes: readonly number[] = [1, 4, 5, 6, 7, 8, 10];
+
+const OFFER = sql`SELECT * FROM trade_offer WHERE account_id = ? AND offer_id = ?`;
+
+export function tradeOffer(
+  record: RecordConnection,
+  accountId: string,
+  offerId: string,
+): TradeOfferRow | undefined {
+  return record.statement<[string, string], TradeOfferRow>(OFFER).get(accountId, offerId);
+}
+
+const UPSERT_OFFER = sql`
+  INSERT INTO trade_offer (
+    account_id, offer_id, trade_id, counterparty_steam_id64, direction, state_code, status,
+    confirmation_method, escrow_until, expires_at, created_at, updated_at, first_seen_obs,
+    last_seen_obs, message, settlement_date
+  ) VALUES (
+    @account_id, @offer_id, @trade_id, @counterparty_steam_id64, @direction, @state_code, @status,
+    @confirmation_method, @escrow_until, @expires_at, @created_at, @updated_at, @observation_id,
+    @observation_id, @message, @settlement_date
+  )
+  ON CONFLICT (account_id, offer_id) DO UPDATE SET
+    trade_id = COALESCE(excluded.trade_id, trade_id),
+    counterparty_steam_id64 = excluded.counterparty_steam_id64,
+    direction = excluded.direction,
+    state_code = excluded.state_code,
+    status = excluded.status,
+    confirmation_method = excluded.confirmation_method,
+    escrow_until = excluded.escrow_until,
+    expires_at = excluded.expires_at,
+    updated_at = excluded.updated_at,
+    last_seen_obs = excluded.last_seen_obs,
+    message = excluded.message,
+    settlement_date = COALESCE(excluded.settlement_date, settlement_date)
+`;
+
+/** Stores an offer as a walk showed it, and says whether that was news. */
+export function upsertTradeOffer(
+  record: RecordConnection,
+  offer: ObservedOffer,
+): { changed: boolean } {
+  const { account_id, offer_id, state_code, updated_at } = offer;
+  const status = offerStatusOf(state_code);
+  return record.transaction(() => {
+    const known = tradeOffer(record, account_id, offer_id);
+    record.statement(UPSERT_OFFER).run({ ...offer, status });
+    touch(record, account_id, 'trade_offer');
+    const changed = known?.state_code !== state_code || known.updated_at !== updated_at;
+    if (changed) {
+      addStatusEvent(record, {
+        account_id,
+        event_key: `offer:${offer_id}:${state_code}:${updated_at}`,
+        offer_id,
+        trade_id: offer.trade_id,
+        state_code,
+        status,
+        occurred_at: updated_at,
+        observation_id: offer.observation_id,
+      });
+    }
+    return { changed };
+  });
+}

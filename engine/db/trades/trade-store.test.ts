@@ -1,0 +1,241 @@
+import { beforeEach, expect, test } from 'vitest';
+import { advanceCheckpoint } from '#engine/db/reads/checkpoints.ts';
+import { insertCommand, insertCommandMember } from '#engine/db/work/commands.ts';
+import { insertStep, updateStep } from '#engine/db/work/steps.ts';
+import { noon, openTestRecord, putAccount, putObservation, rowsOf } from '../testing.ts';
+import { AssetEvidenceStore } from './evidence.ts';
+import type { ObservedTrade } from './executed.ts';
+import { offerLineKey, type TradeLineRow } from './lines.ts';
+import { type ObservedOffer, openOfferStatuses } from './offers.ts';
+import { TradeStore } from './trade-store.ts';
+
+let record: ReturnType<typeof openTestRecord>;
+let store: TradeStore;
+let walk: number;
+
+beforeEach(() => {
+  record = openTestRecord();
+  store = new TradeStore(record);
+  putAccount(record);
+  walk = putObservation(record, 'anna', 'steam-trade-offers');
+});
+
+const offer = (values: Partial<ObservedOffer> = {}): ObservedOffer => ({
+  account_id: 'anna',
+  offer_id: '77',
+  trade_id: null,
+  counterparty_steam_id64: '76561198000000099',
+  direction: 'SENT',
+  state_code: 2,
+  confirmation_method: null,
+  escrow_until: null,
+  expires_at: null,
+  created_at: noon,
+  updated_at: noon,
+  message: null,
+  settlement_date: null,
+  observation_id: walk,
+  ...values,
+});
+
+const trade = (values: Partial<ObservedTrade> = {}): ObservedTrade => ({
+  account_id: 'anna',
+  trade_id: 't1',
+  offer_id: null,
+  counterparty_steam_id64: '76561198000000099',
+  status_code: 3,
+  initiated_at: noon,
+  updated_at: null,
+  settled_at: null,
+  reverses_trade_id: null,
+  observation_id: walk,
+  ...values,
+});
+
+const line = (values: Partial<TradeLineRow> = {}): TradeLineRow => {
+  const row: TradeLineRow = {
+    account_id: 'anna',
+    line_key: '',
+    trade_id: null,
+    offer_id: '77',
+    side: 'GIVE',
+    app_id: 730,
+    context_id: '2',
+    asset_id: 'a1',
+    new_asset_id: null,
+    class_id: 'c',
+    instance_id: '0',
+    quantity: 1,
+    market_hash_name: null,
+    attributes_json: '{}',
+    local_id: null,
+    candidates_json: '[]',
+    observation_id: walk,
+    ...values,
+  };
+  const { trade_id: tradeId, offer_id: offerId, side, asset_id: assetId } = row;
+  return { ...row, line_key: offerLineKey({ tradeId, offerId, side, assetId }) };
+};
+
+const timeline = () =>
+  rowsOf(record, 'SELECT event_key, status FROM trade_status_event ORDER BY rowid');
+
+test('an offer tells its story once, and never forgets the trade it became', () => {
+  const later = '2026-03-02T12:05:00.000Z';
+  expect(store.upsertTradeOffer(offer())).toEqual({ changed: true });
+  expect(store.upsertTradeOffer(offer())).toEqual({ changed: false });
+  expect(store.upsertTradeOffer(offer({ updated_at: later }))).toEqual({ changed: true });
+  store.upsertTradeOffer(offer({ state_code: 3, updated_at: later, trade_id: 't1' }));
+  store.upsertTradeOffer(offer({ state_code: 3, updated_at: later }));
+  expect(store.tradeOffer('anna', '77')).toMatchObject({ status: 'ACCEPTED', trade_id: 't1' });
+  expect(timeline()).toEqual([
+    { event_key: `offer:77:2:${noon}`, status: 'ACTIVE' },
+    { event_key: `offer:77:2:${later}`, status: 'ACTIVE' },
+    { event_key: `offer:77:3:${later}`, status: 'ACCEPTED' },
+  ]);
+});
+
+test('a trade is news only when its status moves', () => {
+  store.upsertExecutedTrade(trade({ status_code: 10, offer_id: '77' }));
+  expect(store.upsertExecutedTrade(trade())).toEqual({ changed: true });
+  expect(store.upsertExecutedTrade(trade({ updated_at: noon }))).toEqual({ changed: false });
+  expect(store.executedTrade('anna', 't1')).toMatchObject({ status: 'COMPLETE', offer_id: '77' });
+  expect(timeline()).toEqual([
+    { event_key: 'trade:t1:10', status: 'ESCROW' },
+    { event_key: 'trade:t1:3', status: 'COMPLETE' },
+  ]);
+});
+
+test('a line keeps what a later read no longer says', () => {
+  store.upsertTradeLine(line({ market_hash_name: 'AK', new_asset_id: 'n1', quantity: 2 }));
+  store.upsertTradeLine(line({ attributes_json: '{"missing":true}', quantity: 5 }));
+  expect(store.tradeLines('anna', { offerId: '77' })).toMatchObject([
+    {
+      line_key: 'offer:77:GIVE:a1',
+      market_hash_name: 'AK',
+      new_asset_id: 'n1',
+      quantity: 2,
+      attributes_json: '{"missing":true}',
+    },
+  ]);
+});
+
+test('an asset is committed while an offer or a transfer may still carry it off', () => {
+  const committed = () =>
+    store
+      .committedTradeAssets('anna', openOfferStatuses)
+      .map((row) => [row.asset_id, row.offer_id, row.status]);
+  store.upsertTradeOffer(offer());
+  store.upsertTradeLine(line());
+  store.upsertTradeLine(line({ side: 'RECEIVE', asset_id: 'theirs' }));
+  expect(committed()).toEqual([['a1', '77', 'ACTIVE']]);
+
+  insertCommand(record, {
+    id: 'c1',
+    correlation_id: 'x',
+    kind: 'ACCOUNT_TRANSFER',
+    state: 'ADMITTED',
+    reject_reason: null,
+    created_at: noon,
+  });
+  insertCommandMember(record, {
+    command_id: 'c1',
+    account_id: 'anna',
+    local_id: 'i1',
+    stack_key: null,
+    quantity: 1,
+    destination: 'ben',
+    price_receive_cents: null,
+    state: 'QUEUED',
+    input_json: '{"assetId":"a2"}',
+  });
+  const send = insertStep(record, {
+    commandId: 'c1',
+    accountId: 'anna',
+    ordinal: 1,
+    kind: 'SEND',
+    now: noon,
+  });
+  expect(committed()).toContainEqual(['a2', 'command:c1', 'QUEUED']);
+  updateStep(record, send.id, { state: 'DONE', offer_id: '77' }, noon);
+  expect(committed()).toEqual([]);
+  updateStep(record, send.id, { offer_id: '78' }, noon);
+  expect(committed()).toHaveLength(1);
+
+  // The counter-offer holds the items from now on.
+  store.upsertTradeOffer(offer({ state_code: 4 }));
+  expect(committed()).toEqual([]);
+  store.upsertTradeOffer(offer({ state_code: 3, trade_id: 't1' }));
+  expect(committed()).toHaveLength(1);
+  store.upsertExecutedTrade(trade());
+  expect(committed()).toEqual([]);
+  expect(store.committedTradeAssets('anna', [])).toEqual([]);
+});
+
+test('the coverage of the history is read from its cursor, old and new', () => {
+  const keep = (cursor: object) =>
+    advanceCheckpoint(record, {
+      accountId: 'anna',
+      surface: 'steam-trade-history',
+      cursor,
+      coveredThrough: null,
+      observationId: walk,
+      now: noon,
+    });
+  expect(store.historyCoverage('anna')).toBeNull();
+  store.upsertExecutedTrade(trade({ trade_id: 't2' }));
+  store.upsertExecutedTrade(trade({ trade_id: 't1', initiated_at: '2026-03-01T00:00:00.900Z' }));
+  keep({ afterTimeSeconds: 5, afterTradeId: 't2' });
+  expect(store.historyCoverage('anna')).toEqual({
+    afterTimeSeconds: 5,
+    afterTradeId: 't2',
+    boundaryTimeSeconds: Date.parse('2026-03-01T00:00:00Z') / 1000,
+    boundaryTradeId: 't1',
+    coveredCount: 2,
+    total: 2,
+    reachedEnd: true,
+  });
+  const current = {
+    afterTimeSeconds: 5,
+    afterTradeId: 't2',
+    boundaryTimeSeconds: 1,
+    boundaryTradeId: 't1',
+    coveredCount: 40,
+    total: null,
+    reachedEnd: false,
+    stopped: 'history-cursor-did-not-advance',
+    reread: { startedAtSeconds: 9, afterTimeSeconds: 4, afterTradeId: 't9' },
+  };
+  keep(current);
+  expect(store.historyCoverage('anna')).toEqual(current);
+  keep({ afterTradeId: 't2' });
+  expect(store.historyCoverage('anna')).toBeNull();
+});
+
+test('evidence mirrors the last whole walk of its own source', () => {
+  const evidence = new AssetEvidenceStore(record);
+  const asset = (assetId: string) => ({
+    appId: 730,
+    contextId: '2',
+    assetId,
+    quantity: 1,
+    classId: 'c',
+    instanceId: '0',
+    tradable: true,
+    name: 'AK',
+  });
+  const item = { assetId: 'a1', defIndex: 7, marketHashName: 'AK', tradable: 0 };
+  evidence.observeCommunity('anna', [asset('a1'), asset('a2')], walk);
+  evidence.observeCsfloat('anna', [item, { ...item, assetId: 'a3', tradable: undefined }], walk);
+  const next = putObservation(record, 'anna', 'steam-trade-inventory');
+  evidence.observeCommunity('anna', [{ ...asset('a2'), marketable: false }], next);
+  expect(evidence.community('anna', 'a1')).toBeUndefined();
+  expect(evidence.community('anna', 'a2')).toMatchObject({
+    marketable: 0,
+    tradable: 1,
+    first_seen_obs: walk,
+    last_seen_obs: next,
+  });
+  expect(evidence.csfloat('anna', 'a1')).toMatchObject({ eligible: 0, item });
+  expect(evidence.csfloatHeld('anna').map((row) => row.eligible)).toEqual([0, null]);
+});

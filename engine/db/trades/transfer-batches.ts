@@ -1,0 +1,273 @@
+import { account } from '#engine/db/accounts.ts';
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { isFreshWithin } from '#engine/db/reads/age.ts';
+import { latestObservation, type ObservationRow } from '#engine/db/reads/observations.ts';
+import { sql } from '#engine/db/sql.ts';
+import { on, RecordStore } from '#engine/db/store.ts';
+import { latestAttempt } from '#engine/db/work/attempts.ts';
+import { type StepRow, step } from '#engine/db/work/steps.ts';
+import type { TradeLineRow, TradeSide } from './lines.ts';
+import { tradeOffer } from './offers.ts';
+import { isBatchEnded, type TransferState, transferWords } from './transfers.ts';
+
+const FIRST_STEAM_ID64 = 76561197960265728n;
+const FRESH_MS = 300_000;
+
+/** One Steam asset that a transfer gives away. */
+export interface TransferAsset {
+  appId: number;
+  contextId: string;
+  assetId: string;
+  quantity: number;
+  localId: string;
+  stableKey: string;
+  unitKind: 'individual' | 'fungible';
+  defIndex: number;
+  quality: number;
+  /** How many the unit held when the transfer was planned. */
+  sourceQuantity: number;
+  /** The item lies in a storage unit and must be retrieved first. */
+  pendingRetrieval?: true;
+  casketId?: string;
+}
+
+export interface TransferDetailRow {
+  step_id: string;
+  account_id: string;
+  destination_account_id: string;
+  /** What the destination held before. */
+  destination_baseline_json: string;
+  accepted_at: string | null;
+  accepted_obs: number | null;
+  completed_source_obs: number | null;
+  completed_destination_obs: number | null;
+}
+
+/** One source account's part of a transfer between the trader's own accounts. */
+export interface TransferBatch extends Omit<TransferDetailRow, 'step_id'> {
+  command_id: string;
+  send_step_id: string;
+  send_action_id: string | null;
+  accept_action_id: string | null;
+  cancel_action_id: string | null;
+  retrieve_action_ids_json: string;
+  offer_id: string | null;
+  assets_json: string;
+  state: TransferState;
+  reason: string | null;
+}
+
+const SENDS = sql`
+  SELECT hop.* FROM work_step AS hop
+  JOIN command ON command.id = hop.command_id
+  JOIN transfer_detail AS detail ON detail.step_id = hop.id
+  WHERE command.kind = 'ACCOUNT_TRANSFER' AND hop.kind = 'SEND'
+    AND (@commandId IS NULL OR hop.command_id = @commandId)
+  ORDER BY hop.command_id, hop.account_id
+`;
+
+function batches(record: RecordConnection, commandId?: string): TransferBatch[] {
+  return record
+    .statement<[object], StepRow>(SENDS)
+    .all({ commandId: commandId ?? null })
+    .map((send) => batchOf(record, send));
+}
+
+export function transferBatch(
+  record: RecordConnection,
+  commandId: string,
+  accountId: string,
+): TransferBatch | null {
+  const send = step(record, `${commandId}:${accountId}:send`);
+  return send && detail(record, send.id) ? batchOf(record, send) : null;
+}
+
+const RETRIEVES = sql`
+  SELECT * FROM work_step
+  WHERE command_id = ? AND account_id = ? AND kind = 'RETRIEVE' AND ordinal < ?
+  ORDER BY ordinal, id
+`;
+
+function batchOf(record: RecordConnection, send: StepRow): TransferBatch {
+  const stored = detail(record, send.id);
+  if (!stored) throw new Error(`Hop ${send.id} belongs to no transfer`);
+  const { step_id: _hop, ...sent } = stored;
+  const retrieves = record
+    .statement<[string, string, number], StepRow>(RETRIEVES)
+    .all(send.command_id, send.account_id, send.ordinal);
+  const accept = step(record, `${send.command_id}:${send.account_id}:accept`);
+  const cancel = step(record, `${send.command_id}:${send.account_id}:cancel`);
+  return {
+    ...sent,
+    command_id: send.command_id,
+    send_step_id: send.id,
+    send_action_id: send.action_id,
+    accept_action_id: accept?.action_id ?? null,
+    cancel_action_id: cancel?.action_id ?? null,
+    retrieve_action_ids_json: JSON.stringify(
+      retrieves.flatMap((hop) => (hop.action_id === null ? [] : [hop.action_id])),
+    ),
+    offer_id: send.offer_id,
+    assets_json: JSON.stringify(assets(record, send.command_id, send.account_id)),
+    ...words(record, send, retrieves, accept, cancel),
+  };
+}
+
+function words(
+  record: RecordConnection,
+  send: StepRow,
+  retrieves: readonly StepRow[],
+  accept: StepRow | undefined,
+  cancel: StepRow | undefined,
+): { state: TransferState; reason: string | null } {
+  const offer =
+    send.offer_id === null ? undefined : tradeOffer(record, send.account_id, send.offer_id);
+  const answer = accept?.action_id ? attemptResponse(record, accept.action_id) : {};
+  const acceptNeedsConfirmation =
+    answer.needs_mobile_confirmation === true ||
+    answer.needs_mobile_app_confirmation === true ||
+    answer.needs_email_confirmation === true;
+  return transferWords({ retrieves, send, accept, cancel, offer, acceptNeedsConfirmation });
+}
+
+const ASSETS = sql`
+  SELECT input_json FROM command_member
+  WHERE command_id = ? AND account_id = ? AND input_json IS NOT NULL
+  ORDER BY rowid
+`;
+
+function assets(record: RecordConnection, commandId: string, accountId: string): TransferAsset[] {
+  return record
+    .statement<[string, string], { input_json: string }>(ASSETS)
+    .all(commandId, accountId)
+    .map((member) => JSON.parse(member.input_json) as TransferAsset);
+}
+
+const DETAIL = sql`SELECT * FROM transfer_detail WHERE step_id = ?`;
+
+function detail(record: RecordConnection, stepId: string): TransferDetailRow | undefined {
+  return record.statement<[string], TransferDetailRow>(DETAIL).get(stepId);
+}
+
+/** The latest read of the surface, when it is whole and recent enough to act on. */
+function fresh(
+  record: RecordConnection,
+  accountId: string,
+  surface: string,
+  now: string,
+  maxAgeMs = FRESH_MS,
+): ObservationRow | null {
+  const latest = latestObservation(record, accountId, surface);
+  return latest?.scope_kind === 'account' && isFreshWithin(latest, now, maxAgeMs) ? latest : null;
+}
+
+/** What another account needs to send this one an offer. */
+function link(
+  record: RecordConnection,
+  accountId: string,
+): { partner_account_id: string; token: string; observation_id: number } | null {
+  const row = account(record, accountId);
+  if (!row || row.trade_token === null || row.trade_token_obs === null) return null;
+  return {
+    partner_account_id: String(BigInt(row.steam_id64) - FIRST_STEAM_ID64),
+    token: row.trade_token,
+    observation_id: row.trade_token_obs,
+  };
+}
+
+const HOLD = sql`
+  SELECT my_seconds, their_seconds, observation_id FROM transfer_hold
+  WHERE account_id = ? AND destination_account_id = ?
+`;
+
+interface TransferHold {
+  my_seconds: number;
+  their_seconds: number;
+  observation_id: number;
+}
+
+function hold(
+  record: RecordConnection,
+  accountId: string,
+  destinationAccountId: string,
+): TransferHold | undefined {
+  return record
+    .statement<[string, string], TransferHold>(HOLD)
+    .get(accountId, destinationAccountId);
+}
+
+const OFFER_LINES = sql`
+  SELECT asset_id, quantity, app_id, context_id, attributes_json FROM trade_line
+  WHERE account_id = ? AND offer_id = ? AND side = ? AND line_key GLOB 'offer:*'
+  ORDER BY line_key
+`;
+
+type OfferLine = Pick<
+  TradeLineRow,
+  'asset_id' | 'quantity' | 'app_id' | 'context_id' | 'attributes_json'
+>;
+
+/** The lines as the offer itself showed them, without those of the trade it became. */
+function offerLines(
+  record: RecordConnection,
+  accountId: string,
+  offerId: string,
+  side: TradeSide,
+): OfferLine[] {
+  return record
+    .statement<[string, string, string], OfferLine>(OFFER_LINES)
+    .all(accountId, offerId, side);
+}
+
+/** What the venue last answered to an action; empty when it said nothing that can be read. */
+function attemptResponse(record: RecordConnection, actionId: string): Record<string, unknown> {
+  const response = latestAttempt(record, actionId)?.response_ref ?? 'null';
+  try {
+    const answer: unknown = JSON.parse(response);
+    return typeof answer === 'object' && !Array.isArray(answer) ? { ...answer } : {};
+  } catch {
+    return {};
+  }
+}
+
+const HELD_ASSETS = sql`
+  SELECT asset_id FROM item
+  WHERE account_id = ? AND location <> 'MISSING' AND asset_id IS NOT NULL
+`;
+
+function assetBaseline(record: RecordConnection, accountId: string): string[] {
+  return record.statement<[string], string>(HELD_ASSETS).pluck().all(accountId);
+}
+
+const SET_PROGRESS = sql`UPDATE command SET state = ?, observed_completed = ? WHERE id = ?`;
+
+/** Brings the command's state and count up to date with its batches. */
+function progress(record: RecordConnection, commandId: string): void {
+  const all = batches(record, commandId);
+  if (all.length === 0) return;
+  const done = all.filter((batch) => batch.state === 'DONE');
+  const units = done
+    .flatMap((batch) => assets(record, commandId, batch.account_id))
+    .reduce((sum, asset) => sum + asset.quantity, 0);
+  const ended = all.every(isBatchEnded) ? 'PARTIAL' : 'RUNNING';
+  const state = done.length === all.length ? 'COMPLETE' : ended;
+  record.statement(SET_PROGRESS).run(state, units, commandId);
+}
+
+/** Transfers between the trader's own accounts, put together from their hops. */
+export class TransferBatches extends RecordStore {
+  readonly batches = on(this.record, batches);
+  readonly batch = on(this.record, transferBatch);
+  readonly batchOf = on(this.record, batchOf);
+  readonly words = on(this.record, words);
+  readonly assets = on(this.record, assets);
+  readonly detail = on(this.record, detail);
+  readonly fresh = on(this.record, fresh);
+  readonly link = on(this.record, link);
+  readonly hold = on(this.record, hold);
+  readonly offer = on(this.record, tradeOffer);
+  readonly offerLines = on(this.record, offerLines);
+  readonly attemptResponse = on(this.record, attemptResponse);
+  readonly assetBaseline = on(this.record, assetBaseline);
+  readonly progress = on(this.record, progress);
+}
