@@ -8,7 +8,7 @@ import {
   listAccounts,
 } from './accounts.ts';
 import { RecordConnection } from './connection.ts';
-import { type MarketplaceProtection, ProtectionSetting } from './protection.ts';
+import { marketplaceProtection, setMarketplaceProtection } from './protection.ts';
 import { advanceCheckpoint, checkpoint } from './reads/checkpoints.ts';
 import { addEvent, addEventOnce, events } from './reads/events.ts';
 import {
@@ -32,8 +32,6 @@ const systemNow = () => new Date().toISOString();
  * lives in the room of its tables.
  */
 export class TradingDatabase extends RecordConnection {
-  private readonly protection = new ProtectionSetting();
-
   constructor(path: string, now: () => string = systemNow) {
     super(openRecord(path, now), now);
   }
@@ -45,15 +43,8 @@ export class TradingDatabase extends RecordConnection {
   readonly ensureAccount = on(this, ensureAccount);
   readonly knownAccountIds = on(this, knownAccountIds);
   readonly addCredentialRef = on(this, addCredentialRef);
-
-  marketplaceProtection(): MarketplaceProtection {
-    return this.protection.current();
-  }
-
-  setMarketplaceProtection(preventDuplicates: boolean): void {
-    this.protection.set(preventDuplicates);
-  }
-
+  readonly marketplaceProtection = on(this, marketplaceProtection);
+  readonly setMarketplaceProtection = on(this, setMarketplaceProtection);
   readonly insertObservation = on(this, insertObservation);
   readonly observation = on(this, observation);
   readonly latestObservation = on(this, latestObservation);

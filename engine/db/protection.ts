@@ -1,21 +1,25 @@
+import type { RecordConnection } from './connection.ts';
+
 export interface MarketplaceProtection {
   preventDuplicates: boolean;
   version: number;
 }
 
-/**
- * Whether a second listing of an item on another venue is refused. The shell keeps the setting and
- * tells it after every start, so until then the careful answer holds.
- */
-export class ProtectionSetting {
-  private present: MarketplaceProtection = { preventDuplicates: true, version: 1 };
+// The shell keeps the setting and tells it after every start, so it lives as long as the record is
+// open. Until it is told, the careful answer holds.
+const settings = new WeakMap<RecordConnection, MarketplaceProtection>();
+const careful: MarketplaceProtection = { preventDuplicates: true, version: 1 };
 
-  current(): MarketplaceProtection {
-    return { ...this.present };
-  }
+/** Whether a second listing of an item on another venue is refused. */
+export function marketplaceProtection(record: RecordConnection): MarketplaceProtection {
+  return { ...(settings.get(record) ?? careful) };
+}
 
-  set(preventDuplicates: boolean): void {
-    if (preventDuplicates === this.present.preventDuplicates) return;
-    this.present = { preventDuplicates, version: this.present.version + 1 };
-  }
+export function setMarketplaceProtection(
+  record: RecordConnection,
+  preventDuplicates: boolean,
+): void {
+  const present = marketplaceProtection(record);
+  if (preventDuplicates === present.preventDuplicates) return;
+  settings.set(record, { preventDuplicates, version: present.version + 1 });
 }
