@@ -13,6 +13,7 @@ export class RecordConnection {
   private readonly statements = new Map<string, Statement>();
   private schemaVersion: Statement | undefined;
   private schemaSeen = -1;
+  private writing = false;
 
   constructor(raw: Database, now: () => string) {
     this.raw = raw;
@@ -21,6 +22,7 @@ export class RecordConnection {
 
   /** The prepared statement for exactly this text, prepared once for as long as the schema stands. */
   statement<Parameters extends unknown[], Row = unknown>(text: Sql): Statement<Parameters, Row> {
+    this.refuseAfterRollback();
     this.schemaVersion ??= this.raw.prepare('PRAGMA schema_version').pluck();
     const schema = this.schemaVersion.get() as number;
     if (schema !== this.schemaSeen) {
@@ -36,20 +38,37 @@ export class RecordConnection {
     return statement as Statement<Parameters, Row>;
   }
 
-  /** Runs `work` in one write transaction; inside an open one it simply takes part in that. */
+  /**
+   * Runs `work` in one write transaction; inside an open one it simply takes part in that. What
+   * must be whole ends here: `work` may not wait for anything.
+   */
   transaction<Result>(work: () => Result): Result {
+    this.refuseAfterRollback();
     if (this.raw.inTransaction) return work();
     this.raw.exec('BEGIN IMMEDIATE');
+    this.writing = true;
     try {
       // Rows may name rows that the same transaction writes later.
       this.raw.pragma('defer_foreign_keys = ON');
       const result = work();
+      if (result instanceof Promise) throw new Error('A transaction of the record cannot wait.');
       this.raw.exec('COMMIT');
       return result;
     } catch (error) {
-      // SQLite has already rolled back by itself after some errors, a full disk among them.
       if (this.raw.inTransaction) this.raw.exec('ROLLBACK');
       throw error;
+    } finally {
+      this.writing = false;
+    }
+  }
+
+  /**
+   * After some errors, a full disk among them, SQLite takes the whole transaction back by itself.
+   * Whoever caught such an error and went on would write half of what belongs together.
+   */
+  private refuseAfterRollback(): void {
+    if (this.writing && !this.raw.inTransaction) {
+      throw new Error('The record has taken this transaction back, so it cannot go on.');
     }
   }
 

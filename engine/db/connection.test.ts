@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest';
+import { sql } from './sql.ts';
+import { openTestRecord, putAccount, rowsOf } from './testing.ts';
+
+const names = sql`SELECT id FROM account`;
+
+test('a transaction inside another is part of it, and what it wrote goes with it', () => {
+  const record = openTestRecord();
+  const work = () => {
+    putAccount(record, 'anna');
+    record.transaction(() => putAccount(record, 'ben'));
+    throw new Error('no');
+  };
+  expect(() => record.transaction(work)).toThrow('no');
+  expect(rowsOf(record, names)).toEqual([]);
+  record.transaction(() => {
+    expect(record.transaction(() => putAccount(record, 'anna'))).toBe('anna');
+    expect(() =>
+      record.transaction(() => {
+        putAccount(record, 'ben');
+        throw new Error('caught');
+      }),
+    ).toThrow('caught');
+  });
+  expect(rowsOf(record, names)).toEqual([{ id: 'anna' }, { id: 'ben' }]);
+});
+
+test('references are judged when the transaction ends', () => {
+  const record = openTestRecord();
+  const touch = sql`INSERT INTO surface_state (account_id, surface, revision) VALUES ('anna', 'item', 1)`;
+  record.transaction(() => {
+    record.statement(touch).run();
+    putAccount(record, 'anna');
+  });
+  record.raw.exec('DELETE FROM account');
+  expect(() => record.transaction(() => record.statement(touch).run())).toThrow(/FOREIGN KEY/);
+  expect(record.raw.inTransaction).toBe(false);
+});
+
+test('nothing is written on its own after SQLite gave the transaction up', () => {
+  const record = openTestRecord();
+  const add = sql`INSERT INTO account VALUES ('b', '2', 'b', '', NULL, NULL, NULL, NULL, NULL)`;
+  expect(() =>
+    record.transaction(() => {
+      putAccount(record, 'anna');
+      record.raw.exec('ROLLBACK');
+      record.statement(add).run();
+    }),
+  ).toThrow('The record has taken this transaction back');
+  expect(rowsOf(record, names)).toEqual([]);
+  record.transaction(() => record.statement(add).run());
+  expect(rowsOf(record, names)).toHaveLength(1);
+});
+
+test('a change of the schema discards prepared statements', () => {
+  const record = openTestRecord();
+  const before = record.statement(names);
+  expect(record.statement(names)).toBe(before);
+  record.raw.exec('CREATE TABLE other (id)');
+  expect(record.statement(names)).not.toBe(before);
+});
