@@ -13,27 +13,35 @@ class Keyring implements KeyStore {
 
 test('a sealed text opens again in the next run, and differs each time it is sealed', async () => {
   const keyring = new Keyring();
-  const first = new KeyringEncryption(() => keyring);
+  const first = new KeyringEncryption(async () => keyring);
   const sealed = await first.encrypt('refresh token ✓');
   expect(sealed.includes('refresh')).toBe(false);
   expect(await first.encrypt('refresh token ✓')).not.toEqual(sealed);
-  expect(await new KeyringEncryption(() => keyring).decrypt(sealed)).toBe('refresh token ✓');
+  expect(await new KeyringEncryption(async () => keyring).decrypt(sealed)).toBe('refresh token ✓');
+});
+
+test('two first secrets sealed at once both open in the next run', async () => {
+  const keyring = new Keyring();
+  const encryption = new KeyringEncryption(async () => keyring);
+  const sealed = await Promise.all([encryption.encrypt('one'), encryption.encrypt('two')]);
+  const later = new KeyringEncryption(async () => keyring);
+  expect(await Promise.all(sealed.map((bytes) => later.decrypt(bytes)))).toEqual(['one', 'two']);
 });
 
 test('a changed byte, a cut text and another key are refused', async () => {
   const keyring = new Keyring();
-  const encryption = new KeyringEncryption(() => keyring);
+  const encryption = new KeyringEncryption(async () => keyring);
   const sealed = await encryption.encrypt('secret');
   const changed = Buffer.from(sealed);
   changed[changed.length - 1]! ^= 1;
   await expect(encryption.decrypt(changed)).rejects.toThrow('Sign in again');
   await expect(encryption.decrypt(sealed.subarray(0, 9))).rejects.toThrow('Sign in again');
-  const stranger = new KeyringEncryption(() => new Keyring());
+  const stranger = new KeyringEncryption(async () => new Keyring());
   await expect(stranger.decrypt(sealed)).rejects.toThrow('gone from the keyring');
 });
 
 test('without a keyring nothing is sealed', async () => {
-  const encryption = new KeyringEncryption(() => {
+  const encryption = new KeyringEncryption(async () => {
     throw new Error('no secret service');
   });
   expect(await encryption.isAvailable()).toBe(false);

@@ -19,16 +19,17 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
 /** Opened at each use: without a running keyring the entry itself cannot be made. */
-export function systemKeyring(): KeyStore {
+export async function systemKeyring(): Promise<KeyStore> {
   // Linux's other store forgets at reboot, and every sign-in with it.
   return new AsyncEntry('Kestrova', 'credential key', { linux: { store: 'secret-service' } });
 }
 
 export class KeyringEncryption implements CredentialEncryption {
-  readonly #openStore: () => KeyStore;
+  readonly #openStore: () => Promise<KeyStore>;
   #key: Buffer | undefined;
+  #making: Promise<Buffer> | undefined;
 
-  constructor(openStore: () => KeyStore = systemKeyring) {
+  constructor(openStore: () => Promise<KeyStore> = systemKeyring) {
     this.#openStore = openStore;
   }
 
@@ -42,7 +43,7 @@ export class KeyringEncryption implements CredentialEncryption {
   }
 
   async encrypt(text: string): Promise<Buffer> {
-    const key = (await this.#readKey()) ?? (await this.#makeKey());
+    const key = (await this.#readKey()) ?? (await this.#firstKey());
     const nonce = randomBytes(NONCE_BYTES);
     const cipher = createCipheriv('aes-256-gcm', key, nonce);
     const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
@@ -67,13 +68,21 @@ export class KeyringEncryption implements CredentialEncryption {
 
   async #readKey(): Promise<Buffer | undefined> {
     if (this.#key) return this.#key;
-    const secret = await this.#openStore().getSecret();
+    const secret = await (await this.#openStore()).getSecret();
     if (secret?.length === KEY_BYTES) this.#key = Buffer.from(secret);
     return this.#key;
   }
 
+  /** Texts sealed at the same time share one new key, or all but one could never be opened. */
+  #firstKey(): Promise<Buffer> {
+    this.#making ??= this.#makeKey().finally(() => {
+      this.#making = undefined;
+    });
+    return this.#making;
+  }
+
   async #makeKey(): Promise<Buffer> {
-    const store = this.#openStore();
+    const store = await this.#openStore();
     await store.setSecret(randomBytes(KEY_BYTES));
     // Another desk may have stored its key in the same moment; the one that stands counts.
     const key = await this.#readKey();
