@@ -1,0 +1,47 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import {
+  type MessageToEngine,
+  type MessageToShell,
+  readMessageToShell,
+} from '#shared/engine-process.ts';
+
+/** One run of the engine's process, from its start to its end. */
+export class EngineProcess {
+  /** Ends with the exit code, or with the word for what ended the process instead. */
+  readonly exited: Promise<number | string>;
+  private readonly child: ChildProcess;
+
+  constructor(entry: string, args: string[], onMessage: (message: MessageToShell) => void) {
+    // JSON keeps null and an absent field apart, which answers depend on.
+    this.child = fork(entry, args, {
+      execArgv: [],
+      serialization: 'json',
+      stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
+    });
+    this.exited = new Promise((resolve) => {
+      this.child.once('exit', (code, signal) => resolve(code ?? signal ?? 'unknown'));
+      this.child.on('error', (error: NodeJS.ErrnoException) => {
+        if (this.child.pid === undefined) resolve(error.code ?? error.message);
+      });
+    });
+    this.child.on('message', (raw) => {
+      const message = readMessageToShell(raw);
+      if (message) onMessage(message);
+    });
+    if (this.child.stderr) {
+      createInterface({ input: this.child.stderr }).on('line', (line) => {
+        console.error('Engine Runtime:', line);
+      });
+    }
+  }
+
+  /** Fails for a message that cannot be written as JSON; one that finds no engine is dropped. */
+  post(message: MessageToEngine): void {
+    this.child.send(message, () => {});
+  }
+
+  kill(): void {
+    this.child.kill('SIGKILL');
+  }
+}

@@ -1,0 +1,50 @@
+import type { EngineHostStatus } from '#shared/answers/engine-host.ts';
+import type { RuntimeCommand } from '#shared/commands/types.ts';
+import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
+import type { LocalEngine } from './local-engine.ts';
+
+export interface EngineHostOptions {
+  desktopVersion: string;
+  /** Builds an engine that has not been started. */
+  local(): LocalEngine;
+}
+
+/** The one way from the shell to whichever engine the desk uses. */
+export class EngineHost {
+  private engine: LocalEngine | undefined;
+
+  constructor(private readonly options: EngineHostOptions) {}
+
+  get local(): LocalEngine | undefined {
+    return this.engine;
+  }
+
+  async start(): Promise<void> {
+    this.engine = this.options.local();
+    // A failed start shows in every later call, with its reason.
+    await this.engine.start().catch(() => {});
+  }
+
+  async invoke(command: RuntimeCommand): Promise<unknown> {
+    return this.running().invoke(command);
+  }
+
+  status(): EngineHostStatus {
+    return { kind: 'local', desktopVersion: this.options.desktopVersion };
+  }
+
+  async restartWithPurge(purge: PurgeRequest): Promise<PurgeResult> {
+    return this.running().restartWithPurge(purge);
+  }
+
+  async close(): Promise<void> {
+    const { engine } = this;
+    await engine?.stop();
+    if (this.engine === engine) this.engine = undefined;
+  }
+
+  private running(): LocalEngine {
+    if (!this.engine) throw new Error('The engine is not running');
+    return this.engine;
+  }
+}

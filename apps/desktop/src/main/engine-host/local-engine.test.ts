@@ -1,0 +1,211 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ChangeNotification } from '#shared/notices.ts';
+import { LocalEngine, type LocalEngineOptions } from './local-engine.ts';
+
+const noCommand = { type: 'accounts.list' } as const;
+
+let userData: string;
+let quitting: boolean;
+let notices: ChangeNotification[];
+const engines: LocalEngine[] = [];
+
+beforeEach(() => {
+  userData = mkdtempSync(join(tmpdir(), 'kestrova-engine-'));
+  quitting = false;
+  notices = [];
+  for (const method of ['info', 'warn', 'error'] as const) {
+    vi.spyOn(console, method).mockImplementation(() => {});
+  }
+});
+
+afterEach(async () => {
+  for (const engine of engines.splice(0)) await engine.stop();
+  rmSync(userData, { recursive: true });
+  vi.restoreAllMocks();
+});
+
+/**
+ * A shell's engine whose process runs this script. In it, `post` sends a message and `on` names
+ * what to do with one; it ends when told to, unless it says otherwise.
+ */
+function engineThat(script: string, options: Partial<LocalEngineOptions> = {}): LocalEngine {
+  const entry = join(userData, 'engine.mjs');
+  writeFileSync(
+    entry,
+    `
+    import { appendFileSync } from 'node:fs';
+    const log = (text) => appendFileSync(${JSON.stringify(join(userData, 'log'))}, text + '\\n');
+    const post = (message) => process.send(message);
+    const on = { shutdown: () => process.exit(0) };
+    process.on('message', (message) => on[message.kind]?.(message));
+    const purge = process.argv[3];
+    ${script}
+    `,
+  );
+  const engine = new LocalEngine({
+    userData,
+    entry,
+    vault: {
+      get: async (key) => (key === 'kept' ? 'secret' : null),
+      set: async () => {
+        throw new Error('The keyring is locked.');
+      },
+      delete: async () => {},
+    },
+    checkout: async () => ({ kind: 'closed' }),
+    onNotice: (notice) => notices.push(notice),
+    onReady: () => {},
+    isQuitting: () => quitting,
+    ...options,
+  });
+  engines.push(engine);
+  return engine;
+}
+
+const logged = () => readFileSync(join(userData, 'log'), 'utf8').trim().split('\n');
+
+test('answers reach their callers in any order, with null and nothing kept apart', async () => {
+  const engine = engineThat(`
+    const asked = [];
+    on.request = ({ id }) => {
+      asked.push(id);
+      if (asked.length < 4) return;
+      post({ kind: 'response', id: 99, ok: true, value: 'for nobody' });
+      post({ kind: 'response', id: asked[3], ok: false, error: 'No such item.' });
+      post({ kind: 'response', id: asked[2], ok: true });
+      post({ kind: 'response', id: asked[1], ok: true, value: null });
+      post({ kind: 'response', id: asked[0], ok: true, value: { gone: null } });
+    };
+    post({ kind: 'ready' });
+  `);
+  const starting = engine.start();
+  const calls = [1, 2, 3, 4].map(() => engine.invoke(noCommand));
+  expect(await Promise.allSettled(calls)).toEqual([
+    { status: 'fulfilled', value: { gone: null } },
+    { status: 'fulfilled', value: null },
+    { status: 'fulfilled', value: undefined },
+    { status: 'rejected', reason: new Error('No such item.') },
+  ]);
+  await starting;
+});
+
+test('the engine gets its secrets, and hears why a secret could not be stored', async () => {
+  const engine = engineThat(`
+    on['vault-response'] = (answer) => log(JSON.stringify(answer));
+    on['checkout-response'] = (answer) => { log(JSON.stringify(answer)); post({ kind: 'ready' }); };
+    post({ kind: 'vault-request', id: 1, operation: 'get', key: 'kept' });
+    post({ kind: 'vault-request', id: 2, operation: 'get', key: 'other' });
+    post({ kind: 'vault-request', id: 3, operation: 'set', key: 'kept', value: 'new' });
+    post({ kind: 'vault-request', id: 4, operation: 'read', key: 'kept' });
+    post({ kind: 'changed', accountId: 'anna', surfaces: ['gc-inventory'], at: 'noon', rows: [1] });
+    setTimeout(() => post({ kind: 'checkout-request', id: 9, accountId: 'a', txnId: '5', url: 'u' }), 50);
+  `);
+  await engine.start();
+  const answers = logged().map((line) => JSON.parse(line));
+  expect(answers.sort((a, b) => a.id - b.id)).toEqual([
+    { kind: 'vault-response', id: 1, ok: true, value: 'secret' },
+    { kind: 'vault-response', id: 2, ok: true, value: null },
+    { kind: 'vault-response', id: 3, ok: false, error: 'The keyring is locked.' },
+    { kind: 'vault-response', id: 4, ok: false, error: 'Unknown vault operation' },
+    { kind: 'checkout-response', id: 9, ok: true, outcome: { kind: 'closed' } },
+  ]);
+  expect(notices).toEqual([
+    { kind: 'changed', accountId: 'anna', surfaces: ['gc-inventory'], at: 'noon' },
+  ]);
+});
+
+test.each([
+  ['refuses the record', `post({ kind: 'fatal', reason: 'Too new.' })`, 'Too new.'],
+  ['cannot start', 'process.exit(3)', 'Engine Runtime failed to start with code 3'],
+  [
+    'crashes while it serves',
+    `post({ kind: 'ready' }); on.request = () => process.exit(7)`,
+    'Engine Runtime exited with code 7',
+  ],
+])('an engine that %s tells every caller why, also later ones', async (_what, script, reason) => {
+  const engine = engineThat(script);
+  const starting = engine.start();
+  await expect(engine.invoke(noCommand)).rejects.toThrow(reason);
+  await starting.catch((error: Error) => expect(error.message).toBe(reason));
+  expect(engine.running).toBe(false);
+  await expect(engine.invoke(noCommand)).rejects.toThrow(reason);
+});
+
+test('an engine that does not stop is killed, and its lock goes with it', async () => {
+  const engine = engineThat(`on.shutdown = () => {}; post({ kind: 'ready' });`);
+  await engine.start();
+  const lock = join(userData, 'trading.sqlite.runtime.lock');
+  writeFileSync(lock, '4194304999');
+  const call = engine.invoke(noCommand);
+  call.catch(() => {});
+  const begun = performance.now();
+  await Promise.all([engine.stop(), engine.stop()]);
+  expect(performance.now() - begun).toBeGreaterThan(1900);
+  expect(performance.now() - begun).toBeLessThan(3500);
+  await expect(call).rejects.toThrow('Engine Runtime restarted');
+  expect(existsSync(lock)).toBe(false);
+});
+
+const clearsAccounts = `
+  on.request = ({ id, command }) => {
+    log((purge ?? 'plain') + ' ' + command.type);
+    const refusal = command.accountId === 'busy' ? 'A transfer is still in progress.' : null;
+    post({ kind: 'response', id, ok: true, value: { refusal } });
+  };
+`;
+
+test('clearing an account restarts the engine once and holds every other call', async () => {
+  const engine = engineThat(`${clearsAccounts}
+    on.shutdown = () => { log('stops'); setTimeout(() => process.exit(0), 100); };
+    const cleared = { ok: true, accountId: 'anna', mode: 'remove', rows: 12 };
+    post(purge ? { kind: 'ready', purge: cleared } : { kind: 'ready' });
+  `);
+  await engine.start();
+  const clearing = engine.restartWithPurge({ accountId: 'anna', mode: 'remove' });
+  await expect(engine.restartWithPurge({ accountId: 'bert', mode: 'reset' })).rejects.toThrow(
+    'Another account is being removed or reset. Try again in a moment.',
+  );
+  await vi.waitFor(() => expect(logged()).toContain('stops'));
+  const call = engine.invoke(noCommand);
+  expect(await clearing).toEqual({ ok: true, accountId: 'anna', mode: 'remove', rows: 12 });
+  await call;
+  expect(logged()).toEqual([
+    'plain accounts.clearable',
+    'stops',
+    '--purge=remove:anna accounts.list',
+  ]);
+});
+
+test('a refused clearing leaves the engine alone', async () => {
+  const engine = engineThat(`${clearsAccounts} post({ kind: 'ready' });`);
+  await engine.start();
+  await expect(engine.restartWithPurge({ accountId: 'busy', mode: 'reset' })).rejects.toThrow(
+    'A transfer is still in progress.',
+  );
+  await engine.invoke(noCommand);
+  expect(logged()).toEqual(['plain accounts.clearable', 'plain accounts.list']);
+});
+
+test('an engine that cannot start to clear an account comes back without clearing', async () => {
+  const engine = engineThat(`${clearsAccounts}
+    if (purge) process.exit(4);
+    post({ kind: 'ready' });
+  `);
+  await engine.start();
+  await expect(engine.restartWithPurge({ accountId: 'anna', mode: 'reset' })).rejects.toThrow(
+    'Engine Runtime failed to start with code 4',
+  );
+  await engine.invoke(noCommand);
+});
+
+test('a quit in the middle of a clearing starts no engine again', async () => {
+  const engine = engineThat(`${clearsAccounts} post({ kind: 'ready' });`);
+  await engine.start();
+  const clearing = engine.restartWithPurge({ accountId: 'anna', mode: 'reset' });
+  quitting = true;
+  await expect(clearing).rejects.toThrow('Kestrova is closing.');
+  expect(engine.running).toBe(false);
+});

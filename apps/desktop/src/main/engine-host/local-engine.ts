@@ -1,0 +1,298 @@
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { RuntimeCommand } from '#shared/commands/types.ts';
+import type {
+  CheckoutOutcome,
+  CheckoutRequest,
+  MessageToEngine,
+  MessageToShell,
+  PurgeRequest,
+  PurgeResult,
+} from '#shared/engine-process.ts';
+import { purgeSwitch } from '#shared/engine-process.ts';
+import type { ChangeNotification } from '#shared/notices.ts';
+import {
+  awaitRuntimeLockRelease,
+  reapStaleRuntimeLock,
+  runtimeLockPath,
+} from '#shared/runtime-lock.ts';
+import type { CredentialsVault } from '../vault/vault.ts';
+import { EngineProcess } from './engine-process.ts';
+
+export interface LocalEngineOptions {
+  /** The folder that holds the trading record. */
+  userData: string;
+  /** The engine's program. */
+  entry: string;
+  vault: Pick<CredentialsVault, 'get' | 'set' | 'delete'>;
+  /** Shows a person the Steam checkout of one store purchase. */
+  checkout(request: CheckoutRequest): Promise<CheckoutOutcome>;
+  onNotice(notice: ChangeNotification): void;
+  /** Called each time an engine serves. It must not be waited for: a purge restart holds all calls. */
+  onReady(): void;
+  isQuitting(): boolean;
+}
+
+interface Caller {
+  resolve(value: unknown): void;
+  reject(error: Error): void;
+}
+
+/** A process with what is known of its start and end. */
+interface Run {
+  process: EngineProcess;
+  ready: boolean;
+  /** Why the engine refuses the trading record. */
+  fatal?: string;
+  stopped?: Promise<void>;
+}
+
+const STOP_GRACE_MS = 2000;
+const RESTARTED = 'Engine Runtime restarted';
+
+/** The engine as a child process of the shell. Nothing starts it again by itself after a crash. */
+export class LocalEngine {
+  private readonly recordPath: string;
+  private readonly lockPath: string;
+  private run: Run | undefined;
+  private failure: string | undefined;
+  private restarting = false;
+  /** New calls wait for this while an account is being cleared. */
+  private heldUntil: Promise<void> | undefined;
+  private sequence = 0;
+  private readonly pending = new Map<number, Caller>();
+
+  constructor(private readonly options: LocalEngineOptions) {
+    this.recordPath = join(options.userData, 'trading.sqlite');
+    this.lockPath = runtimeLockPath(this.recordPath);
+  }
+
+  get running(): boolean {
+    return this.run !== undefined;
+  }
+
+  /** Ends once the engine serves, with what became of the purge when one was asked for. */
+  start(purge?: PurgeRequest): Promise<PurgeResult | undefined> {
+    this.failure = undefined;
+    return new Promise((resolve, reject) => {
+      const args = purge ? [this.recordPath, purgeSwitch(purge)] : [this.recordPath];
+      const process = new EngineProcess(this.options.entry, args, (message) => {
+        // An engine that was replaced must not answer, or touch the vault, in its successor's name.
+        if (this.run !== run) return;
+        if (message.kind === 'ready') {
+          run.ready = true;
+          console.info('Engine Runtime ready');
+          this.options.onReady();
+          resolve(message.purge);
+        } else {
+          this.receive(run, message);
+        }
+      });
+      const run: Run = { process, ready: false };
+      this.run = run;
+      void process.exited.then((code) => reject(this.ended(run, code)));
+    });
+  }
+
+  async invoke(command: RuntimeCommand): Promise<unknown> {
+    while (this.heldUntil) await this.heldUntil;
+    return this.call(command);
+  }
+
+  /** Restarts the engine so that it clears the account before it does anything else. */
+  async restartWithPurge(purge: PurgeRequest): Promise<PurgeResult> {
+    if (this.restarting) {
+      throw new Error('Another account is being removed or reset. Try again in a moment.');
+    }
+    this.restarting = true;
+    try {
+      const answer = await this.call({ type: 'accounts.clearable', accountId: purge.accountId });
+      const refusal = (answer as { refusal?: unknown } | undefined)?.refusal;
+      if (typeof refusal === 'string') throw new Error(refusal);
+      return await this.holdingCalls(() => this.clear(purge));
+    } finally {
+      this.restarting = false;
+    }
+  }
+
+  /** Ends when the process has ended and let go of the record, or cannot be made to. */
+  async stop(): Promise<void> {
+    const { run } = this;
+    if (run === undefined) {
+      reapStaleRuntimeLock(this.lockPath);
+      return;
+    }
+    run.stopped ??= this.end(run);
+    await run.stopped;
+  }
+
+  private call(command: RuntimeCommand): Promise<unknown> {
+    const { run } = this;
+    if (run === undefined) {
+      return Promise.reject(new Error(this.failure ?? 'Engine Runtime is not running'));
+    }
+    this.sequence += 1;
+    const id = this.sequence;
+    return new Promise((resolve, reject) => {
+      run.process.post({ kind: 'request', id, command });
+      this.pending.set(id, { resolve, reject });
+    });
+  }
+
+  private receive(run: Run, message: Exclude<MessageToShell, { kind: 'ready' }>): void {
+    switch (message.kind) {
+      case 'fatal':
+        run.fatal = message.reason;
+        console.error('Engine Runtime refused the trading record:', message.reason);
+        run.process.kill();
+        return;
+      case 'response': {
+        const caller = this.pending.get(message.id);
+        this.pending.delete(message.id);
+        if (message.ok) caller?.resolve(message.value);
+        else caller?.reject(new Error(message.error));
+        return;
+      }
+      case 'changed': {
+        const { accountId, surfaces, at } = message;
+        this.options.onNotice({ kind: 'changed', accountId, surfaces, at });
+        return;
+      }
+      case 'vault-request':
+        void this.reply(run, 'vault-response', message.id, async () => ({
+          value: await this.useVault(message),
+        }));
+        return;
+      case 'checkout-request': {
+        const { kind: _, id, ...request } = message;
+        void this.reply(run, 'checkout-response', id, async () => ({
+          outcome: await this.options.checkout(request),
+        }));
+        return;
+      }
+    }
+  }
+
+  private async useVault({
+    operation,
+    key,
+    value = '',
+  }: {
+    operation: string;
+    key: string;
+    value?: string;
+  }): Promise<string | null> {
+    const { vault } = this.options;
+    switch (operation) {
+      case 'get':
+        return vault.get(key);
+      case 'set':
+        await vault.set(key, value);
+        return null;
+      case 'delete':
+        await vault.delete(key);
+        return null;
+      default:
+        throw new Error('Unknown vault operation');
+    }
+  }
+
+  private async reply(
+    run: Run,
+    kind: 'vault-response' | 'checkout-response',
+    id: number,
+    work: () => Promise<object>,
+  ): Promise<void> {
+    let answer: MessageToEngine;
+    try {
+      answer = { kind, id, ok: true, ...(await work()) };
+    } catch (error) {
+      answer = { kind, id, ok: false, error: textOf(error) };
+    }
+    if (this.run === run) run.process.post(answer);
+  }
+
+  private async end(run: Run): Promise<void> {
+    run.process.post({ kind: 'shutdown' });
+    if (!(await endsWithin(run, STOP_GRACE_MS))) {
+      console.warn(
+        'engine runtime: still running two seconds after being asked to stop; killing it',
+      );
+      run.process.kill();
+      await endsWithin(run, STOP_GRACE_MS);
+    }
+    await awaitRuntimeLockRelease(this.lockPath);
+  }
+
+  /** Takes leave of a process that has ended, and answers what its callers are told. */
+  private ended(run: Run, code: number | string): Error {
+    const expected = this.options.isQuitting() || run.stopped !== undefined;
+    const text = run.fatal ?? endingText(expected, run.ready, code);
+    const error = new Error(text);
+    if (this.run === run) {
+      this.run = undefined;
+      if (!expected) this.failure = text;
+      this.failPending(error);
+    }
+    return error;
+  }
+
+  private failPending(error: Error): void {
+    const callers = [...this.pending.values()];
+    this.pending.clear();
+    for (const caller of callers) caller.reject(error);
+  }
+
+  private async holdingCalls<Result>(work: () => Promise<Result>): Promise<Result> {
+    let release = () => {};
+    this.heldUntil = new Promise((resolve) => {
+      release = resolve;
+    });
+    try {
+      return await work();
+    } finally {
+      this.heldUntil = undefined;
+      release();
+    }
+  }
+
+  private async clear(purge: PurgeRequest): Promise<PurgeResult> {
+    await this.stop();
+    this.failPending(new Error(RESTARTED));
+    if (this.options.isQuitting()) throw new Error('Kestrova is closing.');
+    try {
+      const result = await this.start(purge);
+      return (
+        result ?? {
+          ...purge,
+          ok: false,
+          error: 'The Engine Runtime did not say whether the account was cleared.',
+        }
+      );
+    } catch (error) {
+      reapStaleRuntimeLock(this.lockPath);
+      // The failure of this start shows in every later call.
+      if (!this.options.isQuitting()) await this.start().catch(() => {});
+      throw error;
+    }
+  }
+}
+
+function endingText(expected: boolean, ready: boolean, code: number | string): string {
+  if (expected) return RESTARTED;
+  return ready
+    ? `Engine Runtime exited with code ${code}`
+    : `Engine Runtime failed to start with code ${code}`;
+}
+
+async function endsWithin(run: Run, ms: number): Promise<boolean> {
+  const timer = new AbortController();
+  const late = sleep(ms, false, { signal: timer.signal }).catch(() => false);
+  const ended = await Promise.race([run.process.exited.then(() => true), late]);
+  timer.abort();
+  return ended;
+}
+
+function textOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
