@@ -6,18 +6,27 @@ import type {
   SignedIn,
   SteamConnection,
 } from '#shared/answers/accounts.ts';
+import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
+import type { EngineHostStatus } from '#shared/answers/engine-host.ts';
+import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import type { RefreshStatus } from '#shared/answers/refresh.ts';
 import type { DesktopSettings } from '#shared/answers/settings.ts';
 import type { FxRates } from '#shared/money/amounts.ts';
 
 /** What the shell answers to each command. A view that sends a new command adds its line. */
 interface Answers {
+  'accounts.clearable': { refusal: string | null };
   'accounts.list': AccountEntry[];
   'auth.beginQr': QrLoginChallenge;
   'auth.pollQr': LoginState;
   'auth.credentials': CredentialLoginAnswer;
   'auth.guard': SignedIn;
+  'engine.status': EngineHostStatus;
   'market.fx': FxRates | null;
+  'marketplace.status': MarketplaceStatus;
+  'portfolio.read': AccountHoldings[];
+  /** The surfaces that were read, by account. */
+  'refresh.now': Record<string, string[]>;
   'refresh.status': RefreshStatus[];
   'session.connect': SteamConnection;
   'session.signOut': SteamConnection;

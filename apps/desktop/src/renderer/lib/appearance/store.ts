@@ -4,15 +4,18 @@ import {
   resolveTheme,
   type ThemePreference,
 } from '#shared/themes/themes.ts';
+import { withDeadline } from '../deadline.ts';
 import { engine } from '../engine.ts';
 import { createStore, useStore } from '../store.ts';
 import { paint } from './palette.ts';
 
-interface Appearance {
+export interface Appearance {
+  /** What the trader chose; "system" leaves the theme to the operating system. */
   preference: ThemePreference;
   theme: Theme;
 }
 
+/** How long the window waits for the stored theme before it draws in the default one. */
 const READ_DEADLINE_MS = 2000;
 
 const appearance = createStore<Appearance>({
@@ -20,31 +23,35 @@ const appearance = createStore<Appearance>({
   theme: resolveTheme(DEFAULT_THEME_PREFERENCE, true),
 });
 
-const systemIsDark = () => window.matchMedia('(prefers-color-scheme: dark)');
+const darkQuery = globalThis.matchMedia?.('(prefers-color-scheme: dark)');
 
-function show(preference: ThemePreference): void {
-  const theme = resolveTheme(preference, systemIsDark().matches);
-  paint(theme);
-  appearance.publish({ preference, theme });
-}
-
-/** Paints the stored theme before anything is drawn; a shell that is slow to answer gets 2 seconds. */
+/** Paints the stored theme and follows the operating system from then on. Never fails. */
 export async function startAppearance(): Promise<void> {
-  let preference = appearance.read().preference;
+  let { preference } = appearance.read();
   try {
-    preference = await Promise.race([
-      engine.settings().then((settings) => settings.appearance.theme),
-      new Promise<never>((_, reject) => {
-        setTimeout(() => reject(new Error('settings.read timed out')), READ_DEADLINE_MS);
-      }),
-    ]);
+    preference = (await withDeadline(engine.settings(), READ_DEADLINE_MS)).appearance.theme;
   } catch {
-    // The default theme stands in until the window is opened again.
+    // The default theme stands in until the trader chooses one or the window loads again.
   }
   show(preference);
-  systemIsDark().addEventListener('change', () => {
+  darkQuery?.addEventListener('change', () => {
     if (appearance.read().preference === 'system') show('system');
   });
 }
 
-export const useAppearance = () => useStore(appearance);
+/** Paints a theme once the shell has stored it, so that a failure changes nothing. */
+export async function chooseTheme(preference: ThemePreference): Promise<void> {
+  const stored = await engine.writeAppearance({ theme: preference });
+  show(stored.appearance.theme);
+}
+
+function show(preference: ThemePreference): void {
+  // Where the page cannot tell, the system counts as dark.
+  const theme = resolveTheme(preference, darkQuery?.matches ?? true);
+  paint(theme);
+  appearance.publish({ preference, theme });
+}
+
+export function useAppearance(): Appearance {
+  return useStore(appearance);
+}
