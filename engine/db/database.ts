@@ -8,6 +8,7 @@ import {
   listAccounts,
 } from './accounts.ts';
 import { RecordConnection } from './connection.ts';
+import { openOrder } from './orders/requests.ts';
 import { marketplaceProtection, setMarketplaceProtection } from './protection.ts';
 import { advanceCheckpoint, checkpoint } from './reads/checkpoints.ts';
 import { addEvent, addEventOnce, events } from './reads/events.ts';
@@ -24,6 +25,62 @@ import {
 import { revisionMarks, touch } from './reads/revisions.ts';
 import { openRecord } from './schema/install.ts';
 import { on } from './store.ts';
+import {
+  action,
+  actions,
+  awaitingActionsAbout,
+  awaitingActionsBesideMoves,
+  awaitingActionsOfKinds,
+  enqueueAction,
+  inFlight,
+  inFlightAction,
+  retireReady,
+  retireUnsent,
+  setActionState,
+  unexplainedAttempt,
+  unresolvedInFlight,
+} from './work/actions.ts';
+import { definiteRefusals, finishAttempt, latestAttempt, startAttempt } from './work/attempts.ts';
+import {
+  command,
+  commandMembers,
+  insertCommand,
+  insertCommandMember,
+  setCommandMember,
+  setCommandState,
+} from './work/commands.ts';
+import {
+  captureMatchingDraft,
+  draft,
+  draftCounts,
+  draftMembers,
+  excludeDraftMembers,
+  insertDraft,
+  insertDraftMember,
+} from './work/drafts.ts';
+import {
+  actionParams,
+  createDesiredAction,
+  currentDesired,
+  currentDesiredState,
+  currentGoals,
+  desiredParams,
+  desiredState,
+  goalOf,
+  resolveGoalConflict,
+  suspendGoal,
+  upsertDesired,
+} from './work/goals.ts';
+import { recoverInterruptedActions } from './work/recovery.ts';
+import {
+  awaitConfirmationOf,
+  failActionOnObservation,
+  markDiscardSent,
+  resolveAction,
+  resolveActionOnAnswer,
+  reviveRefusedAction,
+  reviveUnheardDiscard,
+} from './work/resolution.ts';
 
 const systemNow = () => new Date().toISOString();
 
@@ -34,6 +91,7 @@ const systemNow = () => new Date().toISOString();
 export class TradingDatabase extends RecordConnection {
   constructor(path: string, now: () => string = systemNow) {
     super(openRecord(path, now), now);
+    this.recoverInterruptedActions(now());
   }
 
   readonly addAccount = on(this, addAccount);
@@ -60,4 +118,58 @@ export class TradingDatabase extends RecordConnection {
   readonly events = on(this, events);
   readonly checkpoint = on(this, checkpoint);
   readonly advanceCheckpoint = on(this, advanceCheckpoint);
+
+  readonly createDesiredAction = on(this, createDesiredAction);
+  readonly upsertDesired = on(this, upsertDesired);
+  readonly desiredState = on(this, desiredState);
+  readonly currentDesiredState = on(this, currentDesiredState);
+  readonly currentGoals = on(this, currentGoals);
+  readonly suspendGoal = on(this, suspendGoal);
+  readonly resolveGoalConflict = on(this, resolveGoalConflict);
+  readonly goalOf = goalOf;
+  readonly currentDesired = on(this, currentDesired);
+  readonly actionParams = on(this, actionParams);
+  readonly desiredParams = on(this, desiredParams);
+
+  readonly enqueueAction = on(this, enqueueAction);
+  readonly retireReady = on(this, retireReady);
+  readonly retireUnsent = on(this, retireUnsent);
+  readonly inFlight = on(this, inFlight);
+  readonly inFlightAction = on(this, inFlightAction);
+  readonly unresolvedInFlight = on(this, unresolvedInFlight);
+  readonly unexplainedAttempt = on(this, unexplainedAttempt);
+  readonly action = on(this, action);
+  readonly actions = on(this, actions);
+  readonly setActionState = on(this, setActionState);
+  readonly awaitingActionsOfKinds = on(this, awaitingActionsOfKinds);
+  readonly awaitingActionsAbout = on(this, awaitingActionsAbout);
+  readonly awaitingActionsBesideMoves = on(this, awaitingActionsBesideMoves);
+  readonly recoverInterruptedActions = on(this, recoverInterruptedActions);
+
+  readonly startAttempt = on(this, startAttempt);
+  readonly finishAttempt = on(this, finishAttempt);
+  readonly latestAttempt = on(this, latestAttempt);
+  readonly definiteRefusals = on(this, definiteRefusals);
+  readonly openOrder = on(this, openOrder);
+  readonly resolveAction = on(this, resolveAction);
+  readonly resolveActionOnAnswer = on(this, resolveActionOnAnswer);
+  readonly awaitConfirmationOf = on(this, awaitConfirmationOf);
+  readonly markDiscardSent = on(this, markDiscardSent);
+  readonly failActionOnObservation = on(this, failActionOnObservation);
+  readonly reviveUnheardDiscard = on(this, reviveUnheardDiscard);
+  readonly reviveRefusedAction = on(this, reviveRefusedAction);
+
+  readonly insertCommand = on(this, insertCommand);
+  readonly command = on(this, command);
+  readonly setCommandState = on(this, setCommandState);
+  readonly insertCommandMember = on(this, insertCommandMember);
+  readonly commandMembers = on(this, commandMembers);
+  readonly setCommandMember = on(this, setCommandMember);
+  readonly insertDraft = on(this, insertDraft);
+  readonly draft = on(this, draft);
+  readonly insertDraftMember = on(this, insertDraftMember);
+  readonly draftMembers = on(this, draftMembers);
+  readonly draftCounts = on(this, draftCounts);
+  readonly excludeDraftMembers = on(this, excludeDraftMembers);
+  readonly captureMatchingDraft = on(this, captureMatchingDraft);
 }

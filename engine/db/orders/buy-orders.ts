@@ -1,0 +1,314 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { settleBuyOrderReservation } from '#engine/db/ledger/buy-orders.ts';
+import { observation } from '#engine/db/reads/observations.ts';
+import { touch } from '#engine/db/reads/revisions.ts';
+import { sql } from '#engine/db/sql.ts';
+import type { BuyOrderStatus, MarketBuyOrder } from '#shared/venues/steam-market.ts';
+import { endOrder, type OrderDecision } from './endings.ts';
+import { unendedSql, type VenueOrderRow } from './orders.ts';
+
+const STEAM_BUY = sql`account_id = ? AND venue = 'steam' AND side = 'BUY'`;
+const OLDEST_FIRST = sql`ORDER BY opened_at, order_id`;
+const STANDS = unendedSql(sql`venue_order`);
+
+const BUY_ORDER = sql`SELECT * FROM venue_order WHERE ${STEAM_BUY} AND venue_order_id = ?`;
+
+export function steamBuyOrder(
+  record: RecordConnection,
+  accountId: string,
+  buyOrderId: string,
+): VenueOrderRow | undefined {
+  return record.statement<[string, string], VenueOrderRow>(BUY_ORDER).get(accountId, buyOrderId);
+}
+
+const BUY_ORDERS = sql`
+  SELECT * FROM venue_order WHERE ${STEAM_BUY} AND venue_order_id IS NOT NULL ${OLDEST_FIRST}
+`;
+
+export function steamBuyOrders(record: RecordConnection, accountId: string): VenueOrderRow[] {
+  return record.statement<[string], VenueOrderRow>(BUY_ORDERS).all(accountId);
+}
+
+const COUNT_STANDING = sql`SELECT COUNT(*) FROM venue_order WHERE ${STEAM_BUY} AND ${STANDS}`;
+
+/** Counts the orders that are only on their way, too. */
+export function countStandingSteamBuyOrders(record: RecordConnection, accountId: string): number {
+  return record.statement<[string], number>(COUNT_STANDING).pluck().get(accountId) as number;
+}
+
+const OPEN_BUY_ORDERS = sql`
+  SELECT * FROM venue_order
+  WHERE ${STEAM_BUY} AND ${STANDS} AND first_seen_obs IS NOT NULL
+  ${OLDEST_FIRST}
+`;
+
+export function openSteamBuyOrders(record: RecordConnection, accountId: string): VenueOrderRow[] {
+  return record.statement<[string], VenueOrderRow>(OPEN_BUY_ORDERS).all(accountId);
+}
+
+/** The open orders with units left to buy that a walk did not show: worth asking Steam about. */
+export function buyOrdersMissingFrom(
+  record: RecordConnection,
+  accountId: string,
+  shown: ReadonlySet<string>,
+): VenueOrderRow[] {
+  return openSteamBuyOrders(record, accountId).filter(
+    (row) => !shown.has(row.venue_order_id ?? '') && (row.filled ?? 0) < row.quantity,
+  );
+}
+
+/** How long a vanished order waits for a word from Steam before the book judges alone. */
+const UNEXPLAINED_MS = 24 * 3_600_000;
+
+const SET_FILLED = sql`
+  UPDATE venue_order SET filled = ? WHERE account_id = ? AND order_id = ?
+`;
+
+const SET_GONE = sql`
+  UPDATE venue_order SET gone_obs = ? WHERE account_id = ? AND order_id = ?
+`;
+
+const SET_UNEXPLAINED = sql`
+  UPDATE venue_order SET state = 'UNEXPLAINED', confidence = 'unknown'
+  WHERE account_id = ? AND order_id = ?
+`;
+
+/**
+ * Folds the buy orders of a complete walk into the book. `statuses` holds what Steam said of
+ * single orders that the walk did not show.
+ */
+export function observeSteamBuyOrders(
+  record: RecordConnection,
+  accountId: string,
+  observationId: number,
+  buyOrders: readonly MarketBuyOrder[],
+  now: string,
+  statuses: ReadonlyMap<string, BuyOrderStatus> = new Map(),
+): void {
+  record.transaction(() => {
+    const shown = new Set(buyOrders.map((order) => order.buyOrderId));
+    for (const row of openSteamBuyOrders(record, accountId)) {
+      const buyOrderId = row.venue_order_id ?? '';
+      if (!shown.has(buyOrderId)) {
+        judgeMissing(record, row, statuses.get(buyOrderId), observationId, now);
+      }
+    }
+    const requests = requestsBehind(record, accountId, buyOrders);
+    for (const order of buyOrders) {
+      writeBuyOrder(record, accountId, order, requests.get(order.buyOrderId), observationId, now);
+    }
+    touch(record, accountId, 'venue_order');
+  });
+}
+
+function judgeMissing(
+  record: RecordConnection,
+  row: VenueOrderRow,
+  status: BuyOrderStatus | undefined,
+  observationId: number,
+  now: string,
+): void {
+  const { account_id: accountId, order_id: orderId } = row;
+  const known = row.filled ?? 0;
+  const filled = Math.max(known, status?.purchased ?? 0);
+  if (filled !== known) record.statement(SET_FILLED).run(filled, accountId, orderId);
+  // The page of listings sometimes lacks an order that stands.
+  if (known < row.quantity && status?.active) return;
+
+  const goneObs = row.gone_obs ?? observationId;
+  record.statement(SET_GONE).run(goneObs, accountId, orderId);
+  if (known >= row.quantity) {
+    endSteamBuyOrder(record, accountId, row, known, observationId, now, 'book');
+  } else if (status !== undefined) {
+    endSteamBuyOrder(record, accountId, row, filled, observationId, now, 'counter');
+  } else {
+    const goneAt = observation(record, accountId, goneObs)?.finished_at ?? now;
+    if (Date.parse(now) - Date.parse(goneAt) >= UNEXPLAINED_MS) {
+      endSteamBuyOrder(record, accountId, row, known, observationId, now, 'book');
+    } else {
+      record.statement(SET_UNEXPLAINED).run(accountId, orderId);
+    }
+  }
+}
+
+const UNSEEN_REQUESTS = sql`
+  SELECT venue_order.* FROM venue_order
+  LEFT JOIN action ON action.id = venue_order.action_id
+  WHERE venue_order.account_id = ? AND venue = 'steam' AND side = 'BUY'
+    AND venue_order.state = 'SUBMITTED' AND venue_order_id IS NULL
+    AND action.state IS NOT 'FAILED'
+`;
+
+/**
+ * Finds which of our requests became which new order. Steam names none, so only terms that occur
+ * once on each side tell. A request that failed became nothing.
+ */
+function requestsBehind(
+  record: RecordConnection,
+  accountId: string,
+  buyOrders: readonly MarketBuyOrder[],
+): Map<string, VenueOrderRow> {
+  const requests = byTerms(
+    record.statement<[string], VenueOrderRow>(UNSEEN_REQUESTS).all(accountId),
+    (row) => termsOf(row.hash_name, row.price_cents, row.quantity),
+  );
+  const unknown = byTerms(
+    buyOrders.filter((order) => !steamBuyOrder(record, accountId, order.buyOrderId)),
+    (order) => termsOf(order.hashName, order.priceCents, order.quantity),
+  );
+  const found = new Map<string, VenueOrderRow>();
+  for (const [terms, [order, ...others]] of unknown) {
+    const [request, ...rivals] = requests.get(terms) ?? [];
+    if (order && request && others.length === 0 && rivals.length === 0) {
+      found.set(order.buyOrderId, request);
+    }
+  }
+  return found;
+}
+
+// No item name holds a NUL, so no two terms read the same.
+const termsOf = (...terms: (string | number | null)[]): string => terms.join('\0');
+
+function byTerms<Value>(values: Value[], terms: (value: Value) => string): Map<string, Value[]> {
+  const groups = new Map<string, Value[]>();
+  for (const value of values) {
+    const group = groups.get(terms(value));
+    if (group) group.push(value);
+    else groups.set(terms(value), [value]);
+  }
+  return groups;
+}
+
+const UPSERT_BUY_ORDER = sql`
+  INSERT INTO venue_order (
+    account_id, order_id, venue, side, hash_name, venue_order_id, price_cents, quantity, filled,
+    state, confidence, opened_at, first_seen_obs, last_seen_obs
+  )
+  VALUES (
+    @accountId, @orderId, 'steam', 'BUY', @hashName, @buyOrderId, @priceCents, @quantity, @filled,
+    'OPEN', 'proven', @now, @observationId, @observationId
+  )
+  ON CONFLICT (account_id, order_id) DO UPDATE SET
+    hash_name = excluded.hash_name, venue_order_id = excluded.venue_order_id,
+    price_cents = excluded.price_cents, quantity = excluded.quantity, filled = excluded.filled,
+    state = 'OPEN', confidence = 'proven',
+    first_seen_obs = COALESCE(first_seen_obs, excluded.first_seen_obs),
+    last_seen_obs = excluded.last_seen_obs, gone_obs = NULL,
+    ended_at = NULL, end_reason = NULL, end_evidence = NULL
+`;
+
+function writeBuyOrder(
+  record: RecordConnection,
+  accountId: string,
+  order: MarketBuyOrder,
+  request: VenueOrderRow | undefined,
+  observationId: number,
+  now: string,
+): void {
+  const own = steamBuyOrder(record, accountId, order.buyOrderId) ?? request;
+  record.statement<[object]>(UPSERT_BUY_ORDER).run({
+    accountId,
+    orderId: own?.order_id ?? order.buyOrderId,
+    buyOrderId: order.buyOrderId,
+    hashName: order.hashName,
+    priceCents: order.priceCents,
+    quantity: order.quantity,
+    filled: order.quantity - order.quantityRemaining,
+    now,
+    observationId,
+  });
+}
+
+/** Folds what Steam said of one order into the book. */
+export function recordSteamBuyOrderStatus(
+  record: RecordConnection,
+  accountId: string,
+  row: VenueOrderRow,
+  status: BuyOrderStatus,
+  observationId: number,
+  now: string,
+): void {
+  record.transaction(() => {
+    record.statement(SET_FILLED).run(status.purchased, accountId, row.order_id);
+    touch(record, accountId, 'venue_order');
+    if (!status.active && !row.state.startsWith('ENDED_')) {
+      endSteamBuyOrder(record, accountId, row, status.purchased, observationId, now, 'counter');
+    }
+  });
+}
+
+// A cancel that was never sent ended nothing.
+const CANCELLED_BY_US = sql`
+  SELECT 1 FROM action
+  WHERE account_id = ? AND kind = 'CANCEL_BUY_ORDER'
+    AND json_extract(params_json, '$.buyOrderId') = ?
+    AND EXISTS (SELECT 1 FROM attempt WHERE attempt.action_id = action.id)
+  LIMIT 1
+`;
+
+/**
+ * Ends a buy order. The counter is Steam's own word on the order; the book only shows that it is
+ * gone. Money still held for it is free again.
+ */
+export function endSteamBuyOrder(
+  record: RecordConnection,
+  accountId: string,
+  row: VenueOrderRow,
+  filled: number,
+  observationId: number,
+  now: string,
+  source: 'counter' | 'book',
+): void {
+  record.transaction(() => {
+    const cancelled =
+      filled < row.quantity &&
+      record
+        .statement<[string, string | null]>(CANCELLED_BY_US)
+        .get(accountId, row.venue_order_id) !== undefined;
+    endOrder(
+      record,
+      accountId,
+      {
+        orderId: row.order_id,
+        evidence: observationId,
+        ...endingOf(row, filled, cancelled, source),
+      },
+      now,
+    );
+    if (row.venue_order_id !== null) {
+      settleBuyOrderReservation(record, accountId, row.venue_order_id);
+    }
+  });
+}
+
+function endingOf(
+  { quantity }: VenueOrderRow,
+  filled: number,
+  cancelledByUs: boolean,
+  source: 'counter' | 'book',
+): Pick<OrderDecision, 'state' | 'confidence' | 'reason'> {
+  const counted = source === 'counter';
+  if (filled >= quantity) {
+    return {
+      state: 'ENDED_FILLED',
+      confidence: 'proven',
+      reason: counted ? 'Steam reports every unit bought' : 'The book reports every unit bought',
+    };
+  }
+  if (cancelledByUs) {
+    return {
+      state: 'ENDED_CANCELLED_BY_US',
+      confidence: counted ? 'proven' : 'probable',
+      reason: counted
+        ? 'Steam reports it closed after a cancel of ours'
+        : 'Gone from the book after a cancel of ours; Steam never said how it ended',
+    };
+  }
+  return {
+    state: 'ENDED_CANCELLED_EXTERNALLY',
+    confidence: 'probable',
+    reason: counted
+      ? 'Steam reports it closed with units left to buy, and no cancel of ours names it'
+      : 'Gone from the book with units left to buy; cancellation is provisional',
+  };
+}

@@ -1,0 +1,262 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import type {
+  OrderConfidence,
+  OrderSide,
+  OrderState,
+  SteamBucket,
+  Venue,
+} from '#engine/db/schema/alphabets.ts';
+import { type Sql, sql } from '#engine/db/sql.ts';
+
+/** One listing or buy order, ours or placed elsewhere. */
+export interface VenueOrderRow {
+  account_id: string;
+  /** The action that opened it, else the venue's own id. */
+  order_id: string;
+  venue: Venue;
+  side: OrderSide;
+  local_id: string | null;
+  asset_id: string | null;
+  hash_name: string | null;
+  /** Null until the venue has shown the order. */
+  venue_order_id: string | null;
+  /** What the seller of a listing receives; what one unit of a buy order may cost. Never a paid price. */
+  price_cents: number | null;
+  currency: number | null;
+  quantity: number;
+  filled: number | null;
+  state: OrderState;
+  confidence: OrderConfidence;
+  transactable_after: string | null;
+  opened_at: string;
+  first_seen_obs: number | null;
+  last_seen_obs: number | null;
+  gone_obs: number | null;
+  ended_at: string | null;
+  end_reason: string | null;
+  end_evidence: number | null;
+  action_id: string | null;
+}
+
+/** What only Steam says of a listing. */
+export interface SteamOrderFields {
+  buyer_price_cents: number | null;
+  raw_bucket: SteamBucket | null;
+  reprice_ready_at: string | null;
+  price_stated_at: string | null;
+  price_stated_cents: number | null;
+}
+
+export type SteamListingRow = VenueOrderRow & SteamOrderFields;
+
+/** Orders the desk still answers for. `order` is the alias of `venue_order` in the query around. */
+export function unendedSql(order: Sql): Sql {
+  return sql`${order}.state NOT GLOB 'ENDED_*'`;
+}
+
+/** A listing that holds its item, whether or not a walk has explained it. */
+export function unendedSellSql(order: Sql): Sql {
+  return sql`${order}.side = 'SELL' AND ${unendedSql(order)}`;
+}
+
+/** A listing that the last complete walk showed. */
+export function liveSellSql(order: Sql): Sql {
+  return sql`
+    ${order}.side = 'SELL' AND ${order}.first_seen_obs IS NOT NULL AND ${order}.gone_obs IS NULL
+  `;
+}
+
+const O = sql`venue_order`;
+
+const ORDER = sql`SELECT * FROM venue_order WHERE account_id = ? AND order_id = ?`;
+
+export function order(
+  record: RecordConnection,
+  accountId: string,
+  orderId: string,
+): VenueOrderRow | undefined {
+  return record.statement<[string, string], VenueOrderRow>(ORDER).get(accountId, orderId);
+}
+
+const BY_VENUE_ID = sql`
+  SELECT * FROM venue_order INDEXED BY order_venue_id
+  WHERE account_id = ? AND venue = ? AND venue_order_id = ?
+`;
+
+export function orderByVenueId(
+  record: RecordConnection,
+  accountId: string,
+  venue: Venue,
+  venueOrderId: string,
+): VenueOrderRow | undefined {
+  return record
+    .statement<[string, string, string], VenueOrderRow>(BY_VENUE_ID)
+    .get(accountId, venue, venueOrderId);
+}
+
+const BY_ACTION = sql`
+  SELECT * FROM venue_order INDEXED BY order_attempt WHERE account_id = ? AND action_id = ?
+`;
+
+export function orderByAction(
+  record: RecordConnection,
+  accountId: string,
+  actionId: string,
+): VenueOrderRow | undefined {
+  return record.statement<[string, string], VenueOrderRow>(BY_ACTION).get(accountId, actionId);
+}
+
+const STANDING = sql`
+  SELECT * FROM venue_order WHERE account_id = ? AND venue = ? AND ${unendedSql(O)}
+  ORDER BY opened_at, order_id
+`;
+
+export function standingOrders(
+  record: RecordConnection,
+  accountId: string,
+  venue: Venue,
+): VenueOrderRow[] {
+  return record.statement<[string, string], VenueOrderRow>(STANDING).all(accountId, venue);
+}
+
+const GONE_UNGRADED = sql`
+  SELECT venue_order.order_id, observation.started_at, observation.finished_at
+  FROM venue_order INDEXED BY order_state_page
+  JOIN observation ON observation.id = venue_order.gone_obs
+  WHERE venue_order.account_id = ? AND venue_order.venue = ? AND venue_order.side = 'SELL'
+    AND venue_order.state IN ('OPEN', 'OPEN_UNTRANSACTABLE', 'PENDING_EXTERNAL')
+    AND venue_order.local_id IS NOT NULL
+  ORDER BY venue_order.opened_at, venue_order.order_id
+`;
+
+export interface GoneOrder {
+  order_id: string;
+  started_at: string;
+  finished_at: string;
+}
+
+/** Listings that a walk found gone and nothing has explained, with the times of that walk. */
+export function goneUngraded(
+  record: RecordConnection,
+  accountId: string,
+  venue: Venue,
+): GoneOrder[] {
+  return record.statement<[string, string], GoneOrder>(GONE_UNGRADED).all(accountId, venue);
+}
+
+const UNSEEN_REQUESTS = sql`
+  SELECT * FROM venue_order INDEXED BY order_state_page
+  WHERE account_id = ? AND venue = ? AND side = 'SELL'
+    AND state IN ('SUBMITTED', 'ENDED_NOT_APPLIED') AND first_seen_obs IS NULL
+    AND asset_id IS NOT NULL AND action_id IS NOT NULL
+  ORDER BY opened_at, order_id
+`;
+
+/** Our listings that no walk ever showed: they may have sold between two walks. */
+export function unseenSellRequests(
+  record: RecordConnection,
+  accountId: string,
+  venue: Venue,
+): VenueOrderRow[] {
+  return record.statement<[string, string], VenueOrderRow>(UNSEEN_REQUESTS).all(accountId, venue);
+}
+
+const EARLIEST = sql`
+  SELECT MIN(opened_at) FROM venue_order WHERE account_id = ? AND venue = ?
+`;
+
+export function earliestOpenedAt(
+  record: RecordConnection,
+  accountId: string,
+  venue: Venue,
+): string | null {
+  return record
+    .statement<[string, string], string | null>(EARLIEST)
+    .pluck()
+    .get(accountId, venue) as string | null;
+}
+
+const COMMITMENT = sql`
+  SELECT * FROM venue_order
+  WHERE account_id = @accountId AND (local_id = @localId OR asset_id = @assetId)
+    AND ${unendedSellSql(O)} AND (@venue IS NULL OR venue = @venue)
+  ORDER BY first_seen_obs IS NULL OR gone_obs IS NOT NULL, opened_at, order_id
+  LIMIT 1
+`;
+
+/** The listing that holds an item: a live one before one that nothing has explained yet. */
+export function commitment(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+  assetId: string | null = null,
+  venue: Venue | null = null,
+): VenueOrderRow | undefined {
+  return record
+    .statement<[object], VenueOrderRow>(COMMITMENT)
+    .get({ accountId, localId, assetId, venue });
+}
+
+const COMMITTED_ASSETS = sql`
+  SELECT asset_id FROM venue_order
+  WHERE account_id = ? AND ${unendedSellSql(O)} AND asset_id IS NOT NULL
+`;
+
+export function committedAssets(record: RecordConnection, accountId: string): Set<string> {
+  return new Set(
+    record.statement<[string], string>(COMMITTED_ASSETS).pluck().all(accountId) as string[],
+  );
+}
+
+const STEAM_LISTING = sql`
+  SELECT venue_order.*, buyer_price_cents, raw_bucket, reprice_ready_at, price_stated_at,
+    price_stated_cents
+  FROM venue_order
+  JOIN steam_order USING (account_id, order_id)
+  WHERE venue_order.account_id = @accountId AND venue_order.venue = 'steam'
+`;
+
+const LISTING_BY_ID = sql`${STEAM_LISTING} AND venue_order.venue_order_id = @listingId`;
+
+/** A listing that some walk has shown, in whatever state it is now. */
+export function steamListing(
+  record: RecordConnection,
+  accountId: string,
+  listingId: string,
+): SteamListingRow | undefined {
+  return record.statement<[object], SteamListingRow>(LISTING_BY_ID).get({ accountId, listingId });
+}
+
+const OPEN_LISTINGS = sql`${STEAM_LISTING} AND ${liveSellSql(O)} ORDER BY venue_order_id`;
+
+export function openSteamListings(record: RecordConnection, accountId: string): SteamListingRow[] {
+  return record.statement<[object], SteamListingRow>(OPEN_LISTINGS).all({ accountId });
+}
+
+const OPEN_LISTING_OF_ITEM = sql`
+  ${STEAM_LISTING} AND ${liveSellSql(O)} AND venue_order.local_id = @localId
+    AND (@priceCents IS NULL OR venue_order.price_cents = @priceCents)
+  ORDER BY venue_order.opened_at, venue_order.order_id
+  LIMIT 1
+`;
+
+export function openSteamListingFor(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+): SteamListingRow | undefined {
+  return record
+    .statement<[object], SteamListingRow>(OPEN_LISTING_OF_ITEM)
+    .get({ accountId, localId, priceCents: null });
+}
+
+export function openSteamListingAt(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+  priceCents: number,
+): SteamListingRow | undefined {
+  return record
+    .statement<[object], SteamListingRow>(OPEN_LISTING_OF_ITEM)
+    .get({ accountId, localId, priceCents });
+}

@@ -1,0 +1,140 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { touch } from '#engine/db/reads/revisions.ts';
+import type { Venue } from '#engine/db/schema/alphabets.ts';
+import { sql } from '#engine/db/sql.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import { actionParams } from '#engine/db/work/goals.ts';
+import type { BuyOrderRequest } from '#shared/venues/steam-market.ts';
+import { orderByAction, unendedSellSql } from './orders.ts';
+
+const RIVAL = sql`
+  SELECT 1 FROM venue_order
+  WHERE account_id = @accountId AND local_id = @localId AND venue = @venue
+    AND ${unendedSellSql(sql`venue_order`)} AND order_id IS NOT @own
+  LIMIT 1
+`;
+
+const REOPEN = sql`
+  UPDATE venue_order SET
+    state = 'SUBMITTED', ended_at = NULL, end_reason = NULL, end_evidence = NULL
+  WHERE account_id = ? AND order_id = ?
+`;
+
+const OPEN_SELL = sql`
+  INSERT INTO venue_order (
+    account_id, order_id, venue, side, local_id, asset_id, price_cents, state, opened_at, action_id
+  )
+  VALUES (
+    @accountId, @actionId, @venue, 'SELL', @localId,
+    (SELECT asset_id FROM item WHERE account_id = @accountId AND local_id = @localId),
+    @priceCents, 'SUBMITTED', @now, @actionId
+  )
+`;
+
+/**
+ * Puts our own listing into the book just before it is sent, so that an item is never offered
+ * twice while nobody knows how the first request ended. Answers the order's id.
+ */
+export function openOrder(
+  record: RecordConnection,
+  action: ActionRow,
+  venue: Venue,
+  now: string,
+): string {
+  const { account_id: accountId, id: actionId, target_id: localId } = action;
+  return record.transaction(() => {
+    const earlier = orderByAction(record, accountId, actionId);
+    const rival = record
+      .statement<[object]>(RIVAL)
+      .get({ accountId, localId, venue, own: earlier?.order_id ?? null });
+    if (rival !== undefined) throw new Error('Item already has an open or unexplained order');
+    if (earlier === undefined) {
+      const { priceReceiveCents } = actionParams<{ priceReceiveCents?: number }>(record, action);
+      record
+        .statement<[object]>(OPEN_SELL)
+        .run({ accountId, actionId, venue, localId, priceCents: priceReceiveCents ?? null, now });
+    } else {
+      record.statement(REOPEN).run(accountId, earlier.order_id);
+    }
+    touch(record, accountId, 'venue_order');
+    return earlier?.order_id ?? actionId;
+  });
+}
+
+const OPEN_BUY = sql`
+  INSERT INTO venue_order (
+    account_id, order_id, venue, side, hash_name, price_cents, quantity, filled, state, opened_at,
+    action_id
+  )
+  VALUES (
+    @accountId, @actionId, 'steam', 'BUY', @hashName, @priceCents, @quantity, 0, 'SUBMITTED', @now,
+    @actionId
+  )
+`;
+
+export function openBuyOrder(
+  record: RecordConnection,
+  action: ActionRow,
+  request: Pick<BuyOrderRequest, 'marketHashName' | 'priceTotalCents' | 'quantity'>,
+  now: string,
+): string {
+  const { account_id: accountId, id: actionId } = action;
+  return record.transaction(() => {
+    const earlier = orderByAction(record, accountId, actionId);
+    if (earlier !== undefined) return earlier.order_id;
+    record.statement<[object]>(OPEN_BUY).run({
+      accountId,
+      actionId,
+      hashName: request.marketHashName,
+      priceCents: Math.floor(request.priceTotalCents / request.quantity),
+      quantity: request.quantity,
+      now,
+    });
+    touch(record, accountId, 'venue_order');
+    return actionId;
+  });
+}
+
+const END_NOT_APPLIED = sql`
+  UPDATE venue_order SET
+    state = 'ENDED_NOT_APPLIED', confidence = 'proven', ended_at = @now,
+    end_evidence = @observationId, end_reason = 'Complete observation proved request absent'
+  WHERE account_id = @accountId AND action_id = @actionId AND first_seen_obs IS NULL
+`;
+
+/** Ends our own order that no walk ever showed, now that one proved the request absent. */
+export function endNotApplied(
+  record: RecordConnection,
+  action: ActionRow,
+  observationId: number | null,
+  now: string,
+): void {
+  const { account_id: accountId, id: actionId } = action;
+  record.transaction(() => {
+    record.statement<[object]>(END_NOT_APPLIED).run({ accountId, actionId, observationId, now });
+    touch(record, accountId, 'venue_order');
+  });
+}
+
+const BIND_UNSEEN_SALE = sql`
+  UPDATE venue_order SET
+    venue_order_id = @listingId,
+    hash_name = COALESCE(@hashName, hash_name),
+    state = CASE state WHEN 'ENDED_NOT_APPLIED' THEN 'SUBMITTED' ELSE state END,
+    ended_at = NULL, end_reason = NULL, end_evidence = NULL
+  WHERE account_id = @accountId AND order_id = @orderId AND first_seen_obs IS NULL
+`;
+
+/** Names the listing that our unseen request became, once the market history shows its sale. */
+export function bindUnseenSale(
+  record: RecordConnection,
+  accountId: string,
+  orderId: string,
+  listingId: string,
+  hashName: string | null,
+): void {
+  record.transaction(() => {
+    record.statement<[object]>(BIND_UNSEEN_SALE).run({ accountId, orderId, listingId, hashName });
+    touch(record, accountId, 'venue_order');
+  });
+}

@@ -1,0 +1,74 @@
+import { on, RecordStore } from '#engine/db/store.ts';
+import {
+  buyOrdersMissingFrom,
+  countStandingSteamBuyOrders,
+  endSteamBuyOrder,
+  observeSteamBuyOrders,
+  openSteamBuyOrders,
+  recordSteamBuyOrderStatus,
+  steamBuyOrder,
+  steamBuyOrders,
+} from './buy-orders.ts';
+import { closeOrder, endOrder } from './endings.ts';
+import {
+  observeSteamListings,
+  priceChangeSentSince,
+  setRepriceReadyAt,
+  stateSteamPrice,
+  steamWalkTimes,
+} from './listings.ts';
+import {
+  commitment,
+  committedAssets,
+  earliestOpenedAt,
+  goneUngraded,
+  openSteamListingAt,
+  openSteamListingFor,
+  openSteamListings,
+  order,
+  orderByAction,
+  orderByVenueId,
+  standingOrders,
+  steamListing,
+  unseenSellRequests,
+} from './orders.ts';
+import { bindUnseenSale, endNotApplied, openBuyOrder, openOrder } from './requests.ts';
+
+/** The book of venue orders, as services hold it. */
+export class VenueOrders extends RecordStore {
+  readonly order = on(this.record, order);
+  readonly byVenueId = on(this.record, orderByVenueId);
+  readonly byAction = on(this.record, orderByAction);
+  readonly standingOrders = on(this.record, standingOrders);
+  readonly goneUngraded = on(this.record, goneUngraded);
+  readonly unseenSellRequests = on(this.record, unseenSellRequests);
+  readonly earliestOpenedAt = on(this.record, earliestOpenedAt);
+  readonly commitment = on(this.record, commitment);
+  readonly committedAssets = on(this.record, committedAssets);
+
+  readonly steamListing = on(this.record, steamListing);
+  readonly openSteamListings = on(this.record, openSteamListings);
+  readonly openSteamListingFor = on(this.record, openSteamListingFor);
+  readonly openSteamListingAt = on(this.record, openSteamListingAt);
+  readonly steamWalkTimes = on(this.record, steamWalkTimes);
+  readonly observeSteamListings = on(this.record, observeSteamListings);
+  readonly priceChangeSentSince = on(this.record, priceChangeSentSince);
+  readonly stateSteamPrice = on(this.record, stateSteamPrice);
+  readonly setRepriceReadyAt = on(this.record, setRepriceReadyAt);
+
+  readonly steamBuyOrder = on(this.record, steamBuyOrder);
+  readonly steamBuyOrders = on(this.record, steamBuyOrders);
+  readonly openSteamBuyOrders = on(this.record, openSteamBuyOrders);
+  readonly countStandingSteamBuyOrders = on(this.record, countStandingSteamBuyOrders);
+  readonly buyOrdersMissingFrom = on(this.record, buyOrdersMissingFrom);
+  readonly observeSteamBuyOrders = on(this.record, observeSteamBuyOrders);
+  readonly recordSteamBuyOrderStatus = on(this.record, recordSteamBuyOrderStatus);
+  readonly endSteamBuyOrder = on(this.record, endSteamBuyOrder);
+
+  readonly open = on(this.record, openOrder);
+  readonly openBuy = on(this.record, openBuyOrder);
+  readonly bindUnseenSale = on(this.record, bindUnseenSale);
+  readonly endNotApplied = on(this.record, endNotApplied);
+  readonly end = on(this.record, endOrder);
+  readonly close = on(this.record, closeOrder);
+}

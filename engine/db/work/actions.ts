@@ -1,0 +1,292 @@
+import { randomUUID } from 'node:crypto';
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { releaseSlot } from '#engine/db/holdings/slots.ts';
+import { type ActionState, isFinalStep } from '#engine/db/schema/alphabets.ts';
+import { sql } from '#engine/db/sql.ts';
+import { settleCommand } from './commands.ts';
+import { failHop, step } from './steps.ts';
+
+/** One change at a venue, from the wish to send it to its proven end. */
+export interface ActionRow {
+  id: string;
+  account_id: string;
+  kind: string;
+  target_id: string;
+  desired_version: number;
+  desired_id: string | null;
+  state: ActionState;
+  resource_key: string;
+  created_at: string;
+  updated_at: string;
+  error: string | null;
+  params_json: string | null;
+  resolved_by_obs: number | null;
+  resolution: ActionResolution | null;
+  step_id: string | null;
+}
+
+export type ActionResolution =
+  | 'OBSERVED_APPLIED'
+  | 'OBSERVED_NOT_APPLIED'
+  | 'STATED_APPLIED'
+  | 'AWAITING_CONFIRMATION'
+  | 'DISCARD_SENT';
+
+/** An action serves either one hop of a command or a goal. */
+export type NewAction = {
+  id?: string;
+  accountId: string;
+  actionKind: string;
+  targetId: string;
+  resourceKey: string;
+  params: object;
+  now: string;
+} & ({ stepId: string } | { desiredId: string; desiredVersion: number });
+
+const IN_FLIGHT = sql`state IN ('READY', 'RUNNING', 'AWAITING_OBSERVATION')`;
+const OLDEST_FIRST = sql`ORDER BY created_at, id`;
+
+const ACTION = sql`SELECT * FROM action WHERE id = ?`;
+
+export function action(record: RecordConnection, id: string): ActionRow | undefined {
+  return record.statement<[string], ActionRow>(ACTION).get(id);
+}
+
+const ACTIONS = sql`SELECT * FROM action WHERE account_id = ? ${OLDEST_FIRST}`;
+const ACTIONS_IN_STATE = sql`
+  SELECT * FROM action INDEXED BY action_ready
+  WHERE account_id = ? AND state = ?
+  ${OLDEST_FIRST}
+`;
+
+export function actions(
+  record: RecordConnection,
+  accountId: string,
+  state?: ActionState,
+): ActionRow[] {
+  if (state === undefined) return record.statement<[string], ActionRow>(ACTIONS).all(accountId);
+  return record.statement<[string, string], ActionRow>(ACTIONS_IN_STATE).all(accountId, state);
+}
+
+const IN_FLIGHT_ON_RESOURCE = sql`
+  SELECT * FROM action INDEXED BY action_ready
+  WHERE account_id = ? AND ${IN_FLIGHT} AND resource_key = ?
+`;
+
+const OLDEST_IN_FLIGHT = sql`${IN_FLIGHT_ON_RESOURCE} ${OLDEST_FIRST} LIMIT 1`;
+
+/** The oldest action that keeps the resource busy. */
+export function inFlightAction(
+  record: RecordConnection,
+  accountId: string,
+  resourceKey: string,
+): ActionRow | undefined {
+  return record
+    .statement<[string, string], ActionRow>(OLDEST_IN_FLIGHT)
+    .get(accountId, resourceKey);
+}
+
+export function inFlight(
+  record: RecordConnection,
+  accountId: string,
+  resourceKey: string,
+): boolean {
+  return inFlightAction(record, accountId, resourceKey) !== undefined;
+}
+
+const UNRESOLVED = sql`
+  ${IN_FLIGHT_ON_RESOURCE} AND (state = 'READY' OR resolved_by_obs IS NULL) LIMIT 1
+`;
+
+/**
+ * Whether something is still to be sent, for the first time or again, or was sent and is not
+ * explained. A listing that only waits for the phone is explained: a walk has shown it.
+ */
+export function unresolvedInFlight(
+  record: RecordConnection,
+  accountId: string,
+  resourceKey: string,
+): boolean {
+  return record.statement<[string, string]>(UNRESOLVED).get(accountId, resourceKey) !== undefined;
+}
+
+const UNEXPLAINED = sql`
+  ${IN_FLIGHT_ON_RESOURCE} AND state <> 'READY' AND resolved_by_obs IS NULL LIMIT 1
+`;
+
+/** Whether something was sent that no observation has explained. */
+export function unexplainedAttempt(
+  record: RecordConnection,
+  accountId: string,
+  resourceKey: string,
+): boolean {
+  return record.statement<[string, string]>(UNEXPLAINED).get(accountId, resourceKey) !== undefined;
+}
+
+const INSERT_ACTION = sql`
+  INSERT INTO action (
+    id, account_id, kind, target_id, desired_version, desired_id, state, resource_key,
+    created_at, updated_at, params_json, step_id
+  )
+  VALUES (
+    @id, @accountId, @actionKind, @targetId, @desiredVersion, @desiredId, 'READY', @resourceKey,
+    @now, @now, @params, @stepId
+  )
+  RETURNING *
+`;
+
+/** Writes the action as it is given. Who calls this has made sure that its resource is free. */
+export function insertAction(record: RecordConnection, input: NewAction): ActionRow {
+  const { id, accountId, actionKind, targetId, resourceKey, params, now } = input;
+  const serves =
+    'stepId' in input
+      ? { stepId: input.stepId, desiredId: null, desiredVersion: 0 }
+      : { stepId: null, desiredId: input.desiredId, desiredVersion: input.desiredVersion };
+  return record.statement<[object], ActionRow>(INSERT_ACTION).get({
+    id: id ?? randomUUID(),
+    accountId,
+    actionKind,
+    targetId,
+    resourceKey,
+    params: JSON.stringify(params),
+    now,
+    ...serves,
+  }) as ActionRow;
+}
+
+/**
+ * Adds an action. On an item it takes the place of one that was not sent yet, and waits its turn
+ * behind one that was: an item never has two changes under way.
+ */
+export function enqueueAction(record: RecordConnection, input: NewAction): ActionRow {
+  const { accountId, resourceKey, now } = input;
+  return record.transaction(() => {
+    if (isItem(resourceKey)) {
+      retireReady(record, accountId, resourceKey, now);
+      if (unresolvedInFlight(record, accountId, resourceKey)) {
+        throw new Error(
+          'Item has an unresolved in-flight action; wait for the walk that explains it',
+        );
+      }
+    } else if (inFlight(record, accountId, resourceKey)) {
+      throw new Error(`Resource ${resourceKey} already has an in-flight action`);
+    }
+    return insertAction(record, input);
+  });
+}
+
+export function isItem(resourceKey: string): boolean {
+  return resourceKey.startsWith('item:');
+}
+
+const RETIRE_READY = sql`
+  UPDATE action SET state = 'FAILED', error = 'superseded', updated_at = ?
+  WHERE account_id = ? AND state = 'READY' AND resource_key = ?
+  RETURNING *
+`;
+
+/** Gives up what waits to be sent on a resource, because a later request takes its place. */
+export function retireReady(
+  record: RecordConnection,
+  accountId: string,
+  resourceKey: string,
+  now: string,
+): void {
+  record.transaction(() => {
+    const retired = record
+      .statement<[string, string, string], ActionRow>(RETIRE_READY)
+      .all(now, accountId, resourceKey);
+    for (const replaced of retired) {
+      releaseSlot(record, accountId, replaced.id, false);
+      const hop = replaced.step_id === null ? undefined : step(record, replaced.step_id);
+      if (hop === undefined || isFinalStep(hop)) continue;
+      failHop(record, hop, 'Superseded by a later request', now);
+      settleCommand(record, hop.command_id);
+    }
+  });
+}
+
+const RETIRE_UNSENT = sql`
+  UPDATE action SET state = 'FAILED', error = 'superseded-or-suspended', updated_at = ?
+  WHERE desired_id = ? AND state = 'READY'
+  RETURNING *
+`;
+
+/** Gives up what a goal has not sent yet, because the goal no longer stands as it was. */
+export function retireUnsent(record: RecordConnection, goalId: string, now: string): void {
+  record.transaction(() => {
+    const retired = record.statement<[string, string], ActionRow>(RETIRE_UNSENT).all(now, goalId);
+    for (const { account_id, id } of retired) releaseSlot(record, account_id, id, false);
+  });
+}
+
+const SET_ACTION_STATE = sql`
+  UPDATE action SET state = ?, updated_at = ?, error = ? WHERE id = ?
+`;
+
+export function setActionState(
+  record: RecordConnection,
+  id: string,
+  state: ActionState,
+  now: string,
+  error: string | null = null,
+): void {
+  record.statement(SET_ACTION_STATE).run(state, now, error, id);
+}
+
+const AWAITING = sql`
+  SELECT action.* FROM action INDEXED BY action_ready
+  WHERE account_id = @accountId AND state = 'AWAITING_OBSERVATION'
+`;
+
+const AWAITING_OF_KINDS = sql`
+  ${AWAITING} AND kind IN (SELECT value FROM json_each(@kinds)) ${OLDEST_FIRST}
+`;
+
+export function awaitingActionsOfKinds(
+  record: RecordConnection,
+  accountId: string,
+  kinds: readonly string[],
+): ActionRow[] {
+  return record
+    .statement<[object], ActionRow>(AWAITING_OF_KINDS)
+    .all({ accountId, kinds: JSON.stringify(kinds) });
+}
+
+// A storage unit is renamed under its own id, which no walk of items names.
+const AWAITING_ABOUT = sql`
+  ${AWAITING}
+    AND (kind = 'RENAME_CASKET' OR target_id IN (SELECT value FROM json_each(@targetIds)))
+  ${OLDEST_FIRST}
+`;
+
+export function awaitingActionsAbout(
+  record: RecordConnection,
+  accountId: string,
+  targetIds: readonly string[],
+): ActionRow[] {
+  return record
+    .statement<[object], ActionRow>(AWAITING_ABOUT)
+    .all({ accountId, targetIds: JSON.stringify(targetIds) });
+}
+
+const AWAITING_BESIDE_MOVES = sql`
+  ${AWAITING}
+    AND NOT EXISTS (
+      SELECT 1 FROM work_step
+      WHERE work_step.action_id = action.id AND work_step.kind IN ('STORE', 'RETRIEVE')
+        AND work_step.command_id IN (SELECT value FROM json_each(@commandIds))
+    )
+  ${OLDEST_FIRST}
+`;
+
+/** What waits for proof, less the moves that the given commands prove themselves. */
+export function awaitingActionsBesideMoves(
+  record: RecordConnection,
+  accountId: string,
+  commandIds: readonly string[],
+): ActionRow[] {
+  return record
+    .statement<[object], ActionRow>(AWAITING_BESIDE_MOVES)
+    .all({ accountId, commandIds: JSON.stringify(commandIds) });
+}

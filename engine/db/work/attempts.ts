@@ -1,0 +1,123 @@
+import { randomUUID } from 'node:crypto';
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { openOrder } from '#engine/db/orders/requests.ts';
+import { sql } from '#engine/db/sql.ts';
+import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import { type ActionRow, action, setActionState } from './actions.ts';
+import { currentDesired } from './goals.ts';
+
+/** One send of an action to its venue. */
+export interface AttemptRow {
+  id: string;
+  action_id: string;
+  started_at: string;
+  /** Null while the answer is outstanding, and for good when the engine stopped before it came. */
+  finished_at: string | null;
+  outcome: MutationAnswer['kind'] | null;
+  request_ref: string | null;
+  response_ref: string | null;
+  retry_after: string | null;
+}
+
+const BEGIN = sql`
+  UPDATE action SET
+    state = 'RUNNING', updated_at = ?, error = NULL, resolved_by_obs = NULL, resolution = NULL
+  WHERE id = ? AND state = 'READY'
+  RETURNING *
+`;
+
+const LAST_OBSERVATION = sql`
+  SELECT COALESCE(MAX(id), 0) FROM observation INDEXED BY observation_account_surface
+  WHERE account_id = ?
+`;
+
+const INSERT_ATTEMPT = sql`
+  INSERT INTO attempt (id, action_id, started_at, request_ref) VALUES (?, ?, ?, ?)
+`;
+
+/** Opens an attempt, just before the request goes out. Answers its id. */
+export function startAttempt(record: RecordConnection, actionId: string, now: string): string {
+  const id = randomUUID();
+  record.transaction(() => {
+    const sent = record.statement<[string, string], ActionRow>(BEGIN).get(now, actionId);
+    if (sent === undefined) throw new Error('Action is no longer READY');
+    const observationWatermark = record
+      .statement<[string], number>(LAST_OBSERVATION)
+      .pluck()
+      .get(sent.account_id);
+    record
+      .statement(INSERT_ATTEMPT)
+      .run(id, actionId, now, JSON.stringify({ observationWatermark }));
+    if (sent.kind === 'CREATE_SELL_LISTING') openOrder(record, sent, 'steam', now);
+  });
+  return id;
+}
+
+const FINISH_ATTEMPT = sql`
+  UPDATE attempt SET finished_at = ?, outcome = ?, response_ref = ?, retry_after = ? WHERE id = ?
+`;
+
+/**
+ * Records the venue's answer. Only a refusal ends the action: whatever else was said, a later
+ * look at the venue must show what happened.
+ */
+export function finishAttempt(
+  record: RecordConnection,
+  actionId: string,
+  attemptId: string,
+  outcome: MutationAnswer['kind'],
+  response: unknown,
+  finishedAt: string,
+  error: string | null = null,
+  retryAfter: string | null = null,
+): void {
+  record.transaction(() => {
+    const answered = action(record, actionId);
+    if (answered === undefined) throw new Error(`Unknown action ${actionId}`);
+    record
+      .statement(FINISH_ATTEMPT)
+      .run(finishedAt, outcome, JSON.stringify(response ?? null), retryAfter, attemptId);
+    // A walk may have shown the change before its answer came.
+    if (answered.state === 'DONE' && answered.resolution === 'OBSERVED_APPLIED') return;
+    const state = outcome === 'DEFINITIVELY_REJECTED' ? 'FAILED' : 'AWAITING_OBSERVATION';
+    const reason = currentDesired(record, answered) ? error : 'superseded';
+    setActionState(record, actionId, state, finishedAt, reason);
+  });
+}
+
+const LATEST_ATTEMPT = sql`
+  SELECT * FROM attempt WHERE action_id = ? ORDER BY rowid DESC LIMIT 1
+`;
+
+export function latestAttempt(record: RecordConnection, actionId: string): AttemptRow | undefined {
+  return record.statement<[string], AttemptRow>(LATEST_ATTEMPT).get(actionId);
+}
+
+const ATTEMPT_COUNTS = sql`
+  SELECT COUNT(*) AS made, COUNT(*) FILTER (WHERE outcome = 'DEFINITIVELY_REJECTED') AS refused
+  FROM attempt WHERE action_id = ?
+`;
+
+interface AttemptCounts {
+  made: number;
+  refused: number;
+}
+
+function attemptCounts(record: RecordConnection, actionId: string): AttemptCounts {
+  return record.statement<[string], AttemptCounts>(ATTEMPT_COUNTS).get(actionId) as AttemptCounts;
+}
+
+/** How often an action was sent. */
+export function attemptCount(record: RecordConnection, actionId: string): number {
+  return attemptCounts(record, actionId).made;
+}
+
+export function definiteRefusals(record: RecordConnection, actionId: string): number {
+  return attemptCounts(record, actionId).refused;
+}
+
+/** How often an action was sent without being refused outright. */
+export function ownerAttemptCount(record: RecordConnection, actionId: string): number {
+  const { made, refused } = attemptCounts(record, actionId);
+  return made - refused;
+}

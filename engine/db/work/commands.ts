@@ -1,0 +1,199 @@
+import { randomUUID } from 'node:crypto';
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { touch } from '#engine/db/reads/revisions.ts';
+import {
+  type Authority,
+  type CommandState,
+  type MemberState,
+  openStepStatesSql,
+} from '#engine/db/schema/alphabets.ts';
+import { sql } from '#engine/db/sql.ts';
+
+/** What a person or a strategy submitted at once. */
+export interface CommandRow {
+  id: string;
+  correlation_id: string;
+  kind: string;
+  state: CommandState;
+  reject_reason: string | null;
+  created_at: string;
+  /** 1 while its members are still being written. */
+  preparing: 0 | 1;
+  manifest_token: string | null;
+  observed_completed: number;
+  revision: number;
+  filter_json: string | null;
+  authority: Authority;
+}
+
+type CommandDefaults =
+  'preparing' | 'manifest_token' | 'observed_completed' | 'revision' | 'filter_json' | 'authority';
+
+export type NewCommand = Omit<CommandRow, CommandDefaults> &
+  Partial<Pick<CommandRow, CommandDefaults>>;
+
+const INSERT_COMMAND = sql`
+  INSERT INTO command (
+    id, correlation_id, kind, state, reject_reason, created_at, preparing, manifest_token,
+    observed_completed, revision, filter_json, authority
+  )
+  VALUES (
+    @id, @correlation_id, @kind, @state, @reject_reason, @created_at, @preparing, @manifest_token,
+    @observed_completed, @revision, @filter_json, @authority
+  )
+`;
+
+export function insertCommand(record: RecordConnection, row: NewCommand): void {
+  record.statement<[object]>(INSERT_COMMAND).run({
+    preparing: 0,
+    manifest_token: null,
+    observed_completed: 0,
+    revision: 1,
+    filter_json: null,
+    authority: 'HUMAN',
+    ...row,
+  });
+}
+
+/** Makes sure that the command exists. One that is there keeps its kind and state. */
+export function adoptCommand(
+  record: RecordConnection,
+  id: string,
+  kind: string,
+  now: string,
+  authority: Authority = 'HUMAN',
+): void {
+  if (command(record, id) !== undefined) return;
+  insertCommand(record, {
+    id,
+    correlation_id: randomUUID(),
+    kind,
+    state: 'ADMITTED',
+    reject_reason: null,
+    created_at: now,
+    authority,
+  });
+}
+
+const COMMAND = sql`SELECT * FROM command WHERE id = ?`;
+
+export function command(record: RecordConnection, id: string): CommandRow | undefined {
+  return record.statement<[string], CommandRow>(COMMAND).get(id);
+}
+
+// A stopped command is no longer being prepared, or the next start would call it rejected.
+const SET_COMMAND_STATE = sql`
+  UPDATE command SET
+    state = @state,
+    reject_reason = COALESCE(@reason, reject_reason),
+    preparing = CASE WHEN @state = 'STOPPED' THEN 0 ELSE preparing END
+  WHERE id = @id
+`;
+
+/** Without a reason, an earlier one stays. */
+export function setCommandState(
+  record: RecordConnection,
+  id: string,
+  state: CommandState,
+  reason?: string | null,
+): void {
+  record.statement<[object]>(SET_COMMAND_STATE).run({ id, state, reason: reason ?? null });
+}
+
+// A member still PREPARED has no hops yet: its account's part of the command has not begun.
+const SETTLE_COMMAND = sql`
+  UPDATE command SET state = CASE
+    WHEN EXISTS (SELECT 1 FROM work_step WHERE command_id = command.id AND state = 'FAILED')
+    THEN 'PARTIAL' ELSE 'COMPLETE' END
+  WHERE id = ? AND state IN ('ADMITTED', 'RUNNING')
+    AND NOT EXISTS (
+      SELECT 1 FROM work_step
+      WHERE command_id = command.id AND work_step.state IN ${openStepStatesSql}
+    )
+    AND NOT EXISTS (
+      SELECT 1 FROM command_member
+      WHERE command_id = command.id AND command_member.state = 'PREPARED'
+    )
+`;
+
+/** Ends a running command once nothing of it is left to do. */
+export function settleCommand(record: RecordConnection, id: string): void {
+  record.statement<[string]>(SETTLE_COMMAND).run(id);
+}
+
+/** One holding that a command is about, with the terms it was admitted with. */
+export interface CommandMemberRow {
+  command_id: string;
+  account_id: string;
+  /** An item; before a stack is taken apart, the stack's key. */
+  local_id: string;
+  stack_key: string | null;
+  quantity: number;
+  destination: string | null;
+  price_receive_cents: number | null;
+  state: MemberState;
+  input_json: string | null;
+}
+
+export type NewCommandMember = Omit<CommandMemberRow, 'input_json'> & {
+  input_json?: string | null;
+};
+
+const INSERT_MEMBER = sql`
+  INSERT INTO command_member (
+    command_id, account_id, local_id, stack_key, quantity, destination, price_receive_cents,
+    state, input_json
+  )
+  VALUES (
+    @command_id, @account_id, @local_id, @stack_key, @quantity, @destination,
+    @price_receive_cents, @state, @input_json
+  )
+`;
+
+export function insertCommandMember(record: RecordConnection, row: NewCommandMember): void {
+  record.transaction(() => {
+    record.statement<[object]>(INSERT_MEMBER).run({ input_json: null, ...row });
+    touch(record, row.account_id, 'command_member');
+  });
+}
+
+const MEMBERS = sql`
+  SELECT command_member.*, (
+    SELECT work_step.action_id FROM work_step
+    WHERE work_step.command_id = command_member.command_id
+      AND work_step.account_id = command_member.account_id
+      AND work_step.local_id = command_member.local_id
+      AND work_step.action_id IS NOT NULL
+    ORDER BY work_step.ordinal DESC LIMIT 1
+  ) AS action_id
+  FROM command_member
+  WHERE command_member.command_id = ?
+  ORDER BY command_member.rowid
+`;
+
+/** The members as they were written, each with the latest action that was made for it. */
+export function commandMembers(
+  record: RecordConnection,
+  commandId: string,
+): (CommandMemberRow & { action_id: string | null })[] {
+  return record
+    .statement<[string], CommandMemberRow & { action_id: string | null }>(MEMBERS)
+    .all(commandId);
+}
+
+const SET_MEMBER_STATE = sql`
+  UPDATE command_member SET state = ? WHERE command_id = ? AND account_id = ? AND local_id = ?
+`;
+
+export function setCommandMember(
+  record: RecordConnection,
+  commandId: string,
+  accountId: string,
+  localId: string,
+  { state }: { state: MemberState },
+): void {
+  record.transaction(() => {
+    record.statement(SET_MEMBER_STATE).run(state, commandId, accountId, localId);
+    touch(record, accountId, 'command_member');
+  });
+}

@@ -1,0 +1,168 @@
+import { randomUUID } from 'node:crypto';
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { touch } from '#engine/db/reads/revisions.ts';
+import type { ItemLocation } from '#engine/db/schema/alphabets.ts';
+import { sql } from '#engine/db/sql.ts';
+import { type CommandRow, command, insertCommand, insertCommandMember } from './commands.ts';
+
+/** A selection that a person captured and has not yet chosen a command for. */
+export const selectionCommandKind = 'SELECTION';
+
+export interface DraftMemberInput {
+  accountId: string;
+  localId?: string;
+  stackKey?: string;
+  quantity: number;
+  location?: ItemLocation;
+  casketId?: string | null;
+}
+
+export type DraftMember = Partial<DraftMemberInput> & { accountId: string; memberId: string };
+
+export function insertDraft(
+  record: RecordConnection,
+  id: string,
+  accountIds: readonly string[],
+  filter: object | undefined,
+  now: string,
+  preparing: boolean,
+): void {
+  insertCommand(record, {
+    id,
+    correlation_id: randomUUID(),
+    kind: selectionCommandKind,
+    state: 'DRAFT',
+    reject_reason: null,
+    created_at: now,
+    preparing: preparing ? 1 : 0,
+    filter_json: JSON.stringify({ accountIds, filter: filter ?? {} }),
+  });
+}
+
+export function draft(record: RecordConnection, id: string): CommandRow | undefined {
+  const found = command(record, id);
+  return found?.kind === selectionCommandKind ? found : undefined;
+}
+
+export function insertDraftMember(
+  record: RecordConnection,
+  commandId: string,
+  input: DraftMemberInput,
+): void {
+  insertCommandMember(record, {
+    command_id: commandId,
+    account_id: input.accountId,
+    local_id: input.localId ?? input.stackKey ?? randomUUID(),
+    stack_key: input.stackKey ?? null,
+    quantity: input.quantity,
+    destination: null,
+    price_receive_cents: null,
+    state: 'DRAFT',
+    input_json: JSON.stringify(input),
+  });
+}
+
+const DRAFT_MEMBERS = sql`
+  SELECT account_id, local_id, input_json FROM command_member
+  WHERE command_id = ? AND state = 'DRAFT' AND (account_id, local_id) > (?, ?)
+  ORDER BY account_id, local_id
+  LIMIT ?
+`;
+
+/** The captured members, or those after a pair of account and member id. */
+export function draftMembers(
+  record: RecordConnection,
+  commandId: string,
+  page: { after: [accountId: string, memberId: string]; limit: number } = {
+    after: ['', ''],
+    limit: -1,
+  },
+): DraftMember[] {
+  type Row = { account_id: string; local_id: string; input_json: string | null };
+  return record
+    .statement<[string, string, string, number], Row>(DRAFT_MEMBERS)
+    .all(commandId, ...page.after, page.limit)
+    .map((row) => ({
+      ...JSON.parse(row.input_json ?? '{}'),
+      accountId: row.account_id,
+      memberId: row.local_id,
+    }));
+}
+
+/** How many holdings a draft names, and how many units they stand for. */
+export interface DraftCounts {
+  handles: number;
+  quantity: number;
+}
+
+const DRAFT_COUNTS = sql`
+  SELECT COUNT(*) AS handles, COALESCE(SUM(quantity), 0) AS quantity FROM command_member
+  WHERE command_id = ? AND state = 'DRAFT'
+`;
+
+export function draftCounts(record: RecordConnection, commandId: string): DraftCounts {
+  return record.statement<[string], DraftCounts>(DRAFT_COUNTS).get(commandId) as DraftCounts;
+}
+
+const EXCLUDE_MEMBER = sql`
+  DELETE FROM command_member
+  WHERE command_id = ? AND account_id = ? AND local_id = ? AND state = 'DRAFT'
+`;
+
+const RAISE_REVISION = sql`UPDATE command SET revision = revision + 1 WHERE id = ?`;
+
+/** Takes members out of a draft. Whoever read its earlier revision must look again. */
+export function excludeDraftMembers(
+  record: RecordConnection,
+  commandId: string,
+  members: readonly { accountId: string; memberId: string }[],
+): void {
+  record.transaction(() => {
+    for (const { accountId, memberId } of members) {
+      record.statement(EXCLUDE_MEMBER).run(commandId, accountId, memberId);
+    }
+    for (const accountId of new Set(members.map((member) => member.accountId))) {
+      touch(record, accountId, 'command_member');
+    }
+    record.statement(RAISE_REVISION).run(commandId);
+  });
+}
+
+const HELD_ITEMS = sql`
+  SELECT local_id, quantity, location, casket_id FROM item
+  WHERE account_id = @accountId AND location <> 'MISSING'
+    AND (@location IS NULL OR location = @location)
+`;
+
+/** Puts everything the accounts hold, or hold in one place, into a draft. */
+export function captureMatchingDraft(
+  record: RecordConnection,
+  commandId: string,
+  accountIds: readonly string[],
+  filter: { location?: ItemLocation } = {},
+): DraftCounts {
+  type Row = {
+    local_id: string;
+    quantity: number;
+    location: ItemLocation;
+    casket_id: string | null;
+  };
+  const captured = { handles: 0, quantity: 0 };
+  for (const accountId of accountIds) {
+    const held = record
+      .statement<[object], Row>(HELD_ITEMS)
+      .all({ accountId, location: filter.location ?? null });
+    for (const item of held) {
+      insertDraftMember(record, commandId, {
+        accountId,
+        localId: item.local_id,
+        quantity: item.quantity,
+        location: item.location,
+        casketId: item.casket_id,
+      });
+      captured.handles += 1;
+      captured.quantity += item.quantity;
+    }
+  }
+  return captured;
+}

@@ -1,0 +1,120 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { isFinalStep, type StepState } from '#engine/db/schema/alphabets.ts';
+import { errorText } from '#shared/errors.ts';
+import { type ActionRow, action, setActionState } from './actions.ts';
+import { latestAttempt } from './attempts.ts';
+import { settleCommand } from './commands.ts';
+import {
+  failHop,
+  type StepRow,
+  settleStep,
+  step,
+  stepByAction,
+  steps,
+  updateStep,
+} from './steps.ts';
+
+/** Where a hop stands when its action stands there. */
+export function stateOf(action: ActionRow | undefined): StepState {
+  if (action === undefined) return 'QUEUED';
+  switch (action.state) {
+    case 'READY':
+      // A buy order that waits for the phone is READY to go on, but it has been sent.
+      if (action.resolution === 'AWAITING_CONFIRMATION') return 'SENT';
+      return action.resolution === 'OBSERVED_NOT_APPLIED' ? 'RETRYING' : 'QUEUED';
+    case 'RUNNING':
+      return 'SENT';
+    case 'AWAITING_OBSERVATION':
+    case 'DONE':
+    case 'FAILED':
+      return action.state;
+  }
+}
+
+/** Brings an open hop to where its action stands. One that fails takes its later hops along. */
+export function reflectAction(record: RecordConnection, hop: StepRow, now: string): StepRow {
+  if (hop.action_id === null || isFinalStep(hop)) return hop;
+  const carried = action(record, hop.action_id);
+  const state = stateOf(carried);
+  if (state === hop.state) return hop;
+  const observationId = carried?.resolved_by_obs ?? null;
+  if (state === 'FAILED') {
+    failHop(record, hop, carried?.error ?? hop.reason, now, observationId);
+  } else if (state === 'DONE') {
+    settleStep(record, hop.id, 'DONE', observationId, now);
+  } else {
+    updateStep(record, hop.id, { state }, now);
+  }
+  return step(record, hop.id) ?? hop;
+}
+
+/** Brings the hop of an action up to date, and with its last open hop the whole command. */
+export function mirror(record: RecordConnection, actionId: string, now: string): void {
+  record.transaction(() => {
+    const hop = stepByAction(record, actionId);
+    if (hop === undefined) return;
+    if (isFinalStep(reflectAction(record, hop, now))) settleCommand(record, hop.command_id);
+  });
+}
+
+/** Ends a hop whose action could not be sent. One that has already ended stays as it is. */
+export function refuse(
+  record: RecordConnection,
+  actionId: string,
+  message: string,
+  now: string,
+): void {
+  record.transaction(() => {
+    const hop = stepByAction(record, actionId);
+    if (hop === undefined || isFinalStep(hop)) return;
+    if (action(record, actionId)?.state === 'READY') {
+      setActionState(record, actionId, 'FAILED', now, message);
+    }
+    failHop(record, hop, message, now);
+    mirror(record, actionId, now);
+  });
+}
+
+/** Waits for a call that sends an action, and lets the action's hop follow it. */
+export async function send<Result>(
+  record: RecordConnection,
+  actionId: string,
+  call: () => Promise<Result>,
+  clock: { now(): string },
+): Promise<Result> {
+  let result: Result;
+  try {
+    result = await call();
+  } catch (error) {
+    refuse(record, actionId, errorText(error), clock.now());
+    throw error;
+  }
+  mirror(record, actionId, clock.now());
+  return result;
+}
+
+/** Stops the hops of a command that the venue has not heard of. Answers them. */
+export function stopUnsent(
+  record: RecordConnection,
+  commandId: string,
+  now: string,
+  filter: (hop: StepRow) => boolean = () => true,
+): StepRow[] {
+  return record.transaction(() => {
+    const unsent = steps(record, commandId).filter(
+      (hop) => hop.state === 'QUEUED' && filter(hop) && !wasSent(record, hop),
+    );
+    for (const hop of unsent) {
+      updateStep(record, hop.id, { state: 'STOPPED', reason: 'command-stopped' }, now);
+    }
+    return unsent.map((hop) => step(record, hop.id) ?? hop);
+  });
+}
+
+function wasSent(record: RecordConnection, hop: StepRow): boolean {
+  if (hop.action_id === null) return false;
+  const attempt = latestAttempt(record, hop.action_id);
+  if (attempt === undefined) return false;
+  const refused = attempt.outcome === 'DEFINITIVELY_REJECTED';
+  return !(refused && action(record, hop.action_id)?.state === 'READY');
+}

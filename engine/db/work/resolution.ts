@@ -1,0 +1,127 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { endNotApplied } from '#engine/db/orders/requests.ts';
+import { observation } from '#engine/db/reads/observations.ts';
+import { sql } from '#engine/db/sql.ts';
+import type { ActionRow } from './actions.ts';
+import { currentDesired } from './goals.ts';
+
+const RESOLVE = sql`
+  UPDATE action SET state = ?, updated_at = ?, resolved_by_obs = ?, resolution = ?, error = ?
+  WHERE id = ?
+`;
+
+/**
+ * Decides an action by what an observation showed. What did not take effect may be sent again,
+ * as long as it is still wanted.
+ */
+export function resolveAction(
+  record: RecordConnection,
+  action: ActionRow,
+  observationId: number | null,
+  applied: boolean,
+  now: string,
+): void {
+  record.transaction(() => {
+    if (observation(record, action.account_id, observationId) === undefined) {
+      throw new Error('Resolution observation belongs to another account');
+    }
+    if (applied) {
+      record
+        .statement(RESOLVE)
+        .run('DONE', now, observationId, 'OBSERVED_APPLIED', null, action.id);
+      return;
+    }
+    record
+      .statement(RESOLVE)
+      .run(
+        currentDesired(record, action) ? 'READY' : 'FAILED',
+        now,
+        observationId,
+        'OBSERVED_NOT_APPLIED',
+        'complete-observation-proved-not-applied',
+        action.id,
+      );
+    endNotApplied(record, action, observationId, now);
+  });
+}
+
+const RESOLVE_ON_ANSWER = sql`
+  UPDATE action SET
+    state = 'DONE', updated_at = ?, resolution = 'STATED_APPLIED', resolved_by_obs = NULL,
+    error = NULL
+  WHERE id = ? AND state = 'AWAITING_OBSERVATION'
+`;
+
+/** Takes the venue's own word for it, where its answer stated the result. */
+export function resolveActionOnAnswer(
+  record: RecordConnection,
+  actionId: string,
+  now: string,
+): void {
+  record.statement(RESOLVE_ON_ANSWER).run(now, actionId);
+}
+
+const SET_RESOLUTION = sql`
+  UPDATE action SET updated_at = ?, resolution = ? WHERE id = ? AND state = 'AWAITING_OBSERVATION'
+`;
+
+/** The venue took the request and now waits for the person. */
+export function awaitConfirmationOf(record: RecordConnection, actionId: string, now: string): void {
+  record.statement(SET_RESOLUTION).run(now, 'AWAITING_CONFIRMATION', actionId);
+}
+
+/** A pending price change was asked to be forgotten. */
+export function markDiscardSent(record: RecordConnection, actionId: string, now: string): void {
+  record.statement(SET_RESOLUTION).run(now, 'DISCARD_SENT', actionId);
+}
+
+const FAIL_ON_OBSERVATION = sql`
+  UPDATE action SET state = 'FAILED', updated_at = ?, resolved_by_obs = ?, error = ?
+  WHERE id = ? AND state = 'AWAITING_OBSERVATION'
+`;
+
+export function failActionOnObservation(
+  record: RecordConnection,
+  actionId: string,
+  observationId: number,
+  error: string,
+  now: string,
+): void {
+  record.statement(FAIL_ON_OBSERVATION).run(now, observationId, error, actionId);
+}
+
+const REVIVE = sql`
+  UPDATE action SET
+    state = 'READY', updated_at = ?, error = NULL, resolved_by_obs = NULL, resolution = NULL
+  WHERE id = ?
+`;
+
+const REVIVE_DISCARD = sql`
+  ${REVIVE} AND kind = 'DISCARD_SELL_LISTING_PRICE_CHANGE'
+    AND state IN ('AWAITING_OBSERVATION', 'FAILED')
+`;
+
+/** Lets a discard that Steam did not hear be sent again. */
+export function reviveUnheardDiscard(
+  record: RecordConnection,
+  actionId: string,
+  now: string,
+): void {
+  record.statement(REVIVE_DISCARD).run(now, actionId);
+}
+
+// Meanwhile a later request may have taken the item, and an item has one change at a time.
+const REVIVE_REFUSED = sql`
+  ${REVIVE} AND state = 'FAILED'
+    AND NOT EXISTS (
+      SELECT 1 FROM action AS other INDEXED BY action_ready
+      WHERE other.account_id = action.account_id AND other.resource_key = action.resource_key
+        AND other.state IN ('READY', 'RUNNING', 'AWAITING_OBSERVATION')
+        AND (other.state = 'READY' OR other.resolved_by_obs IS NULL)
+    )
+`;
+
+/** Lets an action that the venue refused for now be sent again. */
+export function reviveRefusedAction(record: RecordConnection, actionId: string, now: string): void {
+  record.statement(REVIVE_REFUSED).run(now, actionId);
+}

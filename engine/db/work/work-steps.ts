@@ -1,0 +1,67 @@
+import { on, RecordStore } from '#engine/db/store.ts';
+import { adoptCommand } from './commands.ts';
+import { lone, loneStep } from './lone.ts';
+import { mirror, reflectAction, refuse, send, stateOf, stopUnsent } from './mirror.ts';
+import {
+  attachAction,
+  failHop,
+  hops,
+  hopsOf,
+  insertStep,
+  lastDoneAt,
+  openForTarget,
+  openSteps,
+  openStepsOf,
+  setStepState,
+  settleStep,
+  step,
+  stepByAction,
+  stepParams,
+  steps,
+  stepsFor,
+  stopLater,
+  updateStep,
+} from './steps.ts';
+import { insertStoreLine, setObservedQuantity, storeLines } from './store-lines.ts';
+import { insertTransferDetail, transferDetail, updateTransferDetail } from './transfer-details.ts';
+
+/** The hops of commands, as services hold them. */
+export class WorkSteps extends RecordStore {
+  readonly adoptCommand = on(this.record, adoptCommand);
+  readonly lone = on(this.record, lone);
+  readonly loneStep = on(this.record, loneStep);
+  readonly insert = on(this.record, insertStep);
+  readonly attachAction = on(this.record, attachAction);
+
+  readonly step = on(this.record, step);
+  readonly steps = on(this.record, steps);
+  readonly byAction = on(this.record, stepByAction);
+  readonly stepsFor = on(this.record, stepsFor);
+  readonly hops = on(this.record, hops);
+  readonly hopsOf = on(this.record, hopsOf);
+  readonly open = on(this.record, openSteps);
+  readonly openOf = on(this.record, openStepsOf);
+  readonly openForTarget = on(this.record, openForTarget);
+  readonly lastDoneAt = on(this.record, lastDoneAt);
+  readonly params = stepParams;
+
+  readonly update = on(this.record, updateStep);
+  readonly setState = on(this.record, setStepState);
+  readonly settle = on(this.record, settleStep);
+  readonly failHop = on(this.record, failHop);
+  readonly stopLater = on(this.record, stopLater);
+  readonly stopUnsent = on(this.record, stopUnsent);
+
+  readonly stateOf = stateOf;
+  readonly reflectAction = on(this.record, reflectAction);
+  readonly mirror = on(this.record, mirror);
+  readonly refuse = on(this.record, refuse);
+  readonly send = on(this.record, send);
+
+  readonly insertTransferDetail = on(this.record, insertTransferDetail);
+  readonly transferDetail = on(this.record, transferDetail);
+  readonly updateTransferDetail = on(this.record, updateTransferDetail);
+  readonly insertStoreLine = on(this.record, insertStoreLine);
+  readonly storeLines = on(this.record, storeLines);
+  readonly setObservedQuantity = on(this.record, setObservedQuantity);
+}
