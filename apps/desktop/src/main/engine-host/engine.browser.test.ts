@@ -1,0 +1,136 @@
+import { type ChildProcess, fork, spawn } from 'node:child_process';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import SqliteDatabase from 'better-sqlite3';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { LocalEngine } from './local-engine.ts';
+
+const entry = resolve('dist/engine-runtime.js');
+
+let userData: string;
+let record: string;
+let lock: string;
+const engines: LocalEngine[] = [];
+const processes: ChildProcess[] = [];
+
+beforeEach(() => {
+  userData = mkdtempSync(join(tmpdir(), 'kestrova-engine-'));
+  record = join(userData, 'trading.sqlite');
+  lock = `${record}.runtime.lock`;
+  for (const method of ['info', 'error'] as const) {
+    vi.spyOn(console, method).mockImplementation(() => {});
+  }
+});
+
+afterEach(async () => {
+  for (const engine of engines.splice(0)) await engine.stop();
+  for (const running of processes.splice(0)) running.kill('SIGKILL');
+  rmSync(userData, { recursive: true });
+  vi.restoreAllMocks();
+});
+
+function localEngine(): LocalEngine {
+  const engine = new LocalEngine({
+    userData,
+    entry,
+    vault: {
+      get: async (key) => (key === 'steam-refresh-token:anna' ? 'token' : null),
+      set: async () => {},
+      delete: async () => {},
+    },
+    checkout: async () => ({ kind: 'closed' }),
+    onNotice: () => {},
+    onReady: () => {},
+    isQuitting: () => false,
+  });
+  engines.push(engine);
+  return engine;
+}
+
+/** Runs the engine under a parent of its own, and answers how it ended. */
+async function engineAlone(...args: string[]): Promise<{ code: number | null; errors: string }> {
+  const child = fork(entry, args, { execArgv: [], stdio: ['ignore', 'ignore', 'pipe', 'ipc'] });
+  processes.push(child);
+  let errors = '';
+  child.stderr?.on('data', (text) => {
+    errors += text;
+  });
+  const code = await new Promise<number | null>((ended) => child.once('close', ended));
+  return { code, errors };
+}
+
+test('what is asked while the engine starts is answered once it serves, in order', async () => {
+  const engine = localEngine();
+  const starting = engine.start();
+  const unknown = engine.invoke({ type: 'no.such' } as never);
+  const added = engine.invoke({
+    type: 'accounts.add',
+    accountId: 'Anna',
+    steamId64: '76561198000000001',
+    accountName: 'Anna',
+  });
+  const listed = engine.invoke({ type: 'accounts.list' });
+  await expect(unknown).rejects.toThrow('The Engine Runtime has no handler for "no.such"');
+  expect(await added).toEqual({ accountId: 'anna' });
+  expect(await listed).toEqual([
+    {
+      id: 'anna',
+      accountName: 'Anna',
+      steamId64: '76561198000000001',
+      hasSession: true,
+      avatarRef: null,
+      personaName: null,
+    },
+  ]);
+  await starting;
+  expect(existsSync(lock)).toBe(true);
+  await engine.stop();
+  // The record is closed whole: no lock, and nothing left in a write-ahead log.
+  expect(readdirSync(userData)).toEqual(['trading.sqlite']);
+});
+
+test('a second engine leaves the record and its first engine alone', async () => {
+  const engine = localEngine();
+  await engine.start();
+  const owner = readFileSync(lock, 'utf8');
+  const second = await engineAlone(record);
+  expect(second.code).not.toBe(0);
+  expect(second.errors).toContain(`Another Engine Runtime owns ${lock}`);
+  expect(readFileSync(lock, 'utf8')).toBe(owner);
+  expect(await engine.invoke({ type: 'accounts.list' })).toEqual([]);
+});
+
+test('an engine that is not told which record to open makes no file', async () => {
+  const { code, errors } = await engineAlone();
+  expect(code).not.toBe(0);
+  expect(errors).toContain('Missing Engine Runtime database path');
+  expect(readdirSync(userData)).toEqual([]);
+});
+
+test('a record of a newer desk is refused by name and left alone', async () => {
+  const newer = new SqliteDatabase(record);
+  newer.exec('CREATE TABLE schema_migration (version INTEGER PRIMARY KEY, applied_at TEXT)');
+  newer.exec(`INSERT INTO schema_migration VALUES (1000, 'tomorrow')`);
+  newer.close();
+  const before = readFileSync(record);
+  const engine = localEngine();
+  await expect(engine.start()).rejects.toThrow('written by a newer version of Kestrova');
+  await expect(engine.invoke({ type: 'accounts.list' })).rejects.toThrow('record version 1000');
+  expect(readdirSync(userData)).toEqual(['trading.sqlite']);
+  expect(readFileSync(record).equals(before)).toBe(true);
+});
+
+test('an engine whose shell is killed ends by itself and lets go of the record', async () => {
+  const shell = `
+    const engine = require('node:child_process').fork(${JSON.stringify(entry)}, [${JSON.stringify(record)}]);
+    engine.on('message', () => console.log(engine.pid));
+  `;
+  const running = spawn(process.execPath, ['-e', shell], { stdio: ['ignore', 'pipe', 'inherit'] });
+  processes.push(running);
+  const pid = Number(await new Promise((said) => running.stdout?.once('data', said)));
+  running.kill('SIGKILL');
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), { timeout: 5000 });
+  expect(existsSync(lock)).toBe(false);
+  await localEngine().start();
+});

@@ -1,0 +1,120 @@
+import SqliteDatabase from 'better-sqlite3';
+import { TradingDatabase } from '#engine/db/database.ts';
+import { SchemaBackupError } from '#engine/db/schema/backups.ts';
+import { SchemaNewerThanAppError } from '#engine/db/schema/install.ts';
+import { ENGINE_PROCESS_TITLE } from '#shared/engine-process.ts';
+import { acquireRuntimeLock, releaseRuntimeLock, runtimeLockPath } from '#shared/runtime-lock.ts';
+import { TradingEngine } from '../engine.ts';
+import type { EnginePorts, Vault } from '../ports.ts';
+import { engineCommandRouter, type Route } from '../router/router.ts';
+import { CheckoutBridge, VaultBridge } from './bridges.ts';
+import { ParentChannel } from './parent-channel.ts';
+
+/** The clients of the venues, and how to take leave of them. */
+export interface Venues {
+  ports: EnginePorts;
+  close(): Promise<void>;
+}
+
+export type OpenVenues = (vault: Vault, checkout: CheckoutBridge) => Venues;
+
+/** How long the shell has to end an engine that refuses its record. */
+const REFUSED_GRACE_MS = 10_000;
+
+/** Runs the engine in this process until its shell ends it, or is gone. */
+export async function runEngine(openVenues: OpenVenues): Promise<void> {
+  process.title = ENGINE_PROCESS_TITLE;
+  const channel = new ParentChannel(process);
+  const runtime = new EngineRuntime(channel, openVenues);
+  process.on('exit', () => runtime.close());
+  const end = () => void runtime.shutdown().finally(() => process.exit(0));
+  channel.handle('shutdown', end);
+  process.on('SIGTERM', end);
+  // A terminal's Ctrl+C reaches every process of the desk; the shell tells us when it is our turn.
+  for (const signal of ['SIGINT', 'SIGHUP'] as const) process.on(signal, () => {});
+
+  try {
+    await runtime.start(process.argv.slice(2));
+  } catch (error) {
+    if (!(error instanceof SchemaNewerThanAppError || error instanceof SchemaBackupError)) {
+      throw error;
+    }
+    runtime.close();
+    channel.post({ kind: 'fatal', reason: error.message });
+    setTimeout(() => process.exit(1), REFUSED_GRACE_MS);
+    return;
+  }
+  // One forgotten promise must not take every account's sessions down. Only its text is written:
+  // the error itself may carry the request's cookies.
+  process.on('unhandledRejection', (reason) => {
+    console.error('Unhandled rejection:', reason instanceof Error ? reason.stack : String(reason));
+  });
+}
+
+/** The record, the venues and the engine between them, opened and closed in order. */
+class EngineRuntime {
+  private lock: { handle: number; path: string } | undefined;
+  private venues: Venues | undefined;
+  private database: TradingDatabase | undefined;
+  private engine: TradingEngine | undefined;
+
+  constructor(
+    private readonly channel: ParentChannel,
+    private readonly openVenues: OpenVenues,
+  ) {}
+
+  async start([recordPath]: string[]): Promise<void> {
+    requireSqlite();
+    if (!recordPath) throw new Error('Missing Engine Runtime database path');
+    const path = runtimeLockPath(recordPath);
+    this.lock = { path, handle: acquireRuntimeLock(path) };
+    this.venues = this.openVenues(new VaultBridge(this.channel), new CheckoutBridge(this.channel));
+    const { ports } = this.venues;
+    this.database = new TradingDatabase(recordPath, () => ports.clock.now().toISOString());
+    this.engine = new TradingEngine(this.database, ports);
+    const route = engineCommandRouter(this.engine);
+    this.channel.post({ kind: 'ready' });
+    this.channel.handle('request', ({ id, command }) => void this.answer(id, route, command));
+  }
+
+  async shutdown(): Promise<void> {
+    this.stopServices();
+    await this.venues?.close().catch(() => {});
+    this.close();
+  }
+
+  /** Lets go of the record. A second call finds nothing left to do. */
+  close(): void {
+    this.stopServices();
+    this.database?.close();
+    if (this.lock) releaseRuntimeLock(this.lock.handle, this.lock.path);
+    this.database = undefined;
+    this.lock = undefined;
+  }
+
+  private stopServices(): void {
+    const { engine } = this;
+    this.engine = undefined;
+    engine?.shutdown();
+  }
+
+  private async answer(id: number, route: Route, command: { type: string }): Promise<void> {
+    try {
+      const value = await route(command);
+      // An answer that cannot be written as JSON fails here, and that is then the answer.
+      this.channel.post({ kind: 'response', id, ok: true, value });
+    } catch (error) {
+      const text = error instanceof Error ? error.message : String(error);
+      this.channel.post({ kind: 'response', id, ok: false, error: text });
+    }
+  }
+}
+
+/** Fails before the lock is taken when this Node.js cannot load the database's library. */
+function requireSqlite(): void {
+  try {
+    new SqliteDatabase(':memory:').close();
+  } catch (error) {
+    throw new Error(`The SQLite library of the trading record does not load: ${error}`);
+  }
+}
