@@ -119,6 +119,21 @@ export class TradingDatabase extends RecordConnection {
   readonly checkpoint = on(this, checkpoint);
   readonly advanceCheckpoint = on(this, advanceCheckpoint);
 
+  readonly canUpdateLocation = on(this, canUpdateLocation);
+  readonly setItemLocation = on(this, setItemLocation);
+  readonly setEndReason = on(this, setEndReason);
+  readonly itemByLocalId = on(this, itemByLocalId);
+  readonly itemByAssetId = on(this, itemByAssetId);
+  readonly items = on(this, items);
+  readonly countMainItems = on(this, countMainItems);
+  readonly casketMoveOut = on(this, casketMoveOut);
+  readonly reserveMainSlot = on(this, reserveMainSlot);
+  readonly markSlotSubmitted = on(this, markSlotSubmitted);
+  readonly releaseSlot = on(this, releaseSlot);
+  readonly reservedMainSlots = on(this, reservedMainSlots);
+  readonly storageUnit = on(this, storageUnit);
+  readonly setStorageUnitLabel = on(this, setStorageUnitLabel);
+
   readonly createDesiredAction = on(this, createDesiredAction);
   readonly upsertDesired = on(this, upsertDesired);
   readonly desiredState = on(this, desiredState);

@@ -1,0 +1,81 @@
+import type { RecordConnection } from '../connection.ts';
+import type { ItemLocation } from '../schema/alphabets.ts';
+import { sql } from '../sql.ts';
+
+export interface ItemRow {
+  local_id: string;
+  account_id: string;
+  def_index: number;
+  paint_index: number | null;
+  paint_wear: number | null;
+  paint_seed: number | null;
+  quality: number;
+  stable_key: string;
+  asset_id: string | null;
+  location: ItemLocation;
+  casket_id: string | null;
+  tradable_after: string | null;
+  trade_protected_until: string | null;
+  first_seen_obs: number;
+  last_seen_obs: number;
+  location_obs: number | null;
+  location_generation: number | null;
+  kit: string;
+  unit_kind: 'individual' | 'fungible';
+  group_key: string;
+  quantity: number;
+  reserved_command: string | null;
+  attributes_json: string;
+  end_reason: string | null;
+}
+
+const BY_LOCAL_ID = sql`SELECT * FROM item WHERE account_id = ? AND local_id = ?`;
+
+export function itemByLocalId(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+): ItemRow | undefined {
+  return record.statement<[string, string], ItemRow>(BY_LOCAL_ID).get(accountId, localId);
+}
+
+const BY_ASSET_ID = sql`SELECT * FROM item WHERE account_id = ? AND asset_id = ?`;
+
+export function itemByAssetId(
+  record: RecordConnection,
+  accountId: string,
+  assetId: string,
+): ItemRow | undefined {
+  return record.statement<[string, string], ItemRow>(BY_ASSET_ID).get(accountId, assetId);
+}
+
+const ITEMS = sql`SELECT * FROM item WHERE account_id = ? ORDER BY local_id`;
+
+export function items(record: RecordConnection, accountId: string): ItemRow[] {
+  return record.statement<[string], ItemRow>(ITEMS).all(accountId);
+}
+
+const MAIN_UNITS = sql`
+  SELECT COALESCE(SUM(quantity), 0) FROM item WHERE account_id = ? AND location = 'MAIN'
+`;
+
+/** Units, not rows: a stack of twenty takes twenty places. */
+export function countMainItems(record: RecordConnection, accountId: string): number {
+  return record.statement<[string], number>(MAIN_UNITS).pluck().get(accountId) ?? 0;
+}
+
+const MOVE_OUT = sql`
+  SELECT 1 FROM action INDEXED BY action_ready
+  WHERE account_id = ? AND state IN ('RUNNING', 'AWAITING_OBSERVATION') AND target_id = ?
+    AND kind IN ('STORE_IN_CASKET', 'RETRIEVE_FROM_CASKET')
+  LIMIT 1
+`;
+
+/** Whether the desk itself is moving the unit into or out of a storage unit just now. */
+export function casketMoveOut(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+): boolean {
+  return record.statement(MOVE_OUT).get(accountId, localId) !== undefined;
+}

@@ -1,0 +1,196 @@
+import { attributeValue, kitOf } from '#shared/items/keys.ts';
+import type { GcItem } from '#shared/venues/gc-items.ts';
+import { type Sql, sql } from '../sql.ts';
+import type { ItemRow } from './items.ts';
+
+// Which units are the same thing for trading. Three keys say so, from narrow to wide use: the
+// stable key is what a unit is born as, the fungible key adds what a copy must share to stand in
+// for it, and the group key is what the window and commands name a group by.
+
+export const STORAGE_UNIT_DEF = 1201;
+const STICKER_SLOTS = [0, 1, 2, 3, 4, 5] as const;
+const CANNOT_TRADE = 2;
+const CHARM_KIT = 299;
+const CHARM_PATTERN = 306;
+const CHARM_HIGHLIGHT = 314;
+const TRADE_PROTECTED_UNTIL = 312;
+const UNTRADABLE_QUALITY = 14;
+
+/** Definitions that are a sticker, patch, graffiti, charm or music kit themselves, not a carrier. */
+const ACCESSORIES_THEMSELVES: ReadonlySet<number> = new Set([1209, 4609, 1348, 1349, 1355, 1314]);
+
+const HIDDEN_FLAG = 8;
+const FIRST_HIDDEN_ID = 0xf000000000000000n;
+
+/** Whether the game coordinator shows a placeholder instead of a unit the account owns. */
+export function isHiddenGcItem(item: GcItem): boolean {
+  if (((item.flags ?? 0) & HIDDEN_FLAG) !== 0) return true;
+  return /^\d{20,}$/.test(item.id) && BigInt(item.id) >= FIRST_HIDDEN_ID;
+}
+
+/** Whether the unit is one of a kind. Copies of every other item stand in for one another. */
+export function isIndividualUnit(item: GcItem): boolean {
+  return (
+    item.defIndex === STORAGE_UNIT_DEF ||
+    (item.paintIndex !== undefined && item.paintWear !== undefined && item.paintSeed !== undefined)
+  );
+}
+
+function readAttribute(item: GcItem, defIndex: number): number | string | null {
+  const attribute = item.attributes?.find((candidate) => candidate.defIndex === defIndex);
+  return attribute === undefined ? null : attributeValue(attribute);
+}
+
+function accessorySuffix(item: GcItem): string {
+  if (!item.attributes?.length || ACCESSORIES_THEMSELVES.has(item.defIndex)) return '-';
+  const parts: string[] = [];
+  for (const slot of STICKER_SLOTS) {
+    const kit = readAttribute(item, 113 + 4 * slot);
+    if (kit !== null) parts.push(`s${slot}=${kit}`);
+  }
+  const charm = readAttribute(item, CHARM_KIT);
+  if (charm !== null) {
+    const pattern = readAttribute(item, CHARM_PATTERN);
+    parts.push(pattern === null ? `c=${charm}` : `c=${charm}/${pattern}`);
+  }
+  return parts.join(',') || '-';
+}
+
+function isSet(value: unknown): boolean {
+  return value !== null && value !== undefined && value !== 0 && value !== '0';
+}
+
+function gcItemCannotTrade(item: GcItem): boolean {
+  return item.quality === UNTRADABLE_QUALITY || isSet(readAttribute(item, CANNOT_TRADE));
+}
+
+/** When the trade protection of the unit ends; null for a unit without one. */
+export function tradeProtectionEnd(item: GcItem): string | null {
+  const value = readAttribute(item, TRADE_PROTECTED_UNTIL);
+  if (value === null) return null;
+  const end = new Date(typeof value === 'number' ? value * 1000 : value);
+  return Number.isNaN(end.getTime()) ? null : end.toISOString();
+}
+
+function lockWordOf(item: GcItem): string {
+  if (gcItemCannotTrade(item)) return 'untradable';
+  const protectedUntil = tradeProtectionEnd(item);
+  if (protectedUntil !== null) return `protected:${protectedUntil}`;
+  return item.tradableAfter === undefined ? '-' : `locked:${item.tradableAfter}`;
+}
+
+function fungibleKey(item: GcItem): string {
+  const name = kitOf(item) || item.customName || '-';
+  return `fungible:${item.defIndex}:${item.quality}:${name}:${accessorySuffix(item)}:${lockWordOf(item)}`;
+}
+
+export function stableKeyOf(item: GcItem): string {
+  if (!isIndividualUnit(item)) return fungibleKey(item);
+  if (item.defIndex === STORAGE_UNIT_DEF) return `storage-unit:${item.id}`;
+  // All digits of the float, so that no two units share a key by rounding.
+  const wear = (item.paintWear ?? 0).toPrecision(17);
+  return `skin:${item.defIndex}:${item.paintIndex}:${wear}:${item.paintSeed}:${item.quality}`;
+}
+
+export function groupKeyOf(item: GcItem): string {
+  const stable = stableKeyOf(item);
+  return isIndividualUnit(item) ? `${stable}:${accessorySuffix(item)}` : stable;
+}
+
+const LOCK_TIME = /:(\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d+)?Z)$/;
+
+/** The instant at which the lock of that group ends, when its key names one. */
+export function keyLockTime(key: string): string | null {
+  return LOCK_TIME.exec(key)?.[1] ?? null;
+}
+
+/** The key that copies share whatever their locks. */
+export function keyWithoutLock(key: string): string {
+  if (!key.startsWith('fungible:')) return key;
+  return key.replace(LOCK_TIME, '').replace(/:(?:locked|protected|-|untradable)$/, '');
+}
+
+export function isUntradableKey(key: string): boolean {
+  return key.startsWith('fungible:') && key.endsWith(':untradable');
+}
+
+/** The unit's attributes as the record keeps them, by definition index. */
+export function attributesRecord(item: GcItem): string {
+  const members: Record<string, number | string> = { v: 1 };
+  for (const attribute of item.attributes ?? []) {
+    const value = attributeValue(attribute);
+    if (value !== null) members[attribute.defIndex] = value;
+    else if (attribute.valueBytes !== undefined) {
+      members[attribute.defIndex] = `0x${Buffer.from(attribute.valueBytes).toString('hex')}`;
+    }
+  }
+  return JSON.stringify(members);
+}
+
+/** Whether a stored unit can never be traded. What the record cannot say counts as tradable. */
+export function isCannotTradeRow(
+  row: Pick<ItemRow, 'quality' | 'attributes_json'> | undefined,
+): boolean {
+  if (row === undefined) return false;
+  if (row.quality === UNTRADABLE_QUALITY) return true;
+  try {
+    return isSet(JSON.parse(row.attributes_json)?.[CANNOT_TRADE]);
+  } catch {
+    return false;
+  }
+}
+
+/** The same question about a row of `item` in SQL. The alias is text of this code base. */
+export function cannotTradeSql(alias: Sql): Sql {
+  return sql`(${alias}.quality = 14 OR COALESCE(json_extract(${alias}.attributes_json, '$."2"'), 0) NOT IN (0, '0'))`;
+}
+
+export interface Accessory {
+  kind: 'sticker-slot' | 'charm-slot';
+  slot: number;
+  kitId: number;
+  wear: number | null;
+  scale: number | null;
+  rotation: number | null;
+  pattern: number | null;
+  highlight: number | null;
+}
+
+/** What is applied to the unit, slot by slot. A patch on an agent counts as a sticker. */
+export function accessoriesOf(item: GcItem): Accessory[] {
+  if (!item.attributes?.length || ACCESSORIES_THEMSELVES.has(item.defIndex)) return [];
+  const numberOf = (defIndex: number) => {
+    const value = readAttribute(item, defIndex);
+    return typeof value === 'number' ? value : null;
+  };
+  const accessories: Accessory[] = [];
+  for (const slot of STICKER_SLOTS) {
+    const first = 113 + 4 * slot;
+    const kitId = numberOf(first);
+    if (kitId === null) continue;
+    accessories.push({
+      kind: 'sticker-slot',
+      slot,
+      kitId,
+      wear: numberOf(first + 1),
+      scale: numberOf(first + 2),
+      rotation: numberOf(first + 3),
+      pattern: null,
+      highlight: null,
+    });
+  }
+  const charm = numberOf(CHARM_KIT);
+  if (charm !== null) {
+    accessories.push({
+      kind: 'charm-slot',
+      slot: 0,
+      kitId: charm,
+      wear: null,
+      scale: null,
+      rotation: null,
+      pattern: numberOf(CHARM_PATTERN),
+      highlight: numberOf(CHARM_HIGHLIGHT),
+    });
+  }
+  return accessories;
+}

@@ -1,0 +1,90 @@
+import type { RecordConnection } from '../connection.ts';
+import { type ObservationRow, observation } from '../reads/observations.ts';
+import { touch } from '../reads/revisions.ts';
+import type { ItemLocation } from '../schema/alphabets.ts';
+import { sql } from '../sql.ts';
+import { type ItemRow, itemByLocalId } from './items.ts';
+
+type Place = Pick<ItemRow, 'account_id' | 'location_obs' | 'location_generation'>;
+type Sighting = Pick<ObservationRow, 'surface' | 'generation' | 'started_at'>;
+
+/**
+ * Whether a read may say where a unit lies, given the read that placed it last. Reads arrive late
+ * and out of order, so neither the order of writes nor the end of a read decides.
+ */
+export function mayPlace(
+  place: Pick<Place, 'location_generation'>,
+  sighting: Sighting,
+  placing: Pick<Sighting, 'started_at'> | undefined,
+): boolean {
+  if (sighting.generation !== null && place.location_generation !== null) {
+    if (sighting.generation < place.location_generation) return false;
+    // One event of a generation has said all that this generation has to say of the unit.
+    if (sighting.surface === 'gc-event' && sighting.generation === place.location_generation) {
+      return false;
+    }
+  }
+  return placing === undefined || sighting.started_at >= placing.started_at;
+}
+
+export function canUpdateLocation(
+  record: RecordConnection,
+  item: Place,
+  sighting: Sighting,
+): boolean {
+  return mayPlace(item, sighting, observation(record, item.account_id, item.location_obs));
+}
+
+const MOVE = sql`
+  UPDATE item SET
+    location = @location,
+    casket_id = @casketId,
+    location_obs = @observationId,
+    location_generation = COALESCE(@generation, location_generation),
+    last_seen_obs = IIF(@location = 'MISSING', last_seen_obs, @observationId)
+  WHERE account_id = @accountId AND local_id = @localId
+`;
+
+/** Moves the unit when that read may speak for it, and otherwise leaves it where it is. */
+export function setItemLocation(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+  observationId: number,
+  location: ItemLocation,
+  casketId: string | null = null,
+): void {
+  const item = itemByLocalId(record, accountId, localId);
+  const sighting = observation(record, accountId, observationId);
+  if (item === undefined || sighting === undefined) return;
+  if (!canUpdateLocation(record, item, sighting)) return;
+  record.transaction(() => {
+    record.statement(MOVE).run({
+      accountId,
+      localId,
+      observationId,
+      location,
+      casketId,
+      generation: sighting.generation,
+    });
+    touch(record, accountId, 'item');
+  });
+}
+
+const END = sql`
+  UPDATE item SET end_reason = ?
+  WHERE account_id = ? AND local_id = ? AND location = 'MISSING' AND end_reason IS NULL
+`;
+
+/** Says why a missing unit left. The first reason stands. */
+export function setEndReason(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+  reason: string,
+): void {
+  record.transaction(() => {
+    record.statement(END).run(reason, accountId, localId);
+    touch(record, accountId, 'item');
+  });
+}

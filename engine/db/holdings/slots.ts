@@ -1,0 +1,70 @@
+import type { RecordConnection } from '../connection.ts';
+import { openStepStatesSql } from '../schema/alphabets.ts';
+import { sql } from '../sql.ts';
+
+// The main inventory has room for a fixed number of units, so a unit on its way into it holds a
+// slot from the moment it is asked for.
+
+const RESERVE = sql`
+  INSERT INTO reservation (account_id, ref_kind, ref_id, amount_cents, state)
+  VALUES (?, 'MAIN_SLOT', ?, 1, 'ACTIVE')
+  ON CONFLICT (account_id, ref_kind, ref_id) DO UPDATE SET amount_cents = 1, state = 'ACTIVE'
+`;
+
+export function reserveMainSlot(
+  record: RecordConnection,
+  accountId: string,
+  actionId: string,
+): void {
+  record.statement(RESERVE).run(accountId, actionId);
+}
+
+const SUBMIT = sql`
+  UPDATE reservation SET state = 'SUBMITTED_UNOBSERVED'
+  WHERE account_id = ? AND ref_kind = 'MAIN_SLOT' AND ref_id = ? AND state = 'ACTIVE'
+`;
+
+export function markSlotSubmitted(
+  record: RecordConnection,
+  accountId: string,
+  actionId: string,
+): void {
+  record.statement(SUBMIT).run(accountId, actionId);
+}
+
+const RELEASE = sql`
+  UPDATE reservation SET state = ?
+  WHERE account_id = ? AND ref_kind = 'MAIN_SLOT' AND ref_id = ?
+`;
+
+/** Ends a reservation: consumed by a unit that arrived, or given back unused. */
+export function releaseSlot(
+  record: RecordConnection,
+  accountId: string,
+  actionId: string,
+  consumed: boolean,
+): void {
+  record.statement(RELEASE).run(consumed ? 'CONSUMED' : 'RELEASED', accountId, actionId);
+}
+
+const HELD_SLOTS = sql`
+  SELECT
+    (
+      SELECT COALESCE(SUM(amount_cents), 0) FROM reservation
+      WHERE account_id = @accountId AND ref_kind = 'MAIN_SLOT'
+        AND state IN ('ACTIVE', 'SUBMITTED_UNOBSERVED')
+    ) + (
+      SELECT COALESCE(SUM(member.quantity), 0)
+      FROM transfer_detail AS transfer
+      JOIN work_step AS hop ON hop.id = transfer.step_id
+      JOIN command_member AS member
+        ON member.command_id = hop.command_id AND member.account_id = hop.account_id
+      WHERE transfer.destination_account_id = @accountId
+        AND hop.kind = 'SEND' AND hop.state IN ${openStepStatesSql}
+    )
+`;
+
+/** Slots held by retrievals under way and by transfers that are coming from own accounts. */
+export function reservedMainSlots(record: RecordConnection, accountId: string): number {
+  return record.statement<[object], number>(HELD_SLOTS).pluck().get({ accountId }) ?? 0;
+}
