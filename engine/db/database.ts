@@ -8,6 +8,21 @@ import {
   listAccounts,
 } from './accounts.ts';
 import { RecordConnection } from './connection.ts';
+import {
+  casketMoveOut,
+  countMainItems,
+  itemByAssetId,
+  itemByLocalId,
+  items,
+} from './holdings/items.ts';
+import { canUpdateLocation, setEndReason, setItemLocation } from './holdings/places.ts';
+import {
+  markSlotSubmitted,
+  releaseSlot,
+  reservedMainSlots,
+  reserveMainSlot,
+} from './holdings/slots.ts';
+import { setStorageUnitLabel, storageUnit } from './holdings/storage-units.ts';
 import { openOrder } from './orders/requests.ts';
 import { marketplaceProtection, setMarketplaceProtection } from './protection.ts';
 import { advanceCheckpoint, checkpoint } from './reads/checkpoints.ts';
