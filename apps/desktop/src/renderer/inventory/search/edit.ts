@@ -1,0 +1,98 @@
+import {
+  appliedChip,
+  type ChipKind,
+  categoryChip,
+  lockChip,
+  type SearchChip,
+  slotOf,
+  wearChip,
+} from './chip.ts';
+import { fold, whereOf } from './grammar.ts';
+import { APPLIED, LOCKS, QUALITY, WEAR_TIERS, WHERE } from './vocabulary.ts';
+
+/** Any of these says what the chip selects; a chip without them is read from its text. */
+const TELLING_FIELDS = [
+  'minWear',
+  'op',
+  'quality',
+  'location',
+  'lock',
+  'rarityId',
+  'accountId',
+  'casketId',
+  'accessory',
+] as const;
+
+export function addChip(chips: readonly SearchChip[], added: SearchChip): SearchChip[] {
+  const chip = TELLING_FIELDS.some((field) => field in added)
+    ? added
+    : completeChip(added.kind, added.text);
+  const slot = slotOf(chip.kind);
+  const others = slot === null ? chips : chips.filter(({ kind }) => slotOf(kind) !== slot);
+  const rest = withoutOwnerConflict(others, chip);
+  return rest.some((kept) => isRepeated(kept, chip)) ? rest : [...rest, chip];
+}
+
+function isRepeated(kept: SearchChip, chip: SearchChip): boolean {
+  return (
+    kept.kind === chip.kind &&
+    kept.text === chip.text &&
+    kept.accountId === chip.accountId &&
+    kept.casketId === chip.casketId
+  );
+}
+
+export function removeChip(chips: readonly SearchChip[], index: number): SearchChip[] {
+  return chips.filter((_, position) => position !== index);
+}
+
+/** A storage unit and an account that does not own it cannot both be asked for. */
+export function withoutOwnerConflict(
+  chips: readonly SearchChip[],
+  added: SearchChip,
+): SearchChip[] {
+  const owners = chips.filter(({ kind }) => kind === 'account').map(({ accountId }) => accountId);
+  if (added.kind === 'unit' && added.accountId && !owners.includes(added.accountId)) {
+    return chips.filter(({ kind }) => kind !== 'account');
+  }
+  if (added.kind === 'account') {
+    return chips.filter(
+      ({ kind, accountId }) => kind !== 'unit' || [...owners, added.accountId].includes(accountId),
+    );
+  }
+  return [...chips];
+}
+
+/** The chip that a kind and a text stand for, as a page or a link may name it. */
+export function completeChip(kind: ChipKind, text: string): SearchChip {
+  const folded = fold(text);
+  const plain: SearchChip = { kind, text: folded };
+  switch (kind) {
+    case 'where': {
+      const row = WHERE.find(({ tokens }) => tokens.includes(folded));
+      return row ? { ...plain, ...whereOf(row) } : plain;
+    }
+    case 'wear': {
+      const tier = WEAR_TIERS.find(({ tokens }) => tokens.includes(folded));
+      return tier ? wearChip(tier) : plain;
+    }
+    case 'lock': {
+      const row = LOCKS.find(({ tokens, lock }) => [...tokens, lock].includes(folded));
+      return row ? lockChip(row.lock, folded) : plain;
+    }
+    case 'category': {
+      const row = QUALITY.find(({ tokens }) => tokens.includes(folded));
+      return row ? categoryChip(row.quality, folded) : plain;
+    }
+    case 'seed':
+      return { ...plain, value: Number(folded) };
+    case 'applied': {
+      const row = APPLIED.find(({ tokens, accessory }) =>
+        [...tokens, appliedChip(accessory).text].includes(folded),
+      );
+      return row ? appliedChip(row.accessory) : { kind, text: text.trim() };
+    }
+    default:
+      return { kind, text: text.trim() };
+  }
+}

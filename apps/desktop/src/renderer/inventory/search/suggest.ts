@@ -1,0 +1,252 @@
+import {
+  appliedChip,
+  type ChipKind,
+  type Comparison,
+  categoryChip,
+  lockChip,
+  type SearchChip,
+  TRADABLE,
+  wearChip,
+} from './chip.ts';
+import { fold, parse, tokenise, whereOf } from './grammar.ts';
+import {
+  APPLIED,
+  FLOAT_KEYWORDS,
+  LOCKS,
+  NORM_KEYWORDS,
+  QUALITY,
+  SEED_KEYWORDS,
+  WEAR_TIERS,
+  WHERE,
+} from './vocabulary.ts';
+
+/** Puts text into the box instead of adding a chip. */
+export interface FillRow {
+  kind: ChipKind;
+  label: string;
+  fill: string;
+  detail: string;
+}
+
+interface PredicateForm {
+  /** None for a keyword that takes its number at once. */
+  op?: Comparison;
+  label: string;
+  example: string;
+}
+
+interface PredicateHelp {
+  kind: ChipKind;
+  keywords: readonly string[];
+  word: string;
+  wanted: string;
+  forms: readonly PredicateForm[];
+}
+
+const PREDICATES: readonly PredicateHelp[] = [
+  {
+    kind: 'float',
+    keywords: FLOAT_KEYWORDS,
+    word: 'float',
+    wanted: 'Type a float from 0 to 1',
+    forms: [
+      { op: '<', label: 'Float below …', example: 'float < 0.07' },
+      { op: '>', label: 'Float above …', example: 'float > 0.38' },
+      { op: '=', label: 'Float about …', example: 'float = 0.15' },
+    ],
+  },
+  {
+    kind: 'norm',
+    keywords: NORM_KEYWORDS,
+    word: 'nf',
+    wanted: 'Type a normalised float from 0 to 1',
+    forms: [
+      {
+        op: '<',
+        label: 'Normalised float below …',
+        example: 'nf < 0.01 is the top 1 % of its range',
+      },
+      { op: '>', label: 'Normalised float above …', example: 'nf > 0.99 is the bottom 1 %' },
+      {
+        op: '=',
+        label: 'Normalised float about …',
+        example: 'nf = 0.5 is the middle of its range',
+      },
+    ],
+  },
+  {
+    kind: 'seed',
+    keywords: SEED_KEYWORDS,
+    word: 'seed',
+    wanted: 'Type a pattern from 0 to 1000',
+    forms: [{ label: 'Pattern …', example: 'seed 661, or #661' }],
+  },
+];
+
+const WORDS: readonly { tokens: readonly string[]; chip: SearchChip }[] = [
+  ...WEAR_TIERS.map((tier) => ({ tokens: tier.tokens, chip: wearChip(tier) })),
+  ...QUALITY.map(({ tokens, quality }) => ({ tokens, chip: categoryChip(quality) })),
+  ...WHERE.map((row) => ({
+    tokens: row.tokens,
+    chip: { kind: 'where' as const, text: row.tokens[0], ...whereOf(row) },
+  })),
+  ...LOCKS.map(({ tokens, lock }) => ({ tokens, chip: lockChip(lock) })),
+  { tokens: ['tradable'], chip: TRADABLE },
+  ...APPLIED.map(({ tokens, accessory }) => ({ tokens, chip: appliedChip(accessory) })),
+];
+
+// A keyword, an operator and a number that has not been finished.
+const UNFINISHED = /^([a-z]+)(>=|<=|>|<|=)(?:\d*\.)?$/;
+
+export interface Completions {
+  chips: SearchChip[];
+  fills: FillRow[];
+}
+
+/** What the typed text may become; a blank at its end ends the last word. */
+export function completions(text: string): Completions {
+  const tokens = tokenise(text);
+  if (tokens.length === 0) return { chips: [], fills: [] };
+  const wanted = unfinishedPredicate(text, tokens);
+  if (wanted) return { chips: [], fills: [wanted] };
+  const finished = /\s$/.test(text);
+  return { chips: wordChips(text, tokens, finished), fills: keywordFills(tokens, finished) };
+}
+
+function unfinishedPredicate(text: string, tokens: readonly string[]): FillRow | null {
+  for (const length of [3, 2, 1]) {
+    if (length > tokens.length) continue;
+    const [, keyword = '', operator = ''] = UNFINISHED.exec(tokens.slice(-length).join('')) ?? [];
+    for (const { kind, keywords, wanted, forms } of PREDICATES) {
+      const form = forms.find(({ op }) => op !== undefined && op === operator.charAt(0));
+      if (form && keywords.includes(keyword)) {
+        return { kind, label: form.label, fill: text, detail: wanted };
+      }
+    }
+  }
+  return null;
+}
+
+function keywordFills(tokens: readonly string[], finished: boolean): FillRow[] {
+  const last = tokens.at(-1) ?? '';
+  const before = tokens.slice(0, -1);
+  const begins = !finished && last.length >= 2;
+  return PREDICATES.filter(
+    ({ keywords }) =>
+      keywords.includes(last) || (begins && keywords.some((word) => word.startsWith(last))),
+  ).flatMap(({ kind, word, forms }) =>
+    forms.map(({ op, label, example }) => ({
+      kind,
+      label,
+      fill: `${[...before, word, ...(op ? [op] : [])].join(' ')} `,
+      detail: example,
+    })),
+  );
+}
+
+function wordChips(text: string, tokens: readonly string[], finished: boolean): SearchChip[] {
+  const offered = new Set(parse(text).chips.map(meaningOf));
+  const chips: SearchChip[] = [];
+  for (const length of [2, 1]) {
+    const typed = tokens.slice(-length).join(' ');
+    if (length > tokens.length || typed.length < 2) continue;
+    const prefix = finished ? `${typed} ` : typed;
+    for (const { tokens: words, chip } of WORDS) {
+      if (offered.has(meaningOf(chip)) || !words.some((word) => word.startsWith(prefix))) continue;
+      offered.add(meaningOf(chip));
+      chips.push(chip);
+    }
+  }
+  return chips;
+}
+
+/** Chips that select the same are one completion, whatever word named them. */
+function meaningOf(chip: SearchChip): string {
+  const place = chip.listed ? 'listed' : chip.location;
+  const meaning =
+    chip.kind === 'where' ? place : (chip.quality ?? chip.lock ?? chip.accessory ?? chip.text);
+  return `${chip.kind}:${meaning}`;
+}
+
+export interface OwnedScope {
+  units: readonly { label?: string | null; accountId: string; casketId: string }[];
+  accounts: readonly { id: string; name?: string | null }[];
+}
+
+const OWNED_LIMIT = 5;
+
+/** The person's own storage units and accounts whose names the text may mean. */
+export function ownedSuggestions(
+  text: string,
+  { units, accounts }: OwnedScope,
+): { units: SearchChip[]; accounts: SearchChip[] } {
+  const needles = [tokenise(text).join(' '), parse(text).unclaimed.join(' ')].filter(Boolean);
+  return {
+    units: bestNamed(units, ({ label }) => label, needles).map(
+      ({ label, accountId, casketId }) => ({
+        kind: 'unit',
+        text: label ?? '',
+        accountId,
+        casketId,
+      }),
+    ),
+    accounts: bestNamed(accounts, ({ name }) => name, needles).map(({ id, name }) => ({
+      kind: 'account',
+      text: name ?? '',
+      accountId: id,
+    })),
+  };
+}
+
+function bestNamed<Row>(
+  rows: readonly Row[],
+  nameOf: (row: Row) => string | null | undefined,
+  needles: readonly string[],
+): Row[] {
+  return rows
+    .map((row) => ({ row, rank: rankOf(nameOf(row) ?? '', needles) }))
+    .filter(({ rank }) => Number.isFinite(rank))
+    .sort((left, right) => left.rank - right.rank)
+    .slice(0, OWNED_LIMIT)
+    .map(({ row }) => row);
+}
+
+function rankOf(name: string, needles: readonly string[]): number {
+  const folded = tokenise(name).join(' ');
+  if (folded === '') return Number.POSITIVE_INFINITY;
+  const ranks = needles.map((needle) => {
+    if (folded === needle) return 0;
+    if (folded.startsWith(needle)) return 1;
+    return needle.length > 1 && folded.includes(needle) ? 2 : Number.POSITIVE_INFINITY;
+  });
+  return Math.min(...ranks);
+}
+
+/** Drops suggestions that repeat a chip; the first keeps its place and learns its rarity's id. */
+export function distinctSuggestions<Row extends { chip?: SearchChip }>(
+  rows: readonly Row[],
+): Row[] {
+  const kept: Row[] = [];
+  for (const row of rows) {
+    const { chip } = row;
+    const index = chip ? kept.findIndex((other) => other.chip && sameChip(other.chip, chip)) : -1;
+    const twin = kept[index];
+    if (!twin) kept.push(row);
+    else if (chip?.rarityId && !twin.chip?.rarityId) kept[index] = { ...twin, chip };
+  }
+  return kept;
+}
+
+export function sameChip(left: SearchChip, right: SearchChip): boolean {
+  if (left.kind !== right.kind || fold(left.text) !== fold(right.text)) return false;
+  if (left.rarityId && right.rarityId && left.rarityId !== right.rarityId) return false;
+  return restOf(left) === restOf(right);
+}
+
+function restOf({ kind: _kind, text: _text, rarityId: _rarityId, ...rest }: SearchChip): string {
+  return JSON.stringify(
+    Object.entries(rest)
+      .filter(([, value]) => value !== undefined)
+      .sort(),
+  );
+}
