@@ -39,3 +39,32 @@ export interface MarketplaceStatus {
     observedAt: string;
   } | null;
 }
+
+export type CsfloatDeliveryState =
+  | 'DONE'
+  | 'CANCELLED'
+  | 'BLOCKED'
+  | 'QUEUED'
+  | 'RUNNING'
+  | 'RETRYING'
+  | 'AWAITING_CONFIRMATION'
+  | 'AWAITING_VERIFICATION'
+  | 'AWAITING_BUYER'
+  | 'AWAITING_OBSERVATION';
+
+/** Where the delivery of one CSFloat sale stands. */
+export interface CsfloatDeliveryView {
+  /** The command that delivers it. */
+  id: string;
+  account_id: string;
+  trade_id: string | null;
+  listing_id: string | null;
+  local_id: string | null;
+  asset_id: string | null;
+  /** The Steam offer that carries the item. */
+  offer_id: string | null;
+  action_id: string | null;
+  updated_at: string;
+  state: CsfloatDeliveryState;
+  error: string | null;
+}

@@ -6,6 +6,7 @@ import { sql } from '#engine/db/sql.ts';
 import { on, RecordStore } from '#engine/db/store.ts';
 import { latestAttempt } from '#engine/db/work/attempts.ts';
 import { type StepRow, step } from '#engine/db/work/steps.ts';
+import { type TransferDetailRow, transferDetail } from '#engine/db/work/transfer-details.ts';
 import type { TradeLineRow, TradeSide } from './lines.ts';
 import { tradeOffer } from './offers.ts';
 import { isBatchEnded, type TransferState, transferWords } from './transfers.ts';
@@ -29,18 +30,6 @@ export interface TransferAsset {
   /** The item lies in a storage unit and must be retrieved first. */
   pendingRetrieval?: true;
   casketId?: string;
-}
-
-export interface TransferDetailRow {
-  step_id: string;
-  account_id: string;
-  destination_account_id: string;
-  /** What the destination held before. */
-  destination_baseline_json: string;
-  accepted_at: string | null;
-  accepted_obs: number | null;
-  completed_source_obs: number | null;
-  completed_destination_obs: number | null;
 }
 
 /** One source account's part of a transfer between the trader's own accounts. */
@@ -79,7 +68,7 @@ export function transferBatch(
   accountId: string,
 ): TransferBatch | null {
   const send = step(record, `${commandId}:${accountId}:send`);
-  return send && detail(record, send.id) ? batchOf(record, send) : null;
+  return send && transferDetail(record, send.id) ? batchOf(record, send) : null;
 }
 
 const RETRIEVES = sql`
@@ -89,7 +78,7 @@ const RETRIEVES = sql`
 `;
 
 function batchOf(record: RecordConnection, send: StepRow): TransferBatch {
-  const stored = detail(record, send.id);
+  const stored = transferDetail(record, send.id);
   if (!stored) throw new Error(`Hop ${send.id} belongs to no transfer`);
   const { step_id: _hop, ...sent } = stored;
   const retrieves = record
@@ -141,12 +130,6 @@ function assets(record: RecordConnection, commandId: string, accountId: string):
     .statement<[string, string], { input_json: string }>(ASSETS)
     .all(commandId, accountId)
     .map((member) => JSON.parse(member.input_json) as TransferAsset);
-}
-
-const DETAIL = sql`SELECT * FROM transfer_detail WHERE step_id = ?`;
-
-function detail(record: RecordConnection, stepId: string): TransferDetailRow | undefined {
-  return record.statement<[string], TransferDetailRow>(DETAIL).get(stepId);
 }
 
 /** The latest read of the surface, when it is whole and recent enough to act on. */
@@ -261,7 +244,7 @@ export class TransferBatches extends RecordStore {
   readonly batchOf = on(this.record, batchOf);
   readonly words = on(this.record, words);
   readonly assets = on(this.record, assets);
-  readonly detail = on(this.record, detail);
+  readonly detail = on(this.record, transferDetail);
   readonly fresh = on(this.record, fresh);
   readonly link = on(this.record, link);
   readonly hold = on(this.record, hold);

@@ -1,0 +1,180 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { touch } from '#engine/db/reads/revisions.ts';
+import type { OrderConfidence, OrderState } from '#engine/db/schema/alphabets.ts';
+import { sql } from '#engine/db/sql.ts';
+import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
+import type { CsfloatBuyOrder } from '#shared/venues/csfloat.ts';
+import { cancelAttempted } from './our-cancels.ts';
+
+export interface CsfloatBuyOrderRow {
+  account_id: string;
+  order_id: string;
+  hash_name: string;
+  /** The most paid for one unit. */
+  price_cents: number;
+  quantity: number;
+  bought: number | null;
+  properties_json: string | null;
+  created_at: string | null;
+  first_seen_obs: number;
+  last_seen_obs: number;
+}
+
+const LIVE = sql`
+  venue = 'csfloat' AND side = 'BUY' AND first_seen_obs IS NOT NULL AND gone_obs IS NULL
+`;
+
+const BUY_ORDER = sql`
+  SELECT o.account_id, o.order_id, o.hash_name, o.price_cents, o.quantity, o.filled AS bought,
+    told.properties_json, told.created_at, o.first_seen_obs, o.last_seen_obs
+  FROM venue_order AS o
+  JOIN csfloat_order AS told ON told.account_id = o.account_id AND told.order_id = o.order_id
+  WHERE o.account_id = ? AND o.order_id = ? AND ${LIVE}
+`;
+
+/** The order, while CSFloat still shows it. */
+export function buyOrder(
+  record: RecordConnection,
+  accountId: string,
+  orderId: string,
+): CsfloatBuyOrderRow | undefined {
+  return record.statement<[string, string], CsfloatBuyOrderRow>(BUY_ORDER).get(accountId, orderId);
+}
+
+const LINK = sql`
+  UPDATE venue_order SET action_id = ?
+  WHERE account_id = ? AND order_id = ? AND venue = 'csfloat' AND side = 'BUY'
+    AND action_id IS NULL
+`;
+
+/** Says which action placed the order, unless that is known. */
+export function linkBuyOrder(
+  record: RecordConnection,
+  accountId: string,
+  orderId: string,
+  actionId: string,
+): boolean {
+  return record.transaction(() => {
+    const linked = record.statement(LINK).run(actionId, accountId, orderId).changes === 1;
+    touch(record, accountId, 'venue_order');
+    return linked;
+  });
+}
+
+const MISSING = sql`
+  SELECT order_id, quantity, filled FROM venue_order
+  WHERE account_id = ? AND ${LIVE} AND order_id NOT IN (SELECT value FROM json_each(?))
+`;
+
+interface MissingOrder {
+  order_id: string;
+  quantity: number;
+  filled: number | null;
+}
+
+const END = sql`
+  UPDATE venue_order SET
+    gone_obs = @observationId, end_evidence = @observationId, ended_at = @now, state = @state,
+    confidence = @confidence, end_reason = @reason
+  WHERE account_id = @accountId AND order_id = @orderId
+`;
+
+const PUT_ORDER = sql`
+  INSERT INTO venue_order (
+    account_id, order_id, venue, side, hash_name, venue_order_id, price_cents, currency, quantity,
+    filled, state, confidence, opened_at, first_seen_obs, last_seen_obs
+  ) VALUES (
+    @accountId, @orderId, 'csfloat', 'BUY', @hashName, @orderId, @priceCents, @currency, @quantity,
+    @bought, 'OPEN', 'proven', @openedAt, @observationId, @observationId
+  )
+  ON CONFLICT (account_id, order_id) DO UPDATE SET
+    hash_name = excluded.hash_name,
+    price_cents = excluded.price_cents,
+    quantity = excluded.quantity,
+    filled = excluded.filled,
+    state = excluded.state,
+    confidence = excluded.confidence,
+    first_seen_obs = COALESCE(first_seen_obs, excluded.first_seen_obs),
+    last_seen_obs = excluded.last_seen_obs,
+    gone_obs = NULL,
+    ended_at = NULL,
+    end_reason = NULL,
+    end_evidence = NULL
+`;
+
+const PUT_PROPERTIES = sql`
+  INSERT INTO csfloat_order (account_id, order_id, properties_json, created_at, observation_id)
+  VALUES (@accountId, @orderId, @properties, NULLIF(@createdAt, ''), @observationId)
+  ON CONFLICT (account_id, order_id) DO UPDATE SET
+    properties_json = excluded.properties_json,
+    created_at = excluded.created_at,
+    observation_id = excluded.observation_id
+`;
+
+/** Applies a complete read of the account's buy orders: what it lacks has ended. */
+export function observeBuyOrders(
+  record: RecordConnection,
+  accountId: string,
+  observationId: number,
+  orders: readonly CsfloatBuyOrder[],
+  now: string,
+): void {
+  record.transaction(() => {
+    const shown = JSON.stringify(orders.map((order) => order.orderId));
+    const missing = record.statement<[string, string], MissingOrder>(MISSING).all(accountId, shown);
+    for (const gone of missing) {
+      const ending = endingOf(
+        gone,
+        cancelAttempted(record, accountId, 'CSFLOAT_BUY_ORDER_CANCEL', gone.order_id),
+      );
+      record
+        .statement(END)
+        .run({ accountId, orderId: gone.order_id, observationId, now, ...ending });
+    }
+    for (const order of orders) {
+      const { orderId, createdAt } = order;
+      record.statement(PUT_ORDER).run({
+        accountId,
+        orderId,
+        hashName: order.marketHashName,
+        priceCents: order.priceCents,
+        currency: CSFLOAT_CURRENCY,
+        quantity: order.quantity,
+        bought: order.bought,
+        openedAt: createdAt || now,
+        observationId,
+      });
+      const properties = order.properties && JSON.stringify(order.properties);
+      record
+        .statement(PUT_PROPERTIES)
+        .run({ accountId, orderId, properties, createdAt, observationId });
+    }
+    touch(record, accountId, 'venue_order');
+  });
+}
+
+function endingOf(
+  order: MissingOrder,
+  cancelledByUs: boolean,
+): { state: OrderState; confidence: OrderConfidence; reason: string } {
+  // A cancel that came too late did not end an order that had bought everything.
+  if (order.filled !== null && order.filled >= order.quantity) {
+    return {
+      state: 'ENDED_FILLED',
+      confidence: 'proven',
+      reason: 'The book reports every unit bought',
+    };
+  }
+  if (cancelledByUs) {
+    return {
+      state: 'ENDED_CANCELLED_BY_US',
+      confidence: 'proven',
+      reason: 'Gone from the book after a cancel of ours',
+    };
+  }
+  return {
+    state: 'ENDED_CANCELLED_EXTERNALLY',
+    confidence: 'probable',
+    reason: 'Gone from the book with units left to buy; cancellation is provisional',
+  };
+}

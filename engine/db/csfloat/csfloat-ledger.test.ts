@@ -1,0 +1,292 @@
+import { beforeEach, expect, test } from 'vitest';
+import { updateStep } from '#engine/db/work/steps.ts';
+import { putAction, putChain, sendAction } from '#engine/db/work/testing.ts';
+import type { CsfloatBuyOrder, CsfloatListing, CsfloatTrade } from '#shared/venues/csfloat.ts';
+import {
+  noon,
+  openTestRecord,
+  putAccount,
+  putItem,
+  putObservation,
+  putRow,
+  rowsOf,
+} from '../testing.ts';
+import { VenueConnectionStore } from './connections.ts';
+import { CsfloatLedger } from './csfloat-ledger.ts';
+
+const minute = 60_000;
+const seller = '76561198000000001';
+const buyer = '76561198000000002';
+
+let record: ReturnType<typeof openTestRecord>;
+let ledger: CsfloatLedger;
+
+beforeEach(() => {
+  record = openTestRecord();
+  ledger = new CsfloatLedger(record);
+  putAccount(record, 'anna', { steam_id64: seller });
+});
+
+const listing = (values: Partial<CsfloatListing> = {}): CsfloatListing => ({
+  listingId: '900',
+  createdAt: noon,
+  type: 'buy_now',
+  state: 'listed',
+  priceCents: 1000,
+  item: { assetId: 'a1', defIndex: 7, marketHashName: 'AK' },
+  raw: { secret: 1 },
+  ...values,
+});
+
+const stall = (values: object = {}) =>
+  putObservation(record, 'anna', 'csfloat-stall', values as Record<string, string>);
+
+const order = (id = '900') =>
+  rowsOf(record, `SELECT * FROM venue_order WHERE order_id = '${id}'`)[0];
+
+test.each([
+  ['listed', 'OPEN', 'proven', null],
+  ['sold', 'ENDED_FILLED', 'proven', noon],
+  ['refunded', 'ENDED_VOIDED_BY_VENUE', 'proven', noon],
+  ['delisted', 'ENDED_CANCELLED_EXTERNALLY', 'proven', noon],
+  ['frozen', 'UNEXPLAINED', 'unknown', null],
+])('a listing CSFloat calls %s is %s', (word, state, confidence, endedAt) => {
+  ledger.publishContract('anna', listing({ state: word }), stall());
+  expect(order()).toMatchObject({ state, confidence, ended_at: endedAt, price_cents: 1000 });
+  expect(ledger.contract('anna', '900')).toMatchObject({ state: word, type: 'buy_now' });
+});
+
+test('only a cancel that went out makes the withdrawal ours', () => {
+  const [hop] = putChain(record, 'c1', null, ['CSFLOAT_CANCEL']);
+  updateStep(record, hop?.id ?? '', { target_id: '900' }, noon);
+  const cancel = putAction(record, hop, 'CSFLOAT_CANCEL');
+  expect(ledger.listingState('anna', '900', 'delisted').state).toBe('ENDED_CANCELLED_EXTERNALLY');
+  sendAction(record, cancel);
+  expect(ledger.listingState('anna', '900', 'delisted').state).toBe('ENDED_CANCELLED_BY_US');
+});
+
+test('a listing that left the stall waits for a read that explains it, and its end stays put', () => {
+  ledger.observeStall('anna', stall(), [listing(), listing({ listingId: '901' })]);
+  expect(ledger.unexplainedListings('anna')).toEqual([]);
+  const later = stall();
+  ledger.observeStall('anna', later, [listing({ listingId: '901' })]);
+  expect(order()).toMatchObject({ state: 'OPEN', gone_obs: later });
+  expect(ledger.inStall('anna', '900')).toBe(false);
+  expect(ledger.unexplainedListings('anna')).toEqual(['900']);
+
+  ledger.publishContract('anna', listing({ state: 'sold' }), stall());
+  record.clock.forward(minute);
+  ledger.publishContract('anna', listing({ state: 'sold' }), stall());
+  expect(order()).toMatchObject({ state: 'ENDED_FILLED', ended_at: noon });
+  ledger.observeStall('anna', stall(), [listing()]);
+  expect(order()).toMatchObject({
+    state: 'OPEN',
+    ended_at: null,
+    end_reason: null,
+    gone_obs: null,
+  });
+});
+
+test('a read begun before a price answer does not restate the listing; a contradiction is told', () => {
+  const events = () => rowsOf(record, `SELECT payload_json FROM event`);
+  ledger.observeStall('anna', stall(), [listing()]);
+  const [hop] = putChain(record, 'c1', null, ['CSFLOAT_REPRICE']);
+  record.clock.forward(20 * minute);
+  const answered = record.now();
+  const returned = { listingId: '900', priceCents: 800, state: 'listed' };
+  const answer = ledger.recordAnswer('anna', returned, 1, answered, answered);
+  updateStep(record, hop?.id ?? '', { target_id: '900', observation_id: answer }, answered);
+  expect(order()).toMatchObject({ price_cents: 800 });
+
+  const begun = (msBefore: number) =>
+    stall({ started_at: new Date(Date.parse(answered) - msBefore).toISOString() });
+  const seenBefore = order()?.last_seen_obs;
+  ledger.observeStall('anna', begun(2 * minute), [listing()]);
+  expect(order()).toMatchObject({ price_cents: 800, last_seen_obs: seenBefore, gone_obs: null });
+  expect(events()).toEqual([]);
+
+  ledger.observeStall('anna', begun(-minute), [listing()]);
+  expect(order()).toMatchObject({ price_cents: 1000 });
+  expect(events()).toHaveLength(1);
+  expect(ledger.recordAnswer('anna', { ...returned, listingId: '7' }, 1, noon, noon)).toBeNull();
+});
+
+test('a price we sent since the answer explains what a read shows', () => {
+  const [hop] = putChain(record, 'c1', null, ['CSFLOAT_REPRICE']);
+  const watermark = stall();
+  const reprice = putAction(record, hop, 'CSFLOAT_REPRICE');
+  updateStep(record, hop?.id ?? '', { target_id: '900', params_json: '{"priceCents":700}' }, noon);
+  expect(ledger.repricedTo('anna', '900', 700, watermark)).toBe(false);
+  sendAction(record, reprice);
+  expect(ledger.repricedTo('anna', '900', 700, watermark)).toBe(true);
+  expect(ledger.repricedTo('anna', '900', 701, watermark)).toBe(false);
+  expect(ledger.repricedTo('anna', '900', 700, watermark + 1)).toBe(false);
+});
+
+const buyOrder = (values: Partial<CsfloatBuyOrder> = {}): CsfloatBuyOrder => ({
+  orderId: '500',
+  createdAt: '',
+  marketHashName: 'AK',
+  priceCents: 90,
+  quantity: 3,
+  bought: 1,
+  properties: { max_float: 0.1 },
+  raw: null,
+  ...values,
+});
+
+test.each([
+  ['with units left', 1, false, 'ENDED_CANCELLED_EXTERNALLY', 'probable'],
+  ['after a cancel of ours', 1, true, 'ENDED_CANCELLED_BY_US', 'proven'],
+  ['with every unit bought, though a cancel was asked', 3, true, 'ENDED_FILLED', 'proven'],
+])('a buy order gone from the book %s', (_how, bought, cancelled, state, confidence) => {
+  ledger.observeBuyOrders('anna', stall(), [buyOrder({ bought })], noon);
+  expect(ledger.buyOrder('anna', '500')).toMatchObject({
+    bought,
+    price_cents: 90,
+    properties_json: '{"max_float":0.1}',
+  });
+  if (cancelled) {
+    const [hop] = putChain(record, 'c1', null, ['CSFLOAT_BUY_ORDER_CANCEL']);
+    updateStep(record, hop?.id ?? '', { target_id: '500' }, noon);
+    sendAction(record, putAction(record, hop, 'CSFLOAT_BUY_ORDER_CANCEL'));
+  }
+  ledger.observeBuyOrders('anna', stall(), [], noon);
+  expect(order('500')).toMatchObject({ state, confidence, ended_at: noon });
+  expect(ledger.buyOrder('anna', '500')).toBeUndefined();
+  ledger.observeBuyOrders('anna', stall(), [buyOrder()], noon);
+  expect(order('500')).toMatchObject({ state: 'OPEN', ended_at: null, gone_obs: null });
+});
+
+const trade = (values: Partial<CsfloatTrade> = {}): CsfloatTrade => ({
+  tradeId: '40',
+  listingId: '900',
+  sellerSteamId: seller,
+  buyerSteamId: buyer,
+  listing: listing({ state: 'sold' }),
+  state: 'pending',
+  createdAt: noon,
+  acceptedAt: null,
+  offerId: '77',
+  offerState: 2,
+  deadlineAt: null,
+  verificationMode: null,
+  verifySaleAt: null,
+  tradeToken: 'tOkEn_42',
+  ...values,
+});
+
+test("a sale ends its listing, a purchase leaves the seller's alone, and no token is kept", () => {
+  putItem(record, 'anna', 'i1', { asset_id: 'a1', def_index: 7, paint_index: null });
+  ledger.publishTrade('anna', trade(), stall());
+  ledger.publishTrade(
+    'anna',
+    trade({
+      tradeId: '41',
+      listingId: '901',
+      listing: listing({ listingId: '901' }),
+      sellerSteamId: buyer,
+    }),
+    stall(),
+  );
+  expect(order()).toMatchObject({ state: 'ENDED_FILLED', local_id: 'i1' });
+  expect(order('901')).toBeUndefined();
+  const stored = ledger.trade('anna', '40');
+  expect(stored).toMatchObject({ local_id: 'i1', offer_id: '77', state_word: 'pending' });
+  expect(stored?.data_json).not.toMatch(/tOkEn|secret/);
+  expect(JSON.parse(stored?.data_json ?? '')).toMatchObject({
+    buyerSteamId: buyer,
+    listing: { priceCents: 1000 },
+  });
+});
+
+test('a sold listing binds its item until the sale is over', () => {
+  const binding = (assetId: string, orUnidentified = false) =>
+    ledger.unsettledContracts('anna', 'i1', assetId, orUnidentified).map((row) => row.listing_id);
+  ledger.publishTrade('anna', trade(), stall());
+  expect(binding('a1')).toEqual(['900']);
+  expect(binding('other')).toEqual([]);
+  expect(binding('other', true)).toEqual(['900']);
+  // The item of the unidentified sale has left for good.
+  ledger.publishTrade('anna', trade({ offerState: 3 }), stall());
+  expect(binding('other', true)).toEqual([]);
+  ledger.publishTrade('anna', trade({ state: 'verified' }), stall());
+  expect(binding('a1')).toEqual([]);
+});
+
+test.each([
+  ['pending', 3, 'ACCEPTED', null],
+  ['failed', 3, null, 'reversed'],
+  ['failed', 2, 'ACCEPTED', 'reversed'],
+  ['failed', 2, 'DECLINED', null],
+  ['failed', 2, null, null],
+])('a %s sale with offer state %s and a Steam offer %s ended %s', (state, code, status, ending) => {
+  if (status !== null) {
+    putRow(record, 'trade_offer', {
+      account_id: 'anna',
+      offer_id: '77',
+      counterparty_steam_id64: buyer,
+      direction: 'SENT',
+      state_code: 2,
+      status,
+      created_at: noon,
+      updated_at: noon,
+      first_seen_obs: stall(),
+      last_seen_obs: stall(),
+    });
+  }
+  ledger.publishTrade('anna', trade({ state, offerState: code }), stall());
+  expect(ledger.saleEnding('anna', ledger.trade('anna', '40')!)).toBe(ending);
+});
+
+test('a painted unit is known by float and seed, any other by its asset and kind', () => {
+  const paint = { paint_index: 12, paint_wear: 0.05, paint_seed: 100, quality: 4 };
+  const told = {
+    assetId: 'new',
+    defIndex: 7,
+    marketHashName: 'AK',
+    paintIndex: 12,
+    floatValue: 0.05,
+    paintSeed: 100,
+    quality: 4,
+  };
+  putItem(record, 'anna', 'i1', { ...paint, asset_id: 'old' });
+  expect(ledger.associate('anna', told)).toBe('i1');
+  putItem(record, 'anna', 'i2', { ...paint, asset_id: 'newer' });
+  expect(ledger.associate('anna', told)).toBeNull();
+  expect(ledger.associate('anna', { ...told, assetId: 'newer' })).toBe('i2');
+  putItem(record, 'anna', 'case', { paint_index: null, def_index: 4001, asset_id: 'c1' });
+  const crate = { assetId: 'c1', defIndex: 4001, marketHashName: 'Case' };
+  expect(ledger.associate('anna', crate)).toBe('case');
+  expect(ledger.associate('anna', { ...crate, floatValue: 0.1 })).toBeNull();
+});
+
+test('a read counts only for the connection it was made under', () => {
+  const connections = new VenueConnectionStore(record);
+  const connect = (generation: number) =>
+    connections.connect({
+      accountId: 'anna',
+      venue: 'csfloat',
+      remoteSteamId: seller,
+      credentialRef: 'csfloat-api-key:anna:1',
+      credentialVersion: 1,
+      generation,
+      now: noon,
+    });
+  const isFresh = () => ledger.fresh('anna', 'csfloat-stall', record.now()) !== null;
+  stall({ generation: 1 });
+  expect(isFresh()).toBe(false);
+  connect(1);
+  record.clock.forward(4 * minute);
+  expect(isFresh()).toBe(true);
+  connections.markStatus('anna', 'csfloat', 'THROTTLED', 'csfloat-throttled', noon);
+  expect(isFresh()).toBe(true);
+  connections.markStatus('anna', 'csfloat', 'INVALID_KEY', 'csfloat-invalid-key', noon);
+  expect(isFresh()).toBe(false);
+  connect(2);
+  expect(isFresh()).toBe(false);
+  stall({ generation: 2 });
+  stall({ generation: 2, complete: 0 });
+  expect(isFresh()).toBe(false);
+  expect(ledger.freshComplete('anna', 'csfloat-stall', record.now(), minute)).not.toBeNull();
+});

@@ -1,0 +1,53 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { marketplaceProtection, setMarketplaceProtection } from '#engine/db/protection.ts';
+import { on, RecordStore } from '#engine/db/store.ts';
+import { lastDoneAt } from '#engine/db/work/steps.ts';
+import { answerStanding, lastAnswer, repricedTo } from './answers.ts';
+import { buyOrder, linkBuyOrder, observeBuyOrders } from './buy-orders.ts';
+import { fresh, freshComplete } from './freshness.ts';
+import { associate } from './identity.ts';
+import {
+  contract,
+  contractsFor,
+  inStall,
+  unexplainedListings,
+  unsettledContracts,
+} from './listings.ts';
+import { listingState, observeStall, publishContract, recordAnswer } from './publishing.ts';
+import { csfloatTrade, publishTrade, saleEnding } from './sales.ts';
+
+/** What CSFloat has shown of an account's listings, buy orders and trades. */
+export class CsfloatLedger extends RecordStore {
+  readonly policy = on(this.record, marketplaceProtection);
+  readonly setPolicy = on(this.record, setMarketplaceProtection);
+  readonly fresh = on(this.record, fresh);
+  readonly freshComplete = on(this.record, freshComplete);
+  readonly associate = on(this.record, associate);
+  readonly listingState = on(this.record, listingState);
+  readonly lastAnswer = on(this.record, lastAnswer);
+  readonly answerStanding = on(this.record, answerStanding);
+  readonly repricedTo = on(this.record, repricedTo);
+  readonly recordAnswer = on(this.record, recordAnswer);
+  readonly publishContract = on(this.record, publishContract);
+  readonly observeStall = on(this.record, observeStall);
+  readonly observeBuyOrders = on(this.record, observeBuyOrders);
+  readonly publishTrade = on(this.record, publishTrade);
+  readonly linkBuyOrder = on(this.record, linkBuyOrder);
+  readonly buyOrder = on(this.record, buyOrder);
+  readonly contract = on(this.record, contract);
+  readonly lastPriceChangeAt = on(this.record, lastPriceChangeAt);
+  readonly contractsFor = on(this.record, contractsFor);
+  readonly unsettledContracts = on(this.record, unsettledContracts);
+  readonly inStall = on(this.record, inStall);
+  readonly unexplainedListings = on(this.record, unexplainedListings);
+  readonly trade = on(this.record, csfloatTrade);
+  readonly saleEnding = on(this.record, saleEnding);
+}
+
+function lastPriceChangeAt(
+  record: RecordConnection,
+  accountId: string,
+  listingId: string,
+): string | null {
+  return lastDoneAt(record, accountId, 'CSFLOAT_REPRICE', listingId);
+}

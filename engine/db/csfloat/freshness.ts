@@ -1,0 +1,56 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { isFreshWithin } from '#engine/db/reads/age.ts';
+import {
+  latestCompleteObservation,
+  latestObservation,
+  type ObservationRow,
+} from '#engine/db/reads/observations.ts';
+import { connection, type VenueConnectionRow } from './connections.ts';
+
+const FRESH_MS = 300_000;
+
+/** A throttled connection still has a good key: CSFloat only asked for patience. */
+export function csfloatConnectionUsable(
+  connected: VenueConnectionRow | undefined,
+): connected is VenueConnectionRow {
+  return connected?.status === 'CONNECTED' || connected?.status === 'THROTTLED';
+}
+
+/** The latest read of the surface, when it can be acted on. */
+export function fresh(
+  record: RecordConnection,
+  accountId: string,
+  surface: string,
+  now: string,
+  maxAgeMs = FRESH_MS,
+): ObservationRow | null {
+  return usable(record, latestObservation(record, accountId, surface), accountId, now, maxAgeMs);
+}
+
+/** The same of the latest whole read, whatever failed since. */
+export function freshComplete(
+  record: RecordConnection,
+  accountId: string,
+  surface: string,
+  now: string,
+  maxAgeMs: number,
+): ObservationRow | null {
+  const latest = latestCompleteObservation(record, accountId, surface);
+  return usable(record, latest, accountId, now, maxAgeMs);
+}
+
+function usable(
+  record: RecordConnection,
+  read: ObservationRow | undefined,
+  accountId: string,
+  now: string,
+  maxAgeMs: number,
+): ObservationRow | null {
+  const connected = connection(record, accountId);
+  return read &&
+    csfloatConnectionUsable(connected) &&
+    read.generation === connected.generation &&
+    isFreshWithin(read, now, maxAgeMs)
+    ? read
+    : null;
+}

@@ -1,0 +1,142 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { sql } from '#engine/db/sql.ts';
+
+// CSFloat calls a listing a contract. A sold one still binds its item until the sale is settled,
+// so "sold" is not among the words that end it.
+export const csfloatEndedWordsSql = sql`('delisted', 'cancelled', 'refunded')`;
+
+/** The item of a sale has left, or CSFloat has named the day on which the sale is safe. */
+export const csfloatTradeSettledSql = sql`(
+  json_extract(data_json, '$.offerState') = 3
+  OR json_extract(data_json, '$.verifySaleAt') IS NOT NULL
+)`;
+
+export interface ContractRow {
+  account_id: string;
+  order_id: string;
+  listing_id: string;
+  asset_id: string | null;
+  local_id: string | null;
+  /** CSFloat's own word. */
+  state: string;
+  price_cents: number;
+  item_json: string;
+  type: string;
+  observation_id: number;
+  opened_at: string;
+  first_seen_obs: number | null;
+}
+
+const CONTRACTS = sql`
+  SELECT o.account_id, o.order_id, o.venue_order_id AS listing_id, o.asset_id, o.local_id,
+    told.state_word AS state, o.price_cents, told.item_json, told.type, told.observation_id,
+    o.opened_at, o.first_seen_obs
+  FROM venue_order AS o
+  JOIN csfloat_order AS told ON told.account_id = o.account_id AND told.order_id = o.order_id
+  WHERE o.account_id = @accountId AND o.venue = 'csfloat' AND o.side = 'SELL'
+`;
+
+/** The listing in whatever state it is. */
+export function contract(
+  record: RecordConnection,
+  accountId: string,
+  listingId: string,
+): ContractRow | undefined {
+  return record
+    .statement<[object], ContractRow>(sql`${CONTRACTS} AND o.venue_order_id = @listingId`)
+    .get({ accountId, listingId });
+}
+
+/** Leaves out what was known or opened before an attempt that looks for its own listing. */
+export interface ContractWindow {
+  createdAfter: string;
+  /** An observation: what a read up to it had shown is older than the attempt. */
+  knownBefore: number;
+}
+
+export function contractsFor(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+  assetId: string,
+  window?: ContractWindow,
+): ContractRow[] {
+  const rows = record
+    .statement<[object], ContractRow>(sql`
+      ${CONTRACTS} AND (o.local_id = @localId OR o.asset_id = @assetId)
+      ORDER BY o.opened_at, o.order_id
+    `)
+    .all({ accountId, localId, assetId });
+  if (!window) return rows;
+  const createdAfter = Date.parse(window.createdAfter);
+  return rows.filter(
+    (row) =>
+      (row.first_seen_obs === null || row.first_seen_obs > window.knownBefore) &&
+      !(Date.parse(row.opened_at) < createdAfter),
+  );
+}
+
+const SALE_IS_OVER = sql`
+  told.state_word = 'sold' AND EXISTS (
+    SELECT 1 FROM csfloat_trade AS sale
+    WHERE sale.account_id = o.account_id AND sale.listing_id = o.venue_order_id AND (
+      sale.state_word IN ('verified', 'failed', 'cancelled')
+      OR (o.local_id IS NULL AND sale.state_word = 'pending' AND ${csfloatTradeSettledSql})
+    )
+  )
+`;
+
+/**
+ * The listings that still bind an item. With `orUnidentified` also those whose item we could not
+ * tell, since any of them may be this one.
+ */
+export function unsettledContracts(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+  assetId: string,
+  orUnidentified: boolean,
+): ContractRow[] {
+  const unidentified = orUnidentified ? sql`OR o.local_id IS NULL` : sql``;
+  return record
+    .statement<[object], ContractRow>(sql`
+      ${CONTRACTS} AND (o.local_id = @localId OR o.asset_id = @assetId ${unidentified})
+        AND told.state_word NOT IN ${csfloatEndedWordsSql} AND NOT (${SALE_IS_OVER})
+      ORDER BY o.opened_at, o.order_id
+    `)
+    .all({ accountId, localId, assetId });
+}
+
+const IN_STALL = sql`
+  SELECT 1 FROM venue_order
+  WHERE account_id = ? AND venue = 'csfloat' AND venue_order_id = ?
+    AND first_seen_obs IS NOT NULL AND gone_obs IS NULL
+`;
+
+export function inStall(record: RecordConnection, accountId: string, listingId: string): boolean {
+  return record.statement(IN_STALL).get(accountId, listingId) !== undefined;
+}
+
+const UNEXPLAINED = sql`
+  SELECT o.venue_order_id
+  FROM venue_order AS o
+  JOIN csfloat_order AS told ON told.account_id = o.account_id AND told.order_id = o.order_id
+  WHERE o.account_id = ? AND o.venue = 'csfloat' AND o.side = 'SELL'
+    AND told.state_word NOT IN ${csfloatEndedWordsSql}
+    AND (o.first_seen_obs IS NULL OR o.gone_obs IS NOT NULL)
+    AND NOT (told.state_word = 'sold' AND EXISTS (
+      SELECT 1 FROM csfloat_trade AS sale
+      WHERE sale.account_id = o.account_id AND sale.listing_id = o.venue_order_id
+    ))
+  ORDER BY o.opened_at, o.order_id
+  LIMIT ?
+`;
+
+/** Listings that the stall no longer shows and nothing explained: each needs a read of its own. */
+export function unexplainedListings(
+  record: RecordConnection,
+  accountId: string,
+  limit = 250,
+): string[] {
+  return record.statement<[string, number], string>(UNEXPLAINED).pluck().all(accountId, limit);
+}

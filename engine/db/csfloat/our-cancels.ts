@@ -1,0 +1,19 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { sql } from '#engine/db/sql.ts';
+
+const CANCEL_ATTEMPTED = sql`
+  SELECT 1 FROM work_step AS hop INDEXED BY work_step_target
+  JOIN attempt ON attempt.action_id = hop.action_id
+  WHERE hop.account_id = ? AND hop.kind = ? AND hop.target_id = ?
+  LIMIT 1
+`;
+
+/** Whether we sent a cancel of this order. One that never went out cannot have ended it. */
+export function cancelAttempted(
+  record: RecordConnection,
+  accountId: string,
+  kind: 'CSFLOAT_CANCEL' | 'CSFLOAT_BUY_ORDER_CANCEL',
+  targetId: string,
+): boolean {
+  return record.statement(CANCEL_ATTEMPTED).get(accountId, kind, targetId) !== undefined;
+}

@@ -1,0 +1,226 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { addEvent } from '#engine/db/reads/events.ts';
+import {
+  insertObservation,
+  type ObservationRow,
+  observation,
+} from '#engine/db/reads/observations.ts';
+import { touch } from '#engine/db/reads/revisions.ts';
+import type { OrderConfidence, OrderState } from '#engine/db/schema/alphabets.ts';
+import { sql } from '#engine/db/sql.ts';
+import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
+import type { CsfloatItem, CsfloatListing } from '#shared/venues/csfloat.ts';
+import {
+  answerStanding,
+  csfloatAnswerGuardMs,
+  isAnswerObservation,
+  lastAnswer,
+  repricedTo,
+} from './answers.ts';
+import { associate } from './identity.ts';
+import { contract } from './listings.ts';
+import { cancelAttempted } from './our-cancels.ts';
+
+type StatedListing = Omit<CsfloatListing, 'raw'>;
+
+export function listingState(
+  record: RecordConnection,
+  accountId: string,
+  listingId: string,
+  word: string,
+): { state: OrderState; confidence: OrderConfidence } {
+  switch (word) {
+    case 'listed':
+      return { state: 'OPEN', confidence: 'proven' };
+    case 'sold':
+      return { state: 'ENDED_FILLED', confidence: 'proven' };
+    case 'refunded':
+      return { state: 'ENDED_VOIDED_BY_VENUE', confidence: 'proven' };
+    case 'delisted':
+    case 'cancelled': {
+      const ours = cancelAttempted(record, accountId, 'CSFLOAT_CANCEL', listingId);
+      const state = ours ? 'ENDED_CANCELLED_BY_US' : 'ENDED_CANCELLED_EXTERNALLY';
+      return { state, confidence: 'proven' };
+    }
+    default:
+      // A word we have never met stays in the row for a person to read.
+      return { state: 'UNEXPLAINED', confidence: 'unknown' };
+  }
+}
+
+// A sale is read again for months. Its end stays where the first read of it put it.
+const STANDS = sql`state = excluded.state AND confidence = excluded.confidence`;
+
+const PUT_LISTING = sql`
+  INSERT INTO venue_order (
+    account_id, order_id, venue, side, local_id, asset_id, hash_name, venue_order_id, price_cents,
+    currency, state, confidence, opened_at, ended_at, end_reason, end_evidence
+  ) VALUES (
+    @accountId, @listingId, 'csfloat', 'SELL', @localId, @assetId, @hashName, @listingId,
+    @priceCents, @currency, @state, @confidence, @openedAt, @endedAt, @endReason, @endEvidence
+  )
+  ON CONFLICT (account_id, order_id) DO UPDATE SET
+    local_id = COALESCE(excluded.local_id, local_id),
+    asset_id = excluded.asset_id,
+    hash_name = excluded.hash_name,
+    price_cents = excluded.price_cents,
+    state = excluded.state,
+    confidence = excluded.confidence,
+    ended_at = IIF(${STANDS}, ended_at, excluded.ended_at),
+    end_reason = IIF(${STANDS}, end_reason, excluded.end_reason),
+    end_evidence = IIF(${STANDS}, end_evidence, excluded.end_evidence)
+`;
+
+const PUT_WORDS = sql`
+  INSERT INTO csfloat_order (
+    account_id, order_id, type, state_word, item_json, created_at, observation_id
+  ) VALUES (@accountId, @listingId, @type, @word, @item, NULLIF(@createdAt, ''), @observationId)
+  ON CONFLICT (account_id, order_id) DO UPDATE SET
+    type = excluded.type,
+    state_word = excluded.state_word,
+    item_json = excluded.item_json,
+    created_at = COALESCE(excluded.created_at, created_at),
+    observation_id = excluded.observation_id
+`;
+
+/**
+ * Writes a listing as CSFloat stated it. Answers false when the statement is older than CSFloat's
+ * own answer to a price change, and so may show the price from before.
+ */
+export function publishContract(
+  record: RecordConnection,
+  accountId: string,
+  listing: StatedListing,
+  observationId: number,
+): boolean {
+  const read = observation(record, accountId, observationId);
+  if (!read) throw new Error(`Observation ${observationId} belongs to another account`);
+  return record.transaction(() => {
+    if (listing.state === 'listed' && !isAnswerObservation(read)) {
+      const answer = lastAnswer(record, accountId, listing.listingId);
+      if (answer) {
+        const headStartMs = Date.parse(answer.returned_at) - Date.parse(read.started_at);
+        if (headStartMs >= 0 && headStartMs <= csfloatAnswerGuardMs) return false;
+        reportContradiction(record, listing, read, answer.observation_id);
+      }
+    }
+    const { state, confidence } = listingState(record, accountId, listing.listingId, listing.state);
+    const ended = state.startsWith('ENDED_');
+    record.statement(PUT_LISTING).run({
+      accountId,
+      listingId: listing.listingId,
+      localId: associate(record, accountId, listing.item),
+      assetId: listing.item.assetId,
+      hashName: listing.item.marketHashName,
+      priceCents: listing.priceCents,
+      currency: CSFLOAT_CURRENCY,
+      state,
+      confidence,
+      openedAt: listing.createdAt || read.finished_at,
+      endedAt: ended ? read.finished_at : null,
+      endReason: ended ? `CSFloat reports the listing ${listing.state}` : null,
+      endEvidence: ended ? observationId : null,
+    });
+    record.statement(PUT_WORDS).run({
+      accountId,
+      listingId: listing.listingId,
+      type: listing.type,
+      word: listing.state,
+      item: JSON.stringify(listing.item),
+      createdAt: listing.createdAt,
+      observationId,
+    });
+    touch(record, accountId, 'venue_order');
+    return true;
+  });
+}
+
+/** Notes that CSFloat shows another price than it answered with, when no change of ours explains it. */
+function reportContradiction(
+  record: RecordConnection,
+  listing: StatedListing,
+  read: ObservationRow,
+  answerObservationId: number,
+): void {
+  const { listingId, priceCents } = listing;
+  const stated = answerStanding(record, read.account_id, listingId);
+  if (!stated || (stated.state === 'listed' && stated.price_cents === priceCents)) return;
+  if (repricedTo(record, read.account_id, listingId, priceCents, answerObservationId)) return;
+  const payload = {
+    venue: 'csfloat',
+    listingId,
+    statedCents: stated.price_cents,
+    observedCents: priceCents,
+    statedState: stated.state,
+    observedState: listing.state,
+    answerObservationId,
+    observationId: read.id,
+  };
+  addEvent(record, read.account_id, 'price-answer-contradicted', payload, read.finished_at);
+}
+
+/** Records the listing that CSFloat returned to a price change. Null for a listing we never saw. */
+export function recordAnswer(
+  record: RecordConnection,
+  accountId: string,
+  returned: { listingId: string; priceCents: number; state: string },
+  generation: number,
+  startedAt: string,
+  finishedAt: string,
+): number | null {
+  const known = contract(record, accountId, returned.listingId);
+  if (!known) return null;
+  return record.transaction(() => {
+    const observationId = insertObservation(record, {
+      accountId,
+      surface: 'csfloat-listing',
+      generation,
+      startedAt,
+      finishedAt,
+      complete: true,
+      scopeKind: 'item',
+      scopeId: returned.listingId,
+    });
+    const item = JSON.parse(known.item_json) as CsfloatItem;
+    const listing = { ...returned, createdAt: '', type: known.type, item };
+    publishContract(record, accountId, listing, observationId);
+    return observationId;
+  });
+}
+
+const MARK_GONE = sql`
+  UPDATE venue_order SET gone_obs = ?
+  WHERE account_id = ? AND venue = 'csfloat' AND side = 'SELL'
+    AND first_seen_obs IS NOT NULL AND gone_obs IS NULL
+    AND venue_order_id NOT IN (SELECT value FROM json_each(?))
+`;
+
+const MARK_SEEN = sql`
+  UPDATE venue_order SET
+    first_seen_obs = COALESCE(first_seen_obs, @observationId), last_seen_obs = @observationId,
+    gone_obs = NULL
+  WHERE account_id = @accountId AND order_id = @listingId
+`;
+
+/**
+ * Applies a complete walk of the stall. A listing that left it keeps its state: only a read of
+ * that listing can tell a sale from a withdrawal.
+ */
+export function observeStall(
+  record: RecordConnection,
+  accountId: string,
+  observationId: number,
+  listings: readonly StatedListing[],
+): void {
+  record.transaction(() => {
+    const shown = JSON.stringify(listings.map((listing) => listing.listingId));
+    record.statement(MARK_GONE).run(observationId, accountId, shown);
+    for (const listing of listings) {
+      if (publishContract(record, accountId, listing, observationId)) {
+        const { listingId } = listing;
+        record.statement(MARK_SEEN).run({ accountId, listingId, observationId });
+      }
+    }
+    touch(record, accountId, 'venue_order');
+  });
+}
