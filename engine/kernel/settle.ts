@@ -1,0 +1,196 @@
+import type { EngineContext, SettleFacade } from './context.ts';
+import type { Signal } from './signals.ts';
+
+/**
+ * The services that judge an account's waiting work by what was last observed. Each works at once
+ * and inside the settle's transaction.
+ */
+export interface Reconcilers {
+  /** Without item ids, all waiting moves and renames are judged. */
+  storage: { reconcile(accountId: string, itemIds?: string[]): void };
+  market: { reconcile(accountId: string, observationId: number): void };
+  buyOrders: { reconcile(accountId: string, observationId: number): void };
+  inGameStore: { reconcile(accountId: string): void };
+  csfloat: { reconcileSelling(accountId: string): void; reconcileBuying(accountId: string): void };
+  confirmations: { reconcile(accountId: string): void };
+}
+
+/** What was observed of an account since it was last settled. */
+interface Debt {
+  surfaces: Set<string>;
+  /** The items the game coordinator spoke of, as long as it spoke of nothing else. */
+  items: Set<string> | 'all';
+}
+
+interface AccountState {
+  owed: Debt | undefined;
+  queued: boolean;
+  running: boolean;
+  holds: number;
+  waiters: (() => void)[];
+}
+
+const casketMoves = new Set(['STORE_IN_CASKET', 'RETRIEVE_FROM_CASKET']);
+
+/**
+ * Decides when waiting work is judged: once for each burst of observations, every service in the
+ * same order and in one transaction, and the services that drive further work afterwards.
+ */
+export class SettleCoordinator implements SettleFacade {
+  private readonly accounts = new Map<string, AccountState>();
+  private readonly unsubscribe: () => void;
+  private stopped = false;
+
+  constructor(
+    private readonly context: EngineContext,
+    private readonly reconcilers: Partial<Reconcilers>,
+    private readonly wake: (accountId: string, surfaces: ReadonlySet<string>) => void,
+  ) {
+    this.unsubscribe = context.signals.subscribe((signal) => this.onSignal(signal));
+  }
+
+  async settled(accountId: string): Promise<void> {
+    const state = this.state(accountId);
+    if (this.stopped || state.holds > 0) return;
+    if (!state.owed && !state.queued && !state.running) return;
+    // Work that an earlier settle failed to judge waits for someone who cares.
+    this.queue(accountId, state);
+    await new Promise<void>((release) => state.waiters.push(release));
+  }
+
+  settleNow(accountId: string): void {
+    const state = this.state(accountId);
+    const settled = this.settle(accountId, state);
+    if (state.owed && settled) this.queue(accountId, state);
+    else this.release(state);
+  }
+
+  async hold<Result>(accountId: string, work: () => Promise<Result>): Promise<Result> {
+    const state = this.state(accountId);
+    state.holds += 1;
+    try {
+      return await work();
+    } finally {
+      state.holds -= 1;
+      if (state.owed) this.queue(accountId, state);
+    }
+  }
+
+  stop(): void {
+    this.stopped = true;
+    this.unsubscribe();
+    for (const state of this.accounts.values()) this.release(state);
+  }
+
+  private onSignal(signal: Signal): void {
+    const { accountId } = signal;
+    if (signal.kind === 'observed' && signal.complete) {
+      this.owe(accountId, signal.surface, signal.scopeId);
+    } else if (signal.kind === 'mutation-settled' && casketMoves.has(signal.actionKind)) {
+      if (signal.targetId !== null) this.owe(accountId, 'gc-event', signal.targetId);
+    }
+  }
+
+  private owe(accountId: string, surface: string, item: string | undefined): void {
+    const state = this.state(accountId);
+    state.owed ??= { surfaces: new Set(), items: new Set() };
+    state.owed.surfaces.add(surface);
+    if (surface !== 'gc-event' || item === undefined) state.owed.items = 'all';
+    else if (state.owed.items !== 'all') state.owed.items.add(item);
+    this.queue(accountId, state);
+  }
+
+  /** Lets the code that brought the news finish first, so that a burst gives one settle. */
+  private queue(accountId: string, state: AccountState): void {
+    if (state.queued || state.running || state.holds > 0) return;
+    state.queued = true;
+    queueMicrotask(() => {
+      state.queued = false;
+      this.drain(accountId, state);
+    });
+  }
+
+  private drain(accountId: string, state: AccountState): void {
+    // The end of the hold queues the account again.
+    if (state.holds > 0 && !this.stopped) return;
+    while (state.owed && !this.stopped) {
+      if (!this.settle(accountId, state)) break;
+    }
+    this.release(state);
+  }
+
+  /** Judges everything once. What could not be judged stays owed, and the answer is false. */
+  private settle(accountId: string, state: AccountState): boolean {
+    const debt = state.owed;
+    state.owed = undefined;
+    state.running = true;
+    try {
+      this.context.database.transaction(() => this.reconcile(accountId, debt?.items ?? 'all'));
+      if (!this.stopped) this.wake(accountId, debt?.surfaces ?? new Set());
+      return true;
+    } catch (error) {
+      this.report(accountId, 'settle', error);
+      state.owed = merged(debt, state.owed);
+      return false;
+    } finally {
+      state.running = false;
+    }
+  }
+
+  private reconcile(accountId: string, items: Debt['items']): void {
+    const { storage, market, buyOrders, inGameStore, csfloat, confirmations } = this.reconcilers;
+    const step = (name: string, judge: () => void) => {
+      try {
+        judge();
+      } catch (error) {
+        this.report(accountId, name, error);
+      }
+    };
+    step('storage', () =>
+      storage?.reconcile(accountId, items === 'all' ? undefined : Array.from(items)),
+    );
+    const seen = this.context.database.latestObservation(accountId, 'steam-market');
+    if (seen?.complete === 1) {
+      step('market', () => market?.reconcile(accountId, seen.id));
+      step('buy-orders', () => buyOrders?.reconcile(accountId, seen.id));
+    }
+    step('in-game-store', () => inGameStore?.reconcile(accountId));
+    step('csfloat-selling', () => csfloat?.reconcileSelling(accountId));
+    step('csfloat-buying', () => csfloat?.reconcileBuying(accountId));
+    step('confirmations', () => confirmations?.reconcile(accountId));
+  }
+
+  private report(accountId: string, reconciler: string, error: unknown): void {
+    const message = error instanceof Error ? error.message : String(error);
+    try {
+      const { database, now } = this.context;
+      database.addEvent(accountId, 'settle-error', { reconciler, message }, now());
+    } catch {
+      // A record that cannot be written to cannot take the complaint either.
+    }
+  }
+
+  private release(state: AccountState): void {
+    const waiters = state.waiters;
+    state.waiters = [];
+    for (const release of waiters) release();
+  }
+
+  private state(accountId: string): AccountState {
+    let state = this.accounts.get(accountId);
+    if (state === undefined) {
+      state = { owed: undefined, queued: false, running: false, holds: 0, waiters: [] };
+      this.accounts.set(accountId, state);
+    }
+    return state;
+  }
+}
+
+function merged(older: Debt | undefined, newer: Debt | undefined): Debt | undefined {
+  if (!older || !newer) return older ?? newer;
+  const items =
+    older.items === 'all' || newer.items === 'all'
+      ? 'all'
+      : new Set([...older.items, ...newer.items]);
+  return { surfaces: new Set([...older.surfaces, ...newer.surfaces]), items };
+}
