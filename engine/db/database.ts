@@ -106,7 +106,12 @@ const systemNow = () => new Date().toISOString();
 export class TradingDatabase extends RecordConnection {
   constructor(path: string, now: () => string = systemNow) {
     super(openRecord(path, now), now);
-    this.recoverInterruptedActions(now());
+    try {
+      this.recoverInterruptedActions(now());
+    } catch (error) {
+      this.close();
+      throw error;
+    }
   }
 
   readonly addAccount = on(this, addAccount);

@@ -1,0 +1,305 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { insertObservation } from '../reads/observations.ts';
+import { revisionMarks } from '../reads/revisions.ts';
+import {
+  openTestRecord,
+  putAccount,
+  putItem,
+  putObservation,
+  putRow,
+  rowsOf,
+  type TestRecord,
+} from '../testing.ts';
+import { HoldingsStore } from './holdings.ts';
+import { countMainItems, type ItemRow, itemByAssetId, itemByLocalId } from './items.ts';
+import { setEndReason, setItemLocation } from './places.ts';
+import { markSlotSubmitted, releaseSlot, reservedMainSlots, reserveMainSlot } from './slots.ts';
+import { skin, weaponCase } from './testing.ts';
+
+let record: TestRecord;
+let holdings: HoldingsStore;
+beforeEach(() => {
+  record = openTestRecord();
+  putAccount(record, 'anna');
+  putAccount(record, 'ben');
+  holdings = new HoldingsStore(record);
+});
+
+/** A read of the main inventory that began `begun` milliseconds after the clock's time. */
+function read(accountId = 'anna', begun = 0, generation: number | null = null, surface?: string) {
+  const at = new Date(Date.parse(record.now()) + begun).toISOString();
+  return insertObservation(record, {
+    accountId,
+    surface: surface ?? 'gc-inventory',
+    generation,
+    startedAt: at,
+    finishedAt: at,
+    complete: true,
+  });
+}
+
+const unit = (assetId: string, accountId = 'anna') => itemByAssetId(record, accountId, assetId)!;
+
+describe('where a unit lies', () => {
+  test.each([
+    ['an older generation begun later', 60_000, 5, 'gc-inventory', false],
+    ['no generation, begun a millisecond too early', -1, null, 'gc-inventory', false],
+    ['no generation, begun at the same instant', 0, null, 'gc-inventory', true],
+    ['an event of the generation that placed it', 60_000, 6, 'gc-event', false],
+    ['a whole read of that generation begun later', 60_000, 6, 'gc-inventory', true],
+    ['a newer generation begun earlier', -1, 7, 'gc-inventory', false],
+  ])(
+    'is decided by %s: %s ms, generation %s, %s: %s',
+    (_read, begun, generation, surface, moves) => {
+      const placing = read('anna', 0, 6);
+      putItem(record, 'anna', 'knife', { location_obs: placing, location_generation: 6 });
+      const later = read('anna', begun, generation, surface);
+      setItemLocation(record, 'anna', 'knife', later, 'CASKET', '9');
+      expect(itemByLocalId(record, 'anna', 'knife')).toMatchObject(
+        moves
+          ? { location: 'CASKET', casket_id: '9', location_obs: later, last_seen_obs: later }
+          : { location: 'MAIN', casket_id: null, location_obs: placing },
+      );
+      expect(revisionMarks(record, ['anna'])).toHaveLength(moves ? 1 : 0);
+    },
+  );
+
+  test('a missing unit keeps the last read that showed it and its first reason', () => {
+    const seen = read();
+    putItem(record, 'anna', 'knife', { last_seen_obs: seen, location_obs: seen });
+    setEndReason(record, 'anna', 'knife', 'too early');
+    setItemLocation(record, 'anna', 'knife', read(), 'MISSING');
+    setEndReason(record, 'anna', 'knife', 'traded');
+    setEndReason(record, 'anna', 'knife', 'eaten');
+    expect(itemByLocalId(record, 'anna', 'knife')).toMatchObject({
+      location: 'MISSING',
+      last_seen_obs: seen,
+      end_reason: 'traded',
+    });
+  });
+});
+
+describe('a walk', () => {
+  const walk = (observation: number, ...items: Parameters<HoldingsStore['replaceUnits']>[3]) =>
+    holdings.replaceUnits('anna', 'MAIN', null, items, observation, true);
+
+  test('keeps known units, adds new ones and misses what it no longer sees', () => {
+    walk(read(), skin('1'), weaponCase('2', { quantity: 20 }));
+    const first = unit('1');
+    expect(countMainItems(record, 'anna')).toBe(21);
+
+    const sticker = [{ defIndex: 113, value: 99 }];
+    const second = read();
+    walk(second, skin('1', { attributes: sticker }));
+    expect(unit('1')).toMatchObject({
+      local_id: first.local_id,
+      stable_key: first.stable_key,
+      group_key: `${first.stable_key}:s0=99`,
+      last_seen_obs: second,
+    });
+    expect(unit('2')).toMatchObject({ location: 'MISSING', last_seen_obs: first.last_seen_obs });
+
+    const third = read();
+    walk(third, skin('1', { attributes: sticker }), weaponCase('2'));
+    expect(unit('2')).toMatchObject({ location: 'MAIN', end_reason: null, quantity: 1 });
+    expect(rowsOf(record, 'SELECT kit_id, observation_id FROM item_accessory')).toEqual([
+      { kit_id: 99, observation_id: third },
+    ]);
+    walk(read(), skin('1'));
+    expect(rowsOf(record, 'SELECT * FROM item_accessory')).toEqual([]);
+  });
+
+  test('of older news is only noted as having seen the unit', () => {
+    walk(read('anna', 0, 7), skin('1'));
+    const old = read('anna', 1000, 6);
+    walk(old, skin('1', { customName: 'Old' }));
+    expect(unit('1')).toMatchObject({ location_generation: 7, last_seen_obs: old });
+    walk(read('anna', 1000, 6));
+    expect(unit('1').location).toBe('MAIN');
+    const event = read('anna', 2000, 7, 'gc-event');
+    holdings.upsertUnit('anna', skin('1'), event, 'CASKET', '9');
+    expect(unit('1')).toMatchObject({ location: 'MAIN', last_seen_obs: old });
+  });
+
+  test('of a storage unit misses only what lay in it', () => {
+    walk(read(), weaponCase('1'));
+    const contents = [weaponCase('2'), weaponCase('3')];
+    holdings.replaceUnits('anna', 'CASKET', '9', contents, read(), true);
+    holdings.replaceUnits('anna', 'CASKET', '9', contents.slice(1), read(), true);
+    expect(rowsOf(record, 'SELECT asset_id, location, casket_id FROM item ORDER BY 1')).toEqual([
+      { asset_id: '1', location: 'MAIN', casket_id: null },
+      { asset_id: '2', location: 'MISSING', casket_id: '9' },
+      { asset_id: '3', location: 'CASKET', casket_id: '9' },
+    ]);
+    expect(holdings.casketQuantity('anna', '9')).toBe(1);
+    expect(holdings.commodityStacks('anna')).toMatchObject([
+      { location: 'CASKET', casket_id: '9', quantity: 1 },
+      { location: 'MAIN', casket_id: '', quantity: 1 },
+    ]);
+  });
+});
+
+describe('what a unit became', () => {
+  const lineage = () =>
+    rowsOf(record, 'SELECT account_id, from_local_id, to_local_id, evidence FROM item_lineage');
+  const see = (accountId: string, assetId: string) =>
+    holdings.upsertUnit(accountId, skin(assetId), read(accountId), 'MAIN');
+
+  test('is suggested by the one vanished unit that looked like it, never by two', () => {
+    const [first, other] = [see('anna', '1'), see('anna', '2')];
+    setItemLocation(record, 'anna', first, read(), 'MISSING');
+    const heir = see('anna', '3');
+    expect(lineage()).toEqual([
+      { account_id: 'anna', from_local_id: first, to_local_id: heir, evidence: 'fingerprint' },
+    ]);
+    setItemLocation(record, 'anna', other, read(), 'MISSING');
+    see('anna', '4');
+    expect(lineage()).toHaveLength(1);
+    expect(rowsOf(record, 'SELECT kind FROM event')).toEqual([{ kind: 'ambiguous-fingerprint' }]);
+  });
+
+  test.each(['unit', 'trade line'])('is proven by the receipt when the %s came first', (first) => {
+    const given = see('anna', '1');
+    const line = () => {
+      const observation_id = putObservation(record, 'ben', 'steam-trade-history');
+      putRow(record, 'trade_line', {
+        account_id: 'ben',
+        line_key: 'trade:1:RECEIVE:1',
+        side: 'RECEIVE',
+        app_id: 730,
+        context_id: '2',
+        asset_id: '1',
+        new_asset_id: '8',
+        class_id: '1',
+        instance_id: '0',
+        quantity: 1,
+        observation_id,
+      });
+      holdings.linkTradeLine('1', '8', observation_id, record.now());
+    };
+    if (first === 'trade line') line();
+    const heir = see('ben', '8');
+    if (first === 'unit') line();
+    expect(lineage()).toEqual([
+      { account_id: 'ben', from_local_id: given, to_local_id: heir, evidence: 'trade-receipt' },
+    ]);
+    // The giver's next walk finds the unit gone, and by then the desk knows why.
+    holdings.replaceUnits('anna', 'MAIN', null, [], read(), true);
+    expect(unit('1')).toMatchObject({ location: 'MISSING', end_reason: 'traded' });
+  });
+});
+
+describe('units claimed for a command', () => {
+  const stock = (...units: [assetId: string, quantity: number][]) => {
+    const observation = read();
+    for (const [id, quantity] of units) {
+      holdings.upsertUnit('anna', weaponCase(id, { quantity }), observation, 'MAIN');
+    }
+    return unit(units[0]![0]).group_key;
+  };
+  const take = (group: string, quantity: number, command = 'c1') =>
+    holdings.allocateUnits('anna', group, 'MAIN', null, quantity, command);
+  const ids = (units: ItemRow[]) => units.map((row) => row.asset_id);
+
+  test('are whole stacks in the order of their ids, and never those of another command', () => {
+    const group = stock(['99', 1], ['100', 1], ['50', 5]);
+    expect(ids(take(group, 1))).toEqual(['100']);
+    expect(ids(take(group, 1, 'c2'))).toEqual(['99']);
+    expect(() => take(group, 1, 'c3')).toThrow(
+      `Not enough unreserved quantity on ${group} (need 1)`,
+    );
+    holdings.releaseUnit('anna', unit('100').local_id, 'c2');
+    expect(unit('100').reserved_command).toBe('c1');
+    holdings.releaseUnit('anna', unit('100').local_id, 'c1');
+    expect(unit('100').reserved_command).toBeNull();
+  });
+
+  test('are none when the quantity cannot be met', () => {
+    const group = stock(['1', 2], ['2', 2]);
+    expect(() => take(group, 3)).toThrow('need 3');
+    expect(holdings.units('anna', group).map((row) => row.reserved_command)).toEqual([null, null]);
+  });
+
+  test('are free again once their listing is decided', () => {
+    const group = stock(['1', 1], ['2', 1]);
+    take(group, 2);
+    const at = record.now();
+    const command = {
+      id: 'c1',
+      correlation_id: 'x',
+      kind: 'LIST',
+      state: 'RUNNING',
+      created_at: at,
+    };
+    putRow(record, 'command', command);
+    record.transaction(() => {
+      for (const [assetId, state] of [
+        ['1', 'DONE'],
+        ['2', 'AWAITING_OBSERVATION'],
+      ] as const) {
+        const times = { created_at: at, updated_at: at, account_id: 'anna' };
+        const hop = {
+          id: `s${assetId}`,
+          command_id: 'c1',
+          ordinal: 0,
+          kind: 'LIST',
+          state: 'SENT',
+        };
+        putRow(record, 'work_step', { ...hop, ...times, action_id: `a${assetId}` });
+        putRow(record, 'action', {
+          ...times,
+          id: `a${assetId}`,
+          kind: 'CREATE_SELL_LISTING',
+          target_id: unit(assetId).local_id,
+          resource_key: `item:${assetId}`,
+          state,
+          step_id: `s${assetId}`,
+        });
+      }
+    });
+    holdings.releaseSettledListingReservations('anna');
+    expect([unit('1').reserved_command, unit('2').reserved_command]).toEqual([null, 'c1']);
+  });
+});
+
+test('slots are held by retrievals under way and by transfers from own accounts', () => {
+  reserveMainSlot(record, 'anna', 'a1');
+  reserveMainSlot(record, 'anna', 'a1');
+  reserveMainSlot(record, 'anna', 'a2');
+  markSlotSubmitted(record, 'anna', 'a1');
+  expect(reservedMainSlots(record, 'anna')).toBe(2);
+  releaseSlot(record, 'anna', 'a1', true);
+  markSlotSubmitted(record, 'anna', 'a1');
+  expect(reservedMainSlots(record, 'anna')).toBe(1);
+
+  const at = record.now();
+  putRow(record, 'command', {
+    id: 'c1',
+    correlation_id: 'x',
+    kind: 'ACCOUNT_TRANSFER',
+    state: 'RUNNING',
+    created_at: at,
+  });
+  const member = { command_id: 'c1', account_id: 'ben', state: 'QUEUED' };
+  putRow(record, 'command_member', { ...member, local_id: 'x', quantity: 3 });
+  putRow(record, 'command_member', { ...member, local_id: 'y' });
+  putRow(record, 'work_step', {
+    id: 's1',
+    command_id: 'c1',
+    account_id: 'ben',
+    ordinal: 0,
+    kind: 'SEND',
+    state: 'SENT',
+    created_at: at,
+    updated_at: at,
+  });
+  putRow(record, 'transfer_detail', {
+    step_id: 's1',
+    account_id: 'ben',
+    destination_account_id: 'anna',
+    destination_baseline_json: '{}',
+  });
+  expect(reservedMainSlots(record, 'anna')).toBe(5);
+  record.raw.exec("UPDATE work_step SET state = 'DONE'");
+  expect(reservedMainSlots(record, 'anna')).toBe(1);
+});
