@@ -1,0 +1,165 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { BuyOrderStatus, MarketBuyOrder } from '#shared/venues/steam-market.ts';
+import {
+  openTestRecord,
+  putAccount,
+  putObservation,
+  putRow,
+  rowsOf,
+  type TestRecord,
+} from '../testing.ts';
+import { setActionState } from '../work/actions.ts';
+import { putAction, putChain, sendAction } from '../work/testing.ts';
+import type { VenueOrderRow } from './orders.ts';
+import { VenueOrders } from './venue-orders.ts';
+
+const HOUR = 3_600_000;
+
+let record: TestRecord;
+let orders: VenueOrders;
+
+beforeEach(() => {
+  record = openTestRecord();
+  orders = new VenueOrders(record);
+  putAccount(record);
+});
+
+const shown = (buyOrderId: string, quantityRemaining = 10): MarketBuyOrder => ({
+  buyOrderId,
+  appId: 730,
+  hashName: 'Case',
+  currency: 3,
+  priceCents: 100,
+  quantity: 10,
+  quantityRemaining,
+});
+
+const status = (active: boolean, purchased: number): BuyOrderStatus => ({
+  active,
+  purchased,
+  quantity: 10,
+  quantityRemaining: 10 - purchased,
+});
+
+function walk(buyOrders: MarketBuyOrder[], statuses: Record<string, BuyOrderStatus> = {}): void {
+  const id = putObservation(record, 'anna', 'steam-market');
+  const said = new Map(Object.entries(statuses));
+  orders.observeSteamBuyOrders('anna', id, buyOrders, record.now(), said);
+}
+
+const buyOrder = (id = '5') => orders.steamBuyOrder('anna', id) as VenueOrderRow;
+
+/** A request for ten cases at 100 cents each, sent and not yet seen. */
+function request(commandId = 'c1') {
+  const hop = putChain(record, commandId, null, ['BUY_ORDER_CREATE'])[0];
+  const made = putAction(record, hop, 'CREATE_BUY_ORDER');
+  const terms = { marketHashName: 'Case', priceTotalCents: 1000, quantity: 10 };
+  orders.openBuy(made, terms, record.now());
+  return sendAction(record, made);
+}
+
+function reserve(cents: number): void {
+  putRow(record, 'reservation', {
+    account_id: 'anna',
+    ref_kind: 'BUY_ORDER',
+    ref_id: '5',
+    amount_cents: cents,
+    state: 'ACTIVE',
+  });
+}
+
+const reservation = () => rowsOf(record, 'SELECT amount_cents, state FROM reservation')[0];
+
+test('a new order is ours when its terms fit one request and no other order', () => {
+  const ours = request();
+  walk([shown('5', 7)]);
+  expect(buyOrder()).toMatchObject({ order_id: ours.id, state: 'OPEN', filled: 3 });
+
+  request('c2');
+  walk([shown('5'), shown('6'), shown('7')]);
+  expect([buyOrder('6').action_id, buyOrder('7').action_id]).toEqual([null, null]);
+});
+
+test('a request that failed became no order', () => {
+  const refused = request();
+  const again = request('c2');
+  setActionState(record, refused.id, 'FAILED', record.now(), 'refused');
+  walk([shown('5')]);
+  expect(buyOrder().order_id).toBe(again.id);
+});
+
+test('an order that only the page lacks stands', () => {
+  walk([shown('5')]);
+  walk([], { '5': status(true, 4) });
+  expect(buyOrder()).toMatchObject({ state: 'OPEN', gone_obs: null, filled: 4 });
+});
+
+test('a vanished order waits a day for a word from Steam', () => {
+  reserve(1000);
+  walk([shown('5')]);
+  walk([]);
+  expect(buyOrder()).toMatchObject({ state: 'UNEXPLAINED', confidence: 'unknown' });
+  record.clock.forward(24 * HOUR - 1);
+  walk([]);
+  expect(buyOrder().state).toBe('UNEXPLAINED');
+  expect(reservation()).toEqual({ amount_cents: 1000, state: 'ACTIVE' });
+  record.clock.forward(1);
+  walk([]);
+  expect(buyOrder()).toMatchObject({
+    state: 'ENDED_CANCELLED_EXTERNALLY',
+    confidence: 'probable',
+    end_reason: 'Gone from the book with units left to buy; cancellation is provisional',
+  });
+  expect(reservation()).toEqual({ amount_cents: 1000, state: 'RELEASED' });
+});
+
+test.each([
+  ['every unit bought', 10, false, 'ENDED_FILLED', 'proven'],
+  ['a cancel of ours was sent', 4, true, 'ENDED_CANCELLED_BY_US', 'proven'],
+  ['somebody else cancelled', 4, false, 'ENDED_CANCELLED_EXTERNALLY', 'probable'],
+] as const)('Steam reports it closed, %s', (_case, purchased, cancelled, state, confidence) => {
+  walk([shown('5')]);
+  const hop = putChain(record, 'cancel', null, ['BUY_ORDER_CANCEL'])[0];
+  const params = { buyOrderId: '5' };
+  const cancel = putAction(record, hop, 'CANCEL_BUY_ORDER', { params });
+  // A cancel counts only once it was sent.
+  if (cancelled) sendAction(record, cancel);
+  walk([], { '5': status(false, purchased) });
+  expect(buyOrder()).toMatchObject({ state, confidence, filled: purchased });
+});
+
+test('a single word from Steam ends an order and frees its money', () => {
+  walk([shown('5')]);
+  reserve(0);
+  const read = putObservation(record, 'anna', 'steam-buy-order-status');
+  orders.recordSteamBuyOrderStatus('anna', buyOrder(), status(true, 9), read, record.now());
+  expect(buyOrder()).toMatchObject({ state: 'OPEN', filled: 9 });
+  orders.recordSteamBuyOrderStatus('anna', buyOrder(), status(false, 10), read, record.now());
+  expect(buyOrder()).toMatchObject({ state: 'ENDED_FILLED', end_evidence: read });
+  expect(reservation()).toEqual({ amount_cents: 0, state: 'CONSUMED' });
+});
+
+test('a person closes only what nothing explains, and its money is free', () => {
+  const close = (orderId: string) => orders.close('anna', orderId, 'cancelled', record.now());
+  walk([shown('5')]);
+  reserve(600);
+  expect(() => close('nowhere')).toThrow('Unknown order nowhere');
+  expect(() => close('5')).toThrow(
+    'Only an unexplained order can be closed by hand; this one is OPEN',
+  );
+  walk([]);
+  expect(close('5')).toMatchObject({
+    state: 'ENDED_CANCELLED_EXTERNALLY',
+    confidence: 'asserted',
+    end_reason: 'Closed by a person as cancelled',
+    ended_at: record.now(),
+  });
+  expect(reservation()).toEqual({ amount_cents: 600, state: 'RELEASED' });
+  expect(orders.countStandingSteamBuyOrders('anna')).toBe(0);
+});
+
+test('only orders with units left are worth asking Steam about', () => {
+  walk([shown('5'), shown('6', 0), shown('7')]);
+  const missing = orders.buyOrdersMissingFrom('anna', new Set(['7']));
+  expect(missing.map((row) => row.venue_order_id)).toEqual(['5']);
+});
