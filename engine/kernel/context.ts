@@ -1,6 +1,6 @@
 import type { TradingDatabase } from '#engine/db/database.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
-import type { SurfaceName, SurfaceRef } from '#engine/db/reads/surfaces.ts';
+import type { Surface, SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import type { ScopeStatus } from '#shared/answers/refresh.ts';
 import type { Governors } from './governors.ts';
 import type { KeyedLocks } from './locks.ts';
@@ -54,7 +54,7 @@ export interface ReadsFacade {
   /** Asks without waiting for the answer. */
   want(accountId: string, need: ReadNeed): void;
   /** Ends when every surface was read lately enough, or could not be read. */
-  ensureFresh(accountId: string, surfaces: SurfaceName[], priority?: ReadPriority): Promise<void>;
+  ensureFresh(accountId: string, surfaces: Surface[], priority?: ReadPriority): Promise<void>;
   status(accountId: string): ScopeStatus[];
 }
 

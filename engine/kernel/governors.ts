@@ -1,9 +1,7 @@
+import type { ReadTransport } from '#engine/db/reads/surfaces.ts';
 import { CircuitBreaker } from './breaker.ts';
 import type { Clock } from './clock.ts';
 import { type BucketBudget, TokenBucket } from './token-bucket.ts';
-
-/** Through which door a surface is read; each door has its own budget. */
-export type ReadTransport = 'gc-cache' | 'gc-wire' | 'steam-web' | 'csfloat';
 
 interface ReadBudget {
   /** Over all accounts and surfaces. */
@@ -17,7 +15,7 @@ interface ReadBudget {
 const webScope = { capacity: 4, refillPerSecond: 0.2 };
 const tradeHistory = { capacity: 1, refillPerSecond: 1 / 15 };
 
-export const readBudgets: Record<ReadTransport, ReadBudget> = {
+const readBudgets: Record<ReadTransport, ReadBudget> = {
   'gc-cache': {},
   'gc-wire': { perAccount: { capacity: 3, refillPerSecond: 5 } },
   'steam-web': {
@@ -39,7 +37,7 @@ const casketMoves = { capacity: 3, refillPerSecond: 8 };
 const priceChanges = { refillPerSecond: 0.2 };
 const otherMutations: BucketBudget = { capacity: 3, refillPerSecond: 0.5 };
 
-export const mutationBudgets: Record<string, BucketBudget> = {
+const mutationBudgets: Record<string, BucketBudget> = {
   STORE_IN_CASKET: casketMoves,
   RETRIEVE_FROM_CASKET: casketMoves,
   CONFIRM: { capacity: 25, refillPerSecond: 25 },

@@ -1,0 +1,226 @@
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import type { CommandRow } from '#engine/db/work/commands.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
+import type {
+  CredentialLoginAnswer,
+  LoginState,
+  QrLoginChallenge,
+  SteamConnection,
+} from '#shared/answers/accounts.ts';
+import type { CommandOf } from '#shared/commands/types.ts';
+import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import type { BuyOrderRequest } from '#shared/venues/steam-market.ts';
+import type { Reconcilers } from './settle.ts';
+
+/**
+ * What the engine object and its router ask of the services of the venues, each under the name it
+ * has in the engine. A service that is not built yet is absent: its commands have no handler.
+ * Answers that only pass through on their way to the shell are `unknown` here.
+ */
+export interface Services {
+  sessions: Sessions;
+  inventoryService: InventoryService;
+  storageService: StorageService;
+  marketService: MarketService;
+  buyOrderService: BuyOrderService;
+  commands: Commands;
+  transfers: Transfers;
+  inGameStore: InGameStore;
+  csfloatAccount: CsfloatAccount;
+  csfloatSelling: CsfloatSelling;
+  csfloatBuying: CsfloatBuying;
+  csfloatDelivery: CsfloatDelivery;
+  confirmations: Confirmations;
+  convergenceService: Convergence;
+}
+
+export type Authority = 'HUMAN' | 'STRATEGY';
+
+interface ItemName {
+  accountId: string;
+  localId: string;
+}
+
+export interface Sessions {
+  beginQrLogin(): Promise<QrLoginChallenge>;
+  pollQrLogin(sessionHandle: string): Promise<LoginState>;
+  beginCredentialLogin(username: string, password: string): Promise<CredentialLoginAnswer>;
+  submitGuardCode(sessionHandle: string, code: string): Promise<unknown>;
+  cancelLogin(sessionHandle: string): Promise<void>;
+  connect(accountId: string, options?: { cs2?: boolean }): Promise<SteamConnection>;
+  connection(accountId: string): Promise<SteamConnection>;
+  signOut(accountId: string): Promise<SteamConnection>;
+  stopSupervising(): void;
+}
+
+export interface InventoryService {
+  connectGc(accountId: string): Promise<unknown>;
+  /** Fails when the account's loop already runs. */
+  startEventLoop(accountId: string): unknown;
+  stopAllEventLoops(): void;
+}
+
+export type StorageService = Reconcilers['storage'] & {
+  queueRename(accountId: string, casketId: string, name: string): ActionRow;
+  execute(actionId: string): Promise<MutationAnswer>;
+};
+
+export type MarketService = Reconcilers['market'] & {
+  orders: { close(accountId: string, orderId: string, as: 'cancelled' | 'sold'): unknown };
+  queueDelist(accountId: string, listingId: string): ActionRow;
+  executeDelist(actionId: string): Promise<MutationAnswer>;
+};
+
+interface Decided {
+  commandId?: string;
+  authority?: Authority;
+}
+
+export type BuyOrderService = Reconcilers['buyOrders'] & {
+  create(accountId: string, request: BuyOrderRequest, decided: Decided): Promise<ActionRow>;
+  repost(actionId: string): Promise<MutationAnswer>;
+  queueCancel(accountId: string, buyOrderId: string, decided: Decided): ActionRow;
+  executeCancel(actionId: string): Promise<MutationAnswer>;
+  syncStatuses(accountId: string): Promise<void>;
+};
+
+/** A command of the trader as the command service takes it. */
+export type CommandRequest = Omit<CommandOf<'command.submit'>, 'type'>;
+
+export interface Commands {
+  prepare(request: CommandRequest): Promise<CommandRow>;
+  stop(commandId: string): Promise<CommandRow>;
+  commandProgress(commandId: string): unknown;
+  precheck(request: Omit<CommandOf<'store.precheck'>, 'type'>): unknown;
+  captureSelection(request: Omit<CommandOf<'selection.capture'>, 'type'>): unknown;
+  captureMatching(request: Omit<CommandOf<'selection.matching'>, 'type'>): unknown;
+  readSelection(token: string): unknown;
+  updateSelection(token: string, revision: number, change: { exclude: ItemName[] }): unknown;
+  advanceSteps(accountId: string): void;
+  /** Takes up again what the account's commands had not finished. */
+  resume(accountId: string): Promise<unknown>;
+  shutdown(): void;
+}
+
+/** An item named by its id, or any of a stack. */
+export type TransferMember = { accountId: string; quantity?: number; casketId?: string | null } & (
+  | { localId: string }
+  | { stackKey: string }
+);
+
+export interface TransferPlan {
+  groups: { accountId: string; assets: { quantity: number }[] }[];
+}
+
+interface Driver {
+  /** Starts one pass for the account, unless one is already due. */
+  schedule(accountId: string): void;
+  stop(): void;
+}
+
+export interface Transfers extends Driver {
+  plan(destinationAccountId: string, members: TransferMember[]): Promise<TransferPlan>;
+  submit(request: {
+    commandId: string;
+    destinationAccountId: string;
+    members: TransferMember[];
+  }): Promise<unknown>;
+  refresh(destinationAccountId: string, accountIds: string[]): Promise<void>;
+  cancel(commandId: string, accountId: string): Promise<void>;
+}
+
+export interface StorePurchaseLine {
+  entryKey: string;
+  defIndex: number;
+  quantity: number;
+  unitPriceCents: number;
+}
+
+export type InGameStore = Reconcilers['inGameStore'] & {
+  queue(request: {
+    commandId: string;
+    accountId: string;
+    lines: StorePurchaseLine[];
+  }): Promise<{ id: string }>;
+  /** Carries the purchase on until it waits or ends, which may take a person's ten minutes. */
+  advance(purchaseId: string): Promise<void>;
+  cancel(purchaseId: string): Promise<void>;
+  purchase(accountId: string, purchaseId: string): unknown;
+  purchases(accountId: string, cursor?: string): unknown;
+  sheet(accountId: string): unknown;
+};
+
+export interface CsfloatAccount {
+  connect(accountId: string, apiKey: string): Promise<unknown>;
+  disconnect(accountId: string, mode: 'disconnect' | 'forget'): Promise<void>;
+  forgetKeys(accountId: string): Promise<void>;
+  status(accountId: string): { status: string };
+  updateStall(
+    accountId: string,
+    patch: { away?: boolean; stallPublic?: boolean },
+  ): Promise<unknown>;
+}
+
+export interface CsfloatSelling extends Driver {
+  submit(request: Omit<CommandOf<'csfloat.list'>, 'type'>): Promise<StepRow[]>;
+  /** Without a price the listing is cancelled. */
+  submitEdit(
+    accountId: string,
+    commandId: string,
+    listingId: string,
+    priceCents: number | undefined,
+    force: boolean,
+    authority: Authority,
+  ): Promise<StepRow>;
+  refresh(accountId: string, eligibility: boolean): Promise<void>;
+  observeConflicts(accountId: string): void;
+  reconcile(accountId: string): void;
+}
+
+export interface CsfloatBuying extends Driver {
+  submitCreate(
+    accountId: string,
+    commandId: string,
+    terms: Pick<
+      CommandOf<'csfloat.buyOrderCreate'>,
+      'marketHashName' | 'maxPriceCents' | 'quantity'
+    >,
+    authority: Authority,
+  ): Promise<StepRow>;
+  submitEdit(
+    accountId: string,
+    commandId: string,
+    orderId: string,
+    terms: Pick<CommandOf<'csfloat.buyOrderEdit'>, 'maxPriceCents' | 'quantity' | 'constraints'>,
+    authority: Authority,
+  ): Promise<StepRow>;
+  submitCancel(
+    accountId: string,
+    commandId: string,
+    orderId: string,
+    authority: Authority,
+  ): Promise<StepRow>;
+  refresh(accountId: string): Promise<void>;
+  reconcile(accountId: string): void;
+}
+
+export interface CsfloatDelivery {
+  readEvidence(accountId: string): Promise<void>;
+  queue(accountId: string, commandId: string, tradeId: string): { id: string };
+  advance(deliveryId: string): Promise<unknown>;
+  /** Accepts several sales in one request, and answers which. */
+  acceptQueued(accountId: string, deliveryIds: string[]): Promise<Set<string>>;
+  cannotDeliver(deliveryId: string): Promise<unknown>;
+  /** The account a delivery belongs to. */
+  accountOf(operationId: string): string | undefined;
+}
+
+export type Confirmations = Reconcilers['confirmations'] &
+  Driver & { stopAccount(accountId: string): void };
+
+export interface Convergence {
+  start(accountId: string): void;
+  schedule(accountId: string): void;
+  converge(accountId: string): Promise<unknown>;
+  stop(): void;
+}
