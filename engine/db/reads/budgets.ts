@@ -1,0 +1,48 @@
+import type { RecordConnection } from '../connection.ts';
+import { latestObservation, observationsSince } from './observations.ts';
+import type { Surface } from './surfaces.ts';
+
+interface ReadBudget {
+  /** Reads in a day that nobody may exceed, and the share of them that the desk takes by itself. */
+  dailyCap: number;
+  automationCap: number;
+  /** Least time between two reads, unless a person asks. */
+  spacingMs: number;
+}
+
+/** Venue reads that are rationed by the day. */
+export const dailyReadBudgets: Readonly<Partial<Record<Surface, ReadBudget>>> = {
+  'csfloat-inventory': { dailyCap: 110, automationCap: 96, spacingMs: 15 * 60 * 1000 },
+};
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+export const dailyLimitSpentText = 'daily read limit spent';
+export const automationShareSpentText = 'automatic share of the daily read limit spent';
+
+/** Who may read now. Without a reason, only the spacing between two reads has not passed. */
+export type BudgetVerdict =
+  | { kind: 'open' }
+  | { kind: 'spent'; untilMs: number; reason: typeof dailyLimitSpentText }
+  | { kind: 'person-only'; untilMs: number; reason: typeof automationShareSpentText | null };
+
+/** Counts the reads the record has, failed ones too, so that a restart does not refill the ration. */
+export function readBudgetVerdict(
+  record: RecordConnection,
+  accountId: string,
+  surface: Surface,
+  nowMs: number,
+): BudgetVerdict {
+  const budget = dailyReadBudgets[surface];
+  if (budget === undefined) return { kind: 'open' };
+  const dayAgo = new Date(nowMs - DAY_MS).toISOString();
+  const { count, first } = observationsSince(record, accountId, surface, dayAgo);
+  const untilMs = first === null ? nowMs : Date.parse(first) + DAY_MS;
+  if (count >= budget.dailyCap) return { kind: 'spent', untilMs, reason: dailyLimitSpentText };
+  if (count >= budget.automationCap) {
+    return { kind: 'person-only', untilMs, reason: automationShareSpentText };
+  }
+  const latest = latestObservation(record, accountId, surface);
+  const spacedMs = latest === undefined ? nowMs : Date.parse(latest.started_at) + budget.spacingMs;
+  if (spacedMs > nowMs) return { kind: 'person-only', untilMs: spacedMs, reason: null };
+  return { kind: 'open' };
+}
