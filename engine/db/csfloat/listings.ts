@@ -1,15 +1,10 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { sql } from '#engine/db/sql.ts';
-
-// CSFloat calls a listing a contract. A sold one still binds its item until the sale is settled,
-// so "sold" is not among the words that end it.
-export const csfloatEndedWordsSql = sql`('delisted', 'cancelled', 'refunded')`;
-
-/** The item of a sale has left, or CSFloat has named the day on which the sale is safe. */
-export const csfloatTradeSettledSql = sql`(
-  json_extract(data_json, '$.offerState') = 3
-  OR json_extract(data_json, '$.verifySaleAt') IS NOT NULL
-)`;
+import {
+  csfloatEndedWordsSql,
+  csfloatSettledSaleWordsSql,
+  csfloatTradeSettledSql,
+} from './words.ts';
 
 export interface ContractRow {
   account_id: string;
@@ -80,7 +75,7 @@ const SALE_IS_OVER = sql`
   told.state_word = 'sold' AND EXISTS (
     SELECT 1 FROM csfloat_trade AS sale
     WHERE sale.account_id = o.account_id AND sale.listing_id = o.venue_order_id AND (
-      sale.state_word IN ('verified', 'failed', 'cancelled')
+      sale.state_word IN ${csfloatSettledSaleWordsSql}
       OR (o.local_id IS NULL AND sale.state_word = 'pending' AND ${csfloatTradeSettledSql})
     )
   )

@@ -1,0 +1,178 @@
+import { beforeEach, expect, test } from 'vitest';
+import { VenueConnectionStore } from '../csfloat/connections.ts';
+import { CsfloatLedger } from '../csfloat/csfloat-ledger.ts';
+import { noon, openTestRecord, putAccount, putItem, putObservation, putRow } from '../testing.ts';
+import { adoptCommand } from '../work/commands.ts';
+import { insertStep } from '../work/steps.ts';
+import {
+  type Consent,
+  csfloatCommittedAssets,
+  type ItemUse,
+  itemUseRefusal,
+} from './use-guards.ts';
+
+const seller = '76561198000000001';
+
+let record: ReturnType<typeof openTestRecord>;
+let csfloat: CsfloatLedger;
+
+beforeEach(() => {
+  record = openTestRecord();
+  csfloat = new CsfloatLedger(record);
+  putAccount(record, 'anna', { steam_id64: seller });
+  putItem(record, 'anna', 'i1', { asset_id: 'a1', def_index: 7, quality: 4 });
+});
+
+const refusal = (use: ItemUse, commandId = '', consent: Consent[] = []) =>
+  itemUseRefusal(record, 'anna', 'i1', use, record.now(), commandId, consent);
+
+const item = { assetId: 'a1', defIndex: 7, quality: 4, marketHashName: 'AK' };
+
+const list = (state: string, known = item, listingId = '900') =>
+  csfloat.publishContract(
+    'anna',
+    { listingId, createdAt: noon, type: 'buy_now', state, priceCents: 1, item: known },
+    putObservation(record, 'anna', 'csfloat-stall'),
+  );
+
+const sell = (known = item, offerState = 2) =>
+  csfloat.publishTrade(
+    'anna',
+    {
+      tradeId: '40',
+      listingId: '900',
+      sellerSteamId: seller,
+      buyerSteamId: '76561198000000002',
+      listing: {
+        listingId: '900',
+        createdAt: noon,
+        type: 'buy_now',
+        state: 'sold',
+        priceCents: 1,
+        item: known,
+        raw: null,
+      },
+      state: 'pending',
+      createdAt: noon,
+      acceptedAt: null,
+      offerId: '77',
+      offerState,
+      deadlineAt: null,
+      verificationMode: null,
+      verifySaleAt: null,
+      tradeToken: null,
+    },
+    putObservation(record, 'anna', 'csfloat-trades'),
+  );
+
+const connect = () =>
+  new VenueConnectionStore(record).connect({
+    accountId: 'anna',
+    venue: 'csfloat',
+    remoteSteamId: seller,
+    credentialRef: 'k',
+    credentialVersion: 1,
+    generation: 1,
+    now: noon,
+  });
+
+test('a Steam sell order keeps its item in place', () => {
+  const order = {
+    account_id: 'anna',
+    order_id: 'o1',
+    venue: 'steam',
+    side: 'SELL',
+    opened_at: noon,
+  };
+  putRow(record, 'venue_order', { ...order, asset_id: 'a1', state: 'SUBMITTED' });
+  expect(refusal('storage')).toBe(
+    'Item has a Steam sell order no walk has explained yet; refresh the market first',
+  );
+  record.raw
+    .prepare(`UPDATE venue_order SET venue_order_id = '5', state = 'OPEN', first_seen_obs = ?`)
+    .run(putObservation(record, 'anna', 'steam-market'));
+  expect(refusal('account-transfer')).toBe(
+    'Item is listed on the Steam market (listing 5); delist it first',
+  );
+  expect(refusal('delist-to-store')).toBeNull();
+  expect(refusal('steam-list')).toBeNull();
+});
+
+test('a trader may store a listed item knowingly, yet not one that is owed by the same word', () => {
+  list('listed');
+  const listed = 'Item is committed to CSFloat listing 900 (listed)';
+  expect(refusal('storage')).toBe(listed);
+  expect(refusal('storage', '', ['csfloat-listed'])).toBeNull();
+  expect(refusal('account-transfer', '', ['csfloat-listed'])).toBe(listed);
+  sell();
+  expect(refusal('storage', '', ['csfloat-listed'])).toBe(
+    'Item is owed to a CSFloat buyer (trade 40)',
+  );
+  expect(refusal('storage', '', ['csfloat-owed'])).toBeNull();
+});
+
+test('a sale of an item we could not tell stands in the way of promises only', () => {
+  const unknown = { ...item, assetId: 'elsewhere' };
+  sell(unknown);
+  expect(refusal('csfloat-list')).toBe('Item is owed to a CSFloat buyer (trade 40)');
+  expect(refusal('account-transfer')).toBeNull();
+  expect(refusal('storage')).toBeNull();
+  sell(unknown, 3);
+  expect(refusal('csfloat-list')).toBeNull();
+  list('listed', unknown, '901');
+  expect(refusal('csfloat-list')).toBe('CSFloat listing 901 has unresolved item identity');
+});
+
+test('a delivery is not stopped by the sale it delivers', () => {
+  sell();
+  adoptCommand(record, 'd1', 'CSFLOAT_DELIVER', noon);
+  insertStep(record, {
+    commandId: 'd1',
+    accountId: 'anna',
+    localId: 'i1',
+    targetId: '40',
+    ordinal: 0,
+    kind: 'CSFLOAT_SEND',
+    params: { tradeId: '40', listingId: '900', assetId: 'a1' },
+    now: noon,
+  });
+  expect(refusal('transfer', 'd1')).toBeNull();
+  expect(refusal('transfer', 'd2')).toBe('Item has an unresolved CSFloat operation');
+  expect(refusal('storage', '', ['csfloat-owed'])).toBeNull();
+  expect([...csfloatCommittedAssets(record, 'anna')]).toEqual(['a1']);
+});
+
+test('duplicate protection decides whether Steam may list what CSFloat lists', () => {
+  connect();
+  adoptCommand(record, 'c1', 'CSFLOAT_CREATE', noon);
+  insertStep(record, {
+    commandId: 'c1',
+    accountId: 'anna',
+    localId: 'i1',
+    ordinal: 0,
+    kind: 'CSFLOAT_CREATE',
+    now: noon,
+  });
+  list('listed');
+  expect(refusal('steam-list')).toBe('Item has an unresolved CSFloat operation');
+  csfloat.setPolicy(false);
+  expect(refusal('steam-list')).toBeNull();
+  expect(refusal('csfloat-list')).toBe('Item has an unresolved CSFloat operation');
+});
+
+test('promises wait for fresh reads of CSFloat, also after a disconnect', () => {
+  const look = (surface: string) => putObservation(record, 'anna', surface, { generation: 1 });
+  expect(refusal('steam-list')).toBeNull();
+  connect();
+  expect(refusal('steam-list')).toBe('Refresh CSFloat listings before using this item');
+  look('csfloat-stall');
+  expect(refusal('steam-list')).toBe('Refresh CSFloat sales before using this item');
+  look('csfloat-trades');
+  expect(refusal('steam-list')).toBeNull();
+  record.clock.forward(300_001);
+  expect(refusal('transfer')).toBe('Refresh CSFloat listings before using this item');
+  expect(refusal('account-transfer')).toBeNull();
+  new VenueConnectionStore(record).disconnect('anna', 'csfloat', 'disconnect', record.now());
+  look('csfloat-stall');
+  expect(refusal('steam-list')).toBe('Refresh CSFloat listings before using this item');
+});
