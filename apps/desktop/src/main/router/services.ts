@@ -1,0 +1,25 @@
+import type { AppearanceSettings } from '#shared/answers/settings.ts';
+import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
+import type { NotificationsStateStore } from '../notifications/watermarks.ts';
+import type { ReleasePolicy } from '../release/policy.ts';
+import type { Updater } from '../release/updater.ts';
+import type { SettingsStore } from '../settings/store.ts';
+
+/** Whom the router asks. */
+export interface ShellServices {
+  engineHost: {
+    invoke(command: { type: string }): Promise<unknown>;
+    status(): { kind: 'local' | 'remote' };
+    restartWithPurge(purge: PurgeRequest): Promise<PurgeResult>;
+  };
+  settings: SettingsStore;
+  notifications: NotificationsStateStore;
+  releasePolicy: Pick<ReleasePolicy, 'current' | 'lastFetchedAt'>;
+  updater: Updater;
+  packaged: boolean;
+  openInBrowser(url: string): void | Promise<void>;
+  /** Shows a theme in the window's frame at once. */
+  applyTheme(appearance: AppearanceSettings): void;
+  /** Told which account is on screen, so that only that one is read often while it is watched. */
+  onScope(accountId: string | null): void;
+}

@@ -1,0 +1,26 @@
+import type { Answers } from './answers.ts';
+import type { ShellServices } from './services.ts';
+
+/** Every write answers the settings as they now are. */
+export function settingsAnswers(services: ShellServices): Answers {
+  const { settings, engineHost } = services;
+  return {
+    'settings.read': () => settings.current(),
+    'settings.write': ({ appearance }) => {
+      const written = settings.writeAppearance(appearance);
+      services.applyTheme(appearance);
+      return written;
+    },
+    'settings.launch': ({ accountId, launch }) => settings.writeLaunch(accountId, launch),
+    'settings.prompts': ({ prompts }) => settings.writePrompts(prompts),
+    'settings.currency': ({ currency }) => settings.writeCurrency(currency),
+    'settings.time': ({ time }) => settings.writeTime(time),
+    'settings.appliedValue': ({ appliedValue }) => settings.writeAppliedValue(appliedValue),
+
+    // Written first: the engine is given the stored value at each of its starts.
+    'csfloat.protection': (command) => {
+      settings.writeCsfloatProtection(command.enabled);
+      return engineHost.invoke(command);
+    },
+  };
+}
