@@ -1,4 +1,5 @@
 import type { AppearanceSettings } from '#shared/answers/settings.ts';
+import type { RuntimeCommand } from '#shared/commands/types.ts';
 import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
 import type { NotificationsStateStore } from '../notifications/watermarks.ts';
 import type { ReleasePolicy } from '../release/policy.ts';
@@ -8,7 +9,7 @@ import type { SettingsStore } from '../settings/store.ts';
 /** Whom the router asks. */
 export interface ShellServices {
   engineHost: {
-    invoke(command: { type: string }): Promise<unknown>;
+    invoke(command: RuntimeCommand): Promise<unknown>;
     status(): { kind: 'local' | 'remote' };
     restartWithPurge(purge: PurgeRequest): Promise<PurgeResult>;
   };
