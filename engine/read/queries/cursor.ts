@@ -1,0 +1,27 @@
+import { z } from 'zod';
+
+const LONGEST_CURSOR = 4096;
+
+const pageCursor = z.object({
+  binding: z.string(),
+  revision: z.string(),
+  after: z.array(z.union([z.string(), z.number()])).max(10),
+});
+
+export type CursorValue = string | number;
+
+/** Where a list goes on: the question it answers, the state it was read at, the last row's place. */
+export type PageCursor = z.infer<typeof pageCursor>;
+
+export function encodePageCursor({ binding, revision, after }: PageCursor): string {
+  return Buffer.from(JSON.stringify({ binding, revision, after })).toString('base64url');
+}
+
+export function decodePageCursor(text: string): PageCursor {
+  if (text.length > LONGEST_CURSOR) throw new Error('cursor is too large');
+  try {
+    return pageCursor.parse(JSON.parse(Buffer.from(text, 'base64url').toString()));
+  } catch {
+    throw new Error('cursor is malformed');
+  }
+}

@@ -1,0 +1,265 @@
+import { randomUUID } from 'node:crypto';
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { type Sql, sql } from '#engine/db/sql.ts';
+import type { Page, PageTotals, StalePage } from '#shared/answers/page.ts';
+import { type CursorValue, decodePageCursor, encodePageCursor } from './cursor.ts';
+import {
+  boundResponse,
+  distinctScopeAccounts,
+  pageSizeOf,
+  revisionOf,
+  sha256Json,
+} from './scope.ts';
+
+export interface PageRequest {
+  accountIds: readonly string[];
+  pageSize?: number | undefined;
+  cursor?: string | null | undefined;
+  filter?: object | undefined;
+  sort?: string | undefined;
+  direction?: 'asc' | 'desc' | undefined;
+}
+
+/** A whole query and the values of its placeholders, in their order. */
+export interface Query {
+  sql: Sql;
+  params: readonly unknown[];
+}
+
+type KeyRow = Record<string, unknown>;
+
+export interface PagedRead<Row> {
+  /** Names the read, so that its cursors serve no other. */
+  domain: string;
+  query: Query;
+  /**
+   * The columns that order the result. Together they tell any two rows apart, and a row without a
+   * value comes first in ascending order.
+   */
+  sortKeys: readonly string[];
+  /** Counts over the whole result, where they are more than its number of rows. */
+  total?: (() => PageTotals) | undefined;
+  /**
+   * Makes the rows of the page from those of the query. A read over many rows lets its query yield
+   * only keys and fetches the rest here, for one page.
+   */
+  rows?: ((found: KeyRow[]) => Row[]) | undefined;
+}
+
+export const staleSortedPage: StalePage = {
+  kind: 'stale-page',
+  reason: 'cursor does not match surface, scope, filter, sort or revision',
+};
+
+/** Ties a cursor to the question it answers. */
+export function bindingOf(
+  domain: string,
+  accounts: readonly string[],
+  request: Omit<PageRequest, 'accountIds'>,
+): string {
+  return sha256Json({
+    domain,
+    accounts,
+    filter: request.filter ?? {},
+    sort: request.sort ?? '',
+    ...(request.direction === 'desc' ? { direction: 'desc' } : {}),
+  });
+}
+
+/** One page of the result, or the news that the rows under the cursor moved. */
+export function keysetPage<Row = KeyRow>(
+  record: RecordConnection,
+  request: PageRequest,
+  read: PagedRead<Row>,
+): Page<Row> | StalePage {
+  const accounts = distinctScopeAccounts(record, request.accountIds);
+  const size = pageSizeOf(request.pageSize);
+  const binding = bindingOf(read.domain, accounts, request);
+  const revision = revisionOf(record, accounts);
+  const order = { keys: read.sortKeys, descending: request.direction === 'desc' };
+
+  let after: CursorValue[] | undefined;
+  if (request.cursor !== undefined && request.cursor !== null) {
+    const cursor = decodePageCursor(request.cursor);
+    if (
+      cursor.binding !== binding ||
+      cursor.revision !== revision ||
+      cursor.after.length !== 2 * read.sortKeys.length
+    ) {
+      return staleSortedPage;
+    }
+    after = cursor.after;
+  }
+
+  const results = resultsOf(record);
+  const key = `${binding}|${revision}|${sha256Json(read.query.sql)}`;
+  const known = after === undefined ? undefined : results.find(key);
+  const total = known?.total ?? read.total?.() ?? countAll(record, read.query);
+  let found: KeyRow[];
+  if (after === undefined) {
+    found = inOrder(record, read.query, order, undefined, size + 1);
+    results.keep(key, { accounts, revision, total, stretch: [], whole: false });
+  } else {
+    found = rowsAfter(known, order, after, size + 1) ?? [];
+    if (found.length === 0) {
+      const stretch = inOrder(record, read.query, order, after, STRETCH);
+      const whole = stretch.length < STRETCH;
+      results.keep(key, { accounts, revision, total, stretch, whole });
+      found = stretch.slice(0, size + 1);
+    }
+  }
+
+  const hasNext = found.length > size;
+  const shown = found.slice(0, size);
+  const last = shown.at(-1);
+  return boundResponse({
+    kind: 'page',
+    requestId: randomUUID(),
+    revision,
+    rows: read.rows ? read.rows(shown) : (shown as Row[]),
+    nextCursor:
+      hasNext && last !== undefined
+        ? encodePageCursor({
+            binding,
+            revision,
+            after: cursorValues(last, read.sortKeys, read.domain),
+          })
+        : null,
+    hasNext,
+    total,
+  });
+}
+
+/** The place of a row: for each key whether it has a value, and the value. */
+export function cursorValues(
+  row: KeyRow,
+  sortKeys: readonly string[],
+  domain: string,
+): CursorValue[] {
+  return sortKeys.flatMap((key) => {
+    const value = row[key];
+    if (value === null || value === undefined) return [0, 0];
+    if (typeof value === 'string' || Number.isFinite(value)) return [1, value as CursorValue];
+    throw new Error(`${domain}: the sort key ${key} holds a ${typeof value} no cursor can carry`);
+  });
+}
+
+interface Order {
+  keys: readonly string[];
+  descending: boolean;
+}
+
+function countAll(record: RecordConnection, query: Query): PageTotals {
+  const text = sql`SELECT COUNT(*) FROM (${query.sql})`;
+  const rows =
+    record
+      .statement<unknown[], number>(text)
+      .pluck()
+      .get(...query.params) ?? 0;
+  return { handles: rows, quantity: rows, groups: rows, rows };
+}
+
+function inOrder(
+  record: RecordConnection,
+  query: Query,
+  order: Order,
+  after: readonly CursorValue[] | undefined,
+  limit: number,
+): KeyRow[] {
+  const rest = after === undefined ? { sql: sql`TRUE`, params: [] } : beyond(order, after);
+  // SQLite puts a missing value before every other, and after them when the order is turned round.
+  const terms = order.keys.map((key) => `${key}${order.descending ? ' DESC' : ''}`) as Sql[];
+  const text = sql`
+    SELECT * FROM (${query.sql}) WHERE ${rest.sql} ORDER BY ${terms.join(', ') as Sql} LIMIT ?
+  `;
+  return record.statement<unknown[], KeyRow>(text).all(...query.params, ...rest.params, limit);
+}
+
+/** The condition that a row comes after that place in the order. */
+function beyond(order: Order, after: readonly CursorValue[], position = 0): Query {
+  const key = order.keys[position] as Sql;
+  const value = after[2 * position] === 1 ? after[2 * position + 1] : null;
+  const last = position === order.keys.length - 1;
+  const rest = last ? { sql: sql`FALSE`, params: [] } : beyond(order, after, position + 1);
+  if (value === null) {
+    const later = order.descending ? sql`FALSE` : sql`${key} IS NOT NULL`;
+    return { sql: sql`(${later} OR (${key} IS NULL AND ${rest.sql}))`, params: rest.params };
+  }
+  const later = order.descending ? sql`${key} < ? OR ${key} IS NULL` : sql`${key} > ?`;
+  return {
+    sql: sql`(${later} OR (${key} = ? AND ${rest.sql}))`,
+    params: [value, value, ...rest.params],
+  };
+}
+
+// Ordering a large result costs the same for one page as for many, so a later page orders a
+// stretch of it at once and the following ones are cut from that. The stretch is bounded: whole
+// results of an inventory would fill the engine's memory.
+const STRETCH = 2000;
+const RESULTS_KEPT = 8;
+
+interface OrderedResult {
+  accounts: readonly string[];
+  revision: string;
+  total: PageTotals;
+  stretch: KeyRow[];
+  /** Whether the stretch reaches the end of the result. */
+  whole: boolean;
+}
+
+/** The next rows after that place, when the stretch holds them all. */
+function rowsAfter(
+  result: OrderedResult | undefined,
+  order: Order,
+  after: readonly CursorValue[],
+  count: number,
+): KeyRow[] | undefined {
+  if (result === undefined) return undefined;
+  const isThere = (row: KeyRow) =>
+    order.keys.every((key, index) => {
+      const value = row[key] ?? null;
+      return after[2 * index] === 1 ? value === after[2 * index + 1] : value === null;
+    });
+  const position = result.stretch.findLastIndex(isThere) + 1;
+  if (position === 0) return undefined;
+  const enough = result.whole || result.stretch.length - position >= count;
+  return enough ? result.stretch.slice(position, position + count) : undefined;
+}
+
+/** The results that were paged last, of one record. */
+class OrderedResults {
+  private readonly results = new Map<string, OrderedResult>();
+
+  constructor(private readonly record: RecordConnection) {}
+
+  find(key: string): OrderedResult | undefined {
+    const result = this.results.get(key);
+    if (result !== undefined) {
+      this.results.delete(key);
+      this.results.set(key, result);
+    }
+    return result;
+  }
+
+  keep(key: string, result: OrderedResult): void {
+    for (const [other, { accounts, revision }] of this.results) {
+      // No cursor can come back to rows that have moved.
+      if (revisionOf(this.record, accounts) !== revision) this.results.delete(other);
+    }
+    this.results.delete(key);
+    this.results.set(key, result);
+    const oldest = this.results.keys().next().value;
+    if (this.results.size > RESULTS_KEPT && oldest !== undefined) this.results.delete(oldest);
+  }
+}
+
+const resultsByRecord = new WeakMap<RecordConnection, OrderedResults>();
+
+function resultsOf(record: RecordConnection): OrderedResults {
+  let results = resultsByRecord.get(record);
+  if (results === undefined) {
+    results = new OrderedResults(record);
+    resultsByRecord.set(record, results);
+  }
+  return results;
+}
