@@ -75,11 +75,12 @@ test.each([
 test('the two directions agree for every price, up to the largest', () => {
   const prices = [...Array(3000).keys(), 123_456_789, LARGEST_CENTS - 1, LARGEST_CENTS];
   for (const marketplace of ['steam', 'csfloat'] as const) {
-    for (const price of prices) {
+    const astray = prices.filter((price) => {
       const receive = sellerReceivesFor(marketplace, price, dollars);
-      expect(buyerPaysFor(marketplace, receive, dollars)).toBeLessThanOrEqual(price);
-      expect(buyerPaysFor(marketplace, receive + 1, dollars)).toBeGreaterThan(price);
-    }
+      const asked = buyerPaysFor(marketplace, receive, dollars);
+      return asked > price || buyerPaysFor(marketplace, receive + 1, dollars) <= price;
+    });
+    expect(astray).toEqual([]);
   }
 });
 
