@@ -1,11 +1,9 @@
 import type { z } from 'zod';
 import type {
-  buyOrderConstraints,
   buyOrderFilterSchema,
   filterChip,
   inventoryFilterSchema,
   listingFilterSchema,
-  recordFilter,
 } from './filters.ts';
 import type { desktopCommandSchema, runtimeCommandSchema } from './vocabulary.ts';
 
@@ -24,6 +22,4 @@ export type CommandOf<Type extends DesktopCommandType> = Extract<DesktopCommand,
 export type InventoryFilter = z.infer<typeof inventoryFilterSchema>;
 export type ListingFilter = z.infer<typeof listingFilterSchema>;
 export type BuyOrderFilter = z.infer<typeof buyOrderFilterSchema>;
-export type BuyOrderConstraints = z.infer<typeof buyOrderConstraints>;
-export type RecordFilter = z.infer<typeof recordFilter>;
 export type FilterChip = z.infer<typeof filterChip>;
