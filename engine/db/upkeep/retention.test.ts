@@ -1,0 +1,67 @@
+import { beforeEach, expect, test } from 'vitest';
+import { events } from '#engine/db/reads/events.ts';
+import { openTestRecord, putAccount, putItem, putObservation, rowsOf } from '../testing.ts';
+import { RetentionSweeper } from './retention.ts';
+
+const day = 86_400_000;
+
+let record: ReturnType<typeof openTestRecord>;
+let retention: RetentionSweeper;
+
+beforeEach(() => {
+  record = openTestRecord();
+  retention = new RetentionSweeper(record);
+  putAccount(record);
+  putAccount(record, 'ben');
+});
+
+const daysAgo = (days: number, surface = 'steam-market', values: object = {}) => {
+  const at = new Date(Date.parse(record.now()) - days * day).toISOString();
+  return putObservation(record, 'anna', surface, { started_at: at, finished_at: at, ...values });
+};
+
+const kept = () => rowsOf<{ id: number }>(record, 'SELECT id FROM observation ORDER BY id').map(({ id }) => id);
+
+test('only reads that are old, surpassed and cited nowhere go', () => {
+  daysAgo(100);
+  const cited = daysAgo(100);
+  const citedByBen = daysAgo(100);
+  const atTheLimit = daysAgo(90);
+  const recent = daysAgo(1);
+  const onlyPersona = daysAgo(200, 'steam-persona');
+  const unit7 = daysAgo(200, 'gc-casket', { scope_kind: 'casket', scope_id: '7' });
+  const unit8 = daysAgo(150, 'gc-casket', { scope_kind: 'casket', scope_id: '8' });
+  // Rows without a citation must not keep everything: most have one column that is empty.
+  putItem(record, 'anna', 'i1', {
+    first_seen_obs: recent,
+    last_seen_obs: recent,
+    location_obs: cited,
+  });
+  putItem(record, 'ben', 'i2', {
+    first_seen_obs: recent,
+    last_seen_obs: citedByBen,
+    location_obs: null,
+  });
+  const now = record.now();
+  const cutoff = new Date(Date.parse(now) - 90 * day).toISOString();
+  expect(retention.sweep('anna', now)).toEqual({ accountId: 'anna', cutoff, deleted: 1 });
+  expect(kept()).toEqual([cited, citedByBen, atTheLimit, recent, onlyPersona, unit7, unit8]);
+  expect(events(record, 'anna')).toMatchObject([
+    {
+      kind: 'retention-swept',
+      payload_json: JSON.stringify({ deleted: 1, cutoff, retentionDays: 90 }),
+    },
+  ]);
+
+  expect(retention.sweep('anna', now).deleted).toBe(0);
+  expect(events(record, 'anna')).toHaveLength(1);
+  record.raw.exec(`UPDATE item SET location_obs = NULL WHERE local_id = 'i1'`);
+  expect(retention.sweep('anna', now).deleted).toBe(1);
+  expect(record.raw.pragma('foreign_keys', { simple: true })).toBe(1);
+});
+
+test('a sweep stands alone', () => {
+  expect(() => record.transaction(() => retention.sweep('anna', record.now()))).toThrow(
+    'A retention sweep cannot run inside another transaction',
+  );
+});
