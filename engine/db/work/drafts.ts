@@ -89,6 +89,16 @@ export function draftMembers(
     }));
 }
 
+const DRAFT_ACCOUNTS = sql`
+  SELECT DISTINCT account_id FROM command_member WHERE command_id = ? ORDER BY account_id
+`;
+
+/** The accounts whose holdings a draft names. */
+export function draftAccounts(record: RecordConnection, commandId: string): string[] {
+  const accounts = record.statement<[string], { account_id: string }>(DRAFT_ACCOUNTS);
+  return accounts.all(commandId).map((row) => row.account_id);
+}
+
 /** How many holdings a draft names, and how many units they stand for. */
 export interface DraftCounts {
   handles: number;

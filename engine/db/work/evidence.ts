@@ -1,0 +1,174 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { type ItemRow, itemByLocalId } from '#engine/db/holdings/items.ts';
+import {
+  latestCompleteObservationForScope,
+  type ObservationRow,
+  observation,
+} from '#engine/db/reads/observations.ts';
+import {
+  type Freshness,
+  freshnessOf,
+  latestOfRef,
+  mainInventoryRef,
+  type SurfaceRef,
+  surfaceFreshness,
+} from '#engine/db/reads/surfaces.ts';
+import type { ItemLocation } from '#engine/db/schema/alphabets.ts';
+import type { ActionRow } from './actions.ts';
+import { type AttemptRow, latestAttempt } from './attempts.ts';
+
+/** What the desk may believe of a fact: it holds, it does not, or nobody has looked lately. */
+export type EvidenceGrade<Value = unknown> = Satisfied<Value> | Unsatisfied | Unknown;
+
+export interface Satisfied<Value = unknown> {
+  grade: 'SATISFIED';
+  /** What was proven. */
+  value: Value;
+  observationId: number;
+  observedAt: string;
+}
+
+export interface Unsatisfied {
+  grade: 'UNSATISFIED';
+  reason: string;
+  /** 0 when a guard refused and not an observation. */
+  observationId: number;
+  /** When the fact may change by itself. */
+  blockedUntil?: string;
+}
+
+export interface Unknown {
+  grade: 'UNKNOWN';
+  /** The read that would tell. */
+  want: SurfaceRef;
+  freshness: Freshness;
+}
+
+/** Whether a complete read of the surface shows what is no longer there. */
+function provesAbsence(surface: string): boolean {
+  const rules: Readonly<Record<string, { proves: string } | undefined>> = surfaceFreshness;
+  return rules[surface]?.proves === 'set';
+}
+
+/** Whether a scope was read lately enough; with an action, whether that read can say anything of it. */
+export function evidenceGrade(
+  record: RecordConnection,
+  accountId: string,
+  want: SurfaceRef,
+  now: string,
+  setRequired = false,
+  action?: ActionRow,
+): Satisfied<ObservationRow> | Unknown {
+  const latest = latestOfRef(record, accountId, want);
+  const freshness = freshnessOf(latest, want.surface, now);
+  if (latest === undefined || freshness !== 'FRESH') return { grade: 'UNKNOWN', want, freshness };
+  const tooLittle =
+    (setRequired && !provesAbsence(want.surface)) ||
+    (action !== undefined && !provesAction(record, action, latest, setRequired));
+  return tooLittle ? { grade: 'UNKNOWN', want, freshness: 'INCOMPLETE' } : proven(latest, latest);
+}
+
+function proven<Value>(value: Value, { id, finished_at }: ObservationRow): Satisfied<Value> {
+  return { grade: 'SATISFIED', value, observationId: id, observedAt: finished_at };
+}
+
+/** The account's highest observation id when an attempt began. Nothing up to it can judge the attempt. */
+export function observationWatermark(attempt: AttemptRow): number {
+  return JSON.parse(attempt.request_ref ?? '{}').observationWatermark ?? 0;
+}
+
+/**
+ * Whether an observation can say anything about the latest attempt of an action. Strictly, it can
+ * prove the change absent: then it must have begun after the venue had answered.
+ */
+export function provesAction(
+  record: RecordConnection,
+  action: ActionRow,
+  observation: ObservationRow,
+  strict: boolean,
+): boolean {
+  const attempt = latestAttempt(record, action.id);
+  if (attempt === undefined || observation.account_id !== action.account_id) return false;
+  if (observation.id <= observationWatermark(attempt)) return false;
+  if (!strict) return observation.started_at >= attempt.started_at;
+  const returnedAt = attempt.finished_at ?? cutOffAt(action);
+  return returnedAt !== null && observation.started_at > returnedAt;
+}
+
+/**
+ * When the engine came back after stopping in the middle of a send. The answer is lost for good,
+ * but by then the request had arrived or never would.
+ */
+function cutOffAt(action: ActionRow): string | null {
+  return action.state === 'AWAITING_OBSERVATION' ? action.updated_at : null;
+}
+
+/** The instant after which a walk must begin to judge an action. */
+export function actionAnsweredAt(record: RecordConnection, action: ActionRow): string {
+  const attempt = latestAttempt(record, action.id);
+  return attempt?.finished_at ?? cutOffAt(action) ?? attempt?.started_at ?? action.updated_at;
+}
+
+/** The read that proves where an item is. */
+export function locationRefOf(item: ItemRow | undefined): SurfaceRef {
+  return item?.location === 'CASKET' && item.casket_id !== null
+    ? casketRef(item.casket_id)
+    : mainInventoryRef;
+}
+
+export function casketRef(casketId: string): SurfaceRef {
+  return { surface: 'gc-casket', scope: { kind: 'casket', id: casketId } };
+}
+
+/** Whether an item is where it is wanted; with an action, whether that is the action's doing. */
+export function locationGrade(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+  wanted: ItemLocation,
+  now: string,
+  action?: ActionRow,
+): EvidenceGrade<ItemRow> {
+  const item = itemByLocalId(record, accountId, localId);
+  const want = locationRefOf(item);
+  const placing = observation(record, accountId, item?.location_obs);
+  const lastWhole = placing && latestWhole(record, placing);
+  // One event placed the item, but a whole walk of the same scope says more.
+  const shown = placing?.complete === 0 ? (lastWhole ?? placing) : placing;
+  const surface = shown?.surface ?? want.surface;
+  const freshness = freshnessOf(shown, surface, now);
+  const outdated =
+    shown !== undefined &&
+    lastWhole !== undefined &&
+    lastWhole.id > shown.id &&
+    freshnessOf(lastWhole, surface, now) !== 'FRESH';
+  if (item === undefined || shown === undefined || freshness !== 'FRESH' || outdated) {
+    return { grade: 'UNKNOWN', want, freshness };
+  }
+  const missing = item.location === 'MISSING';
+  if (
+    (missing && !provesAbsence(surface)) ||
+    (action !== undefined && !provesAction(record, action, shown, missing))
+  ) {
+    return { grade: 'UNKNOWN', want, freshness: 'INCOMPLETE' };
+  }
+  if (item.location === wanted) return proven(item, shown);
+  return {
+    grade: 'UNSATISFIED',
+    reason: `Item is ${item.location}; requires ${wanted}`,
+    observationId: shown.id,
+  };
+}
+
+function latestWhole(
+  record: RecordConnection,
+  { account_id, scope_kind, scope_id, surface }: ObservationRow,
+): ObservationRow | undefined {
+  return latestCompleteObservationForScope(
+    record,
+    account_id,
+    scope_kind ?? 'account',
+    scope_id,
+    surface,
+  );
+}

@@ -1,0 +1,61 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { addEvent } from '#engine/db/reads/events.ts';
+import { type ActionRow, action, setActionState } from './actions.ts';
+import { attemptCount } from './attempts.ts';
+import { suspendGoal } from './goals.ts';
+import { type ResendPlan, type ResendPolicy, resendPlan, resendPolicyOf } from './resend.ts';
+import { resolveAction } from './resolution.ts';
+
+export interface NotAppliedOptions {
+  /** Takes the place of the policy of the action's kind. */
+  policy?: ResendPolicy;
+  /** Takes the place of the number of attempts made. */
+  attempts?: number;
+  /** Takes the place of the sentence that ends the action. */
+  exhaustedReason?: string;
+}
+
+/**
+ * Records that an observation proved a change absent: it will be sent again, or it has failed for
+ * good. `what` is what the observation showed, such as "Steam never showed the listing".
+ */
+export function recordNotApplied(
+  record: RecordConnection,
+  absent: ActionRow,
+  observationId: number,
+  what: string,
+  options: NotAppliedOptions = {},
+): ResendPlan {
+  const now = record.now();
+  const { id: actionId, account_id: accountId, kind: actionKind } = absent;
+  const policy = options.policy ?? resendPolicyOf(actionKind);
+  return record.transaction(() => {
+    resolveAction(record, absent, observationId, false, now);
+    const attempts = options.attempts ?? attemptCount(record, actionId);
+    const plan = resendPlan(policy, attempts, now);
+    if (plan.kind === 'exhausted' && action(record, actionId)?.state === 'READY') {
+      const times = attempts > 1 ? ` after ${attempts} attempts` : '';
+      const reason = options.exhaustedReason ?? `${what}${times}`;
+      setActionState(record, actionId, 'FAILED', now, reason);
+      if (policy.resend === 'owner' && absent.desired_id !== null) {
+        suspendGoal(record, accountId, absent.desired_id, reason, now);
+      }
+    }
+    addEvent(
+      record,
+      accountId,
+      'mutation-not-applied',
+      {
+        actionId,
+        actionKind,
+        what,
+        plan: plan.kind,
+        attempt: plan.attempt,
+        limit: plan.limit,
+        retryAt: plan.kind === 'again' ? plan.retryAt : null,
+      },
+      now,
+    );
+    return plan;
+  });
+}

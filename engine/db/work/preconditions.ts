@@ -1,0 +1,188 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { countMainItems, type ItemRow, itemByLocalId } from '#engine/db/holdings/items.ts';
+import { storageUnit } from '#engine/db/holdings/storage-units.ts';
+import { type Consent, itemUseRefusal } from '#engine/db/holdings/use-guards.ts';
+import { commitment } from '#engine/db/orders/orders.ts';
+import { marketplaceProtection } from '#engine/db/protection.ts';
+import {
+  type Freshness,
+  mainInventoryRef,
+  marketRef,
+  type SurfaceRef,
+  scopeKey,
+  storageUnitsRef,
+} from '#engine/db/reads/surfaces.ts';
+import {
+  casketRef,
+  type EvidenceGrade,
+  evidenceGrade,
+  locationGrade,
+  type Satisfied,
+  type Unsatisfied,
+} from './evidence.ts';
+
+/** What must be true of an item before a change to it may be sent. */
+export type Precondition =
+  | 'casket-owned'
+  | 'main'
+  | 'casket'
+  | 'no-open-order'
+  | 'main-room'
+  | 'casket-room'
+  | 'asset'
+  | 'trade-protection'
+  | 'market-lock';
+
+export const actionPreconditions = {
+  CREATE_SELL_LISTING: ['main', 'asset', 'trade-protection', 'market-lock', 'no-open-order'],
+  RETRIEVE_FROM_CASKET: ['casket', 'asset', 'trade-protection', 'main-room'],
+  STORE_IN_CASKET: ['main', 'asset', 'trade-protection', 'casket-room'],
+  RENAME_CASKET: ['casket-owned'],
+} as const satisfies Record<string, readonly Precondition[]>;
+
+/** Items the main inventory holds at most, and one storage unit. */
+export const mainInventoryCapacity = 1000;
+export const storageUnitCapacity = 1000;
+
+/** Nobody has looked lately enough. Whoever meets this reads `want` and tries again. */
+export class ObservationRequired extends Error {
+  override readonly name = 'ObservationRequired';
+  readonly want: SurfaceRef;
+  readonly freshness: Freshness;
+
+  constructor(want: SurfaceRef, freshness: Freshness) {
+    super(`Observation required: ${scopeKey(want)} (${freshness})`);
+    this.want = want;
+    this.freshness = freshness;
+  }
+}
+
+/** One grade for each word, in the order of the words. */
+export function preconditionGrades(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+  words: readonly Precondition[],
+  now: string,
+  casketId = '',
+  consent: readonly Consent[] = [],
+): EvidenceGrade[] {
+  const use = words.includes('no-open-order') ? 'steam-list' : 'storage';
+  const asked: Question = { record, accountId, localId, now, casketId, use, consent };
+  return words.map((word) => gradeOf(word, asked));
+}
+
+interface Question {
+  record: RecordConnection;
+  accountId: string;
+  localId: string;
+  now: string;
+  casketId: string;
+  /** What the item is for. Only a listing asks that it has no order. */
+  use: 'storage' | 'steam-list';
+  consent: readonly Consent[];
+}
+
+function gradeOf(word: Precondition, asked: Question): EvidenceGrade {
+  const { record, accountId, localId, now } = asked;
+  switch (word) {
+    case 'casket-owned':
+      return casketOwned(asked);
+    case 'main': {
+      const refusal = itemUseRefusal(record, accountId, localId, asked.use, now, '', asked.consent);
+      return refusal === null
+        ? locationGrade(record, accountId, localId, 'MAIN', now)
+        : { grade: 'UNSATISFIED', reason: refusal, observationId: 0 };
+    }
+    case 'casket':
+      return locationGrade(record, accountId, localId, 'CASKET', now);
+    case 'no-open-order':
+      return noOpenOrder(asked);
+    case 'main-room':
+      return mainRoom(asked);
+    case 'casket-room':
+      return casketRoom(asked);
+    case 'asset':
+      return ofLocatedItem(asked, (item, located) =>
+        item.asset_id === null
+          ? unsatisfied(located, 'Item has no current Steam asset id')
+          : located,
+      );
+    case 'trade-protection':
+      return ofLocatedItem(asked, (item, located) =>
+        unlocked(word, item.trade_protected_until, now, located),
+      );
+    case 'market-lock':
+      return ofLocatedItem(asked, (item, located) =>
+        unlocked(word, item.tradable_after, now, located),
+      );
+  }
+}
+
+function casketOwned({ record, accountId, now, casketId }: Question): EvidenceGrade {
+  const walk = evidenceGrade(record, accountId, storageUnitsRef, now, true);
+  if (walk.grade !== 'SATISFIED') return walk;
+  const unit = storageUnit(record, accountId, casketId);
+  return unit === undefined
+    ? unsatisfied(walk, 'Storage unit is not owned by this account')
+    : { ...walk, value: unit };
+}
+
+function noOpenOrder({ record, accountId, localId, now }: Question): EvidenceGrade {
+  const walk = evidenceGrade(record, accountId, marketRef, now, true);
+  if (walk.grade !== 'SATISFIED') return walk;
+  const assetId = itemByLocalId(record, accountId, localId)?.asset_id ?? null;
+  const venue = marketplaceProtection(record).preventDuplicates ? null : 'steam';
+  return commitment(record, accountId, localId, assetId, venue) === undefined
+    ? { ...walk, value: true }
+    : unsatisfied(walk, 'Item already has an open or unexplained order');
+}
+
+function mainRoom({ record, accountId, now }: Question): EvidenceGrade {
+  const walk = evidenceGrade(record, accountId, mainInventoryRef, now, true);
+  if (walk.grade !== 'SATISFIED') return walk;
+  const room = mainInventoryCapacity - countMainItems(record, accountId);
+  return room > 0 ? { ...walk, value: room } : unsatisfied(walk, 'Main inventory hard cap reached');
+}
+
+function casketRoom({ record, accountId, now, casketId }: Question): EvidenceGrade {
+  const walk = evidenceGrade(record, accountId, casketRef(casketId), now, true);
+  if (walk.grade !== 'SATISFIED') return walk;
+  // A walk that did not count says nothing of the room that is left.
+  const room = storageUnitCapacity - (walk.value.total_expected ?? storageUnitCapacity);
+  return room > 0 ? { ...walk, value: room } : unsatisfied(walk, 'Casket capacity reached');
+}
+
+function unsatisfied({ observationId }: Satisfied, reason: string): Unsatisfied {
+  return { grade: 'UNSATISFIED', reason, observationId };
+}
+
+/** Grades something that only an item whose place is proven can tell. */
+function ofLocatedItem(
+  { record, accountId, localId, now }: Question,
+  judge: (item: ItemRow, located: Satisfied<ItemRow>) => EvidenceGrade,
+): EvidenceGrade {
+  const place = itemByLocalId(record, accountId, localId)?.location ?? 'MAIN';
+  const located = locationGrade(record, accountId, localId, place, now);
+  return located.grade === 'SATISFIED' ? judge(located.value, located) : located;
+}
+
+function unlocked(
+  word: Precondition,
+  end: string | null,
+  now: string,
+  located: Satisfied<ItemRow>,
+): EvidenceGrade {
+  if (end === null || end <= now) return located;
+  return { ...unsatisfied(located, `${word} until ${end}`), blockedUntil: end };
+}
+
+/** Refuses what is proven false before asking for reads of what is not known. */
+export function requirePreconditions(grades: readonly EvidenceGrade[]): void {
+  for (const grade of grades) {
+    if (grade.grade === 'UNSATISFIED') throw new Error(grade.reason);
+  }
+  for (const grade of grades) {
+    if (grade.grade === 'UNKNOWN') throw new ObservationRequired(grade.want, grade.freshness);
+  }
+}

@@ -1,0 +1,108 @@
+import { beforeEach, expect, test } from 'vitest';
+import { noon, openTestRecord, putAccount, putItem, rowsOf, type TestRecord } from '../testing.ts';
+import type { ActionRow } from './actions.ts';
+import { createDesiredAction, currentDesiredState, upsertDesired } from './goals.ts';
+import { recordNotApplied } from './not-applied.ts';
+import { resendPlan, resendPolicyOf } from './resend.ts';
+import { actionNow, look, putAction, putChain, sendAction } from './testing.ts';
+
+test.each([
+  ['REMOVE_SELL_LISTING', 1, 5, 4],
+  ['REMOVE_SELL_LISTING', 3, 60, 4],
+  ['REMOVE_SELL_LISTING', 4, null, 4],
+  ['STORE_IN_CASKET', 2, 10, 4],
+  ['CREATE_SELL_LISTING', 1, 0, 2],
+  ['CREATE_BUY_ORDER', 1, null, 1],
+  ['CONFIRM', 3, 480, 12],
+  ['CONFIRM', 12, null, 12],
+  ['SOMETHING_ELSE', 1, null, 1],
+])('%s after %i attempts waits %s seconds', (kind, attempts, seconds, limit) => {
+  const plan = resendPlan(resendPolicyOf(kind), attempts, noon);
+  expect(plan).toEqual(
+    seconds === null
+      ? { kind: 'exhausted', attempt: attempts, limit }
+      : {
+          kind: 'again',
+          retryAt: new Date(Date.parse(noon) + seconds * 1000).toISOString(),
+          attempt: attempts + 1,
+          limit,
+        },
+  );
+});
+
+let record: TestRecord;
+
+beforeEach(() => {
+  record = openTestRecord();
+  putAccount(record);
+  putItem(record, 'anna', 'ak');
+});
+
+const wantListed = (): ActionRow =>
+  createDesiredAction(record, {
+    accountId: 'anna',
+    targetKind: 'sell-listing',
+    targetId: 'ak',
+    intent: 'LISTED_AT',
+    params: {},
+    commandId: null,
+    now: record.now(),
+    actionKind: 'CREATE_SELL_LISTING',
+    resourceKey: 'item:ak',
+  });
+
+const notApplied = (action: ActionRow, what: string) =>
+  recordNotApplied(record, action, look(record), what);
+
+test('a listing that Steam never showed is sent twice, then its goal waits for a person', () => {
+  const listing = wantListed();
+  sendAction(record, listing);
+  expect(notApplied(listing, 'Steam never showed the listing').kind).toBe('again');
+  expect(actionNow(record, listing.id).state).toBe('READY');
+  sendAction(record, listing);
+  expect(notApplied(listing, 'Steam never showed the listing').kind).toBe('exhausted');
+  const reason = 'Steam never showed the listing after 2 attempts';
+  expect(actionNow(record, listing.id)).toMatchObject({ state: 'FAILED', error: reason });
+  expect(currentDesiredState(record, 'anna', 'sell-listing', 'ak')?.suspended_reason).toBe(reason);
+  const events = rowsOf<{ payload_json: string }>(record, 'SELECT payload_json FROM event');
+  expect(events.map((event) => JSON.parse(event.payload_json))).toEqual([
+    {
+      actionId: listing.id,
+      actionKind: 'CREATE_SELL_LISTING',
+      what: 'Steam never showed the listing',
+      plan: 'again',
+      attempt: 2,
+      limit: 2,
+      retryAt: record.now(),
+    },
+    expect.objectContaining({ plan: 'exhausted', attempt: 2, retryAt: null }),
+  ]);
+});
+
+test('a buy order is never sent twice', () => {
+  const hop = putChain(record, 'c1', null, ['BUY_ORDER_CREATE'])[0];
+  const order = sendAction(record, putAction(record, hop, 'CREATE_BUY_ORDER'), 'AMBIGUOUS');
+  expect(notApplied(order, 'Steam never showed the buy order').kind).toBe('exhausted');
+  expect(actionNow(record, order.id)).toMatchObject({
+    state: 'FAILED',
+    error: 'Steam never showed the buy order',
+  });
+});
+
+test('what nobody wants any more ends with the proof, whatever its policy allows', () => {
+  const listing = sendAction(record, wantListed());
+  upsertDesired(record, {
+    accountId: 'anna',
+    targetKind: 'sell-listing',
+    targetId: 'ak',
+    intent: 'NONE',
+    params: {},
+    commandId: null,
+    now: record.now(),
+  });
+  expect(notApplied(listing, 'Steam never showed the listing').kind).toBe('again');
+  expect(actionNow(record, listing.id)).toMatchObject({
+    state: 'FAILED',
+    error: 'complete-observation-proved-not-applied',
+  });
+});

@@ -1,0 +1,68 @@
+/** Who sends a change again that the venue is proven not to have taken, when, and how often. */
+export type ResendPolicy =
+  | { resend: 'never' }
+  | { resend: 'retry-service'; delaysMs: readonly number[] }
+  | { resend: 'owner'; delaysMs: readonly number[]; limit: number };
+
+const SECOND = 1000;
+
+const never: ResendPolicy = { resend: 'never' };
+const retried: ResendPolicy = {
+  resend: 'retry-service',
+  delaysMs: [5 * SECOND, 30 * SECOND, 60 * SECOND],
+};
+const byOwner = (limit: number): ResendPolicy => ({ resend: 'owner', delaysMs: [], limit });
+const casketMove: ResendPolicy = {
+  resend: 'owner',
+  delaysMs: [2 * SECOND, 10 * SECOND, 30 * SECOND],
+  limit: 4,
+};
+// A person needs time to find the phone, and Steam keeps a confirmation for long.
+const confirmDelaysMs = [120 * SECOND, 240 * SECOND, ...new Array<number>(9).fill(480 * SECOND)];
+
+/** By action kind. A kind that is not here is sent once. */
+export const resendPolicies: Readonly<Record<string, ResendPolicy>> = {
+  REMOVE_SELL_LISTING: retried,
+  CANCEL_BUY_ORDER: retried,
+  CREATE_SELL_LISTING: byOwner(2),
+  UPDATE_SELL_LISTING_PRICE: byOwner(2),
+  DISCARD_SELL_LISTING_PRICE_CHANGE: never,
+  RENAME_CASKET: byOwner(2),
+  CREATE_BUY_ORDER: never,
+  STORE_IN_CASKET: casketMove,
+  RETRIEVE_FROM_CASKET: casketMove,
+  CSFLOAT_CANCEL: never,
+  CSFLOAT_REPRICE: never,
+  CONFIRM: { resend: 'owner', delaysMs: confirmDelaysMs, limit: confirmDelaysMs.length + 1 },
+  CSFLOAT_ACCEPT: byOwner(4),
+  CSFLOAT_SEND: byOwner(3),
+};
+
+export function resendPolicyOf(actionKind: string): ResendPolicy {
+  return resendPolicies[actionKind] ?? never;
+}
+
+/** How often an action may be sent in all. */
+export function attemptLimit(policy: ResendPolicy): number {
+  switch (policy.resend) {
+    case 'never':
+      return 1;
+    case 'retry-service':
+      return policy.delaysMs.length + 1;
+    case 'owner':
+      return policy.limit;
+  }
+}
+
+export type ResendPlan =
+  | { kind: 'exhausted'; attempt: number; limit: number }
+  | { kind: 'again'; retryAt: string; attempt: number; limit: number };
+
+/** What comes after that many attempts, counted from the instant that proved the last one absent. */
+export function resendPlan(policy: ResendPolicy, attempts: number, from: string): ResendPlan {
+  const limit = attemptLimit(policy);
+  if (attempts >= limit) return { kind: 'exhausted', attempt: attempts, limit };
+  const delayMs = policy.resend === 'never' ? 0 : (policy.delaysMs[attempts - 1] ?? 0);
+  const retryAt = new Date(Date.parse(from) + delayMs).toISOString();
+  return { kind: 'again', retryAt, attempt: attempts + 1, limit };
+}
