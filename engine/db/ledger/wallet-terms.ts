@@ -1,0 +1,38 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { sql } from '#engine/db/sql.ts';
+import type { FeeTerms } from '#shared/money/fees.ts';
+
+/** What the account's wallet says of the fees it pays. */
+export interface WalletTerms {
+  currency: number;
+  marketMinimumCents: number | null;
+}
+
+const LATEST_WALLET = sql`
+  SELECT currency, market_minimum_cents FROM wallet_snapshot
+  WHERE account_id = ? ORDER BY id DESC LIMIT 1
+`;
+
+export function latestWalletTerms(record: RecordConnection, accountId: string): WalletTerms | null {
+  type Row = { currency: number; market_minimum_cents: number | null };
+  const wallet = record.statement<[string], Row>(LATEST_WALLET).get(accountId);
+  if (wallet === undefined) return null;
+  const minimum = wallet.market_minimum_cents;
+  const stated = Number.isInteger(minimum) && Number(minimum) >= 1;
+  return { currency: wallet.currency, marketMinimumCents: stated ? minimum : null };
+}
+
+/** The fee terms of a price in a currency, or in the wallet's own. A minimum holds in one currency only. */
+export function walletMinimumFor(
+  terms: WalletTerms | null,
+  at: string,
+  currency: number | null = null,
+): FeeTerms {
+  const walletCurrency = currency ?? terms?.currency ?? null;
+  return {
+    walletCurrency,
+    at,
+    walletMinimumCents:
+      terms !== null && terms.currency === walletCurrency ? terms.marketMinimumCents : null,
+  };
+}

@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest';
+import { latestWalletTerms, walletMinimumFor } from '../ledger/wallet-terms.ts';
+import { noon, openTestRecord, putAccount, putObservation, putRow } from '../testing.ts';
+import {
+  priceChangeIntervalRefusal,
+  readPriceChangeAnswer,
+  storedConfirmation,
+} from './price-changes.ts';
+
+test.each([
+  ['steam', '2026-03-01T12:00:00.000Z', 105, null],
+  ['steam', '2026-03-01T12:00:00.001Z', 105, '2026-03-02T12:00:00.001Z'],
+  ['steam', '2026-03-02T06:00:00.000Z', 110, null],
+  ['csfloat', '2026-03-02T06:30:00.000Z', 104, '2026-03-02T12:30:00.000Z'],
+  ['csfloat', '2026-03-02T11:00:00.000Z', 95, null],
+] as const)('on %s, changed at %s, a price of 100 may become %i', (venue, last, cents, next) => {
+  const change = {
+    venue,
+    lastChangedAt: last,
+    currentCents: 100,
+    requestedCents: cents,
+    now: noon,
+  };
+  const refusal = priceChangeIntervalRefusal({ ...change, forced: false, inPlace: false });
+  expect(refusal).toBe(
+    next &&
+      `The price of this listing last changed at ${last}; the next change is allowed at ${next}`,
+  );
+  expect(priceChangeIntervalRefusal({ ...change, forced: true, inPlace: false })).toBeNull();
+});
+
+test.each([
+  [1, { venueCode: 1 }],
+  [
+    { eResult: 1, eUpdateResult: 84, csecCooldown: 30 },
+    { venueCode: 84, cooldownSeconds: 30 },
+  ],
+  [
+    { eResult: 2, eUpdateResult: 84, nPrice: 120 },
+    { venueCode: 2, priceReceiveCents: 120 },
+  ],
+  [{ bRequiresConfirmation: true, eConfirmationMethod: 2 }, { confirmation: 'phone' }],
+  [{ bRequiresConfirmation: 1 }, { confirmation: 'email' }],
+  [undefined, {}],
+])('Steam answers %o', (data, said) => {
+  const silent = {
+    venueCode: null,
+    priceReceiveCents: null,
+    confirmation: null,
+    cooldownSeconds: null,
+  };
+  const raw = { status: 200, body: { data } };
+  expect(readPriceChangeAnswer(raw)).toEqual({ ...silent, ...said });
+  expect(storedConfirmation(JSON.stringify(raw))).toBe(
+    'confirmation' in said ? said.confirmation : null,
+  );
+});
+
+test('an answer that nobody can read asks for nothing', () => {
+  expect([storedConfirmation(null), storedConfirmation('<html>')]).toEqual([null, null]);
+});
+
+test('a wallet minimum holds in its own currency', () => {
+  const record = openTestRecord();
+  putAccount(record);
+  expect(latestWalletTerms(record, 'anna')).toBeNull();
+  for (const minimum of [5, 2]) {
+    putRow(record, 'wallet_snapshot', {
+      account_id: 'anna',
+      observation_id: putObservation(record, 'anna', 'steam-wallet'),
+      observed_at: noon,
+      balance_cents: 1000,
+      delayed_balance_cents: 0,
+      currency: 21,
+      market_minimum_cents: minimum,
+    });
+  }
+  const terms = latestWalletTerms(record, 'anna');
+  expect(walletMinimumFor(terms, noon)).toEqual({
+    walletCurrency: 21,
+    at: noon,
+    walletMinimumCents: 2,
+  });
+  expect(walletMinimumFor(terms, noon, 3)).toMatchObject({
+    walletCurrency: 3,
+    walletMinimumCents: null,
+  });
+  expect(walletMinimumFor(null, noon).walletCurrency).toBeNull();
+});

@@ -1,0 +1,93 @@
+import type { Venue } from '#engine/db/schema/alphabets.ts';
+import type { PriceChangeAnswer } from '#shared/venues/steam-market.ts';
+
+const HOUR = 3_600_000;
+
+export interface PriceChangePacing {
+  /** How long a listing keeps its price at least. */
+  minIntervalMs: number;
+  /** A price that moves by so much of itself may change sooner. */
+  forceDriftPct: number;
+  forceIntervalMs: number;
+}
+
+export const priceChangePacing: Readonly<Record<Venue, PriceChangePacing>> = {
+  steam: { minIntervalMs: 24 * HOUR, forceDriftPct: 10, forceIntervalMs: 6 * HOUR },
+  csfloat: { minIntervalMs: 6 * HOUR, forceDriftPct: 5, forceIntervalMs: HOUR },
+};
+
+export function nextPriceChangeAt(
+  lastChangedAt: string,
+  { minIntervalMs, forceDriftPct, forceIntervalMs }: PriceChangePacing,
+  driftPct = 0,
+): string {
+  const intervalMs = driftPct >= forceDriftPct ? forceIntervalMs : minIntervalMs;
+  return new Date(Date.parse(lastChangedAt) + intervalMs).toISOString();
+}
+
+/** Why a listing must keep its price for now, in a sentence; null when it may change. */
+export function priceChangeIntervalRefusal(change: {
+  venue: Venue;
+  lastChangedAt: string | null;
+  currentCents: number;
+  requestedCents: number;
+  now: string;
+  forced: boolean;
+  /** Steam paces the edits of a live listing itself. */
+  inPlace: boolean;
+}): string | null {
+  const { venue, lastChangedAt, currentCents, requestedCents, now } = change;
+  if (change.forced || lastChangedAt === null) return null;
+  if (venue === 'steam' && change.inPlace) return null;
+  const driftPct =
+    currentCents > 0
+      ? (Math.abs(requestedCents - currentCents) / currentCents) * 100
+      : Number.POSITIVE_INFINITY;
+  const next = nextPriceChangeAt(lastChangedAt, priceChangePacing[venue], driftPct);
+  if (next <= now) return null;
+  return `The price of this listing last changed at ${lastChangedAt}; the next change is allowed at ${next}`;
+}
+
+const SILENT: PriceChangeAnswer = {
+  venueCode: null,
+  priceReceiveCents: null,
+  confirmation: null,
+  cooldownSeconds: null,
+};
+
+/** Steam's number for a confirmation in the mobile app. */
+const BY_PHONE = 2;
+
+/** Reads what Steam's stored answer to a price change, or to its withdrawal, says. */
+export function readPriceChangeAnswer(raw: unknown): PriceChangeAnswer {
+  const data = member(member(raw, 'body'), 'data');
+  if (typeof data === 'number') return { ...SILENT, venueCode: wholeOrNull(data) };
+  const result = wholeOrNull(member(data, 'eResult'));
+  const update = wholeOrNull(member(data, 'eUpdateResult'));
+  const method = member(data, 'eConfirmationMethod') === BY_PHONE ? 'phone' : 'email';
+  return {
+    // The request can have been heard while the update was refused.
+    venueCode: result === 1 && update !== null ? update : result,
+    priceReceiveCents: wholeOrNull(member(data, 'nPrice')),
+    confirmation: member(data, 'bRequiresConfirmation') ? method : null,
+    cooldownSeconds: wholeOrNull(member(data, 'csecCooldown')),
+  };
+}
+
+function member(value: unknown, name: string): unknown {
+  return typeof value === 'object' && value !== null ? Reflect.get(value, name) : undefined;
+}
+
+function wholeOrNull(value: unknown): number | null {
+  return Number.isSafeInteger(value) ? (value as number) : null;
+}
+
+/** How Steam wants a price change confirmed, as the stored text of its answer says. */
+export function storedConfirmation(response: string | null): 'phone' | 'email' | null {
+  if (response === null) return null;
+  try {
+    return readPriceChangeAnswer(JSON.parse(response)).confirmation;
+  } catch {
+    return null;
+  }
+}
