@@ -1,5 +1,5 @@
-// Builds the desk into dist/: `node scripts/build.js`, or one part of it by name:
-// `node scripts/build.js shell`, `bridges` or `window`.
+// Builds the desk into dist/: `node scripts/build.js`, or some of its parts by name:
+// `node scripts/build.js shell bridges window sandbox`.
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { build } from 'vite';
@@ -8,23 +8,25 @@ const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const outDir = join(root, 'dist');
 const shared = { root, configFile: false, logLevel: 'warn' };
 
-/** Bundles programs for Node.js. Packages stay outside and load from node_modules. */
+/** Bundles each program into one file. Packages stay outside and load from node_modules. */
 export async function buildPrograms(programs, into = outDir) {
-  await build({
-    ...shared,
-    build: {
-      ssr: true,
-      outDir: into,
-      emptyOutDir: false,
-      target: 'node20',
-      sourcemap: true,
-      minify: false,
-      rolldownOptions: {
-        input: programs,
-        output: { entryFileNames: '[name].js', chunkFileNames: 'parts/[name]-[hash].js' },
-      },
-    },
-  });
+  await Promise.all(
+    Object.entries(programs).map(([name, file]) =>
+      build({
+        ...shared,
+        publicDir: false,
+        build: {
+          ssr: true,
+          outDir: into,
+          emptyOutDir: false,
+          target: 'node20',
+          sourcemap: true,
+          minify: false,
+          rolldownOptions: { input: file, output: { entryFileNames: `${name}.js` } },
+        },
+      }),
+    ),
+  );
 }
 
 const parts = {
@@ -53,10 +55,17 @@ const parts = {
     }
   },
 
+  // The desk as tests open it; no part of what ships.
+  sandbox: () =>
+    buildPrograms(
+      { 'quiet-desk': join(root, 'sandbox/desk/quiet-desk.ts') },
+      join(outDir, 'sandbox'),
+    ),
+
   window: () => build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
 };
 
-export async function buildDesk(names = Object.keys(parts)) {
+export async function buildDesk(names = ['shell', 'bridges', 'window']) {
   for (const name of names) {
     if (!(name in parts)) throw new Error(`The desk has no part called "${name}".`);
   }

@@ -1,0 +1,4 @@
+import { installTrading } from './trading.ts';
+
+// For the main window's page.
+installTrading({ invoke: 'trading:command' });

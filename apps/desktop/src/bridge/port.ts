@@ -1,0 +1,69 @@
+import {
+  type PageCall,
+  type PageMessage,
+  POST_TO_SHELL,
+  RECEIVE_IN_PAGE,
+} from '#shared/page-port.ts';
+
+export interface PagePort {
+  /** The shell's answer, or a failure with the shell's message. */
+  invoke(channel: string, payload: unknown): Promise<unknown>;
+  /** Answers an operation that removes the listener. */
+  listen(channel: string, listener: (payload: unknown) => void): () => void;
+}
+
+interface Caller {
+  resolve(value: unknown): void;
+  reject(error: Error): void;
+}
+
+export interface Wire {
+  [POST_TO_SHELL]?(text: string): void;
+  [RECEIVE_IN_PAGE]?(text: string): void;
+}
+
+/** JSON would turn these into null, which means something else in many commands. */
+function refuseLostNumbers(_field: string, value: unknown): unknown {
+  if (typeof value === 'number' && !Number.isFinite(value)) {
+    throw new TypeError('A command can only carry finite numbers.');
+  }
+  return value;
+}
+
+/** Takes the wire to the shell away from the page's own scripts, and answers its operations. */
+export function openPort(page: Wire): PagePort {
+  const post = page[POST_TO_SHELL];
+  delete page[POST_TO_SHELL];
+  const callers = new Map<number, Caller>();
+  const listeners = new Map<string, Set<(payload: unknown) => void>>();
+  let sequence = 0;
+
+  function receive(text: string): void {
+    const message: PageMessage = JSON.parse(text);
+    if (message.kind === 'notice') {
+      for (const listener of [...(listeners.get(message.channel) ?? [])]) listener(message.payload);
+      return;
+    }
+    const caller = callers.get(message.id);
+    callers.delete(message.id);
+    if (message.kind === 'answer') caller?.resolve(message.value);
+    else caller?.reject(new Error(message.message));
+  }
+  Object.defineProperty(page, RECEIVE_IN_PAGE, { value: receive });
+
+  return {
+    invoke: (channel, payload) =>
+      new Promise((resolve, reject) => {
+        sequence += 1;
+        const call: PageCall = { id: sequence, channel, payload };
+        if (!post) throw new Error('This page has no connection to the shell.');
+        post(JSON.stringify(call, refuseLostNumbers));
+        callers.set(call.id, { resolve, reject });
+      }),
+    listen(channel, listener) {
+      const all = listeners.get(channel) ?? new Set();
+      listeners.set(channel, all.add(listener));
+      return () => all.delete(listener);
+    },
+  };
+}

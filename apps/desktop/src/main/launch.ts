@@ -1,0 +1,54 @@
+import { existsSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { parseArgs } from 'node:util';
+import { BrowserHost } from '#platform/browser-host.ts';
+import type { Send } from './fetches/fetches.ts';
+import { runDesk } from './start.ts';
+import { applicationDataFolder, userDataFolder } from './user-data.ts';
+
+export interface Collaborators {
+  /** The folder that the build filled. */
+  built: string;
+  /** The engine's program. */
+  engineEntry: string;
+  /** Sends a request to the network. */
+  send: Send;
+  /** Further switches for the browser. */
+  browserArgs?: readonly string[];
+}
+
+/** Runs the desk from its command line to its end, which ends the process too. */
+export async function launchDesk(collaborators: Collaborators): Promise<never> {
+  try {
+    await run(collaborators);
+  } catch (error) {
+    console.error(error instanceof Error ? error.message : error);
+    process.exit(1);
+  }
+  process.exit(0);
+}
+
+async function run({ built, engineEntry, send, browserArgs }: Collaborators): Promise<void> {
+  const { values: switches } = parseArgs({
+    options: { 'user-data-dir': { type: 'string' }, headless: { type: 'boolean' } },
+  });
+  // A development build runs from the checkout that it was built in.
+  const packaged = !existsSync(join(built, '..', 'vite.config.ts'));
+  const userData = userDataFolder(packaged, switches['user-data-dir'], applicationDataFolder());
+  mkdirSync(userData, { recursive: true });
+
+  const platform = await BrowserHost.start({ userData, headless: switches.headless, browserArgs });
+  if (!platform) {
+    console.info('Kestrova is already open; its window comes forward.');
+    return;
+  }
+  await runDesk({
+    platform,
+    userData,
+    built,
+    engineEntry,
+    send,
+    packaged,
+    windowUrl: packaged ? undefined : process.env.KESTROVA_WINDOW_URL,
+  });
+}

@@ -1,0 +1,156 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Platform } from '#platform/platform.ts';
+import { CHANGE_CHANNEL, type ChangeNotification } from '#shared/notices.ts';
+import { EngineHost } from './engine-host/host.ts';
+import { LocalEngine } from './engine-host/local-engine.ts';
+import { guardedFetches, type Send } from './fetches/fetches.ts';
+import { ImageCache } from './images/cache.ts';
+import { Notices } from './notices.ts';
+import { notificationsStoreFor } from './notifications/watermarks.ts';
+import { answerWindow } from './page-commands.ts';
+import { ReleasePolicy } from './release/policy.ts';
+import { developmentUpdater } from './release/updater.ts';
+import { APP_VERSION } from './release/version.ts';
+import { createRouter } from './router/router.ts';
+import { SettingsStore } from './settings/store.ts';
+import { coloursOf } from './theme.ts';
+import { CredentialsVault } from './vault/vault.ts';
+import { WINDOW_ORIGIN, windowFiles } from './window-page.ts';
+
+export interface DeskOptions {
+  platform: Platform;
+  userData: string;
+  /** The folder that the build filled with the window's page and the bridge scripts. */
+  built: string;
+  /** The engine's program. */
+  engineEntry: string;
+  /** Sends a request to the network. */
+  send: Send;
+  packaged: boolean;
+  /** Where a development build finds the window's page, when not among the built files. */
+  windowUrl?: string;
+}
+
+const HOUR_MS = 60 * 60_000;
+
+/**
+ * Builds the shell's services in their order, opens the window, and ends when the desk has closed.
+ * What opens in the background never holds the window back.
+ */
+export async function runDesk(options: DeskOptions): Promise<void> {
+  const { platform, userData } = options;
+  const fetches = guardedFetches(options.send);
+  const now = () => new Date();
+  let quitting = false;
+  const quitRequest = new Promise<void>((resolve) => platform.onQuitRequest(resolve));
+
+  const vault = new CredentialsVault(join(userData, 'credentials.enc.json'), platform.encryption);
+
+  const settings = new SettingsStore(join(userData, 'settings.json'), now);
+  settings.load();
+  const notifications = notificationsStoreFor(userData, settings.current().engine, now);
+
+  // The browser takes longest to start, so it is asked as soon as the window's colours are known.
+  const opening = platform.openWindow({
+    width: 1240,
+    height: 820,
+    minWidth: 980,
+    minHeight: 680,
+    colours: coloursOf(settings.current().appearance),
+  });
+  const tellWindow = (notice: ChangeNotification) =>
+    void opening.then((window) => window.send(CHANGE_CHANNEL, notice)).catch(() => {});
+  const notices = new Notices(tellWindow);
+
+  const engineHost = new EngineHost({
+    desktopVersion: APP_VERSION,
+    local: () =>
+      new LocalEngine({
+        userData,
+        entry: options.engineEntry,
+        vault,
+        checkout: () => Promise.reject(new Error('This desk cannot show a Steam checkout yet.')),
+        onNotice: tellWindow,
+        onReady: () => {
+          const enabled = settings.current().csfloat.protection;
+          background(engineHost.invoke({ type: 'csfloat.protection', enabled }));
+        },
+        isQuitting: () => quitting,
+      }),
+  });
+  background(engineHost.start());
+
+  const releasePolicy = new ReleasePolicy(
+    join(userData, 'release-policy.json'),
+    fetches.releasePolicyFetch,
+  );
+  await releasePolicy.load();
+  const refreshPolicy = async () => {
+    const answer = await releasePolicy.refresh(now());
+    if (answer === 'applied') notices.announce('release');
+    if (answer === 'invalid') {
+      console.warn('Release policy was not valid; the last good copy stands');
+    }
+  };
+  background(refreshPolicy());
+  setInterval(() => background(refreshPolicy()), HOUR_MS);
+
+  const images = new ImageCache(join(userData, 'images'), fetches.fetchImage);
+  images.open().then(
+    () => console.info('Image cache', images.stats()),
+    (error) => console.warn('Image cache unavailable; art will be fetched every time', error),
+  );
+
+  /** The account that was last on screen: while a person looks, it is read more often. */
+  let scoped: string | null = null;
+  const scopeTo = (accountId: string | null) => {
+    if (engineHost.status().kind !== 'local') return;
+    const accountIds = accountId === null ? [] : [accountId];
+    background(engineHost.invoke({ type: 'refresh.scope', accountIds }));
+  };
+  const route = createRouter({
+    engineHost,
+    settings,
+    notifications,
+    releasePolicy,
+    updater: developmentUpdater,
+    packaged: options.packaged,
+    openInBrowser: platform.openLink,
+    applyTheme: (appearance) =>
+      background(opening.then((window) => window.setColours(coloursOf(appearance)))),
+    onScope: (accountId) => {
+      scoped = accountId;
+    },
+  });
+
+  try {
+    const window = await opening;
+    window.onState(({ focused }) => scopeTo(focused ? scoped : null));
+    platform.onResume(() => {
+      scopeTo(scoped);
+      if (engineHost.status().kind === 'local') {
+        background(engineHost.invoke({ type: 'refresh.resume' }));
+      }
+    });
+    await window.load({
+      url: options.windowUrl ?? `${WINDOW_ORIGIN}/index.html`,
+      bridge: await readFile(join(options.built, 'bridge/index.js'), 'utf8'),
+      serves: {
+        [`${WINDOW_ORIGIN}/`]: windowFiles(join(options.built, 'window')),
+        'kv-image://': (url) => images.handle(url),
+      },
+      answers: { 'trading:command': answerWindow(route) },
+    });
+    await quitRequest;
+  } finally {
+    quitting = true;
+    // The window goes at once, while the engine puts its record away.
+    await Promise.all([platform.close(), engineHost.close()]);
+  }
+}
+
+/** For work that nothing waits for and whose failure shows elsewhere, or need not show. */
+function background(work: Promise<unknown>): void {
+  work.catch(() => {});
+}

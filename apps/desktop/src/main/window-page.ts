@@ -1,0 +1,46 @@
+import { readFile } from 'node:fs/promises';
+import { extname, join, normalize } from 'node:path';
+import type { PageResponse } from '#platform/platform.ts';
+
+/** Served by nobody on the network: every request to it is answered from the desk's own files. */
+export const WINDOW_ORIGIN = 'https://kestrova.localhost';
+
+const TYPES: Readonly<Record<string, string>> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.woff2': 'font/woff2',
+  '.json': 'application/json',
+};
+
+/** What the page's own policy cannot say, or says by default only. */
+const CONTENT_SECURITY_POLICY =
+  "object-src 'none'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'";
+
+/** Answers the requests of the window's page from the folder that the build filled. */
+export function windowFiles(folder: string): (url: string) => Promise<PageResponse> {
+  return async (url) => {
+    // A path from the root stays below the folder, however many steps up it holds.
+    const path = normalize(decodeURIComponent(new URL(url).pathname));
+    const type = TYPES[extname(path)];
+    const missing = { status: 404, headers: {}, body: null };
+    if (!type) return missing;
+    try {
+      const body = await readFile(join(folder, path));
+      return {
+        status: 200,
+        headers: {
+          'content-type': type,
+          'content-security-policy': CONTENT_SECURITY_POLICY,
+          'x-content-type-options': 'nosniff',
+          'cache-control': 'no-store',
+        },
+        body,
+      };
+    } catch {
+      return missing;
+    }
+  };
+}

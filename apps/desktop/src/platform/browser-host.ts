@@ -1,0 +1,109 @@
+import { join } from 'node:path';
+import { BrowserProcess } from './browser/process.ts';
+import { BrowserWindow } from './browser/window.ts';
+import { BROWSER_MISSING, findBrowser } from './browsers.ts';
+import { KeyringEncryption } from './credentials.ts';
+import { type InstanceLock, takeInstanceLock } from './instance-lock.ts';
+import { openLink } from './links.ts';
+import type { DesktopWindow, Platform, WindowColours, WindowOptions } from './platform.ts';
+import { watchForSleep } from './sleep.ts';
+
+export interface BrowserHostOptions {
+  userData: string;
+  /** Draws the window on no screen. */
+  headless?: boolean;
+  browserArgs?: readonly string[];
+}
+
+/** Shows the desk in an installed browser, in a window without the browser's own controls. */
+export class BrowserHost implements Platform {
+  readonly encryption = new KeyringEncryption();
+  readonly openLink = openLink;
+  readonly #options: BrowserHostOptions;
+  #lock: InstanceLock | undefined;
+  #browser: BrowserProcess | undefined;
+  #window: BrowserWindow | undefined;
+  #onQuitRequest: () => void = () => {};
+
+  private constructor(options: BrowserHostOptions) {
+    this.#options = options;
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+      process.on(signal, () => this.#onQuitRequest());
+    }
+  }
+
+  /** None when a desk already runs on this folder; its window has then been called forward. */
+  static async start(options: BrowserHostOptions): Promise<BrowserHost | undefined> {
+    const host = new BrowserHost(options);
+    host.#lock = await takeInstanceLock(options.userData, () => host.#window?.bringForward());
+    return host.#lock && host;
+  }
+
+  onQuitRequest(listener: () => void): void {
+    this.#onQuitRequest = listener;
+  }
+
+  onResume(listener: () => void): void {
+    watchForSleep(listener);
+  }
+
+  /** The one window that the browser opens at its own start; when it closes, the desk ends. */
+  async openWindow(options: WindowOptions): Promise<DesktopWindow> {
+    const program = findBrowser();
+    if (!program) throw new Error(BROWSER_MISSING);
+    const { userData, headless, browserArgs = [] } = this.#options;
+    const browser = new BrowserProcess({
+      program,
+      profile: join(userData, 'browser'),
+      args: [
+        `--app=${blankPage(options.colours)}`,
+        `--window-size=${options.width},${options.height}`,
+        ...(headless ? ['--headless=new'] : []),
+        // Chromium refuses its sandbox to the superuser.
+        ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+        ...browserArgs,
+      ],
+    });
+    this.#browser = browser;
+    return new Promise((resolve, reject) => {
+      const { connection } = browser;
+      let windowSession: string | undefined;
+      connection.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+        const { targetId, type } = targetInfo;
+        const session = connection.session(sessionId);
+        if (type !== 'page') session.tell('Runtime.runIfWaitingForDebugger');
+        else if (windowSession) connection.browser.tell('Target.closeTarget', { targetId });
+        else {
+          windowSession = sessionId;
+          const page = { browser: connection.browser, session, targetId };
+          this.#window = new BrowserWindow(page, options);
+          resolve(this.#window);
+        }
+      });
+      connection.browser.on('Target.detachedFromTarget', ({ sessionId }) => {
+        if (sessionId === windowSession) this.#onQuitRequest();
+      });
+      // New pages wait until they are looked at, so that one nobody asked for never loads.
+      connection.browser.tell('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+      });
+      void browser.exited.then(() => {
+        if (windowSession) this.#onQuitRequest();
+        else reject(new Error(`The browser ended before it showed a window. ${browser.lastWords}`));
+      });
+    });
+  }
+
+  async close(): Promise<void> {
+    await this.#browser?.quit();
+    this.#lock?.release();
+  }
+}
+
+/** A page in the window's colour, so that nothing flashes before the desk is drawn. */
+function blankPage({ background }: WindowColours): string {
+  const style = `html{background:${background.dark}}@media(prefers-color-scheme:light){html{background:${background.light}}}`;
+  return `data:text/html,${encodeURIComponent(`<title>Kestrova</title><style>${style}</style>`)}`;
+}

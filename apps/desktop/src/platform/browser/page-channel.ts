@@ -1,0 +1,67 @@
+import {
+  type PageCall,
+  type PageMessage,
+  POST_TO_SHELL,
+  RECEIVE_IN_PAGE,
+} from '#shared/page-port.ts';
+import type { ProtocolSession } from './connection.ts';
+
+type Answers = Record<string, (payload: unknown) => Promise<unknown>>;
+
+const DELIVER = `function (text) { globalThis.${RECEIVE_IN_PAGE}?.(text); }`;
+
+/** Calls and notices between the shell and the one document of a page that may make them. */
+export class PageChannel {
+  readonly #session: ProtocolSession;
+  readonly #answers: Answers;
+  /** The document's script world; none while no document of the origin is there. */
+  #document: number | undefined;
+
+  /** Frames within the page and documents of another origin are not heard. */
+  constructor(session: ProtocolSession, frameId: string, origin: string, answers: Answers) {
+    this.#session = session;
+    this.#answers = answers;
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      const { isDefault, frameId: frame } = context.auxData ?? {};
+      if (isDefault && frame === frameId && context.origin === origin) this.#document = context.id;
+    });
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
+      if (executionContextId === this.#document) this.#document = undefined;
+    });
+    session.on('Runtime.executionContextsCleared', () => {
+      this.#document = undefined;
+    });
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name !== POST_TO_SHELL || executionContextId !== this.#document) return;
+      void this.#take(JSON.parse(payload), executionContextId);
+    });
+    session.tell('Runtime.addBinding', { name: POST_TO_SHELL });
+  }
+
+  send(channel: string, payload: unknown): void {
+    if (this.#document !== undefined) {
+      this.#deliver(this.#document, { kind: 'notice', channel, payload });
+    }
+  }
+
+  async #take({ id, channel, payload }: PageCall, document: number): Promise<void> {
+    try {
+      const answer = Object.hasOwn(this.#answers, channel) && this.#answers[channel];
+      if (!answer) throw new Error('The shell does not answer on this channel.');
+      this.#deliver(document, { kind: 'answer', id, value: await answer(payload) });
+    } catch (error) {
+      const sentence = error instanceof Error ? error.message : String(error);
+      const message = `Error invoking remote method '${channel}': Error: ${sentence}`;
+      this.#deliver(document, { kind: 'failure', id, message });
+    }
+  }
+
+  /** JSON keeps null and an absent value apart. A document that has gone meanwhile gets nothing. */
+  #deliver(document: number, message: PageMessage): void {
+    this.#session.tell('Runtime.callFunctionOn', {
+      functionDeclaration: DELIVER,
+      executionContextId: document,
+      arguments: [{ value: JSON.stringify(message) }],
+    });
+  }
+}

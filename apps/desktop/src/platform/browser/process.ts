@@ -1,0 +1,90 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { BrowserConnection } from './connection.ts';
+
+const QUIET = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-default-apps',
+  // A window that others cover still shows the desk: only a minimised one counts as hidden.
+  '--disable-backgrounding-occluded-windows',
+  // The profile keeps no secrets, so it need not wait for a keyring that may ask for a password.
+  '--password-store=basic',
+  '--use-mock-keychain',
+];
+
+/** The browser would offer to remember Steam passwords, and to translate the desk. */
+const FIRST_PREFERENCES = {
+  credentials_enable_service: false,
+  credentials_enable_autosignin: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+};
+
+const QUIT_GRACE_MS = 3000;
+
+export interface BrowserOptions {
+  program: string;
+  /** The browser's profile folder, the desk's own. */
+  profile: string;
+  args: readonly string[];
+}
+
+/** The browser as a child process that ends when its last window closes, or when told to. */
+export class BrowserProcess {
+  readonly connection: BrowserConnection;
+  readonly exited: Promise<void>;
+  readonly #child: ChildProcess;
+  #complaints = '';
+
+  constructor({ program, profile, args }: BrowserOptions) {
+    preparePreferences(profile);
+    // In a process group of its own, so that Ctrl+C in a terminal reaches the desk alone, which
+    // then closes its window in order.
+    this.#child = spawn(
+      program,
+      ['--remote-debugging-pipe', `--user-data-dir=${profile}`, ...QUIET, ...args],
+      {
+        stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+        detached: process.platform !== 'win32',
+      },
+    );
+    this.exited = new Promise((resolve) => {
+      this.#child.once('exit', () => resolve());
+      this.#child.once('error', (error) => {
+        this.#complaints += error.message;
+        resolve();
+      });
+    });
+    const [, , complaints, input, output] = this.#child.stdio;
+    complaints?.on('data', (text) => {
+      this.#complaints = `${this.#complaints}${text}`.slice(-2000);
+    });
+    this.connection = new BrowserConnection(input as Writable, output as Readable);
+  }
+
+  /** What the browser wrote last; it says why when it could not start. */
+  get lastWords(): string {
+    return this.#complaints.trim().split('\n').at(-1) ?? '';
+  }
+
+  /** Closes every window in order, so that what pages stored reaches the disk. */
+  async quit(): Promise<void> {
+    this.connection.browser.tell('Browser.close');
+    const timer = setTimeout(() => this.#child.kill('SIGKILL'), QUIT_GRACE_MS);
+    await this.exited;
+    clearTimeout(timer);
+  }
+}
+
+function preparePreferences(profile: string): void {
+  const file = join(profile, 'Default', 'Preferences');
+  if (existsSync(file)) return;
+  mkdirSync(join(profile, 'Default'), { recursive: true });
+  writeFileSync(file, JSON.stringify(FIRST_PREFERENCES));
+}

@@ -1,0 +1,33 @@
+export const WATCH_WORLD = 'kestrova-watch';
+export const REPORT = 'report';
+
+/** What a page's window looks like to the page, as the watch script reports it. */
+export interface WindowReport {
+  focused: boolean;
+  visible: boolean;
+  systemIsDark: boolean;
+  width: number;
+  height: number;
+}
+
+/**
+ * Runs beside the page, in a world that the page's scripts cannot see, since the debugging protocol
+ * does not tell of focus and minimising. Also keeps a dropped file from replacing the desk.
+ */
+export const WATCH_SCRIPT = `
+  const darkMode = matchMedia('(prefers-color-scheme: dark)');
+  const tell = () => ${REPORT}(JSON.stringify({
+    focused: document.hasFocus(),
+    visible: document.visibilityState === 'visible',
+    systemIsDark: darkMode.matches,
+    width: outerWidth,
+    height: outerHeight,
+  }));
+  for (const event of ['focus', 'blur', 'resize']) addEventListener(event, tell);
+  darkMode.addEventListener('change', tell);
+  document.addEventListener('visibilitychange', tell);
+  for (const event of ['dragover', 'drop']) {
+    addEventListener(event, (drag) => drag.preventDefault());
+  }
+  tell();
+`;

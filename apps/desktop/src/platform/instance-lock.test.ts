@@ -1,0 +1,43 @@
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { takeInstanceLock } from './instance-lock.ts';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'kestrova-lock-'));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+test('a second launch is refused and heard by the first, until the first has gone', async () => {
+  const heard = vi.fn();
+  const first = await takeInstanceLock(folder, heard);
+  expect(heard).not.toHaveBeenCalled();
+  expect(await takeInstanceLock(folder, () => {})).toBeUndefined();
+  await vi.waitFor(() => expect(heard).toHaveBeenCalled());
+
+  first?.release();
+  const next = await takeInstanceLock(folder, () => {});
+  expect(next).toBeDefined();
+  next?.release();
+});
+
+test('a desk that was killed leaves nothing behind that stops the next', async () => {
+  const killed = spawnSync(
+    process.execPath,
+    [
+      '-e',
+      `const Database = require('better-sqlite3');
+       new Database(process.argv[1]).exec('BEGIN EXCLUSIVE');
+       process.kill(process.pid, 'SIGKILL');`,
+      join(folder, 'desk.lock'),
+    ],
+    { cwd: import.meta.dirname },
+  );
+  expect(killed.signal).toBe('SIGKILL');
+  const next = await takeInstanceLock(folder, () => {});
+  expect(next).toBeDefined();
+  next?.release();
+});

@@ -1,0 +1,39 @@
+import { watch } from 'node:fs';
+import { utimes } from 'node:fs/promises';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+
+/** Held by the one desk that runs on a user-data folder. */
+export interface InstanceLock {
+  release(): void;
+}
+
+/**
+ * Takes the folder for this desk. When another desk has it, that one is told of this launch and
+ * none is answered. The lock is SQLite's own lock on an empty file: the operating system lets go of
+ * it however the process ends, so there is no stale one to judge.
+ */
+export async function takeInstanceLock(
+  userData: string,
+  onSecondLaunch: () => void,
+): Promise<InstanceLock | undefined> {
+  const file = join(userData, 'desk.lock');
+  const database = new Database(file, { timeout: 0 });
+  try {
+    database.exec('BEGIN EXCLUSIVE');
+  } catch (error) {
+    database.close();
+    if ((error as { code?: string }).code !== 'SQLITE_BUSY') throw error;
+    await utimes(file, new Date(), new Date());
+    return undefined;
+  }
+  const watcher = watch(file, onSecondLaunch);
+  // Without a watch the desk still works; it only stays where it is at a second launch.
+  watcher.on('error', () => {});
+  return {
+    release() {
+      watcher.close();
+      database.close();
+    },
+  };
+}

@@ -1,0 +1,71 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readFile } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+
+/** A running desk whose window a test can read and use. */
+export interface OpenDesk {
+  process: ChildProcess;
+  page: Page;
+  /** All that the desk has written to its console. */
+  log(): string;
+  /** Ends as the process does, with its exit code. */
+  ended: Promise<number | null>;
+  /** Closes the window as a person would, and waits for the desk to end. */
+  close(): Promise<number | null>;
+}
+
+const PROGRAM = resolve('dist/sandbox/quiet-desk.js');
+
+/** Starts the built desk on a user-data folder and finds its window. */
+export async function openDesk(userData: string, program = PROGRAM): Promise<OpenDesk> {
+  const desk = spawn(process.execPath, [program, '--headless', `--user-data-dir=${userData}`], {
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  let log = '';
+  for (const stream of [desk.stdout, desk.stderr]) {
+    stream.on('data', (text) => {
+      log += text;
+    });
+  }
+  const ended = once(desk, 'close').then(([code]) => code as number | null);
+  const browser = await driverOf(userData, () => desk.exitCode !== null && log);
+  const page = await windowOf(browser);
+  return {
+    process: desk,
+    page,
+    log: () => log,
+    ended,
+    async close() {
+      await page.close();
+      return ended;
+    },
+  };
+}
+
+async function driverOf(userData: string, failed: () => string | false): Promise<Browser> {
+  const file = join(userData, 'browser', 'DevToolsActivePort');
+  for (;;) {
+    const ending = failed();
+    if (ending !== false) throw new Error(`The desk ended at its start: ${ending}`);
+    const [port] = (await readFile(file, 'utf8').catch(() => '')).split('\n');
+    if (port) {
+      const browserURL = `http://127.0.0.1:${port}`;
+      const browser = await puppeteer
+        .connect({ browserURL, defaultViewport: null })
+        .catch(() => {});
+      // The file may be left from the last run, whose port nobody answers.
+      if (browser) return browser;
+    }
+    await sleep(20);
+  }
+}
+
+async function windowOf(browser: Browser): Promise<Page> {
+  const target = await browser.waitForTarget((found) => found.url().startsWith('https://'));
+  const page = await target.page();
+  if (!page) throw new Error('The window has no page.');
+  return page;
+}

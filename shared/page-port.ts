@@ -1,0 +1,20 @@
+/**
+ * The wire between a page's bridge script and the shell. The browser puts `POST_TO_SHELL` into the
+ * page before its first script runs; the bridge takes it away and leaves `RECEIVE_IN_PAGE` behind,
+ * through which the shell answers.
+ */
+export const POST_TO_SHELL = '__kestrovaPost';
+export const RECEIVE_IN_PAGE = '__kestrovaReceive';
+
+/** One call of a page, written as JSON. */
+export interface PageCall {
+  id: number;
+  channel: string;
+  payload: unknown;
+}
+
+/** What the shell sends a page, written as JSON: the answer to a call, or a notice. */
+export type PageMessage =
+  | { kind: 'answer'; id: number; value?: unknown }
+  | { kind: 'failure'; id: number; message: string }
+  | { kind: 'notice'; channel: string; payload: unknown };
