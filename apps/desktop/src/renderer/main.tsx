@@ -1,6 +1,8 @@
 import { createRoot } from 'react-dom/client';
 import { App } from './app/app.tsx';
 import { startAppearance } from './lib/appearance/store.ts';
+import { refreshCurrency } from './lib/money/currency.ts';
+import { startTime } from './lib/time/zone.ts';
 
 // `npm run window` opens the page in an ordinary browser, where no shell answers.
 if (import.meta.env.DEV && !window.trading) await import('./testing/window.ts');
@@ -8,5 +10,6 @@ if (import.meta.env.DEV && !window.trading) await import('./testing/window.ts');
 const root = document.getElementById('root');
 if (!root) throw new Error('Renderer root element is missing');
 
-await startAppearance();
+// Nothing is drawn before its theme, its currency and its time zone are known.
+await Promise.all([startAppearance(), refreshCurrency(), startTime()]);
 createRoot(root).render(<App />);

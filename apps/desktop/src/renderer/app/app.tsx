@@ -1,85 +1,56 @@
 import { useEffect, useState } from 'react';
-import type { AccountEntry } from '#shared/answers/accounts.ts';
-import { BrandMark } from '../kit/brand.tsx';
-import { Icon } from '../kit/icon.tsx';
-import { Empty } from '../kit/panels.tsx';
-import { listAccountsWhenReady } from '../lib/engine.ts';
-import { sentenceOf } from '../lib/sentence.ts';
-import { GROUPS, SECTIONS } from './sections.ts';
-import { ENGINE_WAIT, type StatusLine, StatusText } from './status-line.tsx';
+import { AccountBar } from '../accounts/account-bar.tsx';
+import { PageHeaderSlotsProvider } from '../kit/paged/page-header.tsx';
+import { useStore } from '../lib/store.ts';
+import { useTimeZone } from '../lib/time/zone.ts';
+import { Content } from './content.tsx';
+import { Desk } from './desk.ts';
+import { isRemote } from './desk-state.ts';
+import { Header } from './header.tsx';
+import { currentSection } from './sections.ts';
+import { Sidebar } from './sidebar.tsx';
+import { useSidebar } from './use-sidebar.ts';
 
+/** The frame that every screen sits in. */
 export function App() {
-  const [accounts, setAccounts] = useState<AccountEntry[]>([]);
-  const [status, setStatus] = useState<StatusLine>(ENGINE_WAIT);
-  const [section, setSection] = useState('portfolio');
+  const [desk] = useState(() => new Desk());
+  useEffect(() => desk.start(), [desk]);
+  const state = useStore(desk.store);
+  const sidebar = useSidebar();
+  const [badge, setBadge] = useState<HTMLElement | null>(null);
+  const [actions, setActions] = useState<HTMLElement | null>(null);
+  // Every time on screen follows the chosen zone.
+  useTimeZone();
 
-  useEffect(() => {
-    listAccountsWhenReady().then(
-      (rows) => {
-        setAccounts(rows);
-        setStatus({ tone: 'idle', message: 'Ready' });
-      },
-      (error) => setStatus({ tone: 'error', message: sentenceOf(error) }),
-    );
-  }, []);
-
-  const current = SECTIONS.find((entry) => entry.id === section) ?? SECTIONS[0];
+  const section = currentSection(state.section, state.accounts.length > 0).id;
   return (
-    <div className="app">
-      <nav className="sidebar" aria-label="Sections">
-        <div className="brand">
-          <BrandMark />
-          <span className="brand-name">Kestrova</span>
-        </div>
-        {GROUPS.map((group) => {
-          const entries = SECTIONS.filter((entry) => entry.group === group);
-          if (entries.length === 0) return null;
-          return (
-            <div key={group}>
-              <div className="nav-label">{group}</div>
-              {entries.map((entry) => (
-                <button
-                  key={entry.id}
-                  type="button"
-                  className="nav-item"
-                  aria-current={entry.id === section ? 'page' : undefined}
-                  title={`${entry.label}. ${entry.blurb}`}
-                  onClick={() => setSection(entry.id)}
-                >
-                  <Icon name={entry.icon} />
-                  <span className="nav-text">{entry.label}</span>
-                </button>
-              ))}
-            </div>
-          );
-        })}
-      </nav>
-      <div className="main">
-        <header className="account-bar">
-          <div className="account-tabs">
-            {accounts.map((account) => (
-              <span key={account.id} className="account-tab">
-                {account.accountName}
-              </span>
-            ))}
+    <PageHeaderSlotsProvider value={{ badge, actions }}>
+      <div
+        className="app"
+        data-collapsed={sidebar.collapsed || undefined}
+        data-pinned={sidebar.pinned || undefined}
+      >
+        <Sidebar desk={desk} state={state} form={sidebar} />
+        <main className="main" onPointerDown={sidebar.makeRoom}>
+          <AccountBar
+            accounts={state.accounts}
+            holdings={state.holdings}
+            connections={state.connections}
+            connecting={state.connecting}
+            scope={state.scope}
+            busy={state.busy}
+            venues={state.venues}
+            canAdd={!isRemote(state)}
+            onAddAccount={() => desk.change({ signingIn: { kind: 'new' } })}
+            onSelect={(scope) => desk.choose(scope)}
+          />
+          <Header state={state} badgeRef={setBadge} actionsRef={setActions} />
+          {/* A view keeps nothing when the section or the account changes. */}
+          <div key={`${section} ${state.scope}`} className="content">
+            <Content desk={desk} state={state} section={section} />
           </div>
-        </header>
-        <header className="page-header">
-          <h1>
-            {current && <Icon name={current.icon} />}
-            {current?.label}
-          </h1>
-          <div className="actions" />
-          <StatusText status={status} />
-        </header>
-        <main className="content">
-          {status === ENGINE_WAIT ? (
-            <Empty icon="loader" title="Opening your accounts…" />
-          ) : (
-            accounts.length === 0 && <Empty icon="user-plus" title="Welcome to Kestrova" />
-          )}
         </main>
       </div>
-    </div>
+    </PageHeaderSlotsProvider>
   );
 }

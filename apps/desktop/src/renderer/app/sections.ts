@@ -1,21 +1,25 @@
 import type { GlyphName } from '../kit/icon.tsx';
 
+export type SectionId =
+  'portfolio' | 'inventory' | 'trades' | 'items' | 'listings' | 'buy-orders' | 'records';
+
+export const GROUPS = ['Overview', 'Markets', 'Activity'] as const;
+
 export interface SectionEntry {
-  id: string;
+  id: SectionId;
   label: string;
   icon: GlyphName;
-  /** The section needs an account in scope. */
-  perAccount: boolean;
-  group: string;
+  group: (typeof GROUPS)[number];
+  /** What the section is for, in the hover text of its item. */
   blurb: string;
 }
 
+/** In the order of the sidebar. */
 export const SECTIONS: readonly SectionEntry[] = [
   {
     id: 'portfolio',
     label: 'Portfolio',
     icon: 'dashboard',
-    perAccount: false,
     group: 'Overview',
     blurb: 'Everything observed across your accounts',
   },
@@ -23,10 +27,66 @@ export const SECTIONS: readonly SectionEntry[] = [
     id: 'inventory',
     label: 'Inventory',
     icon: 'package',
-    perAccount: false,
     group: 'Overview',
     blurb: 'Items by name, wherever they are',
   },
+  {
+    id: 'trades',
+    label: 'Trades',
+    icon: 'arrow-left-right',
+    group: 'Overview',
+    blurb: 'Current and past trades, and what each was for',
+  },
+  {
+    id: 'items',
+    label: 'Items',
+    icon: 'trending-up',
+    group: 'Overview',
+    blurb: 'Any market item: its order book, its price history and its float curve',
+  },
+  {
+    id: 'listings',
+    label: 'Listings',
+    icon: 'layers',
+    group: 'Markets',
+    blurb: 'Everything listed, on every account and venue',
+  },
+  {
+    id: 'buy-orders',
+    label: 'Buy orders',
+    icon: 'shopping-cart',
+    group: 'Markets',
+    blurb: 'Every open buy order, on every account and venue',
+  },
+  {
+    id: 'records',
+    label: 'Records',
+    icon: 'history',
+    group: 'Activity',
+    blurb: 'Orders, market history, trades and the ledger',
+  },
 ];
 
-export const GROUPS = ['Overview', 'Markets', 'Activity'] as const;
+/** Left out of the sidebar until their screens are there. */
+const HIDDEN_SECTIONS: ReadonlySet<SectionId> = new Set([
+  'trades',
+  'items',
+  'listings',
+  'buy-orders',
+  'records',
+]);
+
+/** The sections a person can go to. The portfolio only welcomes, until it has figures to show. */
+export function listedSections(hasAccounts: boolean): SectionEntry[] {
+  return SECTIONS.filter(
+    ({ id }) => !HIDDEN_SECTIONS.has(id) && !(id === 'portfolio' && hasAccounts),
+  );
+}
+
+/** The section that is shown: the chosen one, or the first that there is. */
+export function currentSection(chosen: SectionId, hasAccounts: boolean): SectionEntry {
+  const listed = listedSections(hasAccounts);
+  const entry = listed.find(({ id }) => id === chosen) ?? listed[0];
+  if (!entry) throw new Error('The window has no section to show.');
+  return entry;
+}

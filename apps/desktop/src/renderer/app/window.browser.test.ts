@@ -1,13 +1,111 @@
+import type { Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
-import { deskOf } from '../testing/fixtures.ts';
-import { setStage } from '../testing/stage.ts';
+import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
+import { accountEntry, deskOf, tradersDesk } from '../testing/fixtures.ts';
+import { seriousFaults, setStage } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 
 const stage = setStage();
 
-test('a desk without accounts reads "Ready" once the engine has answered', async () => {
+const withTheme = (theme: typeof DEFAULT_SETTINGS.appearance.theme) => () => ({
+  ...DEFAULT_SETTINGS,
+  appearance: { theme },
+});
+
+/** Waits until the page has taken a theme on, and answers its ground colour. */
+async function groundOf(page: Page, theme: string): Promise<string> {
+  await page.waitForSelector(`html[data-theme="${theme}"]`);
+  return page.evaluate(() =>
+    getComputedStyle(document.documentElement).getPropertyValue('--kv-bg'),
+  );
+}
+
+test('a desk without accounts reads "Ready" and offers to add the first', async () => {
   const page = await stage.openWindow(new StandIn(deskOf([])));
-  await page.waitForSelector('::-p-text(Welcome to Kestrova)');
-  const status = await page.$eval('.status-line', (line) => line.textContent);
-  expect(status).toBe('Ready');
+  await page.waitForSelector('::-p-text(Add your first account)');
+  expect(await page.$eval('.status-line', (line) => line.textContent)).toBe('Ready');
+  expect(await seriousFaults(page)).toEqual([]);
+});
+
+test('the chosen theme is on the page before anything is drawn', async () => {
+  const shell = new StandIn(deskOf([]));
+  shell.answer({ 'settings.read': withTheme('neon') });
+  const page = await stage.openWindow(shell, {
+    // Notes the theme in the moment in which the first element of the window appears.
+    before: () => {
+      new MutationObserver((_, observer) => {
+        if (!document.querySelector('.app')) return;
+        Object.assign(window, { firstTheme: document.documentElement.dataset.theme });
+        observer.disconnect();
+      }).observe(document, { childList: true, subtree: true });
+    },
+  });
+  await page.waitForSelector('.app');
+  expect(await page.evaluate(() => Reflect.get(window, 'firstTheme'))).toBe('neon');
+});
+
+test('"system" follows the operating system while the window is open', async () => {
+  const shell = new StandIn(deskOf([]));
+  shell.answer({ 'settings.read': withTheme('system') });
+  const page = await stage.openWindow(shell);
+  await page.waitForSelector('.app');
+  const scheme = (value: string) =>
+    page.emulateMediaFeatures([{ name: 'prefers-color-scheme', value }]);
+  await scheme('dark');
+  expect(await groundOf(page, 'dark')).toBe('#0b0f14');
+  await scheme('light');
+  expect(await groundOf(page, 'light')).toBe('#f2f3f5');
+});
+
+test('the whole frame works by keyboard', async () => {
+  const shell = new StandIn(tradersDesk());
+  const page = await stage.openWindow(shell);
+  await page.waitForSelector('::-p-text(north_desk)');
+  const focused = () =>
+    page.evaluate(() => {
+      const { activeElement } = document;
+      return activeElement?.getAttribute('aria-label') ?? activeElement?.textContent;
+    });
+
+  const reached = [];
+  for (let step = 0; step < 8; step += 1) {
+    await page.keyboard.press('Tab');
+    reached.push(await focused());
+  }
+  expect(reached.join(' ')).toMatch(
+    /^Pin navigation Inventory.* Connect all Refresh all now All accounts north_desk/,
+  );
+
+  await page.focus('[role="tab"]');
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('::-p-text(Connect this account)');
+  expect(shell.sent('refresh.scope').at(-1)?.accountIds).toEqual(['north_desk']);
+  expect(await seriousFaults(page)).toEqual([]);
+});
+
+test('a press on the page folds the sidebar unless it is pinned, also the next time', async () => {
+  const shell = new StandIn(deskOf([accountEntry('north')]));
+  const page = await stage.openWindow(shell);
+  const width = () => page.$eval('.sidebar', (sidebar) => sidebar.getBoundingClientRect().width);
+  const settles = (wanted: number) =>
+    page.waitForFunction(
+      (pixels) => document.querySelector('.sidebar')?.getBoundingClientRect().width === pixels,
+      {},
+      wanted,
+    );
+
+  await page.waitForSelector('.content');
+  expect(await width()).toBe(232);
+  await page.click('.content');
+  await settles(56);
+  await page.reload();
+  await settles(56);
+  expect(await seriousFaults(page)).toEqual([]);
+  await page.click('.sidebar-toggle');
+  await settles(232);
+  await page.click('[aria-label="Pin navigation"]');
+  await page.click('.content');
+  await page.waitForSelector('[aria-label="Unpin navigation"]');
+  expect(await width()).toBe(232);
 });

@@ -1,9 +1,12 @@
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import axe from 'axe-core';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { build, type PreviewServer, preview } from 'vite';
 import { afterAll, afterEach, beforeAll } from 'vitest';
+// biome-ignore lint/style/noRestrictedImports: this runs beside the page, in the test's process.
+import { findBrowser } from '#platform/browsers.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import type { ThemeId } from '#shared/themes/theme.ts';
 import { StandIn } from './stand-in.ts';
@@ -12,8 +15,11 @@ const RENDERER = join(import.meta.dirname, '..');
 
 /** A stage for one test file: the shipped window in a real browser, over a shell that tests play. */
 export interface Stage {
-  /** Opens the window; its commands reach `shell` in the test's own process. */
-  openWindow(shell: StandIn): Promise<Page>;
+  /**
+   * Opens the window; its commands reach `shell` in the test's own process. `before` runs in the
+   * page, ahead of the window's own scripts.
+   */
+  openWindow(shell: StandIn, options?: { before?: () => void }): Promise<Page>;
   /** Opens one part of the window by itself, from `testing/scenes`. */
   openScene(name: string, shell?: StandIn, theme?: ThemeId): Promise<Page>;
 }
@@ -33,16 +39,15 @@ export function setStage(): Stage {
       preview: { host: '127.0.0.1', port: 0 },
     });
     browser = await puppeteer.launch({
-      executablePath: process.env.KESTROVA_BROWSER ?? '/usr/bin/chromium',
+      executablePath: findBrowser(),
       args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
       defaultViewport: { width: 1240, height: 820 },
     });
   });
 
   afterEach(async () => {
-    const [blank, ...pages] = await browser.pages();
-    await Promise.all(pages.map((page) => page.close()));
-    await blank?.goto('about:blank');
+    const [, ...contexts] = browser.browserContexts();
+    await Promise.all(contexts.map((context) => context.close()));
   });
 
   afterAll(async () => {
@@ -51,18 +56,31 @@ export function setStage(): Stage {
     await rm(outDir, { recursive: true, force: true });
   });
 
-  async function open(path: string, shell: StandIn): Promise<Page> {
-    const page = await browser.newPage();
+  async function open(path: string, shell: StandIn, before?: () => void): Promise<Page> {
+    const context = await browser.createBrowserContext();
+    const page = await context.newPage();
     await connect(page, shell);
+    if (before) await page.evaluateOnNewDocument(before);
     await page.goto(new URL(path, server.resolvedUrls?.local[0]).href);
     return page;
   }
 
   return {
-    openWindow: (shell) => open('index.html', shell),
+    openWindow: (shell, { before } = {}) => open('index.html', shell, before),
     openScene: (name, shell = new StandIn(), theme = 'dark') =>
       open(`testing/scene.html?scene=${name}&theme=${theme}`, shell),
   };
+}
+
+/** What an accessibility checker finds on the page that would keep a person from using it. */
+export async function seriousFaults(page: Page): Promise<string[]> {
+  await page.evaluate(axe.source);
+  return page.evaluate(async () => {
+    const { violations } = await (window as unknown as { axe: typeof axe }).axe.run();
+    return violations
+      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+      .flatMap(({ id, help, nodes }) => nodes.map((node) => `${id}: ${help}: ${node.html}`));
+  });
 }
 
 async function buildWindow(outDir: string): Promise<void> {

@@ -1,0 +1,86 @@
+import type { SteamConnection } from '#shared/answers/accounts.ts';
+
+/** How an account's Steam connection reads everywhere in the window. */
+export interface ConnectionSummary {
+  tone: 'live' | 'partial' | 'blocked' | 'offline';
+  label: string;
+  detail: string;
+  /** The game coordinator answers, so inventory and storage units can be read. */
+  gcReady: boolean;
+}
+
+const SIGNED_OUT: ConnectionSummary = {
+  tone: 'offline',
+  label: 'signed out',
+  detail: 'This account has no Steam session in this window. Connect to reuse the saved session.',
+  gcReady: false,
+};
+
+export function describeConnection(connection: SteamConnection | undefined): ConnectionSummary {
+  if (!connection) return SIGNED_OUT;
+  const { phase, steam, gc, hasSavedCredential } = connection;
+  switch (phase) {
+    case 'CONNECTED':
+      return {
+        tone: 'live',
+        label: 'Steam + CS2',
+        detail:
+          'Signed in to Steam with a live CS2 Game Coordinator session. Inventory and storage units can be read.',
+        gcReady: true,
+      };
+    case 'CONNECTING':
+      return {
+        tone: 'partial',
+        label: 'connecting',
+        detail: 'Signing in to Steam.',
+        gcReady: false,
+      };
+    case 'STEAM_ONLY':
+      return {
+        tone: 'partial',
+        label: 'Steam only',
+        detail: gc.detail
+          ? `Signed in to Steam. No CS2 Game Coordinator session: ${gc.detail}. Market and wallet still work; a sync will try again.`
+          : 'Signed in to Steam; no CS2 Game Coordinator session yet. Market and wallet still work, and a sync will connect one.',
+        gcReady: false,
+      };
+    case 'BLOCKED_ELSEWHERE':
+      return {
+        tone: 'blocked',
+        label: 'CS2 in use elsewhere',
+        detail:
+          gc.detail ??
+          'Another computer signed into this Steam account holds the CS2 session. Close CS2 there, then sync again.',
+        gcReady: false,
+      };
+    case 'DISCONNECTED':
+      return {
+        tone: 'partial',
+        label: 'disconnected',
+        detail:
+          'The Steam session in this window dropped. A retry may fix it without asking for a password or a Guard code.',
+        gcReady: false,
+      };
+    case 'SIGNED_OUT':
+      return SIGNED_OUT;
+    case 'EXPIRED':
+      if (!hasSavedCredential) {
+        return {
+          tone: 'offline',
+          label: 'not connected',
+          detail:
+            'No saved sign-in for this account. Signing in stores one, and later launches reconnect on their own.',
+          gcReady: false,
+        };
+      }
+      return {
+        tone: 'offline',
+        label: 'session expired',
+        detail:
+          steam.kind === 'expired'
+            ? `Steam rejected the stored session (${steam.reason}). Sign in again.`
+            : 'Steam rejected the stored session. Sign in again.',
+        gcReady: false,
+      };
+  }
+}

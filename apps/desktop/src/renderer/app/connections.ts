@@ -1,0 +1,136 @@
+import type { SteamConnection } from '#shared/answers/accounts.ts';
+import type { AccountCard } from '../accounts/account-card.ts';
+import { type ConnectOptions, engine, launchConnect } from '../lib/engine.ts';
+import { sentenceOf } from '../lib/sentence.ts';
+import { Turns } from '../lib/turns.ts';
+import type { Desk } from './desk.ts';
+import { accountIdsOf, accountNameOf, isRemote } from './desk-state.ts';
+
+/** Brings accounts online, once when the window opens and whenever a person asks. */
+export class Connections {
+  readonly #desk: Desk;
+  /** Accounts that were connected on opening the window, or signed in since. */
+  readonly #swept = new Set<string>();
+  readonly #turns = new Turns();
+  /** The turn in which an account last reported for itself. */
+  readonly #reported = new Map<string, number>();
+
+  constructor(desk: Desk) {
+    this.#desk = desk;
+  }
+
+  /** Connects every account with a saved sign-in, one after another and each only once. */
+  async sweep(): Promise<void> {
+    const { accounts, loaded, settings, engineStatus } = this.#desk.state;
+    if (!loaded || !settings || !engineStatus || isRemote(this.#desk.state)) return;
+    const pending = accounts.filter(
+      ({ accountId, hasSession }) => hasSession && !this.#swept.has(accountId),
+    );
+    for (const { accountId } of pending) this.#swept.add(accountId);
+    for (const { accountId } of pending) {
+      const options = launchConnect(settings, accountId);
+      if (options) await this.connect(accountId, options);
+    }
+  }
+
+  /** How the account stands now, or null when it is being connected already or did not answer. */
+  async connect(accountId: string, options: ConnectOptions = {}): Promise<SteamConnection | null> {
+    if (this.#desk.state.connecting.has(accountId)) return null;
+    this.#markConnecting(accountId, true);
+    try {
+      const connection = await engine.connectAccount(accountId, options);
+      this.#report(connection);
+      return connection;
+    } catch (error) {
+      this.#noteError(accountId, sentenceOf(error));
+      return null;
+    } finally {
+      this.#markConnecting(accountId, false);
+    }
+  }
+
+  /** Connects the account on screen, or all that the trader wants connected. */
+  async connectAll(): Promise<undefined> {
+    const { scope, settings } = this.#desk.state;
+    const failures: string[] = [];
+    for (const accountId of scope === null ? accountIdsOf(this.#desk.state) : [scope]) {
+      if (this.#desk.state.connecting.has(accountId)) continue;
+      const options = scope !== null || !settings ? {} : launchConnect(settings, accountId);
+      if (!options) continue;
+      const connection = await this.connect(accountId, options);
+      const failure = connection ? connection.lastError : 'the Engine Runtime did not answer';
+      if (failure) failures.push(`${accountNameOf(this.#desk.state, accountId)}: ${failure}`);
+    }
+    if (failures.length > 0) throw new Error(failures.join(' · '));
+  }
+
+  async signOut(accountId: string): Promise<undefined> {
+    this.#report(await engine.signOutAccount(accountId));
+    const message = `Signed out of ${accountNameOf(this.#desk.state, accountId)}`;
+    this.#desk.change({ status: { tone: 'idle', message } });
+  }
+
+  /** Follows a sign-in that a person has finished. */
+  async signedIn({
+    accountId,
+    accountName,
+  }: Pick<AccountCard, 'accountId' | 'accountName'>): Promise<void> {
+    this.#desk.change({
+      signingIn: null,
+      status: { tone: 'idle', message: `Connected as ${accountName}` },
+    });
+    this.#desk.choose(accountId);
+    this.#swept.add(accountId);
+    await this.#desk.reloadAccounts().catch(() => {});
+    await this.connect(accountId);
+  }
+
+  /** Has the engine read now what it would read in time. */
+  async refreshNow(): Promise<string | undefined> {
+    const { scope } = this.#desk.state;
+    const read = await engine.refreshNow(scope === null ? accountIdsOf(this.#desk.state) : [scope]);
+    await this.#desk.reloadAccounts();
+    return Object.values(read).some((surfaces) => surfaces.length > 0)
+      ? undefined
+      : 'Nothing new to read. Everything is current or still loading.';
+  }
+
+  /** Reads how the accounts stand; the answer counts once the operation it gives is called. */
+  async read(accountIds: string[]): Promise<() => void> {
+    const turn = this.#turns.next();
+    const rows = await engine.readConnections(accountIds);
+    return () => {
+      if (!this.#turns.take(turn)) return;
+      const known = new Map(this.#desk.state.connections.map((row) => [row.accountId, row]));
+      this.#desk.change({
+        connections: rows.map((row) => {
+          const newer = (this.#reported.get(row.accountId) ?? 0) > turn;
+          return (newer && known.get(row.accountId)) || row;
+        }),
+      });
+    };
+  }
+
+  /** Takes what an account answered for itself; reads asked for before that know less. */
+  #report(connection: SteamConnection): void {
+    const { accountId, lastError } = connection;
+    this.#reported.set(accountId, this.#turns.next());
+    const others = this.#desk.state.connections.filter((row) => row.accountId !== accountId);
+    this.#desk.change({ connections: [...others, connection] });
+    this.#noteError(accountId, lastError);
+  }
+
+  #noteError(accountId: string, error: string | null): void {
+    const connectErrors = new Map(this.#desk.state.connectErrors);
+    if (error) connectErrors.set(accountId, error);
+    else connectErrors.delete(accountId);
+    this.#desk.change({ connectErrors });
+  }
+
+  #markConnecting(accountId: string, on: boolean): void {
+    const connecting = new Set(this.#desk.state.connecting);
+    if (on) connecting.add(accountId);
+    else connecting.delete(accountId);
+    this.#desk.change({ connecting });
+  }
+}

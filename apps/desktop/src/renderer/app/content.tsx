@@ -1,0 +1,118 @@
+import { describeConnection } from '../accounts/connection.ts';
+import { Button } from '../kit/button.tsx';
+import { Empty, Metric, Notice } from '../kit/panels.tsx';
+import { formatAmount } from '../lib/money/format.ts';
+import { plural } from '../lib/words/text.ts';
+import { heldCounts } from '../portfolio/held-counts.ts';
+import type { Desk } from './desk.ts';
+import { type DeskState, isRemote } from './desk-state.ts';
+import type { SectionId } from './sections.ts';
+
+interface ContentProps {
+  desk: Desk;
+  state: DeskState;
+  section: SectionId;
+}
+
+/** The view of the current section. */
+export function Content({ desk, state, section }: ContentProps) {
+  const addAccount = () => desk.change({ signingIn: { kind: 'new' } });
+  switch (section) {
+    case 'inventory':
+      return <Inventory state={state} onAddAccount={addAccount} />;
+    default:
+      return <Welcome state={state} onAddAccount={addAccount} />;
+  }
+}
+
+interface ViewProps {
+  state: DeskState;
+  onAddAccount: () => void;
+}
+
+function Welcome({ state, onAddAccount }: ViewProps) {
+  if (!state.loaded) return <Empty icon="loader" title="Opening your accounts…" />;
+  if (isRemote(state)) {
+    return (
+      <Empty
+        icon="globe"
+        title="The engine host holds no accounts"
+        hint="Accounts are added on the host, not here."
+      />
+    );
+  }
+  return (
+    <Empty
+      icon="user-plus"
+      title="Welcome to Kestrova"
+      action={
+        <Button variant="primary" size="lg" icon="plus" onClick={onAddAccount}>
+          Add your first account
+        </Button>
+      }
+    />
+  );
+}
+
+function Inventory({ state, onAddAccount }: ViewProps) {
+  const { scope, accounts, loaded } = state;
+  if (accounts.length === 0) {
+    return loaded ? <NoAccounts state={state} onAddAccount={onAddAccount} /> : null;
+  }
+  return scope === null ? null : <AccountHoldings state={state} accountId={scope} />;
+}
+
+function NoAccounts({ state, onAddAccount }: ViewProps) {
+  return (
+    <Empty
+      icon="package"
+      title="No accounts yet"
+      action={
+        isRemote(state) ? undefined : (
+          <Button variant="primary" icon="plus" onClick={onAddAccount}>
+            Add a Steam account
+          </Button>
+        )
+      }
+    />
+  );
+}
+
+/** What one account holds, and why its inventory cannot be read just now. */
+function AccountHoldings({ state, accountId }: { state: DeskState; accountId: string }) {
+  const row = state.holdings.find((candidate) => candidate.accountId === accountId);
+  const held = row && heldCounts(row.counts);
+  const connection = describeConnection(
+    state.connections.find((candidate) => candidate.accountId === accountId),
+  );
+  const count = (value = 0) => value.toLocaleString();
+  return (
+    <>
+      <div className="metrics">
+        <Metric icon="package" label="In inventory" value={count(held?.main)} />
+        <Metric
+          icon="archive"
+          label="In storage"
+          value={count(held?.crated)}
+          note={`in ${plural(row?.counts.storageUnits ?? 0, 'unit')}`}
+        />
+        <Metric icon="tag" label="On the market" value={count(held?.listed)} />
+        <Metric
+          icon="wallet"
+          label="Wallet"
+          tone="accent"
+          value={formatAmount(row?.wallet?.balanceCents, row?.currency)}
+        />
+      </div>
+      {!connection.gcReady && (
+        <Notice
+          role="status"
+          tone={connection.tone === 'blocked' ? 'warn' : 'unknown'}
+          title={`Inventory needs a CS2 Game Coordinator session: ${connection.label}`}
+        >
+          {connection.detail}
+        </Notice>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,76 @@
+import type { SteamConnection } from '#shared/answers/accounts.ts';
+import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
+import type { EngineHostStatus } from '#shared/answers/engine-host.ts';
+import type { AccountHoldings } from '#shared/answers/portfolio.ts';
+import type { RefreshStatus } from '#shared/answers/refresh.ts';
+import type { DesktopSettings } from '#shared/answers/settings.ts';
+import type { AccountCard } from '../accounts/account-card.ts';
+import type { SectionId } from './sections.ts';
+
+/** The one line that says what the desk is doing, or how it ended. */
+export interface StatusLine {
+  tone: 'busy' | 'idle' | 'error';
+  message: string;
+}
+
+export const ENGINE_WAIT: StatusLine = {
+  tone: 'busy',
+  message: 'Waiting for the Engine Runtime to answer.',
+};
+
+/** What the whole window shares; every view is drawn from it. */
+export interface DeskState {
+  /** In the order of the engine's list. */
+  accounts: readonly AccountCard[];
+  /** The account list has answered, or failed, once. */
+  loaded: boolean;
+  /** The account on screen; null means all of them. */
+  scope: string | null;
+  section: SectionId;
+  signingIn: { kind: 'new' } | { kind: 'account'; account: AccountCard } | null;
+  status: StatusLine;
+  /** A task that a person started is under way. */
+  busy: boolean;
+  holdings: readonly AccountHoldings[];
+  connections: readonly SteamConnection[];
+  /** How each account stands with CSFloat. */
+  venues: ReadonlyMap<string, MarketplaceStatus>;
+  /** Accounts whose connect request is out. */
+  connecting: ReadonlySet<string>;
+  connectErrors: ReadonlyMap<string, string>;
+  /** Why accounts are not being read. */
+  refreshHolds: readonly RefreshStatus[];
+  settings: DesktopSettings | null;
+  engineStatus: EngineHostStatus | null;
+}
+
+export const INITIAL_STATE: DeskState = {
+  accounts: [],
+  loaded: false,
+  scope: null,
+  section: 'portfolio',
+  signingIn: null,
+  status: ENGINE_WAIT,
+  busy: false,
+  holdings: [],
+  connections: [],
+  venues: new Map(),
+  connecting: new Set(),
+  connectErrors: new Map(),
+  refreshHolds: [],
+  settings: null,
+  engineStatus: null,
+};
+
+/** The engine runs on another machine, which signs its accounts in itself. */
+export function isRemote({ engineStatus }: DeskState): boolean {
+  return engineStatus !== null && engineStatus.kind !== 'local';
+}
+
+export function accountIdsOf({ accounts }: DeskState): string[] {
+  return accounts.map((account) => account.accountId);
+}
+
+export function accountNameOf({ accounts }: DeskState, accountId: string): string {
+  return accounts.find((account) => account.accountId === accountId)?.accountName ?? accountId;
+}

@@ -1,0 +1,178 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
+import { accountEntry, deskOf, holdings, steamConnection } from '../testing/fixtures.ts';
+import { StandIn } from '../testing/stand-in.ts';
+import { Desk } from './desk.ts';
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** A window over these accounts, once it has everything that answers at once. */
+async function openDesk(accounts: string[], prepare?: (shell: StandIn) => void) {
+  const shell = new StandIn(deskOf(accounts.map((id) => accountEntry(id))));
+  prepare?.(shell);
+  vi.stubGlobal('window', { trading: shell });
+  const desk = new Desk();
+  desk.start();
+  await vi.advanceTimersByTimeAsync(0);
+  return { desk, shell };
+}
+
+const connectsOf = (shell: StandIn) => shell.sent('session.connect').map((sent) => sent.accountId);
+
+const LEAVE_A_ALONE = {
+  ...DEFAULT_SETTINGS,
+  accounts: { a: { signIn: false, cs2: true }, c: { signIn: true, cs2: false } },
+};
+
+test('saved sessions connect one after another, each as the trader wants it', async () => {
+  const { shell } = await openDesk(['a', 'b', 'c'], (prepared) => {
+    prepared.answer({ 'settings.read': () => LEAVE_A_ALONE });
+    prepared.delay('session.connect', 1000);
+  });
+  await vi.advanceTimersByTimeAsync(999);
+  expect(connectsOf(shell)).toEqual(['b']);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(shell.sent('session.connect')).toStrictEqual([
+    { type: 'session.connect', accountId: 'b' },
+    { type: 'session.connect', accountId: 'c', cs2: false },
+  ]);
+});
+
+test('an engine on another machine connects its accounts itself', async () => {
+  const { shell } = await openDesk(['a'], (prepared) => {
+    prepared.answer({ 'engine.status': () => ({ kind: 'remote' }) as never });
+  });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(connectsOf(shell)).toEqual([]);
+  expect(shell.sent('refresh.scope')).toEqual([]);
+  expect(shell.sent('refresh.status')).toHaveLength(1);
+});
+
+test('"Connect all" leaves alone what the trader does, and names every account that failed', async () => {
+  const { desk, shell } = await openDesk(['a', 'b', 'c'], (prepared) => {
+    prepared.answer({
+      'settings.read': () => LEAVE_A_ALONE,
+      'session.connect': ({ accountId }) => {
+        if (accountId === 'c') throw new Error('no answer');
+        return steamConnection(accountId, { lastError: 'Steam is down.' });
+      },
+    });
+  });
+  shell.commands.length = 0;
+  await desk.run('Connecting accounts', () => desk.connections.connectAll());
+  expect(connectsOf(shell)).toEqual(['b', 'c']);
+  expect(desk.state.status).toEqual({
+    tone: 'error',
+    message: 'b: Steam is down. · c: the Engine Runtime did not answer',
+  });
+
+  desk.choose('a');
+  await desk.connections.connectAll().catch(() => {});
+  expect(connectsOf(shell)).toEqual(['b', 'c', 'a']);
+});
+
+test('an account that is being connected is not asked to connect again', async () => {
+  const { desk, shell } = await openDesk(['a'], (prepared) => {
+    prepared.delay('session.connect', 60_000);
+  });
+  await desk.run('Connecting accounts', () => desk.connections.connectAll());
+  expect(connectsOf(shell)).toEqual(['a']);
+  expect(desk.state.status.message).toBe('Connecting accounts: done');
+});
+
+test('a finished sign-in puts the new account on screen and connects it once', async () => {
+  const { desk, shell } = await openDesk([]);
+  shell.answer(deskOf([accountEntry('new')]));
+  await desk.connections.signedIn({ accountId: 'new', accountName: 'new' });
+  expect(desk.state).toMatchObject({ scope: 'new', signingIn: null });
+  expect(desk.state.status.message).toBe('Connected as new');
+  expect(connectsOf(shell)).toEqual(['new']);
+});
+
+test('the words of a running task outlast the account list', async () => {
+  const { desk } = await openDesk(['a'], (prepared) => prepared.delay('accounts.list', 500));
+  expect(desk.state.status.message).toBe('Waiting for the Engine Runtime to answer.');
+  const task = desk.run('Refreshing now', () => new Promise((done) => setTimeout(done, 900)));
+  await vi.advanceTimersByTimeAsync(600);
+  expect(desk.state).toMatchObject({ loaded: true, busy: true });
+  expect(desk.state.status.message).toBe('Refreshing now');
+  await vi.advanceTimersByTimeAsync(300);
+  await task;
+  expect(desk.state).toMatchObject({
+    busy: false,
+    status: { tone: 'idle', message: 'Refreshing now: done' },
+  });
+});
+
+test('a task whose figures cannot be read again afterwards has not gone well', async () => {
+  const { desk, shell } = await openDesk(['a']);
+  shell.fail('portfolio.read', 'The record is busy.');
+  await desk.run('Signing out', async () => undefined);
+  expect(desk.state.status).toEqual({ tone: 'error', message: 'The record is busy.' });
+});
+
+test('an engine that never answers leaves its sentence on the status line', async () => {
+  const { desk } = await openDesk([], (prepared) => {
+    prepared.fail('accounts.list', 'The engine is not running');
+  });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(desk.state.loaded).toBe(true);
+  expect(desk.state.status).toEqual({ tone: 'error', message: 'The engine is not running' });
+});
+
+test('an older answer never replaces a newer one', async () => {
+  const { desk, shell } = await openDesk(['a']);
+  const balance = (balanceCents: number) => [
+    holdings('a', { wallet: { balanceCents, delayedBalanceCents: 0, observedAt: '' } }),
+  ];
+  shell.delay('portfolio.read', 500, 1);
+  const older = desk.refreshPortfolio();
+  shell.answer({ 'portfolio.read': () => balance(2) });
+  await desk.refreshPortfolio();
+  // The first answer comes last, and is as old as its question.
+  shell.answer({ 'portfolio.read': () => balance(1) });
+  await vi.advanceTimersByTimeAsync(500);
+  await older;
+  expect(desk.state.holdings[0]?.wallet?.balanceCents).toBe(2);
+});
+
+test('a poll that was under way does not undo what an account has just answered', async () => {
+  const signedOut = steamConnection('a', { phase: 'SIGNED_OUT' });
+  const { desk, shell } = await openDesk(['a', 'b']);
+  shell.answer({ 'session.status': () => [steamConnection('a'), signedOut] });
+  shell.delay('session.status', 500, 1);
+  await vi.advanceTimersByTimeAsync(10_000);
+  shell.answer({ 'session.signOut': () => signedOut });
+  await desk.connections.signOut('a');
+  await vi.advanceTimersByTimeAsync(500);
+  expect(desk.state.connections.find((row) => row.accountId === 'a')?.phase).toBe('SIGNED_OUT');
+});
+
+test('a burst of notices is followed by two reads at most, and a new name by a new list', async () => {
+  const { shell } = await openDesk(['a']);
+  shell.commands.length = 0;
+  shell.delay('portfolio.read', 100);
+  for (let count = 0; count < 20; count += 1) shell.notify('a', 'gc-inventory');
+  shell.notify('market', 'market');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(shell.sent('portfolio.read')).toHaveLength(2);
+  expect(shell.sent('accounts.list')).toHaveLength(0);
+  shell.notify('a', 'steam-persona');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(shell.sent('accounts.list')).toHaveLength(1);
+});
+
+test('"Refresh" says when there was nothing to read', async () => {
+  const { desk, shell } = await openDesk(['a']);
+  await desk.run('Refreshing now', () => desk.connections.refreshNow());
+  expect(desk.state.status.message).toBe(
+    'Nothing new to read. Everything is current or still loading.',
+  );
+  shell.answer({ 'refresh.now': () => ({ a: ['gc-inventory'] }) });
+  await desk.run('Refreshing now', () => desk.connections.refreshNow());
+  expect(desk.state.status.message).toBe('Refreshing now: done');
+});

@@ -1,0 +1,181 @@
+import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
+import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
+import type { ChangeNotification } from '#shared/notices.ts';
+import { cardOf } from '../accounts/account-card.ts';
+import { engine, listAccountsWhenReady } from '../lib/engine.ts';
+import { merged } from '../lib/merged.ts';
+import { refreshCurrency } from '../lib/money/currency.ts';
+import { noteWalletMinimums } from '../lib/money/fee-terms.ts';
+import { sentenceOf } from '../lib/sentence.ts';
+import { createStore } from '../lib/store.ts';
+import { Turns } from '../lib/turns.ts';
+import { Connections } from './connections.ts';
+import {
+  accountIdsOf,
+  type DeskState,
+  ENGINE_WAIT,
+  INITIAL_STATE,
+  isRemote,
+} from './desk-state.ts';
+
+const POLL_MS = 10_000;
+const ENGINE_HOST_SURFACE = 'engine-host';
+const PERSONA_SURFACE = 'steam-persona';
+
+/** Keeps what the whole window shares, and keeps it current while the window is open. */
+export class Desk {
+  readonly store = createStore<DeskState>(INITIAL_STATE);
+  readonly connections = new Connections(this);
+  readonly #accountTurns = new Turns();
+  readonly #portfolioTurns = new Turns();
+  readonly #holdTurns = new Turns();
+  readonly #followChanges = merged(() => this.refreshPortfolio());
+  #poll: ReturnType<typeof setInterval> | undefined;
+
+  get state(): DeskState {
+    return this.store.read();
+  }
+
+  change(changes: Partial<DeskState>): void {
+    this.store.publish({ ...this.state, ...changes });
+  }
+
+  /** Answers the operation that stops it. */
+  start(): () => void {
+    const unsubscribe = engine.subscribeToChanges((notice) => this.#hear(notice));
+    void this.#readSettings();
+    void this.#readEngineStatus();
+    void this.#readFirstAccounts();
+    return () => {
+      unsubscribe();
+      clearInterval(this.#poll);
+    };
+  }
+
+  async #readSettings(): Promise<void> {
+    this.change({ settings: await engine.settings().catch(() => DEFAULT_SETTINGS) });
+    void this.connections.sweep();
+  }
+
+  async #readEngineStatus(): Promise<void> {
+    try {
+      this.change({ engineStatus: await engine.engineStatus() });
+    } catch {
+      return;
+    }
+    this.#tellScope();
+    void this.connections.sweep();
+  }
+
+  async #readFirstAccounts(): Promise<void> {
+    try {
+      await this.reloadAccounts();
+    } catch (error) {
+      this.change({ loaded: true, status: { tone: 'error', message: sentenceOf(error) } });
+      return;
+    }
+    // A task that was started meanwhile keeps its own words.
+    if (this.state.status === ENGINE_WAIT) {
+      this.change({ status: { tone: 'idle', message: 'Ready' } });
+    }
+  }
+
+  async reloadAccounts(): Promise<void> {
+    const turn = this.#accountTurns.next();
+    const entries = await listAccountsWhenReady();
+    if (!this.#accountTurns.take(turn)) return;
+    this.change({ accounts: entries.map(cardOf), loaded: true });
+    this.#restartPoll();
+    if (entries.length > 0) this.#followChanges();
+    void this.connections.sweep();
+  }
+
+  /** Reads money, connections and CSFloat standing of all accounts; a failure changes nothing. */
+  async refreshPortfolio(): Promise<void> {
+    const accountIds = accountIdsOf(this.state);
+    const turn = this.#portfolioTurns.next();
+    const [holdings, takeConnections, venues] = await Promise.all([
+      engine.readPortfolio(accountIds),
+      this.connections.read(accountIds),
+      readVenues(accountIds),
+    ]);
+    if (!this.#portfolioTurns.take(turn)) return;
+    noteWalletMinimums(holdings);
+    this.change({ holdings, venues });
+    takeConnections();
+    void refreshCurrency();
+  }
+
+  /** The one way a task that a person started reports on the status line. */
+  async run(label: string, work: () => Promise<string | undefined>): Promise<void> {
+    this.change({ busy: true, status: { tone: 'busy', message: label } });
+    try {
+      const outcome = await work();
+      await this.refreshPortfolio();
+      this.change({ status: { tone: 'idle', message: outcome ?? `${label}: done` } });
+    } catch (error) {
+      this.change({ status: { tone: 'error', message: sentenceOf(error) } });
+      void this.#pollConnections();
+    } finally {
+      this.change({ busy: false });
+    }
+  }
+
+  /** Puts an account on screen, or all of them. */
+  choose(scope: string | null): void {
+    this.change({ scope });
+    this.#tellScope();
+  }
+
+  /** The engine spends its reads on the account on screen first. */
+  #tellScope(): void {
+    if (this.state.engineStatus === null || isRemote(this.state)) return;
+    engine.setRefreshScope(this.state.scope).catch(() => {});
+  }
+
+  #hear({ accountId, surfaces }: ChangeNotification): void {
+    if (surfaces.includes(ENGINE_HOST_SURFACE)) void this.#readEngineStatus();
+    if (!accountIdsOf(this.state).includes(accountId)) return;
+    if (surfaces.includes(PERSONA_SURFACE)) this.reloadAccounts().catch(() => {});
+    this.#followChanges();
+  }
+
+  #restartPoll(): void {
+    clearInterval(this.#poll);
+    if (this.state.accounts.length === 0) return;
+    this.#poll = setInterval(() => {
+      void this.#pollConnections();
+      void this.#pollRefreshHolds();
+    }, POLL_MS);
+  }
+
+  async #pollConnections(): Promise<void> {
+    try {
+      const takeConnections = await this.connections.read(accountIdsOf(this.state));
+      takeConnections();
+    } catch {
+      // The rows stay as they were until the next poll.
+    }
+  }
+
+  async #pollRefreshHolds(): Promise<void> {
+    const turn = this.#holdTurns.next();
+    try {
+      const refreshHolds = await engine.readRefreshStatus(accountIdsOf(this.state));
+      if (this.#holdTurns.take(turn)) this.change({ refreshHolds });
+    } catch {
+      // As above.
+    }
+  }
+}
+
+/** An account whose CSFloat status cannot be read has none in the window. */
+async function readVenues(accountIds: string[]): Promise<Map<string, MarketplaceStatus>> {
+  const answers = await Promise.allSettled(accountIds.map((id) => engine.marketplaceStatus(id)));
+  const venues = new Map<string, MarketplaceStatus>();
+  answers.forEach((answer, index) => {
+    const accountId = accountIds[index];
+    if (answer.status === 'fulfilled' && accountId) venues.set(accountId, answer.value);
+  });
+  return venues;
+}

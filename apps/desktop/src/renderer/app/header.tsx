@@ -1,0 +1,61 @@
+import type { Ref } from 'react';
+import { describeConnection } from '../accounts/connection.ts';
+import { Icon } from '../kit/icon.tsx';
+import { Caption } from '../kit/marks.tsx';
+import type { DeskState, StatusLine } from './desk-state.ts';
+import { describeHold, holdOf } from './refresh-holds.ts';
+import { currentSection } from './sections.ts';
+
+interface HeaderProps {
+  state: DeskState;
+  /** The two places that the view below fills. */
+  badgeRef: Ref<HTMLSpanElement>;
+  actionsRef: Ref<HTMLDivElement>;
+}
+
+export function Header({ state, badgeRef, actionsRef }: HeaderProps) {
+  const { scope, connections, refreshHolds, accounts } = state;
+  const section = currentSection(state.section, accounts.length > 0);
+  const hold = scope === null ? null : holdOf(refreshHolds, scope);
+  return (
+    <header className="page-header">
+      <h1>
+        <Icon name={section.icon} />
+        {section.label}
+      </h1>
+      <span ref={badgeRef} className="page-badge" />
+      {hold && (
+        <Caption icon="pause" tone="warn">
+          Not refreshing: {describeHold(hold)}
+        </Caption>
+      )}
+      <div ref={actionsRef} className="actions" />
+      {scope !== null && (
+        <ConnectionPill
+          summary={describeConnection(connections.find((row) => row.accountId === scope))}
+        />
+      )}
+      <StatusText status={state.status} />
+    </header>
+  );
+}
+
+function ConnectionPill({ summary }: { summary: ReturnType<typeof describeConnection> }) {
+  return (
+    <span className="connection" title={summary.detail}>
+      <i className="dot" data-tone={summary.tone} />
+      {summary.label}
+    </span>
+  );
+}
+
+const STATUS_GLYPHS = { busy: 'loader', idle: 'check-circle', error: 'alert-circle' } as const;
+
+function StatusText({ status }: { status: StatusLine }) {
+  return (
+    <div className="status-line" data-tone={status.tone} role="status" title={status.message}>
+      <Icon name={STATUS_GLYPHS[status.tone]} size={14} />
+      <span className="cut">{status.message}</span>
+    </div>
+  );
+}

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { formatClock } from '../lib/time/format.ts';
+import { describeHold } from './refresh-holds.ts';
+
+const heldUntil = '2026-03-01T14:30:00.000Z';
+
+test.each([
+  [{ reason: 'blocked-elsewhere', heldSurface: 'gc-inventory' }, 'CS2 is open on another computer'],
+  [{ reason: 'gc-disconnected' }, 'reconnecting to the Game Coordinator'],
+  [
+    { reason: 'daily read limit spent', heldUntil, heldSurface: 'csfloat-inventory' },
+    `the CSFloat inventory paused until ${formatClock(heldUntil)} (daily read limit spent)`,
+  ],
+  [
+    { reason: 'daily read limit spent', heldUntil },
+    `reads paused until ${formatClock(heldUntil)} (daily read limit spent)`,
+  ],
+  [
+    { reason: 'rate-limited', heldUntil, heldSurface: 'steam-new' },
+    'steam-new is retrying after rate-limited',
+  ],
+  [{ reason: 'rate-limited' }, 'retrying after rate-limited'],
+])('%o reads "%s"', (hold, words) => {
+  expect(describeHold(hold)).toBe(words);
+});

@@ -1,0 +1,41 @@
+import type { RefreshStatus } from '#shared/answers/refresh.ts';
+import { formatClock } from '../lib/time/format.ts';
+
+const HELD_SURFACE_WORDS: Readonly<Record<string, string>> = {
+  'steam-market-history': 'sales history',
+  'steam-market': 'listings',
+  'steam-wallet': 'the wallet',
+  'steam-persona': 'the profile',
+  'steam-trade-offers': 'trade offers',
+  'steam-trade-history': 'trade history',
+  'steam-trade-inventory': 'the trade inventory',
+  'gc-inventory': 'the inventory',
+  'gc-storage-units': 'storage units',
+  'gc-casket': 'a storage unit',
+  'gc-store-price-sheet': 'the store',
+  'csfloat-account-status': 'CSFloat',
+  'csfloat-stall': 'CSFloat listings',
+  'csfloat-trades': 'CSFloat sales',
+  'csfloat-inventory': 'the CSFloat inventory',
+  'csfloat-buy-orders': 'CSFloat buy orders',
+  'csfloat-listing': 'a CSFloat listing',
+  'csfloat-trade': 'a CSFloat trade',
+};
+
+export type RefreshHold = Pick<RefreshStatus, 'heldUntil' | 'heldSurface'> & { reason: string };
+
+/** Why an account is not being read, or null while it is. */
+export function holdOf(rows: readonly RefreshStatus[], accountId: string): RefreshHold | null {
+  const row = rows.find((candidate) => candidate.accountId === accountId && candidate.reason);
+  return row?.reason ? { ...row, reason: row.reason } : null;
+}
+
+export function describeHold({ reason, heldUntil, heldSurface }: RefreshHold): string {
+  if (reason === 'blocked-elsewhere') return 'CS2 is open on another computer';
+  if (reason === 'gc-disconnected') return 'reconnecting to the Game Coordinator';
+  const words = heldSurface && (HELD_SURFACE_WORDS[heldSurface] ?? heldSurface);
+  if (heldUntil && reason.includes('daily read limit')) {
+    return `${words || 'reads'} paused until ${formatClock(heldUntil)} (${reason})`;
+  }
+  return words ? `${words} is retrying after ${reason}` : `retrying after ${reason}`;
+}

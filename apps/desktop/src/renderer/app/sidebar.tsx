@@ -1,0 +1,189 @@
+import { Fragment } from 'react';
+import type { AccountHoldings } from '#shared/answers/portfolio.ts';
+import { BrandMark } from '../kit/brand.tsx';
+import { IconButton } from '../kit/button.tsx';
+import { type GlyphName, Icon } from '../kit/icon.tsx';
+import { heldCounts } from '../portfolio/held-counts.ts';
+import type { Desk } from './desk.ts';
+import { accountNameOf, type DeskState, isRemote } from './desk-state.ts';
+import { currentSection, GROUPS, listedSections, type SectionId } from './sections.ts';
+import type { SidebarForm } from './use-sidebar.ts';
+
+interface SidebarProps {
+  desk: Desk;
+  state: DeskState;
+  form: SidebarForm;
+}
+
+export function Sidebar({ desk, state, form }: SidebarProps) {
+  const hasAccounts = state.accounts.length > 0;
+  const sections = listedSections(hasAccounts);
+  const current = currentSection(state.section, hasAccounts);
+  return (
+    <nav id="sidebar" className="sidebar" aria-label="Sections">
+      <Brand form={form} />
+      {GROUPS.map((group) => {
+        const entries = sections.filter((entry) => entry.group === group);
+        if (entries.length === 0) return null;
+        return (
+          <Fragment key={group}>
+            <div className="nav-label">{group}</div>
+            {entries.map((entry) => {
+              const count = countOf(entry.id, state);
+              const name = count > 0 ? `${entry.label} · ${count.toLocaleString()}` : entry.label;
+              return (
+                <NavItem
+                  key={entry.id}
+                  icon={entry.icon}
+                  label={entry.label}
+                  hover={`${name}. ${entry.blurb}`}
+                  count={count}
+                  current={entry === current}
+                  onPress={() => desk.change({ section: entry.id })}
+                />
+              );
+            })}
+          </Fragment>
+        );
+      })}
+      <SidebarFoot desk={desk} state={state} />
+      {form.collapsed && (
+        <IconButton
+          className="sidebar-toggle"
+          size="sm"
+          icon="chevron-right"
+          label="Expand navigation"
+          aria-expanded={false}
+          aria-controls="sidebar"
+          onClick={form.expand}
+        />
+      )}
+    </nav>
+  );
+}
+
+function Brand({ form }: { form: SidebarForm }) {
+  if (form.collapsed) {
+    return (
+      <button
+        type="button"
+        className="brand"
+        aria-label="Expand navigation"
+        title="Expand navigation"
+        onClick={form.expand}
+      >
+        <BrandMark size={22} />
+      </button>
+    );
+  }
+  return (
+    <div className="brand">
+      <BrandMark size={22} />
+      <span className="brand-name">Kestrova</span>
+      <IconButton
+        size="sm"
+        icon={form.pinned ? 'pin-filled' : 'pin'}
+        label={form.pinned ? 'Unpin navigation' : 'Pin navigation'}
+        aria-pressed={form.pinned}
+        onClick={() => form.pin(!form.pinned)}
+      />
+    </div>
+  );
+}
+
+/** What the desk can do for the account on screen, or for all of them. */
+function SidebarFoot({ desk, state }: { desk: Desk; state: DeskState }) {
+  const { scope, busy, status } = state;
+  const idle = !busy && state.accounts.length > 0;
+  const refreshing = busy && status.message.startsWith('Refreshing');
+  return (
+    <div className="sidebar-foot">
+      {!isRemote(state) && (
+        <NavItem
+          icon="plug"
+          label={scope ? 'Connect this account' : 'Connect all'}
+          hover="Reconnects from the saved sessions. Use it after CS2 was closed on another computer."
+          disabled={!idle}
+          onPress={() => desk.run('Connecting accounts', () => desk.connections.connectAll())}
+        />
+      )}
+      <NavItem
+        icon="refresh"
+        label={scope ? 'Refresh now' : 'Refresh all now'}
+        hover="Everything refreshes on its own. Use this after changing something on the Steam website."
+        turning={refreshing}
+        disabled={!idle}
+        onPress={() => desk.run('Refreshing now', () => desk.connections.refreshNow())}
+      />
+      {scope && !isRemote(state) && (
+        <NavItem
+          icon="log-out"
+          label={`Sign out ${accountNameOf(state, scope)}`}
+          disabled={busy}
+          onPress={() =>
+            desk.run(`Signing out of ${accountNameOf(state, scope)}`, () =>
+              desk.connections.signOut(scope),
+            )
+          }
+        />
+      )}
+    </div>
+  );
+}
+
+interface NavItemProps {
+  icon: GlyphName;
+  label: string;
+  hover?: string;
+  count?: number;
+  current?: boolean;
+  turning?: boolean;
+  disabled?: boolean;
+  onPress: () => void;
+}
+
+function NavItem({
+  icon,
+  label,
+  hover = label,
+  count = 0,
+  current = false,
+  turning = false,
+  disabled,
+  onPress,
+}: NavItemProps) {
+  return (
+    <button
+      type="button"
+      className="nav-item"
+      aria-current={current ? 'page' : undefined}
+      title={hover}
+      disabled={disabled}
+      onClick={onPress}
+    >
+      <Icon name={icon} className={turning ? 'spinner' : undefined} />
+      <span className="nav-text cut">{label}</span>
+      {count > 0 && (
+        <span className="nav-count" aria-hidden="true">
+          {count.toLocaleString()}
+        </span>
+      )}
+    </button>
+  );
+}
+
+function countOf(section: SectionId, { accounts, holdings, scope }: DeskState): number {
+  const rows = holdings.filter((row) => scope === null || row.accountId === scope);
+  const sum = (count: (row: AccountHoldings) => number) =>
+    rows.reduce((total, row) => total + count(row), 0);
+  switch (section) {
+    case 'portfolio':
+      return accounts.length;
+    case 'inventory':
+      return sum(({ counts }) => heldCounts(counts).total);
+    case 'buy-orders':
+      return sum(({ counts }) => counts.buyOrdersActive + counts.csfloatBuyOrdersActive);
+    default:
+      return 0;
+  }
+}

@@ -1,0 +1,42 @@
+import { useState } from 'react';
+import { readLocal, writeLocal } from '../lib/local-storage.ts';
+
+const SIDEBAR_KEY = 'kestrova.sidebar';
+const SIDEBAR_PIN_KEY = 'kestrova.sidebar.pinned';
+
+export interface SidebarForm {
+  /** It stays open when a person presses elsewhere. */
+  pinned: boolean;
+  /** It is a narrow rail of glyphs. */
+  collapsed: boolean;
+  pin(pinned: boolean): void;
+  expand(): void;
+  /** A press on the page takes back the room of a sidebar that is not pinned. */
+  makeRoom(): void;
+}
+
+export function useSidebar(): SidebarForm {
+  const [pinned, setPinned] = useState(() => readLocal(SIDEBAR_PIN_KEY) === '1');
+  const [collapsed, setCollapsed] = useState(
+    () => !pinned && readLocal(SIDEBAR_KEY) === 'collapsed',
+  );
+
+  function collapse(on: boolean) {
+    setCollapsed(on);
+    writeLocal(SIDEBAR_KEY, on ? 'collapsed' : 'expanded');
+  }
+
+  return {
+    pinned,
+    collapsed,
+    pin(on) {
+      setPinned(on);
+      writeLocal(SIDEBAR_PIN_KEY, on ? '1' : '0');
+      if (on) collapse(false);
+    },
+    expand: () => collapse(false),
+    makeRoom() {
+      if (!pinned && !collapsed) collapse(true);
+    },
+  };
+}
