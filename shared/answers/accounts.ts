@@ -37,6 +37,15 @@ export interface SignedIn {
   steamId64: string;
 }
 
+/** A finished sign-in after the desk has recorded its account. */
+export interface SignedInAccount extends SignedIn {
+  accountId: string;
+}
+
+export type AccountLoginState =
+  | Exclude<LoginState, { kind: 'confirmed' }>
+  | (Extract<LoginState, { kind: 'confirmed' }> & { accountId: string });
+
 export type GuardMethod =
   'device-code' | 'device-confirmation' | 'email-code' | 'email-confirmation';
 

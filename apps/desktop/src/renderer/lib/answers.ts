@@ -1,9 +1,9 @@
 import type {
   AccountEntry,
-  CredentialLoginAnswer,
-  LoginState,
+  AccountLoginState,
+  GuardPrompt,
   QrLoginChallenge,
-  SignedIn,
+  SignedInAccount,
   SteamConnection,
 } from '#shared/answers/accounts.ts';
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
@@ -18,9 +18,10 @@ interface Answers {
   'accounts.clearable': { refusal: string | null };
   'accounts.list': AccountEntry[];
   'auth.beginQr': QrLoginChallenge;
-  'auth.pollQr': LoginState;
-  'auth.credentials': CredentialLoginAnswer;
-  'auth.guard': SignedIn;
+  'auth.pollQr': AccountLoginState;
+  'auth.credentials': SignedInAccount | GuardPrompt;
+  'auth.refresh': SignedInAccount;
+  'auth.guard': SignedInAccount;
   'engine.status': EngineHostStatus;
   'market.fx': FxRates | null;
   'marketplace.status': MarketplaceStatus;
