@@ -1,16 +1,22 @@
 import type { TradingDatabase } from '#engine/db/database.ts';
 import type { EngineContext } from './context.ts';
+import { Drivers } from './drivers.ts';
 import { Governors } from './governors.ts';
 import { KeyedLocks } from './locks.ts';
 import type { EnginePorts } from './ports.ts';
+import type { Services } from './services.ts';
+import { SettleCoordinator } from './settle.ts';
 import { SignalBus } from './signals.ts';
 
-/** Builds every service once, tells each whom it works with, and stops them in order. */
+/** Builds every service once and tells each whom it works with. What they do, they do themselves. */
 export class TradingEngine {
   readonly context: EngineContext;
+  readonly services: Partial<Services> = {};
+  readonly settler: SettleCoordinator;
+  private readonly drivers: Drivers;
 
   constructor(database: TradingDatabase, ports: EnginePorts) {
-    this.context = {
+    const context = {
       database,
       ports,
       governors: new Governors(ports.clock),
@@ -18,9 +24,19 @@ export class TradingEngine {
       signals: new SignalBus(),
       now: () => ports.clock.now().toISOString(),
     };
+    this.context = context;
+    this.drivers = new Drivers(this.services, database);
+    // Signals are heard in this order: work is judged before it is read again or driven on.
+    this.settler = new SettleCoordinator(context, this.services, (accountId, surfaces) =>
+      this.drivers.wake(accountId, surfaces),
+    );
+    context.signals.subscribe((signal) => this.drivers.hear(signal));
   }
 
+  /** Tells every service to end. Nothing is waited for. */
   shutdown(): void {
+    this.drivers.stop();
+    this.settler.stop();
     this.context.signals.clear();
   }
 }

@@ -1,3 +1,4 @@
+import type { Surface } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { CommandRow } from '#engine/db/work/commands.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
@@ -7,17 +8,21 @@ import type {
   QrLoginChallenge,
   SteamConnection,
 } from '#shared/answers/accounts.ts';
+import type { RefreshStatus } from '#shared/answers/refresh.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import type { BuyOrderRequest } from '#shared/venues/steam-market.ts';
-import type { Reconcilers } from './settle.ts';
+import type { ReadsFacade } from './context.ts';
 
 /**
- * What the engine object and its router ask of the services of the venues, each under the name it
- * has in the engine. A service that is not built yet is absent: its commands have no handler.
- * Answers that only pass through on their way to the shell are `unknown` here.
+ * What the engine, its settling and its router ask of the services, each under the name it has in
+ * the engine. A service that is not built yet is absent, and its commands have no handler.
+ * Answers that only pass through on their way to the shell are `unknown` here. What `reconcile`
+ * judges, it judges at once, inside the settle's transaction.
  */
 export interface Services {
+  reads: Reads;
+  retry: Retry;
   sessions: Sessions;
   inventoryService: InventoryService;
   storageService: StorageService;
@@ -32,6 +37,21 @@ export interface Services {
   csfloatDelivery: CsfloatDelivery;
   confirmations: Confirmations;
   convergenceService: Convergence;
+}
+
+/** The refresh scheduler as the engine and its router use it. */
+export interface Reads extends ReadsFacade {
+  /** Keeps the account current from now on. */
+  start(accountId: string): void;
+  stopAccount(accountId: string): void;
+  stop(): void;
+  /** The accounts that are read without being asked for. */
+  keptCurrent(): string[];
+  /** Reads everything of the account, and answers what could be read. */
+  refreshNow(accountId: string, options?: { unasked?: boolean }): Promise<Surface[]>;
+  refreshStatus(accountId: string): RefreshStatus;
+  setActiveAccounts(accountIds: string[]): void;
+  announce(accountId: string, surfaces: string[]): void;
 }
 
 export type Authority = 'HUMAN' | 'STRATEGY';
@@ -60,29 +80,33 @@ export interface InventoryService {
   stopAllEventLoops(): void;
 }
 
-export type StorageService = Reconcilers['storage'] & {
+export interface StorageService {
+  /** Judges the waiting moves and renames of the named items, or of all. */
+  reconcile(accountId: string, itemIds?: string[]): void;
   queueRename(accountId: string, casketId: string, name: string): ActionRow;
   execute(actionId: string): Promise<MutationAnswer>;
-};
+}
 
-export type MarketService = Reconcilers['market'] & {
+export interface MarketService {
+  reconcile(accountId: string, observationId: number): void;
   orders: { close(accountId: string, orderId: string, as: 'cancelled' | 'sold'): unknown };
   queueDelist(accountId: string, listingId: string): ActionRow;
   executeDelist(actionId: string): Promise<MutationAnswer>;
-};
+}
 
 interface Decided {
   commandId?: string;
   authority?: Authority;
 }
 
-export type BuyOrderService = Reconcilers['buyOrders'] & {
+export interface BuyOrderService {
+  reconcile(accountId: string, observationId: number): void;
   create(accountId: string, request: BuyOrderRequest, decided: Decided): Promise<ActionRow>;
   repost(actionId: string): Promise<MutationAnswer>;
   queueCancel(accountId: string, buyOrderId: string, decided: Decided): ActionRow;
   executeCancel(actionId: string): Promise<MutationAnswer>;
   syncStatuses(accountId: string): Promise<void>;
-};
+}
 
 /** A command of the trader as the command service takes it. */
 export type CommandRequest = Omit<CommandOf<'command.submit'>, 'type'>;
@@ -136,7 +160,8 @@ export interface StorePurchaseLine {
   unitPriceCents: number;
 }
 
-export type InGameStore = Reconcilers['inGameStore'] & {
+export interface InGameStore {
+  reconcile(accountId: string): void;
   queue(request: {
     commandId: string;
     accountId: string;
@@ -148,7 +173,7 @@ export type InGameStore = Reconcilers['inGameStore'] & {
   purchase(accountId: string, purchaseId: string): unknown;
   purchases(accountId: string, cursor?: string): unknown;
   sheet(accountId: string): unknown;
-};
+}
 
 export interface CsfloatAccount {
   connect(accountId: string, apiKey: string): Promise<unknown>;
@@ -215,8 +240,14 @@ export interface CsfloatDelivery {
   accountOf(operationId: string): string | undefined;
 }
 
-export type Confirmations = Reconcilers['confirmations'] &
-  Driver & { stopAccount(accountId: string): void };
+export interface Retry extends Driver {
+  stopAccount(accountId: string): void;
+}
+
+export interface Confirmations extends Driver {
+  stopAccount(accountId: string): void;
+  reconcile(accountId: string): void;
+}
 
 export interface Convergence {
   start(accountId: string): void;

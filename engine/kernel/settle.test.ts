@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { putAccount, putObservation } from '#engine/db/testing.ts';
-import { type Reconcilers, SettleCoordinator } from './settle.ts';
+import type { Services } from './services.ts';
+import { SettleCoordinator } from './settle.ts';
 import { idle } from './testing/clock.ts';
 import { openTestContext } from './testing/context.ts';
 
@@ -13,18 +14,18 @@ function settling(judge: (line: string) => void = () => {}) {
     log.push(line);
     judge(line);
   };
-  const reconcilers: Reconcilers = {
-    storage: { reconcile: (_account, items) => note(`storage ${items ?? 'all'}`) },
-    market: { reconcile: (_account, observation) => note(`market ${observation}`) },
-    buyOrders: { reconcile: (_account, observation) => note(`buy orders ${observation}`) },
-    inGameStore: { reconcile: () => note('store') },
-    csfloat: {
-      reconcileSelling: () => note('selling'),
-      reconcileBuying: () => note('buying'),
+  const services = {
+    storageService: {
+      reconcile: (_account: string, items?: string[]) => note(`storage ${items ?? 'all'}`),
     },
+    marketService: { reconcile: (_account: string, walk: number) => note(`market ${walk}`) },
+    buyOrderService: { reconcile: (_account: string, walk: number) => note(`buy orders ${walk}`) },
+    inGameStore: { reconcile: () => note('store') },
+    csfloatSelling: { reconcile: () => note('selling') },
+    csfloatBuying: { reconcile: () => note('buying') },
     confirmations: { reconcile: () => note('confirmations') },
-  };
-  const settler = new SettleCoordinator(context, reconcilers, (_account, surfaces) =>
+  } as unknown as Services;
+  const settler = new SettleCoordinator(context, services, (_account, surfaces) =>
     note(`wakes for ${[...surfaces].join(' ')}`),
   );
   const observed = (surface: string, complete = true, scopeId?: string) =>

@@ -1,19 +1,6 @@
 import type { EngineContext, SettleFacade } from './context.ts';
+import type { Services } from './services.ts';
 import type { Signal } from './signals.ts';
-
-/**
- * The services that judge an account's waiting work by what was last observed. Each works at once
- * and inside the settle's transaction.
- */
-export interface Reconcilers {
-  /** Without item ids, all waiting moves and renames are judged. */
-  storage: { reconcile(accountId: string, itemIds?: string[]): void };
-  market: { reconcile(accountId: string, observationId: number): void };
-  buyOrders: { reconcile(accountId: string, observationId: number): void };
-  inGameStore: { reconcile(accountId: string): void };
-  csfloat: { reconcileSelling(accountId: string): void; reconcileBuying(accountId: string): void };
-  confirmations: { reconcile(accountId: string): void };
-}
 
 /** What was observed of an account since it was last settled. */
 interface Debt {
@@ -43,7 +30,7 @@ export class SettleCoordinator implements SettleFacade {
 
   constructor(
     private readonly context: EngineContext,
-    private readonly reconcilers: Partial<Reconcilers>,
+    private readonly services: Partial<Services>,
     private readonly wake: (accountId: string, surfaces: ReadonlySet<string>) => void,
   ) {
     this.unsubscribe = context.signals.subscribe((signal) => this.onSignal(signal));
@@ -138,7 +125,7 @@ export class SettleCoordinator implements SettleFacade {
   }
 
   private reconcile(accountId: string, items: Debt['items']): void {
-    const { storage, market, buyOrders, inGameStore, csfloat, confirmations } = this.reconcilers;
+    const { services } = this;
     const step = (name: string, judge: () => void) => {
       try {
         judge();
@@ -146,18 +133,17 @@ export class SettleCoordinator implements SettleFacade {
         this.report(accountId, name, error);
       }
     };
-    step('storage', () =>
-      storage?.reconcile(accountId, items === 'all' ? undefined : Array.from(items)),
-    );
+    const itemIds = items === 'all' ? undefined : [...items];
+    step('storage', () => services.storageService?.reconcile(accountId, itemIds));
     const seen = this.context.database.latestObservation(accountId, 'steam-market');
     if (seen?.complete === 1) {
-      step('market', () => market?.reconcile(accountId, seen.id));
-      step('buy-orders', () => buyOrders?.reconcile(accountId, seen.id));
+      step('market', () => services.marketService?.reconcile(accountId, seen.id));
+      step('buy-orders', () => services.buyOrderService?.reconcile(accountId, seen.id));
     }
-    step('in-game-store', () => inGameStore?.reconcile(accountId));
-    step('csfloat-selling', () => csfloat?.reconcileSelling(accountId));
-    step('csfloat-buying', () => csfloat?.reconcileBuying(accountId));
-    step('confirmations', () => confirmations?.reconcile(accountId));
+    step('in-game-store', () => services.inGameStore?.reconcile(accountId));
+    step('csfloat-selling', () => services.csfloatSelling?.reconcile(accountId));
+    step('csfloat-buying', () => services.csfloatBuying?.reconcile(accountId));
+    step('confirmations', () => services.confirmations?.reconcile(accountId));
   }
 
   private report(accountId: string, reconciler: string, error: unknown): void {

@@ -2,13 +2,14 @@ import SqliteDatabase from 'better-sqlite3';
 import { TradingDatabase } from '#engine/db/database.ts';
 import { SchemaBackupError } from '#engine/db/schema/backups.ts';
 import { SchemaNewerThanAppError } from '#engine/db/schema/install.ts';
-import { ENGINE_PROCESS_TITLE } from '#shared/engine-process.ts';
+import { ENGINE_PROCESS_TITLE, parsePurgeSwitch } from '#shared/engine-process.ts';
 import { acquireRuntimeLock, releaseRuntimeLock, runtimeLockPath } from '#shared/runtime-lock.ts';
 import { TradingEngine } from '../engine.ts';
 import type { EnginePorts, Vault } from '../ports.ts';
 import { engineCommandRouter, type Route } from '../router/router.ts';
 import { CheckoutBridge, VaultBridge } from './bridges.ts';
 import { ParentChannel } from './parent-channel.ts';
+import { runPurge } from './purge.ts';
 
 /** The clients of the venues, and how to take leave of them. */
 export interface Venues {
@@ -63,7 +64,7 @@ class EngineRuntime {
     private readonly openVenues: OpenVenues,
   ) {}
 
-  async start([recordPath]: string[]): Promise<void> {
+  async start([recordPath, ...switches]: string[]): Promise<void> {
     requireSqlite();
     if (!recordPath) throw new Error('Missing Engine Runtime database path');
     const path = runtimeLockPath(recordPath);
@@ -71,9 +72,12 @@ class EngineRuntime {
     this.venues = this.openVenues(new VaultBridge(this.channel), new CheckoutBridge(this.channel));
     const { ports } = this.venues;
     this.database = new TradingDatabase(recordPath, () => ports.clock.now().toISOString());
-    this.engine = new TradingEngine(this.database, ports);
-    const route = engineCommandRouter(this.engine);
-    this.channel.post({ kind: 'ready' });
+    const engine = new TradingEngine(this.database, ports);
+    this.engine = engine;
+    const asked = parsePurgeSwitch(switches);
+    const purge = asked && (await runPurge(engine, asked));
+    const route = engineCommandRouter(engine);
+    this.channel.post({ kind: 'ready', purge });
     this.channel.handle('request', ({ id, command }) => void this.answer(id, route, command));
   }
 

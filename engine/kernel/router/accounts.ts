@@ -1,10 +1,11 @@
+import { AccountPurge } from '#engine/db/upkeep/purge.ts';
 import type { AccountEntry } from '#shared/answers/accounts.ts';
-import type { TradingEngine } from '../engine.ts';
-import type { Handlers } from './router.ts';
+import type { EngineContext } from '../context.ts';
+import type { Handlers } from './handlers.ts';
 
 /** The accounts the desk holds. */
-export function accountHandlers({ context }: TradingEngine) {
-  const { database, ports } = context;
+export function accountHandlers({ database, ports, now }: EngineContext) {
+  const purge = new AccountPurge(database);
   return {
     'accounts.list': async (): Promise<AccountEntry[]> => {
       const entries: AccountEntry[] = [];
@@ -13,7 +14,8 @@ export function accountHandlers({ context }: TradingEngine) {
           id: account.id,
           accountName: account.account_name,
           steamId64: account.steam_id64,
-          hasSession: await ports.auth.hasStoredCredential(account.id),
+          // A vault that does not open must not hide the accounts; signing in again is what helps.
+          hasSession: await ports.auth.hasStoredCredential(account.id).catch(() => false),
           avatarRef: avatarRefOf(account.avatar_hash),
           personaName: account.persona_name,
         });
@@ -21,8 +23,9 @@ export function accountHandlers({ context }: TradingEngine) {
       return entries;
     },
     'accounts.add': ({ accountId, steamId64, accountName }) => ({
-      accountId: database.ensureAccount(accountId, steamId64, accountName, context.now()),
+      accountId: database.ensureAccount(accountId, steamId64, accountName, now()),
     }),
+    'accounts.clearable': ({ accountId }) => ({ refusal: purge.refusal(accountId) }),
     'csfloat.protection': ({ enabled }) => database.setMarketplaceProtection(enabled),
   } satisfies Handlers;
 }

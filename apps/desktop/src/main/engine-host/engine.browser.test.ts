@@ -11,6 +11,8 @@ const entry = resolve('dist/engine-runtime.js');
 let userData: string;
 let record: string;
 let lock: string;
+/** The vault's keys; what they hold does not matter here. */
+let secrets: Set<string>;
 const engines: LocalEngine[] = [];
 const processes: ChildProcess[] = [];
 
@@ -18,6 +20,7 @@ beforeEach(() => {
   userData = mkdtempSync(join(tmpdir(), 'kestrova-engine-'));
   record = join(userData, 'trading.sqlite');
   lock = `${record}.runtime.lock`;
+  secrets = new Set(['steam-refresh-token:anna']);
   for (const method of ['info', 'error'] as const) {
     vi.spyOn(console, method).mockImplementation(() => {});
   }
@@ -35,9 +38,9 @@ function localEngine(): LocalEngine {
     userData,
     entry,
     vault: {
-      get: async (key) => (key === 'steam-refresh-token:anna' ? 'token' : null),
+      get: async (key) => (secrets.has(key) ? 'secret' : null),
       set: async () => {},
-      delete: async () => {},
+      delete: async (key) => void secrets.delete(key),
     },
     checkout: async () => ({ kind: 'closed' }),
     onNotice: () => {},
@@ -60,16 +63,18 @@ async function engineAlone(...args: string[]): Promise<{ code: number | null; er
   return { code, errors };
 }
 
+const addAnna = {
+  type: 'accounts.add',
+  accountId: 'Anna',
+  steamId64: '76561198000000001',
+  accountName: 'Anna',
+} as const;
+
 test('what is asked while the engine starts is answered once it serves, in order', async () => {
   const engine = localEngine();
   const starting = engine.start();
   const unknown = engine.invoke({ type: 'no.such' } as never);
-  const added = engine.invoke({
-    type: 'accounts.add',
-    accountId: 'Anna',
-    steamId64: '76561198000000001',
-    accountName: 'Anna',
-  });
+  const added = engine.invoke(addAnna);
   const listed = engine.invoke({ type: 'accounts.list' });
   await expect(unknown).rejects.toThrow('The Engine Runtime has no handler for "no.such"');
   expect(await added).toEqual({ accountId: 'anna' });
@@ -88,6 +93,19 @@ test('what is asked while the engine starts is answered once it serves, in order
   await engine.stop();
   // The record is closed whole: no lock, and nothing left in a write-ahead log.
   expect(readdirSync(userData)).toEqual(['trading.sqlite']);
+});
+
+test('an account that is removed takes its sign-in with it', async () => {
+  const engine = localEngine();
+  await engine.start();
+  await engine.invoke(addAnna);
+  const reset = await engine.restartWithPurge({ accountId: 'anna', mode: 'reset' });
+  expect(reset).toEqual({ ok: true, accountId: 'anna', mode: 'reset', rows: 0 });
+  expect(secrets.size).toBe(1);
+  const removed = await engine.restartWithPurge({ accountId: 'anna', mode: 'remove' });
+  expect(removed).toEqual({ ok: true, accountId: 'anna', mode: 'remove', rows: 1 });
+  expect(secrets.size).toBe(0);
+  expect(await engine.invoke({ type: 'accounts.list' })).toEqual([]);
 });
 
 test('a second engine leaves the record and its first engine alone', async () => {

@@ -1,0 +1,89 @@
+import type { TradingDatabase } from '#engine/db/database.ts';
+import type { Services } from './services.ts';
+import type { Signal } from './signals.ts';
+
+/** Wakes, starts and stops the services that carry work on by themselves. */
+export class Drivers {
+  constructor(
+    private readonly services: Partial<Services>,
+    private readonly database: TradingDatabase,
+  ) {}
+
+  /** An account's waiting work was judged by what was seen on these surfaces. */
+  wake(accountId: string, surfaces: ReadonlySet<string>): void {
+    const { services } = this;
+    const sawAnyOf = (...names: string[]) => names.some((name) => surfaces.has(name));
+
+    if ([...surfaces].some((surface) => surface.startsWith('csfloat-'))) {
+      services.csfloatSelling?.observeConflicts(accountId);
+    }
+    if (sawAnyOf('gc-inventory', 'gc-casket', 'gc-event', 'csfloat-inventory')) {
+      services.csfloatSelling?.schedule(accountId);
+    }
+    services.transfers?.schedule(accountId);
+    services.retry?.schedule(accountId);
+    if (sawAnyOf('steam-market', 'steam-trade-offers')) {
+      services.confirmations?.schedule(accountId);
+    }
+    if (sawAnyOf('steam-market', 'steam-market-history', 'gc-inventory', 'gc-casket', 'gc-event')) {
+      services.commands?.advanceSteps(accountId);
+    }
+    if (sawAnyOf('gc-event') && this.wantsListings(accountId)) {
+      services.convergenceService?.schedule(accountId);
+    }
+  }
+
+  hear(signal: Signal): void {
+    const { services } = this;
+    const { accountId } = signal;
+    if (signal.kind === 'mutation-settled') {
+      // Steam may want the new price confirmed on the phone.
+      const { actionKind, outcome } = signal;
+      if (actionKind === 'UPDATE_SELL_LISTING_PRICE' && outcome === 'SUBMITTED') {
+        services.confirmations?.schedule(accountId);
+      }
+    } else if (signal.kind === 'gc-session') {
+      if (signal.state === 'CONNECTED') services.csfloatSelling?.schedule(accountId);
+      services.transfers?.schedule(accountId);
+    }
+  }
+
+  /** The account reached the game coordinator: everything that waited for it may go on. */
+  startAccount(accountId: string): void {
+    const { services } = this;
+    services.convergenceService?.start(accountId);
+    services.reads?.start(accountId);
+    // Each command writes down itself why it could not go on.
+    services.commands?.resume(accountId).catch(() => {});
+    services.csfloatSelling?.schedule(accountId);
+    services.csfloatBuying?.schedule(accountId);
+    services.retry?.schedule(accountId);
+    services.confirmations?.schedule(accountId);
+  }
+
+  stopAccount(accountId: string): void {
+    const { services } = this;
+    services.reads?.stopAccount(accountId);
+    services.retry?.stopAccount(accountId);
+    services.confirmations?.stopAccount(accountId);
+  }
+
+  /** First what sends, then what reads, then what listens. */
+  stop(): void {
+    const { services } = this;
+    services.commands?.shutdown();
+    services.retry?.stop();
+    services.confirmations?.stop();
+    services.transfers?.stop();
+    services.csfloatSelling?.stop();
+    services.csfloatBuying?.stop();
+    services.reads?.stop();
+    services.sessions?.stopSupervising();
+    services.convergenceService?.stop();
+    services.inventoryService?.stopAllEventLoops();
+  }
+
+  private wantsListings(accountId: string): boolean {
+    return this.database.currentGoals(accountId, 'sell-listing', 'LISTED_AT').length > 0;
+  }
+}

@@ -1,0 +1,97 @@
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import { requireFreeItem, requireWanted } from '#engine/db/work/sendable.ts';
+import { errorText } from '#shared/errors.ts';
+import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import type { EngineContext } from '../context.ts';
+import { announceAnswer, answerOfFailure, isAmbiguousAnswer, storeAnswer } from './answers.ts';
+
+export interface MutationOptions {
+  /** The owner's last check before the send; it throws to refuse. */
+  validate?: () => void;
+  /** What the owner writes about the answer, in the transaction that stores it. */
+  record?: (answer: MutationAnswer, finishedAt: string) => void;
+  /** Which answers count as failures of the venue. */
+  tripsBreaker?: (answer: MutationAnswer) => boolean;
+}
+
+/**
+ * Sends one action. Ends as soon as the attempt is recorded and the request is on its way; the
+ * answer follows. A refusal leaves the record untouched.
+ */
+export async function executeMutation(
+  context: EngineContext,
+  action: ActionRow,
+  send: () => Promise<MutationAnswer>,
+  options: MutationOptions = {},
+): Promise<{ answer: Promise<MutationAnswer> }> {
+  if (action.state !== 'READY') throw new Error(`Action ${action.id} is not READY`);
+  await admit(context, action);
+
+  // Nothing below may wait: between the checks and the recorded attempt the world stands still.
+  const { database } = context;
+  const wanted = requireWanted(database, action.id, context.now());
+  options.validate?.();
+  requireFreeItem(database, wanted, context.now());
+  const attemptId = database.startAttempt(action.id, context.now());
+  const answer = answered(context, wanted, attemptId, sent(send), options);
+  // Owners may look at the answer much later. Until then its failure must not end the engine.
+  answer.catch(() => {});
+  return { answer };
+}
+
+/** Sends one action and waits for the venue's answer. */
+export async function runMutation(
+  context: EngineContext,
+  action: ActionRow,
+  send: () => Promise<MutationAnswer>,
+  options?: MutationOptions,
+): Promise<MutationAnswer> {
+  const { answer } = await executeMutation(context, action, send, options);
+  return answer;
+}
+
+/** Refuses while the venue keeps failing; else waits until the budget has room. */
+export async function admit(
+  { governors }: EngineContext,
+  { account_id, kind }: ActionRow,
+): Promise<void> {
+  const { bucket, breaker } = governors.forMutation(account_id, kind);
+  if (!breaker.canAttempt()) throw new Error(`Circuit open for ${kind} on ${account_id}`);
+  await bucket.take();
+}
+
+async function sent(send: () => Promise<MutationAnswer>): Promise<MutationAnswer> {
+  try {
+    return await send();
+  } catch (error) {
+    return answerOfFailure(error);
+  }
+}
+
+async function answered(
+  context: EngineContext,
+  action: ActionRow,
+  attemptId: string,
+  pending: Promise<MutationAnswer>,
+  { record, tripsBreaker = isAmbiguousAnswer }: MutationOptions,
+): Promise<MutationAnswer> {
+  const answer = await pending;
+  const { breaker } = context.governors.forMutation(action.account_id, action.kind);
+  if (tripsBreaker(answer)) breaker.failure();
+  else breaker.success();
+  const finishedAt = context.now();
+  try {
+    context.database.transaction(() => {
+      storeAnswer(context, action.id, attemptId, answer, finishedAt);
+      record?.(answer, finishedAt);
+    });
+  } catch (error) {
+    if (record === undefined) throw error;
+    // The answer is worth keeping even when its owner could not make use of it.
+    storeAnswer(context, action.id, attemptId, answer, finishedAt);
+    const payload = { actionId: action.id, actionKind: action.kind, message: errorText(error) };
+    context.database.addEvent(action.account_id, 'answer-record-error', payload, finishedAt);
+  }
+  announceAnswer(context, action, answer);
+  return answer;
+}

@@ -1,0 +1,19 @@
+import type { Services } from './services.ts';
+
+export type GcSessionServices = Pick<Services, 'inventoryService'> &
+  Partial<Pick<Services, 'convergenceService'>>;
+
+/** Connects the account to the game coordinator, and hears what it says, before a command needs it. */
+export async function ensureGcSession(
+  { inventoryService, convergenceService }: GcSessionServices,
+  accountId: string,
+): Promise<void> {
+  await inventoryService.connectGc(accountId);
+  convergenceService?.start(accountId);
+  try {
+    inventoryService.startEventLoop(accountId);
+  } catch (error) {
+    // It listens already, which is all we want.
+    if (!/already active/i.test(String(error))) throw error;
+  }
+}

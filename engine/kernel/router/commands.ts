@@ -1,0 +1,82 @@
+import { randomUUID } from 'node:crypto';
+import type { CommandRow } from '#engine/db/work/commands.ts';
+import { draftAccounts } from '#engine/db/work/drafts.ts';
+import type { CommandOf } from '#shared/commands/types.ts';
+import type { EngineContext } from '../context.ts';
+import type { PersonReads } from '../person-reads.ts';
+import type { CommandRequest, Services } from '../services.ts';
+import { argumentsOf, type Handlers } from './handlers.ts';
+
+type CommandServices = Pick<Services, 'commands'> & Partial<Pick<Services, 'csfloatAccount'>>;
+
+/** Selections, and the commands that move or list what they hold. */
+export function commandHandlers(
+  services: CommandServices,
+  person: PersonReads,
+  { database }: EngineContext,
+) {
+  const { commands, csfloatAccount } = services;
+
+  /** A listing must not meet one on CSFloat that the desk has not seen yet. */
+  const readCsfloatListings = async ({ members = [], manifestToken }: CommandRequest) => {
+    const accounts = new Set(members.map((member) => member.accountId));
+    if (manifestToken) {
+      for (const accountId of draftAccounts(database, manifestToken)) accounts.add(accountId);
+    }
+    for (const accountId of accounts) {
+      if (csfloatAccount?.status(accountId).status !== 'CONNECTED') continue;
+      await person.ensureFresh(accountId, ['csfloat-stall', 'csfloat-trades']);
+    }
+  };
+
+  const prepare = async (request: CommandRequest): Promise<CommandRow> => {
+    if (request.kind === 'LIST' || request.kind === 'RELIST') await readCsfloatListings(request);
+    const command = await commands.prepare(request);
+    if (command.state === 'REJECTED') {
+      throw new Error(command.reject_reason ?? 'Command rejected');
+    }
+    return command;
+  };
+
+  const move = (
+    kind: 'STORE' | 'RETRIEVE',
+    { accountId, localIds, casketId, authority }: CommandOf<'storage.store' | 'storage.retrieve'>,
+  ) => {
+    const unit =
+      kind === 'STORE' ? { destinationCasketId: casketId } : { sourceCasketId: casketId };
+    return prepare({
+      commandId: randomUUID(),
+      kind,
+      members: localIds.map((localId) => ({ accountId, localId, ...unit })),
+      ...(authority && { authority }),
+    });
+  };
+
+  return {
+    'selection.capture': (command) => commands.captureSelection(argumentsOf(command)),
+    'selection.matching': (command) => commands.captureMatching(argumentsOf(command)),
+    'selection.read': ({ token }) => commands.readSelection(token),
+    'selection.exclude': ({ token, revision, members }) =>
+      commands.updateSelection(token, revision, { exclude: members }),
+    'store.precheck': (command) => commands.precheck(argumentsOf(command)),
+
+    'command.submit': (command) => {
+      const { consent, force, ...request } = argumentsOf(command);
+      return prepare({
+        ...request,
+        ...(consent?.length && { consent }),
+        ...(force && { force }),
+      });
+    },
+    'command.read': ({ commandId }) => commands.commandProgress(commandId),
+    'command.stop': ({ commandId }) => commands.stop(commandId),
+    'listing.create': ({ accountId, localId, priceReceiveCents }) =>
+      prepare({
+        commandId: randomUUID(),
+        kind: 'LIST',
+        members: [{ accountId, localId, priceReceiveCents }],
+      }),
+    'storage.store': (command) => move('STORE', command),
+    'storage.retrieve': (command) => move('RETRIEVE', command),
+  } satisfies Handlers;
+}

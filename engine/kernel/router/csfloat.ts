@@ -1,0 +1,153 @@
+import type { StepRow } from '#engine/db/work/steps.ts';
+import { ensureGcSession, type GcSessionServices } from '../gc-session.ts';
+import type { PersonReads } from '../person-reads.ts';
+import type { Services } from '../services.ts';
+import { argumentsOf, type Handlers } from './handlers.ts';
+
+/** An account's connection to CSFloat. */
+export function marketplaceHandlers(
+  { csfloatAccount }: Pick<Services, 'csfloatAccount'>,
+  person: PersonReads,
+) {
+  return {
+    'marketplace.connect': ({ accountId, apiKey }) => csfloatAccount.connect(accountId, apiKey),
+    'marketplace.disconnect': async ({ accountId, mode }) => {
+      await csfloatAccount.disconnect(accountId, mode);
+      return csfloatAccount.status(accountId);
+    },
+    'marketplace.status': ({ accountId }) => csfloatAccount.status(accountId),
+    'marketplace.refresh': async ({ accountId }) => {
+      await person.read(accountId, 'csfloat-account-status');
+      return csfloatAccount.status(accountId);
+    },
+    'marketplace.stall': ({ accountId, away, stallPublic }) =>
+      csfloatAccount.updateStall(accountId, {
+        ...(away !== undefined && { away }),
+        ...(stallPublic !== undefined && { stallPublic }),
+      }),
+  } satisfies Handlers;
+}
+
+const hopAnswer = ({ id, account_id, state }: StepRow) => ({ id, accountId: account_id, state });
+
+/** Listings and buy orders on CSFloat. */
+export function csfloatOrderHandlers(
+  services: GcSessionServices & Pick<Services, 'csfloatSelling' | 'csfloatBuying'>,
+) {
+  const { csfloatSelling, csfloatBuying } = services;
+  return {
+    'csfloat.list': async (command) => {
+      for (const accountId of new Set(command.members.map((member) => member.accountId))) {
+        await ensureGcSession(services, accountId);
+      }
+      return (await csfloatSelling.submit(argumentsOf(command))).map(hopAnswer);
+    },
+    'csfloat.reprice': async ({
+      accountId,
+      commandId,
+      listingId,
+      priceCents,
+      force = false,
+      authority = 'HUMAN',
+    }) =>
+      hopAnswer(
+        await csfloatSelling.submitEdit(
+          accountId,
+          commandId,
+          listingId,
+          priceCents,
+          force,
+          authority,
+        ),
+      ),
+    'csfloat.cancel': async ({ accountId, commandId, listingId, authority = 'HUMAN' }) =>
+      hopAnswer(
+        await csfloatSelling.submitEdit(
+          accountId,
+          commandId,
+          listingId,
+          undefined,
+          false,
+          authority,
+        ),
+      ),
+    'csfloat.buyOrderCreate': async ({
+      accountId,
+      commandId,
+      marketHashName,
+      maxPriceCents,
+      quantity,
+      authority = 'HUMAN',
+    }) => {
+      const terms = { marketHashName, maxPriceCents, quantity };
+      return hopAnswer(await csfloatBuying.submitCreate(accountId, commandId, terms, authority));
+    },
+    'csfloat.buyOrderEdit': async ({
+      accountId,
+      commandId,
+      orderId,
+      maxPriceCents,
+      quantity,
+      constraints,
+      authority = 'HUMAN',
+    }) => {
+      const terms = { maxPriceCents, quantity, ...(constraints && { constraints }) };
+      return hopAnswer(
+        await csfloatBuying.submitEdit(accountId, commandId, orderId, terms, authority),
+      );
+    },
+    'csfloat.buyOrderCancel': async ({ accountId, commandId, orderId, authority = 'HUMAN' }) =>
+      hopAnswer(await csfloatBuying.submitCancel(accountId, commandId, orderId, authority)),
+  } satisfies Handlers;
+}
+
+/** Handing over what was sold on CSFloat. */
+export function deliveryHandlers(services: GcSessionServices & Pick<Services, 'csfloatDelivery'>) {
+  const { csfloatDelivery } = services;
+
+  const requireOwn = (accountId: string, operationId: string) => {
+    if (csfloatDelivery.accountOf(operationId) !== accountId) {
+      throw new Error('Delivery belongs to another account');
+    }
+  };
+
+  return {
+    'csfloat.deliver': async ({ accountId, commandId, tradeId }) => {
+      await ensureGcSession(services, accountId);
+      await csfloatDelivery.readEvidence(accountId);
+      await csfloatDelivery.advance(csfloatDelivery.queue(accountId, commandId, tradeId).id);
+      return null;
+    },
+    'csfloat.deliverMany': async ({ accountId, deliveries }) => {
+      await ensureGcSession(services, accountId);
+      await csfloatDelivery.readEvidence(accountId);
+      const queued: string[] = [];
+      const refused: { tradeId: string; reason: string }[] = [];
+      for (const { commandId, tradeId } of deliveries) {
+        try {
+          queued.push(csfloatDelivery.queue(accountId, commandId, tradeId).id);
+        } catch (error) {
+          const reason = error instanceof Error ? error.message : String(error);
+          refused.push({ tradeId, reason });
+        }
+      }
+      const accepted = await csfloatDelivery.acceptQueued(accountId, queued);
+      for (const id of queued) {
+        if (!accepted.has(id)) await csfloatDelivery.advance(id);
+      }
+      return { queued, refused };
+    },
+    'csfloat.deliveryRefresh': async ({ accountId, operationId }) => {
+      requireOwn(accountId, operationId);
+      await csfloatDelivery.readEvidence(accountId);
+      await csfloatDelivery.advance(operationId);
+      return null;
+    },
+    'csfloat.cannotDeliver': async ({ accountId, operationId }) => {
+      requireOwn(accountId, operationId);
+      await csfloatDelivery.cannotDeliver(operationId);
+      await csfloatDelivery.advance(operationId);
+      return null;
+    },
+  } satisfies Handlers;
+}

@@ -1,0 +1,12 @@
+import type { CommandOf, RuntimeCommandType } from '#shared/commands/types.ts';
+
+/** What answers each type of command; a type without a line is refused by name. */
+export type Handlers = { [Type in RuntimeCommandType]?: (command: CommandOf<Type>) => unknown };
+
+/** What a command asks for, without its type. */
+export function argumentsOf<Command extends { type: string }>({
+  type: _,
+  ...request
+}: Command): Omit<Command, 'type'> {
+  return request;
+}

@@ -1,0 +1,78 @@
+import type { EngineContext } from '../context.ts';
+import type { PersonReads } from '../person-reads.ts';
+import type { Services } from '../services.ts';
+import type { Handlers } from './handlers.ts';
+
+/** Single listings on the Steam Community Market, and what the market pays for an item. */
+export function listingHandlers(
+  { marketService }: Pick<Services, 'marketService'>,
+  { ports }: EngineContext,
+) {
+  return {
+    'listing.remove': ({ accountId, listingId }) =>
+      marketService.executeDelist(marketService.queueDelist(accountId, listingId).id),
+    'orders.close': ({ accountId, orderId, as }) =>
+      marketService.orders.close(accountId, orderId, as),
+    'steam.orderBook': ({ accountId, name }) => ports.market.getOrderBook(accountId, name),
+  } satisfies Handlers;
+}
+
+type BuyOrderServices = Pick<Services, 'buyOrderService' | 'reads'> &
+  Partial<Pick<Services, 'confirmations'>>;
+
+export function buyOrderHandlers(
+  { buyOrderService, reads, confirmations }: BuyOrderServices,
+  person: PersonReads,
+  { database }: EngineContext,
+) {
+  return {
+    'buyOrder.create': async ({
+      accountId,
+      currency,
+      marketHashName,
+      priceTotalCents,
+      quantity,
+      billingState,
+      commandId,
+      authority,
+    }) => {
+      await person.ensureFresh(accountId, ['steam-wallet', 'steam-market']);
+      const request = {
+        appId: 730,
+        currency,
+        marketHashName,
+        priceTotalCents,
+        quantity,
+        tradeFeeTax: 0,
+        billing: { state: billingState },
+      };
+      const action = await buyOrderService.create(accountId, request, { commandId, authority });
+      if (action.state === 'READY' && action.resolution === 'AWAITING_CONFIRMATION') {
+        confirmations?.schedule(accountId);
+      }
+      return action;
+    },
+    'buyOrder.continue': ({ accountId, actionId }) => {
+      if (database.action(actionId)?.account_id !== accountId) {
+        throw new Error('Buy order belongs to another account');
+      }
+      return buyOrderService.repost(actionId);
+    },
+    'buyOrder.cancel': ({ accountId, buyOrderId, commandId, authority }) => {
+      const action = buyOrderService.queueCancel(accountId, buyOrderId, { commandId, authority });
+      // Sending a cancel a second time is for the retries to decide, who know what the first did.
+      if (database.latestAttempt(action.id)) {
+        return {
+          kind: 'SUBMITTED',
+          evidence: 'replay-of-an-admitted-command',
+          raw: { actionId: action.id, state: action.state },
+        };
+      }
+      return buyOrderService.executeCancel(action.id);
+    },
+    'buyOrders.syncStatuses': async ({ accountId }) => {
+      await buyOrderService.syncStatuses(accountId);
+      reads.announce(accountId, ['steam-buy-order-status']);
+    },
+  } satisfies Handlers;
+}

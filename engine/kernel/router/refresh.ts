@@ -1,0 +1,67 @@
+import type { Surface } from '#engine/db/reads/surfaces.ts';
+import type { PersonReads } from '../person-reads.ts';
+import type { Services } from '../services.ts';
+import type { Handlers } from './handlers.ts';
+import { readOutcome } from './read-outcome.ts';
+
+/** Reading the venues now, and how the engine keeps its accounts current. */
+export function refreshHandlers(
+  { reads, csfloatAccount }: Pick<Services, 'reads'> & Partial<Pick<Services, 'csfloatAccount'>>,
+  person: PersonReads,
+) {
+  const readBook = async (accountId: string, surface: Surface) => {
+    const result = await person.read(accountId, surface);
+    // A walk that broke off still showed the orders it got to.
+    return result.kind === 'observed' || result.reason === 'incomplete';
+  };
+  const refreshBuyOrders = async (accountId: string, venue: 'STEAM' | 'CSFLOAT' | null) => {
+    const done: { STEAM?: boolean; CSFLOAT?: boolean } = {};
+    if (venue !== 'CSFLOAT') done.STEAM = await readBook(accountId, 'steam-market');
+    if (venue !== 'STEAM') {
+      const status = csfloatAccount?.status(accountId).status ?? 'NOT_CONNECTED';
+      done.CSFLOAT = status !== 'NOT_CONNECTED' && status !== 'DISCONNECTED';
+      if (done.CSFLOAT) {
+        await person.read(accountId, 'csfloat-account-status');
+        done.CSFLOAT = await readBook(accountId, 'csfloat-buy-orders');
+      }
+    }
+    return done;
+  };
+
+  return {
+    'buyOrders.refresh': ({ accountIds, venue }) =>
+      eachInTurn(accountIds, (id) => refreshBuyOrders(id, venue)),
+    'refresh.now': async ({ accountIds }) => {
+      const kept = new Set(reads.keptCurrent());
+      return eachInTurn(
+        accountIds.filter((id) => kept.has(id)),
+        (id) => person.refresh(id),
+      );
+    },
+    'refresh.resume': () =>
+      eachInTurn(reads.keptCurrent(), (id) => person.refresh(id, { unasked: true })),
+    'refresh.status': ({ accountIds }) => accountIds.map((id) => reads.refreshStatus(id)),
+    'refresh.scope': ({ accountIds }) => {
+      reads.setActiveAccounts(accountIds);
+      return { kind: 'scoped', accountIds };
+    },
+    'market.sync': async ({ accountId }) =>
+      readOutcome(await person.read(accountId, 'steam-market')),
+    'market.history': ({ accountId }) => person.observe(accountId, 'steam-market-history'),
+    'wallet.sync': ({ accountId }) => person.observe(accountId, 'steam-wallet'),
+    'trades.sync': async ({ accountId }) => ({
+      offers: readOutcome(await person.read(accountId, 'steam-trade-offers')),
+      history: readOutcome(await person.read(accountId, 'steam-trade-history')),
+    }),
+  } satisfies Handlers;
+}
+
+/** One account after another, so that they do not crowd each other's reads. */
+async function eachInTurn<Answer>(
+  accountIds: string[],
+  ask: (accountId: string) => Promise<Answer>,
+): Promise<Record<string, Answer>> {
+  const answers: [string, Answer][] = [];
+  for (const accountId of accountIds) answers.push([accountId, await ask(accountId)]);
+  return Object.fromEntries(answers);
+}

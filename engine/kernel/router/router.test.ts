@@ -1,0 +1,263 @@
+import { beforeEach, expect, test } from 'vitest';
+import { TradingDatabase } from '#engine/db/database.ts';
+import { putAccount, putItem } from '#engine/db/testing.ts';
+import { putAction, putChain, sendAction } from '#engine/db/work/testing.ts';
+import { TradingEngine } from '../engine.ts';
+import type { EnginePorts } from '../ports.ts';
+import { ManualClock } from '../testing/clock.ts';
+import { engineCommandRouter } from './router.ts';
+
+let clock: ManualClock;
+let engine: TradingEngine;
+/** Every call of a service, in order: its name and the texts it was given. */
+let calls: string[];
+/** What services answer, by the call's name; a function gets the call's arguments. */
+let answers: Record<string, unknown>;
+
+beforeEach(() => {
+  clock = new ManualClock();
+  const auth = { hasStoredCredential: async (id: string) => id === 'anna' };
+  engine = new TradingEngine(new TradingDatabase(':memory:', clock.text), {
+    clock,
+    auth,
+  } as unknown as EnginePorts);
+  calls = [];
+  answers = {
+    'reads.need': { kind: 'observed', observation: { id: 7, complete: 1 } },
+    'reads.keptCurrent': ['anna'],
+    'csfloatAccount.status': { status: 'NOT_CONNECTED' },
+  };
+  const names = [
+    'reads',
+    'sessions',
+    'inventoryService',
+    'storageService',
+    'marketService',
+    'buyOrderService',
+    'commands',
+    'transfers',
+    'inGameStore',
+    'csfloatAccount',
+    'csfloatSelling',
+    'csfloatBuying',
+    'csfloatDelivery',
+  ];
+  for (const name of names) Object.assign(engine.services, { [name]: service(name) });
+  putAccount(engine.context.database, 'anna');
+  putAccount(engine.context.database, 'bert');
+});
+
+function service(name: string): object {
+  return new Proxy(
+    {},
+    {
+      get:
+        (_target, operation: string) =>
+        (...args: unknown[]) => {
+          const call = `${name}.${operation}`;
+          calls.push([call, ...args.map(worded)].join(' '));
+          const answer = answers[call];
+          return typeof answer === 'function' ? answer(...args) : answer;
+        },
+    },
+  );
+}
+
+function worded(argument: unknown): string {
+  if (typeof argument === 'string') return argument;
+  const surface = (argument as { ref?: { surface: string } } | undefined)?.ref?.surface;
+  return surface ?? JSON.stringify(argument);
+}
+
+const ask = (command: { type: string; [field: string]: unknown }) =>
+  engineCommandRouter(engine)(command);
+
+const uuid = '00000000-0000-4000-8000-000000000001';
+const gcSession = ['inventoryService.connectGc anna', 'inventoryService.startEventLoop anna'];
+
+test('a command that nobody answers is refused by its name', async () => {
+  await expect(ask({ type: 'constructor' })).rejects.toThrow(
+    'The Engine Runtime has no handler for "constructor"',
+  );
+});
+
+test('accounts come with their picture, whatever the letters of its name', async () => {
+  const hash = 'AB'.repeat(20);
+  engine.context.database.raw
+    .prepare(`UPDATE account SET avatar_hash = ? WHERE id = 'anna'`)
+    .run(hash);
+  expect(await ask({ type: 'accounts.list' })).toMatchObject([
+    { id: 'anna', hasSession: true, avatarRef: `avatar:${hash.toLowerCase()}` },
+    { id: 'bert', hasSession: false, avatarRef: null },
+  ]);
+});
+
+test('a rename looks at the names before and after it, over a connected game', async () => {
+  answers['storageService.queueRename'] = { id: 'rename' };
+  answers['storageService.execute'] = { kind: 'SUBMITTED' };
+  answers['inventoryService.startEventLoop'] = () => {
+    throw new Error('GC event loop already active for anna');
+  };
+  await ask({ type: 'storage.rename', accountId: 'anna', casketId: '5', name: 'Knives' });
+  expect(calls).toEqual(
+    [
+      ...gcSession,
+      'reads.need anna gc-storage-units',
+      'storageService.queueRename anna 5 Knives',
+      'storageService.execute rename',
+      'reads.need anna gc-storage-units',
+    ].map((call) => call.trim()),
+  );
+});
+
+test('a game that cannot be reached fails the command before anything is read', async () => {
+  answers['inventoryService.connectGc'] = () => {
+    throw new Error('GC is not connected for anna');
+  };
+  await expect(ask({ type: 'inventory.sync', accountId: 'anna' })).rejects.toThrow('not connected');
+  expect(calls).toEqual(['inventoryService.connectGc anna']);
+});
+
+test('a refused read is an answer that says why', async () => {
+  answers['reads.need'] = { kind: 'refused', reason: 'breaker', detail: 'until noon' };
+  expect(await ask({ type: 'market.sync', accountId: 'anna' })).toEqual({
+    observationId: null,
+    complete: false,
+    pagesWalked: 0,
+    totalExpected: null,
+    error:
+      'Not read: this surface failed repeatedly and is resting before it is asked again (until noon)',
+  });
+  expect(await ask({ type: 'wallet.sync', accountId: 'anna' })).toBeNull();
+});
+
+test('only accounts that are kept current are read now', async () => {
+  answers['reads.refreshNow'] = ['steam-market'];
+  expect(await ask({ type: 'refresh.now', accountIds: ['bert', 'anna'] })).toEqual({
+    anna: ['steam-market'],
+  });
+});
+
+test.each([
+  ['both', null, { STEAM: true, CSFLOAT: false }],
+  ['only Steam', 'STEAM', { STEAM: true }],
+])('buy orders of %s are read where the account is connected', async (_which, venue, done) => {
+  answers['reads.need'] = { kind: 'refused', reason: 'incomplete' };
+  const command = { type: 'buyOrders.refresh', accountIds: ['anna'], venue };
+  expect(await ask(command)).toEqual({ anna: done });
+});
+
+const submit = {
+  type: 'command.submit',
+  commandId: uuid,
+  members: [{ accountId: 'anna', localId: uuid }],
+};
+
+test.each([
+  ['LIST', ['reads.ensureFresh anna ["csfloat-stall","csfloat-trades"] person']],
+  ['STORE', []],
+])('a %s command looks at CSFloat first only when it lists', async (kind, reads) => {
+  answers['csfloatAccount.status'] = { status: 'CONNECTED' };
+  answers['commands.prepare'] = { state: 'ADMITTED' };
+  await ask({ ...submit, kind, consent: [], force: false });
+  const request = { commandId: uuid, members: submit.members, kind };
+  expect(calls.filter((call) => !call.startsWith('csfloatAccount'))).toEqual([
+    ...reads,
+    `commands.prepare ${JSON.stringify(request)}`,
+  ]);
+});
+
+test('a command that was not admitted fails with its reason', async () => {
+  answers['commands.prepare'] = { state: 'REJECTED', reject_reason: 'The item is listed.' };
+  await expect(ask({ ...submit, kind: 'STORE' })).rejects.toThrow('The item is listed.');
+});
+
+test('a cancel that was sent before is not sent again', async () => {
+  const { database } = engine.context;
+  const [hop] = putChain(database, 'cancel', null, ['BUY_ORDER_CANCEL']);
+  const action = putAction(database, hop, 'CANCEL_BUY_ORDER');
+  answers['buyOrderService.queueCancel'] = action;
+  answers['buyOrderService.executeCancel'] = { kind: 'SUBMITTED', evidence: 'sent', raw: null };
+  const cancel = { type: 'buyOrder.cancel', accountId: 'anna', buyOrderId: '12', commandId: uuid };
+  expect(await ask(cancel)).toMatchObject({ evidence: 'sent' });
+  sendAction(database, action);
+  expect(await ask(cancel)).toMatchObject({
+    kind: 'SUBMITTED',
+    evidence: 'replay-of-an-admitted-command',
+  });
+  expect(calls.filter((call) => call.startsWith('buyOrderService.executeCancel'))).toHaveLength(1);
+});
+
+test('a purchase line that names no item buys nothing', async () => {
+  const line = { entryKey: 'case', quantity: 1, unitPriceCents: 250 };
+  const buy = { type: 'store.buy', commandId: uuid, accountId: 'anna', lines: [line] };
+  await expect(ask(buy)).rejects.toThrow('No def index was resolved for store entry case');
+  expect(calls).toEqual([
+    ...gcSession,
+    'reads.ensureFresh anna ["steam-wallet","steam-market"] person',
+  ]);
+});
+
+test('of several sales, one that is not current is refused and the others are delivered', async () => {
+  answers['csfloatDelivery.queue'] = (_account: string, id: string, tradeId: string) => {
+    if (tradeId === 'old') throw new Error('Trade identity or observation is not current');
+    return { id };
+  };
+  answers['csfloatDelivery.acceptQueued'] = new Set(['a']);
+  const deliveries = [
+    { commandId: 'a', tradeId: '1' },
+    { commandId: 'b', tradeId: 'old' },
+    { commandId: 'c', tradeId: '3' },
+  ];
+  expect(await ask({ type: 'csfloat.deliverMany', accountId: 'anna', deliveries })).toEqual({
+    queued: ['a', 'c'],
+    refused: [{ tradeId: 'old', reason: 'Trade identity or observation is not current' }],
+  });
+  expect(calls.filter((call) => call.includes('advance'))).toEqual(['csfloatDelivery.advance c']);
+});
+
+test('nobody gives up the delivery of another account', async () => {
+  answers['csfloatDelivery.accountOf'] = 'bert';
+  const command = { type: 'csfloat.cannotDeliver', accountId: 'anna', operationId: 'x' };
+  await expect(ask(command)).rejects.toThrow('Delivery belongs to another account');
+  expect(calls).toEqual(['csfloatDelivery.accountOf x']);
+});
+
+test('a transfer takes a frozen selection as it was seen, up to its bound', async () => {
+  const { database } = engine.context;
+  database.insertDraft(uuid, ['anna'], undefined, clock.text(), false);
+  const add = (from: number, to: number) =>
+    database.transaction(() => {
+      for (let member = from; member < to; member += 1) {
+        database.insertDraftMember(uuid, {
+          accountId: 'anna',
+          localId: `item-${member}`,
+          quantity: 1,
+        });
+      }
+    });
+  add(0, 6200);
+  answers['transfers.submit'] = ({ members }: { members: unknown[] }) => members.length;
+  const transfer = (manifestRevision: number) =>
+    ask({
+      type: 'transfer.submit',
+      commandId: uuid,
+      destinationAccountId: 'bert',
+      manifestToken: uuid,
+      manifestRevision,
+    });
+  expect(await transfer(1)).toBe(6200);
+  await expect(transfer(2)).rejects.toThrow('Selection token is stale');
+  add(6200, 6201);
+  await expect(transfer(1)).rejects.toThrow('Transfer selection exceeds the request size bound');
+});
+
+test('who decides is set for all named items or for none', async () => {
+  const { database } = engine.context;
+  putItem(database, 'anna', 'known');
+  const set = (localIds: string[]) =>
+    ask({ type: 'authority.set', accountId: 'anna', localIds, authority: 'STRATEGY' });
+  await expect(set(['known', 'unknown'])).rejects.toThrow('Unknown item unknown');
+  expect(database.currentGoals('anna', 'holding', 'STRATEGY')).toEqual([]);
+  expect(await set(['known'])).toMatchObject([{ localId: 'known', authority: 'STRATEGY' }]);
+});

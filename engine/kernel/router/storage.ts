@@ -1,0 +1,43 @@
+import type { EngineContext } from '../context.ts';
+import { ensureGcSession, type GcSessionServices } from '../gc-session.ts';
+import type { PersonReads } from '../person-reads.ts';
+import type { Services } from '../services.ts';
+import type { Handlers } from './handlers.ts';
+
+/** Reading the inventory and the storage units from the game. */
+export function gameReadHandlers(services: GcSessionServices, person: PersonReads) {
+  return {
+    'inventory.sync': async ({ accountId }) => {
+      await ensureGcSession(services, accountId);
+      return person.observe(accountId, 'gc-inventory');
+    },
+    'storage.sync': async ({ accountId }) => {
+      await ensureGcSession(services, accountId);
+      return person.observeStorage(accountId);
+    },
+  } satisfies Handlers;
+}
+
+export function storageUnitHandlers(
+  services: GcSessionServices & Pick<Services, 'storageService'>,
+  person: PersonReads,
+  { database }: EngineContext,
+) {
+  const { storageService } = services;
+  return {
+    'storage.rename': async ({ accountId, casketId, name }) => {
+      await ensureGcSession(services, accountId);
+      // The names as they are now, and after the change what the game made of it.
+      await person.observe(accountId, 'gc-storage-units');
+      const { id } = storageService.queueRename(accountId, casketId, name);
+      const outcome = await storageService.execute(id);
+      await person.observe(accountId, 'gc-storage-units');
+      return {
+        actionId: id,
+        outcome: outcome.kind,
+        state: database.action(id)?.state ?? null,
+        label: database.storageUnit(accountId, casketId)?.label ?? null,
+      };
+    },
+  } satisfies Handlers;
+}
