@@ -1,3 +1,4 @@
+import { errorText } from '#shared/errors.ts';
 import type { EngineContext, SettleFacade } from './context.ts';
 import type { Services } from './services.ts';
 import type { Signal } from './signals.ts';
@@ -147,7 +148,7 @@ export class SettleCoordinator implements SettleFacade {
   }
 
   private report(accountId: string, reconciler: string, error: unknown): void {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = errorText(error);
     try {
       const { database, now } = this.context;
       database.addEvent(accountId, 'settle-error', { reconciler, message }, now());

@@ -3,7 +3,9 @@ import { TradingDatabase } from '#engine/db/database.ts';
 import { SchemaBackupError } from '#engine/db/schema/backups.ts';
 import { SchemaNewerThanAppError } from '#engine/db/schema/install.ts';
 import { ENGINE_PROCESS_TITLE, parsePurgeSwitch } from '#shared/engine-process.ts';
+import { errorText } from '#shared/errors.ts';
 import { acquireRuntimeLock, releaseRuntimeLock, runtimeLockPath } from '#shared/runtime-lock.ts';
+import { maskSecrets } from '#shared/secrets.ts';
 import { TradingEngine } from '../engine.ts';
 import type { EnginePorts, Vault } from '../ports.ts';
 import { engineCommandRouter, type Route } from '../router/router.ts';
@@ -45,10 +47,10 @@ export async function runEngine(openVenues: OpenVenues): Promise<void> {
     setTimeout(() => process.exit(1), REFUSED_GRACE_MS);
     return;
   }
-  // One forgotten promise must not take every account's sessions down. Only its text is written:
-  // the error itself may carry the request's cookies.
+  // One forgotten promise must not take every account's sessions down.
   process.on('unhandledRejection', (reason) => {
-    console.error('Unhandled rejection:', reason instanceof Error ? reason.stack : String(reason));
+    const trace = reason instanceof Error ? reason.stack : undefined;
+    console.error('Unhandled rejection:', trace ? maskSecrets(trace) : errorText(reason));
   });
 }
 
@@ -108,8 +110,7 @@ class EngineRuntime {
       // An answer that cannot be written as JSON fails here, and that is then the answer.
       this.channel.post({ kind: 'response', id, ok: true, value });
     } catch (error) {
-      const text = error instanceof Error ? error.message : String(error);
-      this.channel.post({ kind: 'response', id, ok: false, error: text });
+      this.channel.post({ kind: 'response', id, ok: false, error: errorText(error) });
     }
   }
 }

@@ -1,5 +1,6 @@
 import { AccountPurge } from '#engine/db/upkeep/purge.ts';
 import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
+import { errorText } from '#shared/errors.ts';
 import type { TradingEngine } from '../engine.ts';
 
 /**
@@ -27,7 +28,6 @@ export async function runPurge(
     const rows = Object.values(deleted).reduce((sum, count) => sum + count, 0);
     return { ok: true, accountId, mode, rows };
   } catch (error) {
-    const text = error instanceof Error ? error.message : String(error);
-    return { ok: false, accountId, mode, error: text };
+    return { ok: false, accountId, mode, error: errorText(error) };
   }
 }

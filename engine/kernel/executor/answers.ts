@@ -15,7 +15,7 @@ export function isAmbiguousAnswer(answer: MutationAnswer): boolean {
 }
 
 /** Until when the venue does not want to hear the same request again. */
-export function retryAfterInstant(answer: MutationAnswer, finishedAt: string): string | null {
+function retryAfterInstant(answer: MutationAnswer, finishedAt: string): string | null {
   if (answer.kind !== 'DEFINITIVELY_REJECTED' || answer.retryAfterMs === undefined) return null;
   return new Date(Date.parse(finishedAt) + answer.retryAfterMs).toISOString();
 }

@@ -1,4 +1,5 @@
 import type { StepRow } from '#engine/db/work/steps.ts';
+import { errorText } from '#shared/errors.ts';
 import { ensureGcSession, type GcSessionServices } from '../gc-session.ts';
 import type { PersonReads } from '../person-reads.ts';
 import type { Services } from '../services.ts';
@@ -127,8 +128,7 @@ export function deliveryHandlers(services: GcSessionServices & Pick<Services, 'c
         try {
           queued.push(csfloatDelivery.queue(accountId, commandId, tradeId).id);
         } catch (error) {
-          const reason = error instanceof Error ? error.message : String(error);
-          refused.push({ tradeId, reason });
+          refused.push({ tradeId, reason: errorText(error) });
         }
       }
       const accepted = await csfloatDelivery.acceptQueued(accountId, queued);

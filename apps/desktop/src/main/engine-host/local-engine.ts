@@ -10,6 +10,7 @@ import type {
   PurgeResult,
 } from '#shared/engine-process.ts';
 import { purgeSwitch } from '#shared/engine-process.ts';
+import { errorText } from '#shared/errors.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import {
   awaitRuntimeLockRelease,
@@ -207,7 +208,7 @@ export class LocalEngine {
     try {
       answer = { kind, id, ok: true, ...(await work()) };
     } catch (error) {
-      answer = { kind, id, ok: false, error: textOf(error) };
+      answer = { kind, id, ok: false, error: errorText(error) };
     }
     if (this.run === run) run.process.post(answer);
   }
@@ -291,8 +292,4 @@ async function endsWithin(run: Run, ms: number): Promise<boolean> {
   const ended = await Promise.race([run.process.exited.then(() => true), late]);
   timer.abort();
   return ended;
-}
-
-function textOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
