@@ -6,7 +6,7 @@ import { on, RecordStore } from '#engine/db/store.ts';
 import { TransferBatches } from '#engine/db/trades/transfer-batches.ts';
 import { command, settleCommand } from '#engine/db/work/commands.ts';
 import { type StepRow, settleStep, steps, stopLater } from '#engine/db/work/steps.ts';
-import { citations, deleteUnchecked, nameSql } from './deletions.ts';
+import { citations, nameSql, withoutForeignKeys } from './deletions.ts';
 
 /** "reset" keeps the account with its sign-in and its CSFloat connection. */
 export type PurgeMode = 'remove' | 'reset';
@@ -63,24 +63,42 @@ function purge(record: RecordConnection, accountId: string, mode: PurgeMode): Ac
     throw new Error('An account purge cannot run inside another transaction');
   }
   const deleted: Record<string, number> = {};
-  deleteUnchecked(
-    record,
-    () => {
-      const reason = refusal(record, accountId);
-      if (reason !== null) throw new AccountPurgeRefused(reason);
-      const drop = (table: string, where: Sql, parameters: object) => {
-        const { changes } = record
-          .statement<[object]>(sql`DELETE FROM ${nameSql(table)} WHERE ${where}`)
-          .run(parameters);
-        if (changes > 0) deleted[table] = (deleted[table] ?? 0) + changes;
-      };
-      deleteRows(record, accountId, mode, drop);
-    },
-    (dangling) => new AccountPurgeError(dangling),
-  );
+  // What pointed at nothing before is no reason to keep the account.
+  const known = new Set(violations(record).map(foreignKeyRowText));
+  withoutForeignKeys(record, () => {
+    const reason = refusal(record, accountId);
+    if (reason !== null) throw new AccountPurgeRefused(reason);
+    const drop = (table: string, where: Sql, parameters: object) => {
+      const { changes } = record
+        .statement<[object]>(sql`DELETE FROM ${nameSql(table)} WHERE ${where}`)
+        .run(parameters);
+      if (changes > 0) deleted[table] = (deleted[table] ?? 0) + changes;
+    };
+    deleteRows(record, accountId, mode, drop);
+    const left = violations(record).filter((row) => !known.has(foreignKeyRowText(row)));
+    if (left.length > 0) {
+      const pairs = left.map(({ table, parent }) => `${table} → ${parent}`);
+      throw new AccountPurgeError([...new Set(pairs)]);
+    }
+  });
   record.raw.exec('VACUUM');
   record.raw.pragma('wal_checkpoint(TRUNCATE)');
   return { accountId, mode, deleted };
+}
+
+interface Violation {
+  table: string;
+  rowid: number | null;
+  parent: string;
+  fkid: number;
+}
+
+function violations(record: RecordConnection): Violation[] {
+  return record.raw.pragma('foreign_key_check') as Violation[];
+}
+
+function foreignKeyRowText({ table, rowid, parent, fkid }: Violation): string {
+  return `${table}:${rowid}:${parent}:${fkid}`;
 }
 
 const COMMANDS_WITH_MEMBERS = sql`

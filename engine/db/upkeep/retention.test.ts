@@ -20,7 +20,8 @@ const daysAgo = (days: number, surface = 'steam-market', values: object = {}) =>
   return putObservation(record, 'anna', surface, { started_at: at, finished_at: at, ...values });
 };
 
-const kept = () => rowsOf<{ id: number }>(record, 'SELECT id FROM observation ORDER BY id').map(({ id }) => id);
+const kept = () =>
+  rowsOf<{ id: number }>(record, 'SELECT id FROM observation ORDER BY id').map(({ id }) => id);
 
 test('only reads that are old, surpassed and cited nowhere go', () => {
   daysAgo(100);

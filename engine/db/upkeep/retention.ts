@@ -1,8 +1,8 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
-import { sql } from '#engine/db/sql.ts';
+import { type Sql, sql } from '#engine/db/sql.ts';
 import { on, RecordStore } from '#engine/db/store.ts';
-import { citations, deleteUnchecked, nameSql } from './deletions.ts';
+import { citations, nameSql, withoutForeignKeys } from './deletions.ts';
 
 const RETENTION_DAYS = 90;
 const DAY_MS = 86_400_000;
@@ -14,26 +14,15 @@ export interface RetentionSweep {
   deleted: number;
 }
 
-export class RetentionError extends Error {
-  override readonly name = 'RetentionError';
-  readonly dangling: string[];
-
-  constructor(dangling: string[]) {
-    super(`The sweep would leave rows pointing at a deleted observation: ${dangling.join(', ')}`);
-    this.dangling = dangling;
-  }
-}
-
 // Freshness is judged by the latest read of a scope, so that one stays however old it is.
 const OUTDATED = sql`
-  account_id = @accountId AND started_at < @cutoff
-  AND id NOT IN (
-    SELECT MAX(id) FROM observation WHERE account_id = @accountId
-    GROUP BY surface, scope_kind, scope_id
+  SELECT old.id FROM observation AS old
+  WHERE old.account_id = @accountId AND old.started_at < @cutoff AND EXISTS (
+    SELECT 1 FROM observation AS newer INDEXED BY observation_scope
+    WHERE newer.account_id = old.account_id AND newer.scope_kind IS old.scope_kind
+      AND newer.scope_id IS old.scope_id AND newer.id > old.id AND newer.surface = old.surface
   )
 `;
-
-const ANY_OUTDATED = sql`SELECT 1 FROM observation WHERE ${OUTDATED} LIMIT 1`;
 
 /** Deletes an account's reads that are old, surpassed and proof of nothing. */
 function sweep(
@@ -46,34 +35,32 @@ function sweep(
     throw new Error('A retention sweep cannot run inside another transaction');
   }
   const cutoff = new Date(Date.parse(now) - days * DAY_MS).toISOString();
-  const scope = { accountId, cutoff };
+  const outdated = record.statement<[object], number>(OUTDATED).pluck().all({ accountId, cutoff });
   // Looking for citations reads the whole record, so look only when there is something to delete.
-  if (record.statement<[object]>(ANY_OUTDATED).get(scope) === undefined) {
-    return { accountId, cutoff, deleted: 0 };
-  }
+  if (outdated.length === 0) return { accountId, cutoff, deleted: 0 };
+  const deleted = withoutForeignKeys(record, () => {
+    const { changes } = record.statement(deleteUncited(record)).run(JSON.stringify(outdated));
+    if (changes > 0) {
+      const payload = { deleted: changes, cutoff, retentionDays: days };
+      addEvent(record, accountId, 'retention-swept', payload, now);
+    }
+    return changes;
+  });
+  return { accountId, cutoff, deleted };
+}
+
+/** Spares every read that any declared citation names, in rows of whichever account. */
+function deleteUncited(record: RecordConnection): Sql {
   const cited = citations(record)
     .map(({ table, column }) => {
-      const name = nameSql(column);
-      return sql`SELECT ${name} FROM ${nameSql(table)} WHERE ${name} IS NOT NULL`;
+      const read = nameSql(column);
+      return sql`SELECT ${read} FROM ${nameSql(table)} WHERE ${read} IN (SELECT id FROM outdated)`;
     })
     .reduce((all, one) => sql`${all} UNION ALL ${one}`);
-  const deleted = deleteUnchecked(
-    record,
-    () => {
-      const { changes } = record
-        .statement<[object]>(
-          sql`DELETE FROM observation WHERE ${OUTDATED} AND id NOT IN (${cited})`,
-        )
-        .run(scope);
-      if (changes > 0) {
-        const payload = { deleted: changes, cutoff, retentionDays: days };
-        addEvent(record, accountId, 'retention-swept', payload, now);
-      }
-      return changes;
-    },
-    (dangling) => new RetentionError(dangling),
-  );
-  return { accountId, cutoff, deleted };
+  return sql`
+    WITH outdated AS MATERIALIZED (SELECT value AS id FROM json_each(?))
+    DELETE FROM observation WHERE id IN (SELECT id FROM outdated) AND id NOT IN (${cited})
+  `;
 }
 
 export class RetentionSweeper extends RecordStore {
