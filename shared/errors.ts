@@ -1,4 +1,6 @@
-/** What a thrown value says. */
+import { maskSecrets } from './secrets.ts';
+
+/** What a thrown value says, fit to be stored and shown. */
 export function errorText(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
+  return maskSecrets(error instanceof Error ? error.message : String(error));
 }

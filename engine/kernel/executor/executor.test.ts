@@ -173,8 +173,13 @@ function putOffer(status: string): void {
     line_key: '77:GIVE:0',
     offer_id: '77',
     side: 'GIVE',
+    app_id: 730,
+    context_id: '2',
     asset_id: 'asset:ak',
+    class_id: '1',
+    instance_id: '0',
     quantity: 1,
+    observation_id: seen,
   });
 }
 

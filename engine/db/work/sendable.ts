@@ -1,0 +1,64 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { itemByLocalId } from '#engine/db/holdings/items.ts';
+import { type Consent, type ItemUse, itemUseRefusal } from '#engine/db/holdings/use-guards.ts';
+import type { OfferStatus } from '#engine/db/schema/alphabets.ts';
+import { committedTradeAssets } from '#engine/db/trades/committed.ts';
+import { type ActionRow, action } from './actions.ts';
+import { actionParams, currentDesired, desiredState } from './goals.ts';
+import { step } from './steps.ts';
+
+/** The action as it stands now, when it may still be sent; else nothing. */
+export function stillReady(record: RecordConnection, actionId: string): ActionRow | undefined {
+  const present = action(record, actionId);
+  return present?.state === 'READY' && currentDesired(record, present) ? present : undefined;
+}
+
+/** Refuses what nobody wants any more, and what waits for a person's word. */
+export function requireWanted(record: RecordConnection, actionId: string, now: string): ActionRow {
+  const present = stillReady(record, actionId);
+  if (present === undefined) throw new Error('Action is no longer current and READY');
+  const goal = present.desired_id === null ? undefined : desiredState(record, present.desired_id);
+  if (goal?.suspended_reason != null) throw new Error(`Goal suspended: ${goal.suspended_reason}`);
+  if (goal?.expires_at != null && goal.expires_at <= now) {
+    throw new Error('Goal expired; review before resuming');
+  }
+  return present;
+}
+
+const USES: Readonly<Record<string, ItemUse>> = {
+  STORE_IN_CASKET: 'storage',
+  CREATE_SELL_LISTING: 'steam-list',
+};
+
+/** Offers that may still carry an item off. A countered one has ended: its successor counts. */
+const OPEN_OFFERS: readonly OfferStatus[] = [
+  'ACTIVE',
+  'PENDING_CONFIRMATION',
+  'ESCROW',
+  'ACCEPTED',
+  'UNKNOWN',
+];
+
+/** Refuses to move or list an item that is promised to somebody. */
+export function requireFreeItem(record: RecordConnection, sent: ActionRow, now: string): void {
+  const { account_id: accountId, target_id: localId, kind } = sent;
+  const use = USES[kind];
+  if (use === undefined && kind !== 'RETRIEVE_FROM_CASKET') return;
+  const consent =
+    kind === 'STORE_IN_CASKET'
+      ? (actionParams<{ consent?: Consent[] } | null>(record, sent)?.consent ?? [])
+      : [];
+  if (use !== undefined) {
+    const refusal = itemUseRefusal(record, accountId, localId, use, now, '', consent);
+    if (refusal !== null) throw new Error(refusal);
+  }
+  const assetId = itemByLocalId(record, accountId, localId)?.asset_id;
+  if (assetId == null || consent.includes('trade-pledged')) return;
+  const hop = sent.step_id === null ? undefined : step(record, sent.step_id);
+  // A transfer takes its own items out of storage before it sends them.
+  const own = hop && `command:${hop.command_id}`;
+  const promised = committedTradeAssets(record, accountId, OPEN_OFFERS).some(
+    (asset) => asset.asset_id === assetId && asset.offer_id !== own,
+  );
+  if (promised) throw new Error('Item is committed to a trade');
+}

@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import { errorText } from './errors.ts';
+import { withoutSecrets } from './secrets.ts';
+
+const jwt = 'eyAidHlwIjogIkpXVCIgfQ.eyAic3ViIjogIjc2NTYi.c2ln-bmF0dXJl';
+
+test('an answer is kept without what opens the account', () => {
+  const raw = {
+    status: 200,
+    headers: { 'set-cookie': 'sessionid=abc' },
+    body: {
+      data: { eResult: 1, nPrice: 120 },
+      confirmation: { confirmation_id: '99' },
+      trade_offer_access_token: 'Ab3_x',
+      links: ['https://steamcommunity.com/tradeoffer/new/?partner=1&token=Ab3_x&for=730'],
+    },
+  };
+  expect(withoutSecrets(raw)).toEqual({
+    status: 200,
+    body: {
+      data: { eResult: 1, nPrice: 120 },
+      confirmation: { confirmation_id: '99' },
+      links: ['https://steamcommunity.com/tradeoffer/new/?partner=1&token=…&for=730'],
+    },
+  });
+});
+
+test.each([
+  [`GET /x?access_token=${jwt} failed: HTTP 500`, 'GET /x?access_token=… failed: HTTP 500'],
+  ['Cookie: steamLoginSecure=1%7C%7Cabc; sessionid=9\nHost: a', 'Cookie: …\nHost: a'],
+  [`steamLoginSecure=1%7C%7C${jwt}; x=1`, 'steamLoginSecure=…; x=1'],
+  [`refused ${jwt}`, 'refused …'],
+  ['Unexpected token < in JSON at position 0', 'Unexpected token < in JSON at position 0'],
+  ['mylistings failed: HTTP 429', 'mylistings failed: HTTP 429'],
+])('%s', (message, stored) => {
+  expect(errorText(new Error(message))).toBe(stored);
+});
