@@ -1,7 +1,8 @@
 import { type ChildProcess, fork, spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import SqliteDatabase from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { LocalEngine } from './local-engine.ts';
@@ -33,10 +34,10 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-function localEngine(): LocalEngine {
+function localEngine(program = entry): LocalEngine {
   const engine = new LocalEngine({
     userData,
-    entry,
+    entry: program,
     vault: {
       get: async (key) => (secrets.has(key) ? 'secret' : null),
       set: async () => {},
@@ -116,6 +117,24 @@ test('a second engine leaves the record and its first engine alone', async () =>
   expect(second.code).not.toBe(0);
   expect(second.errors).toContain(`Another Engine Runtime owns ${lock}`);
   expect(readFileSync(lock, 'utf8')).toBe(owner);
+  expect(await engine.invoke({ type: 'accounts.list' })).toEqual([]);
+});
+
+test('a promise that nobody kept is logged without its secrets, and the engine goes on', async () => {
+  const program = join(userData, 'careless.mjs');
+  writeFileSync(
+    program,
+    `import ${JSON.stringify(pathToFileURL(entry).href)};
+    Promise.reject(new Error('Forgotten: steamLoginSecure=abc'));`,
+  );
+  const engine = localEngine(program);
+  await engine.start();
+  await vi.waitFor(() =>
+    expect(console.error).toHaveBeenCalledWith(
+      'Engine Runtime:',
+      'Unhandled rejection: Error: Forgotten: steamLoginSecure=…',
+    ),
+  );
   expect(await engine.invoke({ type: 'accounts.list' })).toEqual([]);
 });
 
