@@ -1,0 +1,64 @@
+import type { EventEmitter } from 'node:events';
+import GlobalOffensive from 'globaloffensive';
+import type { SteamClient } from './steam-client.ts';
+
+/** An item as the game coordinator client keeps it. A field at its default value is null. */
+export interface CoordinatorItem {
+  id: string;
+  def_index: number | null;
+  quality: number | null;
+  quantity: number | null;
+  rarity: number | null;
+  flags: number | null;
+  origin: number | null;
+  inventory: number | null;
+  custom_name: string | null;
+  attribute: { def_index: number | null; value: number | null; value_bytes: Buffer | null }[];
+  position?: number;
+  /** The storage unit that holds the item. */
+  casket_id?: string;
+  /** Only a storage unit has it. */
+  casket_contained_item_count?: number;
+  paint_index?: number;
+  paint_seed?: number;
+  paint_wear?: number;
+  tradable_after?: Date;
+}
+
+export interface CoordinatorClientEvents {
+  connectedToGC: [];
+  /** The reason is one of the game coordinator's connection states. */
+  disconnectedFromGC: [reason: number];
+  /** Also for each item of a storage unit whose contents are being loaded. */
+  itemAcquired: [item: CoordinatorItem];
+  itemChanged: [oldItem: CoordinatorItem, item: CoordinatorItem];
+  /** Null for an item the client did not know. */
+  itemRemoved: [item: CoordinatorItem | null];
+  itemCustomizationNotification: [itemIds: string[], notificationType: number];
+  /** The game refused the session for good: this client never greets it again. */
+  error: [error: Error & { code?: number }];
+}
+
+/** A session with the CS2 game coordinator, riding on an account's Steam client. */
+export interface CoordinatorClient extends EventEmitter<CoordinatorClientEvents> {
+  readonly haveGCSession: boolean;
+  /** Absent until the game coordinator sent it. */
+  readonly inventory?: CoordinatorItem[];
+  addToCasket(casketId: string, itemId: string): void;
+  removeFromCasket(casketId: string, itemId: string): void;
+  /** May answer twice: with a time-out, and again when the contents arrive after all. */
+  getCasketContents(
+    casketId: string,
+    answer: (error: Error | null, items?: CoordinatorItem[]) => void,
+  ): void;
+}
+
+export type OpenCoordinatorClient = (steam: SteamClient) => CoordinatorClient;
+
+export function openCoordinatorClient(steam: SteamClient): CoordinatorClient {
+  const client = new GlobalOffensive(steam);
+  client.on('error', () => {});
+  // Every move that waits for its proof listens to three events.
+  client.setMaxListeners(0);
+  return client;
+}

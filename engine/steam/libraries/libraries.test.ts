@@ -1,0 +1,50 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type SteamUser from 'steam-user';
+import { expect, test } from 'vitest';
+import { openCoordinatorClient } from './coordinator-client.ts';
+import { openLoginClient } from './login-client.ts';
+import { reliedOn } from './relied-on.ts';
+import { openSteamClient } from './steam-client.ts';
+
+const steam = openSteamClient();
+const libraries = {
+  'steam-user': steam,
+  'steam-session': openLoginClient(),
+  globaloffensive: openCoordinatorClient(steam),
+};
+
+function sourceOf(library: string): string {
+  const folder = join(import.meta.dirname, '../../../node_modules', library);
+  return readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .filter((file) => /^(?!.*(node_modules|protobuf|examples)).*\.js$/.test(file))
+    .map((file) => readFileSync(join(folder, file), 'utf8'))
+    .join('\n');
+}
+
+test.each(Object.keys(libraries) as (keyof typeof libraries)[])(
+  '%s has all we ask of it',
+  (name) => {
+    const { version, members } = reliedOn[name];
+    const client = libraries[name] as unknown as Record<string, unknown>;
+    const source = sourceOf(name);
+    const folder = join(import.meta.dirname, '../../../node_modules', name);
+    expect(JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8')).version).toBe(version);
+
+    const missing = Object.entries(members).filter(([member, kind]) => {
+      if (kind === 'call') return typeof client[member] !== 'function';
+      if (kind === 'event') return !source.includes(`.emit('${member.slice(3)}'`);
+      // The game coordinator's inventory is there once it was sent.
+      return !(member in client) && !source.includes(`this.${member} = `);
+    });
+    expect(missing).toEqual([]);
+  },
+);
+
+test('a refused renewal and a late web logon fail nobody', async () => {
+  const session = (steam as SteamUser)._getLoginSession();
+  // There is no token to renew, which the library answers with a failure.
+  expect(await session.renewRefreshToken()).toBe(false);
+  expect(() => steam.webLogOn()).not.toThrow();
+  expect(() => steam.emit('error', new Error('late'))).not.toThrow();
+});

@@ -1,0 +1,46 @@
+import type { EventEmitter } from 'node:events';
+import { EAuthSessionGuardType, EAuthTokenPlatformType, LoginSession } from 'steam-session';
+import type { GuardMethod } from '#shared/answers/accounts.ts';
+
+export interface LoginClientEvents {
+  /** The person has scanned the code or opened the request on the phone. */
+  remoteInteraction: [];
+  authenticated: [];
+  timeout: [];
+  error: [error: Error];
+}
+
+/** One attempt to sign in to Steam. It yields a refresh token, and is of no use afterwards. */
+export interface LoginClient extends EventEmitter<LoginClientEvents> {
+  loginTimeout: number;
+  readonly refreshToken?: string;
+  readonly accountName?: string;
+  readonly steamID: { getSteamID64(): string } | null;
+  startWithQR(): Promise<{ actionRequired: boolean; qrChallengeUrl?: string }>;
+  startWithCredentials(details: {
+    accountName: string;
+    password: string;
+  }): Promise<{ actionRequired: boolean; validActions?: { type: number }[] }>;
+  /** Fails for a wrong code, and then takes another. */
+  submitSteamGuardCode(code: string): Promise<void>;
+  cancelLoginAttempt(): boolean;
+}
+
+export type OpenLoginClient = () => LoginClient;
+
+/** The kinds of Steam Guard a person can be asked for. */
+export const GUARD_METHODS: ReadonlyMap<number, GuardMethod> = new Map([
+  [EAuthSessionGuardType.EmailCode, 'email-code'],
+  [EAuthSessionGuardType.DeviceCode, 'device-code'],
+  [EAuthSessionGuardType.DeviceConfirmation, 'device-confirmation'],
+  [EAuthSessionGuardType.EmailConfirmation, 'email-confirmation'],
+]);
+
+export function openLoginClient(): LoginClient {
+  const client = new LoginSession(EAuthTokenPlatformType.SteamClient, {
+    machineId: true,
+    machineFriendlyName: 'Kestrova',
+  }) as unknown as LoginClient;
+  client.on('error', () => {});
+  return client;
+}

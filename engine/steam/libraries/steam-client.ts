@@ -1,0 +1,92 @@
+import type { EventEmitter } from 'node:events';
+import SteamUser from 'steam-user';
+
+/** A failure that Steam explains with one of its result codes. */
+export interface SteamError extends Error {
+  eresult?: number;
+}
+
+export interface SteamClientEvents {
+  loggedOn: [details: unknown, parental: unknown];
+  /** The client logs on again by itself, unless it was told to log off. */
+  disconnected: [eresult: number, message?: string];
+  /** The client has given up and stays logged off. */
+  error: [error: SteamError];
+  /** Steam wants a code: it did not accept the token. */
+  steamGuard: [domain: string | null, answer: (code: string) => void, lastCodeWrong: boolean];
+  refreshToken: [refreshToken: string];
+  webSession: [sessionId: string, cookies: string[]];
+  playingState: [blocked: boolean, playingApp: number];
+  receivedFromGC: [appId: number, messageType: number, payload: Buffer];
+}
+
+export interface SteamPersona {
+  player_name?: string | null;
+  avatar_hash?: Buffer | string | null;
+}
+
+/** One account's line to the Steam network. */
+export interface SteamClient extends EventEmitter<SteamClientEvents> {
+  readonly steamID: { getSteamID64(): string } | null;
+  readonly wallet: { hasWallet: boolean; currency: number; balance: number } | null;
+  logOn(details: { refreshToken: string; machineName: string }): void;
+  logOff(): void;
+  /** Announces `webSession`. After each logon the client does this by itself. */
+  webLogOn(): void;
+  gamesPlayed(appIds: number[]): void;
+  sendToGC(
+    appId: number,
+    messageType: number,
+    protoBufHeader: object | null,
+    payload: Buffer,
+    answer?: (appId: number, messageType: number, payload: Buffer) => void,
+  ): void;
+  getPersonas(steamIds: string[]): Promise<{ personas: Record<string, SteamPersona> }>;
+}
+
+export type OpenSteamClient = () => SteamClient;
+
+/** Steam answers within a second, or the answer was lost. */
+const RENEWAL_MS = 20_000;
+
+class MendedSteamUser extends SteamUser {
+  private renews: ReturnType<SteamUser['_getLoginSession']> | undefined;
+
+  /**
+   * After a logon the library waits for the renewal of its token before it sends heartbeats and
+   * logs on to the web. A refused renewal would end the engine, an unanswered one the connection.
+   */
+  override _getLoginSession() {
+    const session = super._getLoginSession();
+    if (session !== this.renews) {
+      this.renews = session;
+      const renew = session.renewRefreshToken.bind(session);
+      session.renewRefreshToken = () => Promise.race([renew().catch(() => false), notRenewed()]);
+    }
+    return session;
+  }
+
+  /** The library tries a failed web logon again without asking whether it is still logged on. */
+  override webLogOn(): void {
+    if (this.steamID) super.webLogOn();
+  }
+}
+
+function notRenewed(): Promise<false> {
+  return new Promise((resolve) => {
+    setTimeout(() => resolve(false), RENEWAL_MS).unref();
+  });
+}
+
+export function openSteamClient(): SteamClient {
+  const client = new MendedSteamUser({
+    autoRelogin: true,
+    dataDirectory: null,
+    machineIdType: SteamUser.EMachineIDType.AlwaysRandom,
+    renewRefreshTokens: true,
+  });
+  // Without listeners an error ends the process, and a wanted code is asked for on the console.
+  client.on('error', () => {});
+  client.on('steamGuard', () => {});
+  return client;
+}
