@@ -1,0 +1,100 @@
+import { join } from 'node:path';
+import { CSFLOAT_SCHEMA_URL } from '#shared/hosts.ts';
+import {
+  type CsfloatItemClass,
+  type CsfloatKindsDocument,
+  CsfloatKindsIndex,
+  type CsfloatSupport,
+  isKindsDocument,
+  parseCsfloatSchema,
+} from './csfloat-kinds.ts';
+import { readJson, writeJson } from './files.ts';
+import { type Fetch, type SourceAnswer, transportDetail } from './source.ts';
+
+const FILE = 'csfloat-kinds.json';
+const MAX_AGE_MS = 240 * 60_000;
+
+export type KindsRefresh =
+  | { kind: 'current'; fetchedAt: string }
+  | { kind: 'applied'; fetchedAt: string }
+  | { kind: 'unreachable'; detail: string };
+
+export interface CsfloatKindsOptions {
+  folder: string;
+  fetch: Fetch;
+  timeoutMs?: number;
+  now?: () => Date;
+}
+
+/** Keeps the list of kinds that CSFloat trades; the last copy stands until a new one arrives. */
+export class CsfloatKinds {
+  readonly #options: Required<CsfloatKindsOptions>;
+  #index: CsfloatKindsIndex | null = null;
+  #refreshing: Promise<KindsRefresh> | null = null;
+
+  constructor(options: CsfloatKindsOptions) {
+    this.#options = { timeoutMs: 45_000, now: () => new Date(), ...options };
+  }
+
+  async open(): Promise<void> {
+    const stored = await readJson(join(this.#options.folder, FILE));
+    if (isKindsDocument(stored)) this.#index = new CsfloatKindsIndex(stored);
+  }
+
+  support(matchKey: string): CsfloatSupport | null {
+    return this.#index?.support(matchKey) ?? null;
+  }
+
+  itemClass(matchKey: string, name: string): CsfloatItemClass | null {
+    return this.#index?.itemClass(matchKey, name) ?? null;
+  }
+
+  async refresh(force = false): Promise<KindsRefresh> {
+    if (!force && this.#index) {
+      const { fetchedAt } = this.#index;
+      const ageMs = this.#options.now().getTime() - Date.parse(fetchedAt);
+      if (ageMs < MAX_AGE_MS) return { kind: 'current', fetchedAt };
+    }
+    this.#refreshing ??= this.#fetch().finally(() => {
+      this.#refreshing = null;
+    });
+    return this.#refreshing;
+  }
+
+  async #fetch(): Promise<KindsRefresh> {
+    const { folder, fetch, timeoutMs, now } = this.#options;
+    const answer = await fetchCsfloatSchema(fetch, timeoutMs, now);
+    if (answer.kind !== 'ok') {
+      const detail = answer.kind === 'failed' ? answer.detail : answer.kind;
+      return { kind: 'unreachable', detail };
+    }
+    await writeJson(folder, FILE, answer.value);
+    this.#index = new CsfloatKindsIndex(answer.value);
+    return { kind: 'applied', fetchedAt: answer.value.fetchedAt };
+  }
+}
+
+async function fetchCsfloatSchema(
+  fetch: Fetch,
+  timeoutMs: number,
+  now: () => Date,
+): Promise<SourceAnswer<CsfloatKindsDocument>> {
+  const signal = AbortSignal.timeout(timeoutMs);
+  try {
+    const response = await fetch(CSFLOAT_SCHEMA_URL, {
+      headers: { Accept: 'application/json' },
+      redirect: 'manual',
+      signal,
+    });
+    const { status, ok, headers } = response;
+    if (status >= 300 && status < 400) {
+      return { kind: 'failed', detail: `redirected with ${status}` };
+    }
+    if (!ok) return { kind: 'failed', detail: `HTTP ${status}` };
+    const body: unknown = JSON.parse(await response.text());
+    const document = parseCsfloatSchema(body, now().toISOString(), headers.get('last-modified'));
+    return { kind: 'ok', value: document, etag: null };
+  } catch (error) {
+    return { kind: 'failed', detail: signal.aborted ? 'timeout' : transportDetail(error) };
+  }
+}

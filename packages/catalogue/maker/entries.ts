@@ -1,0 +1,105 @@
+import { unpaintedMatchKey } from '#shared/items/keys.ts';
+import { categoryOf } from './categories.ts';
+import { rarityOf } from './rarities.ts';
+import type { ItemRow } from './table.ts';
+
+/** An entry as the maker publishes it. */
+export interface EntryDocument {
+  key: string;
+  market_hash_name_base: string;
+  wear_suffixed: boolean;
+  category: string;
+  rarity: { id: string; name: string; colour: string };
+  collection_id?: string;
+  phase?: string;
+  min_float?: number;
+  max_float?: number;
+  image: string;
+  marketable?: boolean;
+}
+
+const SEALED_GRAFFITI = 1348;
+
+// Qualities as the game coordinator numbers them. ★ items keep theirs when they count kills.
+const NORMAL = 0;
+const STAR = 3;
+const UNIQUE = 4;
+const STATTRAK = 9;
+const SOUVENIR = 12;
+
+/** The entries of one line: the item itself, and once more for each quality in which it exists. */
+export function entriesOf(row: ItemRow, image: string): EntryDocument[] {
+  const plain: EntryDocument = {
+    key: '',
+    market_hash_name_base: row.marketName,
+    wear_suffixed: row.minFloat !== null,
+    category: categoryOf(row),
+    rarity: rarityOf(row),
+    ...(row.collection && { collection_id: collectionIdOf(row.collection) }),
+    ...(row.phase && { phase: row.phase }),
+    ...(row.minFloat !== null && { min_float: row.minFloat }),
+    ...(row.maxFloat !== null && { max_float: row.maxFloat }),
+    image,
+    ...marketableOf(row),
+  };
+  return variantsOf(row).map(({ key, name }) => ({
+    ...plain,
+    key,
+    market_hash_name_base: name,
+  }));
+}
+
+export function collectionIdOf(name: string): string {
+  return name
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '');
+}
+
+function variantsOf(row: ItemRow): { key: string; name: string }[] {
+  const { marketName: name } = row;
+  if (row.type === 'melee' || row.type === 'glove') {
+    const quality = row.isDefault ? NORMAL : STAR;
+    const variants = [{ key: keyOf(row, quality), name }];
+    if (row.hasStatTrak) {
+      variants.push({
+        key: `${keyOf(row, quality)}81=0`,
+        name: name.replace('★ ', '★ StatTrak™ '),
+      });
+    }
+    return variants;
+  }
+  const isStock = row.isDefault && (row.type === 'weapon' || row.type === 'utility');
+  const variants = [{ key: keyOf(row, isStock ? NORMAL : UNIQUE), name }];
+  if (row.hasStatTrak) variants.push({ key: keyOf(row, STATTRAK), name: `StatTrak™ ${name}` });
+  if (row.hasSouvenir) variants.push({ key: keyOf(row, SOUVENIR), name: `Souvenir ${name}` });
+  return variants;
+}
+
+function keyOf(row: ItemRow, quality: number): string {
+  const { type, definitionIndex: defIndex, kitIndex, tint } = row;
+  switch (type) {
+    case 'sticker':
+    case 'patch':
+      return unpaintedMatchKey({ defIndex, quality, kit: `113=${kitIndex}` });
+    case 'graffiti': {
+      const kit = tint === null ? `113=${kitIndex}` : `113=${kitIndex},233=${tint}`;
+      return unpaintedMatchKey({ defIndex: SEALED_GRAFFITI, quality, kit });
+    }
+    case 'keychain':
+      return unpaintedMatchKey({ defIndex, quality, kit: `299=${kitIndex}` });
+    case 'musickit':
+      return unpaintedMatchKey({ defIndex, quality, kit: `166=${kitIndex}` });
+    default:
+      // The table writes a knife without a finish as paint 0; the game gives it none.
+      return `${defIndex}:${kitIndex || ''}:${quality}:`;
+  }
+}
+
+function marketableOf({ type, isDefault, marketName }: ItemRow): { marketable?: boolean } {
+  if (isDefault) return { marketable: false };
+  // Coins, medals and trophies stay with whoever earned them; pins are sold.
+  if (type === 'collectible') return { marketable: marketName.endsWith(' Pin') };
+  // Keys and tools may be sold or not, depending on how their owner came by them.
+  return type === 'key' || type === 'tool' ? {} : { marketable: true };
+}

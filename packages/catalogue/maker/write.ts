@@ -1,0 +1,38 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { generationOf, type PublishedCatalogue, publishCatalogue } from './publish.ts';
+import { parseItemTable } from './table.ts';
+
+/** Lower than any revision the maker will publish, so that the first of those replaces it. */
+const FIRST_REVISION = '0';
+
+/** Writes what the maker's host serves below "/free/v1/catalogue/". */
+export async function writePublishedCatalogue(table: string, folder: string): Promise<string> {
+  const generatedAt = new Date().toISOString();
+  const published = await publish(table, { revision: generatedAt, generatedAt });
+  await writeAll(join(folder, 'en'), published.documents);
+  await writeAll(join(folder, 'emblems'), published.emblems);
+  return published.revision;
+}
+
+/** Writes the copy that comes with the desk, in the form in which a desk keeps its own. */
+export async function writeFirstCopy(table: string, folder: string): Promise<void> {
+  const generatedAt = new Date().toISOString();
+  const published = await publish(table, { revision: FIRST_REVISION, generatedAt });
+  const generation = JSON.stringify(generationOf(published));
+  await writeAll(folder, new Map([['generation.json', generation]]));
+  await writeAll(join(folder, 'emblems'), published.emblems);
+}
+
+async function publish(
+  table: string,
+  edition: { revision: string; generatedAt: string },
+): Promise<PublishedCatalogue> {
+  return publishCatalogue(parseItemTable(await readFile(table, 'utf8')), edition);
+}
+
+async function writeAll(folder: string, files: ReadonlyMap<string, string>): Promise<void> {
+  const folders = new Set([...files.keys()].map((path) => join(folder, path, '..')));
+  for (const each of folders) await mkdir(each, { recursive: true });
+  await Promise.all([...files].map(([path, text]) => writeFile(join(folder, path), text)));
+}

@@ -1,0 +1,21 @@
+export interface MatchKeyParts {
+  def: number;
+  paint: number | null;
+  /** Attribute → value, for what tells kinds of one definition apart. */
+  kit: ReadonlyMap<number, number>;
+}
+
+const ID = /^\d{1,9}$/;
+
+export function parseMatchKey(matchKey: string): MatchKeyParts | null {
+  const [def = '', paint = '', , kit, ...rest] = matchKey.split(':');
+  if (kit === undefined || rest.length > 0 || !ID.test(def) || (paint && !ID.test(paint))) {
+    return null;
+  }
+  const attributes = new Map<number, number>();
+  for (const piece of kit.split(',')) {
+    const [attribute = '', value = ''] = piece.split('=');
+    if (ID.test(attribute) && ID.test(value)) attributes.set(Number(attribute), Number(value));
+  }
+  return { def: Number(def), paint: paint ? Number(paint) : null, kit: attributes };
+}

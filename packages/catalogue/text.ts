@@ -1,0 +1,11 @@
+const COMBINING_MARKS = /[\u0300-\u036f]/g;
+
+/** The form in which texts are compared: no accents, no capitals, nothing around them. */
+export function foldText(text: string): string {
+  return text.normalize('NFKD').replace(COMBINING_MARKS, '').toLowerCase().trim();
+}
+
+/** A display name sets its phase off by a dash, which the searched text does not have. */
+export function foldSearchText(text: string): string {
+  return foldText(text).replace(/\s+—\s+/g, ' ');
+}
