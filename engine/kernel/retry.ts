@@ -1,0 +1,153 @@
+import { type ActionRow, action, setActionState } from '#engine/db/work/actions.ts';
+import { attemptCount } from '#engine/db/work/attempts.ts';
+import { mirror } from '#engine/db/work/mirror.ts';
+import { resendPlan, resendPolicyOf } from '#engine/db/work/resend.ts';
+import { errorText } from '#shared/errors.ts';
+import type { EngineContext } from './context.ts';
+
+/** Sends an action once, through the gate that its first attempt took. */
+export type Sender = (actionId: string) => Promise<unknown>;
+
+export interface WaitingResend {
+  action: ActionRow;
+  retryAtMs: number;
+}
+
+const REST_MAX_MS = 60_000;
+
+/**
+ * Sends again what a walk proved that the venue had not taken, each at its time. Which changes
+ * those are, and how often, the proof has already settled.
+ */
+export class RetryService {
+  private readonly loops = new Map<string, Loop>();
+  private stopped = false;
+
+  constructor(
+    private readonly context: EngineContext,
+    /** By action kind. Other kinds are sent again by their owners, or never. */
+    private readonly senders: ReadonlyMap<string, Sender>,
+  ) {}
+
+  /** Makes sure that everything of the account that waits will be sent. */
+  schedule(accountId: string): void {
+    if (this.stopped) return;
+    const running = this.loops.get(accountId);
+    if (running !== undefined) {
+      running.wake();
+      return;
+    }
+    if (this.waiting(accountId).length === 0) return;
+    const loop = new Loop();
+    this.loops.set(accountId, loop);
+    this.carry(accountId, loop).catch(() => {
+      // The record could not even take the note. Whoever writes next will say so.
+    });
+  }
+
+  stopAccount(accountId: string): void {
+    this.loops.get(accountId)?.stop();
+    // The account may come back before its last send has ended.
+    this.loops.delete(accountId);
+  }
+
+  stop(): void {
+    this.stopped = true;
+    for (const loop of this.loops.values()) loop.stop();
+  }
+
+  /** What is to be sent again, in the order in which it was proven absent. */
+  waiting(accountId: string): WaitingResend[] {
+    const { database } = this.context;
+    return database
+      .actions(accountId, 'READY')
+      .filter((ready) => this.senders.has(ready.kind) && isAbsent(ready))
+      .sort((a, b) => compare(a.updated_at, b.updated_at) || compare(a.id, b.id))
+      .flatMap((ready) => {
+        const attempts = attemptCount(database, ready.id);
+        const plan = resendPlan(resendPolicyOf(ready.kind), attempts, ready.updated_at);
+        if (plan.kind === 'exhausted') return [];
+        return [{ action: ready, retryAtMs: Date.parse(plan.retryAt) }];
+      });
+  }
+
+  private async carry(accountId: string, loop: Loop): Promise<void> {
+    try {
+      await this.run(accountId, loop);
+    } catch (error) {
+      if (!this.stopped) this.note(accountId, 'retry-loop-error', { message: errorText(error) });
+    } finally {
+      if (this.loops.get(accountId) === loop) this.loops.delete(accountId);
+    }
+  }
+
+  private async run(accountId: string, loop: Loop): Promise<void> {
+    const { clock } = this.context.ports;
+    while (!loop.stopped) {
+      const waiting = this.waiting(accountId);
+      if (waiting.length === 0) return;
+      const nowMs = clock.now().getTime();
+      const due = waiting.filter(({ retryAtMs }) => retryAtMs <= nowMs);
+      for (const { action } of due) {
+        if (loop.stopped) return;
+        await this.resend(action);
+      }
+      if (due.length > 0) continue;
+      const earliestMs = Math.min(...waiting.map(({ retryAtMs }) => retryAtMs));
+      await loop.rest((signal) =>
+        clock.sleep(Math.min(Math.max(earliestMs - nowMs, 0), REST_MAX_MS), signal),
+      );
+    }
+  }
+
+  private resend({ id, kind, account_id: accountId }: ActionRow): Promise<void> {
+    const { database, locks } = this.context;
+    return locks.run(accountId, async () => {
+      const present = action(database, id);
+      const send = this.senders.get(kind);
+      if (present?.state !== 'READY' || !isAbsent(present) || send === undefined) return;
+      try {
+        await send(id);
+      } catch (error) {
+        const reason = errorText(error);
+        if (action(database, id)?.state === 'READY') {
+          setActionState(database, id, 'FAILED', this.context.now(), reason);
+        }
+        this.note(accountId, 'retry-refused', { actionId: id, kind, reason });
+      }
+      mirror(database, id, this.context.now());
+    });
+  }
+
+  private note(accountId: string, kind: string, payload: object): void {
+    this.context.database.addEvent(accountId, kind, payload, this.context.now());
+  }
+}
+
+function isAbsent({ resolution }: ActionRow): boolean {
+  return resolution === 'OBSERVED_NOT_APPLIED';
+}
+
+function compare(a: string, b: string): number {
+  return a < b ? -1 : Number(a > b);
+}
+
+/** One account's round of sending and resting. */
+class Loop {
+  stopped = false;
+  private resting = new AbortController();
+
+  wake(): void {
+    this.resting.abort();
+  }
+
+  stop(): void {
+    this.stopped = true;
+    this.wake();
+  }
+
+  async rest(sleep: (signal: AbortSignal) => Promise<void>): Promise<void> {
+    this.resting = new AbortController();
+    await sleep(this.resting.signal);
+  }
+}
