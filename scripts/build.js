@@ -1,8 +1,9 @@
 // Builds the desk into dist/: `node scripts/build.js`, or some of its parts by name:
-// `node scripts/build.js shell bridges window sandbox`.
+// `node scripts/build.js shell bridges window catalogue sandbox`.
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { build } from 'vite';
+import { buildFirstCopy } from './catalogue.js';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const outDir = join(root, 'dist');
@@ -55,6 +56,8 @@ const parts = {
     }
   },
 
+  catalogue: () => buildFirstCopy(join(outDir, 'catalogue')),
+
   // The desk as tests open it; no part of what ships.
   sandbox: () =>
     buildPrograms(
@@ -65,7 +68,7 @@ const parts = {
   window: () => build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
 };
 
-export async function buildDesk(names = ['shell', 'bridges', 'window']) {
+export async function buildDesk(names = ['shell', 'bridges', 'window', 'catalogue']) {
   for (const name of names) {
     if (!(name in parts)) throw new Error(`The desk has no part called "${name}".`);
   }

@@ -2,10 +2,12 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Platform } from '#platform/platform.ts';
 import { CHANGE_CHANNEL, type ChangeNotification } from '#shared/notices.ts';
+import { startCatalogue } from './catalogue.ts';
 import { EngineHost } from './engine-host/host.ts';
 import { LocalEngine } from './engine-host/local-engine.ts';
 import { guardedFetches, type Send } from './fetches/fetches.ts';
 import { ImageCache } from './images/cache.ts';
+import { withBuiltInEmblems } from './images/emblems.ts';
 import { Notices } from './notices.ts';
 import { notificationsStoreFor } from './notifications/watermarks.ts';
 import { answerWindow } from './page-commands.ts';
@@ -96,11 +98,23 @@ export async function runDesk(options: DeskOptions): Promise<void> {
   background(refreshPolicy());
   setInterval(() => background(refreshPolicy()), HOUR_MS);
 
-  const images = new ImageCache(join(userData, 'images'), fetches.fetchImage);
+  // What the build carries of the maker's catalogue, for as long as the maker was not reached.
+  const firstCopy = join(options.built, 'catalogue');
+  const images = new ImageCache(
+    join(userData, 'images'),
+    withBuiltInEmblems(join(firstCopy, 'emblems'), fetches.fetchImage),
+  );
   images.open().then(
     () => console.info('Image cache', images.stats()),
     (error) => console.warn('Image cache unavailable; art will be fetched every time', error),
   );
+
+  const catalogue = startCatalogue({
+    userData,
+    firstCopy,
+    fetches,
+    announce: () => notices.announce('catalogue'),
+  });
 
   /** The account that was last on screen: while a person looks, it is read more often. */
   let scoped: string | null = null;
@@ -113,6 +127,7 @@ export async function runDesk(options: DeskOptions): Promise<void> {
     engineHost,
     settings,
     notifications,
+    catalogue,
     releasePolicy,
     updater: developmentUpdater,
     packaged: options.packaged,

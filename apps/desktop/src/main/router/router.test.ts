@@ -43,6 +43,7 @@ beforeEach(() => {
     engineHost: engine,
     settings: new SettingsStore(join(folder, 'settings.json'), now),
     notifications: new NotificationsStateStore(join(folder, 'notifications-state.json'), now),
+    catalogue: { status: vi.fn() },
     releasePolicy: { current: () => null, lastFetchedAt: () => null },
     updater: { ...developmentUpdater },
     packaged: false,

@@ -4,6 +4,7 @@ import { policyRefusal } from '../release/policy.ts';
 import { APP_VERSION } from '../release/version.ts';
 import { accountAnswers } from './accounts.ts';
 import { answering, refusing, type Step } from './answers.ts';
+import { catalogueAnswers } from './catalogue.ts';
 import { notificationAnswers } from './notifications.ts';
 import { portfolioAnswers } from './portfolio.ts';
 import { releaseAnswers } from './release.ts';
@@ -29,6 +30,7 @@ export function createRouter(services: ShellServices): RouteCommand {
     answering(notificationAnswers(services)),
     answering(portfolioAnswers(services)),
     answering(accountAnswers(services)),
+    answering(catalogueAnswers(services)),
     // A family that names items or prices them belongs here: it may change a command on its way to
     // the engine and the rows on their way back.
     (command) => (isRuntimeCommand(command) ? () => engineHost.invoke(command) : undefined),

@@ -1,3 +1,4 @@
+import type { ItemCatalogue } from '#catalogue/item-catalogue.ts';
 import type { AppearanceSettings } from '#shared/answers/settings.ts';
 import type { RuntimeCommand } from '#shared/commands/types.ts';
 import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
@@ -15,6 +16,7 @@ export interface ShellServices {
   };
   settings: SettingsStore;
   notifications: NotificationsStateStore;
+  catalogue: Pick<ItemCatalogue, 'status'>;
   releasePolicy: Pick<ReleasePolicy, 'current' | 'lastFetchedAt'>;
   updater: Updater;
   packaged: boolean;
