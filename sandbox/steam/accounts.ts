@@ -1,0 +1,45 @@
+import type { GuardMethod } from '#shared/answers/accounts.ts';
+import type { SteamItem } from './items.ts';
+
+/** An account as Steam keeps it. Plain data, so that the world can be put away and taken up again. */
+export interface SteamAccount {
+  accountName: string;
+  password: string;
+  steamId64: string;
+  /** What Steam asks for after the password; nothing when empty. */
+  guard: GuardMethod[];
+  /** The code the person would read from the phone or the mail. */
+  guardCode: string;
+  personaName: string;
+  avatarHash: string;
+  wallet: { currency: number; balance: number };
+  items: SteamItem[];
+  /** Sign-ins from before this moment were taken back. */
+  signInsFromMs: number;
+  /** Steam wants a Guard code although the sign-in is valid. */
+  wantsCodeAgain: boolean;
+  /** The game that runs on another computer of this account. */
+  playingElsewhere: number | null;
+}
+
+export function steamAccount(
+  accountName: string,
+  number: number,
+  rest: Partial<SteamAccount> = {},
+): SteamAccount {
+  return {
+    accountName,
+    password: `${accountName}-password`,
+    steamId64: String(76561198000000000n + BigInt(number)),
+    guard: ['device-code', 'device-confirmation'],
+    guardCode: 'K3STR',
+    personaName: accountName,
+    avatarHash: '0'.repeat(40),
+    wallet: { currency: 3, balance: 250 },
+    items: [],
+    signInsFromMs: 0,
+    wantsCodeAgain: false,
+    playingElsewhere: null,
+    ...rest,
+  };
+}

@@ -1,0 +1,82 @@
+import GlobalOffensive from 'globaloffensive';
+import type { CoordinatorItem } from '#engine/steam/libraries/coordinator-client.ts';
+
+export const STORAGE_UNIT = 1201;
+const CONTAINED_COUNT = 270;
+const CASKET_ID_LOW = 272;
+const CASKET_ID_HIGH = 273;
+
+/** An item as the game keeps it. */
+export interface SteamItem {
+  id: string;
+  defIndex: number;
+  quality: number;
+  rarity: number;
+  flags: number;
+  origin: number;
+  /** The name a person gave it. */
+  customName: string | null;
+  /** The bytes of each attribute, as hexadecimal digits, by the attribute's index. */
+  attributes: Record<number, string>;
+  /** The storage unit it lies in. */
+  casketId: string | null;
+}
+
+export function steamItem(id: string, defIndex: number, rest: Partial<SteamItem> = {}): SteamItem {
+  return {
+    id,
+    defIndex,
+    quality: 4,
+    rarity: 1,
+    flags: 0,
+    origin: 8,
+    customName: null,
+    attributes: {},
+    casketId: null,
+    ...rest,
+  };
+}
+
+export const uint32 = (value: number): string => {
+  const bytes = Buffer.alloc(4);
+  bytes.writeUInt32LE(value);
+  return bytes.toString('hex');
+};
+
+export const float = (value: number): string => {
+  const bytes = Buffer.alloc(4);
+  bytes.writeFloatLE(value);
+  return bytes.toString('hex');
+};
+
+/** The item as the game coordinator client shows it, its fields worked out by the library itself. */
+export function asCoordinatorItem(item: SteamItem, contained: number): CoordinatorItem {
+  const attributes = { ...item.attributes };
+  if (item.defIndex === STORAGE_UNIT && contained > 0) {
+    attributes[CONTAINED_COUNT] = uint32(contained);
+  }
+  if (item.casketId !== null) {
+    const id = BigInt(item.casketId);
+    attributes[CASKET_ID_LOW] = uint32(Number(id & 0xffffffffn));
+    attributes[CASKET_ID_HIGH] = uint32(Number(id >> 32n));
+  }
+  // The library shows a field at its default value as null.
+  const shown: CoordinatorItem = {
+    id: item.id,
+    def_index: item.defIndex || null,
+    quality: item.quality || null,
+    quantity: 1,
+    rarity: item.rarity || null,
+    flags: item.flags || null,
+    origin: item.origin || null,
+    inventory: Number(BigInt(item.id) & 0xffffn) || null,
+    custom_name: item.customName,
+    attribute: Object.entries(attributes).map(([index, bytes]) => ({
+      def_index: Number(index),
+      value: null,
+      value_bytes: Buffer.from(bytes, 'hex'),
+    })),
+  };
+  GlobalOffensive.prototype._processSOEconItem(shown);
+  return shown;
+}
