@@ -1,0 +1,296 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { openStepStatesSql, sqlList } from '#engine/db/schema/alphabets.ts';
+import { type Sql, sql } from '#engine/db/sql.ts';
+import type {
+  TradeEntry,
+  TradeFlow,
+  TradeOriginClass,
+  TradePhase,
+  TradeStage,
+} from '#shared/answers/trades.ts';
+import type { Query } from '../paging.ts';
+
+const CURRENT_STAGES: readonly TradeStage[] = ['to-be-confirmed', 'reversal-period'];
+
+export function phaseOf(stage: TradeStage): TradePhase {
+  return CURRENT_STAGES.includes(stage) ? 'current' : 'past';
+}
+
+export interface TradeFilter {
+  phase?: TradePhase | undefined;
+  stage?: TradeStage | undefined;
+  origin?: TradeOriginClass | undefined;
+  flow?: TradeFlow | undefined;
+}
+
+const SCOPE = sql`
+  SELECT account.id, account.steam_id64, ? AS now,
+    (
+      SELECT id FROM observation INDEXED BY observation_account_surface
+      WHERE account_id = account.id AND surface = 'steam-trade-offers'
+        AND complete = 1 AND error IS NULL
+      ORDER BY id DESC LIMIT 1
+    ) AS last_walk,
+    EXISTS (SELECT 1 FROM csfloat_trade WHERE account_id = account.id) AS on_csfloat
+  FROM account WHERE account.id IN (SELECT value FROM json_each(?))
+`;
+
+const OFFERS = sql`
+  SELECT scope.id AS accountId, 'offer:' || offer.offer_id AS entryKey,
+    offer.offer_id AS offerId, offer.trade_id AS tradeId, offer.direction,
+    offer.status AS offerStatus, trade.status AS tradeStatus,
+    COALESCE(trade.counterparty_steam_id64, offer.counterparty_steam_id64)
+      AS counterpartySteamId64,
+    scope.last_walk IS NULL OR offer.last_seen_obs >= scope.last_walk AS listed,
+    MAX(offer.updated_at, COALESCE(trade.initiated_at, ''), COALESCE(trade.updated_at, ''))
+      AS sortAt,
+    offer.created_at AS createdAt,
+    COALESCE(trade.initiated_at, IIF(offer.status = 'ACCEPTED', offer.updated_at, NULL))
+      AS acceptedAt,
+    COALESCE(offer.settlement_date, trade.settled_at) AS settlesAt,
+    trade.reverses_trade_id AS reversesTradeId,
+    offer.message, IIF(offer.direction = 'SENT', 0, 1) AS canon,
+    scope.steam_id64, scope.now, scope.on_csfloat
+  FROM scope
+  JOIN trade_offer AS offer ON offer.account_id = scope.id
+  LEFT JOIN executed_trade AS trade
+    ON trade.account_id = offer.account_id AND trade.trade_id = offer.trade_id
+`;
+
+const TRADES_WITHOUT_OFFER = sql`
+  SELECT scope.id, 'trade:' || trade.trade_id, NULL, trade.trade_id, NULL, NULL, trade.status,
+    trade.counterparty_steam_id64, 1,
+    MAX(trade.initiated_at, COALESCE(trade.updated_at, '')),
+    trade.initiated_at, trade.initiated_at, trade.settled_at, trade.reverses_trade_id,
+    NULL, 2, scope.steam_id64, scope.now, scope.on_csfloat
+  FROM scope
+  JOIN executed_trade AS trade ON trade.account_id = scope.id
+  WHERE NOT EXISTS (
+    SELECT 1 FROM trade_offer AS offer
+    WHERE offer.account_id = trade.account_id AND offer.trade_id = trade.trade_id
+  )
+`;
+
+// The other side of a transfer is always an account of the record, so it is found by that account.
+const TRANSFER_STATE = sql`
+  COALESCE((
+    SELECT send.state FROM work_step AS send
+    WHERE send.account_id = entry.accountId AND send.offer_id = entry.offerId
+      AND send.kind = 'SEND'
+  ), (
+    SELECT send.state FROM work_step AS send
+    JOIN transfer_detail AS detail ON detail.step_id = send.id
+    WHERE send.account_id = entry.peerAccountId AND send.offer_id = entry.offerId
+      AND detail.destination_account_id = entry.accountId
+  ))
+`;
+
+const STAGE = sql`
+  CASE
+    WHEN entry.tradeStatus IN ('ROLLED_BACK', 'REVERSED') THEN 'reversed'
+    WHEN (entry.tradeStatus = 'COMPLETE' OR entry.offerStatus = 'ACCEPTED')
+      AND entry.settlesAt > entry.now THEN 'reversal-period'
+    WHEN ${TRANSFER_STATE} IN ${openStepStatesSql} THEN 'to-be-confirmed'
+    WHEN entry.tradeStatus = 'COMPLETE' THEN 'finalized'
+    WHEN entry.tradeStatus = 'FAILED' THEN 'ended'
+    WHEN entry.tradeStatus IS NOT NULL OR entry.offerStatus = 'ACCEPTED' THEN 'to-be-confirmed'
+    WHEN entry.listed
+      AND entry.offerStatus IN ('ACTIVE', 'PENDING_CONFIRMATION', 'ESCROW', 'UNKNOWN')
+      THEN 'to-be-confirmed'
+    ELSE 'ended'
+  END
+`;
+
+/**
+ * Whether any line of the entry meets a condition. The lines are those of the trade, and those of
+ * the offer that no trade has taken over.
+ */
+function anyLine(condition: Sql, joined = sql``): Sql {
+  return sql`(
+    EXISTS (
+      SELECT 1 FROM trade_line AS line ${joined}
+      WHERE line.account_id = entry.accountId AND line.trade_id = entry.tradeId AND ${condition}
+    ) OR EXISTS (
+      SELECT 1 FROM trade_line AS line ${joined}
+      WHERE line.account_id = entry.accountId AND line.offer_id = entry.offerId
+        AND line.trade_id IS NULL AND ${condition}
+    )
+  )`;
+}
+
+const GIVES = anyLine(sql`line.side = 'GIVE'`);
+const RECEIVES = anyLine(sql`line.side = 'RECEIVE'`);
+
+const FLOW = sql`
+  CASE ${GIVES} * 2 + ${RECEIVES} WHEN 3 THEN 'both' WHEN 2 THEN 'out' WHEN 1 THEN 'in' ELSE 'none' END
+`;
+
+// An offer of ours carries the transfer's command in its message until its hop knows the offer.
+const IS_TRANSFER = sql`(
+  EXISTS (
+    SELECT 1 FROM work_step AS send JOIN transfer_detail AS detail ON detail.step_id = send.id
+    WHERE send.account_id IN (entry.accountId, entry.peerAccountId)
+      AND send.offer_id = entry.offerId
+      AND entry.accountId IN (detail.account_id, detail.destination_account_id)
+  ) OR (
+    entry.message LIKE 'Kestrova transfer %' AND EXISTS (
+      SELECT 1 FROM work_step AS send JOIN transfer_detail AS detail ON detail.step_id = send.id
+      WHERE send.command_id = substr(entry.message, 19) AND send.offer_id IS NULL
+        AND entry.accountId IN (detail.account_id, detail.destination_account_id)
+    )
+  )
+)`;
+
+const CARRIES_CSFLOAT_TRADE = anyLine(
+  sql`IIF(
+    sale.seller_steam_id = entry.steam_id64,
+    line.side = 'GIVE'
+      AND json_extract(sale.data_json, '$.buyerSteamId') = entry.counterpartySteamId64,
+    line.side = 'RECEIVE' AND sale.seller_steam_id = entry.counterpartySteamId64
+  )`,
+  sql`
+    JOIN csfloat_trade AS sale
+      ON sale.account_id = line.account_id AND sale.asset_id = line.asset_id
+  `,
+);
+
+const IS_MARKETPLACE = sql`(entry.on_csfloat AND (
+  EXISTS (
+    SELECT 1 FROM csfloat_trade AS sale
+    WHERE sale.account_id = entry.accountId AND sale.offer_id = entry.offerId
+  ) OR EXISTS (
+    SELECT 1 FROM work_step AS send
+    JOIN csfloat_trade AS sale
+      ON sale.account_id = send.account_id AND sale.trade_id = send.target_id
+    WHERE send.account_id = entry.accountId AND send.offer_id = entry.offerId
+      AND send.kind = 'CSFLOAT_SEND'
+  ) OR ${CARRIES_CSFLOAT_TRADE}
+))`;
+
+const ORIGIN_CLASS = sql`
+  CASE
+    WHEN ${IS_TRANSFER} THEN 'transfers'
+    WHEN ${IS_MARKETPLACE} THEN 'marketplace'
+    WHEN entry.peerAccountId IS NOT NULL THEN 'transfers'
+    ELSE 'other'
+  END
+`;
+
+// A trade between two accounts in scope has an entry on both. The sent offer tells it best, then
+// the received one, then the bare trade.
+const TOLD_BY_ITS_TWIN = sql`(
+  entry.peerAccountId IN (SELECT id FROM scope) AND (
+    EXISTS (
+      SELECT 1 FROM trade_offer AS twin
+      WHERE twin.account_id = entry.peerAccountId
+        AND (twin.offer_id = entry.offerId OR twin.trade_id = entry.tradeId)
+        AND (IIF(twin.direction = 'SENT', 0, 1), twin.account_id) < (entry.canon, entry.accountId)
+    ) OR (
+      entry.canon = 2 AND entry.peerAccountId < entry.accountId AND EXISTS (
+        SELECT 1 FROM executed_trade AS twin
+        WHERE twin.account_id = entry.peerAccountId AND twin.trade_id = entry.tradeId
+      )
+    )
+  )
+)`;
+
+interface Asked {
+  /** Taken from `entry`. What is not asked for costs nothing. */
+  columns: Sql;
+  where?: readonly Query[];
+  /** The one entry wanted, by its offer or by its trade. */
+  entry?: { offerId: string | null; tradeId: string | null };
+}
+
+function tradeActivityQuery(accounts: readonly string[], now: string, asked: Asked): Query {
+  const { columns, where = [], entry } = asked;
+  return {
+    sql: sql`
+      WITH scope AS MATERIALIZED (${SCOPE})
+      SELECT ${columns}
+      FROM (
+        SELECT found.*, peer.id AS peerAccountId
+        FROM (
+          ${OFFERS} ${entry ? sql`WHERE offer.offer_id = ?` : sql``}
+          UNION ALL
+          ${TRADES_WITHOUT_OFFER} ${entry ? sql`AND trade.trade_id = ?` : sql``}
+        ) AS found
+        LEFT JOIN account AS peer
+          ON peer.steam_id64 = found.counterpartySteamId64 AND peer.id <> found.accountId
+      ) AS entry
+      WHERE ${where.reduce((all, one) => sql`${all} AND ${one.sql}`, sql`TRUE`)}
+    `,
+    params: [
+      now,
+      JSON.stringify(accounts),
+      ...(entry ? [entry.offerId, entry.tradeId] : []),
+      ...where.flatMap((one) => one.params),
+    ],
+  };
+}
+
+const ONCE: Query = { sql: sql`NOT ${TOLD_BY_ITS_TWIN}`, params: [] };
+
+/** The keys of the entries that a list shows, in no order. Each trade is among them once. */
+export function tradeKeysQuery(
+  accounts: readonly string[],
+  now: string,
+  filter: TradeFilter,
+): Query {
+  const where = [ONCE];
+  const { phase, stage, origin, flow } = filter;
+  if (stage) where.push({ sql: sql`${STAGE} = ?`, params: [stage] });
+  if (phase) {
+    const current = sql`(${sqlList(CURRENT_STAGES)})`;
+    const inPhase = phase === 'current' ? sql`IN ${current}` : sql`NOT IN ${current}`;
+    where.push({ sql: sql`${STAGE} ${inPhase}`, params: [] });
+  }
+  if (origin) where.push({ sql: sql`${ORIGIN_CLASS} = ?`, params: [origin] });
+  if (flow) where.push({ sql: sql`${FLOW} IN (?, 'both')`, params: [flow] });
+  const columns = sql`entry.sortAt, entry.accountId, entry.entryKey`;
+  return tradeActivityQuery(accounts, now, { columns, where });
+}
+
+/** The words of every entry, each trade once. */
+export function tradeWordsQuery(accounts: readonly string[], now: string): Query {
+  const columns = sql`${STAGE} AS stage, ${ORIGIN_CLASS} AS origin, ${FLOW} AS flow`;
+  return tradeActivityQuery(accounts, now, { columns, where: [ONCE] });
+}
+
+const WHOLE_ENTRY = sql`
+  entry.accountId, entry.entryKey, entry.offerId, entry.tradeId, entry.direction,
+  entry.offerStatus, entry.tradeStatus, entry.counterpartySteamId64, entry.peerAccountId,
+  ${STAGE} AS stage, ${ORIGIN_CLASS} AS originClass, ${FLOW} AS flow, entry.listed, entry.sortAt,
+  entry.createdAt, entry.acceptedAt, entry.settlesAt, entry.reversesTradeId,
+  ${TRANSFER_STATE} AS transferState
+`;
+
+const CARRYING_OFFER = sql`
+  SELECT MIN(offer_id) FROM trade_offer WHERE account_id = ? AND trade_id = ?
+`;
+
+/** The entry of a key. A trade that an offer carried is told by that offer. */
+export function resolveTradeEntry(
+  record: RecordConnection,
+  accountId: string,
+  entryKey: string,
+  now: string,
+): TradeEntry | null {
+  const [kind, id = ''] = entryKey.split(':', 2);
+  const tradeId = kind === 'trade' ? id : null;
+  const offerId =
+    tradeId === null
+      ? id
+      : (record
+          .statement<[string, string], string | null>(CARRYING_OFFER)
+          .pluck()
+          .get(accountId, tradeId) ?? null);
+  const query = tradeActivityQuery([accountId], now, {
+    columns: WHOLE_ENTRY,
+    entry: offerId === null ? { offerId, tradeId } : { offerId, tradeId: null },
+  });
+  const found = record
+    .statement<unknown[], Omit<TradeEntry, 'phase'>>(query.sql)
+    .get(...query.params);
+  return found ? { ...found, phase: phaseOf(found.stage) } : null;
+}

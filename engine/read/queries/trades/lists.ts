@@ -1,0 +1,67 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { sql } from '#engine/db/sql.ts';
+import type { Page, StalePage } from '#shared/answers/page.ts';
+import type { TradeEntry, TradeListRow, TradeSummaryCount } from '#shared/answers/trades.ts';
+import { keysetPage, type PageRequest } from '../paging.ts';
+import { boundResponse, distinctScopeAccounts } from '../scope.ts';
+import {
+  phaseOf,
+  resolveTradeEntry,
+  type TradeFilter,
+  tradeKeysQuery,
+  tradeWordsQuery,
+} from './entries.ts';
+import { tradeEntryRow } from './rows.ts';
+
+export type TradesListRequest = Pick<PageRequest, 'accountIds' | 'pageSize' | 'cursor'> &
+  TradeFilter;
+
+/** The trades of the accounts, the newest first. */
+export function pageTradeEntries(
+  record: RecordConnection,
+  request: TradesListRequest,
+  now: string,
+): Page<TradeListRow> | StalePage {
+  const { accountIds, pageSize, cursor, phase, stage, origin, flow } = request;
+  const filter = {
+    phase: phase ?? null,
+    stage: stage ?? null,
+    origin: origin ?? null,
+    flow: flow ?? null,
+  };
+  const accounts = distinctScopeAccounts(record, accountIds);
+  return keysetPage<TradeListRow>(
+    record,
+    { accountIds, pageSize, cursor, filter, direction: 'desc' },
+    {
+      domain: 'trades-list',
+      query: tradeKeysQuery(accounts, now, request),
+      sortKeys: ['sortAt', 'accountId', 'entryKey'],
+      rows: (found) =>
+        found.flatMap((key) => {
+          const { accountId, entryKey } = key as Pick<TradeEntry, 'accountId' | 'entryKey'>;
+          const entry = resolveTradeEntry(record, accountId, entryKey, now);
+          return entry ? [tradeEntryRow(record, entry).row] : [];
+        }),
+    },
+  );
+}
+
+/** How many trades there are of each sort. */
+export function summariseTrades(
+  record: RecordConnection,
+  request: { accountIds: readonly string[] },
+  now: string,
+): { counts: TradeSummaryCount[] } {
+  const accounts = distinctScopeAccounts(record, request.accountIds);
+  const words = tradeWordsQuery(accounts, now);
+  const counted = record
+    .statement<unknown[], Omit<TradeSummaryCount, 'phase'>>(sql`
+      SELECT stage, origin, flow, COUNT(*) AS count FROM (${words.sql})
+      GROUP BY stage, origin, flow ORDER BY stage, origin, flow
+    `)
+    .all(...words.params)
+    .map((row) => ({ phase: phaseOf(row.stage), ...row }));
+  const inPhase = (phase: string) => counted.filter((row) => row.phase === phase);
+  return boundResponse({ counts: [...inPhase('current'), ...inPhase('past')] });
+}

@@ -1,0 +1,196 @@
+import { account } from '#engine/db/accounts.ts';
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { parseJsonObject } from '#engine/db/csfloat/account-flags.ts';
+import { connection } from '#engine/db/csfloat/connections.ts';
+import { type CsfloatTradeRow, saleEnding } from '#engine/db/csfloat/sales.ts';
+import { latestCompleteObservation, latestObservation } from '#engine/db/reads/observations.ts';
+import { sql } from '#engine/db/sql.ts';
+import { tradeOffer } from '#engine/db/trades/offers.ts';
+import { transferBatch } from '#engine/db/trades/transfer-batches.ts';
+import type {
+  CsfloatCheck,
+  CsfloatTradeMatch,
+  OwnTransfer,
+  TradeEntry,
+  TradeOriginWord,
+} from '#shared/answers/trades.ts';
+import { type TradeLineScope, tradeEntryScopeSql } from './lines.ts';
+
+/** Where a trade came from, with the evidence for it. */
+export interface TradeOrigin {
+  origin: TradeOriginWord;
+  csfloatCheck: CsfloatCheck | null;
+  transfer: OwnTransfer | null;
+  csfloat: CsfloatTradeMatch[];
+}
+
+export function tradeOrigin(
+  record: RecordConnection,
+  entry: TradeEntry,
+  scope: TradeLineScope | null,
+): TradeOrigin {
+  const nothing = { csfloatCheck: null, transfer: null, csfloat: [] };
+  const transfer = ownTransferOf(record, entry);
+  if (transfer) return { ...nothing, origin: 'own-transfer', transfer };
+  const csfloat = csfloatTradesOf(record, entry, scope);
+  if (csfloat.length > 0) return { ...nothing, origin: csfloatOrigin(csfloat), csfloat };
+  if (entry.peerAccountId !== null) return { ...nothing, origin: 'own-accounts' };
+  return { ...nothing, origin: 'other', csfloatCheck: csfloatCheck(record, entry) };
+}
+
+function csfloatOrigin(trades: readonly CsfloatTradeMatch[]): TradeOriginWord {
+  const sales = trades.filter((trade) => trade.role === 'sale').length;
+  if (sales === trades.length) return 'csfloat-sale';
+  return sales === 0 ? 'csfloat-purchase' : 'csfloat-mixed';
+}
+
+interface Send {
+  command_id: string;
+  account_id: string;
+}
+
+const SEND_OF_OFFER = sql`
+  SELECT send.command_id, send.account_id
+  FROM work_step AS send JOIN transfer_detail AS detail ON detail.step_id = send.id
+  WHERE send.account_id IN (@accountId, @peerAccountId) AND send.offer_id = @offerId
+    AND @accountId IN (detail.account_id, detail.destination_account_id)
+  LIMIT 1
+`;
+
+const SEND_OF_COMMAND = sql`
+  SELECT send.command_id, send.account_id
+  FROM work_step AS send JOIN transfer_detail AS detail ON detail.step_id = send.id
+  WHERE send.command_id = @commandId AND send.offer_id IS NULL
+    AND @accountId IN (detail.account_id, detail.destination_account_id)
+  LIMIT 1
+`;
+
+/** The transfer between own accounts that an offer belongs to. */
+function ownTransferOf(record: RecordConnection, entry: TradeEntry): OwnTransfer | null {
+  const { accountId, peerAccountId, offerId } = entry;
+  if (offerId === null) return null;
+  const known = record
+    .statement<[object], Send>(SEND_OF_OFFER)
+    .get({ accountId, peerAccountId, offerId });
+  if (known) return transferOf(record, known, 'offer-id');
+  // Until its hop has learned the offer, the message alone names the transfer.
+  const message = tradeOffer(record, accountId, offerId)?.message ?? '';
+  const commandId = /^Kestrova transfer (\S+)$/.exec(message)?.[1];
+  if (commandId === undefined) return null;
+  const named = record.statement<[object], Send>(SEND_OF_COMMAND).get({ accountId, commandId });
+  return named ? transferOf(record, named, 'message') : null;
+}
+
+function transferOf(
+  record: RecordConnection,
+  send: Send,
+  evidence: OwnTransfer['evidence'],
+): OwnTransfer | null {
+  const batch = transferBatch(record, send.command_id, send.account_id);
+  return (
+    batch && {
+      commandId: batch.command_id,
+      sourceAccountId: batch.account_id,
+      destinationAccountId: batch.destination_account_id,
+      state: batch.state,
+      reason: batch.reason,
+      evidence,
+    }
+  );
+}
+
+const SALES_OF_OFFER = sql`
+  SELECT * FROM csfloat_trade WHERE account_id = ? AND offer_id = ? ORDER BY trade_id
+`;
+
+const SALES_DELIVERED = sql`
+  SELECT DISTINCT sale.*
+  FROM work_step AS send
+  JOIN csfloat_trade AS sale ON sale.account_id = send.account_id AND sale.trade_id = send.target_id
+  WHERE send.account_id = ? AND send.offer_id = ? AND send.kind = 'CSFLOAT_SEND'
+  ORDER BY sale.trade_id
+`;
+
+/** The CSFloat trades that an entry carried, each with the best evidence for it. */
+function csfloatTradesOf(
+  record: RecordConnection,
+  entry: TradeEntry,
+  scope: TradeLineScope | null,
+): CsfloatTradeMatch[] {
+  const { accountId, offerId, counterpartySteamId64: counterparty } = entry;
+  const steamId64 = account(record, accountId)?.steam_id64;
+  const matches = new Map<string, CsfloatTradeMatch>();
+  const add = (trades: CsfloatTradeRow[], evidence: CsfloatTradeMatch['evidence']) => {
+    for (const trade of trades) {
+      if (matches.has(trade.trade_id)) continue;
+      const role = trade.seller_steam_id === steamId64 ? 'sale' : 'purchase';
+      matches.set(trade.trade_id, matchOf(record, trade, role, evidence));
+    }
+  };
+  const ofOffer = (query: typeof SALES_OF_OFFER) =>
+    record.statement<[string, string | null], CsfloatTradeRow>(query).all(accountId, offerId);
+  add(ofOffer(SALES_OF_OFFER), 'offer-id');
+  add(ofOffer(SALES_DELIVERED), 'own-delivery');
+  if (scope) {
+    const lines = tradeEntryScopeSql(scope);
+    const byAsset = sql`
+      SELECT DISTINCT sale.*
+      FROM trade_line AS line
+      JOIN csfloat_trade AS sale
+        ON sale.account_id = line.account_id AND sale.asset_id = line.asset_id
+      WHERE ${lines.sql} AND IIF(
+        sale.seller_steam_id = ?,
+        line.side = 'GIVE' AND json_extract(sale.data_json, '$.buyerSteamId') = ?,
+        line.side = 'RECEIVE' AND sale.seller_steam_id = ?
+      )
+      ORDER BY sale.trade_id
+    `;
+    const values = [...lines.params, steamId64, counterparty, counterparty];
+    add(record.statement<unknown[], CsfloatTradeRow>(byAsset).all(...values), 'asset');
+  }
+  return [...matches.values()];
+}
+
+function matchOf(
+  record: RecordConnection,
+  trade: CsfloatTradeRow,
+  role: CsfloatTradeMatch['role'],
+  evidence: CsfloatTradeMatch['evidence'],
+): CsfloatTradeMatch {
+  const listing = fieldsOf(parseJsonObject(trade.data_json).listing);
+  const item = fieldsOf(listing.item);
+  return {
+    tradeId: trade.trade_id,
+    listingId: trade.listing_id,
+    role,
+    state: trade.state_word,
+    ending: saleEnding(record, trade.account_id, trade),
+    priceCents: numberOf(listing.priceCents),
+    hashName: typeof item.marketHashName === 'string' ? item.marketHashName : null,
+    floatValue: numberOf(item.floatValue),
+    paintSeed: numberOf(item.paintSeed),
+    assetId: trade.asset_id,
+    evidence,
+  };
+}
+
+function fieldsOf(value: unknown): Record<string, unknown> {
+  return typeof value === 'object' && value !== null ? { ...value } : {};
+}
+
+function numberOf(value: unknown): number | null {
+  return typeof value === 'number' ? value : null;
+}
+
+/** Whether CSFloat could have been found behind a trade, had it been there. */
+function csfloatCheck(record: RecordConnection, entry: TradeEntry): CsfloatCheck {
+  const { accountId, createdAt } = entry;
+  const whole = latestCompleteObservation(record, accountId, 'csfloat-trades');
+  if (whole && whole.started_at >= createdAt) return 'unmatched';
+  const connected = connection(record, accountId);
+  if (!connected || connected.credential_ref === null || connected.status === 'DISCONNECTED') {
+    return 'not-connected';
+  }
+  const latest = latestObservation(record, accountId, 'csfloat-trades');
+  return latest?.complete === 1 && latest.error === null ? 'not-yet-covered' : 'incomplete';
+}
