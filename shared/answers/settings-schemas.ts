@@ -31,8 +31,7 @@ export const csfloatSettingsSchema = z.strictObject({
 
 export const hostUrlSchema = z
   .string()
-  .max(512)
-  .refine((url) => /^https?:\/\//i.test(url) && URL.canParse(url), {
+  .refine((url) => url.length <= 512 && /^https?:\/\//i.test(url) && URL.canParse(url), {
     error: 'An engine host URL starts with http:// or https://',
   });
 
