@@ -90,3 +90,14 @@ export function openSteamClient(): SteamClient {
   client.on('steamGuard', () => {});
   return client;
 }
+
+/** Whether a client can log on with the token: Steam issues others for browsers and phones. */
+export function isClientToken(token: string): boolean {
+  try {
+    const claims = JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString());
+    const isWhole = token.split('.').length === 3 && /^\d{17}$/.test(claims.sub);
+    return isWhole && claims.iss === 'steam' && claims.aud.includes('client');
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,132 @@
+import type { Clock } from '#engine/kernel/clock.ts';
+import type { WebSession } from '#engine/kernel/ports.ts';
+import type { OpenSteamClient, SteamClient } from '../libraries/steam-client.ts';
+import { within } from './pending.ts';
+import type { SavedSignIns } from './saved-sign-ins.ts';
+import { SteamLine } from './steam-line.ts';
+
+const LOGON_MS = 60_000;
+const CLOSE_GRACE_MS = 1500;
+
+export interface LoggedOn {
+  user: SteamClient;
+  steamId64: string;
+}
+
+interface Wanted {
+  timeoutMs?: number;
+  /** Whose sign-in it has to be. */
+  expectedSteamId64?: string;
+}
+
+/** One logged-on Steam client for each account, shared by everyone in the engine who needs Steam. */
+export class SteamClientPool {
+  private readonly lines = new Map<string, SteamLine>();
+  /** A person signed these accounts out. Nobody but a person brings them back. */
+  private readonly signedOut = new Set<string>();
+
+  constructor(
+    private readonly signIns: SavedSignIns,
+    private readonly openClient: OpenSteamClient,
+    private readonly clock: Clock,
+  ) {}
+
+  async connect(
+    accountId: string,
+    { timeoutMs = LOGON_MS, expectedSteamId64 }: Wanted = {},
+  ): Promise<LoggedOn> {
+    const line = await this.lineOf(accountId);
+    const steamId64 = await within(
+      this.clock,
+      line.loggedOn(),
+      timeoutMs,
+      `Steam client logon for ${accountId} did not complete within ${timeoutMs}ms`,
+    );
+    if (expectedSteamId64 !== undefined && steamId64 !== expectedSteamId64) {
+      throw new Error(`Steam refresh token belongs to ${steamId64}, expected ${expectedSteamId64}`);
+    }
+    return { user: line.client, steamId64 };
+  }
+
+  /** `refused` is the session that a read was just refused with, if there was one. */
+  async getWebSession(
+    accountId: string,
+    { refused, ...wanted }: Wanted & { refused?: WebSession } = {},
+  ): Promise<WebSession> {
+    await this.connect(accountId, wanted);
+    const line = this.lines.get(accountId);
+    if (!line) throw new Error(`Steam client session for ${accountId} is not active`);
+    const { timeoutMs = LOGON_MS } = wanted;
+    const session = await within(
+      this.clock,
+      line.webSession(refused),
+      timeoutMs,
+      `Steam web session for ${accountId} did not complete within ${timeoutMs}ms`,
+    );
+    return { ...session, cookies: [...session.cookies] };
+  }
+
+  /** A person wants the account connected again. */
+  welcome(accountId: string): void {
+    this.signedOut.delete(accountId);
+  }
+
+  signOut(accountId: string): void {
+    this.signedOut.add(accountId);
+    this.lines.get(accountId)?.retire();
+    this.lines.delete(accountId);
+  }
+
+  /** Logs every client off, and waits a moment for Steam to take notice. */
+  async closeAll(graceMs = CLOSE_GRACE_MS): Promise<void> {
+    const lines = [...this.lines.values()];
+    this.lines.clear();
+    await Promise.all(lines.map((line) => this.close(line, graceMs)));
+  }
+
+  private async close(line: SteamLine, graceMs: number): Promise<void> {
+    const wasConnected = line.connected;
+    const gone = new AbortController();
+    line.client.once('disconnected', () => gone.abort());
+    line.client.once('error', () => gone.abort());
+    line.retire();
+    if (wasConnected) await this.clock.sleep(graceMs, gone.signal);
+  }
+
+  private async lineOf(accountId: string): Promise<SteamLine> {
+    this.refuseSignedOut(accountId);
+    const token = await this.signIns.token(accountId);
+    // The person may have signed the account out while the vault was being opened.
+    this.refuseSignedOut(accountId);
+    if (!token) throw new Error(`No Steam refresh token for ${accountId}`);
+
+    const known = this.lines.get(accountId);
+    if (known?.isAlive() && known.has(token)) {
+      if (known.newestToken !== token) this.saveRenewed(accountId, known);
+      return known;
+    }
+    known?.retire();
+    const line: SteamLine = new SteamLine({
+      accountId,
+      token,
+      client: this.openClient(),
+      clock: this.clock,
+      onRenewed: () => this.saveRenewed(accountId, line),
+    });
+    this.lines.set(accountId, line);
+    return line;
+  }
+
+  /** What fails here is made up for by the next connect, which finds the older token in the vault. */
+  private saveRenewed(accountId: string, line: SteamLine): void {
+    this.signIns
+      .renew(accountId, line.newestToken, (stored) => !line.retired && line.has(stored))
+      .catch(() => {});
+  }
+
+  private refuseSignedOut(accountId: string): void {
+    if (this.signedOut.has(accountId)) {
+      throw new Error(`${accountId} is signed out of Steam. Connect the account to go on.`);
+    }
+  }
+}

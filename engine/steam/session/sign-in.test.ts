@@ -1,0 +1,264 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { Vault } from '#engine/kernel/ports.ts';
+import { idle, ManualClock } from '#engine/kernel/testing/clock.ts';
+import { steamAccount } from '#sandbox/steam/accounts.ts';
+import { refreshToken } from '#sandbox/steam/tokens.ts';
+import { SteamWorld } from '#sandbox/steam/world.ts';
+import { SteamClientPool } from './client-pool.ts';
+import { SavedSignIns } from './saved-sign-ins.ts';
+import { SteamSignIn } from './sign-in.ts';
+
+const DAY_MS = 86_400_000;
+const KEY = 'steam-refresh-token:anna';
+
+let clock: ManualClock;
+let world: SteamWorld;
+let secrets: Map<string, string>;
+let vaultFails: boolean;
+let pool: SteamClientPool;
+let auth: SteamSignIn;
+
+beforeEach(() => {
+  clock = new ManualClock();
+  world = new SteamWorld(clock, [
+    steamAccount('anna', 1),
+    steamAccount('ben', 2, { guard: [] }),
+    steamAccount('cleo', 3, { guard: ['email-code'] }),
+  ]);
+  secrets = new Map([[KEY, tokenOf('anna')]]);
+  vaultFails = false;
+  const vault: Vault = {
+    get: async (key) => secrets.get(key) ?? null,
+    set: async (key, value) => {
+      if (vaultFails) throw new Error('The vault is locked.');
+      secrets.set(key, value);
+    },
+    delete: async (key) => void secrets.delete(key),
+  };
+  const saved = new SavedSignIns(vault);
+  pool = new SteamClientPool(saved, world.openSteamClient, clock);
+  auth = new SteamSignIn(saved, world.openLoginClient, pool, clock);
+});
+
+function tokenOf(accountName: string, issued = clock.now()): string {
+  return refreshToken(world.account(accountName).steamId64, issued.getTime());
+}
+
+/** Lets time pass until the answer is there, and gives it back or its failure's sentence. */
+async function after<Value>(ms: number, answer: Promise<Value>): Promise<Value | string> {
+  const settled = answer.catch((error: Error) => error.message);
+  await clock.forward(ms);
+  return Promise.race([settled, idle().then(() => 'nothing yet')]);
+}
+
+test('everyone who needs an account waits for one logon of one client', async () => {
+  const both = Promise.all([pool.connect('anna'), pool.getWebSession('anna')]);
+  const [connected, web] = (await after(2000, both)) as Awaited<typeof both>;
+  expect(connected.steamId64).toBe(world.account('anna').steamId64);
+  expect(web.cookies.join()).toContain(`sessionid=${web.sessionId}`);
+  expect(world.opened).toHaveLength(1);
+});
+
+test('a wait that ends too early does not end the logon', async () => {
+  world.behaviour.latencyMs = 61_000;
+  const early = await after(60_000, pool.connect('anna'));
+  expect(early).toBe('Steam client logon for anna did not complete within 60000ms');
+  await clock.forward(1000);
+  expect(await after(0, pool.connect('anna'))).toMatchObject({ user: world.opened[0] });
+});
+
+test('a client comes back by itself, with new cookies', async () => {
+  const before = await after(2000, auth.getWebSession('anna'));
+  world.dropLine('anna');
+  const again = await after(5000, auth.getWebSession('anna'));
+  expect(again).not.toEqual(before);
+  expect(world.opened).toHaveLength(1);
+  expect(world.clientsOf('anna')).toHaveLength(1);
+});
+
+test('a client that fell silent while logging on is replaced', async () => {
+  await after(2000, pool.connect('anna'));
+  world.dropLine('anna');
+  await clock.forward(1050);
+  // The line breaks again, right in the middle of the new logon.
+  world.dropLine('anna');
+  expect(await after(60_000, pool.connect('anna'))).toContain('did not complete');
+  await clock.forward(100_000);
+  expect(await after(2000, pool.connect('anna'))).toMatchObject({ user: world.opened[1] });
+  expect(world.clientsOf('anna')).toHaveLength(1);
+});
+
+test.each([
+  ['revoked', 'it was revoked', () => world.revokeSignIns('anna')],
+  ['expired', 'it has expired', () => secrets.set(KEY, tokenOf('anna', new Date(0)))],
+  ['damaged', 'it is damaged', () => secrets.set(KEY, 'eyJhbGciOiJ')],
+] as const)('a sign-in that was %s asks for a new one', async (_how, why, happen) => {
+  await after(2000, auth.refreshSession('anna'));
+  await clock.forward(1000);
+  happen();
+  expect(await after(2000, auth.refreshSession('anna'))).toBe(
+    `Steam rejected the stored client refresh token for anna: ${why}`,
+  );
+  expect(await auth.status('anna')).toEqual({ kind: 'signed-out' });
+});
+
+test('a token that Steam wants a Guard code for is of no more use', async () => {
+  world.account('anna').wantsCodeAgain = true;
+  expect(await after(2000, auth.refreshSession('anna'))).toBe(
+    'Steam rejected the stored client refresh token for anna and requested another Guard code',
+  );
+});
+
+test('a renewed token is saved in the end, and never costs a healthy client', async () => {
+  secrets.set(KEY, tokenOf('anna', new Date(clock.now().getTime() - 150 * DAY_MS)));
+  const old = secrets.get(KEY);
+  vaultFails = true;
+  await after(2000, pool.connect('anna'));
+  expect(secrets.get(KEY)).toBe(old);
+
+  vaultFails = false;
+  await after(0, pool.connect('anna'));
+  await idle();
+  expect(secrets.get(KEY)).not.toBe(old);
+  await after(0, pool.connect('anna'));
+  expect(world.opened).toHaveLength(1);
+});
+
+test('a new sign-in replaces the client, and its older one saves nothing any more', async () => {
+  await after(2000, pool.connect('anna'));
+  const [first] = world.opened;
+  const fresh = tokenOf('anna');
+  secrets.set(KEY, fresh);
+  await after(2000, pool.connect('anna'));
+  first?.emit('refreshToken', tokenOf('anna'));
+  await idle();
+  expect(secrets.get(KEY)).toBe(fresh);
+  expect(world.clientsOf('anna')).toEqual([world.opened[1]]);
+});
+
+test('whoever signs out during a logon is signed out', async () => {
+  const connecting = pool.connect('anna');
+  const refused = expect(connecting).rejects.toThrow('Steam client session for anna is not active');
+  await clock.forward(10);
+  await auth.signOut('anna');
+  await clock.forward(5000);
+  await refused;
+  expect(world.clientsOf('anna')).toEqual([]);
+  expect(await after(2000, auth.getWebSession('anna'))).toContain('is signed out of Steam');
+  expect(await after(2000, auth.refreshSession('anna'))).toMatchObject({ kind: 'authed' });
+});
+
+test('cookies are replaced before their end, and once for all who were refused', async () => {
+  const first = (await after(2000, auth.getWebSession('anna'))) as { sessionId: string };
+  await clock.forward(DAY_MS - 5 * 60_000);
+  expect(await after(0, auth.getWebSession('anna'))).toEqual(first);
+  await clock.forward(2000);
+  const second = (await after(0, auth.getWebSession('anna'))) as Awaited<
+    ReturnType<typeof auth.getWebSession>
+  >;
+  expect(second).not.toEqual(first);
+
+  const twice = Promise.all([
+    auth.getWebSession('anna', second),
+    auth.getWebSession('anna', second),
+  ]);
+  const [third, fourth] = (await after(2000, twice)) as Awaited<typeof twice>;
+  expect(third.sessionId).not.toBe(second.sessionId);
+  expect(fourth).toEqual(third);
+  // Who comes later with the same refusal is served with what is there.
+  expect(await after(0, auth.getWebSession('anna', second))).toEqual(third);
+});
+
+test('a web logon that Steam never answers is asked for again', async () => {
+  await after(2000, pool.connect('anna'));
+  const refused = (await after(0, auth.getWebSession('anna'))) as Awaited<
+    ReturnType<typeof auth.getWebSession>
+  >;
+  world.behaviour.arrange('web-logon', 'lost');
+  expect(await after(60_000, auth.getWebSession('anna', refused))).toBe(
+    'Steam web session for anna did not complete within 60000ms',
+  );
+  expect(await after(2000, auth.getWebSession('anna', refused))).toHaveProperty('sessionId');
+});
+
+test('a password and a code sign in, a wrong code only costs another try', async () => {
+  const prompt = await after(1000, auth.beginCredentialLogin('', ' cleo ', 'cleo-password'));
+  expect(prompt).toBe('InvalidPassword');
+  const again = await after(1000, auth.beginCredentialLogin('', 'cleo', 'cleo-password'));
+  expect(again).toMatchObject({ kind: 'guard-prompt', methods: ['email-code'] });
+  const { sessionHandle } = again as { sessionHandle: string };
+  expect(await after(1000, auth.submitGuardCode(sessionHandle, 'WRONG'))).toBe(
+    'InvalidLoginAuthCode',
+  );
+  const { steamId64 } = world.account('cleo');
+  const signedIn = { accountName: 'cleo', steamId64 };
+  expect(await after(5000, auth.submitGuardCode(sessionHandle, 'k3str'))).toEqual({
+    kind: 'authed',
+    ...signedIn,
+  });
+  expect(await auth.status('cleo')).toEqual({ kind: 'authenticated', ...signedIn });
+  expect(secrets.has('steam-refresh-token:cleo')).toBe(true);
+});
+
+test('an account without Steam Guard needs only its password', async () => {
+  const answer = await after(5000, auth.beginCredentialLogin('ben', 'ben', 'ben-password'));
+  expect(answer).toMatchObject({ kind: 'authed', accountName: 'ben' });
+});
+
+test('approval on the phone completes a password sign-in, and a late code is no error', async () => {
+  const prompt = await after(1000, auth.beginCredentialLogin('anna', 'anna', 'anna-password'));
+  const { sessionHandle } = prompt as { sessionHandle: string };
+  world.approve('anna');
+  await clock.forward(5100);
+  // Steam has said yes, and the desk is still logging on.
+  const late = await after(5000, auth.submitGuardCode(sessionHandle, 'K3STR'));
+  expect(late).toMatchObject({ kind: 'authed', accountName: 'anna' });
+  expect(await auth.pollQrLogin(sessionHandle)).toMatchObject({ kind: 'confirmed' });
+  expect(await after(0, auth.submitGuardCode(sessionHandle, 'WRONG'))).toEqual(late);
+});
+
+test('a QR code is scanned, approved and remembered, or it runs out', async () => {
+  const first = await after(1000, auth.beginQrLogin());
+  const { challengeUrl, sessionHandle } = first as { challengeUrl: string; sessionHandle: string };
+  expect(await auth.pollQrLogin(sessionHandle)).toEqual({
+    kind: 'pending',
+    remoteInteraction: false,
+  });
+  world.approve('ben', challengeUrl);
+  expect(await auth.pollQrLogin(sessionHandle)).toEqual({
+    kind: 'pending',
+    remoteInteraction: true,
+  });
+  await clock.forward(10_000);
+  expect(await auth.pollQrLogin(sessionHandle)).toMatchObject({
+    kind: 'confirmed',
+    accountName: 'ben',
+  });
+
+  const unseen = (await after(1000, auth.beginQrLogin())) as { sessionHandle: string };
+  await clock.forward(180_000);
+  expect(await auth.pollQrLogin(unseen.sessionHandle)).toEqual({ kind: 'expired' });
+  expect(await after(0, auth.submitGuardCode(unseen.sessionHandle, 'K3STR'))).toBe(
+    'Steam login timed out',
+  );
+});
+
+test('a cancelled sign-in is over', async () => {
+  const prompt = await after(1000, auth.beginCredentialLogin('anna', 'anna', 'anna-password'));
+  const { sessionHandle } = prompt as { sessionHandle: string };
+  await auth.cancelLogin(sessionHandle);
+  await auth.cancelLogin(sessionHandle);
+  expect(await after(0, auth.pollQrLogin(sessionHandle))).toBe(
+    `Steam login session ${sessionHandle} is no longer active`,
+  );
+});
+
+test('the desk takes leave of Steam, but not for long', async () => {
+  await after(2000, pool.connect('anna'));
+  expect(await after(500, pool.closeAll())).toBeUndefined();
+  expect(world.clientsOf('anna')).toEqual([]);
+
+  world.behaviour.latencyMs = 10_000;
+  await after(20_000, pool.connect('anna'));
+  expect(await after(1499, pool.closeAll())).toBe('nothing yet');
+});

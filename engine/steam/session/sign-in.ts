@@ -1,0 +1,161 @@
+import { randomUUID } from 'node:crypto';
+import type { Clock } from '#engine/kernel/clock.ts';
+import type { AuthPort, WebSession } from '#engine/kernel/ports.ts';
+import type {
+  CredentialLoginAnswer,
+  GuardMethod,
+  LoginState,
+  QrLoginChallenge,
+  SignedIn,
+  SteamAuthStatus,
+} from '#shared/answers/accounts.ts';
+import {
+  GUARD_METHODS,
+  type LoginClient,
+  type OpenLoginClient,
+} from '../libraries/login-client.ts';
+import type { SteamClientPool } from './client-pool.ts';
+import { Login } from './login.ts';
+import type { SavedSignIns } from './saved-sign-ins.ts';
+import { SignInRejected } from './steam-line.ts';
+
+/** Signs accounts in to Steam, and knows who has been signed in since the engine started. */
+export class SteamSignIn implements AuthPort {
+  private readonly logins = new Map<string, Login>();
+  private readonly signedIn = new Map<string, SignedIn>();
+
+  constructor(
+    private readonly saved: SavedSignIns,
+    private readonly openLogin: OpenLoginClient,
+    private readonly pool: SteamClientPool,
+    private readonly clock: Clock,
+  ) {}
+
+  async beginQrLogin(accountId = ''): Promise<QrLoginChallenge> {
+    const login = this.open(accountId);
+    const { qrChallengeUrl } = await login.client.startWithQR();
+    if (!qrChallengeUrl) throw new Error('Steam did not return a QR challenge URL');
+    const { expiresAtMs } = login;
+    return { challengeUrl: qrChallengeUrl, sessionHandle: this.keep(login), expiresAtMs };
+  }
+
+  async pollQrLogin(sessionHandle: string): Promise<LoginState> {
+    return this.login(sessionHandle).state();
+  }
+
+  async beginCredentialLogin(
+    accountId: string,
+    accountName: string,
+    password: string,
+  ): Promise<CredentialLoginAnswer> {
+    const login = this.open(accountId.trim() || accountName);
+    const start = await login.client.startWithCredentials({ accountName, password });
+    if (!start.actionRequired) return login.outcome();
+    const methods = (start.validActions ?? [])
+      .map(({ type }) => GUARD_METHODS.get(type))
+      .filter((method): method is GuardMethod => method !== undefined);
+    const { expiresAtMs } = login;
+    return { kind: 'guard-prompt', sessionHandle: this.keep(login), methods, expiresAtMs };
+  }
+
+  async submitGuardCode(sessionHandle: string, code: string): Promise<SignedIn> {
+    return this.login(sessionHandle).submitCode(code);
+  }
+
+  async cancelLogin(sessionHandle: string): Promise<void> {
+    this.logins.get(sessionHandle)?.cancel();
+    this.logins.delete(sessionHandle);
+  }
+
+  async refreshSession(accountId: string): Promise<SignedIn> {
+    this.pool.welcome(accountId);
+    if (!(await this.saved.token(accountId))) {
+      throw new Error(`No refresh token stored for ${accountId}`);
+    }
+    const { steamId64 } = await this.webSession(accountId);
+    return this.note(accountId, { kind: 'authed', accountName: accountId, steamId64 });
+  }
+
+  async getWebSession(accountId: string, refused?: WebSession): Promise<WebSession> {
+    const session = await this.webSession(accountId, refused);
+    if (!this.signedIn.has(accountId)) {
+      const { steamId64 } = session;
+      this.note(accountId, { kind: 'authed', accountName: accountId, steamId64 });
+    }
+    return session;
+  }
+
+  async signOut(accountId: string): Promise<void> {
+    this.signedIn.delete(accountId);
+    this.pool.signOut(accountId);
+  }
+
+  async forgetSignIn(accountId: string): Promise<void> {
+    await this.signOut(accountId);
+    await this.saved.forget(accountId);
+  }
+
+  async hasStoredCredential(accountId: string): Promise<boolean> {
+    return (await this.saved.token(accountId)) !== null;
+  }
+
+  async status(accountId: string): Promise<SteamAuthStatus> {
+    const signedIn = this.signedIn.get(accountId);
+    if (signedIn) {
+      const { steamId64, accountName } = signedIn;
+      return { kind: 'authenticated', steamId64, accountName };
+    }
+    return (await this.saved.token(accountId))
+      ? { kind: 'signed-out' }
+      : { kind: 'expired', reason: 'no-refresh-token' };
+  }
+
+  private open(accountId: string): Login {
+    const client = this.openLogin();
+    return new Login(client, this.clock, () => this.complete(client, accountId.trim()));
+  }
+
+  /** Takes over a sign-in that Steam has accepted. */
+  private async complete(client: LoginClient, wantedId: string): Promise<SignedIn> {
+    const { refreshToken } = client;
+    if (!refreshToken) throw new Error('Steam authenticated without a refresh token');
+    const steamId64 = client.steamID?.getSteamID64();
+    if (!steamId64) throw new Error('Steam authenticated without a SteamID');
+    const accountName = client.accountName || wantedId;
+    if (!accountName) throw new Error('Steam authenticated without an account name');
+    const accountId = wantedId || accountName.trim().toLowerCase();
+
+    this.pool.welcome(accountId);
+    // The pool takes the token from the vault, and so finds out that it is a new one.
+    await this.saved.store(accountId, refreshToken);
+    await this.pool.getWebSession(accountId, { expectedSteamId64: steamId64 });
+    return this.note(accountId, { kind: 'authed', accountName, steamId64 });
+  }
+
+  private async webSession(accountId: string, refused?: WebSession): Promise<WebSession> {
+    try {
+      return await this.pool.getWebSession(accountId, { refused });
+    } catch (error) {
+      if (error instanceof SignInRejected) this.signedIn.delete(accountId);
+      throw error;
+    }
+  }
+
+  private note(accountId: string, signedIn: SignedIn): SignedIn {
+    this.signedIn.set(accountId, signedIn);
+    return signedIn;
+  }
+
+  private login(sessionHandle: string): Login {
+    const login = this.logins.get(sessionHandle);
+    if (!login) throw new Error(`Steam login session ${sessionHandle} is no longer active`);
+    return login;
+  }
+
+  private keep(login: Login): string {
+    for (const [handle, old] of this.logins) if (old.isForgotten()) this.logins.delete(handle);
+    const sessionHandle = randomUUID();
+    this.logins.set(sessionHandle, login);
+    return sessionHandle;
+  }
+}

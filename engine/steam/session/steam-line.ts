@@ -1,0 +1,192 @@
+import type { Clock } from '#engine/kernel/clock.ts';
+import type { WebSession } from '#engine/kernel/ports.ts';
+import { isClientToken, type SteamClient, type SteamError } from '../libraries/steam-client.ts';
+import { Pending } from './pending.ts';
+import { timeLeftMs } from './web-session.ts';
+
+/** Steam did not take the account's saved sign-in. Only a person's new one helps. */
+export class SignInRejected extends Error {}
+
+/** Steam's result codes for a token that it will not take again. */
+const REJECTED_TOKEN = new Map([
+  [5, 'it is not valid'],
+  [15, 'access was denied'],
+  [26, 'it was revoked'],
+  [27, 'it has expired'],
+]);
+
+/** The client tries again at least once a minute. One that is silent for longer never speaks again. */
+const SILENT_MS = 150_000;
+/** Steam leaves a web logon unanswered now and then, and the client does not ask twice. */
+const WEB_LOGON_MS = 60_000;
+const RENEWED_BEFORE_END_MS = 10 * 60_000;
+
+interface LineOptions {
+  accountId: string;
+  token: string;
+  client: SteamClient;
+  clock: Clock;
+  onRenewed(token: string): void;
+}
+
+/**
+ * One account's client on the line to Steam, from its only logon until it is given up. It comes
+ * back by itself after a drop; whoever needs it waits for the same logon.
+ */
+export class SteamLine {
+  readonly client: SteamClient;
+  /** Logged on right now. */
+  connected = false;
+  /** Given up: nothing that this client still says counts. */
+  retired = false;
+
+  private readonly accountId: string;
+  private readonly clock: Clock;
+  /** Every token this client has had; the newest is the last. */
+  private readonly tokens: string[];
+  private logon = new Pending<string>();
+  private silentSinceMs: number;
+  private web: WebSession | null = null;
+  private webLogon: { session: Pending<WebSession>; askedAtMs: number } | null = null;
+
+  constructor({ accountId, token, client, clock, onRenewed }: LineOptions) {
+    this.accountId = accountId;
+    this.client = client;
+    this.clock = clock;
+    this.tokens = [token];
+    this.silentSinceMs = this.nowMs();
+
+    client.on('loggedOn', () => this.arrive());
+    client.on('disconnected', () => this.lose());
+    client.on('error', (error) => this.fail(this.explain(error)));
+    client.on('steamGuard', () => this.fail(this.rejected(' and requested another Guard code')));
+    client.on('refreshToken', (renewed) => {
+      if (this.retired) return;
+      this.tokens.push(renewed);
+      onRenewed(renewed);
+    });
+    client.on('webSession', (sessionId, cookies) => this.hearWebSession(sessionId, cookies));
+    // The library fails over any other token where nobody can catch it.
+    if (isClientToken(token)) client.logOn({ refreshToken: token, machineName: 'Kestrova' });
+    else this.fail(this.rejected(': it is damaged'));
+  }
+
+  /** Whether this client logged on with the token, or was given it since. */
+  has(token: string): boolean {
+    return this.tokens.includes(token);
+  }
+
+  get newestToken(): string {
+    return this.tokens.at(-1) ?? '';
+  }
+
+  /** Whether it is still worth waiting for. */
+  isAlive(): boolean {
+    if (this.retired) return false;
+    return this.connected || this.nowMs() - this.silentSinceMs < SILENT_MS;
+  }
+
+  /** The account's SteamID64, as soon as the client is logged on. */
+  loggedOn(): Promise<string> {
+    return this.logon.answer;
+  }
+
+  /**
+   * The account's cookies. A session is replaced before its end, and once when a read was refused
+   * with it: then `refused` names it, and everyone who had it gets the same new one.
+   */
+  webSession(refused?: WebSession): Promise<WebSession> {
+    const { web } = this;
+    const lastsMs = web ? timeLeftMs(web, this.clock.now()) : 0;
+    if (web && web.sessionId !== refused?.sessionId && lastsMs > 0) {
+      if (lastsMs < RENEWED_BEFORE_END_MS) this.logOnToWeb();
+      return Promise.resolve(web);
+    }
+    return this.logOnToWeb();
+  }
+
+  private logOnToWeb(): Promise<WebSession> {
+    this.webLogon ??= { session: new Pending(), askedAtMs: Number.NEGATIVE_INFINITY };
+    const { session, askedAtMs } = this.webLogon;
+    if (this.nowMs() - askedAtMs >= WEB_LOGON_MS) {
+      this.webLogon.askedAtMs = this.nowMs();
+      this.client.webLogOn();
+    }
+    return session.answer;
+  }
+
+  /** Gives the client up and logs it off. Who still waits for it hears why. */
+  retire(): void {
+    if (this.retired) return;
+    this.fail(new Error(`Steam client session for ${this.accountId} is not active`));
+    this.leave();
+  }
+
+  private arrive(): void {
+    const steamId64 = this.client.steamID?.getSteamID64();
+    if (this.retired) {
+      // A client that was told to log off while it was logging on arrives all the same.
+      this.leave();
+    } else if (steamId64) {
+      this.connected = true;
+      // The client goes on to the web by itself.
+      const session = this.webLogon?.session ?? new Pending();
+      this.webLogon = { session, askedAtMs: this.nowMs() };
+      this.logon.resolve(steamId64);
+    } else {
+      this.fail(new Error('Steam client logged on without a SteamID'));
+    }
+  }
+
+  private lose(): void {
+    if (this.retired) return;
+    this.connected = false;
+    this.logon = new Pending();
+    this.silentSinceMs = this.nowMs();
+    this.web = null;
+  }
+
+  private fail(error: Error): void {
+    if (this.retired) return;
+    this.retired = true;
+    this.connected = false;
+    this.logon.reject(error);
+    this.webLogon?.session.reject(error);
+  }
+
+  private leave(): void {
+    try {
+      this.client.logOff();
+    } catch {
+      // It is off the line already.
+    }
+  }
+
+  private hearWebSession(sessionId: string, cookies: string[]): void {
+    if (this.retired) return;
+    const steamId64 = this.client.steamID?.getSteamID64() ?? '';
+    const waiting = this.webLogon?.session;
+    this.webLogon = null;
+    if (sessionId) {
+      this.web = { steamId64, sessionId, cookies: [...cookies] };
+      waiting?.resolve(this.web);
+    } else {
+      waiting?.reject(new Error('Steam web session did not include sessionid'));
+    }
+  }
+
+  private explain(error: SteamError): Error {
+    const why = error.eresult === undefined ? undefined : REJECTED_TOKEN.get(error.eresult);
+    return why === undefined ? error : this.rejected(`: ${why}`);
+  }
+
+  private rejected(why: string): SignInRejected {
+    return new SignInRejected(
+      `Steam rejected the stored client refresh token for ${this.accountId}${why}`,
+    );
+  }
+
+  private nowMs(): number {
+    return this.clock.now().getTime();
+  }
+}
