@@ -92,7 +92,11 @@ export interface AuthPort {
   cancelLogin(sessionHandle: string): Promise<void>;
   /** Signs the account in again with its saved sign-in. */
   refreshSession(accountId: string): Promise<SignedIn>;
-  getWebSession(accountId: string): Promise<WebSession>;
+  /**
+   * Read it anew for each request: Steam's cookies end within a day. A read that was answered with
+   * the login page, 401 or 403 passes the session it `refused`, once, and gets a newer one.
+   */
+  getWebSession(accountId: string, refused?: WebSession): Promise<WebSession>;
   /** Ends the session; the saved sign-in stays. */
   signOut(accountId: string): Promise<void>;
   /** Ends the session and deletes the saved sign-in. */
