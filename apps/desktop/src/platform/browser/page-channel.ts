@@ -35,7 +35,6 @@ export class PageChannel {
       if (name !== POST_TO_SHELL || executionContextId !== this.#document) return;
       void this.#take(JSON.parse(payload), executionContextId);
     });
-    session.tell('Runtime.addBinding', { name: POST_TO_SHELL });
   }
 
   send(channel: string, payload: unknown): void {

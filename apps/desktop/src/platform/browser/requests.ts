@@ -2,8 +2,16 @@ import type { Protocol } from 'puppeteer-core';
 import type { PageSource } from '../platform.ts';
 import type { ProtocolSession } from './connection.ts';
 
-/** Lets a page have what its source serves and nothing else, wherever its scripts may reach for. */
-export function serveRequests(session: ProtocolSession, { url, serves }: PageSource): void {
+/**
+ * Lets a page have what its source serves and nothing else, wherever its scripts may reach for.
+ * Nothing is answered before the page's process is prepared: the browser runs ahead of it, and the
+ * page's first scripts would find no bridge.
+ */
+export function serveRequests(
+  session: ProtocolSession,
+  { url, serves }: PageSource,
+  prepared: Promise<unknown>,
+): void {
   const ownPrefix = new URL('/', url).href;
 
   async function answer({ requestId, request }: Protocol.Fetch.RequestPausedEvent): Promise<void> {
@@ -15,6 +23,7 @@ export function serveRequests(session: ProtocolSession, { url, serves }: PageSou
       return;
     }
     try {
+      await prepared;
       const { status, headers, body } = await server[1](request.url);
       session.tell('Fetch.fulfillRequest', {
         requestId,

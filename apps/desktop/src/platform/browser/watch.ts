@@ -6,8 +6,6 @@ export interface WindowReport {
   focused: boolean;
   visible: boolean;
   systemIsDark: boolean;
-  width: number;
-  height: number;
 }
 
 /**
@@ -20,8 +18,6 @@ export const WATCH_SCRIPT = `
     focused: document.hasFocus(),
     visible: document.visibilityState === 'visible',
     systemIsDark: darkMode.matches,
-    width: outerWidth,
-    height: outerHeight,
   }));
   for (const event of ['focus', 'blur', 'resize']) addEventListener(event, tell);
   darkMode.addEventListener('change', tell);

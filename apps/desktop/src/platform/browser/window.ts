@@ -1,4 +1,5 @@
 import type { Protocol } from 'puppeteer-core';
+import { POST_TO_SHELL } from '#shared/page-port.ts';
 import type {
   DesktopWindow,
   PageSource,
@@ -18,7 +19,7 @@ export interface OpenedPage {
   targetId: string;
 }
 
-/** A resize settles before the window is held to its least size, or it would jump under the hand. */
+/** A resize settles before the window is held to its least size, or it would fight the hand that drags. */
 const RESIZE_SETTLES_MS = 300;
 
 export class BrowserWindow implements DesktopWindow {
@@ -39,25 +40,30 @@ export class BrowserWindow implements DesktopWindow {
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name === REPORT) this.#take(JSON.parse(payload));
     });
-    session.tell('Runtime.enable');
-    session.tell('Page.enable');
-    session.tell('Runtime.addBinding', { name: REPORT, executionContextName: WATCH_WORLD });
-    session.tell('Page.addScriptToEvaluateOnNewDocument', {
-      source: WATCH_SCRIPT,
-      worldName: WATCH_WORLD,
-    });
+    // "Back" would lead to the blank page that the window began with.
+    session.on('Page.loadEventFired', () => session.tell('Page.resetNavigationHistory'));
     this.#paint();
   }
 
   async load(page: PageSource): Promise<void> {
     const { session, targetId } = this.#page;
-    serveRequests(session, page);
     this.#channel = new PageChannel(session, targetId, new URL(page.url).origin, page.answers);
-    session.tell('Page.addScriptToEvaluateOnNewDocument', { source: page.bridge });
+    const prepared = Promise.all([
+      session.send('Runtime.enable'),
+      session.send('Page.enable'),
+      session.send('Runtime.addBinding', { name: POST_TO_SHELL }),
+      session.send('Runtime.addBinding', { name: REPORT, executionContextName: WATCH_WORLD }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: page.bridge }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: WATCH_SCRIPT,
+        worldName: WATCH_WORLD,
+      }),
+    ]);
+    // A browser that closes now fails the navigation below as well.
+    prepared.catch(() => {});
+    serveRequests(session, page, prepared);
     const { errorText } = await session.send('Page.navigate', { url: page.url });
     if (errorText) throw new Error(`The window's page did not load: ${errorText}`);
-    // "Back" would lead to the blank page that the window began with.
-    session.tell('Page.resetNavigationHistory');
   }
 
   send(channel: string, payload: unknown): void {
@@ -70,7 +76,9 @@ export class BrowserWindow implements DesktopWindow {
   }
 
   bringForward(): void {
-    void this.#setBounds({ windowState: 'normal' });
+    void this.#changeBounds(({ windowState }) =>
+      windowState === 'minimized' ? { windowState: 'normal' } : undefined,
+    );
     this.#page.session.tell('Page.bringToFront');
   }
 
@@ -78,7 +86,7 @@ export class BrowserWindow implements DesktopWindow {
     this.#onState = listener;
   }
 
-  #take({ focused, visible, systemIsDark, width, height }: WindowReport): void {
+  #take({ focused, visible, systemIsDark }: WindowReport): void {
     if (this.#systemIsDark !== systemIsDark) {
       this.#systemIsDark = systemIsDark;
       this.#paint();
@@ -88,22 +96,27 @@ export class BrowserWindow implements DesktopWindow {
       this.#onState(this.#state);
     }
     clearTimeout(this.#resized);
-    const { minWidth, minHeight } = this.#options;
-    if (visible && (width < minWidth || height < minHeight)) {
-      this.#resized = setTimeout(() => {
-        void this.#setBounds({
-          width: Math.max(width, minWidth),
-          height: Math.max(height, minHeight),
-        });
-      }, RESIZE_SETTLES_MS);
-    }
+    this.#resized = setTimeout(() => void this.#holdLeastSize(), RESIZE_SETTLES_MS);
   }
 
-  async #setBounds(bounds: Protocol.Browser.Bounds): Promise<void> {
+  /** Browsers know no least size, so a window made too small grows back. */
+  async #holdLeastSize(): Promise<void> {
+    const { minWidth, minHeight } = this.#options;
+    await this.#changeBounds(({ windowState, width = minWidth, height = minHeight }) => {
+      if (windowState !== 'normal' || (width >= minWidth && height >= minHeight)) return undefined;
+      return { width: Math.max(width, minWidth), height: Math.max(height, minHeight) };
+    });
+  }
+
+  async #changeBounds(
+    change: (present: Protocol.Browser.Bounds) => Protocol.Browser.Bounds | undefined,
+  ): Promise<void> {
     const { browser, targetId } = this.#page;
     try {
-      const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
-      await browser.send('Browser.setWindowBounds', { windowId, bounds });
+      const window = await browser.send('Browser.getWindowForTarget', { targetId });
+      const bounds = change(window.bounds);
+      if (!bounds) return;
+      await browser.send('Browser.setWindowBounds', { windowId: window.windowId, bounds });
     } catch {
       // The window has closed meanwhile.
     }
