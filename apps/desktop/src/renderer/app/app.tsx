@@ -1,11 +1,12 @@
 import { useEffect, useState } from 'react';
 import { AccountBar } from '../accounts/account-bar.tsx';
+import { SignInCard } from '../accounts/sign-in/card.tsx';
 import { PageHeaderSlotsProvider } from '../kit/paged/page-header.tsx';
 import { useStore } from '../lib/store.ts';
 import { useTimeZone } from '../lib/time/zone.ts';
 import { Content } from './content.tsx';
 import { Desk } from './desk.ts';
-import { isRemote } from './desk-state.ts';
+import { type DeskState, isRemote } from './desk-state.ts';
 import { Header } from './header.tsx';
 import { currentSection } from './sections.ts';
 import { Sidebar } from './sidebar.tsx';
@@ -50,7 +51,29 @@ export function App() {
             <Content desk={desk} state={state} section={section} />
           </div>
         </main>
+        {state.signingIn && (
+          <SignInCard
+            account={state.signingIn.kind === 'account' ? state.signingIn.account : undefined}
+            title={titleOf(state)}
+            connected={connectedAccounts(state)}
+            onSignedIn={(account) => void desk.connections.signedIn(account)}
+            onClose={() => desk.change({ signingIn: null })}
+          />
+        )}
       </div>
     </PageHeaderSlotsProvider>
+  );
+}
+
+function titleOf({ signingIn, accounts }: DeskState): string | undefined {
+  if (signingIn?.kind === 'account') return undefined;
+  return accounts.length === 0 ? 'Connect a Steam account' : 'Add another Steam account';
+}
+
+function connectedAccounts({ connections }: DeskState): ReadonlySet<string> {
+  return new Set(
+    connections
+      .filter(({ steam }) => steam.kind === 'authenticated')
+      .map(({ accountId }) => accountId),
   );
 }

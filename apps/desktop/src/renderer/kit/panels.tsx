@@ -135,6 +135,7 @@ const NOTICE_GLYPHS: Partial<Record<Tone, GlyphName>> = {
   warn: 'alert-triangle',
   success: 'check-circle',
   unknown: 'alert-circle',
+  connecting: 'loader',
 };
 
 interface NoticeProps {

@@ -145,6 +145,10 @@ export class SignIn {
     this.#change({ code: '' });
   }
 
+  open(): void {
+    this.#closed = false;
+  }
+
   /** The card is gone; a sign-in that Steam still finishes is reported all the same. */
   close(): void {
     this.#closed = true;

@@ -35,14 +35,14 @@ export function createClock(periodMs = 1000): Clock {
 /** Every countdown and age in the window advances in the same tick. */
 export const sharedClock = createClock();
 
-/** The current time, renewed once a second while `ticking`. */
-export function useNow(ticking = true): number {
+/** The current time, renewed with every tick of the clock while `ticking`. */
+export function useNow(ticking = true, clock = sharedClock): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {
     if (!ticking) return;
     setNow(Date.now());
-    return sharedClock.subscribe(setNow);
-  }, [ticking]);
+    return clock.subscribe(setNow);
+  }, [ticking, clock]);
   return now;
 }
 
