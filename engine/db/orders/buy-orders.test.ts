@@ -86,6 +86,13 @@ test('a request that failed became no order', () => {
   setActionState(record, refused.id, 'FAILED', record.now(), 'refused');
   walk([shown('5')]);
   expect(buyOrder().order_id).toBe(again.id);
+  expect(orders.countStandingSteamBuyOrders('anna')).toBe(2);
+
+  // Only a walk begun after the failure can show that nothing came of it.
+  record.clock.forward(1);
+  walk([shown('5')]);
+  expect(orders.byAction('anna', refused.id)?.state).toBe('ENDED_NOT_APPLIED');
+  expect(orders.countStandingSteamBuyOrders('anna')).toBe(1);
 });
 
 test('an order that only the page lacks stands', () => {

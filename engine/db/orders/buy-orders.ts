@@ -73,6 +73,20 @@ const SET_UNEXPLAINED = sql`
   WHERE account_id = ? AND order_id = ?
 `;
 
+// A request that failed before this walk began became no order, and must not count as standing.
+const END_FAILED_REQUESTS = sql`
+  UPDATE venue_order SET
+    state = 'ENDED_NOT_APPLIED', confidence = 'proven', ended_at = @now,
+    end_evidence = @observationId, end_reason = 'Complete observation proved request absent'
+  WHERE account_id = @accountId AND venue = 'steam' AND side = 'BUY' AND state = 'SUBMITTED'
+    AND first_seen_obs IS NULL
+    AND EXISTS (
+      SELECT 1 FROM action JOIN observation ON observation.id = @observationId
+      WHERE action.id = venue_order.action_id AND action.state = 'FAILED'
+        AND action.updated_at < observation.started_at
+    )
+`;
+
 /**
  * Folds the buy orders of a complete walk into the book. `statuses` holds what Steam said of
  * single orders that the walk did not show.
@@ -97,6 +111,7 @@ export function observeSteamBuyOrders(
     for (const order of buyOrders) {
       writeBuyOrder(record, accountId, order, requests.get(order.buyOrderId), observationId, now);
     }
+    record.statement<[object]>(END_FAILED_REQUESTS).run({ accountId, observationId, now });
     touch(record, accountId, 'venue_order');
   });
 }
