@@ -5,7 +5,7 @@ import { root, run, setUp } from './setup.js';
 
 await setUp();
 const { buildDesk } = await import('./build.js');
-await buildDesk(['shell', 'bridges', 'window', 'sandbox']);
+await Promise.all([buildDesk(), buildDesk(['sandbox'])]);
 
 const runner = join(root, 'node_modules/vitest/vitest.mjs');
 process.exit(run(process.execPath, [runner, 'run', ...process.argv.slice(2)]));

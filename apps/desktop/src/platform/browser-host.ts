@@ -56,6 +56,8 @@ export class BrowserHost implements Platform {
       program,
       profile: join(userData, 'browser'),
       args: [
+        // What a Linux desktop groups and names the window by.
+        '--class=Kestrova',
         `--app=${blankPage(options.colours)}`,
         `--window-size=${options.width},${options.height}`,
         ...(headless ? ['--headless=new'] : []),
