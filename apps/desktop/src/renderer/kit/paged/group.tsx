@@ -1,0 +1,74 @@
+import type { CSSProperties, ReactNode } from 'react';
+import { UNRESOLVED_REASON } from '../../lib/words/states.ts';
+import { Icon } from '../icon.tsx';
+import { Thumbnail } from '../thumbnail.tsx';
+
+interface GroupBlockProps {
+  name: string;
+  imageUrl: string | null;
+  rarity?: { colour: string; name: string } | null;
+  /** Why the catalogue could not name the group. */
+  unresolved?: string | null;
+  open: boolean;
+  selected?: boolean;
+  meta?: ReactNode;
+  counts?: ReactNode;
+  actions?: ReactNode;
+  onToggle: () => void;
+  /** The member rows, drawn while the group is open. */
+  children?: ReactNode;
+}
+
+/** The row of a group in a list, and below it what it holds. */
+export function GroupBlock({
+  name,
+  imageUrl,
+  rarity,
+  unresolved,
+  open,
+  selected = false,
+  meta,
+  counts,
+  actions,
+  onToggle,
+  children,
+}: GroupBlockProps) {
+  return (
+    <>
+      <div
+        className="row group-row"
+        data-open={open || undefined}
+        data-selected={selected || undefined}
+      >
+        <Thumbnail url={imageUrl} name={name} />
+        <button
+          type="button"
+          className="row-press"
+          aria-expanded={open}
+          aria-label={`Expand ${name}`}
+          onClick={onToggle}
+        />
+        <div>
+          <div className="row-name">
+            {rarity && (
+              <i
+                className="rarity"
+                style={{ '--rarity': rarity.colour } as CSSProperties}
+                title={rarity.name}
+              />
+            )}
+            <span className="cut">{name}</span>
+            {unresolved && (
+              <span className="caption">{UNRESOLVED_REASON[unresolved] ?? unresolved}</span>
+            )}
+          </div>
+          {meta}
+        </div>
+        {actions}
+        {counts}
+        <Icon name="chevron-right" size={14} />
+      </div>
+      {open && <div className="group-stack">{children}</div>}
+    </>
+  );
+}

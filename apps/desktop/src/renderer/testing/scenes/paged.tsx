@@ -1,0 +1,77 @@
+import { useMemo, useState } from 'react';
+import { PagedGrid } from '../../kit/paged/grid.tsx';
+import { GroupBlock } from '../../kit/paged/group.tsx';
+import type { PageLoader } from '../../kit/paged/reader.ts';
+import { PagedRows } from '../../kit/paged/rows.tsx';
+
+const PAGE = 100;
+
+/** `?rows=` and `?page=` choose how many rows there are and how many come at once. */
+const parameters = new URLSearchParams(location.search);
+const total = Number(parameters.get('rows') ?? 1000);
+const pageSize = Number(parameters.get('page') ?? PAGE);
+
+function numbers(count: number, size: number): PageLoader<number> {
+  return async (cursor = '0') => {
+    const first = Number(cursor);
+    const failing = (window as unknown as { failing?: boolean }).failing;
+    if (first > 0) {
+      (window as unknown as { asked: number }).asked += 1;
+      if (failing) throw new Error('The engine is not running');
+    }
+    const rows = Array.from({ length: Math.min(size, count - first) }, (_, index) => first + index);
+    const next = first + rows.length;
+    return {
+      kind: 'page',
+      rows,
+      nextCursor: next < count ? String(next) : null,
+      total: { quantity: count },
+    };
+  };
+}
+
+/** The lists of the window over a read of numbers. */
+export default function Paged() {
+  const [open, setOpen] = useState<number>();
+  const load = useMemo(() => numbers(total, pageSize), []);
+  const members = useMemo(() => numbers(7, PAGE), []);
+  if (parameters.get('list') === 'grid') {
+    return (
+      <PagedGrid
+        load={load}
+        rowKey={String}
+        render={(row) => (
+          <button type="button" className="tile">
+            {row}
+          </button>
+        )}
+      />
+    );
+  }
+  return (
+    <PagedRows
+      load={load}
+      rowKey={String}
+      infinite={parameters.get('list') !== 'turning'}
+      expandedKey={open === undefined ? undefined : String(open)}
+      viewportCap={640}
+      render={(row) => (
+        <GroupBlock
+          name={`Group ${row}`}
+          imageUrl={null}
+          open={row === open}
+          onToggle={() => setOpen(row === open ? undefined : row)}
+        >
+          <PagedRows
+            load={members}
+            rowKey={String}
+            render={(member) => <div className="row copy-row">{member}</div>}
+            nested
+            infinite
+            viewportCap={220}
+          />
+        </GroupBlock>
+      )}
+    />
+  );
+}
