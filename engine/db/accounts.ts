@@ -91,6 +91,21 @@ export function ensureAccount(
   return known.id;
 }
 
+const SET_PERSONA = sql`
+  UPDATE account SET persona_name = ?, avatar_hash = ?, persona_obs = ? WHERE id = ?
+`;
+
+export function setPersona(
+  record: RecordConnection,
+  accountId: string,
+  persona: { personaName: string; avatarHash: string },
+  observationId: number,
+): void {
+  record
+    .statement(SET_PERSONA)
+    .run(persona.personaName, persona.avatarHash, observationId, accountId);
+}
+
 /** Those of the ids that name a stored account, in the order given. */
 export function knownAccountIds(record: RecordConnection, ids: readonly string[]): string[] {
   const known = new Set(

@@ -46,7 +46,7 @@ export class SimulatedLogin extends EventEmitter<LoginClientEvents> implements L
     this.started = { account };
     this.steamID = { getSteamID64: () => account.steamId64 };
     if (account.guard.length === 0) {
-      setImmediate(() => this.succeed(account));
+      this.succeedSoon(account);
       return { actionRequired: false };
     }
     if (account.guard.some((method) => method.endsWith('confirmation'))) this.startPolling();
@@ -64,7 +64,7 @@ export class SimulatedLogin extends EventEmitter<LoginClientEvents> implements L
       const byMail = account.guard.includes('email-code');
       throw byMail ? refusal('InvalidLoginAuthCode', 65) : refusal('TwoFactorCodeMismatch', 88);
     }
-    setImmediate(() => this.succeed(account));
+    this.succeedSoon(account);
   }
 
   cancelLoginAttempt(): boolean {
@@ -86,7 +86,11 @@ export class SimulatedLogin extends EventEmitter<LoginClientEvents> implements L
 
   approve(account: SteamAccount): void {
     this.emit('remoteInteraction');
-    this.world.clock.sleep(POLL_MS).then(() => this.succeed(account));
+    this.succeedSoon(account, POLL_MS);
+  }
+
+  private succeedSoon(account: SteamAccount, afterMs = 0): void {
+    this.world.clock.sleep(afterMs).then(() => this.succeed(account));
   }
 
   private succeed(account: SteamAccount): void {

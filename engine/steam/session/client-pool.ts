@@ -24,6 +24,7 @@ export class SteamClientPool {
   private readonly lines = new Map<string, SteamLine>();
   /** A person signed these accounts out. Nobody but a person brings them back. */
   private readonly signedOut = new Set<string>();
+  private closed = false;
 
   constructor(
     private readonly signIns: SavedSignIns,
@@ -77,8 +78,9 @@ export class SteamClientPool {
     this.lines.delete(accountId);
   }
 
-  /** Logs every client off, and waits a moment for Steam to take notice. */
+  /** Logs every client off for good, and waits a moment for Steam to take notice. */
   async closeAll(graceMs = CLOSE_GRACE_MS): Promise<void> {
+    this.closed = true;
     const lines = [...this.lines.values()];
     this.lines.clear();
     await Promise.all(lines.map((line) => this.close(line, graceMs)));
@@ -94,10 +96,10 @@ export class SteamClientPool {
   }
 
   private async lineOf(accountId: string): Promise<SteamLine> {
-    this.refuseSignedOut(accountId);
+    this.refuseUnwanted(accountId);
     const token = await this.signIns.token(accountId);
     // The person may have signed the account out while the vault was being opened.
-    this.refuseSignedOut(accountId);
+    this.refuseUnwanted(accountId);
     if (!token) throw new Error(`No Steam refresh token for ${accountId}`);
 
     const known = this.lines.get(accountId);
@@ -124,7 +126,8 @@ export class SteamClientPool {
       .catch(() => {});
   }
 
-  private refuseSignedOut(accountId: string): void {
+  private refuseUnwanted(accountId: string): void {
+    if (this.closed) throw new Error('The Engine Runtime is closing its Steam sessions.');
     if (this.signedOut.has(accountId)) {
       throw new Error(`${accountId} is signed out of Steam. Connect the account to go on.`);
     }

@@ -253,12 +253,20 @@ test('a cancelled sign-in is over', async () => {
   );
 });
 
-test('the desk takes leave of Steam, but not for long', async () => {
+test.each([
+  ['hears Steam say goodbye', 150, 200],
+  ['does not wait for a slow one', 10_000, 1500],
+])('a closing desk %s', async (_how, latencyMs, endsMs) => {
   await after(2000, pool.connect('anna'));
-  expect(await after(500, pool.closeAll())).toBeUndefined();
+  world.behaviour.latencyMs = latencyMs;
+  let closed = false;
+  pool.closeAll().then(() => {
+    closed = true;
+  });
+  await clock.forward(endsMs - 100);
+  expect(closed).toBe(false);
+  await clock.forward(100);
+  expect(closed).toBe(true);
   expect(world.clientsOf('anna')).toEqual([]);
-
-  world.behaviour.latencyMs = 10_000;
-  await after(20_000, pool.connect('anna'));
-  expect(await after(1499, pool.closeAll())).toBe('nothing yet');
+  expect(await after(0, pool.connect('anna'))).toContain('closing');
 });

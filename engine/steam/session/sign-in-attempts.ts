@@ -1,0 +1,116 @@
+import { normaliseSteamUsername } from '#engine/db/accounts.ts';
+import type { EngineContext } from '#engine/kernel/context.ts';
+import type {
+  AccountLoginState,
+  CredentialLoginAnswer,
+  GuardPrompt,
+  QrLoginChallenge,
+  SignedIn,
+  SignedInAccount,
+} from '#shared/answers/accounts.ts';
+
+interface Attempt {
+  /** The account that the username named; empty until somebody scans the QR code. */
+  boundId: string;
+  expiresAtMs: number;
+  cancelled: boolean;
+  /** The account it ended with. A typed code and an approval on the phone share it. */
+  account: Promise<SignedInAccount> | null;
+}
+
+/** So long after its end an attempt can still be asked how it went. */
+const REMEMBERED_MS = 180_000;
+
+/** Turns a person's sign-ins into accounts of the desk. */
+export class SignInAttempts {
+  private readonly attempts = new Map<string, Attempt>();
+
+  constructor(private readonly context: EngineContext) {}
+
+  async beginQr(): Promise<QrLoginChallenge> {
+    const challenge = await this.context.ports.auth.beginQrLogin('');
+    this.remember(challenge, '');
+    return challenge;
+  }
+
+  async poll(sessionHandle: string): Promise<AccountLoginState> {
+    const attempt = this.attempt(sessionHandle);
+    if (attempt.cancelled) return { kind: 'failed', message: 'Login cancelled' };
+    const state = await this.context.ports.auth.pollQrLogin(sessionHandle);
+    if (state.kind !== 'confirmed') return state;
+    const { accountName, steamId64 } = state;
+    const account = await this.bindOnce(attempt, { kind: 'authed', accountName, steamId64 });
+    return { ...account, kind: 'confirmed' };
+  }
+
+  async beginCredentials(
+    username: string,
+    password: string,
+  ): Promise<SignedInAccount | GuardPrompt> {
+    const { database, ports } = this.context;
+    const candidateId =
+      database.findAccountByName(username)?.id ?? normaliseSteamUsername(username);
+    const answer: CredentialLoginAnswer = await ports.auth.beginCredentialLogin(
+      candidateId,
+      username.trim(),
+      password,
+    );
+    if (answer.kind === 'authed') return this.bind(candidateId, answer);
+    this.remember(answer, candidateId);
+    return answer;
+  }
+
+  async submitCode(sessionHandle: string, code: string): Promise<SignedInAccount> {
+    const attempt = this.attempt(sessionHandle);
+    if (attempt.cancelled) throw noLongerActive(sessionHandle);
+    const signedIn = await this.context.ports.auth.submitGuardCode(sessionHandle, code);
+    return this.bindOnce(attempt, signedIn);
+  }
+
+  async cancel(sessionHandle: string): Promise<void> {
+    const attempt = this.attempts.get(sessionHandle);
+    if (attempt) attempt.cancelled = true;
+    await this.context.ports.auth.cancelLogin(sessionHandle);
+  }
+
+  private bindOnce(attempt: Attempt, signedIn: SignedIn): Promise<SignedInAccount> {
+    attempt.account ??= this.bind(attempt.boundId || signedIn.accountName, signedIn).catch(
+      (error: unknown) => {
+        // The next question tries again.
+        attempt.account = null;
+        throw error;
+      },
+    );
+    return attempt.account;
+  }
+
+  private async bind(candidateId: string, signedIn: SignedIn): Promise<SignedInAccount> {
+    const { database, ports, now } = this.context;
+    const { accountName, steamId64 } = signedIn;
+    const accountId = database.ensureAccount(candidateId, steamId64, accountName, now());
+    // From here on the account has cookies, whatever reads it first.
+    await ports.auth.getWebSession(accountId);
+    return { kind: 'authed', accountId, accountName, steamId64 };
+  }
+
+  private remember(
+    { sessionHandle, expiresAtMs }: { sessionHandle: string; expiresAtMs: number },
+    boundId: string,
+  ): void {
+    const nowMs = this.context.ports.clock.now().getTime();
+    for (const [handle, old] of this.attempts) {
+      if (nowMs > old.expiresAtMs + REMEMBERED_MS) this.attempts.delete(handle);
+    }
+    this.attempts.set(sessionHandle, { boundId, expiresAtMs, cancelled: false, account: null });
+  }
+
+  private attempt(sessionHandle: string): Attempt {
+    const attempt = this.attempts.get(sessionHandle);
+    if (!attempt) throw noLongerActive(sessionHandle);
+    return attempt;
+  }
+}
+
+function noLongerActive(sessionHandle: string): Error {
+  return new Error(`Login session ${sessionHandle} is no longer active`);
+}

@@ -1,0 +1,267 @@
+import type { EngineContext } from '#engine/kernel/context.ts';
+import type { InventoryService } from '#engine/kernel/services.ts';
+import type {
+  AccountLoginState,
+  GuardPrompt,
+  QrLoginChallenge,
+  SignedInAccount,
+  SteamAuthStatus,
+  SteamConnection,
+} from '#shared/answers/accounts.ts';
+import { errorText } from '#shared/errors.ts';
+import { connectionPhase } from './connection-phase.ts';
+import { syncPersona } from './personas.ts';
+import { SignInAttempts } from './sign-in-attempts.ts';
+
+const GC_CONNECT_MS = 30_000;
+const LOOP_MS = 10_000;
+const LONGEST_PAUSE_MS = 15 * 60_000;
+/** Whoever plays on another computer is not asked again sooner. */
+const BLOCKED_ELSEWHERE_MS = 60_000;
+
+/** What the engine starts and ends with an account's connection. */
+export interface SessionHooks {
+  /** The account reached the game coordinator: its waiting work may go on. */
+  startConvergence(accountId: string): void;
+  startReads(accountId: string): void;
+  stopReads(accountId: string): void;
+}
+
+interface Watch {
+  end: AbortController;
+  lastState: string | null;
+  failures: number;
+  notBeforeMs: number;
+}
+
+/** Connects accounts, keeps them connected, and says how each one stands. */
+export class SessionSupervisor {
+  private readonly attempts: SignInAttempts;
+  private readonly lastError = new Map<string, string>();
+  /** The running connect of an account; it ends when its steps have. */
+  private readonly handshakes = new Map<string, Promise<void>>();
+  private readonly everConnected = new Set<string>();
+  /** A person signed these out. Nothing but a person's next connect brings them back. */
+  private readonly signedOut = new Set<string>();
+  /** The accounts whose work was told to go on, and has not been stopped since. */
+  private readonly started = new Set<string>();
+  private readonly watches = new Map<string, Watch>();
+  private stopped = false;
+  private inventory: InventoryService | undefined;
+  private hooks: Partial<SessionHooks> = {};
+
+  constructor(
+    private readonly context: EngineContext,
+    private readonly random: () => number = Math.random,
+  ) {
+    this.attempts = new SignInAttempts(context);
+  }
+
+  /** Joins what can only be built after the supervisor. */
+  attachRuntime(inventory: InventoryService | undefined, hooks: SessionHooks): void {
+    this.inventory = inventory;
+    this.hooks = hooks;
+  }
+
+  beginQrLogin(): Promise<QrLoginChallenge> {
+    return this.attempts.beginQr();
+  }
+
+  pollQrLogin(sessionHandle: string): Promise<AccountLoginState> {
+    return this.attempts.poll(sessionHandle);
+  }
+
+  beginCredentialLogin(username: string, password: string): Promise<SignedInAccount | GuardPrompt> {
+    return this.attempts.beginCredentials(username, password);
+  }
+
+  submitGuardCode(sessionHandle: string, code: string): Promise<SignedInAccount> {
+    return this.attempts.submitCode(sessionHandle, code);
+  }
+
+  cancelLogin(sessionHandle: string): Promise<void> {
+    return this.attempts.cancel(sessionHandle);
+  }
+
+  syncPersona(accountId: string): Promise<number> {
+    return syncPersona(this.context, accountId);
+  }
+
+  /** Ends when the account's running connect has done its steps; none when no connect runs. */
+  handshake(accountId: string): Promise<void> | undefined {
+    return this.handshakes.get(accountId);
+  }
+
+  supervises(accountId: string): boolean {
+    return this.watches.has(accountId);
+  }
+
+  /** A person wants the account connected. Whatever fails becomes its last error. */
+  async connect(accountId: string, { cs2 = true } = {}): Promise<SteamConnection> {
+    this.signedOut.delete(accountId);
+    return this.reconnect(accountId, cs2);
+  }
+
+  async signOut(accountId: string): Promise<SteamConnection> {
+    const { auth, gc } = this.context.ports;
+    this.signedOut.add(accountId);
+    this.hooks.stopReads?.(accountId);
+    this.started.delete(accountId);
+    gc.disconnect(accountId);
+    await auth.signOut(accountId);
+    this.lastError.delete(accountId);
+    this.everConnected.delete(accountId);
+    return this.connection(accountId);
+  }
+
+  async connection(accountId: string): Promise<SteamConnection> {
+    const { auth, gc } = this.context.ports;
+    let lastError = this.lastError.get(accountId) ?? null;
+    let steam: SteamAuthStatus = { kind: 'expired', reason: 'no-refresh-token' };
+    try {
+      steam = await auth.status(accountId);
+    } catch (error) {
+      lastError ??= errorText(error);
+    }
+    const standing = {
+      steam,
+      gc: gc.connectionStatus(accountId),
+      hasSavedCredential: await auth.hasStoredCredential(accountId).catch(() => false),
+      lastError,
+    };
+    const phase = connectionPhase({
+      ...standing,
+      connecting: this.handshakes.has(accountId),
+      everConnected: this.everConnected.has(accountId),
+    });
+    return { accountId, phase, ...standing, observedAt: this.context.now() };
+  }
+
+  stopSupervising(): void {
+    this.stopped = true;
+    for (const watch of this.watches.values()) watch.end.abort();
+    this.watches.clear();
+  }
+
+  private async reconnect(accountId: string, cs2: boolean): Promise<SteamConnection> {
+    const steps = this.takeSteps(accountId, cs2);
+    this.handshakes.set(accountId, steps);
+    await steps;
+    if (this.handshakes.get(accountId) === steps) this.handshakes.delete(accountId);
+
+    const connection = await this.connection(accountId);
+    if (connection.phase !== 'CONNECTED') return connection;
+    this.lastError.delete(accountId);
+    this.everConnected.add(accountId);
+    this.noteFirstConnection(accountId);
+    return this.connection(accountId);
+  }
+
+  /** After each wait the account may have been signed out: then the rest is not taken. */
+  private async takeSteps(accountId: string, cs2: boolean): Promise<void> {
+    const { auth } = this.context.ports;
+    const wanted = () => !this.signedOut.has(accountId);
+    try {
+      if ((await auth.hasStoredCredential(accountId)) && wanted()) {
+        await auth.refreshSession(accountId);
+      }
+    } catch (error) {
+      if (wanted()) this.lastError.set(accountId, errorText(error));
+    }
+    try {
+      if (cs2 && wanted()) await this.reachGameCoordinator(accountId, wanted);
+    } catch (error) {
+      if (wanted() && !this.lastError.has(accountId)) {
+        this.lastError.set(accountId, errorText(error));
+      }
+    }
+    try {
+      const { kind } = await auth.status(accountId);
+      if (kind === 'authenticated' && wanted()) this.hooks.startReads?.(accountId);
+    } catch {
+      // The account's reads start with its next connect.
+    }
+  }
+
+  private async reachGameCoordinator(accountId: string, wanted: () => boolean): Promise<void> {
+    const { gc } = this.context.ports;
+    if (this.inventory) await this.inventory.connectGc(accountId);
+    else await gc.connect(accountId, GC_CONNECT_MS);
+    if (!wanted()) {
+      gc.disconnect(accountId);
+      return;
+    }
+    const listens = this.startListening(accountId);
+    if (listens || !this.started.has(accountId)) {
+      this.started.add(accountId);
+      this.hooks.startConvergence?.(accountId);
+    }
+    this.supervise(accountId);
+  }
+
+  /** Answers false when somebody has the account's events heard already. */
+  private startListening(accountId: string): boolean {
+    try {
+      this.inventory?.startEventLoop(accountId);
+      return true;
+    } catch (error) {
+      if (/already active/i.test(String(error))) return false;
+      throw error;
+    }
+  }
+
+  private noteFirstConnection(accountId: string): void {
+    const { database, now } = this.context;
+    if (!database.account(accountId)) return;
+    database.addEventOnce(accountId, 'session-connected', { accountId }, now());
+  }
+
+  private supervise(accountId: string): void {
+    if (this.stopped || this.watches.has(accountId)) return;
+    const watch = { end: new AbortController(), lastState: null, failures: 0, notBeforeMs: 0 };
+    this.watches.set(accountId, watch);
+    this.keepWatch(accountId, watch);
+  }
+
+  private async keepWatch(accountId: string, watch: Watch): Promise<void> {
+    const { signal } = watch.end;
+    while (!signal.aborted) {
+      // A vault that cannot be read now may be open in ten seconds. The account must not be
+      // left alone over it.
+      await this.look(accountId, watch).catch(() => {});
+      await this.context.ports.clock.sleep(LOOP_MS, signal);
+    }
+  }
+
+  private async look(accountId: string, watch: Watch): Promise<void> {
+    const { ports, signals } = this.context;
+    const { state, detail } = ports.gc.connectionStatus(accountId);
+    if (state !== watch.lastState) {
+      watch.lastState = state;
+      signals.emit({ kind: 'gc-session', accountId, state, ...(detail && { detail }) });
+    }
+    if (state === 'CONNECTED') {
+      watch.failures = 0;
+      watch.notBeforeMs = 0;
+      return;
+    }
+    const mayTry = () =>
+      !this.stopped && !this.signedOut.has(accountId) && !this.handshakes.has(accountId);
+    if (!mayTry() || this.nowMs() < watch.notBeforeMs) return;
+    if (!(await ports.auth.hasStoredCredential(accountId)) || !mayTry()) return;
+
+    const { phase } = await this.reconnect(accountId, true);
+    if (phase === 'CONNECTED') return;
+    if (state === 'BLOCKED_ELSEWHERE') {
+      watch.notBeforeMs = this.nowMs() + BLOCKED_ELSEWHERE_MS;
+    } else {
+      watch.failures += 1;
+      const pauseMs = Math.min(LOOP_MS * 2 ** (watch.failures - 1), LONGEST_PAUSE_MS);
+      watch.notBeforeMs = this.nowMs() + (pauseMs / 2) * (1 + this.random());
+    }
+  }
+
+  private nowMs(): number {
+    return this.context.ports.clock.now().getTime();
+  }
+}
