@@ -53,25 +53,49 @@ function installPackages() {
   if (status !== 0) stop('The packages could not be installed. npm says why above.');
 }
 
+/** Debian lets the superuser install by name; elsewhere a person decides how. */
+function installFromDebian(names) {
+  if (!existsSync('/etc/debian_version') || process.getuid?.() !== 0) return;
+  console.log(`Installing ${names.join(', ')} …`);
+  const quiet = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
+  run('apt-get', ['update', '-q'], quiet);
+  run('apt-get', ['install', '-q', '-y', '--no-install-recommends', ...names], quiet);
+}
+
 async function requireBrowser() {
   const { runnerImport } = await import('vite');
   const { module } = await runnerImport(join(root, 'apps/desktop/src/platform/browsers.ts'), {
     configFile: false,
   });
   if (module.findBrowser()) return;
-  const debian = existsSync('/etc/debian_version');
-  if (debian && process.getuid?.() === 0) {
-    console.log('Installing Chromium, in which the desk shows its window …');
-    const quiet = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
-    run('apt-get', ['update', '-q'], quiet);
-    run('apt-get', ['install', '-q', '-y', '--no-install-recommends', 'chromium'], quiet);
-    if (module.findBrowser()) return;
-  }
-  stop(module.BROWSER_MISSING);
+  installFromDebian(['chromium']);
+  if (!module.findBrowser()) stop(module.BROWSER_MISSING);
+}
+
+/** What the tests play a person's computer with on Linux, by the package that brings it. */
+const TEST_TOOLS = {
+  procps: 'ps',
+  'dbus-daemon': 'dbus-daemon',
+  'gnome-keyring': 'gnome-keyring-daemon',
+};
+
+function missingTestTools() {
+  const folders = (process.env.PATH ?? '').split(':');
+  return Object.entries(TEST_TOOLS)
+    .filter(([, program]) => !folders.some((folder) => existsSync(join(folder, program))))
+    .map(([name]) => name);
 }
 
 export async function setUp() {
   requireNode();
   installPackages();
   await requireBrowser();
+}
+
+export async function setUpTests() {
+  await setUp();
+  if (process.platform !== 'linux' || missingTestTools().length === 0) return;
+  installFromDebian(missingTestTools());
+  const missing = missingTestTools();
+  if (missing.length > 0) stop(`The tests need these programs installed: ${missing.join(', ')}.`);
 }
