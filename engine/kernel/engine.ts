@@ -1,4 +1,5 @@
 import type { TradingDatabase } from '#engine/db/database.ts';
+import { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
 import type { EngineContext } from './context.ts';
 import { Drivers } from './drivers.ts';
 import { Governors } from './governors.ts';
@@ -31,6 +32,15 @@ export class TradingEngine {
       this.drivers.wake(accountId, surfaces),
     );
     context.signals.subscribe((signal) => this.drivers.hear(signal));
+
+    const { services, drivers } = this;
+    const sessions = new SessionSupervisor(context);
+    sessions.attachRuntime(services.inventoryService, {
+      startConvergence: (accountId) => drivers.startAccount(accountId),
+      startReads: (accountId) => services.reads?.start(accountId),
+      stopReads: (accountId) => drivers.stopAccount(accountId),
+    });
+    services.sessions = sessions;
   }
 
   /** Tells every service to end. Nothing is waited for. */

@@ -1,0 +1,50 @@
+import type { Clock } from '#engine/kernel/clock.ts';
+import type { EnginePorts, GcPort, Vault } from '#engine/kernel/ports.ts';
+import type { OpenCoordinatorClient } from './libraries/coordinator-client.ts';
+import type { OpenLoginClient } from './libraries/login-client.ts';
+import type { OpenSteamClient } from './libraries/steam-client.ts';
+import { SteamClientPool } from './session/client-pool.ts';
+import { PersonaReader } from './session/personas.ts';
+import { SavedSignIns } from './session/saved-sign-ins.ts';
+import { SteamSignIn } from './session/sign-in.ts';
+
+/** Where the clients of Steam come from: the real libraries, or a simulated Steam. */
+export interface SteamLibraries {
+  openSteamClient: OpenSteamClient;
+  openLoginClient: OpenLoginClient;
+  openCoordinatorClient: OpenCoordinatorClient;
+}
+
+type SteamPorts = Pick<EnginePorts, 'auth' | 'gc' | 'persona'>;
+
+/** Builds everything that reaches Steam over one client for each account. */
+export function openSteam(
+  vault: Vault,
+  clock: Clock,
+  libraries: SteamLibraries,
+): { ports: SteamPorts; close(): Promise<void> } {
+  const signIns = new SavedSignIns(vault);
+  const pool = new SteamClientPool(signIns, libraries.openSteamClient, clock);
+  return {
+    ports: {
+      auth: new SteamSignIn(signIns, libraries.openLoginClient, pool, clock),
+      gc: withoutCoordinator as GcPort,
+      persona: new PersonaReader(pool),
+    },
+    close: () => pool.closeAll(),
+  };
+}
+
+/** Holds the place of the game coordinator's client until that is built. */
+const withoutCoordinator: Partial<GcPort> = {
+  async connect() {
+    throw new Error('This build of the desk does not reach the CS2 Game Coordinator yet.');
+  },
+  disconnect() {},
+  connectionStatus: () => ({
+    state: 'DISCONNECTED',
+    generation: null,
+    detail: null,
+    observedAt: null,
+  }),
+};
