@@ -178,7 +178,11 @@ export function earliestOpenedAt(
 
 const COMMITMENT = sql`
   SELECT * FROM venue_order
-  WHERE account_id = @accountId AND (local_id = @localId OR asset_id = @assetId)
+  WHERE rowid IN (
+      SELECT rowid FROM venue_order WHERE account_id = @accountId AND local_id = @localId
+      UNION ALL
+      SELECT rowid FROM venue_order WHERE account_id = @accountId AND asset_id = @assetId
+    )
     AND ${unendedSellSql(O)} AND (@venue IS NULL OR venue = @venue)
   ORDER BY first_seen_obs IS NULL OR gone_obs IS NOT NULL, opened_at, order_id
   LIMIT 1

@@ -26,9 +26,9 @@ const BEGIN = sql`
   RETURNING *
 `;
 
+// From the newest read backwards: an account that sends something was read a moment ago.
 const LAST_OBSERVATION = sql`
-  SELECT COALESCE(MAX(id), 0) FROM observation INDEXED BY observation_account_surface
-  WHERE account_id = ?
+  SELECT id FROM observation NOT INDEXED WHERE account_id = ? ORDER BY id DESC LIMIT 1
 `;
 
 const INSERT_ATTEMPT = sql`
@@ -41,10 +41,8 @@ export function startAttempt(record: RecordConnection, actionId: string, now: st
   record.transaction(() => {
     const sent = record.statement<[string, string], ActionRow>(BEGIN).get(now, actionId);
     if (sent === undefined) throw new Error('Action is no longer READY');
-    const observationWatermark = record
-      .statement<[string], number>(LAST_OBSERVATION)
-      .pluck()
-      .get(sent.account_id);
+    const observationWatermark =
+      record.statement<[string], number>(LAST_OBSERVATION).pluck().get(sent.account_id) ?? 0;
     record
       .statement(INSERT_ATTEMPT)
       .run(id, actionId, now, JSON.stringify({ observationWatermark }));

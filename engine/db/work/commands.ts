@@ -159,7 +159,7 @@ export function insertCommandMember(record: RecordConnection, row: NewCommandMem
 
 const MEMBERS = sql`
   SELECT command_member.*, (
-    SELECT work_step.action_id FROM work_step
+    SELECT work_step.action_id FROM work_step INDEXED BY work_step_account_local
     WHERE work_step.command_id = command_member.command_id
       AND work_step.account_id = command_member.account_id
       AND work_step.local_id = command_member.local_id

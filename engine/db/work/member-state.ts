@@ -42,10 +42,16 @@ export const currentHopJoinsSql = sql`
 /** The id of the action that carries `s`: its own, else that of the nearest earlier hop with one. */
 export const carryingActionIdSql = sql`
   COALESCE(s.action_id, (
-    SELECT earlier.action_id FROM work_step AS earlier
-    WHERE earlier.command_id = s.command_id AND earlier.account_id = s.account_id
-      AND earlier.local_id IS s.local_id AND earlier.ordinal < s.ordinal
-      AND earlier.action_id IS NOT NULL
+    SELECT earlier.action_id
+    FROM (
+      SELECT action_id, ordinal FROM work_step INDEXED BY work_step_account_local
+      WHERE account_id = s.account_id AND local_id = s.local_id AND command_id = s.command_id
+      UNION ALL
+      SELECT action_id, ordinal FROM work_step
+      WHERE s.local_id IS NULL AND command_id = s.command_id
+        AND account_id = s.account_id AND local_id IS NULL
+    ) AS earlier
+    WHERE earlier.ordinal < s.ordinal AND earlier.action_id IS NOT NULL
     ORDER BY earlier.ordinal DESC
     LIMIT 1
   ))
@@ -65,9 +71,9 @@ const RETRYING = sql`(${EFFECTIVE}) = 'RETRYING'`;
 
 const HAS_LATER_HOP = sql`
   EXISTS (
-    SELECT 1 FROM work_step AS later
+    SELECT 1 FROM work_step AS later INDEXED BY work_step_account_local
     WHERE later.command_id = s.command_id AND later.account_id = s.account_id
-      AND later.local_id IS s.local_id AND later.ordinal > s.ordinal
+      AND later.local_id = s.local_id AND later.ordinal > s.ordinal
   )
 `;
 

@@ -114,9 +114,16 @@ export function stepsFor(record: RecordConnection, accountId: string, localId: s
   return record.statement<[string, string], StepRow>(STEPS_ABOUT_ITEM).all(accountId, localId);
 }
 
-const CHAIN = sql`
-  SELECT * FROM work_step
-  WHERE command_id = ? AND account_id = ? AND local_id IS ?
+// A command may have thousands of hops, an item only a few.
+const CHAIN_OF_ITEM = sql`
+  SELECT * FROM work_step INDEXED BY work_step_account_local
+  WHERE command_id = ? AND account_id = ? AND local_id = ?
+  ORDER BY ordinal, id
+`;
+
+const CHAIN_WITHOUT_ITEM = sql`
+  SELECT * FROM work_step INDEXED BY work_step_command
+  WHERE command_id = ? AND account_id = ? AND local_id IS NULL
   ORDER BY ordinal, id
 `;
 
@@ -127,8 +134,13 @@ export function hopsOf(
   accountId: string,
   localId: string | null,
 ): StepRow[] {
+  if (localId === null) {
+    return record
+      .statement<[string, string], StepRow>(CHAIN_WITHOUT_ITEM)
+      .all(commandId, accountId);
+  }
   return record
-    .statement<[string, string, string | null], StepRow>(CHAIN)
+    .statement<[string, string, string], StepRow>(CHAIN_OF_ITEM)
     .all(commandId, accountId, localId);
 }
 
