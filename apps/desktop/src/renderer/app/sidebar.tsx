@@ -1,8 +1,8 @@
 import { Fragment } from 'react';
 import type { AccountHoldings } from '#shared/answers/portfolio.ts';
-import { BrandMark } from '../kit/brand.tsx';
 import { IconButton } from '../kit/button.tsx';
 import { type GlyphName, Icon } from '../kit/icon.tsx';
+import { BrandMark } from '../kit/logos.tsx';
 import { heldCounts } from '../portfolio/held-counts.ts';
 import type { Desk } from './desk.ts';
 import { accountNameOf, type DeskState, isRemote } from './desk-state.ts';

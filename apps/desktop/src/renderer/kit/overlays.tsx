@@ -37,11 +37,10 @@ export function Overlay({
       modal={pageScrolls ? 'trap-focus' : true}
       // Only a press on the scrim closes it; one on a toast above it does not.
       disablePointerDismissal
-      onOpenChange={(_, { event }) => {
+      onOpenChange={(_, { event, cancel }) => {
         // A tip inside the overlay may have used this Escape for itself.
-        if (!dismissable || event.defaultPrevented) return;
-        event.preventDefault();
-        onClose();
+        if (dismissable && !event.defaultPrevented) onClose();
+        else cancel();
       }}
     >
       <Dialog.Portal>

@@ -1,0 +1,118 @@
+import type { Page } from 'puppeteer-core';
+import { expect, test } from 'vitest';
+import { THEME_IDS } from '#shared/themes/theme.ts';
+import { seriousFaults, setStage } from '../testing/stage.ts';
+
+const stage = setStage();
+
+const press = (page: Page, label: string) => page.locator(`::-p-aria([name="${label}"])`).click();
+const dialogs = (page: Page) => page.$$eval('[role="dialog"]', (found) => found.length);
+const gone = (page: Page, selector: string) =>
+  page.waitForFunction((wanted) => !document.querySelector(wanted), {}, selector);
+
+test.each(THEME_IDS)('everybody can read and use every control in "%s"', async (theme) => {
+  const page = await stage.openScene('kit', undefined, theme);
+  await page.waitForSelector('.scene');
+  expect(await seriousFaults(page)).toEqual([]);
+  await press(page, 'Remove north_desk');
+  await page.waitForSelector('[role="dialog"][aria-modal="true"]');
+  expect(await seriousFaults(page)).toEqual([]);
+});
+
+test('Escape closes one thing at a time, the tip before the dialog around it', async () => {
+  const page = await stage.openScene('kit');
+  await press(page, 'Open a dialog');
+  await page.waitForSelector('.modal');
+  await page.hover('.modal .tip-button');
+  await page.waitForSelector('.tip');
+  await page.keyboard.press('Escape');
+  await gone(page, '.tip');
+  expect(await dialogs(page)).toBe(1);
+  const handled = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const ask = (event: Event) => setTimeout(() => resolve(event.defaultPrevented));
+        window.addEventListener('keydown', ask, true);
+      }),
+  );
+  await page.keyboard.press('Escape');
+  await gone(page, '[role="dialog"]');
+  expect(await handled).toBe(true);
+});
+
+test('a tip goes as soon as anything scrolls', async () => {
+  const page = await stage.openScene('kit');
+  await page.locator('.scene .tip-button').hover();
+  await page.waitForSelector('.tip');
+  await page.mouse.wheel({ deltaY: -80 });
+  await gone(page, '.tip');
+});
+
+test('what cannot be undone takes the exact phrase, and stays open while it runs', async () => {
+  const page = await stage.openScene('kit');
+  const enabled = () =>
+    page.$eval(
+      '.modal footer [type="submit"]',
+      (button) => !(button as HTMLButtonElement).disabled,
+    );
+
+  await press(page, 'Remove north_desk');
+  await page.waitForSelector('.modal');
+  await page.keyboard.type('North_desk');
+  expect(await enabled()).toBe(false);
+  await page.$eval('.modal input', (input) => (input as HTMLInputElement).select());
+  await page.keyboard.type(' north_desk ');
+  expect(await enabled()).toBe(true);
+
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('::-p-text(Removing…)');
+  await page.keyboard.press('Escape');
+  await page.mouse.click(20, 400);
+  await page.waitForSelector('.modal [role="alert"]');
+  expect(await page.$eval('.modal [role="alert"]', (alert) => alert.textContent)).toBe(
+    'The engine is not running',
+  );
+
+  await press(page, 'Cancel');
+  await gone(page, '[role="dialog"]');
+  await press(page, 'Remove north_desk');
+  await page.waitForSelector('.modal');
+  expect(await page.$eval('.modal input', (input) => (input as HTMLInputElement).value)).toBe('');
+  expect(await page.$('.modal [role="alert"]')).toBeNull();
+});
+
+test('a tile tells its presses and its keys apart', async () => {
+  const page = await stage.openScene('kit');
+  const pressed = () => page.$eval('output', (output) => output.textContent);
+  const name = 'AK-47 | Case Hardened';
+  const tile = `.tile[aria-label="${name}"]`;
+
+  await page.locator(`${tile} .name`).click();
+  expect(await pressed()).toBe(`activate ${name}`);
+  await page.locator(`${tile} .check`).click();
+  expect(await pressed()).toBe(`check ${name}`);
+  await page.focus(tile);
+  await page.keyboard.press('Enter');
+  expect(await pressed()).toBe(`open ${name}`);
+  await page.keyboard.press('Space');
+  expect(await pressed()).toBe(`activate ${name}`);
+});
+
+test('a picture that failed is fetched again once the network is back', async () => {
+  const page = await stage.openScene('kit');
+  const late = 'img[alt="A late picture"]';
+  await gone(page, late);
+
+  await page.setRequestInterception(true);
+  page.on('request', (request) => {
+    if (!request.url().endsWith('/late-picture')) return request.continue();
+    const body = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>';
+    return request.respond({ contentType: 'image/svg+xml', body });
+  });
+  await page.evaluate(() => window.dispatchEvent(new Event('online')));
+  await page.waitForFunction(
+    (selector) => document.querySelector<HTMLImageElement>(selector)?.naturalWidth === 9,
+    {},
+    late,
+  );
+});

@@ -1,0 +1,145 @@
+import type { ReactNode } from 'react';
+import { formatDateTime, formatRelative } from '../../lib/time/format.ts';
+import { humanize } from '../../lib/words/text.ts';
+import { Icon } from '../icon.tsx';
+import { Empty, KeyValue } from '../panels.tsx';
+
+/** Fields that only tell things apart inside the desk. */
+const TECHNICAL_KEYS: ReadonlySet<string> = new Set([
+  'accountId',
+  'localId',
+  'sourceKey',
+  'rowKey',
+  'stackKey',
+  'matchKey',
+  'observationId',
+  'actionId',
+  'correctsSourceKey',
+  'eventId',
+  'requestId',
+  'revision',
+  'venueOrderId',
+  'assetId',
+  'newAssetId',
+  'defIndex',
+  'paintIndex',
+  'quality',
+  'kit',
+  'generation',
+  'id',
+  'local_id',
+  'account_id',
+  'def_index',
+  'paint_index',
+  'quality_id',
+  'observation_id',
+]);
+
+const MONEY_KEY = /cents$/i;
+const INSTANT = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}/;
+/** A code of the desk, such as ENDED_FILLED. */
+const CODE = /^[A-Z][A-Z_]+$/;
+
+type Fields = Record<string, unknown>;
+
+function isRecord(value: unknown): value is Fields {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+interface DetailViewProps {
+  data: unknown;
+  /** The record stands inside another one, which says the technical things. */
+  nested?: boolean;
+}
+
+/** Shows any record of the desk, whatever its fields are. */
+export function DetailView({ data, nested = false }: DetailViewProps) {
+  if (data === null || data === undefined) {
+    return (
+      <Empty
+        icon="file-text"
+        title="Nothing recorded"
+        hint="The engine has no row for this reference."
+      />
+    );
+  }
+  if (!isRecord(data)) return String(data);
+
+  const fields = Object.entries(data);
+  const technical = fields.filter(([key]) => TECHNICAL_KEYS.has(key));
+  return (
+    <>
+      <KeyValue
+        rows={fields
+          .filter(([key]) => !TECHNICAL_KEYS.has(key) && key !== 'kind')
+          .map(([key, value]) => ({ label: humanize(key), value: renderValue(key, value) }))}
+      />
+      {!nested && technical.length > 0 && (
+        <details className="technical">
+          <summary>
+            <Icon name="chevron-right" size={13} />
+            Technical details
+          </summary>
+          <KeyValue
+            rows={technical.map(([key, value]) => ({
+              label: humanize(key),
+              value: String(value ?? '—'),
+              mono: true,
+            }))}
+          />
+        </details>
+      )}
+    </>
+  );
+}
+
+export function renderValue(key: string, value: unknown): ReactNode {
+  if (value === null || value === undefined || value === '') return <Quiet>—</Quiet>;
+  if (typeof value === 'boolean') return value ? 'Yes' : 'No';
+  if (typeof value === 'number') {
+    return MONEY_KEY.test(key) ? (value / 100).toFixed(2) : value.toLocaleString();
+  }
+  if (Array.isArray(value)) return renderList(value);
+  if (isRecord(value)) return <DetailView data={value} nested />;
+  const text = String(value);
+  if (INSTANT.test(text) && !Number.isNaN(Date.parse(text))) {
+    return (
+      <span title={text}>
+        {formatDateTime(text)} <Quiet>· {formatRelative(text)}</Quiet>
+      </span>
+    );
+  }
+  return CODE.test(text) ? humanize(text) : text;
+}
+
+function renderList(list: unknown[]): ReactNode {
+  const [first] = list;
+  if (list.length === 0) return <Quiet>None</Quiet>;
+  if (!isRecord(first)) return list.join(', ');
+  const columns = Object.keys(first).filter((key) => !TECHNICAL_KEYS.has(key));
+  return (
+    <table className="table">
+      <thead>
+        <tr>
+          {columns.map((column) => (
+            <th key={column}>{humanize(column)}</th>
+          ))}
+        </tr>
+      </thead>
+      <tbody>
+        {list.map((row, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the rows of a record never change places.
+          <tr key={index}>
+            {columns.map((column) => (
+              <td key={column}>{renderValue(column, isRecord(row) ? row[column] : undefined)}</td>
+            ))}
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  );
+}
+
+function Quiet({ children }: { children: ReactNode }) {
+  return <span className="quiet">{children}</span>;
+}
