@@ -111,8 +111,13 @@ test.each([
 test('a listing whose sale the history named first may still be on the page', () => {
   const { id } = request();
   orders.bindUnseenSale('anna', id, 'L1', null);
-  walk(seen('L1'));
+  walk(seen('L1'), seen('L2', 'awp'));
   expect(listing('L1').order_id).toBe(id);
+
+  // A listing that the book knows by itself is not bound to a request as well.
+  putRequest('r1', 'ENDED_NOT_APPLIED');
+  orders.bindUnseenSale('anna', 'r1', 'L2', null);
+  expect(orders.order('anna', 'r1')?.venue_order_id).toBeNull();
 });
 
 test('a listing that is no longer shown is gone, and back when it is shown again', () => {

@@ -1,10 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
-import {
-  type ObservationRow,
-  observation,
-  previousCompleteObservation,
-} from '#engine/db/reads/observations.ts';
+import { observation, previousCompleteObservation } from '#engine/db/reads/observations.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import type { OrderState, SteamBucket } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
@@ -59,11 +55,12 @@ export function steamWalkTimes(
   accountId: string,
   observationId: number,
 ): WalkTimes {
-  const walk = observation(record, accountId, observationId) as ObservationRow;
+  const walk = observation(record, accountId, observationId);
+  if (walk === undefined) throw new Error(`Unknown observation ${observationId}`);
   const previous = previousCompleteObservation(record, accountId, 'steam-market', observationId);
   return {
     startedAt: walk.started_at,
-    finishedAt: walk.finished_at ?? walk.started_at,
+    finishedAt: walk.finished_at,
     ...(previous && { previousStartedAt: previous.started_at }),
   };
 }

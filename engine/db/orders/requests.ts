@@ -123,9 +123,17 @@ const BIND_UNSEEN_SALE = sql`
     state = CASE state WHEN 'ENDED_NOT_APPLIED' THEN 'SUBMITTED' ELSE state END,
     ended_at = NULL, end_reason = NULL, end_evidence = NULL
   WHERE account_id = @accountId AND order_id = @orderId AND first_seen_obs IS NULL
+    AND NOT EXISTS (
+      SELECT 1 FROM venue_order AS other
+      WHERE other.account_id = @accountId AND other.venue = venue_order.venue
+        AND other.venue_order_id = @listingId AND other.order_id <> @orderId
+    )
 `;
 
-/** Names the listing that our unseen request became, once the market history shows its sale. */
+/**
+ * Names the listing that our unseen request became, once the market history shows its sale. A
+ * listing that stands in the book on its own was another one.
+ */
 export function bindUnseenSale(
   record: RecordConnection,
   accountId: string,
