@@ -1,5 +1,5 @@
 import type { EventEmitter } from 'node:events';
-import GlobalOffensive from 'globaloffensive';
+import { loadLibrary } from './load-library.ts';
 import type { SteamClient } from './steam-client.ts';
 
 /** An item as the game coordinator client keeps it. A field at its default value is null. */
@@ -56,6 +56,7 @@ export interface CoordinatorClient extends EventEmitter<CoordinatorClientEvents>
 export type OpenCoordinatorClient = (steam: SteamClient) => CoordinatorClient;
 
 export function openCoordinatorClient(steam: SteamClient): CoordinatorClient {
+  const GlobalOffensive = loadLibrary('globaloffensive');
   const client = new GlobalOffensive(steam);
   client.on('error', () => {});
   // Every move that waits for its proof listens to three events.

@@ -1,9 +1,10 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { EAuthSessionGuardType } from 'steam-session';
 import type SteamUser from 'steam-user';
 import { expect, test } from 'vitest';
 import { openCoordinatorClient } from './coordinator-client.ts';
-import { openLoginClient } from './login-client.ts';
+import { GUARD_METHODS, openLoginClient } from './login-client.ts';
 import { reliedOn } from './relied-on.ts';
 import { openSteamClient } from './steam-client.ts';
 
@@ -47,4 +48,14 @@ test('a refused renewal and a late web logon fail nobody', async () => {
   expect(await session.renewRefreshToken()).toBe(false);
   expect(() => steam.webLogOn()).not.toThrow();
   expect(() => steam.emit('error', new Error('late'))).not.toThrow();
+});
+
+test('a kind of Steam Guard has the number that Steam gives it', () => {
+  const names = [...GUARD_METHODS].map(([type, method]) => [EAuthSessionGuardType[type], method]);
+  expect(names).toEqual([
+    ['EmailCode', 'email-code'],
+    ['DeviceCode', 'device-code'],
+    ['DeviceConfirmation', 'device-confirmation'],
+    ['EmailConfirmation', 'email-confirmation'],
+  ]);
 });

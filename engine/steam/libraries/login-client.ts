@@ -1,6 +1,6 @@
 import type { EventEmitter } from 'node:events';
-import { EAuthSessionGuardType, EAuthTokenPlatformType, LoginSession } from 'steam-session';
 import type { GuardMethod } from '#shared/answers/accounts.ts';
+import { loadLibrary } from './load-library.ts';
 
 export interface LoginClientEvents {
   /** The person has scanned the code or opened the request on the phone. */
@@ -28,15 +28,16 @@ export interface LoginClient extends EventEmitter<LoginClientEvents> {
 
 export type OpenLoginClient = () => LoginClient;
 
-/** The kinds of Steam Guard a person can be asked for. */
+/** The kinds of Steam Guard a person can be asked for, by Steam's own number. */
 export const GUARD_METHODS: ReadonlyMap<number, GuardMethod> = new Map([
-  [EAuthSessionGuardType.EmailCode, 'email-code'],
-  [EAuthSessionGuardType.DeviceCode, 'device-code'],
-  [EAuthSessionGuardType.DeviceConfirmation, 'device-confirmation'],
-  [EAuthSessionGuardType.EmailConfirmation, 'email-confirmation'],
+  [2, 'email-code'],
+  [3, 'device-code'],
+  [4, 'device-confirmation'],
+  [5, 'email-confirmation'],
 ]);
 
 export function openLoginClient(): LoginClient {
+  const { EAuthTokenPlatformType, LoginSession } = loadLibrary('steam-session');
   const client = new LoginSession(EAuthTokenPlatformType.SteamClient, {
     machineId: true,
     machineFriendlyName: 'Kestrova',

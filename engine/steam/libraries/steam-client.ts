@@ -1,5 +1,5 @@
 import type { EventEmitter } from 'node:events';
-import SteamUser from 'steam-user';
+import { loadLibrary } from './load-library.ts';
 
 /** A failure that Steam explains with one of its result codes. */
 export interface SteamError extends Error {
@@ -49,28 +49,33 @@ export type OpenSteamClient = () => SteamClient;
 /** Steam answers within a second, or the answer was lost. */
 const RENEWAL_MS = 20_000;
 
-class MendedSteamUser extends SteamUser {
-  private renews: ReturnType<SteamUser['_getLoginSession']> | undefined;
+function mendedSteamUser() {
+  const SteamUser = loadLibrary('steam-user');
+  return class extends SteamUser {
+    private renews: object | undefined;
 
-  /**
-   * After a logon the library waits for the renewal of its token before it sends heartbeats and
-   * logs on to the web. A refused renewal would end the engine, an unanswered one the connection.
-   */
-  override _getLoginSession() {
-    const session = super._getLoginSession();
-    if (session !== this.renews) {
-      this.renews = session;
-      const renew = session.renewRefreshToken.bind(session);
-      session.renewRefreshToken = () => Promise.race([renew().catch(() => false), notRenewed()]);
+    /**
+     * After a logon the library waits for the renewal of its token before it sends heartbeats and
+     * logs on to the web. A refused renewal would end the engine, an unanswered one the connection.
+     */
+    override _getLoginSession() {
+      const session = super._getLoginSession();
+      if (session !== this.renews) {
+        this.renews = session;
+        const renew = session.renewRefreshToken.bind(session);
+        session.renewRefreshToken = () => Promise.race([renew().catch(() => false), notRenewed()]);
+      }
+      return session;
     }
-    return session;
-  }
 
-  /** The library tries a failed web logon again without asking whether it is still logged on. */
-  override webLogOn(): void {
-    if (this.steamID) super.webLogOn();
-  }
+    /** The library tries a failed web logon again without asking whether it is still logged on. */
+    override webLogOn(): void {
+      if (this.steamID) super.webLogOn();
+    }
+  };
 }
+
+let SteamUser: ReturnType<typeof mendedSteamUser> | undefined;
 
 function notRenewed(): Promise<false> {
   return new Promise((resolve) => {
@@ -79,7 +84,8 @@ function notRenewed(): Promise<false> {
 }
 
 export function openSteamClient(): SteamClient {
-  const client = new MendedSteamUser({
+  SteamUser ??= mendedSteamUser();
+  const client = new SteamUser({
     autoRelogin: true,
     dataDirectory: null,
     machineIdType: SteamUser.EMachineIDType.AlwaysRandom,
