@@ -92,7 +92,7 @@ export function Tip({
           {...events}
           ref={trigger}
           className="tip-trigger"
-          // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard reaches the explanation here.
+          // The keyboard reaches the explanation here.
           tabIndex={0}
           aria-describedby={explanationId}
         >
