@@ -87,12 +87,11 @@ export function Tip({
           {info ? <Icon name="info" size={13} /> : children}
         </button>
       ) : (
-        // biome-ignore lint/a11y/noStaticElementInteractions: it explains itself and does nothing.
         <span
           {...events}
           ref={trigger}
           className="tip-trigger"
-          // The keyboard reaches the explanation here.
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard reaches the explanation here.
           tabIndex={0}
           aria-describedby={explanationId}
         >
