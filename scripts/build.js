@@ -58,17 +58,23 @@ const parts = {
 
   catalogue: () => buildFirstCopy(join(outDir, 'catalogue')),
 
-  // The desk as tests open it; no part of what ships.
+  // The desk as tests open it and over simulated venues; no part of what ships.
   sandbox: () =>
     buildPrograms(
-      { 'quiet-desk': join(root, 'sandbox/desk/quiet-desk.ts') },
+      {
+        'quiet-desk': join(root, 'sandbox/desk/quiet-desk.ts'),
+        'sandbox-desk': join(root, 'sandbox/desk/sandbox-desk.ts'),
+        'sandbox-engine': join(root, 'sandbox/desk/sandbox-engine.ts'),
+      },
       join(outDir, 'sandbox'),
     ),
 
   window: () => build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
 };
 
-export async function buildDesk(names = ['shell', 'bridges', 'window', 'catalogue']) {
+export const deskParts = ['shell', 'bridges', 'window', 'catalogue'];
+
+export async function buildDesk(names = deskParts) {
   for (const name of names) {
     if (!(name in parts)) throw new Error(`The desk has no part called "${name}".`);
   }

@@ -1,15 +1,24 @@
 // `npm start`: installs what is missing, builds, and opens the desk.
+// `npm run sandbox`: the same over a simulated Steam, with accounts to sign in to.
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { root, setUp } from './setup.js';
 
-await setUp();
-const { buildDesk } = await import('./build.js');
-await buildDesk();
+const inSandbox = process.argv[2] === 'sandbox';
 
-const desk = spawn(process.execPath, [join(root, 'dist/main.js'), ...process.argv.slice(2)], {
-  stdio: 'inherit',
-});
+await setUp();
+const { buildDesk, deskParts } = await import('./build.js');
+await buildDesk(inSandbox ? [...deskParts, 'sandbox'] : deskParts);
+
+const command = inSandbox
+  ? [
+      join(root, 'dist/sandbox/sandbox-desk.js'),
+      // Delete the folder to start over.
+      `--user-data-dir=${join(root, 'dist/sandbox-data')}`,
+      ...process.argv.slice(3),
+    ]
+  : [join(root, 'dist/main.js'), ...process.argv.slice(2)];
+const desk = spawn(process.execPath, command, { stdio: 'inherit' });
 // A terminal's Ctrl+C reaches the desk as well, which then closes in order; wait for it.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
   process.on(signal, () => signal !== 'SIGINT' && desk.kill(signal));

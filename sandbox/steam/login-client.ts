@@ -104,6 +104,10 @@ export class SimulatedLogin extends EventEmitter<LoginClientEvents> implements L
 
   private async startPolling(): Promise<void> {
     this.polling = true;
+    this.world.onWaitingLogin({
+      accountName: this.started?.account?.accountName,
+      challengeUrl: this.started?.challengeUrl,
+    });
     await this.world.clock.sleep(this.loginTimeout);
     if (this.ended) return;
     this.emit('timeout');

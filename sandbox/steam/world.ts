@@ -18,11 +18,19 @@ interface Refusal {
   eresult: number;
 }
 
+/** A sign-in that a person may approve: on the phone of its account, or by scanning its code. */
+export interface WaitingLogin {
+  accountName?: string;
+  challengeUrl?: string;
+}
+
 /** All that the simulated Steam knows, and everyone who is on the line to it. */
 export class SteamWorld {
   readonly behaviour: Behaviour;
   /** False while the network is gone. */
   online = true;
+  /** Calls the people who may approve a sign-in. Without them it waits for `approve`. */
+  onWaitingLogin: (login: WaitingLogin) => void = () => {};
   /** Messages to the game coordinator by type, for what its client sends as plain bytes. */
   readonly coordinatorMessages = new Map<number, (request: CoordinatorRequest) => void>();
   /** The accounts by name. */

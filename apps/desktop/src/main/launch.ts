@@ -1,20 +1,18 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
-import { BrowserHost } from '#platform/browser-host.ts';
+import { BrowserHost, type BrowserHostOptions } from '#platform/browser-host.ts';
 import type { Send } from './fetches/fetches.ts';
 import { runDesk } from './start.ts';
 import { applicationDataFolder, userDataFolder } from './user-data.ts';
 
-export interface Collaborators {
+export interface Collaborators extends Pick<BrowserHostOptions, 'browserArgs' | 'keyring'> {
   /** The folder that the build filled. */
   built: string;
   /** The engine's program. */
   engineEntry: string;
   /** Sends a request to the network. */
   send: Send;
-  /** Further switches for the browser. */
-  browserArgs?: readonly string[];
 }
 
 /** Runs the desk from its command line to its end, which ends the process too. */
@@ -28,7 +26,7 @@ export async function launchDesk(collaborators: Collaborators): Promise<never> {
   process.exit(0);
 }
 
-async function run({ built, engineEntry, send, browserArgs }: Collaborators): Promise<void> {
+async function run({ built, engineEntry, send, ...host }: Collaborators): Promise<void> {
   const { values: switches } = parseArgs({
     options: { 'user-data-dir': { type: 'string' }, headless: { type: 'boolean' } },
   });
@@ -37,7 +35,7 @@ async function run({ built, engineEntry, send, browserArgs }: Collaborators): Pr
   const userData = userDataFolder(packaged, switches['user-data-dir'], applicationDataFolder());
   mkdirSync(userData, { recursive: true });
 
-  const platform = await BrowserHost.start({ userData, headless: switches.headless, browserArgs });
+  const platform = await BrowserHost.start({ userData, headless: switches.headless, ...host });
   if (!platform) {
     console.info('Kestrova is already open; its window comes forward.');
     return;

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { BrowserProcess } from './browser/process.ts';
 import { BrowserWindow } from './browser/window.ts';
 import { BROWSER_MISSING, findBrowser } from './browsers.ts';
-import { KeyringEncryption } from './credentials.ts';
+import { KeyringEncryption, type KeyStore } from './credentials.ts';
 import { type InstanceLock, takeInstanceLock } from './instance-lock.ts';
 import { openLink } from './links.ts';
 import type { DesktopWindow, Platform, WindowColours, WindowOptions } from './platform.ts';
@@ -13,11 +13,13 @@ export interface BrowserHostOptions {
   /** Draws the window on no screen. */
   headless?: boolean;
   browserArgs?: readonly string[];
+  /** Where the key of the credentials rests; the operating system's keyring unless said otherwise. */
+  keyring?: () => Promise<KeyStore>;
 }
 
 /** Shows the desk in an installed browser, in a window without the browser's own controls. */
 export class BrowserHost implements Platform {
-  readonly encryption = new KeyringEncryption();
+  readonly encryption: KeyringEncryption;
   readonly openLink = openLink;
   readonly #options: BrowserHostOptions;
   #lock: InstanceLock | undefined;
@@ -27,6 +29,7 @@ export class BrowserHost implements Platform {
 
   private constructor(options: BrowserHostOptions) {
     this.#options = options;
+    this.encryption = new KeyringEncryption(options.keyring);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
       process.on(signal, () => this.#onQuitRequest());
     }

@@ -1,0 +1,26 @@
+import { join } from 'node:path';
+import { launchDesk } from '#main/launch.ts';
+import { SCANS_CODES, threeAccounts } from '../steam/cast.ts';
+
+const built = join(import.meta.dirname, '..');
+
+for (const { accountName, password, guard, guardCode } of threeAccounts()) {
+  const then = guard.includes('device-code') ? `code ${guardCode}` : 'the phone approves by itself';
+  console.info(`Sign in as ${accountName} with the password ${password}; ${then}.`);
+}
+console.info(`A QR code is scanned by ${SCANS_CODES} a moment after it appears.`);
+
+// The desk as it ships, over an engine whose Steam is simulated. Tests can drive its window.
+await launchDesk({
+  built,
+  engineEntry: join(built, 'sandbox', 'sandbox-engine.js'),
+  send: async (url) => {
+    throw new Error(`no network here: ${url}`);
+  },
+  browserArgs: ['--remote-debugging-port=0'],
+  // Its sign-ins open nothing, and a real keyring would ask for its password.
+  keyring: async () => ({
+    getSecret: async () => Buffer.alloc(32, 'sandbox'),
+    setSecret: async () => {},
+  }),
+});
