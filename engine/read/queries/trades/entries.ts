@@ -50,21 +50,29 @@ const OFFERS = sql`
     COALESCE(offer.settlement_date, trade.settled_at) AS settlesAt,
     trade.reverses_trade_id AS reversesTradeId,
     offer.message, IIF(offer.direction = 'SENT', 0, 1) AS canon,
-    scope.steam_id64, scope.now, scope.on_csfloat
+    scope.steam_id64, scope.now, scope.on_csfloat, peer.id AS peerAccountId
   FROM scope
   JOIN trade_offer AS offer ON offer.account_id = scope.id
   LEFT JOIN executed_trade AS trade
     ON trade.account_id = offer.account_id AND trade.trade_id = offer.trade_id
+  LEFT JOIN account AS peer
+    ON peer.id <> offer.account_id AND peer.steam_id64 = COALESCE(
+      trade.counterparty_steam_id64, offer.counterparty_steam_id64
+    )
 `;
 
 const TRADES_WITHOUT_OFFER = sql`
-  SELECT scope.id, 'trade:' || trade.trade_id, NULL, trade.trade_id, NULL, NULL, trade.status,
-    trade.counterparty_steam_id64, 1,
-    MAX(trade.initiated_at, COALESCE(trade.updated_at, '')),
-    trade.initiated_at, trade.initiated_at, trade.settled_at, trade.reverses_trade_id,
-    NULL, 2, scope.steam_id64, scope.now, scope.on_csfloat
+  SELECT scope.id AS accountId, 'trade:' || trade.trade_id AS entryKey, NULL AS offerId,
+    trade.trade_id AS tradeId, NULL AS direction, NULL AS offerStatus,
+    trade.status AS tradeStatus, trade.counterparty_steam_id64 AS counterpartySteamId64,
+    1 AS listed, MAX(trade.initiated_at, COALESCE(trade.updated_at, '')) AS sortAt,
+    trade.initiated_at AS createdAt, trade.initiated_at AS acceptedAt,
+    trade.settled_at AS settlesAt, trade.reverses_trade_id AS reversesTradeId, NULL AS message,
+    2 AS canon, scope.steam_id64, scope.now, scope.on_csfloat, peer.id AS peerAccountId
   FROM scope
   JOIN executed_trade AS trade ON trade.account_id = scope.id
+  LEFT JOIN account AS peer
+    ON peer.id <> trade.account_id AND peer.steam_id64 = trade.counterparty_steam_id64
   WHERE NOT EXISTS (
     SELECT 1 FROM trade_offer AS offer
     WHERE offer.account_id = trade.account_id AND offer.trade_id = trade.trade_id
@@ -127,7 +135,7 @@ const FLOW = sql`
 
 // An offer of ours carries the transfer's command in its message until its hop knows the offer.
 const IS_TRANSFER = sql`(
-  EXISTS (
+  entry.peerAccountId IS NOT NULL AND EXISTS (
     SELECT 1 FROM work_step AS send JOIN transfer_detail AS detail ON detail.step_id = send.id
     WHERE send.account_id IN (entry.accountId, entry.peerAccountId)
       AND send.offer_id = entry.offerId
@@ -204,27 +212,26 @@ interface Asked {
 
 function tradeActivityQuery(accounts: readonly string[], now: string, asked: Asked): Query {
   const { columns, where = [], entry } = asked;
+  const condition = where.reduce((all, one) => sql`${all} AND ${one.sql}`, sql`TRUE`);
+  const values = where.flatMap((one) => one.params);
+  // Each half stands for itself, so that SQLite computes only what the columns and conditions use.
   return {
     sql: sql`
       WITH scope AS MATERIALIZED (${SCOPE})
+      SELECT ${columns} FROM (${OFFERS} ${entry ? sql`WHERE offer.offer_id = ?` : sql``}) AS entry
+      WHERE ${condition}
+      UNION ALL
       SELECT ${columns}
-      FROM (
-        SELECT found.*, peer.id AS peerAccountId
-        FROM (
-          ${OFFERS} ${entry ? sql`WHERE offer.offer_id = ?` : sql``}
-          UNION ALL
-          ${TRADES_WITHOUT_OFFER} ${entry ? sql`AND trade.trade_id = ?` : sql``}
-        ) AS found
-        LEFT JOIN account AS peer
-          ON peer.steam_id64 = found.counterpartySteamId64 AND peer.id <> found.accountId
-      ) AS entry
-      WHERE ${where.reduce((all, one) => sql`${all} AND ${one.sql}`, sql`TRUE`)}
+      FROM (${TRADES_WITHOUT_OFFER} ${entry ? sql`AND trade.trade_id = ?` : sql``}) AS entry
+      WHERE ${condition}
     `,
     params: [
       now,
       JSON.stringify(accounts),
-      ...(entry ? [entry.offerId, entry.tradeId] : []),
-      ...where.flatMap((one) => one.params),
+      ...(entry ? [entry.offerId] : []),
+      ...values,
+      ...(entry ? [entry.tradeId] : []),
+      ...values,
     ],
   };
 }
