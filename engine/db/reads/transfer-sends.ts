@@ -1,0 +1,30 @@
+import type { RecordConnection } from '../connection.ts';
+import { sql } from '../sql.ts';
+
+export interface OpenSend {
+  account_id: string;
+  destination_account_id: string;
+  /** The other account has taken the offer. */
+  accepted: 0 | 1;
+}
+
+const STEAM_OFFER_ACCEPTED = sql`3`;
+
+const OPEN_SENDS = sql`
+  SELECT send.account_id, detail.destination_account_id,
+    EXISTS (
+      SELECT 1 FROM trade_offer AS offer
+      WHERE offer.account_id = send.account_id AND offer.offer_id = send.offer_id
+        AND offer.state_code = ${STEAM_OFFER_ACCEPTED}
+    ) AS accepted
+  FROM work_step AS send
+  JOIN transfer_detail AS detail ON detail.step_id = send.id
+  WHERE send.kind = 'SEND'
+    AND send.state IN ('QUEUED', 'SENT', 'AWAITING_OBSERVATION', 'RETRYING')
+    AND (send.account_id = @accountId OR detail.destination_account_id = @accountId)
+`;
+
+/** Transfers between own accounts that are under way from or to this one. */
+export function openTransferSends(record: RecordConnection, accountId: string): OpenSend[] {
+  return record.statement<[object], OpenSend>(OPEN_SENDS).all({ accountId });
+}

@@ -1,0 +1,29 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import type { SurfaceRef } from '#engine/db/reads/surfaces.ts';
+import { type ActionRow, awaitingActionsBesideMoves } from '#engine/db/work/actions.ts';
+import type { ProofDemand } from './due.ts';
+
+/** What would prove an action: reads begun late enough, or nothing that a read can show. */
+export type ProofNeeds =
+  { kind: 'walks'; walks: { ref: SurfaceRef; startedAfter: string }[] } | { kind: 'none' };
+
+/** The service that knows which reads prove the actions of its kind. */
+export interface ProofOwner {
+  needs(action: ActionRow): ProofNeeds;
+}
+
+/** The reads that would prove the account's waiting actions. */
+export function proofDemand(
+  record: RecordConnection,
+  accountId: string,
+  owners: Readonly<Record<string, ProofOwner | undefined>>,
+  dispatching: readonly string[],
+): ProofDemand[] {
+  // The moves of a command that is being carried are proven by the game coordinator's own events.
+  return awaitingActionsBesideMoves(record, accountId, dispatching).flatMap((action) => {
+    const needs = owners[action.kind]?.needs(action);
+    return needs?.kind === 'walks'
+      ? needs.walks.map((walk) => ({ ...walk, since: action.updated_at }))
+      : [];
+  });
+}

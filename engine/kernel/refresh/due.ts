@@ -1,0 +1,107 @@
+import type { ObservationRow } from '#engine/db/reads/observations.ts';
+import {
+  freshnessOf,
+  readCadence,
+  type Surface,
+  type SurfaceRef,
+  scopeKey,
+} from '#engine/db/reads/surfaces.ts';
+import type { RefreshTier } from '#shared/answers/refresh.ts';
+
+const second = 1000;
+const minute = 60 * second;
+
+const WALLET_IDLE_CADENCE_MS = 6 * 60 * minute;
+const BACKFILL_CADENCE_MS = 2 * minute;
+const PROOF_WINDOW_MS = 15 * minute;
+
+/** How often an action is looked for after it was sent; the longer it takes, the more seldom. */
+const PROOF_PACING = [
+  { fromAgeMs: 5 * minute, everyMs: 2 * minute },
+  { fromAgeMs: 2 * minute, everyMs: minute },
+];
+const FIRST_PROOFS_EVERY_MS = 30 * second;
+
+/** A read that would prove something that waits. */
+export interface ProofDemand {
+  ref: SurfaceRef;
+  /** Only a read begun after this instant can prove it. */
+  startedAfter: string;
+  /** Since when it waits. */
+  since: string;
+}
+
+export interface DueInput {
+  ref: SurfaceRef;
+  tier: RefreshTier;
+  observation: ObservationRow | undefined;
+  now: string;
+  /** Without an order that could spend money, the wallet is of little interest. */
+  hasOpenCommitment?: boolean;
+  transferIntervalMs?: number;
+  proofDueAtMs?: number;
+  backfillPending?: boolean;
+}
+
+export type DueVerdict =
+  | { due: true; because: 'proof' | 'never-observed' | 'incomplete' | 'stale' }
+  | { due: false; because: 'event-driven-only' | 'fresh'; nextDueAtMs: number };
+
+/** Whether a scope should be read now, and if not, when next. */
+export function dueVerdict({
+  ref,
+  tier,
+  observation,
+  now,
+  hasOpenCommitment = true,
+  transferIntervalMs = Number.POSITIVE_INFINITY,
+  proofDueAtMs = Number.POSITIVE_INFINITY,
+  backfillPending = false,
+}: DueInput): DueVerdict {
+  const nowMs = Date.parse(now);
+  if (proofDueAtMs <= nowMs) return { due: true, because: 'proof' };
+  if (readCadence[ref.surface].eventDrivenOnly) {
+    return { due: false, because: 'event-driven-only', nextDueAtMs: proofDueAtMs };
+  }
+  if (observation === undefined) return { due: true, because: 'never-observed' };
+  const startedMs = Date.parse(observation.started_at);
+  if (freshnessOf(observation, ref.surface, now) === 'INCOMPLETE' || Number.isNaN(startedMs)) {
+    return { due: true, because: 'incomplete' };
+  }
+  const dueAtMs =
+    startedMs +
+    Math.min(
+      cadenceMs(ref.surface, tier, hasOpenCommitment),
+      transferIntervalMs,
+      backfillPending ? BACKFILL_CADENCE_MS : Number.POSITIVE_INFINITY,
+    );
+  return nowMs >= dueAtMs
+    ? { due: true, because: 'stale' }
+    : { due: false, because: 'fresh', nextDueAtMs: Math.min(dueAtMs, proofDueAtMs) };
+}
+
+export function cadenceMs(surface: Surface, tier: RefreshTier, hasOpenCommitment = true): number {
+  if (surface === 'steam-wallet' && !hasOpenCommitment) return WALLET_IDLE_CADENCE_MS;
+  const { activeMs, backgroundMs } = readCadence[surface];
+  return tier === 'ACTIVE' ? activeMs : backgroundMs;
+}
+
+/** When the scope should be read to prove what waits on it. */
+export function proofDueAt(
+  ref: SurfaceRef,
+  demand: readonly ProofDemand[],
+  latestStartedAt: string | undefined,
+  nowMs: number,
+): number {
+  const name = scopeKey(ref);
+  let dueAtMs = Number.POSITIVE_INFINITY;
+  for (const entry of demand) {
+    const ageMs = nowMs - Date.parse(entry.since);
+    if (scopeKey(entry.ref) !== name || !(ageMs <= PROOF_WINDOW_MS)) continue;
+    if (latestStartedAt === undefined || latestStartedAt < entry.startedAfter) return nowMs;
+    const pace = PROOF_PACING.find(({ fromAgeMs }) => ageMs >= fromAgeMs);
+    const everyMs = pace?.everyMs ?? FIRST_PROOFS_EVERY_MS;
+    dueAtMs = Math.min(dueAtMs, Date.parse(latestStartedAt) + everyMs);
+  }
+  return dueAtMs;
+}

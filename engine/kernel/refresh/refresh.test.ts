@@ -1,0 +1,283 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { Surface } from '#engine/db/reads/surfaces.ts';
+import { BackoffTable } from '../backoff.ts';
+import type { ReadNeed, ReadPriority } from '../context.ts';
+import type { EnginePorts } from '../ports.ts';
+import { idle } from '../testing/clock.ts';
+import { openTestContext, type TestContext } from '../testing/context.ts';
+import { cadenceMs, dueVerdict, type ProofDemand, proofDueAt } from './due.ts';
+import { RefreshScheduler } from './scheduler.ts';
+import type { ReadCollaborators } from './upkeep.ts';
+import { type Walkers, walkedTo } from './walkers.ts';
+
+const second = 1000;
+const minute = 60 * second;
+
+let context: TestContext;
+let scheduler: RefreshScheduler;
+let walks: { surface: Surface; atMs: number }[];
+let notices: string[];
+let demand: ProofDemand[];
+let gcState: 'CONNECTED' | 'DISCONNECTED' | 'BLOCKED_ELSEWHERE';
+/** How long a walk takes, and what goes wrong with it. */
+let venue: (surface: Surface, walk: number) => { ms?: number; error?: string };
+
+const account = (surface: Surface) => ({ surface, scope: { kind: 'account' as const } });
+
+beforeEach(() => {
+  gcState = 'CONNECTED';
+  venue = () => ({});
+  walks = [];
+  notices = [];
+  demand = [];
+  const gc = {
+    connectionStatus: () => ({ state: gcState, generation: 1, detail: null, observedAt: '' }),
+  } as unknown as EnginePorts['gc'];
+  context = openTestContext({ gc });
+  context.database.addAccount('anna', '1', 'anna', context.now());
+});
+
+afterEach(() => scheduler.stop());
+
+function walker(surface: Surface): NonNullable<Walkers[Surface]> {
+  return async (accountId) => {
+    const startedAt = context.now();
+    walks.push({ surface, atMs: context.clock.now().getTime() });
+    const { ms = 0, error } = venue(surface, walks.length);
+    if (ms > 0) await context.clock.sleep(ms);
+    if (error === 'throws') throw new Error('socket hang up');
+    const id = context.database.insertObservation({
+      accountId,
+      surface,
+      complete: error === undefined,
+      error: error ?? null,
+      startedAt,
+      finishedAt: context.now(),
+    });
+    return walkedTo(context.database, accountId, id);
+  };
+}
+
+function schedule(...surfaces: Surface[]): RefreshScheduler {
+  const collaborators: ReadCollaborators = {
+    walkers: Object.fromEntries(surfaces.map((surface) => [surface, walker(surface)])),
+    settled: async () => {},
+    handshake: () => undefined,
+    supervises: () => true,
+    demand: () => demand,
+    sweep: () => {},
+  };
+  scheduler = new RefreshScheduler(
+    context,
+    collaborators,
+    ({ surfaces: changed }) => notices.push(...changed),
+    new BackoffTable((range) => range / 2),
+  );
+  return scheduler;
+}
+
+function ask(surface: Surface, priority: ReadPriority = 'person') {
+  const need: ReadNeed = { ref: account(surface), startedAfter: context.now(), priority };
+  const asked = { answer: undefined as Awaited<ReturnType<RefreshScheduler['need']>> | undefined };
+  void scheduler.need('anna', need).then((answer) => {
+    asked.answer = answer;
+  });
+  return asked;
+}
+
+test('a burst of news about items is one walk, two seconds after the last of it', async () => {
+  schedule('gc-inventory').start('anna');
+  await context.clock.forward(second);
+  walks = [];
+  const startMs = context.clock.now().getTime();
+  for (let news = 0; news < 3; news += 1) {
+    context.signals.emit({ kind: 'gc-item', accountId: 'anna', change: 'updated' });
+    await context.clock.forward(second);
+  }
+  await context.clock.forward(10 * second);
+  expect(walks.map(({ atMs }) => atMs - startMs)).toEqual([4 * second]);
+});
+
+test('a kept account is read by its cadence, and more often while the window shows it', async () => {
+  schedule('steam-market').start('anna');
+  await context.clock.forward(60 * minute);
+  expect(walks).toHaveLength(4);
+  walks = [];
+  scheduler.setActiveAccounts(['anna']);
+  await context.clock.forward(60 * minute);
+  expect(walks).toHaveLength(12);
+  expect(new Set(notices)).toEqual(new Set(['steam-market']));
+});
+
+test('who asks while a walk runs that began too early waits for the next one', async () => {
+  venue = () => ({ ms: 5 * second });
+  schedule('steam-market');
+  const first = ask('steam-market');
+  await context.clock.forward(second);
+  const second_ = ask('steam-market');
+  await context.clock.forward(4 * second);
+  expect([first.answer?.kind, second_.answer]).toEqual(['observed', undefined]);
+  await context.clock.forward(6 * second);
+  expect(second_.answer?.kind).toBe('observed');
+  expect(walks).toHaveLength(2);
+});
+
+test('a need that an older whole read satisfies asks the venue nothing', async () => {
+  schedule('steam-market');
+  ask('steam-market');
+  await context.clock.forward(minute);
+  await scheduler.ensureFresh('anna', ['steam-market']);
+  expect(walks).toHaveLength(1);
+});
+
+test('of one lane a person comes first, and another lane does not wait', async () => {
+  venue = () => ({ ms: second });
+  schedule('steam-market', 'steam-wallet', 'gc-inventory');
+  ask('steam-market', 'cadence');
+  ask('steam-wallet', 'person');
+  ask('gc-inventory', 'cadence');
+  await context.clock.forward(5 * second);
+  expect(walks.map(({ surface }) => surface)).toEqual([
+    'steam-wallet',
+    'gc-inventory',
+    'steam-market',
+  ]);
+});
+
+test('after a failure the desk waits, work presses once, and a person at any time', async () => {
+  venue = () => ({ error: 'throws' });
+  schedule('steam-market').start('anna');
+  await context.clock.forward(second);
+  expect(scheduler.refreshStatus('anna')).toMatchObject({
+    reason: 'socket hang up',
+    heldSurface: 'steam-market',
+  });
+  const work = ask('steam-market', 'work');
+  await context.clock.forward(second);
+  expect(work.answer).toMatchObject({ reason: 'incomplete', detail: 'socket hang up' });
+  expect(walks).toHaveLength(2);
+  await context.clock.forward(minute);
+  expect(walks).toHaveLength(2);
+  ask('steam-market', 'person');
+  await context.clock.forward(second);
+  expect(walks).toHaveLength(3);
+});
+
+test('a venue that asks for a pause gets it, from a person too', async () => {
+  venue = () => ({ error: 'status 429' });
+  schedule('steam-market').start('anna');
+  await context.clock.forward(second);
+  const again = ask('steam-market');
+  await context.clock.forward(minute);
+  expect(again.answer).toMatchObject({ kind: 'refused', reason: 'incomplete' });
+  expect(again.answer).toHaveProperty('detail', expect.stringMatching(/^status 429; until 2026-/));
+  expect(walks).toHaveLength(1);
+});
+
+test('five failures in a row rest a scope, and say until when', async () => {
+  venue = () => ({ error: 'broken' });
+  schedule('steam-market');
+  for (let attempt = 0; attempt < 5; attempt += 1) {
+    ask('steam-market');
+    // The bucket of this surface refills every five seconds.
+    await context.clock.forward(4 * second);
+  }
+  const refused = ask('steam-market');
+  await idle();
+  expect(refused.answer).toMatchObject({ reason: 'breaker' });
+  expect(refused.answer).toHaveProperty('detail', expect.stringContaining('last: broken'));
+});
+
+test('without the game coordinator its surfaces wait and the others go on', async () => {
+  gcState = 'BLOCKED_ELSEWHERE';
+  schedule('gc-inventory', 'steam-market').start('anna');
+  await context.clock.forward(second);
+  expect(walks.map(({ surface }) => surface)).toEqual(['steam-market']);
+  expect(scheduler.refreshStatus('anna')).toMatchObject({ reason: 'blocked-elsewhere' });
+  gcState = 'CONNECTED';
+  context.signals.emit({ kind: 'gc-session', accountId: 'anna', state: 'CONNECTED' });
+  await context.clock.forward(second);
+  expect(walks.map(({ surface }) => surface)).toContain('gc-inventory');
+  expect(scheduler.refreshStatus('anna')).not.toHaveProperty('reason');
+});
+
+test('a rationed read that is refused lets the loop rest until its time has come', async () => {
+  context.database.raw.exec(
+    `INSERT INTO venue_connection (account_id, venue, status) VALUES ('anna', 'csfloat', 'CONNECTED')`,
+  );
+  schedule('csfloat-inventory');
+  ask('csfloat-inventory');
+  await context.clock.forward(second);
+  scheduler.want('anna', {
+    ref: account('csfloat-inventory'),
+    startedAfter: context.now(),
+    priority: 'work',
+  });
+  const sleeps = countSleeps();
+  await context.clock.forward(10 * minute);
+  expect(walks).toHaveLength(1);
+  expect(sleeps()).toBeLessThan(25);
+  ask('csfloat-inventory');
+  await context.clock.forward(second);
+  expect(walks).toHaveLength(2);
+});
+
+test('an account that signs out answers who waits and is forgotten', async () => {
+  venue = () => ({ ms: 5 * second });
+  schedule('steam-market', 'steam-wallet').start('anna');
+  await context.clock.forward(second);
+  const waiting = ask('steam-wallet');
+  scheduler.stopAccount('anna');
+  await idle();
+  expect(waiting.answer).toMatchObject({ reason: 'withdrawn' });
+  await context.clock.forward(30 * minute);
+  expect(walks).toHaveLength(1);
+  expect(scheduler.refreshStatus('anna')).toMatchObject({ running: false, scopes: [] });
+});
+
+test('a loop that fails in every pass is restarted ever more slowly', async () => {
+  schedule('steam-market').start('anna');
+  await context.clock.forward(second);
+  context.ports.gc.connectionStatus = () => {
+    throw new Error('no such session');
+  };
+  await context.clock.forward(60 * minute);
+  const faults = context.database.events('anna').filter(({ kind }) => kind === 'read-loop-error');
+  expect(faults.length).toBeGreaterThan(5);
+  expect(faults.length).toBeLessThan(30);
+});
+
+test('proof reads follow an action closely at first and stop after a quarter of an hour', () => {
+  const now = Date.parse('2026-03-02T12:00:00.000Z');
+  const ago = (ms: number) => new Date(now - ms).toISOString();
+  const ref = account('steam-market');
+  const due = (ageMs: number, readMs: number) =>
+    (proofDueAt(ref, [{ ref, since: ago(ageMs), startedAfter: ago(ageMs) }], ago(readMs), now) -
+      now) /
+    second;
+  expect(due(minute, 10 * second)).toBe(20);
+  expect(due(3 * minute, 10 * second)).toBe(50);
+  expect(due(6 * minute, 10 * second)).toBe(110);
+  expect(due(minute, 2 * minute)).toBe(0);
+  expect(due(16 * minute, 20 * minute)).toBe(Number.POSITIVE_INFINITY);
+});
+
+test('an event-driven surface is read for proof and never by the clock', () => {
+  const input = { tier: 'ACTIVE' as const, observation: undefined, now: context.now() };
+  const ref = account('gc-casket');
+  schedule();
+  expect(dueVerdict({ ...input, ref })).toMatchObject({ because: 'event-driven-only' });
+  expect(dueVerdict({ ...input, ref, proofDueAtMs: 0 })).toMatchObject({ because: 'proof' });
+  expect(cadenceMs('steam-wallet', 'ACTIVE', false)).toBe(6 * 60 * minute);
+});
+
+function countSleeps(): () => number {
+  let count = 0;
+  const { clock } = context;
+  const sleep = clock.sleep.bind(clock);
+  clock.sleep = (ms, signal) => {
+    count += 1;
+    return sleep(ms, signal);
+  };
+  return () => count;
+}

@@ -1,0 +1,212 @@
+import { dailyReadBudgets } from '#engine/db/reads/budgets.ts';
+import { type Surface, type SurfaceRef, surfaceFreshness } from '#engine/db/reads/surfaces.ts';
+import { openTransferSends } from '#engine/db/reads/transfer-sends.ts';
+import type { RefreshStatus, ScopeStatus } from '#shared/answers/refresh.ts';
+import type { ChangeNotification } from '#shared/notices.ts';
+import { BackoffTable } from '../backoff.ts';
+import type { EngineContext, ReadNeed, ReadPriority, ReadResult } from '../context.ts';
+import type { Reads } from '../services.ts';
+import type { Signal } from '../signals.ts';
+import { AccountReads } from './account.ts';
+import { refreshStatusOf, statusOf } from './status.ts';
+import type { ReadCollaborators } from './upkeep.ts';
+
+const accountScope = (surface: Surface): SurfaceRef => ({ surface, scope: { kind: 'account' } });
+
+/** What usually changes with an item, an order or a sent change, beside the thing itself. */
+const ON_ITEM: Surface[] = ['gc-inventory'];
+const ON_ITEM_GONE: Surface[] = ['steam-market', 'steam-market-history', 'steam-wallet'];
+const ON_ORDER: Surface[] = ['steam-wallet', 'steam-market-history'];
+const ON_BUY_ORDER: Surface[] = ['gc-inventory'];
+const AFTER_MUTATION: Readonly<Record<string, Surface[]>> = {
+  'trade.send': ['steam-trade-offers'],
+  'trade.accept': ['steam-trade-offers', 'steam-trade-history', 'gc-inventory'],
+  'trade.cancel': ['steam-trade-offers', 'gc-inventory'],
+  CSFLOAT_CREATE: ['csfloat-stall'],
+  CSFLOAT_BUY_ORDER_CREATE: ['csfloat-buy-orders'],
+  CSFLOAT_BUY_ORDER_EDIT: ['csfloat-buy-orders'],
+  CSFLOAT_BUY_ORDER_CANCEL: ['csfloat-buy-orders'],
+};
+
+/** Reads that the desk makes by itself leave a rationed surface to the person. */
+const unaskedPriority = (surface: Surface): ReadPriority =>
+  dailyReadBudgets[surface] ? 'work' : 'person';
+
+/** Keeps the accounts current, and reads at once what a person or waiting work asks for. */
+export class RefreshScheduler implements Reads {
+  private readonly accounts = new Map<string, AccountReads>();
+  private readonly unsubscribe: () => void;
+  private stopped = false;
+
+  constructor(
+    private readonly context: EngineContext,
+    private readonly collaborators: ReadCollaborators,
+    private readonly post: (notice: Omit<ChangeNotification, 'kind'>) => void,
+    /** One for all accounts: each names its own entries. */
+    private readonly backoff = new BackoffTable(),
+  ) {
+    this.unsubscribe = context.signals.subscribe((signal) => this.hear(signal));
+  }
+
+  async need(accountId: string, need: ReadNeed, signal?: AbortSignal): Promise<ReadResult> {
+    if (this.stopped || signal?.aborted) return { kind: 'refused', reason: 'withdrawn' };
+    return this.account(accountId).need(need, signal);
+  }
+
+  want(accountId: string, need: ReadNeed): void {
+    if (!this.stopped) this.account(accountId).want(need);
+  }
+
+  async ensureFresh(
+    accountId: string,
+    surfaces: Surface[],
+    priority: ReadPriority = 'work',
+  ): Promise<void> {
+    const nowMs = this.nowMs();
+    await Promise.all(
+      surfaces.map((surface) => {
+        const { maxAgeMs } = surfaceFreshness[surface];
+        const startedAfter = new Date(nowMs - maxAgeMs).toISOString();
+        return this.need(accountId, { ref: accountScope(surface), startedAfter, priority });
+      }),
+    );
+  }
+
+  async refreshNow(accountId: string, { unasked = false } = {}): Promise<Surface[]> {
+    await this.collaborators.handshake(accountId);
+    if (this.stopped) return [];
+    const account = this.account(accountId);
+    account.holds.lift(account.scopes.values());
+    const startedAfter = this.context.now();
+    const refs = account.scopeSet();
+    const results = await Promise.all(
+      refs.map((ref) => {
+        const priority = unasked ? unaskedPriority(ref.surface) : 'person';
+        return this.need(accountId, { ref, startedAfter, priority });
+      }),
+    );
+    const observed = refs.filter((_, index) => results[index]?.kind === 'observed');
+    return [...new Set(observed.map(({ surface }) => surface))];
+  }
+
+  start(accountId: string): void {
+    if (!this.stopped) this.account(accountId).start();
+  }
+
+  stopAccount(accountId: string): void {
+    this.accounts.get(accountId)?.leave();
+  }
+
+  stop(): void {
+    this.stopped = true;
+    this.unsubscribe();
+    for (const account of this.accounts.values()) account.stop();
+  }
+
+  keptCurrent(): string[] {
+    return this.kept().map(({ accountId }) => accountId);
+  }
+
+  /** The window shows these accounts now; they are read more often than the others. */
+  setActiveAccounts(accountIds: string[]): void {
+    for (const account of this.accounts.values()) {
+      account.tier = accountIds.includes(account.accountId) ? 'ACTIVE' : 'BACKGROUND';
+      if (account.tier === 'ACTIVE') account.wake();
+    }
+  }
+
+  status(accountId: string): ScopeStatus[] {
+    const account = this.accounts.get(accountId);
+    return account ? statusOf(account) : [];
+  }
+
+  refreshStatus(accountId: string): RefreshStatus {
+    const account = this.accounts.get(accountId);
+    if (account) return refreshStatusOf(account, this.nowMs());
+    return { accountId, tier: 'BACKGROUND', running: false, scopes: [] };
+  }
+
+  announce(accountId: string, surfaces: string[]): void {
+    this.post({ accountId, surfaces, at: this.context.now() });
+  }
+
+  private hear(signal: Signal): void {
+    const account = this.accounts.get(signal.accountId);
+    if (!account?.kept) return;
+    const hint = (surfaces: readonly Surface[]) => {
+      for (const surface of surfaces) account.hint(accountScope(surface));
+    };
+    switch (signal.kind) {
+      case 'observed':
+        return;
+      case 'gc-item':
+        hint(ON_ITEM);
+        if (signal.casketId) {
+          account.hint({ surface: 'gc-casket', scope: { kind: 'casket', id: signal.casketId } });
+        }
+        if (signal.change === 'removed') hint(ON_ITEM_GONE);
+        return;
+      case 'gc-session':
+        if (signal.state === 'CONNECTED') this.readAll(account);
+        account.wake();
+        return;
+      case 'mutation-settled':
+        this.followMutation(account, signal.actionKind);
+        return;
+      case 'order-changed':
+        hint(ON_ORDER);
+        if (signal.side === 'BUY') hint(ON_BUY_ORDER);
+        return;
+    }
+  }
+
+  /** Back on the line: whatever happened meanwhile, nobody told us. */
+  private readAll(account: AccountReads): void {
+    account.holds.lift(account.scopes.values());
+    const startedAfter = this.context.now();
+    for (const ref of account.scopeSet()) {
+      account.want({ ref, startedAfter, priority: unaskedPriority(ref.surface) });
+    }
+  }
+
+  private followMutation(account: AccountReads, actionKind: string): void {
+    const surfaces = AFTER_MUTATION[actionKind];
+    if (surfaces === undefined) return;
+    const startedAfter = this.context.now();
+    for (const side of [account, ...this.otherSides(account, actionKind)]) {
+      for (const surface of surfaces) {
+        side.want({ ref: accountScope(surface), startedAfter, priority: 'work' });
+      }
+    }
+  }
+
+  /** A trade between own accounts changes both. */
+  private otherSides({ accountId }: AccountReads, actionKind: string): AccountReads[] {
+    if (!actionKind.startsWith('trade.')) return [];
+    const sends = openTransferSends(this.context.database, accountId);
+    const sides = new Set(sends.flatMap((send) => [send.account_id, send.destination_account_id]));
+    return this.kept().filter(
+      (other) => other.accountId !== accountId && sides.has(other.accountId),
+    );
+  }
+
+  private kept(): AccountReads[] {
+    return [...this.accounts.values()].filter(({ kept }) => kept);
+  }
+
+  private account(accountId: string): AccountReads {
+    let account = this.accounts.get(accountId);
+    if (account === undefined) {
+      account = new AccountReads(accountId, this.context, this.collaborators, this.backoff, {
+        changed: (surface) => this.announce(accountId, [surface]),
+        ended: () => this.accounts.delete(accountId),
+      });
+      this.accounts.set(accountId, account);
+    }
+    return account;
+  }
+
+  private nowMs(): number {
+    return this.context.ports.clock.now().getTime();
+  }
+}

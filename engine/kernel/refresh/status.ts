@@ -1,0 +1,42 @@
+import type { RefreshStatus, ScopeStatus } from '#shared/answers/refresh.ts';
+import type { AccountReads } from './account.ts';
+import type { ReadScope } from './scope.ts';
+
+export function statusOf(account: AccountReads): ScopeStatus[] {
+  return [...account.scopes.values()].map((scope) => ({
+    ref: scope.ref,
+    since: scope.since,
+    needs: scope.needs.length,
+    ...standing(account, scope),
+  }));
+}
+
+function standing(
+  account: AccountReads,
+  scope: ReadScope,
+): Pick<ScopeStatus, 'state' | 'until' | 'reason'> {
+  if (!account.isReadable(scope.ref)) {
+    const reason = account.gcReason();
+    return { state: 'unreadable', ...(reason && { reason }) };
+  }
+  if (scope.walk) return { state: 'walking' };
+  const hold = account.holds.of(scope);
+  if (hold) {
+    const until = new Date(hold.notBeforeMs).toISOString();
+    return { state: 'held', until, ...(scope.holdReason && { reason: scope.holdReason }) };
+  }
+  return { state: scope.needs.length > 0 ? 'due' : 'idle' };
+}
+
+export function refreshStatusOf(account: AccountReads, nowMs: number): RefreshStatus {
+  const { accountId, tier, kept, holds } = account;
+  const status: RefreshStatus = { accountId, tier, running: kept, scopes: statusOf(account) };
+  const { shown } = holds;
+  if (shown === null || shown.untilMs <= nowMs) return status;
+  return {
+    ...status,
+    heldUntil: new Date(shown.untilMs).toISOString(),
+    reason: shown.reason,
+    ...(shown.surface && { heldSurface: shown.surface }),
+  };
+}

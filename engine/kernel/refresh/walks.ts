@@ -1,0 +1,127 @@
+import { observation } from '#engine/db/reads/observations.ts';
+import { latestOfRef } from '#engine/db/reads/surfaces.ts';
+import type { RefreshTier } from '#shared/answers/refresh.ts';
+import { errorText } from '#shared/errors.ts';
+import type { EngineContext } from '../context.ts';
+import type { Holds } from './holds.ts';
+import { answer, answerAll, type QueuedNeed, queued, type ReadScope, refused } from './scope.ts';
+import type { ReadCollaborators } from './upkeep.ts';
+import type { WalkResult } from './walkers.ts';
+
+interface WalkTerms {
+  tier: RefreshTier;
+  givesWay: () => boolean;
+  /** The walker is back, though those who wait are not answered yet. */
+  ended: () => void;
+}
+
+type Walked = Extract<WalkResult, { kind: 'walked' }>;
+
+/** Walks the scopes of one account and tells those who wait what came of it. */
+export class Walks {
+  constructor(
+    private readonly accountId: string,
+    private readonly context: EngineContext,
+    private readonly collaborators: ReadCollaborators,
+    private readonly holds: Holds,
+    private readonly changed: (surface: string) => void,
+  ) {}
+
+  /** Answers everyone who waits for the scope now, and whoever joins before it ends. */
+  async run(scope: ReadScope, { tier, givesWay, ended }: WalkTerms): Promise<void> {
+    const walk = { startedAt: this.context.now() };
+    for (const entry of queued(scope)) Object.assign(entry, { walk, tried: true });
+    scope.walk = walk;
+    scope.since = walk.startedAt;
+    const { result, fault } = await this.read(scope, givesWay);
+    scope.walk = null;
+    scope.since = this.context.now();
+    ended();
+    const carried = () => scope.needs.filter((entry) => entry.walk === walk);
+    try {
+      if (result.kind !== 'walked') answerAll(scope, carried(), refused(result.kind));
+      else if (result.complete) await this.completed(scope, result, carried);
+      else this.failed(scope, result, fault, tier, carried());
+    } catch (error) {
+      const message = errorText(error);
+      noteFault(this.context, this.accountId, 'read-loop-error', { message });
+      answerAll(scope, carried(), refused('incomplete', message));
+    }
+  }
+
+  private async read(
+    { ref }: ReadScope,
+    givesWay: () => boolean,
+  ): Promise<{ result: WalkResult; fault?: string }> {
+    const walker = this.collaborators.walkers[ref.surface];
+    if (walker === undefined) return { result: { kind: 'no-venue' } };
+    try {
+      const result = await walker(this.accountId, ref.scope.id ?? '', givesWay);
+      if (result.kind === 'walked' && result.overWire) {
+        this.context.governors.debitRead(this.accountId, 'gc-wire', ref.surface);
+      }
+      return { result };
+    } catch (error) {
+      const result = { kind: 'walked', complete: false, observationId: null } as const;
+      return { result, fault: errorText(error) };
+    }
+  }
+
+  /** Who waited hears of the read only after the waiting work has been judged by it. */
+  private async completed(
+    scope: ReadScope,
+    { observationId }: Walked,
+    carried: () => QueuedNeed[],
+  ): Promise<void> {
+    this.breaker(scope).success();
+    this.holds.afterSuccess(scope);
+    await this.collaborators.settled(this.accountId);
+    const seen =
+      this.observation(observationId) ??
+      latestOfRef(this.context.database, this.accountId, scope.ref);
+    answerAll(
+      scope,
+      carried(),
+      seen ? { kind: 'observed', observation: seen } : refused('incomplete'),
+    );
+    this.changed(scope.ref.surface);
+  }
+
+  private failed(
+    scope: ReadScope,
+    { observationId, retryAfterMs }: Walked,
+    fault: string | undefined,
+    tier: RefreshTier,
+    carried: readonly QueuedNeed[],
+  ): void {
+    this.breaker(scope).failure();
+    const reason = fault ?? this.observation(observationId)?.error ?? 'incomplete-observation';
+    this.holds.afterFailure(scope, tier, reason, retryAfterMs);
+    for (const entry of carried) {
+      if (entry.answer) answer(scope, entry, refused('incomplete', reason));
+      else entry.walk = null;
+    }
+  }
+
+  private observation(id: number | null) {
+    return observation(this.context.database, this.accountId, id);
+  }
+
+  private breaker({ name }: ReadScope) {
+    return this.context.governors.breakerFor(this.accountId, name);
+  }
+}
+
+/** Writes down what went wrong, unless the record is what went wrong. */
+export function noteFault(
+  { database, now }: EngineContext,
+  accountId: string,
+  kind: string,
+  detail: object,
+): void {
+  try {
+    database.addEvent(accountId, kind, detail, now());
+  } catch {
+    // The next fault may find the record in order again.
+  }
+}
