@@ -20,7 +20,7 @@ export interface PageRequest {
   direction?: 'asc' | 'desc' | undefined;
 }
 
-/** A whole query and the values of its placeholders, in their order. */
+/** SQL text and the values of its placeholders, in their order. */
 export interface Query {
   sql: Sql;
   params: readonly unknown[];

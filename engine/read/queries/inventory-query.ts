@@ -1,0 +1,215 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { cannotTradeSql } from '#engine/db/holdings/keys.ts';
+import { itemIdentitySql } from '#engine/db/schema/text.ts';
+import { placeholders, type Sql, sql } from '#engine/db/sql.ts';
+import type { InventoryRow } from '#shared/answers/inventory.ts';
+import type { InventoryFilter } from '#shared/commands/types.ts';
+import { appliedConditions } from './applied.ts';
+import { allOf } from './conditions.ts';
+import type { Query } from './paging.ts';
+
+const cannotTrade = cannotTradeSql(sql`item`);
+
+/** What the latest walk of a venue still showed as listed. */
+function standingListing(venue: Sql): Sql {
+  return sql`
+    listing.venue = ${venue} AND listing.side = 'SELL'
+    AND listing.first_seen_obs IS NOT NULL AND listing.gone_obs IS NULL
+  `;
+}
+
+/** Whether the unit is listed there, under its own id or its asset's. For a few rows. */
+function listedSql(venue: Sql): Sql {
+  return sql`EXISTS (
+    SELECT 1 FROM venue_order AS listing
+    WHERE listing.account_id = item.account_id AND ${standingListing(venue)}
+      AND (listing.local_id = item.local_id OR listing.asset_id = item.asset_id)
+  )`;
+}
+
+/** The same question for a whole inventory: the listings are gathered once and looked up in. */
+function amongListingsSql(venue: Sql): Sql {
+  const listings = (column: Sql) => sql`(
+    SELECT account_id, ${column} FROM venue_order AS listing
+    WHERE ${column} IS NOT NULL AND ${standingListing(venue)}
+  )`;
+  return sql`(
+    (item.account_id, item.local_id) IN ${listings(sql`local_id`)}
+    OR (item.account_id, IFNULL(item.asset_id, '')) IN ${listings(sql`asset_id`)}
+  )`;
+}
+
+const steam = sql`'steam'`;
+const csfloat = sql`'csfloat'`;
+export const amongSteamListingsSql = amongListingsSql(steam);
+
+/** What Steam Community said of the unit's asset; null when it said nothing. */
+const marketable = sql`(
+  SELECT evidence.marketable FROM asset_evidence AS evidence
+  WHERE evidence.account_id = item.account_id AND evidence.asset_id = item.asset_id
+    AND evidence.source = 'community'
+)`;
+
+/** Steam Community still called the asset untradable in a walk begun after both locks had ended. */
+const heldBack = sql`EXISTS (
+  SELECT 1 FROM asset_evidence AS evidence
+  JOIN observation AS walk ON walk.id = evidence.last_seen_obs
+  WHERE evidence.account_id = item.account_id AND evidence.asset_id = item.asset_id
+    AND evidence.source = 'community' AND evidence.tradable = 0
+    AND walk.started_at >= MAX(
+      IFNULL(item.tradable_after, ''), IFNULL(item.trade_protected_until, '')
+    )
+)`;
+
+/** Units that a filter selects, ready to stand behind any list of columns. */
+export interface UnitSelection {
+  lists: Query;
+  from: Sql;
+  where: Query;
+}
+
+export function hasWearFilter(filter: InventoryFilter): boolean {
+  return [filter.minWear, filter.maxWear, filter.paintSeed, filter.wearBands].some(
+    (field) => field !== undefined,
+  );
+}
+
+/** Whether the filter leaves anything out. 0, false and an empty list of kinds do. */
+export function hasInventoryFilter(filter: InventoryFilter): boolean {
+  const { location, casketId, listed, matchKeys, lock } = filter;
+  return (
+    [location, casketId, listed, matchKeys, lock].some((field) => field !== undefined) ||
+    hasWearFilter(filter) ||
+    Boolean(filter.tradableOnly || filter.excludeCannotTrade) ||
+    Boolean(filter.excludeMatchKeys?.length || filter.applied?.length)
+  );
+}
+
+/** The units of those accounts that a filter lets through. Missing units never are among them. */
+export function selectUnits(
+  accounts: readonly string[],
+  filter: InventoryFilter,
+  now: string,
+): UnitSelection {
+  const conditions: Query[] = [];
+  const where = (text: Sql, ...params: unknown[]) => conditions.push({ sql: text, params });
+  const identity = sql`(${itemIdentitySql})`;
+
+  where(sql`item.account_id IN (${placeholders(accounts.length)})`, ...accounts);
+  where(sql`item.location <> 'MISSING'`);
+  if (filter.location !== undefined) where(sql`item.location = ?`, filter.location);
+  if (filter.casketId !== undefined) where(sql`item.casket_id = ?`, filter.casketId);
+  if (filter.listed !== undefined) {
+    const listed = sql`(${amongSteamListingsSql} OR ${amongListingsSql(csfloat)})`;
+    where(filter.listed ? listed : sql`NOT ${listed}`);
+  }
+  if (filter.matchKeys !== undefined) {
+    where(sql`${identity} IN (SELECT value FROM json_each(?))`, JSON.stringify(filter.matchKeys));
+  }
+  if (filter.excludeMatchKeys?.length) {
+    where(
+      sql`+${identity} NOT IN (SELECT value FROM json_each(?)) OR IFNULL(${marketable}, 0) = 1`,
+      JSON.stringify(filter.excludeMatchKeys),
+    );
+  }
+  if (filter.excludeCannotTrade) where(sql`NOT ${cannotTrade}`);
+  conditions.push(
+    ...appliedConditions(filter.applied ?? [], {
+      accountId: sql`item.account_id`,
+      localId: sql`item.local_id`,
+    }),
+  );
+
+  const marketLocked = sql`IFNULL(item.tradable_after, '') > ?`;
+  const protectedNow = sql`IFNULL(item.trade_protected_until, '') > ?`;
+  if (filter.tradableOnly) {
+    where(sql`NOT ${marketLocked} AND NOT ${protectedNow}`, now, now);
+    where(sql`NOT ${cannotTrade} AND NOT ${heldBack}`);
+  }
+  if (filter.lock === 'market') where(sql`${marketLocked} AND NOT ${protectedNow}`, now, now);
+  if (filter.lock === 'trade') where(protectedNow, now);
+
+  // A stack stands for many units, so it has no wear, and no filter on wear lets it through.
+  if (hasWearFilter(filter)) {
+    where(sql`item.unit_kind = 'individual' AND item.paint_wear IS NOT NULL`);
+  }
+  if (filter.minWear !== undefined) where(sql`item.paint_wear >= ?`, filter.minWear);
+  if (filter.maxWear !== undefined) where(sql`item.paint_wear <= ?`, filter.maxWear);
+  if (filter.paintSeed !== undefined) where(sql`item.paint_seed = ?`, filter.paintSeed);
+  let lists: Query = { sql: sql``, params: [] };
+  if (filter.wearBands !== undefined) {
+    const bands = filter.wearBands.flatMap(({ matchKeys, minWear, maxWear }) =>
+      matchKeys.map((key) => [key, minWear, maxWear]),
+    );
+    lists = {
+      sql: sql`WITH band AS MATERIALIZED (
+        SELECT value ->> 0 AS match_key, value ->> 1 AS low, value ->> 2 AS high FROM json_each(?)
+      )`,
+      params: [JSON.stringify(bands)],
+    };
+    where(sql`${identity} IN (SELECT match_key FROM band)`);
+    where(sql`EXISTS (
+      SELECT 1 FROM band
+      WHERE band.match_key = ${identity} AND item.paint_wear BETWEEN band.low AND band.high
+    )`);
+  }
+
+  // Named kinds are few beside a whole inventory, whatever the planner expects of a list.
+  const byKind = filter.matchKeys !== undefined || filter.wearBands !== undefined;
+  return {
+    lists,
+    from: byKind ? sql`item INDEXED BY item_identity_match` : sql`item`,
+    where: allOf(conditions),
+  };
+}
+
+/** A query over selected units; `tail` holds what follows the conditions. */
+export function queryUnits(units: UnitSelection, columns: Sql, tail: Query = nothing): Query {
+  return {
+    sql: sql`${units.lists.sql}
+      SELECT ${columns} FROM ${units.from} WHERE ${units.where.sql} ${tail.sql}`,
+    params: [...units.lists.params, ...units.where.params, ...tail.params],
+  };
+}
+const nothing: Query = { sql: sql``, params: [] };
+
+/** The columns of an `InventoryRow`. */
+export const inventoryColumns = sql`
+  item.account_id AS accountId,
+  item.local_id AS rowKey,
+  item.local_id AS localId,
+  item.unit_kind AS unitKind,
+  item.location AS location,
+  NULLIF(item.casket_id, '') AS casketId,
+  IIF(item.unit_kind = 'individual', 1, item.quantity) AS quantity,
+  item.def_index AS defIndex,
+  item.quality AS quality,
+  item.paint_index AS paintIndex,
+  item.paint_wear AS paintWear,
+  item.paint_seed AS paintSeed,
+  item.tradable_after AS tradableAfter,
+  item.trade_protected_until AS tradeProtectedUntil,
+  ${itemIdentitySql} AS matchKey,
+  item.asset_id AS assetId,
+  ${listedSql(steam)} AS steamListed,
+  ${listedSql(csfloat)} AS csfloatListed,
+  ${marketable} AS marketable,
+  ${cannotTrade} AS cannotTrade
+`;
+
+const MOST_ROWS = 500;
+
+/** Selected units in the order of account and local id, from behind a place in it. */
+export function inventoryRows(
+  record: RecordConnection,
+  units: UnitSelection,
+  after: readonly [accountId: string, localId: string] | undefined,
+  limit: number,
+): InventoryRow[] {
+  const place = after === undefined ? sql`` : sql`AND (item.account_id, item.local_id) > (?, ?)`;
+  const query = queryUnits(units, inventoryColumns, {
+    sql: sql`${place} ORDER BY item.account_id, item.local_id LIMIT ?`,
+    params: [...(after ?? []), Math.min(Math.max(Math.trunc(limit), 1), MOST_ROWS)],
+  });
+  return record.statement<unknown[], InventoryRow>(query.sql).all(...query.params);
+}
