@@ -1,10 +1,14 @@
 import type { TradingDatabase } from '#engine/db/database.ts';
+import { RetentionSweeper } from '#engine/db/upkeep/retention.ts';
 import { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
 import type { EngineContext } from './context.ts';
 import { Drivers } from './drivers.ts';
 import { Governors } from './governors.ts';
 import { KeyedLocks } from './locks.ts';
 import type { EnginePorts } from './ports.ts';
+import { proofOwnersOf, walkersOf } from './readers.ts';
+import { proofDemand } from './refresh/demand.ts';
+import { type ChangeNotice, RefreshScheduler } from './refresh/scheduler.ts';
 import type { Services } from './services.ts';
 import { SettleCoordinator } from './settle.ts';
 import { SignalBus } from './signals.ts';
@@ -16,7 +20,12 @@ export class TradingEngine {
   readonly settler: SettleCoordinator;
   private readonly drivers: Drivers;
 
-  constructor(database: TradingDatabase, ports: EnginePorts) {
+  constructor(
+    database: TradingDatabase,
+    ports: EnginePorts,
+    /** Told which surfaces of an account have something new. */
+    announce: (notice: ChangeNotice) => void,
+  ) {
     const context = {
       database,
       ports,
@@ -31,9 +40,7 @@ export class TradingEngine {
     this.settler = new SettleCoordinator(context, this.services, (accountId, surfaces) =>
       this.drivers.wake(accountId, surfaces),
     );
-    context.signals.subscribe((signal) => this.drivers.hear(signal));
-
-    const { services, drivers } = this;
+    const { services, drivers, settler } = this;
     const sessions = new SessionSupervisor(context);
     sessions.attachRuntime(services.inventoryService, {
       startConvergence: (accountId) => drivers.startAccount(accountId),
@@ -41,6 +48,22 @@ export class TradingEngine {
       stopReads: (accountId) => drivers.stopAccount(accountId),
     });
     services.sessions = sessions;
+
+    const proofOwners = proofOwnersOf(services);
+    const retention = new RetentionSweeper(database);
+    services.reads = new RefreshScheduler(
+      context,
+      {
+        walkers: walkersOf(services, database),
+        settled: (accountId) => settler.settled(accountId),
+        handshake: (accountId) => sessions.handshake(accountId),
+        supervises: (accountId) => sessions.supervises(accountId),
+        demand: (accountId) => proofDemand(database, accountId, proofOwners, []),
+        sweep: (accountId) => retention.sweep(accountId, context.now()),
+      },
+      announce,
+    );
+    context.signals.subscribe((signal) => drivers.hear(signal));
   }
 
   /** Tells every service to end. Nothing is waited for. */

@@ -70,6 +70,12 @@ export interface Sessions {
   connect(accountId: string, options?: { cs2?: boolean }): Promise<SteamConnection>;
   connection(accountId: string): Promise<SteamConnection>;
   signOut(accountId: string): Promise<SteamConnection>;
+  /** A connect that is under way. */
+  handshake(accountId: string): Promise<void> | undefined;
+  /** The account is brought back to the game coordinator without being asked for. */
+  supervises(accountId: string): boolean;
+  /** Answers 0 while Steam has not signed the account in. */
+  syncPersona(accountId: string): Promise<number>;
   stopSupervising(): void;
 }
 

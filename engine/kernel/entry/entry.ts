@@ -74,7 +74,9 @@ class EngineRuntime {
     this.venues = this.openVenues(new VaultBridge(this.channel), new CheckoutBridge(this.channel));
     const { ports } = this.venues;
     this.database = new TradingDatabase(recordPath, () => ports.clock.now().toISOString());
-    const engine = new TradingEngine(this.database, ports);
+    const engine = new TradingEngine(this.database, ports, (notice) =>
+      this.channel.post({ kind: 'changed', ...notice }),
+    );
     this.engine = engine;
     const asked = parsePurgeSwitch(switches);
     const purge = asked && (await runPurge(engine, asked));

@@ -11,6 +11,8 @@ import { AccountReads } from './account.ts';
 import { refreshStatusOf, statusOf } from './status.ts';
 import type { ReadCollaborators } from './upkeep.ts';
 
+export type ChangeNotice = Omit<ChangeNotification, 'kind'>;
+
 const accountScope = (surface: Surface): SurfaceRef => ({ surface, scope: { kind: 'account' } });
 
 /** What usually changes with an item, an order or a sent change, beside the thing itself. */
@@ -41,7 +43,7 @@ export class RefreshScheduler implements Reads {
   constructor(
     private readonly context: EngineContext,
     private readonly collaborators: ReadCollaborators,
-    private readonly post: (notice: Omit<ChangeNotification, 'kind'>) => void,
+    private readonly post: (notice: ChangeNotice) => void,
     /** One for all accounts: each names its own entries. */
     private readonly backoff = new BackoffTable(),
   ) {

@@ -1,0 +1,23 @@
+import type { TradingDatabase } from '#engine/db/database.ts';
+import type { ProofOwner } from './refresh/demand.ts';
+import { type Walkers, walkedTo } from './refresh/walkers.ts';
+import type { Services } from './services.ts';
+
+/** Which service reads each surface. A surface that nobody reads yet is left alone. */
+export function walkersOf({ sessions }: Partial<Services>, database: TradingDatabase): Walkers {
+  return {
+    ...(sessions && {
+      'steam-persona': async (accountId) => {
+        const observationId = await sessions.syncPersona(accountId);
+        return observationId === 0
+          ? { kind: 'no-session' }
+          : walkedTo(database, accountId, observationId);
+      },
+    }),
+  };
+}
+
+/** Which service knows the reads that prove an action of each kind. */
+export function proofOwnersOf(_services: Partial<Services>): Readonly<Record<string, ProofOwner>> {
+  return {};
+}
