@@ -35,12 +35,16 @@ const SCOPE = sql`
   FROM account WHERE account.id IN (SELECT value FROM json_each(?))
 `;
 
+// Steam leaves the other party out of some trades; the text is empty then.
+const COUNTERPARTY = sql`
+  COALESCE(NULLIF(trade.counterparty_steam_id64, ''), offer.counterparty_steam_id64)
+`;
+
 const OFFERS = sql`
   SELECT scope.id AS accountId, 'offer:' || offer.offer_id AS entryKey,
     offer.offer_id AS offerId, offer.trade_id AS tradeId, offer.direction,
     offer.status AS offerStatus, trade.status AS tradeStatus,
-    COALESCE(trade.counterparty_steam_id64, offer.counterparty_steam_id64)
-      AS counterpartySteamId64,
+    ${COUNTERPARTY} AS counterpartySteamId64,
     scope.last_walk IS NULL OR offer.last_seen_obs >= scope.last_walk AS listed,
     MAX(offer.updated_at, COALESCE(trade.initiated_at, ''), COALESCE(trade.updated_at, ''))
       AS sortAt,
@@ -56,9 +60,7 @@ const OFFERS = sql`
   LEFT JOIN executed_trade AS trade
     ON trade.account_id = offer.account_id AND trade.trade_id = offer.trade_id
   LEFT JOIN account AS peer
-    ON peer.id <> offer.account_id AND peer.steam_id64 = COALESCE(
-      trade.counterparty_steam_id64, offer.counterparty_steam_id64
-    )
+    ON peer.id <> offer.account_id AND peer.steam_id64 = ${COUNTERPARTY}
 `;
 
 const TRADES_WITHOUT_OFFER = sql`
@@ -133,20 +135,20 @@ const FLOW = sql`
   CASE ${GIVES} * 2 + ${RECEIVES} WHEN 3 THEN 'both' WHEN 2 THEN 'out' WHEN 1 THEN 'in' ELSE 'none' END
 `;
 
+function transferSend(condition: Sql): Sql {
+  return sql`EXISTS (
+    SELECT 1 FROM work_step AS send JOIN transfer_detail AS detail ON detail.step_id = send.id
+    WHERE ${condition} AND entry.accountId IN (detail.account_id, detail.destination_account_id)
+  )`;
+}
+
 // An offer of ours carries the transfer's command in its message until its hop knows the offer.
 const IS_TRANSFER = sql`(
-  entry.peerAccountId IS NOT NULL AND EXISTS (
-    SELECT 1 FROM work_step AS send JOIN transfer_detail AS detail ON detail.step_id = send.id
-    WHERE send.account_id IN (entry.accountId, entry.peerAccountId)
-      AND send.offer_id = entry.offerId
-      AND entry.accountId IN (detail.account_id, detail.destination_account_id)
-  ) OR (
-    entry.message LIKE 'Kestrova transfer %' AND EXISTS (
-      SELECT 1 FROM work_step AS send JOIN transfer_detail AS detail ON detail.step_id = send.id
-      WHERE send.command_id = substr(entry.message, 19) AND send.offer_id IS NULL
-        AND entry.accountId IN (detail.account_id, detail.destination_account_id)
-    )
-  )
+  ${transferSend(sql`send.account_id = entry.accountId AND send.offer_id = entry.offerId`)}
+  OR entry.peerAccountId IS NOT NULL
+    AND ${transferSend(sql`send.account_id = entry.peerAccountId AND send.offer_id = entry.offerId`)}
+  OR entry.message LIKE 'Kestrova transfer %'
+    AND ${transferSend(sql`send.command_id = substr(entry.message, 19) AND send.offer_id IS NULL`)}
 )`;
 
 const CARRIES_CSFLOAT_TRADE = anyLine(

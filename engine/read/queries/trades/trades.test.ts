@@ -201,7 +201,7 @@ describe('the stage of a trade', () => {
   test('a transfer is open until both accounts have shown it', () => {
     putTransfer('77');
     putOffer('77', 'ACCEPTED', { trade_id: 't1', counterparty_steam_id64: steamId.ben });
-    putTrade('t1', 'COMPLETE');
+    putTrade('t1', 'COMPLETE', { counterparty_steam_id64: '' });
     expect(list()).toMatchObject([{ stage: 'to-be-confirmed', originClass: 'transfers' }]);
     updateStep(record, 'c1:anna:send', { state: 'DONE' }, noon);
     expect(list()).toMatchObject([{ stage: 'finalized', transferState: 'DONE' }]);
