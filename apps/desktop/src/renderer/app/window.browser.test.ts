@@ -44,6 +44,15 @@ test('the chosen theme is on the page before anything is drawn', async () => {
   expect(await page.evaluate(() => Reflect.get(window, 'firstTheme'))).toBe('neon');
 });
 
+test('a shell that is slow to name the theme gets two seconds, then the default stays', async () => {
+  const shell = new StandIn(deskOf([]));
+  shell.answer({ 'settings.read': withTheme('light') });
+  shell.delay('settings.read', 2500);
+  const page = await stage.openWindow(shell);
+  await page.waitForSelector('.app');
+  expect(await groundOf(page, 'dark')).toBe('#0b0f14');
+});
+
 test('"system" follows the operating system while the window is open', async () => {
   const shell = new StandIn(deskOf([]));
   shell.answer({ 'settings.read': withTheme('system') });

@@ -49,6 +49,7 @@ interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children'> {
   /** The accessible name and the hover text. */
   label: string;
   size?: 'sm' | 'md';
+  /** The default one is framed, as a button with words is. */
   variant?: 'default' | 'ghost';
 }
 

@@ -56,6 +56,7 @@ export default function Kit() {
           Large
         </Button>
         <IconButton icon="eye" label="Details" />
+        <IconButton icon="refresh" label="Refresh" variant="default" />
         <IconButton icon="pin-filled" label="Pinned" aria-pressed />
         <CopyButton value="38201144907" label="Copy the asset id" />
       </Group>
