@@ -17,10 +17,8 @@ let answers: Record<string, unknown>;
 beforeEach(() => {
   clock = new ManualClock();
   const auth = { hasStoredCredential: async (id: string) => id === 'anna' };
-  engine = new TradingEngine(new TradingDatabase(':memory:', clock.text), {
-    clock,
-    auth,
-  } as unknown as EnginePorts);
+  const ports = { clock, auth } as unknown as EnginePorts;
+  engine = new TradingEngine(new TradingDatabase(':memory:', clock.text), ports, () => {});
   calls = [];
   answers = {
     'reads.need': { kind: 'observed', observation: { id: 7, complete: 1 } },
