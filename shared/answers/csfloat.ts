@@ -68,3 +68,50 @@ export interface CsfloatDeliveryView {
   state: CsfloatDeliveryState;
   error: string | null;
 }
+
+export type CsfloatBook = 'inventory' | 'listings' | 'sales' | 'operations';
+
+/** One row of any book; a book leaves null what its rows do not have. */
+export interface CsfloatBookRow {
+  id: string;
+  name: string;
+  localId: string | null;
+  /** CSFloat's own word for it, or the state of our operation. */
+  state: string;
+  priceCents: number | null;
+  observedAt: string;
+  deadlineAt: string | null;
+  offerId: string | null;
+  tradable: boolean;
+  reason: string | null;
+  /** "reversed": Steam returned the item of a sale. */
+  ending: 'reversed' | null;
+}
+
+export interface CsfloatPage {
+  accountId: string;
+  book: CsfloatBook;
+  rows: CsfloatBookRow[];
+  /** CSFloat or Steam was read since the first page: begin again. */
+  stalePage: boolean;
+  nextCursor: string | null;
+}
+
+export interface CsfloatOverview {
+  accountId: string;
+  policy: { preventDuplicates: boolean; version: number };
+  observations: {
+    surface: string;
+    observedAt: string | null;
+    complete: boolean;
+    reason: string | null;
+  }[];
+  conflicts: { reason: string; observedAt: string }[];
+}
+
+export interface CsfloatEligibility {
+  localId: string;
+  /** "absent": CSFloat does not hold the item. "unknown": it was never asked. */
+  state: 'eligible' | 'ineligible' | 'absent' | 'unknown';
+  reason: string | null;
+}
