@@ -53,14 +53,16 @@ test('the lock of a running engine is left alone', async () => {
   expect(readFileSync(lock, 'utf8')).toBe(String(owner));
 });
 
-test.each([
+const staleOwners: [string, () => string | Promise<number>][] = [
   ['a process that is gone', () => '4194304999'],
   ['no process at all', () => 'engine'],
   ['this process, which holds no lock here', () => String(process.pid)],
-  ...(process.platform === 'linux'
-    ? [['another program, after a power cut', () => processCalled('text editor')] as const]
-    : []),
-])('a lock that names %s is replaced', async (_name, owner) => {
+];
+if (process.platform === 'linux') {
+  staleOwners.push(['another program, after a power cut', () => processCalled('text editor')]);
+}
+
+test.each(staleOwners)('a lock that names %s is replaced', async (_name, owner) => {
   writeFileSync(lock, String(await owner()));
   releaseRuntimeLock(acquireRuntimeLock(lock), lock);
   writeFileSync(lock, String(await owner()));
