@@ -6,9 +6,10 @@ import { Drivers } from './drivers.ts';
 import { Governors } from './governors.ts';
 import { KeyedLocks } from './locks.ts';
 import type { EnginePorts } from './ports.ts';
-import { proofOwnersOf, walkersOf } from './readers.ts';
+import { proofOwnersOf, sendersOf, walkersOf } from './readers.ts';
 import { proofDemand } from './refresh/demand.ts';
 import { type ChangeNotice, RefreshScheduler } from './refresh/scheduler.ts';
+import { RetryService } from './retry.ts';
 import type { Services } from './services.ts';
 import { SettleCoordinator } from './settle.ts';
 import { SignalBus } from './signals.ts';
@@ -42,12 +43,14 @@ export class TradingEngine {
     );
     const { services, drivers, settler } = this;
     const sessions = new SessionSupervisor(context);
-    sessions.attachRuntime(services.inventoryService, {
+    sessions.attachRuntime(services, {
       startConvergence: (accountId) => drivers.startAccount(accountId),
       startReads: (accountId) => services.reads?.start(accountId),
       stopReads: (accountId) => drivers.stopAccount(accountId),
     });
     services.sessions = sessions;
+
+    services.retry = new RetryService(context, sendersOf(services));
 
     const proofOwners = proofOwnersOf(services);
     const retention = new RetentionSweeper(database);

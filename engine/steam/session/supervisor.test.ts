@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { BackoffTable } from '#engine/kernel/backoff.ts';
 import type { AuthPort, GcPort, PersonaPort } from '#engine/kernel/ports.ts';
 import type { InventoryService } from '#engine/kernel/services.ts';
 import type { Signal } from '#engine/kernel/signals.ts';
@@ -72,7 +73,7 @@ beforeEach(() => {
   });
   context.database.addAccount('anna', STEAM_ID, 'Anna', context.now());
   context.signals.subscribe((signal) => signals.push(signal));
-  sessions = new SessionSupervisor(context, () => 0);
+  sessions = new SessionSupervisor(context, new BackoffTable(() => 0));
   const inventory: Partial<InventoryService> = {
     async connectGc() {
       await context.clock.sleep(100);
@@ -84,7 +85,7 @@ beforeEach(() => {
       listening = true;
     },
   };
-  sessions.attachRuntime(inventory as InventoryService, hooks);
+  sessions.attachRuntime({ inventoryService: inventory as InventoryService }, hooks);
 });
 
 async function connect(options?: { cs2?: boolean }): Promise<SteamConnection> {

@@ -1,5 +1,6 @@
+import { BackoffTable } from '#engine/kernel/backoff.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
-import type { InventoryService } from '#engine/kernel/services.ts';
+import type { Services } from '#engine/kernel/services.ts';
 import type {
   AccountLoginState,
   GuardPrompt,
@@ -15,9 +16,9 @@ import { SignInAttempts } from './sign-in-attempts.ts';
 
 const GC_CONNECT_MS = 30_000;
 const LOOP_MS = 10_000;
-const LONGEST_PAUSE_MS = 15 * 60_000;
 /** Whoever plays on another computer is not asked again sooner. */
 const BLOCKED_ELSEWHERE_MS = 60_000;
+const RECONNECT = 'session:reconnect';
 
 /** What the engine starts and ends with an account's connection. */
 export interface SessionHooks {
@@ -30,8 +31,6 @@ export interface SessionHooks {
 interface Watch {
   end: AbortController;
   lastState: string | null;
-  failures: number;
-  notBeforeMs: number;
 }
 
 /** Connects accounts, keeps them connected, and says how each one stands. */
@@ -47,19 +46,19 @@ export class SessionSupervisor {
   private readonly started = new Set<string>();
   private readonly watches = new Map<string, Watch>();
   private stopped = false;
-  private inventory: InventoryService | undefined;
+  private services: Pick<Partial<Services>, 'inventoryService'> = {};
   private hooks: Partial<SessionHooks> = {};
 
   constructor(
     private readonly context: EngineContext,
-    private readonly random: () => number = Math.random,
+    private readonly backoff = new BackoffTable(),
   ) {
     this.attempts = new SignInAttempts(context);
   }
 
-  /** Joins what can only be built after the supervisor. */
-  attachRuntime(inventory: InventoryService | undefined, hooks: SessionHooks): void {
-    this.inventory = inventory;
+  /** Joins what is built beside the supervisor. */
+  attachRuntime(services: Pick<Partial<Services>, 'inventoryService'>, hooks: SessionHooks): void {
+    this.services = services;
     this.hooks = hooks;
   }
 
@@ -185,7 +184,8 @@ export class SessionSupervisor {
 
   private async reachGameCoordinator(accountId: string, wanted: () => boolean): Promise<void> {
     const { gc } = this.context.ports;
-    if (this.inventory) await this.inventory.connectGc(accountId);
+    const { inventoryService } = this.services;
+    if (inventoryService) await inventoryService.connectGc(accountId);
     else await gc.connect(accountId, GC_CONNECT_MS);
     if (!wanted()) {
       gc.disconnect(accountId);
@@ -202,7 +202,7 @@ export class SessionSupervisor {
   /** Answers false when somebody has the account's events heard already. */
   private startListening(accountId: string): boolean {
     try {
-      this.inventory?.startEventLoop(accountId);
+      this.services.inventoryService?.startEventLoop(accountId);
       return true;
     } catch (error) {
       if (/already active/i.test(String(error))) return false;
@@ -218,7 +218,7 @@ export class SessionSupervisor {
 
   private supervise(accountId: string): void {
     if (this.stopped || this.watches.has(accountId)) return;
-    const watch = { end: new AbortController(), lastState: null, failures: 0, notBeforeMs: 0 };
+    const watch = { end: new AbortController(), lastState: null };
     this.watches.set(accountId, watch);
     this.keepWatch(accountId, watch);
   }
@@ -241,23 +241,21 @@ export class SessionSupervisor {
       signals.emit({ kind: 'gc-session', accountId, state, ...(detail && { detail }) });
     }
     if (state === 'CONNECTED') {
-      watch.failures = 0;
-      watch.notBeforeMs = 0;
+      this.backoff.succeed(accountId, RECONNECT);
       return;
     }
     const mayTry = () =>
       !this.stopped && !this.signedOut.has(accountId) && !this.handshakes.has(accountId);
-    if (!mayTry() || this.nowMs() < watch.notBeforeMs) return;
+    const notBeforeMs = this.backoff.state(accountId, RECONNECT)?.notBeforeMs ?? 0;
+    if (!mayTry() || this.nowMs() < notBeforeMs) return;
     if (!(await ports.auth.hasStoredCredential(accountId)) || !mayTry()) return;
 
     const { phase } = await this.reconnect(accountId, true);
     if (phase === 'CONNECTED') return;
     if (state === 'BLOCKED_ELSEWHERE') {
-      watch.notBeforeMs = this.nowMs() + BLOCKED_ELSEWHERE_MS;
+      this.backoff.hold(accountId, RECONNECT, BLOCKED_ELSEWHERE_MS, this.nowMs());
     } else {
-      watch.failures += 1;
-      const pauseMs = Math.min(LOOP_MS * 2 ** (watch.failures - 1), LONGEST_PAUSE_MS);
-      watch.notBeforeMs = this.nowMs() + (pauseMs / 2) * (1 + this.random());
+      this.backoff.fail(accountId, RECONNECT, LOOP_MS, this.nowMs());
     }
   }
 
