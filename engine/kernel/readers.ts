@@ -1,6 +1,7 @@
 import type { TradingDatabase } from '#engine/db/database.ts';
 import type { ProofOwner } from './refresh/demand.ts';
 import { type Walkers, walkedTo } from './refresh/walkers.ts';
+import type { Sender } from './retry.ts';
 import type { Services } from './services.ts';
 
 /** Which service reads each surface. A surface that nobody reads yet is left alone. */
@@ -20,4 +21,15 @@ export function walkersOf({ sessions }: Partial<Services>, database: TradingData
 /** Which service knows the reads that prove an action of each kind. */
 export function proofOwnersOf(_services: Partial<Services>): Readonly<Record<string, ProofOwner>> {
   return {};
+}
+
+/** Which service sends a change again that its venue did not take. */
+export function sendersOf({
+  marketService,
+  buyOrderService,
+}: Partial<Services>): ReadonlyMap<string, Sender> {
+  const senders = new Map<string, Sender>();
+  if (marketService) senders.set('REMOVE_SELL_LISTING', (id) => marketService.executeDelist(id));
+  if (buyOrderService) senders.set('CANCEL_BUY_ORDER', (id) => buyOrderService.executeCancel(id));
+  return senders;
 }

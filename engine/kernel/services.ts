@@ -1,4 +1,5 @@
 import type { Surface } from '#engine/db/reads/surfaces.ts';
+import type { Authority } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { CommandRow } from '#engine/db/work/commands.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
@@ -53,8 +54,6 @@ export interface Reads extends ReadsFacade {
   setActiveAccounts(accountIds: string[]): void;
   announce(accountId: string, surfaces: string[]): void;
 }
-
-export type Authority = 'HUMAN' | 'STRATEGY';
 
 interface ItemName {
   accountId: string;
@@ -242,8 +241,6 @@ export interface CsfloatDelivery {
   /** Accepts several sales in one request, and answers which. */
   acceptQueued(accountId: string, deliveryIds: string[]): Promise<Set<string>>;
   cannotDeliver(deliveryId: string): Promise<unknown>;
-  /** The account a delivery belongs to. */
-  accountOf(operationId: string): string | undefined;
 }
 
 export interface Retry extends Driver {

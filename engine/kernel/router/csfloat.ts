@@ -1,5 +1,7 @@
 import type { StepRow } from '#engine/db/work/steps.ts';
+import { deliveryAccountOf } from '#engine/read/queries/csfloat/overview.ts';
 import { errorText } from '#shared/errors.ts';
+import type { EngineContext } from '../context.ts';
 import { ensureGcSession, type GcSessionServices } from '../gc-session.ts';
 import type { PersonReads } from '../person-reads.ts';
 import type { Services } from '../services.ts';
@@ -103,11 +105,14 @@ export function csfloatOrderHandlers(
 }
 
 /** Handing over what was sold on CSFloat. */
-export function deliveryHandlers(services: GcSessionServices & Pick<Services, 'csfloatDelivery'>) {
+export function deliveryHandlers(
+  services: GcSessionServices & Pick<Services, 'csfloatDelivery'>,
+  { database }: EngineContext,
+) {
   const { csfloatDelivery } = services;
 
   const requireOwn = (accountId: string, operationId: string) => {
-    if (csfloatDelivery.accountOf(operationId) !== accountId) {
+    if (deliveryAccountOf(database, operationId) !== accountId) {
       throw new Error('Delivery belongs to another account');
     }
   };

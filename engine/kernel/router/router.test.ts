@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { TradingDatabase } from '#engine/db/database.ts';
 import { putAccount, putItem } from '#engine/db/testing.ts';
+import { adoptCommand } from '#engine/db/work/commands.ts';
 import { putAction, putChain, sendAction } from '#engine/db/work/testing.ts';
 import { TradingEngine } from '../engine.ts';
 import type { EnginePorts } from '../ports.ts';
@@ -215,10 +216,15 @@ test('of several sales, one that is not current is refused and the others are de
 });
 
 test('nobody gives up the delivery of another account', async () => {
-  answers['csfloatDelivery.accountOf'] = 'bert';
-  const command = { type: 'csfloat.cannotDeliver', accountId: 'anna', operationId: 'x' };
-  await expect(ask(command)).rejects.toThrow('Delivery belongs to another account');
-  expect(calls).toEqual(['csfloatDelivery.accountOf x']);
+  const { database } = engine.context;
+  adoptCommand(database, 'sale', 'CSFLOAT_DELIVER', clock.text());
+  putChain(database, 'sale', null, ['CSFLOAT_ACCEPT'], 'bert');
+  const giveUp = (accountId: string) =>
+    ask({ type: 'csfloat.cannotDeliver', accountId, operationId: 'sale' });
+  await expect(giveUp('anna')).rejects.toThrow('Delivery belongs to another account');
+  expect(calls).toEqual([]);
+  await giveUp('bert');
+  expect(calls).toEqual(['csfloatDelivery.cannotDeliver sale', 'csfloatDelivery.advance sale']);
 });
 
 test('a transfer takes a frozen selection as it was seen, up to its bound', async () => {

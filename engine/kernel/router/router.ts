@@ -7,6 +7,7 @@ import { csfloatOrderHandlers, deliveryHandlers, marketplaceHandlers } from './c
 import { authorityHandlers, conflictHandlers } from './decisions.ts';
 import type { Handlers } from './handlers.ts';
 import { buyOrderHandlers, listingHandlers } from './market.ts';
+import { readHandlers } from './reads.ts';
 import { refreshHandlers } from './refresh.ts';
 import { sessionHandlers } from './sessions.ts';
 import { gameReadHandlers, storageUnitHandlers } from './storage.ts';
@@ -31,12 +32,13 @@ export function engineCommandRouter({ context, services, settler }: TradingEngin
 
   join([], () => accountHandlers(context));
   join([], () => authorityHandlers(context));
+  join([], () => readHandlers(context));
   join(['sessions'], sessionHandlers);
   join(['transfers'], (built) => transferHandlers(built, context));
   join(['marketService'], (built) => listingHandlers(built, context));
   join(['inventoryService', 'convergenceService'], (built) => conflictHandlers(built, context));
   join(['inventoryService', 'csfloatSelling', 'csfloatBuying'], csfloatOrderHandlers);
-  join(['inventoryService', 'csfloatDelivery'], deliveryHandlers);
+  join(['inventoryService', 'csfloatDelivery'], (built) => deliveryHandlers(built, context));
   if (services.reads) {
     const person = new PersonReads(context, services.reads, settler);
     join(['reads'], (built) => refreshHandlers(built, person));
