@@ -1,0 +1,329 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { postEconomicEvent } from '#engine/db/ledger/postings.ts';
+import { advanceCheckpoint } from '#engine/db/reads/checkpoints.ts';
+import { addEvent } from '#engine/db/reads/events.ts';
+import {
+  noon,
+  openTestRecord,
+  putAccount,
+  putItem,
+  putObservation,
+  putRow,
+  type TestRecord,
+} from '#engine/db/testing.ts';
+import { upsertExecutedTrade } from '#engine/db/trades/executed.ts';
+import { upsertTradeOffer } from '#engine/db/trades/offers.ts';
+import { updateStep } from '#engine/db/work/steps.ts';
+import { putChain } from '#engine/db/work/testing.ts';
+import { insertTransferDetail } from '#engine/db/work/transfer-details.ts';
+import type { Page, StalePage } from '#shared/answers/page.ts';
+import { historyCoverage, recordDetail } from './details.ts';
+import { pageActivity, pageHistory, pageLedger, pageOrders, pageTrades } from './pages.ts';
+import { pageHistoryTimes } from './times.ts';
+import { pageTransfers } from './transfers.ts';
+
+let record: TestRecord;
+let walk: number;
+
+beforeEach(() => {
+  record = openTestRecord();
+  for (const id of ['anna', 'ben', 'cleo']) putAccount(record, id);
+  walk = putObservation(record, 'anna', 'steam-market-history');
+});
+
+const mine = { accountIds: ['anna'] };
+const rowsOf = <Row>(page: Page<Row> | StalePage) => (page as Page<Row>).rows;
+
+function putEvent(eventId: string, values = {}): void {
+  putRow(record, 'market_history', {
+    account_id: 'anna',
+    event_id: eventId,
+    listing_id: `l${eventId}`,
+    event_type: 3,
+    occurred_at: noon,
+    observation_id: walk,
+    ...values,
+  });
+}
+
+const putOrder = (orderId: string, values = {}) =>
+  putRow(record, 'venue_order', {
+    account_id: 'anna',
+    order_id: orderId,
+    venue: 'steam',
+    side: 'SELL',
+    state: 'OPEN',
+    opened_at: noon,
+    ...values,
+  });
+
+test('a market event is named by its order and priced only by evidence', () => {
+  putEvent('1');
+  putEvent('2', { hash_name: 'AWP', event_type: 4 });
+  putOrder('o1', { venue_order_id: 'l1', hash_name: 'AK' });
+  const posting = {
+    accountId: 'anna',
+    kind: 'MARKET_SALE' as const,
+    occurredAt: noon,
+    quantity: 1,
+    currency: 3,
+    observationId: walk,
+  };
+  postEconomicEvent(record, { ...posting, sourceKey: 'market-history:1' }, noon);
+  postEconomicEvent(record, { ...posting, sourceKey: 'market-history:2', amountCents: 9 }, noon);
+  expect(rowsOf(pageHistory(record, mine))).toMatchObject([
+    { sourceKey: '1', hashName: 'AK', amountCents: null, currency: 3 },
+    { sourceKey: '2', hashName: 'AWP', amountCents: 9, currency: 3 },
+  ]);
+  const keys = (filter: object) =>
+    rowsOf(pageHistory(record, { ...mine, filter })).map((row) => row.sourceKey);
+  expect([keys({ eventType: 4 }), keys({ search: 'l1' }), keys({ search: '' })]).toEqual([
+    ['2'],
+    ['1'],
+    ['1', '2'],
+  ]);
+});
+
+test('an offer and the trade it became are told side by side', () => {
+  const common = {
+    account_id: 'anna',
+    counterparty_steam_id64: '7',
+    updated_at: noon,
+    observation_id: walk,
+  };
+  upsertTradeOffer(record, {
+    ...common,
+    offer_id: '77',
+    trade_id: 't1',
+    direction: 'SENT',
+    state_code: 3,
+    confirmation_method: null,
+    escrow_until: null,
+    expires_at: null,
+    created_at: noon,
+    message: null,
+    settlement_date: null,
+  });
+  upsertExecutedTrade(record, {
+    ...common,
+    offer_id: '77',
+    trade_id: 't1',
+    status_code: 3,
+    initiated_at: noon,
+    settled_at: null,
+    reverses_trade_id: null,
+  });
+  putRow(record, 'trade_line', {
+    account_id: 'anna',
+    line_key: 'trade:t1:GIVE:a1',
+    trade_id: 't1',
+    side: 'GIVE',
+    app_id: 730,
+    context_id: '2',
+    asset_id: 'a1',
+    class_id: 'c',
+    instance_id: '0',
+    quantity: 1,
+    observation_id: walk,
+  });
+  const kinds = (filter: object) =>
+    rowsOf(pageTrades(record, { ...mine, filter })).map((row) => [row.kind, row.lines]);
+  expect(kinds({})).toEqual([
+    ['offer', 0],
+    ['trade', 1],
+  ]);
+  expect(kinds({ state: 'COMPLETE' })).toEqual([['trade', 1]]);
+  expect(kinds({ search: '77' })).toEqual([['offer', 0]]);
+  expect(kinds({ search: '7' })).toHaveLength(2);
+  expect(recordDetail(record, 'trades', 'anna', 't1')).toMatchObject({
+    kind: 'trade',
+    lines: [{ side: 'GIVE', assetId: 'a1' }],
+  });
+  expect(recordDetail(record, 'trades', 'anna', '77')).toMatchObject({ kind: 'offer', lines: [] });
+});
+
+test('the other books find their rows by state and by number', () => {
+  putOrder('o1');
+  putOrder('o2', { state: 'ENDED_FILLED', opened_at: '2026-03-01T00:00:00.000Z' });
+  const orders = (filter: object) =>
+    rowsOf(pageOrders(record, { ...mine, filter })).map((row) => row.orderId);
+  expect([orders({}), orders({ state: 'OPEN' }), orders({ search: 'o2' })]).toEqual([
+    ['o2', 'o1'],
+    ['o1'],
+    ['o2'],
+  ]);
+  const posting = {
+    accountId: 'anna',
+    kind: 'TRADE_RECEIPT' as const,
+    occurredAt: noon,
+    quantity: 1,
+    tradeId: 't1',
+    observationId: walk,
+  };
+  postEconomicEvent(record, { ...posting, sourceKey: 'trade:t1:RECEIVE:a1' }, noon);
+  const ledger = (filter: object) => rowsOf(pageLedger(record, { ...mine, filter })).length;
+  expect([
+    ledger({ search: 't1' }),
+    ledger({ search: 't' }),
+    ledger({ state: 'CORRECTION' }),
+  ]).toEqual([1, 0, 0]);
+  addEvent(record, 'anna', 'retention-swept', { deleted: 1 }, noon);
+  const [event] = rowsOf(pageActivity(record, mine));
+  expect(event).toEqual({ accountId: 'anna', id: event?.id, kind: 'retention-swept', at: noon });
+});
+
+describe('a transfer between own accounts', () => {
+  let send: string;
+
+  beforeEach(() => {
+    const [retrieve, hop] = putChain(record, 'c1', null, ['RETRIEVE', 'SEND']);
+    send = hop?.id ?? '';
+    insertTransferDetail(record, {
+      step_id: send,
+      account_id: 'anna',
+      destination_account_id: 'ben',
+      destination_baseline_json: '[]',
+      accepted_at: null,
+      accepted_obs: null,
+      completed_source_obs: null,
+      completed_destination_obs: null,
+    });
+    updateStep(record, retrieve?.id ?? '', { state: 'DONE' }, noon);
+  });
+
+  const told = (accountIds = ['anna', 'ben']) =>
+    rowsOf(pageTransfers(record, { accountIds })).map(({ state, reason }) => [state, reason]);
+
+  const putOffer = (state_code: number, status: string) =>
+    putRow(record, 'trade_offer', {
+      account_id: 'anna',
+      offer_id: '77',
+      counterparty_steam_id64: '7',
+      direction: 'SENT',
+      state_code,
+      status,
+      created_at: noon,
+      updated_at: noon,
+      first_seen_obs: walk,
+      last_seen_obs: walk,
+    });
+
+  test('is one row, for whichever side asks', () => {
+    expect([told(), told(['ben']), told(['cleo'])]).toEqual([
+      [['READY', null]],
+      [['READY', null]],
+      [],
+    ]);
+  });
+
+  test('waits for what it must retrieve, and fails with it', () => {
+    const retrieve = 'c1:anna:0';
+    updateStep(record, retrieve, { state: 'SENT' }, noon);
+    expect(told()).toEqual([['RETRIEVING', null]]);
+    updateStep(record, retrieve, { state: 'FAILED', reason: 'gone' }, noon);
+    expect(told()).toEqual([['FAILED', 'gone']]);
+  });
+
+  test('tells a refused send from a declined offer', () => {
+    updateStep(record, send, { state: 'FAILED', reason: 'no', offer_id: '77' }, noon);
+    expect(told()).toEqual([['FAILED', 'no']]);
+    putOffer(7, 'DECLINED');
+    expect(told()).toEqual([['ENDED', 'no']]);
+  });
+
+  test('asks for the phone', () => {
+    updateStep(record, send, { state: 'AWAITING_OBSERVATION', offer_id: '77' }, noon);
+    expect(told()).toEqual([['AWAITING_OBSERVATION', null]]);
+    putOffer(9, 'PENDING_CONFIRMATION');
+    expect(rowsOf(pageTransfers(record, mine))).toMatchObject([
+      { state: 'NEEDS_CONFIRMATION', needsConfirmation: 1, complete: 0, quantity: 0 },
+    ]);
+  });
+});
+
+test('listing times say where the two histories disagree, and what is new since', () => {
+  const at = (hour: number) => `2026-03-02T${hour}:00:00.000Z`;
+  const read = (hour: number) =>
+    putObservation(record, 'anna', 'steam-market-listing-times', { finished_at: at(hour) });
+  const [first, second] = [read(10), read(11)];
+  const putTime = (listing: string, observation: number, values = {}) =>
+    putRow(record, 'market_history_time', {
+      account_id: 'anna',
+      listing_id: listing,
+      event_type: 3,
+      occurred_at: noon,
+      observation_id: observation,
+      ...values,
+    });
+  putTime('l1', first);
+  putTime('l2', first);
+  putTime('l3', first, { conflict_obs: second });
+  putTime('l4', second);
+  putEvent('1');
+  putEvent('2', { occurred_at: at(10) });
+  const times = (since?: string) =>
+    rowsOf(pageHistoryTimes(record, { ...mine, filter: { since } })).map((row) => [
+      row.sourceKey,
+      row.historyTime,
+      row.quarantined,
+    ]);
+  expect(times()).toEqual([
+    ['l1:3', 'agrees', 0],
+    ['l2:3', 'differs', 1],
+    ['l3:3', 'absent', 1],
+    ['l4:3', 'absent', 0],
+  ]);
+  const news = [
+    ['l3:3', 'absent', 1],
+    ['l4:3', 'absent', 0],
+  ];
+  expect(times('2026-03-02T10:30:00Z')).toEqual(news);
+  expect(times('2026-03-02T12:30:00+02:00')).toEqual(news);
+  expect(times('2026-03-01T00:00:00Z')).toHaveLength(4);
+  expect(() => times('soon')).toThrow('filter.since must be an ISO-8601 time');
+});
+
+test('the coverage of each history is told as far as it is known', () => {
+  const keep = (surface: string, cursor: object) =>
+    advanceCheckpoint(record, {
+      accountId: 'anna',
+      surface,
+      cursor,
+      coveredThrough: null,
+      observationId: walk,
+      now: noon,
+    });
+  const unknown = { covered: 0, total: null, remaining: null, stopped: null };
+  expect(historyCoverage(record, 'anna')).toMatchObject([
+    { surface: 'steam-market-history', observedAt: noon, complete: 1, ...unknown },
+    { surface: 'steam-trade-history', observedAt: null, complete: 0, ...unknown },
+  ]);
+  keep('steam-market-history', { coveredCount: 40, remaining: 2, stopped: 'x' });
+  const trades = {
+    afterTimeSeconds: 5,
+    afterTradeId: 't2',
+    boundaryTimeSeconds: 1,
+    boundaryTradeId: 't1',
+    coveredCount: 40,
+    total: null,
+  };
+  keep('steam-trade-history', { ...trades, reachedEnd: true });
+  expect(historyCoverage(record, 'anna')).toMatchObject([
+    { covered: 40, total: 42, remaining: 2, stopped: 'x' },
+    { covered: 40, total: null, remaining: 0, stopped: null },
+  ]);
+  keep('steam-trade-history', { ...trades, total: 100, reachedEnd: false });
+  expect(historyCoverage(record, 'anna')[1]).toMatchObject({ remaining: 60 });
+});
+
+test('a detail is found only on its own account', () => {
+  putItem(record, 'anna', 'i1');
+  putOrder('o1');
+  putEvent('1');
+  expect(recordDetail(record, 'inventory', 'anna', 'i1')?.local_id).toBe('i1');
+  expect(recordDetail(record, 'orders', 'anna', 'o1')?.state).toBe('OPEN');
+  expect(recordDetail(record, 'history', 'anna', '1')?.event_type).toBe(3);
+  expect(recordDetail(record, 'orders', 'ben', 'o1')).toBeNull();
+  expect(recordDetail(record, 'ledger', 'anna', 'none')).toBeNull();
+  expect(() => recordDetail(record, 'orders', 'nobody', 'o1')).toThrow('Unknown account in scope');
+});
