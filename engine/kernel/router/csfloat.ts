@@ -1,5 +1,5 @@
 import type { StepRow } from '#engine/db/work/steps.ts';
-import { deliveryAccountOf } from '#engine/read/queries/csfloat/overview.ts';
+import { csfloatOverview, deliveryAccountOf } from '#engine/read/queries/csfloat/overview.ts';
 import { errorText } from '#shared/errors.ts';
 import type { EngineContext } from '../context.ts';
 import { ensureGcSession, type GcSessionServices } from '../gc-session.ts';
@@ -36,9 +36,16 @@ const hopAnswer = ({ id, account_id, state }: StepRow) => ({ id, accountId: acco
 /** Listings and buy orders on CSFloat. */
 export function csfloatOrderHandlers(
   services: GcSessionServices & Pick<Services, 'csfloatSelling' | 'csfloatBuying'>,
+  { database }: EngineContext,
 ) {
   const { csfloatSelling, csfloatBuying } = services;
   return {
+    'csfloat.refresh': async ({ accountId, eligibility }) => {
+      if (eligibility) await ensureGcSession(services, accountId);
+      await csfloatSelling.refresh(accountId, eligibility);
+      await csfloatBuying.refresh(accountId);
+      return csfloatOverview(database, accountId);
+    },
     'csfloat.list': async (command) => {
       for (const accountId of new Set(command.members.map((member) => member.accountId))) {
         await ensureGcSession(services, accountId);

@@ -197,6 +197,21 @@ test('a purchase line that names no item buys nothing', async () => {
   ]);
 });
 
+test.each([
+  [true, gcSession],
+  [false, []],
+])(
+  'CSFloat is refreshed with the game only to see what may be listed',
+  async (eligibility, first) => {
+    await ask({ type: 'csfloat.refresh', accountId: 'anna', eligibility });
+    expect(calls).toEqual([
+      ...first,
+      `csfloatSelling.refresh anna ${eligibility}`,
+      'csfloatBuying.refresh anna',
+    ]);
+  },
+);
+
 test('of several sales, one that is not current is refused and the others are delivered', async () => {
   answers['csfloatDelivery.queue'] = (_account: string, id: string, tradeId: string) => {
     if (tradeId === 'old') throw new Error('Trade identity or observation is not current');

@@ -37,7 +37,9 @@ export function engineCommandRouter({ context, services, settler }: TradingEngin
   join(['transfers'], (built) => transferHandlers(built, context));
   join(['marketService'], (built) => listingHandlers(built, context));
   join(['inventoryService', 'convergenceService'], (built) => conflictHandlers(built, context));
-  join(['inventoryService', 'csfloatSelling', 'csfloatBuying'], csfloatOrderHandlers);
+  join(['inventoryService', 'csfloatSelling', 'csfloatBuying'], (built) =>
+    csfloatOrderHandlers(built, context),
+  );
   join(['inventoryService', 'csfloatDelivery'], (built) => deliveryHandlers(built, context));
   if (services.reads) {
     const person = new PersonReads(context, services.reads, settler);
