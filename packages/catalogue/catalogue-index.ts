@@ -1,15 +1,10 @@
-import type { CatalogueStatus } from '#shared/answers/catalogue.ts';
+import type { CatalogueStatus, Rarity } from '#shared/answers/catalogue.ts';
 import {
   type CatalogueIndexDocument,
   CatalogueParseError,
   parseCatalogueShard,
 } from './documents.ts';
-import type {
-  CatalogueCollection,
-  CatalogueEntry,
-  CatalogueGeneration,
-  Rarity,
-} from './entries.ts';
+import type { CatalogueCollection, CatalogueEntry, CatalogueGeneration } from './entries.ts';
 import type { CatalogueStore } from './files.ts';
 import {
   afterLookup,

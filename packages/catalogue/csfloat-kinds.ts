@@ -1,4 +1,15 @@
-import { parseMatchKey } from './match-keys.ts';
+import type { CsfloatItemClass, CsfloatSupport } from '#shared/answers/catalogue.ts';
+import {
+  CHARM,
+  CHARM_ID,
+  HIGHLIGHT_ID,
+  MUSIC_ID,
+  MUSIC_KIT,
+  PATCH,
+  parseMatchKey,
+  STICKER,
+  STICKER_ID,
+} from './match-keys.ts';
 
 /** The keys under which CSFloat's schema lists the kinds that are no weapons. */
 export const CSFLOAT_KIND_KEYS = {
@@ -23,33 +34,6 @@ export interface CsfloatKindsDocument extends Record<KindList, number[]> {
   weapons: Record<string, number[]>;
   weaponTypes: Record<string, string>;
 }
-
-export type CsfloatSupport = 'supported' | 'unsupported';
-
-/** Decides which filters a CSFloat buy order for the item may have. */
-export type CsfloatItemClass =
-  | 'gun'
-  | 'knife'
-  | 'gloves'
-  | 'sticker'
-  | 'patch'
-  | 'charm'
-  | 'highlight-charm'
-  | 'music-kit'
-  | 'agent'
-  | 'container'
-  | 'souvenir-package'
-  | 'collectible'
-  | 'other';
-
-const STICKER = 1209;
-const PATCH = 4609;
-const CHARM = 1355;
-const MUSIC_KIT = 1314;
-const STICKER_ID = 113;
-const CHARM_ID = 299;
-const HIGHLIGHT_ID = 314;
-const MUSIC_ID = 166;
 
 /** Answers what CSFloat makes of a match key. */
 export class CsfloatKindsIndex {

@@ -1,10 +1,9 @@
 import { join } from 'node:path';
+import type { CsfloatItemClass, CsfloatSupport } from '#shared/answers/catalogue.ts';
 import { CSFLOAT_SCHEMA_URL } from '#shared/hosts.ts';
 import {
-  type CsfloatItemClass,
   type CsfloatKindsDocument,
   CsfloatKindsIndex,
-  type CsfloatSupport,
   isKindsDocument,
   parseCsfloatSchema,
 } from './csfloat-kinds.ts';

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
+import type { Rarity } from '#shared/answers/catalogue.ts';
 import { imageUrl } from '#shared/images.ts';
-import type { CatalogueCollection, CatalogueEntry, Rarity } from './entries.ts';
+import type { CatalogueCollection, CatalogueEntry } from './entries.ts';
 
 // The maker's documents, checked to the last field. One that breaks a rule is refused whole.
 

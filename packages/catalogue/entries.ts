@@ -1,8 +1,4 @@
-export interface Rarity {
-  id: string;
-  name: string;
-  colour: string;
-}
+import type { Rarity } from '#shared/answers/catalogue.ts';
 
 /** One kind of item, as the catalogue describes it. */
 export interface CatalogueEntry {

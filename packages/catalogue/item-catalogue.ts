@@ -3,6 +3,8 @@ import type { CatalogueStatusAnswer } from '#shared/answers/catalogue.ts';
 import { CatalogueIndex, type SyncResult } from './catalogue-index.ts';
 import { CsfloatKinds, type KindsRefresh } from './csfloat-schema.ts';
 import { CatalogueFiles, readGeneration } from './files.ts';
+import { type KnownItems, type NameIndex, nameIndexOf } from './naming/known-items.ts';
+import { CatalogueSearch } from './search/catalogue-search.ts';
 import type { CatalogueSource, Fetch } from './source.ts';
 
 export interface ItemCatalogueOptions {
@@ -15,9 +17,11 @@ export interface ItemCatalogueOptions {
 }
 
 /** What the shell knows of items: the catalogue itself, and which kinds CSFloat trades. */
-export class ItemCatalogue {
+export class ItemCatalogue implements KnownItems {
   readonly catalogue: CatalogueIndex;
   readonly csfloat: CsfloatKinds;
+  readonly names: () => NameIndex;
+  readonly search: CatalogueSearch;
   #isResolving = false;
 
   constructor({ userData, source, fetchCsfloatSchema, firstCopy, now }: ItemCatalogueOptions) {
@@ -29,6 +33,8 @@ export class ItemCatalogue {
       now,
     });
     this.csfloat = new CsfloatKinds({ folder, fetch: fetchCsfloatSchema, now });
+    this.names = this.catalogue.derive(() => nameIndexOf(this.catalogue));
+    this.search = new CatalogueSearch(this.catalogue);
   }
 
   async open(): Promise<void> {

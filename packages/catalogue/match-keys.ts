@@ -1,3 +1,14 @@
+// Definition indices of the kinds that are told apart by an attribute, and those attributes.
+export const STICKER = 1209;
+export const PATCH = 4609;
+export const CHARM = 1355;
+export const MUSIC_KIT = 1314;
+/** Stickers and patches share one numbering. */
+export const STICKER_ID = 113;
+export const CHARM_ID = 299;
+export const HIGHLIGHT_ID = 314;
+export const MUSIC_ID = 166;
+
 export interface MatchKeyParts {
   def: number;
   paint: number | null;

@@ -1,4 +1,6 @@
-export type MissReason = 'not-in-revision' | 'lookup-failed' | 'never-fetched';
+import type { UnresolvedReason } from '#shared/answers/catalogue.ts';
+
+export type MissReason = Exclude<UnresolvedReason, 'no-identity'>;
 
 /** A match key that rows named and the catalogue did not hold. */
 export interface CatalogueMiss {

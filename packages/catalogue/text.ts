@@ -1,7 +1,10 @@
 const COMBINING_MARKS = /[\u0300-\u036f]/g;
+const PLAIN = /^[ -~]*$/;
 
 /** The form in which texts are compared: no accents, no capitals, nothing around them. */
 export function foldText(text: string): string {
+  // Most names are plain, and there are thousands of them.
+  if (PLAIN.test(text)) return text.toLowerCase().trim();
   return text.normalize('NFKD').replace(COMBINING_MARKS, '').toLowerCase().trim();
 }
 

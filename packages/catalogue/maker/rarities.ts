@@ -1,4 +1,4 @@
-import type { Rarity } from '../entries.ts';
+import type { Rarity } from '#shared/answers/catalogue.ts';
 import type { ItemRow } from './table.ts';
 
 type Family = 'weapon' | 'character' | 'other';

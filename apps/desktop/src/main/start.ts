@@ -6,6 +6,7 @@ import { startCatalogue } from './catalogue.ts';
 import { EngineHost } from './engine-host/host.ts';
 import { LocalEngine } from './engine-host/local-engine.ts';
 import { guardedFetches, type Send } from './fetches/fetches.ts';
+import { HoldingsCounts } from './holdings/counts.ts';
 import { ImageCache } from './images/cache.ts';
 import { withBuiltInEmblems } from './images/emblems.ts';
 import { Notices } from './notices.ts';
@@ -65,6 +66,7 @@ export async function runDesk(options: DeskOptions): Promise<void> {
     void opening.then((window) => window.send(CHANGE_CHANNEL, notice)).catch(() => {});
   const notices = new Notices(tellWindow);
 
+  const holdingsCounts = new HoldingsCounts((command) => engineHost.invoke(command));
   const engineHost = new EngineHost({
     desktopVersion: APP_VERSION,
     local: () =>
@@ -73,7 +75,10 @@ export async function runDesk(options: DeskOptions): Promise<void> {
         entry: options.engineEntry,
         vault,
         checkout: () => Promise.reject(new Error('This desk cannot show a Steam checkout yet.')),
-        onNotice: tellWindow,
+        onNotice: (notice) => {
+          holdingsCounts.forget(notice.accountId);
+          tellWindow(notice);
+        },
         onReady: () => {
           const enabled = settings.current().csfloat.protection;
           background(engineHost.invoke({ type: 'csfloat.protection', enabled }));
@@ -128,6 +133,13 @@ export async function runDesk(options: DeskOptions): Promise<void> {
     settings,
     notifications,
     catalogue,
+    holdingsCounts,
+    lookUpMisses: () =>
+      background(
+        catalogue.resolvePending().then((isAnyFound) => {
+          if (isAnyFound) notices.announce('catalogue');
+        }),
+      ),
     releasePolicy,
     updater: developmentUpdater,
     packaged: options.packaged,

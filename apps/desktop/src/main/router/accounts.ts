@@ -5,6 +5,7 @@ import type { ShellServices } from './services.ts';
 export function accountAnswers(services: ShellServices): Answers {
   async function purge(request: PurgeRequest): Promise<PurgeResult> {
     const result = await services.engineHost.restartWithPurge(request);
+    services.holdingsCounts.forget(request.accountId);
     if (result.ok && request.mode === 'remove') forget(request.accountId);
     return result;
   }

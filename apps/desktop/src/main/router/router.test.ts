@@ -1,9 +1,11 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { itemsNamed } from '#catalogue/testing.ts';
 import { parseCommand } from '#shared/commands/parse.ts';
 import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
+import { HoldingsCounts } from '../holdings/counts.ts';
 import { NotificationsStateStore } from '../notifications/watermarks.ts';
 import { developmentUpdater } from '../release/updater.ts';
 import { SettingsStore } from '../settings/store.ts';
@@ -43,7 +45,9 @@ beforeEach(() => {
     engineHost: engine,
     settings: new SettingsStore(join(folder, 'settings.json'), now),
     notifications: new NotificationsStateStore(join(folder, 'notifications-state.json'), now),
-    catalogue: { status: vi.fn() },
+    catalogue: itemsNamed('AK-47 | Redline', 'AWP | Dragon Lore', 'Sticker | Crown (Foil)'),
+    holdingsCounts: new HoldingsCounts((command) => engine.invoke(command)),
+    lookUpMisses: vi.fn(),
     releasePolicy: { current: () => null, lastFetchedAt: () => null },
     updater: { ...developmentUpdater },
     packaged: false,
@@ -61,16 +65,10 @@ const remove = { type: 'accounts.remove', accountId: 'ada' };
 const launch = { signIn: false, cs2: true };
 
 test('a record with a field of its own invention never reaches the engine', async () => {
-  const chip = { kind: 'item', text: 'AK-47' };
+  const chip = { kind: 'item', text: 'AK-47', weight: 1 };
   const page = { type: 'inventory.page', accountIds: ['ada'], filter: { chips: [chip] } };
-  await expect(send({ ...page, filter: { chips: [{ ...chip, weight: 1 }] } })).rejects.toThrow(
-    /filter\.chips\.0: .*weight/,
-  );
+  await expect(send(page)).rejects.toThrow(/filter\.chips\.0: .*weight/);
   expect(engine.asked).toEqual([]);
-
-  engine.answers['inventory.page'] = { kind: 'page', rows: [] };
-  expect(await send(page)).toBe(engine.answers['inventory.page']);
-  expect(engine.asked).toEqual([page]);
 });
 
 test('a retired version sends nothing to a venue, reads on, and can still update', async () => {
@@ -193,8 +191,123 @@ test('the account on screen is noted on its way to the engine', async () => {
 });
 
 test('a command that nobody answers yet says so', async () => {
-  await expect(send({ type: 'catalogue.collections' })).rejects.toThrow(
-    'The desk has no handler for "catalogue.collections"',
+  await expect(send({ type: 'market.fx' })).rejects.toThrow(
+    'The desk has no handler for "market.fx"',
   );
   expect(engine.asked).toEqual([]);
+});
+
+describe('names', () => {
+  const accountIds = ['ada'];
+  const redline = { accountId: 'ada', localId: 'r', matchKey: '7:282:4:', paintWear: 0.2 };
+  const named = { name: 'AK-47 | Redline (Field-Tested)', imageUrl: expect.any(String) };
+  const blade = { kind: 'sticker-slot', slot: 0, kitId: 37, wrappedKitId: null, highlight: null };
+
+  test.each(['inventory.page', 'listings.page'])(
+    '%s is searched by name and answered with names, pictures and stickers',
+    async (type) => {
+      engine.answers[type] = { kind: 'page', rows: [redline], hasNext: false };
+      engine.answers['inventory.accessories'] = [{ localId: 'r', accessories: [blade] }];
+      const filter = { chips: [{ kind: 'item', text: 'redline' }], matchKeys: ['7:282:4:', 'x'] };
+      const answer = await send({ type, accountIds, filter });
+      expect(engine.asked[0]).toEqual({ type, accountIds, filter: { matchKeys: ['7:282:4:'] } });
+      expect(engine.asked[1]).toMatchObject({ accountId: 'ada', localIds: ['r'] });
+      const accessory = { kitId: 37, name: 'Sticker | Crown (Foil)', referencePrice: null };
+      const row = { ...redline, ...named, accessories: [accessory], appliedValue: null };
+      expect(answer).toMatchObject({ kind: 'page', hasNext: false, rows: [row] });
+      expect(services.lookUpMisses).toHaveBeenCalledOnce();
+    },
+  );
+
+  test.each([
+    ['inventory.groups', { filter: { search: 'nothing like it' } }, { filter: { matchKeys: [] } }],
+    ['inventory.groups', { filter: { search: '' } }, {}],
+    [
+      'inventory.positions',
+      { filter: { category: 'Rifle', listed: true } },
+      {
+        filter: { listed: true, matchKeys: ['7:282:4:', '7:282:9:', '9:344:4:', '9:344:12:'] },
+      },
+    ],
+    ['selection.matching', { filter: { search: '' } }, { filter: {} }],
+    ['listings.summary', { filter: { search: ['12'], chips: [] } }, { filter: { search: ['12'] } }],
+  ])('%s of %o is sent with %o', async (type, asked, sent) => {
+    await send({ type, accountIds, ...asked });
+    expect(engine.asked).toEqual([{ type, accountIds, ...sent }]);
+  });
+
+  test('an answer without rows passes as it came', async () => {
+    const stale = { kind: 'stale-page', reason: 'moved' };
+    engine.answers['inventory.page'] = stale;
+    engine.answers['inventory.groups'] = { kind: 'needs-filter', groups: 5001, cap: 5000 };
+    expect(await send({ type: 'inventory.page', accountIds })).toBe(stale);
+    expect(await send({ type: 'inventory.groups', accountIds })).toMatchObject({ groups: 5001 });
+    expect(
+      await send({ type: 'trades.entry', accountId: 'ada', entryKey: 'offer:1' }),
+    ).toBeUndefined();
+  });
+
+  test('a view in the order of names keeps it from page to page', async () => {
+    const lore = { ...redline, matchKey: '9:344:4:' };
+    engine.answers['inventory.groups'] = { kind: 'page', rows: [lore, redline], nextCursor: null };
+    const page = { type: 'inventory.page', accountIds, sort: 'name' };
+    await send(page);
+    await send({ ...page, cursor: 'next' });
+    await send({ ...page, cursor: 'next', filter: { listed: true } });
+    await send({ ...page, cursor: 'next' });
+    const ordered = { sort: 'keys', keyOrder: ['7:282:4:', '9:344:4:'] };
+    expect(engine.asked).toMatchObject([
+      { type: 'inventory.groups' },
+      { type: 'inventory.page', ...ordered },
+      { type: 'inventory.page', ...ordered, cursor: 'next' },
+      { type: 'inventory.groups', filter: { listed: true } },
+      { type: 'inventory.page', ...ordered },
+      { type: 'inventory.groups' },
+      { type: 'inventory.page', ...ordered },
+    ]);
+  });
+
+  test('buy orders are filtered here, and the engine is not told how', async () => {
+    const order = { hashName: 'AK-47 | Redline (Field-Tested)', filters: [], editPending: null };
+    const rows = [
+      { ...order, buyOrderId: '1' },
+      { ...order, buyOrderId: '2', hashName: 'Other' },
+    ];
+    engine.answers['buyOrders.read'] = { kind: 'book', rows };
+    const filter = { chips: [{ kind: 'item', text: 'redline' }] };
+    expect(await send({ type: 'buyOrders.read', accountIds, filter })).toMatchObject({
+      kind: 'book',
+      rows: [
+        { matches: true, imageUrl: named.imageUrl },
+        { matches: false, imageUrl: null },
+      ],
+    });
+    expect(engine.asked).toEqual([{ type: 'buyOrders.read', accountIds }]);
+  });
+
+  test('work and trades are named too', async () => {
+    const row = { ...redline, hashName: null, second: null };
+    for (const type of ['work.open', 'waiting.open', 'trades.list', 'trades.items']) {
+      engine.answers[type] = { kind: 'page', rows: [row] };
+      const entry = type === 'trades.items' && {
+        accountId: 'ada',
+        entryKey: 'offer:1',
+        side: 'GIVE',
+      };
+      expect(await send({ type, ...(entry || { accountIds }) })).toMatchObject({ rows: [named] });
+    }
+    engine.answers['trades.entry'] = { ...row, groups: [row], csfloat: [] };
+    const entry = await send({ type: 'trades.entry', accountId: 'ada', entryKey: 'offer:1' });
+    expect(entry).toMatchObject({ ...named, groups: [named] });
+  });
+
+  test('suggestions put first what the accounts hold', async () => {
+    const lore = { matchKey: '9:344:4:', quantity: 2 };
+    engine.answers['inventory.groups'] = { kind: 'page', rows: [lore], nextCursor: null };
+    const suggest = { type: 'catalogue.suggest', text: 'a' };
+    const first = (answer: unknown) => (answer as { items: { name: string }[] }).items[0]?.name;
+    expect(first(await send(suggest))).toBe('AK-47 | Redline');
+    expect(first(await send({ ...suggest, accountIds }))).toBe('AWP | Dragon Lore');
+    expect(await send(suggest)).not.toHaveProperty('pending');
+  });
 });

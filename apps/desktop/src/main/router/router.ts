@@ -5,12 +5,16 @@ import { APP_VERSION } from '../release/version.ts';
 import { accountAnswers } from './accounts.ts';
 import { answering, refusing, type Step } from './answers.ts';
 import { catalogueAnswers } from './catalogue.ts';
+import { inventoryAnswers } from './inventory.ts';
+import { listingAnswers } from './listings.ts';
 import { notificationAnswers } from './notifications.ts';
 import { portfolioAnswers } from './portfolio.ts';
 import { releaseAnswers } from './release.ts';
 import { REMOTE_REFUSALS } from './remote-refusals.ts';
 import type { ShellServices } from './services.ts';
 import { settingsAnswers } from './settings.ts';
+import { tradeAnswers } from './trades.ts';
+import { workAnswers } from './work.ts';
 
 export type RouteCommand = (command: DesktopCommand) => Promise<unknown>;
 
@@ -31,8 +35,11 @@ export function createRouter(services: ShellServices): RouteCommand {
     answering(portfolioAnswers(services)),
     answering(accountAnswers(services)),
     answering(catalogueAnswers(services)),
-    // A family that names items or prices them belongs here: it may change a command on its way to
-    // the engine and the rows on their way back.
+    // These ask the engine in its own terms, and give what it answers names and pictures.
+    answering(inventoryAnswers(services)),
+    answering(listingAnswers(services)),
+    answering(workAnswers(services)),
+    answering(tradeAnswers(services)),
     (command) => (isRuntimeCommand(command) ? () => engineHost.invoke(command) : undefined),
   ];
 

@@ -2,6 +2,7 @@ import type { ItemCatalogue } from '#catalogue/item-catalogue.ts';
 import type { AppearanceSettings } from '#shared/answers/settings.ts';
 import type { RuntimeCommand } from '#shared/commands/types.ts';
 import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
+import type { HoldingsCounts } from '../holdings/counts.ts';
 import type { NotificationsStateStore } from '../notifications/watermarks.ts';
 import type { ReleasePolicy } from '../release/policy.ts';
 import type { Updater } from '../release/updater.ts';
@@ -16,7 +17,10 @@ export interface ShellServices {
   };
   settings: SettingsStore;
   notifications: NotificationsStateStore;
-  catalogue: Pick<ItemCatalogue, 'status'>;
+  catalogue: Pick<ItemCatalogue, 'catalogue' | 'csfloat' | 'names' | 'search' | 'status'>;
+  holdingsCounts: Pick<HoldingsCounts, 'get' | 'forget'>;
+  /** Asks the maker, in the background, for items that were shown without their names. */
+  lookUpMisses(): void;
   releasePolicy: Pick<ReleasePolicy, 'current' | 'lastFetchedAt'>;
   updater: Updater;
   packaged: boolean;

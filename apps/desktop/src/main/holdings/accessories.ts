@@ -1,0 +1,48 @@
+import type { CatalogueIndex } from '#catalogue/catalogue-index.ts';
+import { nameAccessory } from '#catalogue/naming/accessories.ts';
+import type { AccessoryFields, ItemAccessories } from '#shared/answers/accessories.ts';
+
+/** The most items that the engine answers about at once. */
+const BATCH = 250;
+
+export type DescribedAccessories = AccessoryFields & { localId: string };
+
+/** Names what is applied to items. Nothing here has a price until the desk reads market prices. */
+export function describeAccessories(
+  catalogue: CatalogueIndex,
+  items: readonly ItemAccessories[],
+): DescribedAccessories[] {
+  return items.map(({ localId, accessories }) => ({
+    localId,
+    accessories: accessories.map((accessory) => nameAccessory(catalogue, accessory)),
+    appliedValue: null,
+  }));
+}
+
+interface ItemRow {
+  accountId: string;
+  localId: string | null;
+}
+
+/** Gives rows what is applied to their items. Where that cannot be read, a row stays as it was. */
+export async function withAccessories<Row extends ItemRow>(
+  rows: readonly Row[],
+  read: (accountId: string, localIds: string[]) => Promise<DescribedAccessories[]>,
+): Promise<(Row & Partial<AccessoryFields>)[]> {
+  const accounts = new Map<string, Set<string>>();
+  for (const { accountId, localId } of rows) {
+    if (!localId) continue;
+    accounts.set(accountId, (accounts.get(accountId) ?? new Set()).add(localId));
+  }
+  const found = new Map<string, AccessoryFields>();
+  const readAccount = async (accountId: string, localIds: string[]) => {
+    for (let start = 0; start < localIds.length; start += BATCH) {
+      const batch = await read(accountId, localIds.slice(start, start + BATCH));
+      for (const { localId, ...fields } of batch) found.set(`${accountId}\n${localId}`, fields);
+    }
+  };
+  await Promise.allSettled(
+    [...accounts].map(([accountId, localIds]) => readAccount(accountId, [...localIds])),
+  );
+  return rows.map((row) => ({ ...row, ...found.get(`${row.accountId}\n${row.localId}`) }));
+}

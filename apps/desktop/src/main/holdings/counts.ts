@@ -1,0 +1,100 @@
+import { type AskGroups, readGroups } from './groups.ts';
+
+const SETS_KEPT = 4;
+const WAIT_MS = 250;
+const RETRY_MS = 30_000;
+
+/** Match key → how many the accounts hold. */
+type Counts = ReadonlyMap<string, number>;
+
+interface AccountSet {
+  accounts: ReadonlySet<string>;
+  /** The last that were read, which may be outdated; null when there are none to be had. */
+  counts: Counts | null;
+  current: boolean;
+  loading: Promise<void> | null;
+  /** Grows whenever the holdings change, so that counts read meanwhile do not pass for new. */
+  generation: number;
+  retryAt: number;
+}
+
+/** How many of each kind a set of accounts holds, counted once and again after each change. */
+export class HoldingsCounts {
+  readonly #ask: AskGroups;
+  readonly #now: () => number;
+  /** The set that was asked for longest ago comes first. */
+  readonly #sets = new Map<string, AccountSet>();
+
+  constructor(ask: AskGroups, now: () => number = Date.now) {
+    this.#ask = ask;
+    this.#now = now;
+  }
+
+  /** Waits a moment for counts that are being read, then answers with what there is. */
+  async get(accountIds: readonly string[]): Promise<{ counts: Counts | null; pending: boolean }> {
+    const set = this.#setOf(accountIds);
+    if (!set.current && !set.loading && this.#now() >= set.retryAt) {
+      set.loading = this.#load(set).finally(() => {
+        set.loading = null;
+      });
+    }
+    if (set.loading) {
+      let timer: NodeJS.Timeout | undefined;
+      const waited = new Promise((resolve) => {
+        timer = setTimeout(resolve, WAIT_MS);
+      });
+      await Promise.race([set.loading, waited]);
+      clearTimeout(timer);
+    }
+    return { counts: set.counts, pending: set.loading !== null };
+  }
+
+  forget(accountId: string): void {
+    for (const set of this.#sets.values()) {
+      if (!set.accounts.has(accountId)) continue;
+      set.current = false;
+      set.generation += 1;
+      set.retryAt = 0;
+    }
+  }
+
+  #setOf(accountIds: readonly string[]): AccountSet {
+    const accounts = new Set(accountIds);
+    const id = [...accounts].sort().join('\0');
+    const set = this.#sets.get(id) ?? {
+      accounts,
+      counts: null,
+      current: false,
+      loading: null,
+      generation: 0,
+      retryAt: 0,
+    };
+    this.#sets.delete(id);
+    this.#sets.set(id, set);
+    for (const [oldId, old] of this.#sets) {
+      if (this.#sets.size <= SETS_KEPT) break;
+      if (!old.loading) this.#sets.delete(oldId);
+    }
+    return set;
+  }
+
+  async #load(set: AccountSet): Promise<void> {
+    const { generation } = set;
+    try {
+      const answer = await readGroups(this.#ask, [...set.accounts]);
+      if (answer.kind === 'changing') return;
+      set.counts = answer.kind === 'groups' ? countOf(answer.groups) : null;
+      set.current = set.generation === generation;
+    } catch {
+      set.retryAt = this.#now() + RETRY_MS;
+    }
+  }
+}
+
+function countOf(groups: readonly { matchKey: string; quantity: number }[]): Counts {
+  const counts = new Map<string, number>();
+  for (const { matchKey, quantity } of groups) {
+    counts.set(matchKey, (counts.get(matchKey) ?? 0) + quantity);
+  }
+  return counts;
+}

@@ -1,0 +1,171 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { itemsNamed } from '#catalogue/testing.ts';
+import type { CommandOf } from '#shared/commands/types.ts';
+import { withAccessories } from './accessories.ts';
+import { HoldingsCounts } from './counts.ts';
+import { nameOrder } from './name-order.ts';
+
+const group = (matchKey: string, quantity = 1, minWear: number | null = null) => ({
+  matchKey,
+  quantity,
+  minWear,
+});
+
+/** An engine that answers its groups two to a page. */
+class PagedHoldings {
+  groups = [group('a', 1), group('b', 2), group('a', 3)];
+  asked = 0;
+  /** How many later pages are still to find that the holdings moved. */
+  moves = 0;
+  failure: Error | null = null;
+  answer: Promise<void> = Promise.resolve();
+
+  ask = async ({ cursor }: CommandOf<'inventory.groups'>) => {
+    this.asked += 1;
+    await this.answer;
+    if (this.failure) throw this.failure;
+    if (this.groups.length > 5000) return { kind: 'needs-filter', groups: 5001, cap: 5000 };
+    if (cursor && this.moves > 0) {
+      this.moves -= 1;
+      return { kind: 'stale-page', reason: 'moved' };
+    }
+    const start = Number(cursor ?? 0);
+    const next = start + 2 < this.groups.length ? String(start + 2) : null;
+    return { kind: 'page', rows: this.groups.slice(start, start + 2), nextCursor: next };
+  };
+}
+
+let holdings: PagedHoldings;
+let counts: HoldingsCounts;
+let nowMs: number;
+beforeEach(() => {
+  holdings = new PagedHoldings();
+  nowMs = 0;
+  counts = new HoldingsCounts(holdings.ask, () => nowMs);
+});
+afterEach(() => vi.useRealTimers());
+
+describe('counts of what accounts hold', () => {
+  test('are read once, and again after a change of one of the accounts', async () => {
+    const both = await counts.get(['ada', 'bob']);
+    expect(both).toEqual({
+      counts: new Map([
+        ['a', 4],
+        ['b', 2],
+      ]),
+      pending: false,
+    });
+    expect(await counts.get(['bob', 'ada', 'bob'])).toEqual(both);
+    expect(holdings.asked).toBe(2);
+
+    counts.forget('eve');
+    await counts.get(['ada', 'bob']);
+    expect(holdings.asked).toBe(2);
+    counts.forget('bob');
+    holdings.groups = [group('c')];
+    expect((await counts.get(['ada', 'bob'])).counts).toEqual(new Map([['c', 1]]));
+  });
+
+  test('do not keep a person waiting', async () => {
+    vi.useFakeTimers();
+    let arrive = () => {};
+    holdings.answer = new Promise((resolve) => {
+      arrive = resolve;
+    });
+    const early = counts.get(['ada']);
+    await vi.advanceTimersByTimeAsync(250);
+    expect(await early).toEqual({ counts: null, pending: true });
+    arrive();
+    expect(await counts.get(['ada'])).toMatchObject({ pending: false });
+    expect(holdings.asked).toBe(2);
+  });
+
+  test('that change while they are read are shown, and read again next time', async () => {
+    let arrive = () => {};
+    holdings.answer = new Promise((resolve) => {
+      arrive = resolve;
+    });
+    const read = counts.get(['ada']);
+    counts.forget('ada');
+    arrive();
+    expect((await read).counts?.size).toBe(2);
+    await counts.get(['ada']);
+    expect(holdings.asked).toBe(4);
+  });
+
+  test('that cannot be read are asked for again after half a minute', async () => {
+    holdings.failure = new Error('engine away');
+    expect(await counts.get(['ada'])).toEqual({ counts: null, pending: false });
+    nowMs = 29_999;
+    await counts.get(['ada']);
+    expect(holdings.asked).toBe(1);
+    nowMs = 30_000;
+    holdings.failure = null;
+    expect((await counts.get(['ada'])).counts?.size).toBe(2);
+  });
+
+  test('of more kinds than the engine groups are none, and are not asked for again', async () => {
+    holdings.groups = Array.from({ length: 5001 }, (_, index) => group(String(index)));
+    expect(await counts.get(['ada'])).toEqual({ counts: null, pending: false });
+    await counts.get(['ada']);
+    expect(holdings.asked).toBe(1);
+  });
+
+  test('are kept for the four sets of accounts that were asked for last', async () => {
+    for (const account of ['a', 'b', 'c', 'd', 'a', 'e']) await counts.get([account]);
+    holdings.asked = 0;
+    for (const account of ['a', 'c', 'd', 'e']) await counts.get([account]);
+    expect(holdings.asked).toBe(0);
+    await counts.get(['b']);
+    expect(holdings.asked).toBe(2);
+  });
+});
+
+describe('the order of names', () => {
+  const items = itemsNamed('AK-47 | Redline', 'AWP | Dragon Lore', 'Sticker | Crown (Foil)');
+  const order = () => nameOrder(items, holdings.ask, ['ada'], undefined);
+
+  test('has each kind once, numbers by their size, whatever the case', async () => {
+    holdings.groups = [
+      group('1209::4:113=37'),
+      group('9:344:4:', 1, 0.01),
+      group('7:282:4:', 1, 0.2),
+      { ...group('20:1:4:'), defIndex: 20 } as never,
+      { ...group('3:1:4:'), defIndex: 3 } as never,
+      group('7:282:4:', 1, 0.9),
+    ];
+    holdings.moves = 2;
+    expect(await order()).toEqual(['7:282:4:', '9:344:4:', '3:1:4:', '20:1:4:', '1209::4:113=37']);
+  });
+
+  test('is not given while the holdings move, nor for too many kinds', async () => {
+    holdings.moves = 3;
+    await expect(order()).rejects.toThrow('The inventory kept changing while it was being put');
+    holdings.groups = Array.from({ length: 5001 }, (_, index) => group(String(index)));
+    await expect(order()).rejects.toThrow(/^5.001 item types in this view, above the 5.000 that/);
+  });
+});
+
+test('a page keeps the accessories it could read when a later batch fails', async () => {
+  const rows = Array.from({ length: 600 }, (_, index) => ({
+    accountId: 'ada',
+    localId: `${index}`,
+  }));
+  const asked: number[] = [];
+  const described = await withAccessories(
+    [...rows, { accountId: 'bob', localId: '1' }, { accountId: 'bob', localId: null }],
+    async (accountId, localIds) => {
+      if (accountId === 'ada' && asked.push(localIds.length) === 2) throw new Error('engine away');
+      return localIds.map((localId) => ({ localId, accessories: [], appliedValue: null }));
+    },
+  );
+  expect(asked).toEqual([250, 250]);
+  const known = described.filter(({ accessories }) => accessories);
+  expect(known).toHaveLength(251);
+  expect(known.at(-1)).toEqual({
+    accountId: 'bob',
+    localId: '1',
+    accessories: [],
+    appliedValue: null,
+  });
+});

@@ -1,0 +1,38 @@
+import type { KnownItems } from '#catalogue/naming/known-items.ts';
+import { enrich, type ItemRow } from '#catalogue/naming/rows.ts';
+import type { InventoryFilter } from '#shared/commands/types.ts';
+import { type AskGroups, type HeldGroup, readGroups } from './groups.ts';
+
+const inOrder = new Intl.Collator('en', { numeric: true, sensitivity: 'base' }).compare;
+
+/** The match keys of a view in the order of their names, which the engine does not know. */
+export async function nameOrder(
+  items: KnownItems,
+  ask: AskGroups,
+  accountIds: readonly string[],
+  filter: InventoryFilter | undefined,
+): Promise<string[]> {
+  const answer = await readGroups<HeldGroup & ItemRow>(ask, accountIds, filter);
+  switch (answer.kind) {
+    case 'changing':
+      throw new Error(
+        'The inventory kept changing while it was being put in name order. Try again in a moment.',
+      );
+    case 'needs-filter':
+      throw new Error(
+        `${answer.groups.toLocaleString()} item types in this view, above the ${answer.cap.toLocaleString()} that can be put in name order at once. Narrow it with a search, a category or a location, or sort by float or by when it was detected.`,
+      );
+    case 'groups': {
+      const names = new Map<string, string>();
+      for (const group of answer.groups) {
+        if (!names.has(group.matchKey)) names.set(group.matchKey, enrich(items, group).name);
+      }
+      return [...names]
+        .sort(
+          ([key, name], [otherKey, otherName]) =>
+            inOrder(name, otherName) || (key < otherKey ? -1 : 1),
+        )
+        .map(([key]) => key);
+    }
+  }
+}

@@ -1,0 +1,70 @@
+import { resolveFilter } from '#catalogue/filters/filters.ts';
+import { enrich, type ItemRow } from '#catalogue/naming/rows.ts';
+import type { ItemAccessories } from '#shared/answers/accessories.ts';
+import type { CommandOf, InventoryFilter } from '#shared/commands/types.ts';
+import { describeAccessories, withAccessories } from '../holdings/accessories.ts';
+import { nameOrder } from '../holdings/name-order.ts';
+import type { Answers } from './answers.ts';
+import { changeRows, withFilter } from './rows.ts';
+import type { ShellServices } from './services.ts';
+
+/** Holdings are searched for and put in order by names, which the engine does not know. */
+export function inventoryAnswers(services: ShellServices): Answers {
+  const { engineHost, catalogue, lookUpMisses } = services;
+  const resolved = <Command extends { filter?: InventoryFilter }>(command: Command) =>
+    withFilter(command, resolveFilter(catalogue.catalogue, command.filter));
+
+  let kept: { view: string; keyOrder: string[] } | null = null;
+  /** A view's later pages keep the order that its first page was given. */
+  async function byName(page: CommandOf<'inventory.page'>): Promise<CommandOf<'inventory.page'>> {
+    const { accountIds, filter, cursor } = page;
+    const view = JSON.stringify([accountIds, filter]);
+    if (!cursor || kept?.view !== view) {
+      const ask = engineHost.invoke.bind(engineHost);
+      kept = { view, keyOrder: await nameOrder(catalogue, ask, accountIds, filter) };
+    }
+    return { ...page, sort: 'keys', keyOrder: kept.keyOrder };
+  }
+
+  return {
+    'inventory.page': async (command) => {
+      const page = resolved(command);
+      const answer = await engineHost.invoke(page.sort === 'name' ? await byName(page) : page);
+      return changeRows<ItemOfAccount>(answer, (rows) => describeItems(services, rows));
+    },
+    'inventory.groups': async (command) =>
+      changeRows<ItemRow>(await engineHost.invoke(resolved(command)), (rows) => {
+        lookUpMisses();
+        return rows.map((row) => enrich(catalogue, row));
+      }),
+    'inventory.positions': (command) => engineHost.invoke(resolved(command)),
+    'selection.matching': (command) => {
+      const filter = resolveFilter(catalogue.catalogue, command.filter) ?? {};
+      return engineHost.invoke({ ...command, filter });
+    },
+    'inventory.accessories': ({ accountId, localIds }) => {
+      lookUpMisses();
+      return readAccessories(services, accountId, localIds);
+    },
+  };
+}
+
+export type ItemOfAccount = ItemRow & { accountId: string; localId: string | null };
+
+/** Gives single items their names, their pictures and what is applied to them. */
+export function describeItems(services: ShellServices, rows: readonly ItemOfAccount[]) {
+  services.lookUpMisses();
+  return withAccessories(
+    rows.map((row) => enrich(services.catalogue, row)),
+    (accountId, localIds) => readAccessories(services, accountId, localIds),
+  );
+}
+
+async function readAccessories(
+  { engineHost, catalogue }: ShellServices,
+  accountId: string,
+  localIds: string[],
+) {
+  const answer = await engineHost.invoke({ type: 'inventory.accessories', accountId, localIds });
+  return describeAccessories(catalogue.catalogue, answer as ItemAccessories[]);
+}

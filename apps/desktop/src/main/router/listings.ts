@@ -1,0 +1,30 @@
+import { markBuyOrderMatches } from '#catalogue/filters/buy-order-matches.ts';
+import { resolveListingFilter } from '#catalogue/filters/filters.ts';
+import { type BuyOrderRow, enrichBuyOrder } from '#catalogue/naming/buy-orders.ts';
+import type { ListingFilter } from '#shared/commands/types.ts';
+import type { Answers } from './answers.ts';
+import { describeItems, type ItemOfAccount } from './inventory.ts';
+import { changeRows, withFilter } from './rows.ts';
+import type { ShellServices } from './services.ts';
+
+/** What is for sale and what is asked for, on both venues. */
+export function listingAnswers(services: ShellServices): Answers {
+  const { engineHost, catalogue } = services;
+  const resolved = <Command extends { filter?: ListingFilter }>(command: Command) =>
+    withFilter(command, resolveListingFilter(catalogue.catalogue, command.filter));
+
+  return {
+    'listings.page': async (command) =>
+      changeRows<ItemOfAccount>(await engineHost.invoke(resolved(command)), (rows) =>
+        describeItems(services, rows),
+      ),
+    'listings.summary': (command) => engineHost.invoke(resolved(command)),
+
+    // The engine answers all orders. Which of them a filter means is said here, row by row.
+    'buyOrders.read': async ({ filter, ...command }) =>
+      changeRows<BuyOrderRow>(await engineHost.invoke(command), (rows) => {
+        const named = rows.map((row) => enrichBuyOrder(catalogue, row));
+        return markBuyOrderMatches(catalogue, named, filter);
+      }),
+  };
+}

@@ -1,0 +1,74 @@
+import type { BuyOrderFilter, ListingFilter } from '#shared/commands/types.ts';
+import { WEAR_TIER_LIMITS } from '#shared/items/wear.ts';
+import { type BuyOrderRow, type OrderFilter, wantedAccessoryKeys } from '../naming/buy-orders.ts';
+import { type KnownItems, keysByName } from '../naming/known-items.ts';
+import { wearSuffixOf } from '../naming/names.ts';
+import { foldText } from '../text.ts';
+import { resolveListingFilter } from './filters.ts';
+
+/** Says of each buy order whether the filter means it; without a filter the rows stay unmarked. */
+export function markBuyOrderMatches<Row extends BuyOrderRow>(
+  items: KnownItems,
+  rows: readonly Row[],
+  filter: BuyOrderFilter | undefined,
+): (Row & { matches?: boolean })[] {
+  if (!filter) return [...rows];
+  const resolved = resolveListingFilter(items.catalogue, filter) ?? {};
+  const wanted = resolved.matchKeys && new Set(resolved.matchKeys);
+  return rows.map((row) => ({
+    ...row,
+    matches:
+      matchesSearch(row, resolved) &&
+      (!wanted || keysOfOrder(items, row).some((key) => wanted.has(key))) &&
+      matchesFloat(row, resolved) &&
+      matchesSeed(row, resolved),
+  }));
+}
+
+function matchesSearch({ hashName, buyOrderId }: BuyOrderRow, { search = [] }: ListingFilter) {
+  const terms = search.map((term) => term.trim()).filter(Boolean);
+  const name = foldText(hashName ?? '');
+  return (
+    terms.length === 0 || terms.some((term) => name.includes(foldText(term)) || term === buyOrderId)
+  );
+}
+
+/** The kinds that the order buys, and the stickers and charms that it wants on them. */
+function keysOfOrder(items: KnownItems, { hashName, filters }: BuyOrderRow): string[] {
+  return [...keysByName(items, hashName ?? ''), ...wantedAccessoryKeys(filters)];
+}
+
+function matchesFloat(row: BuyOrderRow, { minWear, maxWear }: ListingFilter): boolean {
+  if (minWear === undefined && maxWear === undefined) return true;
+  const floats = floatsOf(row);
+  if (!floats) return false;
+  return (
+    (minWear === undefined || floats.max > minWear) &&
+    (maxWear === undefined || floats.min < maxWear)
+  );
+}
+
+/** The floats that the order takes: those of its wear, within what it asks for. */
+function floatsOf({ hashName, filters }: BuyOrderRow): { min: number; max: number } | null {
+  const wear = wearSuffixOf(hashName ?? '');
+  const tier = WEAR_TIER_LIMITS.findIndex(({ label }) => label === wear);
+  const asked = firstOf(filters, 'float');
+  if (tier < 0 && !asked) return null;
+  const min = Math.max(WEAR_TIER_LIMITS[tier - 1]?.max ?? 0, asked?.min ?? 0);
+  const max = Math.min(WEAR_TIER_LIMITS[tier]?.max ?? 1, asked?.max ?? 1, 1);
+  return min <= max ? { min, max } : null;
+}
+
+function matchesSeed({ filters }: BuyOrderRow, { paintSeed }: ListingFilter): boolean {
+  if (paintSeed === undefined) return true;
+  return firstOf(filters, 'pattern')?.seeds.includes(paintSeed) ?? false;
+}
+
+function firstOf<Kind extends OrderFilter['kind']>(
+  filters: readonly OrderFilter[] | null,
+  kind: Kind,
+) {
+  return filters?.find(
+    (filter): filter is Extract<OrderFilter, { kind: Kind }> => filter.kind === kind,
+  );
+}

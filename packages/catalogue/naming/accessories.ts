@@ -1,0 +1,92 @@
+import type { Accessory, AccessoryFamily, AppliedAccessory } from '#shared/answers/accessories.ts';
+import { cachedImageUrl } from '#shared/images.ts';
+import { unpaintedMatchKey } from '#shared/items/keys.ts';
+import type { CatalogueIndex } from '../catalogue-index.ts';
+import type { CatalogueEntry } from '../entries.ts';
+import { CHARM, CHARM_ID, HIGHLIGHT_ID, PATCH, STICKER, STICKER_ID } from '../match-keys.ts';
+import { displayNameOf, marketHashNameOf } from './names.ts';
+
+/** Which entries stand for something that is put on another item. */
+export const ACCESSORY_FAMILIES = {
+  sticker: { defIndex: STICKER, attribute: STICKER_ID },
+  patch: { defIndex: PATCH, attribute: STICKER_ID },
+  charm: { defIndex: CHARM, attribute: CHARM_ID },
+} as const satisfies Record<AccessoryFamily, { defIndex: number; attribute: number }>;
+
+export const ACCESSORY_QUALITY = 4;
+const HIGHLIGHT_QUALITY = 12;
+
+interface AccessoryKey {
+  family: AccessoryFamily;
+  key: string;
+}
+
+/** The keys under which the catalogue may know something, the likeliest first. */
+export type Candidates = readonly [AccessoryKey, ...AccessoryKey[]];
+
+export function accessoryKey(family: AccessoryFamily, id: number): AccessoryKey {
+  const { defIndex, attribute } = ACCESSORY_FAMILIES[family];
+  const kit = `${attribute}=${id}`;
+  return { family, key: unpaintedMatchKey({ defIndex, quality: ACCESSORY_QUALITY, kit }) };
+}
+
+function slotKeys({ kind, kitId, highlight }: AppliedAccessory): Candidates {
+  // A slot does not say whether it holds a sticker or a patch.
+  if (kind === 'sticker-slot')
+    return [accessoryKey('sticker', kitId), accessoryKey('patch', kitId)];
+  const charm = `${CHARM_ID}=${kitId}`;
+  const kit = highlight === null ? charm : `${charm},${HIGHLIGHT_ID}=${highlight}`;
+  const keyOf = (quality: number): AccessoryKey => ({
+    family: 'charm',
+    key: unpaintedMatchKey({ defIndex: CHARM, quality, kit }),
+  });
+  return highlight === null
+    ? [keyOf(ACCESSORY_QUALITY), keyOf(HIGHLIGHT_QUALITY)]
+    : [keyOf(HIGHLIGHT_QUALITY), keyOf(ACCESSORY_QUALITY)];
+}
+
+/** The first that the catalogue knows. When it knows none, the likeliest is noted. */
+export function findAccessory(
+  catalogue: CatalogueIndex,
+  candidates: Candidates,
+): { family: AccessoryFamily; entry: CatalogueEntry } | null {
+  for (const { family, key } of candidates) {
+    const entry = catalogue.entry(key);
+    if (entry) return { family, entry };
+  }
+  const [{ key }] = candidates;
+  const lookup = catalogue.lookup(key);
+  if (lookup.kind === 'unresolved') catalogue.noteMiss(key, lookup.reason);
+  return null;
+}
+
+export function nameAccessory<Applied extends AppliedAccessory>(
+  catalogue: CatalogueIndex,
+  accessory: Applied,
+): Applied & Accessory {
+  const { kind, wrappedKitId } = accessory;
+  if (kind === 'charm-slot' && wrappedKitId !== null) {
+    const wrapped = findAccessory(catalogue, [accessoryKey('sticker', wrappedKitId)]);
+    if (wrapped) {
+      const name = slabName(displayNameOf(wrapped.entry));
+      const imageUrl = cachedImageUrl(wrapped.entry.image);
+      const family = 'charm';
+      return { ...accessory, family, name, marketHashName: name, imageUrl, referencePrice: null };
+    }
+  }
+  const found = findAccessory(catalogue, slotKeys(accessory));
+  const isSold = found !== null && found.entry.marketable !== false;
+  return {
+    ...accessory,
+    family: found?.family ?? (kind === 'sticker-slot' ? 'sticker' : 'charm'),
+    name: found && displayNameOf(found.entry),
+    marketHashName: isSold ? marketHashNameOf(found.entry, null) : null,
+    imageUrl: found && cachedImageUrl(found.entry.image),
+    referencePrice: null,
+  };
+}
+
+/** A slab is a charm that holds a sticker, and is traded under the sticker's name. */
+function slabName(stickerName: string): string {
+  return `Sticker Slab | ${stickerName.replace(/^Sticker \| /, '')}`;
+}

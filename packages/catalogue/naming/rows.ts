@@ -1,0 +1,149 @@
+import type { CatalogueFields, Named } from '#shared/answers/catalogue.ts';
+import { cachedImageUrl } from '#shared/images.ts';
+import type { CatalogueIndex } from '../catalogue-index.ts';
+import type { CatalogueEntry } from '../entries.ts';
+import { entryByName, type KnownItems } from './known-items.ts';
+import { displayNameOf, fallbackName, marketHashNameOf } from './names.ts';
+
+/** What a row of the engine says of its item. */
+export interface ItemRow {
+  /** Empty when the record does not know the item. */
+  matchKey: string;
+  paintWear?: number | null;
+  /** The lowest float, in a row that stands for several items. */
+  minWear?: number | null;
+  defIndex?: number | null;
+  paintIndex?: number | null;
+  quality?: number | null;
+}
+
+/** Names a row by its match key. A key that the catalogue lacks is noted, to be looked up. */
+export function enrich<Row extends ItemRow>(
+  { catalogue, csfloat }: Pick<KnownItems, 'catalogue' | 'csfloat'>,
+  row: Row,
+): Named<Row> {
+  const { matchKey } = row;
+  const float = row.paintWear ?? row.minWear ?? null;
+  const csfloatSupport = matchKey ? csfloat.support(matchKey) : null;
+  const lookup = catalogue.lookup(matchKey);
+  if (lookup.kind === 'unresolved') {
+    if (matchKey) catalogue.noteMiss(matchKey, lookup.reason);
+    const { defIndex, paintIndex, quality } = row;
+    return {
+      ...row,
+      ...UNKNOWN,
+      matchKey,
+      name: fallbackName({
+        defIndex: defIndex ?? 0,
+        paintIndex: paintIndex ?? null,
+        quality: quality ?? 0,
+        float,
+      }),
+      unresolved: lookup.reason,
+      csfloatSupport,
+    };
+  }
+  const { entry } = lookup;
+  return {
+    ...row,
+    ...UNKNOWN,
+    ...descriptionOf(catalogue, entry),
+    matchKey,
+    name: displayNameOf(entry, float),
+    marketHashName: entry.marketable === false ? null : marketHashNameOf(entry, float),
+    csfloatSupport,
+  };
+}
+
+/** What is said of an item of which nothing is known. */
+const UNKNOWN = {
+  matchKey: '',
+  marketHashName: null,
+  category: null,
+  rarity: null,
+  collection: null,
+  imageUrl: null,
+  unresolved: null,
+  minFloat: null,
+  maxFloat: null,
+  csfloatSupport: null,
+  catalogueMarketable: null,
+} as const satisfies Omit<CatalogueFields, 'name'>;
+
+/** What is the same for every copy of the item. */
+function descriptionOf(catalogue: CatalogueIndex, entry: CatalogueEntry) {
+  const { category, rarity, minFloat, maxFloat, marketable, image } = entry;
+  const collection = catalogue.collection(entry.collectionId);
+  return {
+    category,
+    rarity,
+    minFloat,
+    maxFloat,
+    collection: collection && { id: collection.id, name: collection.name },
+    imageUrl: cachedImageUrl(image),
+    catalogueMarketable: marketable,
+  };
+}
+
+function namedByMarket(items: KnownItems, name: string): CatalogueFields {
+  const entry = entryByName(items, name);
+  const description = entry && descriptionOf(items.catalogue, entry);
+  return { ...UNKNOWN, ...description, name, marketHashName: name };
+}
+
+export interface WorkRow extends ItemRow {
+  /** The market's name of the item, in work on something that the record holds no item for. */
+  hashName: string | null;
+}
+
+export function enrichWork<Row extends WorkRow>(items: KnownItems, row: Row): Named<Row> {
+  const { hashName } = row;
+  if (hashName === null) return enrich(items, row);
+  return {
+    ...row,
+    ...UNKNOWN,
+    name: hashName || 'A buy order',
+    marketHashName: hashName || null,
+    imageUrl: cachedImageUrl(entryByName(items, hashName)?.image),
+  };
+}
+
+interface TradedRow extends Omit<ItemRow, 'matchKey'> {
+  matchKey?: string;
+  hashName?: string | null;
+}
+
+/** Names what was traded: by its match key, else by what the market called it. */
+export function enrichTradeItem<Row extends TradedRow>(items: KnownItems, row: Row): Named<Row> {
+  const { matchKey, hashName } = row;
+  if (matchKey) {
+    const named = enrich(items, { ...row, matchKey });
+    if (!named.unresolved || !hashName) return named;
+    return { ...named, ...namedByMarket(items, hashName), matchKey };
+  }
+  if (hashName) return { ...row, ...namedByMarket(items, hashName) };
+  return { ...row, ...UNKNOWN, name: 'Unknown item', unresolved: 'no-identity' };
+}
+
+interface TradeRow extends TradedRow {
+  /** The second item that the row shows. */
+  second: TradedRow | null;
+}
+
+export function enrichTradeRow<Row extends TradeRow>(items: KnownItems, row: Row) {
+  const { second } = row;
+  return { ...enrichTradeItem(items, row), second: second && enrichTradeItem(items, second) };
+}
+
+interface TradeDetail extends TradedRow {
+  groups: readonly TradedRow[];
+  csfloat: readonly TradedRow[];
+}
+
+export function enrichTradeEntry<Entry extends TradeDetail>(items: KnownItems, entry: Entry) {
+  return {
+    ...enrichTradeItem(items, entry),
+    groups: entry.groups.map((group) => enrichTradeItem(items, group)),
+    csfloat: entry.csfloat.map((trade) => enrichTradeItem(items, trade)),
+  };
+}

@@ -1,0 +1,149 @@
+import type {
+  AccessoryChoice,
+  CollectionTile,
+  SkinsPage,
+  SkinTile,
+  SuggestedKeyword,
+  Suggestions,
+} from '#shared/answers/catalogue.ts';
+import type { CommandOf } from '#shared/commands/types.ts';
+import { cachedImageUrl } from '#shared/images.ts';
+import type { CatalogueIndex } from '../catalogue-index.ts';
+import { resolveChips } from '../filters/chips.ts';
+import { ACCESSORY_FAMILIES, ACCESSORY_QUALITY } from '../naming/accessories.ts';
+import { displayNameOf } from '../naming/names.ts';
+import { browseIndexOf } from './browse.ts';
+import { fuzzyRank, gradeRank, type Prepared, prepare } from './ranking.ts';
+import { skinList } from './skins.ts';
+import { suggestHeldItems, suggestItems, suggestionIndexOf } from './suggestions.ts';
+
+type SkinsQuery = Omit<CommandOf<'catalogue.skins'>, 'type'>;
+type AccessoriesQuery = Omit<CommandOf<'catalogue.accessories'>, 'type'>;
+
+export interface SuggestQuery {
+  text: string;
+  limit?: number;
+  /** Adds the weapons, and finds all but items by whole words. */
+  browse?: boolean;
+  /** Match key → quantity: what the accounts hold comes first. */
+  held?: ReadonlyMap<string, number> | null;
+}
+
+const LIMIT = 8;
+const COLLECTIONS = 5;
+const WEAPONS = 6;
+const KEYWORDS = 3;
+
+/** Answers what a person types or browses by. */
+export class CatalogueSearch {
+  readonly #catalogue: CatalogueIndex;
+  readonly #suggestions;
+  readonly #browse;
+  readonly #accessories;
+  #skins: { chips: string; tiles: () => SkinTile[] } | null = null;
+
+  constructor(catalogue: CatalogueIndex) {
+    this.#catalogue = catalogue;
+    this.#suggestions = catalogue.derive(() => suggestionIndexOf(catalogue));
+    this.#browse = catalogue.derive(() => browseIndexOf(catalogue));
+    this.#accessories = catalogue.derive(() => accessoryIndexOf(catalogue));
+  }
+
+  suggest({ text, limit = LIMIT, browse = false, held }: SuggestQuery): Suggestions {
+    if (!text.trim()) return { items: [], collections: [], keywords: [] };
+    const index = this.#suggestions();
+    const items = held
+      ? suggestHeldItems(this.#catalogue, index, text, limit, held)
+      : suggestItems(index, text, limit);
+    const collections = Math.min(COLLECTIONS, limit);
+    if (!browse) {
+      return {
+        items,
+        collections: fuzzyRank(text, index.collections, collections),
+        keywords: [
+          ...fuzzyRank(text, index.categories, KEYWORDS).map(categoryKeyword),
+          ...fuzzyRank(text, index.rarities, KEYWORDS).map(rarityKeyword),
+        ],
+      };
+    }
+    const words = this.#browse();
+    return {
+      items,
+      weapons: gradeRank(text, words.weapons, WEAPONS),
+      collections: gradeRank(text, words.collections, collections),
+      keywords: [
+        ...gradeRank(text, words.categories, KEYWORDS).map(({ name, skins }) => ({
+          ...categoryKeyword(name),
+          skins,
+        })),
+        ...gradeRank(text, words.rarities, KEYWORDS).map(rarityKeyword),
+      ],
+    };
+  }
+
+  collectionTiles(): readonly CollectionTile[] {
+    return this.#browse().tiles;
+  }
+
+  skins({ chips, offset, limit }: SkinsQuery): SkinsPage {
+    const key = JSON.stringify(chips);
+    if (this.#skins?.chips !== key) {
+      this.#skins = { chips: key, tiles: this.#catalogue.derive(() => this.#skinsOf(chips)) };
+    }
+    const tiles = this.#skins.tiles();
+    const start = Math.min(offset, tiles.length);
+    // A last page of a few is not worth another request.
+    const rest = tiles.length - start - limit;
+    const end = rest <= limit / 5 ? tiles.length : start + limit;
+    return {
+      total: tiles.length,
+      skins: tiles.slice(start, end),
+      next: end < tiles.length ? end : null,
+    };
+  }
+
+  #skinsOf(chips: SkinsQuery['chips']): SkinTile[] {
+    const { matchKeys = [] } = resolveChips(this.#catalogue, { chips });
+    const entries = matchKeys.flatMap((key) => this.#catalogue.entry(key) ?? []);
+    return skinList(entries).map(({ marketHashNameBase, category, rarity, image }) => ({
+      name: marketHashNameBase,
+      category,
+      rarity,
+      imageUrl: cachedImageUrl(image),
+    }));
+  }
+
+  /** Stickers, patches or charms by name. */
+  accessories({ family, text, limit = LIMIT }: AccessoriesQuery): AccessoryChoice[] {
+    return fuzzyRank(text, this.#accessories()[family], limit).map(({ image, ...choice }) => ({
+      ...choice,
+      imageUrl: cachedImageUrl(image),
+    }));
+  }
+}
+
+function categoryKeyword(category: string): SuggestedKeyword {
+  return { kind: 'item', text: category, label: category };
+}
+
+function rarityKeyword({ id, name }: { id: string; name: string }): SuggestedKeyword {
+  return { kind: 'rarity', text: name, label: name, rarityId: id };
+}
+
+type AccessoryRow = Prepared<{ id: number; name: string; image: string | null }>;
+
+function accessoryIndexOf(catalogue: CatalogueIndex) {
+  const familyOf = (family: keyof typeof ACCESSORY_FAMILIES): AccessoryRow[] => {
+    const { defIndex, attribute } = ACCESSORY_FAMILIES[family];
+    const start = `${defIndex}::${ACCESSORY_QUALITY}:${attribute}=`;
+    return catalogue.allEntries().flatMap((entry) => {
+      if (!entry.key.startsWith(start)) return [];
+      // A charm with a highlight goes on after its number, and cannot be asked for by it.
+      const id = Number(entry.key.slice(start.length));
+      if (!Number.isSafeInteger(id)) return [];
+      const name = displayNameOf(entry);
+      return prepare(name, { id, name, image: entry.image });
+    });
+  };
+  return { sticker: familyOf('sticker'), patch: familyOf('patch'), charm: familyOf('charm') };
+}
