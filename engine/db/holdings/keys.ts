@@ -140,9 +140,15 @@ export function isCannotTradeRow(
   }
 }
 
-/** The same question about a row of `item` in SQL. The alias is text of this code base. */
+/**
+ * The same question about a row of `item` in SQL. The alias is text of this code base. Few units have
+ * the attribute, and looking for its name is much quicker than reading the whole list of each.
+ */
 export function cannotTradeSql(alias: Sql): Sql {
-  return sql`(${alias}.quality = 14 OR COALESCE(json_extract(${alias}.attributes_json, '$."2"'), 0) NOT IN (0, '0'))`;
+  return sql`(${alias}.quality = 14 OR (
+    instr(${alias}.attributes_json, '"2"') > 0
+    AND COALESCE(json_extract(${alias}.attributes_json, '$."2"'), 0) NOT IN (0, '0')
+  ))`;
 }
 
 export interface Accessory {

@@ -6,25 +6,14 @@ export type AppliedRequirement = NonNullable<InventoryFilter['applied']>[number]
 
 const SLOTS: ReadonlySet<string> = new Set(['sticker-slot', 'charm-slot']);
 
-/**
- * One condition for each requirement on what is applied to a unit. The columns name the unit's
- * account and local id in the query that the conditions stand in.
- */
-export function appliedConditions(
-  requirements: readonly AppliedRequirement[],
-  unit: { accountId: Sql; localId: Sql },
-): Query[] {
-  const carries = (condition: Sql) => sql`EXISTS (
-    SELECT 1 FROM item_accessory AS applied
-    WHERE applied.account_id = ${unit.accountId} AND applied.local_id = ${unit.localId}
-      AND ${condition}
-  )`;
+/** What an accessory, called `applied`, has to be for each requirement. */
+function wantedAccessories(requirements: readonly AppliedRequirement[]): Query[] {
   return requirements.map((requirement) => {
     if ('slot' in requirement) {
       if (!SLOTS.has(requirement.slot)) {
         throw new Error(`Unknown applied slot ${requirement.slot}`);
       }
-      return { sql: carries(sql`applied.kind = ?`), params: [requirement.slot] };
+      return { sql: sql`applied.kind = ?`, params: [requirement.slot] };
     }
     for (const { slot, kitId, highlight } of requirement.kits) {
       const whole = Number.isInteger(kitId) && Number.isInteger(highlight ?? 0);
@@ -33,19 +22,52 @@ export function appliedConditions(
       }
     }
     // A kit that names a highlight wants that one; the others take any.
-    const list = (kits: typeof requirement.kits) =>
-      JSON.stringify(kits.map(({ slot, kitId, highlight }) => [slot, kitId, highlight ?? null]));
-    const [exact, any] = [true, false].map((named) =>
-      list(requirement.kits.filter(({ highlight }) => (highlight !== undefined) === named)),
-    );
+    const list = (named: boolean) =>
+      JSON.stringify(
+        requirement.kits
+          .filter(({ highlight }) => (highlight !== undefined) === named)
+          .map(({ slot, kitId, highlight }) => [slot, kitId, highlight]),
+      );
     return {
-      sql: carries(sql`(
+      sql: sql`(
         (applied.kind, applied.kit_id) IN (SELECT value ->> 0, value ->> 1 FROM json_each(?))
         OR (applied.kind, applied.kit_id, applied.highlight) IN (
           SELECT value ->> 0, value ->> 1, value ->> 2 FROM json_each(?)
         )
-      )`),
-      params: [any, exact],
+      )`,
+      params: [list(false), list(true)],
     };
   });
+}
+
+/**
+ * One condition for each requirement on what is applied to a unit, for queries over few rows. The
+ * columns name the unit's account and local id there.
+ */
+export function appliedConditions(
+  requirements: readonly AppliedRequirement[],
+  unit: { accountId: Sql; localId: Sql },
+): Query[] {
+  return wantedAccessories(requirements).map(({ sql: wanted, params }) => ({
+    sql: sql`EXISTS (
+      SELECT 1 FROM item_accessory AS applied
+      WHERE applied.account_id = ${unit.accountId} AND applied.local_id = ${unit.localId}
+        AND ${wanted}
+    )`,
+    params,
+  }));
+}
+
+/** The same for a whole inventory: the carriers are gathered first, and the units looked up. */
+export function carrierConditions(
+  requirements: readonly AppliedRequirement[],
+  accounts: Sql,
+): Query[] {
+  return wantedAccessories(requirements).map(({ sql: wanted, params }) => ({
+    sql: sql`item.local_id IN (
+      SELECT applied.local_id FROM item_accessory AS applied
+      WHERE applied.account_id IN ${accounts} AND ${wanted}
+    )`,
+    params,
+  }));
 }

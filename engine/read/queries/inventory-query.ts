@@ -4,7 +4,7 @@ import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { placeholders, type Sql, sql } from '#engine/db/sql.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
-import { appliedConditions } from './applied.ts';
+import { carrierConditions } from './applied.ts';
 import { allOf } from './conditions.ts';
 import type { Query } from './paging.ts';
 
@@ -18,7 +18,7 @@ function standingListing(venue: Sql): Sql {
   `;
 }
 
-/** Whether the unit is listed there, under its own id or its asset's. For a few rows. */
+/** Whether the unit is listed there, under its own id or its asset's. For queries over few rows. */
 function listedSql(venue: Sql): Sql {
   return sql`EXISTS (
     SELECT 1 FROM venue_order AS listing
@@ -27,21 +27,22 @@ function listedSql(venue: Sql): Sql {
   )`;
 }
 
-/** The same question for a whole inventory: the listings are gathered once and looked up in. */
-function amongListingsSql(venue: Sql): Sql {
-  const listings = (column: Sql) => sql`(
-    SELECT account_id, ${column} FROM venue_order AS listing
-    WHERE ${column} IS NOT NULL AND ${standingListing(venue)}
-  )`;
-  return sql`(
-    (item.account_id, item.local_id) IN ${listings(sql`local_id`)}
-    OR (item.account_id, IFNULL(item.asset_id, '')) IN ${listings(sql`asset_id`)}
+/** The accounts of the query, from its WITH part. */
+const scope = sql`(SELECT account_id FROM scope)`;
+
+/** The same for a whole inventory: the listings are gathered first, and the units looked up. */
+function amongListedSql(venue: Sql): Sql {
+  return sql`item.rowid IN (
+    SELECT unit.rowid FROM venue_order AS listing JOIN item AS unit
+      ON unit.account_id = listing.account_id
+      AND (unit.local_id = listing.local_id OR unit.asset_id = listing.asset_id)
+    WHERE listing.account_id IN ${scope} AND ${standingListing(venue)}
   )`;
 }
 
 const steam = sql`'steam'`;
 const csfloat = sql`'csfloat'`;
-export const amongSteamListingsSql = amongListingsSql(steam);
+export const amongSteamListedSql = amongListedSql(steam);
 
 /** What Steam Community said of the unit's asset; null when it said nothing. */
 const marketable = sql`(
@@ -85,6 +86,14 @@ export function hasInventoryFilter(filter: InventoryFilter): boolean {
   );
 }
 
+// Materialised lists are indexed by SQLite when it looks up in them, so they may be long.
+const LISTS = sql`
+  WITH scope AS MATERIALIZED (SELECT value AS account_id FROM json_each(?)),
+  band AS MATERIALIZED (
+    SELECT value ->> 0 AS match_key, value ->> 1 AS low, value ->> 2 AS high FROM json_each(?)
+  )
+`;
+
 /** The units of those accounts that a filter lets through. Missing units never are among them. */
 export function selectUnits(
   accounts: readonly string[],
@@ -100,7 +109,7 @@ export function selectUnits(
   if (filter.location !== undefined) where(sql`item.location = ?`, filter.location);
   if (filter.casketId !== undefined) where(sql`item.casket_id = ?`, filter.casketId);
   if (filter.listed !== undefined) {
-    const listed = sql`(${amongSteamListingsSql} OR ${amongListingsSql(csfloat)})`;
+    const listed = sql`(${amongSteamListedSql} OR ${amongListedSql(csfloat)})`;
     where(filter.listed ? listed : sql`NOT ${listed}`);
   }
   if (filter.matchKeys !== undefined) {
@@ -113,12 +122,7 @@ export function selectUnits(
     );
   }
   if (filter.excludeCannotTrade) where(sql`NOT ${cannotTrade}`);
-  conditions.push(
-    ...appliedConditions(filter.applied ?? [], {
-      accountId: sql`item.account_id`,
-      localId: sql`item.local_id`,
-    }),
-  );
+  conditions.push(...carrierConditions(filter.applied ?? [], scope));
 
   const marketLocked = sql`IFNULL(item.tradable_after, '') > ?`;
   const protectedNow = sql`IFNULL(item.trade_protected_until, '') > ?`;
@@ -136,28 +140,21 @@ export function selectUnits(
   if (filter.minWear !== undefined) where(sql`item.paint_wear >= ?`, filter.minWear);
   if (filter.maxWear !== undefined) where(sql`item.paint_wear <= ?`, filter.maxWear);
   if (filter.paintSeed !== undefined) where(sql`item.paint_seed = ?`, filter.paintSeed);
-  let lists: Query = { sql: sql``, params: [] };
   if (filter.wearBands !== undefined) {
-    const bands = filter.wearBands.flatMap(({ matchKeys, minWear, maxWear }) =>
-      matchKeys.map((key) => [key, minWear, maxWear]),
-    );
-    lists = {
-      sql: sql`WITH band AS MATERIALIZED (
-        SELECT value ->> 0 AS match_key, value ->> 1 AS low, value ->> 2 AS high FROM json_each(?)
-      )`,
-      params: [JSON.stringify(bands)],
-    };
     where(sql`${identity} IN (SELECT match_key FROM band)`);
     where(sql`EXISTS (
       SELECT 1 FROM band
       WHERE band.match_key = ${identity} AND item.paint_wear BETWEEN band.low AND band.high
     )`);
   }
+  const bands = (filter.wearBands ?? []).flatMap(({ matchKeys, minWear, maxWear }) =>
+    matchKeys.map((key) => [key, minWear, maxWear]),
+  );
 
   // Named kinds are few beside a whole inventory, whatever the planner expects of a list.
   const byKind = filter.matchKeys !== undefined || filter.wearBands !== undefined;
   return {
-    lists,
+    lists: { sql: LISTS, params: [JSON.stringify(accounts), JSON.stringify(bands)] },
     from: byKind ? sql`item INDEXED BY item_identity_match` : sql`item`,
     where: allOf(conditions),
   };

@@ -26,7 +26,7 @@ export interface Query {
   params: readonly unknown[];
 }
 
-type KeyRow = Record<string, unknown>;
+export type KeyRow = Record<string, unknown>;
 
 export interface PagedRead<Row> {
   /** Names the read, so that its cursors serve no other. */
@@ -44,7 +44,17 @@ export interface PagedRead<Row> {
    * only keys and fetches the rest here, for one page.
    */
   rows?: ((found: KeyRow[]) => Row[]) | undefined;
+  /**
+   * A quicker way to the next rows than ordering the whole result. Answers nothing where it does
+   * not lead to as many rows as asked for.
+   */
+  seek?:
+    | ((after: Place | undefined, count: number, total: PageTotals) => KeyRow[] | undefined)
+    | undefined;
 }
+
+/** The place of a row: for each sort key whether it has a value, and the value. */
+export type Place = readonly CursorValue[];
 
 export const staleSortedPage: StalePage = {
   kind: 'stale-page',
@@ -78,7 +88,7 @@ export function keysetPage<Row = KeyRow>(
   const revision = revisionOf(record, accounts);
   const order = { keys: read.sortKeys, descending: request.direction === 'desc' };
 
-  let after: CursorValue[] | undefined;
+  let after: Place | undefined;
   if (request.cursor !== undefined && request.cursor !== null) {
     const cursor = decodePageCursor(request.cursor);
     if (
@@ -95,19 +105,25 @@ export function keysetPage<Row = KeyRow>(
   const key = `${binding}|${revision}|${sha256Json(read.query.sql)}`;
   const known = after === undefined ? undefined : results.find(key);
   const total = known?.total ?? read.total?.() ?? countAll(record, read.query);
-  let found: KeyRow[];
-  if (after === undefined) {
-    found = inOrder(record, read.query, order, undefined, size + 1);
-    results.keep(key, { accounts, revision, total, stretch: [], whole: false });
-  } else {
-    found = rowsAfter(known, order, after, size + 1) ?? [];
-    if (found.length === 0) {
-      const stretch = inOrder(record, read.query, order, after, STRETCH);
-      const whole = stretch.length < STRETCH;
-      results.keep(key, { accounts, revision, total, stretch, whole });
-      found = stretch.slice(0, size + 1);
+  const keep = (stretch: KeyRow[], whole: boolean) =>
+    results.keep(key, { accounts, revision, total, stretch, whole });
+  const next = (): KeyRow[] => {
+    const sought = read.seek?.(after, size + 1, total);
+    if (sought !== undefined) {
+      if (known === undefined) keep([], false);
+      return sought;
     }
-  }
+    if (after === undefined) {
+      keep([], false);
+      return rowsInOrder(record, read.query, order, undefined, size + 1);
+    }
+    const remembered = known && rowsAfter(known, order, after, size + 1);
+    if (remembered !== undefined) return remembered;
+    const stretch = rowsInOrder(record, read.query, order, after, STRETCH);
+    keep(stretch, stretch.length < STRETCH);
+    return stretch.slice(0, size + 1);
+  };
+  const found = next();
 
   const hasNext = found.length > size;
   const shown = found.slice(0, size);
@@ -130,7 +146,7 @@ export function keysetPage<Row = KeyRow>(
   });
 }
 
-/** The place of a row: for each key whether it has a value, and the value. */
+/** The place of a row in the order of those keys. */
 export function cursorValues(
   row: KeyRow,
   sortKeys: readonly string[],
@@ -144,7 +160,7 @@ export function cursorValues(
   });
 }
 
-interface Order {
+export interface Order {
   keys: readonly string[];
   descending: boolean;
 }
@@ -159,11 +175,12 @@ function countAll(record: RecordConnection, query: Query): PageTotals {
   return { handles: rows, quantity: rows, groups: rows, rows };
 }
 
-function inOrder(
+/** The first rows of a query in that order, or the first behind a place in it. */
+export function rowsInOrder(
   record: RecordConnection,
   query: Query,
   order: Order,
-  after: readonly CursorValue[] | undefined,
+  after: Place | undefined,
   limit: number,
 ): KeyRow[] {
   const rest = after === undefined ? { sql: sql`TRUE`, params: [] } : beyond(order, after);
@@ -176,7 +193,7 @@ function inOrder(
 }
 
 /** The condition that a row comes after that place in the order. */
-function beyond(order: Order, after: readonly CursorValue[], position = 0): Query {
+function beyond(order: Order, after: Place, position = 0): Query {
   const key = order.keys[position] as Sql;
   const value = after[2 * position] === 1 ? after[2 * position + 1] : null;
   const last = position === order.keys.length - 1;
@@ -209,12 +226,11 @@ interface OrderedResult {
 
 /** The next rows after that place, when the stretch holds them all. */
 function rowsAfter(
-  result: OrderedResult | undefined,
+  result: OrderedResult,
   order: Order,
-  after: readonly CursorValue[],
+  after: Place,
   count: number,
 ): KeyRow[] | undefined {
-  if (result === undefined) return undefined;
   const isThere = (row: KeyRow) =>
     order.keys.every((key, index) => {
       const value = row[key] ?? null;
