@@ -21,6 +21,7 @@ function steamError(name: string, eresult?: number): SteamError {
 export class SimulatedSteamClient extends EventEmitter<SteamClientEvents> implements SteamClient {
   steamID: { getSteamID64(): string } | null = null;
   wallet: SteamClient['wallet'] = null;
+  playingState = { blocked: false, appid: 0 };
   /** Tells the game coordinator's client which games this client announces. */
   readonly games = new EventEmitter<{ started: [appId: number]; ended: [appId: number] }>();
   playing: number[] = [];
@@ -79,8 +80,7 @@ export class SimulatedSteamClient extends EventEmitter<SteamClientEvents> implem
     this.wallet = { hasWallet: true, ...account.wallet };
     this.world.arrive(this, account);
     this.emit('loggedOn', { eresult: 1 }, null);
-    const elsewhere = account.playingElsewhere;
-    this.emit('playingState', elsewhere !== null, elsewhere ?? 0);
+    if (account.playingElsewhere !== null) this.hearPlaying(account.playingElsewhere);
     if (renews) this.renewToken(account);
     this.webLogOn();
   }
@@ -90,6 +90,13 @@ export class SimulatedSteamClient extends EventEmitter<SteamClientEvents> implem
     if (claimsOf(this.token).exp * 1000 - nowMs > RENEWED_BEFORE_END_MS) return;
     this.token = refreshToken(steamId64, nowMs);
     this.emit('refreshToken', this.token);
+  }
+
+  /** Another computer plays that game on the account, or none any more. */
+  hearPlaying(appId: number | null): void {
+    const playingState = { blocked: appId !== null, appid: appId ?? 0 };
+    this.emit('playingState', playingState.blocked, playingState.appid);
+    this.playingState = playingState;
   }
 
   logOff(): void {

@@ -101,9 +101,7 @@ export class SteamWorld {
   playElsewhere(accountName: string, appId: number | null): void {
     const account = this.account(accountName);
     account.playingElsewhere = appId;
-    for (const client of this.clientsOf(accountName)) {
-      client.emit('playingState', appId !== null, appId ?? 0);
-    }
+    for (const client of this.clientsOf(accountName)) client.hearPlaying(appId);
     if (appId !== null) this.dropCoordinator(accountName);
   }
 

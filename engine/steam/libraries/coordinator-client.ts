@@ -55,11 +55,35 @@ export interface CoordinatorClient extends EventEmitter<CoordinatorClientEvents>
 
 export type OpenCoordinatorClient = (steam: SteamClient) => CoordinatorClient;
 
+const CS2 = 730;
+const WELCOME = 4004;
+/** The field of the welcome that brings what the account owns. */
+const OWNED = 3;
+
 export function openCoordinatorClient(steam: SteamClient): CoordinatorClient {
   const GlobalOffensive = loadLibrary('globaloffensive');
+  let bringsItems = false;
+  // Heard before the library hears it, which takes a welcome without items for an empty inventory.
+  steam.on('receivedFromGC', (appId, messageType, payload) => {
+    if (appId === CS2 && messageType === WELCOME) bringsItems = hasField(payload, OWNED);
+  });
   const client = new GlobalOffensive(steam);
+  client.on('connectedToGC', () => {
+    if (!bringsItems) client.inventory = undefined;
+  });
   client.on('error', () => {});
-  // Every move that waits for its proof listens to three events.
+  // Contents that never arrived leave a listener behind.
   client.setMaxListeners(0);
   return client;
+}
+
+function hasField(message: Buffer, wanted: number): boolean {
+  const { Reader } = loadLibrary('protobufjs/minimal');
+  const reader = Reader.create(message);
+  while (reader.pos < reader.len) {
+    const tag = reader.uint32();
+    if (tag >>> 3 === wanted) return true;
+    reader.skipType(tag & 7);
+  }
+  return false;
 }

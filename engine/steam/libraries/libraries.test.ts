@@ -50,6 +50,16 @@ test('a refused renewal and a late web logon fail nobody', async () => {
   expect(() => steam.emit('error', new Error('late'))).not.toThrow();
 });
 
+test.each([
+  ['without the items of the account', '0801', undefined],
+  ['with no item in it', '08011a0412020807', []],
+])('a welcome %s', (_name, payload, inventory) => {
+  const coordinator = openCoordinatorClient(steam);
+  steam.emit('receivedFromGC', 730, 4004, Buffer.from(payload, 'hex'));
+  expect(coordinator.haveGCSession).toBe(true);
+  expect(coordinator.inventory).toEqual(inventory);
+});
+
 test('a kind of Steam Guard has the number that Steam gives it', () => {
   const names = [...GUARD_METHODS].map(([type, method]) => [EAuthSessionGuardType[type], method]);
   expect(names).toEqual([

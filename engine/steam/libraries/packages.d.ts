@@ -29,6 +29,7 @@ declare module 'globaloffensive' {
   import type { SteamClient } from '#engine/steam/libraries/steam-client.ts';
 
   interface GlobalOffensive extends CoordinatorClient {
+    inventory?: CoordinatorItem[];
     /** Works out an item's fields from its attributes. */
     _processSOEconItem(item: Partial<CoordinatorItem>): void;
   }

@@ -28,6 +28,7 @@ export const reliedOn: {
     members: {
       steamID: 'field',
       wallet: 'field',
+      playingState: 'field',
       logOn: 'call',
       logOff: 'call',
       webLogOn: 'call',

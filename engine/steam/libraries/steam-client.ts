@@ -29,6 +29,8 @@ export interface SteamPersona {
 export interface SteamClient extends EventEmitter<SteamClientEvents> {
   readonly steamID: { getSteamID64(): string } | null;
   readonly wallet: { hasWallet: boolean; currency: number; balance: number } | null;
+  /** Blocked while another computer plays on the account, and then the game it plays. */
+  readonly playingState: { blocked: boolean; appid: number };
   logOn(details: { refreshToken: string; machineName: string }): void;
   logOff(): void;
   /** Announces `webSession`. After each logon the client does this by itself. */
