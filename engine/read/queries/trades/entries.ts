@@ -219,7 +219,7 @@ function tradeActivityQuery(accounts: readonly string[], now: string, asked: Ask
   // Each half stands for itself, so that SQLite computes only what the columns and conditions use.
   return {
     sql: sql`
-      WITH scope AS MATERIALIZED (${SCOPE})
+      WITH scope AS ${entry ? sql`` : sql`MATERIALIZED`} (${SCOPE})
       SELECT ${columns} FROM (${OFFERS} ${entry ? sql`WHERE offer.offer_id = ?` : sql``}) AS entry
       WHERE ${condition}
       UNION ALL

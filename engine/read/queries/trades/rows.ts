@@ -16,12 +16,16 @@ export function tradeEntryRow(
 ): { scope: TradeLineScope | null; origin: TradeOrigin; row: TradeListRow } {
   const scope = tradeLineScope(record, entry);
   const origin = tradeOrigin(record, entry, scope);
-  const [first, second] = scope ? leadingLines(record, scope) : [];
+  const sides = scope ? sidesOf(record, scope) : [];
+  const [first, second] = scope ? leadingLines(record, scope, sides) : [];
+  const quantity = (wanted: Side['side']) =>
+    sides.find(({ side }) => side === wanted)?.quantity ?? 0;
   const prices = origin.csfloat.map((trade) => trade.priceCents);
   const priced = prices.filter((cents) => cents !== null);
   const row: TradeListRow = {
     ...entry,
-    ...(scope ? quantities(record, scope) : { giveQuantity: 0, receiveQuantity: 0 }),
+    giveQuantity: quantity('GIVE'),
+    receiveQuantity: quantity('RECEIVE'),
     origin: origin.origin,
     csfloatCheck: origin.csfloatCheck,
     csfloatTrades: prices.length,
@@ -51,33 +55,45 @@ function shown(line: TradeLineIdentity) {
   return { identitySource, matchKey, defIndex, paintIndex, quality, paintWear, hashName };
 }
 
-function quantities(
-  record: RecordConnection,
-  scope: TradeLineScope,
-): { giveQuantity: number; receiveQuantity: number } {
+interface Side {
+  side: TradeLineIdentity['side'];
+  quantity: number;
+  firstLine: string;
+}
+
+/** What moved on each side, RECEIVE first. */
+function sidesOf(record: RecordConnection, scope: TradeLineScope): Side[] {
   const lines = tradeEntryScopeSql(scope);
   return record
-    .statement<unknown[], { giveQuantity: number; receiveQuantity: number }>(sql`
-      SELECT COALESCE(SUM(quantity) FILTER (WHERE side = 'GIVE'), 0) AS giveQuantity,
-        COALESCE(SUM(quantity) FILTER (WHERE side = 'RECEIVE'), 0) AS receiveQuantity
-      FROM trade_line AS line WHERE ${lines.sql}
+    .statement<unknown[], Side>(sql`
+      SELECT side, SUM(quantity) AS quantity, MIN(line_key) AS firstLine
+      FROM trade_line AS line WHERE ${lines.sql} GROUP BY side ORDER BY side DESC
     `)
-    .get(...lines.params) as { giveQuantity: number; receiveQuantity: number };
+    .all(...lines.params);
 }
 
 /** One line of each side, else two that differ: what tells the trade best in two pictures. */
-function leadingLines(record: RecordConnection, scope: TradeLineScope): TradeLineIdentity[] {
+function leadingLines(
+  record: RecordConnection,
+  scope: TradeLineScope,
+  sides: readonly Side[],
+): TradeLineIdentity[] {
   const lines = tradeLineIdentities(scope);
-  return record
-    .statement<unknown[], TradeLineIdentity>(sql`
-      SELECT * FROM (
-        SELECT *,
-          ROW_NUMBER() OVER (PARTITION BY side ORDER BY lineKey) AS nth_of_side,
-          ROW_NUMBER() OVER (PARTITION BY side, groupKey ORDER BY lineKey) AS nth_of_group
-        FROM (${lines.sql})
-      )
-      ORDER BY nth_of_side > 1, nth_of_group > 1, side DESC, lineKey
-      LIMIT 2
-    `)
-    .all(...lines.params);
+  const lineOf = record.statement<unknown[], TradeLineIdentity>(
+    sql`SELECT * FROM (${lines.sql}) WHERE lineKey = ?`,
+  );
+  if (sides.length !== 1) {
+    return sides.flatMap((side) => lineOf.get(...lines.params, side.firstLine) ?? []);
+  }
+  const inOrder = record.statement<unknown[], TradeLineIdentity>(
+    sql`SELECT * FROM (${lines.sql}) WHERE side = ? ORDER BY lineKey`,
+  );
+  const leading: TradeLineIdentity[] = [];
+  // A trade can move hundreds of one thing, so read on only until something else comes.
+  for (const line of inOrder.iterate(...lines.params, sides[0]?.side)) {
+    if (leading.length < 2) leading.push(line);
+    else if (line.groupKey !== leading[0]?.groupKey) leading[1] = line;
+    if (leading.length === 2 && leading[0]?.groupKey !== leading[1]?.groupKey) break;
+  }
+  return leading;
 }
