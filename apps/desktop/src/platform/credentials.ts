@@ -1,5 +1,4 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { AsyncEntry } from '@napi-rs/keyring';
 
 /** Encryption of short texts under a key that only this person's session can read. */
 export interface CredentialEncryption {
@@ -20,6 +19,8 @@ const TAG_BYTES = 16;
 
 /** Opened at each use: without a running keyring the entry itself cannot be made. */
 export async function systemKeyring(): Promise<KeyStore> {
+  // Loaded at the first secret: most starts of the desk need it only after the window is there.
+  const { AsyncEntry } = await import('@napi-rs/keyring');
   // Linux's other store forgets at reboot, and every sign-in with it.
   return new AsyncEntry('Kestrova', 'credential key', { linux: { store: 'secret-service' } });
 }
