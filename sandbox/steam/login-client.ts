@@ -9,7 +9,7 @@ import type { SteamAccount } from './accounts.ts';
 import { refreshToken } from './tokens.ts';
 import type { SteamWorld } from './world.ts';
 
-const POLL_MS = 5000;
+const POLL_MS = 2000;
 
 function refusal(name: string, eresult: number): Error {
   return Object.assign(new Error(name), { eresult });

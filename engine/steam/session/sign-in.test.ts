@@ -209,7 +209,7 @@ test('approval on the phone completes a password sign-in, and a late code is no 
   const prompt = await after(1000, auth.beginCredentialLogin('anna', 'anna', 'anna-password'));
   const { sessionHandle } = prompt as { sessionHandle: string };
   world.approve('anna');
-  await clock.forward(5100);
+  await clock.forward(2100);
   // Steam has said yes, and the desk is still logging on.
   const late = await after(5000, auth.submitGuardCode(sessionHandle, 'K3STR'));
   expect(late).toMatchObject({ kind: 'authed', accountName: 'anna' });
