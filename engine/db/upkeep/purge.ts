@@ -4,7 +4,7 @@ import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import { on, RecordStore } from '#engine/db/store.ts';
 import { TransferBatches } from '#engine/db/trades/transfer-batches.ts';
-import { command, settleCommand } from '#engine/db/work/commands.ts';
+import { settleCommand } from '#engine/db/work/commands.ts';
 import { type StepRow, settleStep, steps, stopLater } from '#engine/db/work/steps.ts';
 import { citations, nameSql, withoutForeignKeys } from './deletions.ts';
 
@@ -172,8 +172,8 @@ function deleteRows(
 function settleSurvivors(record: RecordConnection, commandIds: readonly string[]): void {
   for (const id of commandIds) {
     if (steps(record, id).length === 0) continue;
-    if (command(record, id)?.kind === 'ACCOUNT_TRANSFER') new TransferBatches(record).progress(id);
-    else settleCommand(record, id);
+    new TransferBatches(record).progress(id);
+    settleCommand(record, id);
   }
 }
 
