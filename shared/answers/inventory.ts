@@ -23,3 +23,70 @@ export interface InventoryRow {
   marketable: 0 | 1 | null;
   cannotTrade: 0 | 1;
 }
+
+interface KindTotals {
+  accountId: string;
+  matchKey: string;
+  defIndex: number;
+  paintIndex: number | null;
+  quality: number;
+  quantity: number;
+  /** How many of them lie in the main inventory, in storage units, and on the Steam market. */
+  main: number;
+  storage: number;
+  listed: number;
+  minWear: number | null;
+  /** 1 only when no unit can be traded. */
+  cannotTrade: 0 | 1;
+  /** 1 when any unit can be sold on the market; null when Steam has not said of any. */
+  anyMarketable: 0 | 1 | null;
+}
+
+/** What an account holds of one kind. */
+export interface InventoryGroupRow extends KindTotals {
+  /** Rows that the units take, a stack counting once. */
+  handles: number;
+  maxWear: number | null;
+}
+
+/** What an account holds of one kind and wear. */
+export interface InventoryPositionRow extends KindTotals {
+  wearBand: 0 | 1 | 2 | 3 | 4 | null;
+  floats: number[];
+}
+
+export interface InventoryPositions {
+  kind: 'positions';
+  revision: string;
+  rows: InventoryPositionRow[];
+  total: { quantity: number; positions: number; groups: number };
+}
+
+export interface StorageUnitRow {
+  accountId: string;
+  casketId: string;
+  /** The storage unit as an item of the account. */
+  localId: string | null;
+  label: string | null;
+  /** What the game coordinator counts in it, and what the desk has seen of it. */
+  reportedCount: number;
+  knownQuantity: number;
+  /** Whether the last read of its contents was complete. */
+  complete: boolean;
+}
+
+export interface AppliedAccessory {
+  kind: 'sticker-slot' | 'charm-slot';
+  slot: number;
+  kitId: number;
+  wear: number | null;
+  pattern: number | null;
+  highlight: number | null;
+  /** The sticker that a charm holds. */
+  wrappedKitId: number | null;
+}
+
+export interface ItemAccessories {
+  localId: string;
+  accessories: AppliedAccessory[];
+}

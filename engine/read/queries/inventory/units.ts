@@ -4,11 +4,11 @@ import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { placeholders, type Sql, sql } from '#engine/db/sql.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
-import { carrierConditions } from './applied.ts';
-import { allOf } from './conditions.ts';
-import type { Query } from './paging.ts';
+import { carrierConditions } from '../applied.ts';
+import { allOf } from '../conditions.ts';
+import type { Query } from '../paging.ts';
 
-const cannotTrade = cannotTradeSql(sql`item`);
+export const cannotTradeUnitSql = cannotTradeSql(sql`item`);
 
 /** What the latest walk of a venue still showed as listed. */
 function standingListing(venue: Sql): Sql {
@@ -45,7 +45,7 @@ const csfloat = sql`'csfloat'`;
 export const amongSteamListedSql = amongListedSql(steam);
 
 /** What Steam Community said of the unit's asset; null when it said nothing. */
-const marketable = sql`(
+export const marketableSql = sql`(
   SELECT evidence.marketable FROM asset_evidence AS evidence
   WHERE evidence.account_id = item.account_id AND evidence.asset_id = item.asset_id
     AND evidence.source = 'community'
@@ -117,18 +117,18 @@ export function selectUnits(
   }
   if (filter.excludeMatchKeys?.length) {
     where(
-      sql`+${identity} NOT IN (SELECT value FROM json_each(?)) OR IFNULL(${marketable}, 0) = 1`,
+      sql`+${identity} NOT IN (SELECT value FROM json_each(?)) OR IFNULL(${marketableSql}, 0) = 1`,
       JSON.stringify(filter.excludeMatchKeys),
     );
   }
-  if (filter.excludeCannotTrade) where(sql`NOT ${cannotTrade}`);
+  if (filter.excludeCannotTrade) where(sql`NOT ${cannotTradeUnitSql}`);
   conditions.push(...carrierConditions(filter.applied ?? [], scope));
 
   const marketLocked = sql`IFNULL(item.tradable_after, '') > ?`;
   const protectedNow = sql`IFNULL(item.trade_protected_until, '') > ?`;
   if (filter.tradableOnly) {
     where(sql`NOT ${marketLocked} AND NOT ${protectedNow}`, now, now);
-    where(sql`NOT ${cannotTrade} AND NOT ${heldBack}`);
+    where(sql`NOT ${cannotTradeUnitSql} AND NOT ${heldBack}`);
   }
   if (filter.lock === 'market') where(sql`${marketLocked} AND NOT ${protectedNow}`, now, now);
   if (filter.lock === 'trade') where(protectedNow, now);
@@ -137,8 +137,11 @@ export function selectUnits(
   if (hasWearFilter(filter)) {
     where(sql`item.unit_kind = 'individual' AND item.paint_wear IS NOT NULL`);
   }
-  if (filter.minWear !== undefined) where(sql`item.paint_wear >= ?`, filter.minWear);
-  if (filter.maxWear !== undefined) where(sql`item.paint_wear <= ?`, filter.maxWear);
+  const { minWear, maxWear } = filter;
+  // The index over wear helps to find a few units and delays finding many.
+  const wear = (maxWear ?? 1) - (minWear ?? 0) < 0.1 ? sql`item.paint_wear` : sql`+item.paint_wear`;
+  if (minWear !== undefined) where(sql`${wear} >= ?`, minWear);
+  if (maxWear !== undefined) where(sql`${wear} <= ?`, maxWear);
   if (filter.paintSeed !== undefined) where(sql`item.paint_seed = ?`, filter.paintSeed);
   if (filter.wearBands !== undefined) {
     where(sql`${identity} IN (SELECT match_key FROM band)`);
@@ -160,6 +163,20 @@ export function selectUnits(
   };
 }
 
+/** The same selection with one more condition. */
+export function andWhere(units: UnitSelection, text: Sql, ...params: unknown[]): UnitSelection {
+  return { ...units, where: allOf([units.where, { sql: text, params }]) };
+}
+
+/** The same selection with one more list, which its other parts may then use. */
+export function withList(units: UnitSelection, text: Sql, ...params: unknown[]): UnitSelection {
+  const { lists } = units;
+  return {
+    ...units,
+    lists: { sql: sql`${lists.sql}, ${text}`, params: [...lists.params, ...params] },
+  };
+}
+
 /** A query over selected units; `tail` holds what follows the conditions. */
 export function queryUnits(units: UnitSelection, columns: Sql, tail: Query = nothing): Query {
   return {
@@ -170,6 +187,17 @@ export function queryUnits(units: UnitSelection, columns: Sql, tail: Query = not
 }
 const nothing: Query = { sql: sql``, params: [] };
 
+/** How many units a row stands for. */
+export const unitsSql = sql`IIF(item.unit_kind = 'individual', 1, item.quantity)`;
+
+/** Tells kinds apart as the match key does, and counts them sooner: most need no text for it. */
+export const identityNumberSql = sql`IIF(
+  item.kit = '' AND item.def_index BETWEEN 0 AND 0xffffff
+    AND IFNULL(item.paint_index, 0) BETWEEN 0 AND 0xffffff AND item.quality BETWEEN 0 AND 0xff,
+  (item.def_index << 33) + ((IFNULL(item.paint_index, -1) + 1) << 8) + item.quality,
+  ${itemIdentitySql}
+)`;
+
 /** The columns of an `InventoryRow`. */
 export const inventoryColumns = sql`
   item.account_id AS accountId,
@@ -178,7 +206,7 @@ export const inventoryColumns = sql`
   item.unit_kind AS unitKind,
   item.location AS location,
   NULLIF(item.casket_id, '') AS casketId,
-  IIF(item.unit_kind = 'individual', 1, item.quantity) AS quantity,
+  ${unitsSql} AS quantity,
   item.def_index AS defIndex,
   item.quality AS quality,
   item.paint_index AS paintIndex,
@@ -190,23 +218,43 @@ export const inventoryColumns = sql`
   item.asset_id AS assetId,
   ${listedSql(steam)} AS steamListed,
   ${listedSql(csfloat)} AS csfloatListed,
-  ${marketable} AS marketable,
-  ${cannotTrade} AS cannotTrade
+  ${marketableSql} AS marketable,
+  ${cannotTradeUnitSql} AS cannotTrade
 `;
+
+const ROWS_BY_ID = sql`
+  SELECT ${inventoryColumns} FROM item WHERE item.local_id IN (SELECT value FROM json_each(?))
+`;
+
+/** The rows of those units, in the order of their ids. */
+export function rowsOfUnits(record: RecordConnection, localIds: readonly string[]): InventoryRow[] {
+  const rows = record.statement<[string], InventoryRow>(ROWS_BY_ID).all(JSON.stringify(localIds));
+  const byId = new Map(rows.map((row) => [row.localId, row]));
+  return localIds.flatMap((localId) => byId.get(localId) ?? []);
+}
 
 const MOST_ROWS = 500;
 
-/** Selected units in the order of account and local id, from behind a place in it. */
+/**
+ * Selected units in the order of account and local id, from behind a place in it. Few units among
+ * many are found sooner by looking at all than by walking that order.
+ */
 export function inventoryRows(
   record: RecordConnection,
   units: UnitSelection,
   after: readonly [accountId: string, localId: string] | undefined,
   limit: number,
+  few = false,
 ): InventoryRow[] {
   const place = after === undefined ? sql`` : sql`AND (item.account_id, item.local_id) > (?, ?)`;
-  const query = queryUnits(units, inventoryColumns, {
-    sql: sql`${place} ORDER BY item.account_id, item.local_id LIMIT ?`,
+  const order = few ? sql`+item.account_id, item.local_id` : sql`item.account_id, item.local_id`;
+  const query = queryUnits(units, sql`item.local_id`, {
+    sql: sql`${place} ORDER BY ${order} LIMIT ?`,
     params: [...(after ?? []), Math.min(Math.max(Math.trunc(limit), 1), MOST_ROWS)],
   });
-  return record.statement<unknown[], InventoryRow>(query.sql).all(...query.params);
+  const localIds = record
+    .statement<unknown[], string>(query.sql)
+    .pluck()
+    .all(...query.params);
+  return rowsOfUnits(record, localIds);
 }

@@ -8,7 +8,7 @@ import {
   type TestRecord,
 } from '#engine/db/testing.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
-import { hasInventoryFilter, inventoryRows, selectUnits } from './inventory-query.ts';
+import { hasInventoryFilter, inventoryRows, selectUnits } from './units.ts';
 
 const rifle = '7:44:4:';
 const glove = '5030:10006:3:';

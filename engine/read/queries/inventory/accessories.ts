@@ -1,0 +1,37 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { sql } from '#engine/db/sql.ts';
+import type { AppliedAccessory, ItemAccessories } from '#shared/answers/inventory.ts';
+import { boundResponse, distinctScopeAccounts } from '../scope.ts';
+
+const MOST_ITEMS = 250;
+
+// Attribute 321 of the carrier names the sticker inside its charm.
+const ACCESSORIES = sql`
+  SELECT
+    applied.local_id AS localId, applied.kind, applied.slot, applied.kit_id AS kitId, applied.wear,
+    applied.pattern, applied.highlight,
+    CASE WHEN applied.kind = 'charm-slot'
+      AND json_type(item.attributes_json, '$."321"') = 'integer'
+      THEN json_extract(item.attributes_json, '$."321"')
+    END AS wrappedKitId
+  FROM item_accessory AS applied
+  JOIN item ON item.account_id = applied.account_id AND item.local_id = applied.local_id
+  WHERE applied.account_id = ? AND applied.local_id IN (SELECT value FROM json_each(?))
+  ORDER BY applied.slot + IIF(applied.kind = 'charm-slot', 1000, 0)
+`;
+
+/** What is applied to each of those items, stickers before charms. */
+export function holdingAccessories(
+  record: RecordConnection,
+  { accountId, localIds }: { accountId: string; localIds: readonly string[] },
+): ItemAccessories[] {
+  distinctScopeAccounts(record, [accountId]);
+  const asked = [...new Set(localIds)];
+  if (asked.length > MOST_ITEMS) throw new Error('Ask about at most 250 items at once');
+  const byItem = new Map(asked.map((localId): [string, AppliedAccessory[]] => [localId, []]));
+  const rows = record
+    .statement<[string, string], AppliedAccessory & { localId: string }>(ACCESSORIES)
+    .all(accountId, JSON.stringify(asked));
+  for (const { localId, ...accessory } of rows) byItem.get(localId)?.push(accessory);
+  return boundResponse([...byItem].map(([localId, accessories]) => ({ localId, accessories })));
+}

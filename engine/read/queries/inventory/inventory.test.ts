@@ -1,0 +1,255 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { touch } from '#engine/db/reads/revisions.ts';
+import {
+  openTestRecord,
+  putAccount,
+  putItem,
+  putObservation,
+  putRow,
+  type TestRecord,
+} from '#engine/db/testing.ts';
+import type { InventoryGroupRow, InventoryRow } from '#shared/answers/inventory.ts';
+import type { Page } from '#shared/answers/page.ts';
+import { holdingAccessories } from './accessories.ts';
+import { holdingAuthority } from './authority.ts';
+import { pageInventoryGroups, pageInventoryPositions } from './groups.ts';
+import { type InventoryPageRequest, pageInventory } from './pages.ts';
+import { pageStorage } from './storage.ts';
+
+let record: TestRecord;
+let observation: number;
+beforeEach(() => {
+  record = openTestRecord();
+  putAccount(record, 'anna');
+  putAccount(record, 'ben');
+  observation = putObservation(record, 'anna', 'gc-inventory');
+});
+
+const put = (localId: string, fields: Parameters<typeof putItem>[3] = {}, account = 'anna') =>
+  putItem(record, account, localId, { last_seen_obs: observation, ...fields });
+const stack = { paint_index: null, paint_wear: null, paint_seed: null, unit_kind: 'fungible' };
+
+const page = (request: Partial<InventoryPageRequest> = {}) =>
+  pageInventory(record, { accountIds: ['anna', 'ben'], ...request }, record.now());
+
+/** The local ids of every page, one after the other. */
+function walk(request: Partial<InventoryPageRequest>): string[][] {
+  const pages: string[][] = [];
+  let cursor: string | null = null;
+  do {
+    const answer = page({ ...request, cursor }) as Page<InventoryRow>;
+    pages.push(answer.rows.map((row) => row.localId));
+    cursor = answer.nextCursor;
+  } while (cursor !== null);
+  return pages;
+}
+
+describe('a page of units', () => {
+  const [rifle, pistol] = ['7:12:4:', '4:12:4:'];
+  beforeEach(() => {
+    put('a', { paint_wear: 0.9 });
+    put('b', { paint_wear: 0.1 });
+    put('c', { ...stack, quantity: 25, def_index: 4001 });
+    put('d', { paint_wear: 0.5, def_index: 4 });
+    const early = putObservation(record, 'ben', 'gc-inventory', { finished_at: '2020' });
+    put('e', { paint_wear: 0.1, first_seen_obs: early }, 'ben');
+  });
+
+  test.each<[Partial<InventoryPageRequest>, string]>([
+    [{}, 'ab cd e'],
+    [{ direction: 'desc' }, 'ab cd e'],
+    [{ sort: 'defIndex' }, 'da bc e'],
+    [{ sort: 'float' }, 'be da c'],
+    [{ sort: 'float', direction: 'desc' }, 'ad eb c'],
+    [{ sort: 'seen' }, 'ea bc d'],
+    [{ sort: 'seen', direction: 'desc' }, 'dc ba e'],
+    [{ sort: 'keys', keyOrder: [pistol, rifle, pistol] }, 'db ea c'],
+    [{ sort: 'keys', keyOrder: [pistol, rifle], direction: 'desc' }, 'ae bd c'],
+    [{ sort: 'kinds', keyOrder: [`${rifle}@4`, `${rifle}@1`] }, 'ab ed c'],
+    [{ sort: 'keys' }, 'be da c'],
+    [{ sort: 'float', filter: { minWear: 0.5 } }, 'da'],
+  ])('%j', (request, ids) => {
+    expect(walk({ pageSize: 2, ...request })).toEqual(ids.split(' ').map((two) => [...two]));
+  });
+
+  test('counts the whole, or only itself when kinds are named', () => {
+    const filter = { matchKeys: [rifle, '4001::4:'] };
+    const total = (request: Partial<InventoryPageRequest>) =>
+      (page({ pageSize: 2, ...request }) as Page<InventoryRow>).total;
+    expect(total({})).toEqual({ handles: 5, quantity: 29, groups: 5, rows: 5 });
+    expect(total({ filter: { location: 'MAIN' } })).toMatchObject({ quantity: 29, groups: 3 });
+    expect(total({ filter })).toEqual({ handles: 3, quantity: 3, groups: 3, rows: 3 });
+    expect(total({ filter, sort: 'float' })).toMatchObject({ rows: 4, quantity: 28, groups: 2 });
+  });
+
+  test('goes stale with its account, its filter and its list of kinds', () => {
+    const request = { pageSize: 1, sort: 'keys' as const, keyOrder: [rifle] };
+    const cursor = (page(request) as Page<InventoryRow>).nextCursor;
+    expect(page({ ...request, cursor }).kind).toBe('page');
+    expect(page({ ...request, keyOrder: [pistol], cursor }).kind).toBe('stale-page');
+    const plain = (page({ pageSize: 1, direction: 'desc' }) as Page<InventoryRow>).nextCursor;
+    expect(page({ cursor: plain }).kind).toBe('page');
+    expect(page({ cursor: plain, filter: { minWear: 0 } }).kind).toBe('stale-page');
+    touch(record, 'anna', 'item');
+    expect(page({ cursor: plain }).kind).toBe('stale-page');
+  });
+});
+
+describe('kinds', () => {
+  const groups = (request: object = {}) =>
+    pageInventoryGroups(record, { accountIds: ['ben', 'anna'], ...request }, record.now());
+
+  test('are summed by account, and again after a unit moved', () => {
+    put('a', { paint_wear: 0.3, attributes_json: '{"2":1,"v":1}' });
+    put('b', { paint_wear: 0.1, location: 'CASKET', casket_id: '9' });
+    put('c', { ...stack, quantity: 25, def_index: 4001 });
+    put('d', {}, 'ben');
+    const evidence = { account_id: 'anna', asset_id: 'asset:a', source: 'community', tradable: 1 };
+    const walk = { first_seen_obs: observation, last_seen_obs: observation };
+    const described = { quantity: 1, name: 'x', class_id: '1', instance_id: '0', marketable: 0 };
+    putRow(record, 'asset_evidence', { ...evidence, ...walk, ...described });
+    putRow(record, 'venue_order', {
+      account_id: 'anna',
+      order_id: 'o',
+      venue: 'steam',
+      side: 'SELL',
+      asset_id: 'asset:a',
+      state: 'OPEN',
+      opened_at: record.now(),
+      first_seen_obs: observation,
+    });
+    const first = groups({ pageSize: 2 }) as Page<InventoryGroupRow>;
+    expect(first.rows.map((row) => row.matchKey)).toEqual(['4001::4:', '7:12:4:']);
+    expect(first.rows[1]).toEqual({
+      accountId: 'anna',
+      matchKey: '7:12:4:',
+      defIndex: 7,
+      paintIndex: 12,
+      quality: 4,
+      quantity: 2,
+      handles: 2,
+      main: 1,
+      storage: 1,
+      listed: 1,
+      minWear: 0.1,
+      maxWear: 0.3,
+      cannotTrade: 0,
+      anyMarketable: 0,
+    });
+    expect(first.total).toEqual({ handles: 4, quantity: 28, groups: 3, rows: 3 });
+    expect(groups({ pageSize: 2, cursor: first.nextCursor })).toMatchObject({
+      rows: [{ accountId: 'ben', quantity: 1 }],
+      hasNext: false,
+    });
+
+    put('e');
+    touch(record, 'anna', 'item');
+    expect(groups({ cursor: first.nextCursor }).kind).toBe('stale-page');
+    expect(groups()).toMatchObject({ total: { quantity: 29 } });
+  });
+
+  test('of more than five thousand need a filter', () => {
+    record.transaction(() => {
+      for (let kind = 0; kind < 5000; kind += 1) put(`unit-${kind}`, { paint_index: kind });
+    });
+    const full = groups({ pageSize: 1 }) as Page<InventoryGroupRow>;
+    expect(full.total.groups).toBe(5000);
+    put('one more', { paint_index: 5000 });
+    touch(record, 'anna', 'item');
+    const refusal = { kind: 'needs-filter', groups: 5001, cap: 5000 };
+    expect(groups()).toEqual(refusal);
+    expect(groups({ cursor: full.nextCursor }).kind).toBe('stale-page');
+    const positions = pageInventoryPositions(record, { accountIds: ['anna'] }, record.now());
+    expect(positions).toEqual(refusal);
+    expect(groups({ filter: { matchKeys: ['7:5000:4:'] } })).toMatchObject({ kind: 'page' });
+  });
+
+  test('that a lock holds are summed anew when time has passed', () => {
+    put('a', { tradable_after: '2026-03-02T13:00:00.000Z' });
+    const locked = () => groups({ filter: { lock: 'market' } });
+    expect(locked()).toMatchObject({ total: { quantity: 1 } });
+    record.clock.forward(3_600_000);
+    expect(locked()).toMatchObject({ total: { quantity: 0 } });
+  });
+
+  test('stand apart by wear', () => {
+    put('a', { paint_wear: 0.07 });
+    put('b', { paint_wear: 0.01 });
+    put('c', { paint_wear: 0.08 });
+    put('d', { ...stack, def_index: 4001, quantity: 3 });
+    const answer = pageInventoryPositions(record, { accountIds: ['anna'] }, record.now());
+    expect(answer).toMatchObject({
+      kind: 'positions',
+      revision: `anna:${observation}`,
+      rows: [
+        { matchKey: '4001::4:', wearBand: null, floats: [], quantity: 3, minWear: null },
+        { matchKey: '7:12:4:', wearBand: 0, floats: [0.01] },
+        { matchKey: '7:12:4:', wearBand: 1, floats: [0.07, 0.08], minWear: 0.07, quantity: 2 },
+      ],
+      total: { quantity: 6, positions: 3, groups: 2 },
+    });
+  });
+});
+
+test('a storage unit says what it holds and how well that is known', () => {
+  const unit = { account_id: 'anna', contains_count: 30, state: 'ACTIVE' };
+  const failed = putObservation(record, 'anna', 'gc-casket', { complete: 0 });
+  putRow(record, 'storage_unit', { ...unit, casket_id: '7', contents_obs: observation });
+  putRow(record, 'storage_unit', { ...unit, casket_id: '8', contents_obs: failed, label: 'Old' });
+  putRow(record, 'storage_unit', { ...unit, casket_id: '9' });
+  put('box', { def_index: 1201, asset_id: '7' });
+  put('inside', { ...stack, quantity: 25, location: 'CASKET', casket_id: '7' });
+  const answer = pageStorage(record, { accountIds: ['anna'], pageSize: 2 }) as Page<unknown>;
+  expect(answer.rows).toEqual([
+    {
+      accountId: 'anna',
+      casketId: '7',
+      localId: 'box',
+      label: null,
+      reportedCount: 30,
+      knownQuantity: 25,
+      complete: true,
+    },
+    {
+      accountId: 'anna',
+      casketId: '8',
+      localId: null,
+      label: 'Old',
+      reportedCount: 30,
+      knownQuantity: 0,
+      complete: false,
+    },
+  ]);
+  expect(answer.total.rows).toBe(3);
+  const next = pageStorage(record, { accountIds: ['anna'], cursor: answer.nextCursor });
+  expect(next).toMatchObject({ rows: [{ casketId: '9', complete: false }] });
+});
+
+test('accessories come item by item, charms behind stickers', () => {
+  put('a', { attributes_json: '{"321":55,"v":1}' });
+  const applied = { account_id: 'anna', local_id: 'a', observation_id: observation };
+  putRow(record, 'item_accessory', { ...applied, kind: 'charm-slot', slot: 0, kit_id: 12 });
+  putRow(record, 'item_accessory', { ...applied, kind: 'sticker-slot', slot: 4, kit_id: 99 });
+  const ask = (...localIds: string[]) =>
+    holdingAccessories(record, { accountId: 'anna', localIds });
+  expect(ask('unknown', 'a', 'a')).toMatchObject([
+    { localId: 'unknown', accessories: [] },
+    {
+      localId: 'a',
+      accessories: [
+        { kind: 'sticker-slot', slot: 4, kitId: 99, wrappedKitId: null },
+        { kind: 'charm-slot', slot: 0, kitId: 12, wrappedKitId: 55 },
+      ],
+    },
+  ]);
+  const many = Array.from({ length: 251 }, (_, index) => String(index));
+  expect(ask(...many.slice(0, 250), '0', '1')).toHaveLength(250);
+  expect(() => ask(...many)).toThrow('Ask about at most 250 items at once');
+});
+
+test('authority is asked about at most a thousand items, however often they are named', () => {
+  const ask = (count: number) =>
+    holdingAuthority(record, { accountId: 'anna', localIds: new Array(count).fill('a') });
+  expect(ask(1000).rows).toEqual([{ localId: 'a', authority: null, since: null, commandId: null }]);
+  expect(() => ask(1001)).toThrow('Ask about at most 1000 items at once');
+});
