@@ -1,0 +1,229 @@
+import { expect, test } from 'vitest';
+import { setUpByAccount, venueOffer } from '../lib/marketplaces.ts';
+import { compareNames } from '../lib/words/names.ts';
+import { type ActionContext, type ActionKind, allowedActions } from './actions.ts';
+import { isDisplayOnly, lockOf } from './holding.ts';
+import { EMPTY_SELECTION, pressTile, selectionQuantity, withPage, withRow } from './selection.ts';
+import { buildCommand } from './submit.ts';
+import { holding } from './testing.ts';
+import { intersect, tabsFor } from './verdicts.ts';
+
+const noon = Date.parse('2026-03-02T12:00:00.000Z');
+const later = '2026-03-05T12:00:00.000Z';
+
+const everything: ActionContext = {
+  accountCount: 2,
+  csfloatConnected: true,
+  csfloatRestricted: null,
+  csfloatEligibility: new Map([['eligible', 'eligible']]),
+};
+
+const reason = (row: ReturnType<typeof holding>, kind: ActionKind, context = everything) =>
+  allowedActions(row, context, noon).blocked.find((refusal) => refusal.kind === kind)?.reason;
+
+test.each<[string, Parameters<typeof holding>[0], Partial<Record<ActionKind, string | undefined>>]>(
+  [
+    [
+      'in the inventory',
+      {},
+      {
+        STORE: undefined,
+        RETRIEVE: 'in inventory',
+        LIST: undefined,
+        REPRICE: 'not listed on the market',
+        CSFLOAT_LIST: 'not checked against CSFloat yet',
+      },
+    ],
+    [
+      'in storage',
+      { location: 'CASKET' },
+      {
+        STORE: 'in storage',
+        RETRIEVE: undefined,
+        LIST: undefined,
+        TRANSFER: undefined,
+        CSFLOAT_LIST: undefined,
+      },
+    ],
+    [
+      'stacked in storage',
+      { location: 'CASKET', unitKind: 'fungible' },
+      { CSFLOAT_LIST: 'in storage; retrieve it first' },
+    ],
+    [
+      'listed on Steam',
+      { steamListed: 1 },
+      {
+        STORE: 'listed on the market',
+        RETRIEVE: 'listed on the market',
+        REPRICE: undefined,
+        DELIST_TO_STORE: undefined,
+      },
+    ],
+    [
+      'listed on CSFloat',
+      { csfloatListed: 1 },
+      {
+        REPRICE: undefined,
+        DELIST_TO_STORE: 'listed on CSFloat, not on Steam',
+        LIST: 'already listed on CSFloat',
+      },
+    ],
+    [
+      'market-locked',
+      { tradableAfter: later },
+      { STORE: undefined, LIST: 'market-locked', TRANSFER: 'market-locked' },
+    ],
+    [
+      'trade-protected',
+      { tradeProtectedUntil: later, tradableAfter: later },
+      { STORE: 'trade-protected', LIST: 'trade-protected' },
+    ],
+    [
+      'a display item in storage',
+      { location: 'CASKET', cannotTrade: 1 },
+      { RETRIEVE: undefined, LIST: 'display only', TRANSFER: 'display only' },
+    ],
+    [
+      'a storage unit',
+      { defIndex: 1201, location: 'CASKET' },
+      { RETRIEVE: 'a storage unit', STORE: 'a storage unit' },
+    ],
+    [
+      'unsupported by CSFloat',
+      { csfloatSupport: 'unsupported' },
+      { CSFLOAT_LIST: 'not supported by CSFloat' },
+    ],
+    [
+      'unsupported but taken by CSFloat',
+      { csfloatSupport: 'unsupported', localId: 'eligible' },
+      { CSFLOAT_LIST: undefined },
+    ],
+  ],
+)('an item %s', (_what, changes, expected) => {
+  const row = holding(changes);
+  const reasons = Object.keys(expected).map((kind) => [kind, reason(row, kind as ActionKind)]);
+  expect(Object.fromEntries(reasons)).toEqual(expected);
+});
+
+test('an item is judged by what the accounts allow, too', () => {
+  const alone = { ...everything, accountCount: 1, csfloatConnected: false };
+  expect(reason(holding(), 'TRANSFER', alone)).toBe('in a window holding one account');
+  expect(reason(holding(), 'CSFLOAT_LIST', alone)).toBe('on an account without CSFloat connected');
+});
+
+test('a copy that was seen on the market proves more than the catalogue', () => {
+  const unsold = { cannotTrade: 0, catalogueMarketable: false } as const;
+  expect(isDisplayOnly(unsold)).toBe(true);
+  expect(isDisplayOnly({ ...unsold, anyMarketable: 1 })).toBe(false);
+  expect(lockOf({ tradeProtectedUntil: 'soon', tradableAfter: later }, noon)?.kind).toBe('market');
+});
+
+test('what can be stored is offered, and who stands in the way is named', () => {
+  const judged = [
+    holding({ name: 'one' }),
+    holding({ name: 'two', location: 'CASKET' }),
+    holding({ name: 'three', location: 'CASKET' }),
+  ].map((row) => ({ row, verdict: allowedActions(row, everything, noon) }));
+  const stored = { count: 2, first: 'two', reason: 'in storage' };
+  expect(tabsFor(judged)).toMatchObject({
+    allowed: ['LIST', 'STORE', 'TRANSFER'],
+    blockers: { STORE: stored, RETRIEVE: { count: 1, first: 'one' } },
+  });
+  expect(intersect(judged)).toMatchObject({
+    allowed: ['LIST', 'TRANSFER'],
+    blockers: { STORE: stored },
+    retrieveFirst: { LIST: 2 },
+  });
+  expect(intersect([]).allowed).toEqual([]);
+});
+
+test('presses pick one, toggle one, or take all between', () => {
+  const rows = ['a', 'b', 'c', 'd'].map((rowKey) => holding({ rowKey, quantity: 20 }));
+  const press = (at: number, how: Partial<{ toggle: boolean; range: boolean }>, from = start) => {
+    const step = pressTile(from.selection, rows, rows[at]!, from.anchor, {
+      toggle: false,
+      range: false,
+      ...how,
+    });
+    return { ...step, keys: [...step.selection.rows.keys()].map((key) => key.slice(-1)).join('') };
+  };
+  const start = { selection: EMPTY_SELECTION, anchor: null as string | null };
+  const first = press(1, { range: true });
+  expect(first).toMatchObject({ keys: 'b', anchor: 'anna:b' });
+  const span = press(3, { range: true }, first);
+  expect(span).toMatchObject({ keys: 'bcd', anchor: 'anna:b' });
+  expect(selectionQuantity(span.selection)).toBe(3);
+  expect(press(0, { range: true }, span).keys).toBe('ab');
+  expect(press(0, { range: true, toggle: true }, span).keys).toBe('bcda');
+  expect(press(2, { toggle: true }, span)).toMatchObject({ keys: 'bd', anchor: 'anna:c' });
+  expect(press(2, {}, span).keys).toBe('c');
+});
+
+test('a frozen selection is replaced by the first gesture, and nonsense changes nothing', () => {
+  const row = holding({ quantity: 3 });
+  const frozen = {
+    rows: new Map(),
+    manifest: { token: 't', revision: 1, counts: { handles: 2, quantity: 9 } },
+  };
+  expect(selectionQuantity(frozen)).toBe(9);
+  expect(withRow(frozen, row, 1)).not.toHaveProperty('manifest');
+  expect([withRow(frozen, row, 1.5), withRow(frozen, row, 4)]).toEqual([frozen, frozen]);
+  expect(selectionQuantity(withPage([row]))).toBe(3);
+});
+
+test('names stand in the order a person expects', () => {
+  expect(['Case 10', 'case 9', 'Émile', 'Emile 2'].sort(compareNames)).toEqual([
+    'case 9',
+    'Case 10',
+    'Émile',
+    'Emile 2',
+  ]);
+});
+
+test('a venue is offered once the standing of every account is known', () => {
+  const csfloat = new Map([['a', { status: 'NOT_CONNECTED' as const }]]);
+  const offer = (accountIds: string[], counts = {}) =>
+    venueOffer({ accountIds, counts, setUp: setUpByAccount(accountIds, csfloat) });
+  const ids = (markets: { id: string }[]) => markets.map(({ id }) => id);
+  expect(offer(['a']).addable).toMatchObject([{ market: { id: 'csfloat' }, accountId: 'a' }]);
+  expect(offer(['a', 'b']).addable).toEqual([]);
+  expect(ids(offer(['a'], { CSFLOAT: 1 }).shown)).toEqual(['steam', 'csfloat']);
+  expect(offer([])).toMatchObject({ addable: [] });
+});
+
+test('a command names each item with where it lies, where it goes and its price', () => {
+  const stored = holding({ rowKey: 'a', localId: 'one', location: 'CASKET', casketId: 'from' });
+  const other = holding({ rowKey: 'b', localId: 'two', accountId: 'ben', quantity: 5 });
+  const command = buildCommand('REPRICE', withPage([stored, other]), {
+    destinations: { anna: 'to', ben: '' },
+    priceCents: 100,
+    prices: new Map([['ben:b', 250]]),
+  });
+  expect(command).toMatchObject({ type: 'command.submit', kind: 'REPRICE', force: true });
+  expect(command.members).toStrictEqual([
+    {
+      accountId: 'anna',
+      localId: 'one',
+      quantity: 1,
+      sourceCasketId: 'from',
+      destinationCasketId: 'to',
+      priceReceiveCents: 100,
+    },
+    { accountId: 'ben', localId: 'two', quantity: 5, priceReceiveCents: 250 },
+  ]);
+});
+
+test('a frozen selection travels by its token, with a price only where the kind has one', () => {
+  const frozen = {
+    rows: new Map(),
+    manifest: { token: 'token', revision: 3, counts: { handles: 2, quantity: 9 } },
+  };
+  const terms = { destinations: { anna: 'to', ben: '' }, priceCents: 100 };
+  const held = { manifestToken: 'token', manifestRevision: 3, destinations: { anna: 'to' } };
+  expect(buildCommand('LIST', frozen, terms)).toMatchObject({ ...held, priceReceiveCents: 100 });
+  const retrieve = buildCommand('RETRIEVE', frozen, terms);
+  expect(retrieve).toMatchObject(held);
+  expect(Object.keys(retrieve)).not.toContain('priceReceiveCents');
+  expect(Object.keys(retrieve)).not.toContain('members');
+});

@@ -1,0 +1,41 @@
+import type { HoldingRow } from './holding.ts';
+
+/** An AK-47 in the inventory of "anna" that nothing keeps from being traded. */
+export function holding(changes: Partial<HoldingRow> = {}): HoldingRow {
+  return {
+    accountId: 'anna',
+    rowKey: 'row',
+    localId: 'local',
+    unitKind: 'individual',
+    location: 'MAIN',
+    casketId: changes.location === 'CASKET' ? 'casket' : null,
+    quantity: 1,
+    defIndex: 7,
+    quality: 4,
+    paintIndex: 282,
+    paintWear: 0.2,
+    paintSeed: 661,
+    tradableAfter: null,
+    tradeProtectedUntil: null,
+    matchKey: '7:282:4:0',
+    assetId: '38201144',
+    steamListed: 0,
+    csfloatListed: 0,
+    marketable: 1,
+    cannotTrade: 0,
+    name: 'AK-47 | Redline (Field-Tested)',
+    marketHashName: 'AK-47 | Redline (Field-Tested)',
+    category: 'Rifle',
+    rarity: { id: 'legendary', name: 'Classified', colour: '#d32ce6' },
+    collection: null,
+    imageUrl: null,
+    unresolved: null,
+    minFloat: 0.1,
+    maxFloat: 0.7,
+    csfloatSupport: 'supported',
+    catalogueMarketable: true,
+    accessories: [],
+    appliedValue: null,
+    ...changes,
+  };
+}
