@@ -1,58 +1,134 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { CatalogueIndex } from '#catalogue/catalogue-index.ts';
 import type { CatalogueGeneration } from '#catalogue/entries.ts';
-import { CatalogueFiles } from '#catalogue/files.ts';
+import { ItemCatalogue } from '#catalogue/item-catalogue.ts';
 import { writeFirstCopy } from '#catalogue/maker/write.ts';
+import { nameAccessory } from '#catalogue/naming/accessories.ts';
+import { enrich } from '#catalogue/naming/rows.ts';
 import { CatalogueSource } from '#catalogue/source.ts';
 
-// How long the shell takes to open the whole stored catalogue and to look up a page of rows in it,
-// beside the barest program that does the same: one parse of the file, and one plain map.
+// What a trader waits for when names appear and while they type, over every item of the game,
+// beside the barest program that does the same: one parse of the file, one plain map, one filter.
 
-const ROUNDS = 21;
 const PAGE = 250;
 
-const folder = mkdtempSync(join(tmpdir(), 'kestrova-bench-'));
+const userData = mkdtempSync(join(tmpdir(), 'kestrova-bench-'));
+const folder = join(userData, 'catalogue');
 await writeFirstCopy('packages/catalogue/maker/items/items.tsv', folder);
 
-async function milliseconds(work: () => unknown): Promise<number> {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
-}
-
-async function median(work: () => unknown): Promise<number> {
-  const times: number[] = [];
-  for (let round = 0; round < ROUNDS; round += 1) times.push(await milliseconds(work));
-  return times.sort((a, b) => a - b)[ROUNDS >> 1] ?? 0;
-}
-
-function print(what: string, ours: number, bare: number): void {
-  console.log(`${what}: ${ours.toFixed(2)} ms, ${(ours / bare).toFixed(1)} times the barest`);
-}
-
-const source = new CatalogueSource({
-  language: 'en',
-  timeoutMs: 1,
-  fetch: () => Promise.reject(new Error('The bench reaches no network.')),
-});
-const newIndex = () => new CatalogueIndex({ source, store: new CatalogueFiles(folder) });
+const noNetwork = () => Promise.reject(new Error('The bench reaches no network.'));
+const newCatalogue = () =>
+  new ItemCatalogue({
+    userData,
+    source: new CatalogueSource({ language: 'en', timeoutMs: 1, fetch: noNetwork }),
+    fetchCsfloatSchema: noNetwork,
+    firstCopy: '',
+  });
 const parse = (): CatalogueGeneration =>
   JSON.parse(readFileSync(join(folder, 'generation.json'), 'utf8'));
 
-print('opening the stored catalogue', await median(() => newIndex().open()), await median(parse));
+/** How long the work takes for each of the things it is done with, the shortest time first. */
+async function timesOf<T>(things: readonly T[], work: (thing: T) => unknown): Promise<number[]> {
+  const times: number[] = [];
+  for (const thing of things) {
+    const start = performance.now();
+    await work(thing);
+    times.push(performance.now() - start);
+  }
+  return times.sort((a, b) => a - b);
+}
 
-const index = newIndex();
-await index.open();
-const { entries } = parse();
-const map = new Map(entries.map((entry) => [entry.key, entry]));
-const keys = entries.filter((_, position) => position % 60 === 0).map(({ key }) => key);
-const page = keys.slice(0, PAGE);
+const at = (times: number[], share: number) => times[Math.floor(times.length * share)] ?? 0;
+
+function print(what: string, ours: number[], bare: number[]): void {
+  const [median, last] = [at(ours, 0.5), at(ours, 0.99)];
+  console.log(
+    `${what.padEnd(36)} ${median.toFixed(2)} ms at the median, ${last.toFixed(2)} ms at the 99th percentile, ${(median / at(bare, 0.5)).toFixed(1)} times the barest`,
+  );
+}
+
+const rounds = Array.from({ length: 101 }, (_, round) => round);
 print(
-  `looking up ${page.length} rows`,
-  await median(() => index.resolveAll(page)),
-  await median(() => page.map((key) => map.get(key))),
+  'opening the stored catalogue',
+  await timesOf(rounds.slice(0, 21), () => newCatalogue().open()),
+  await timesOf(rounds.slice(0, 21), parse),
 );
 
-rmSync(folder, { recursive: true });
+const items = newCatalogue();
+await items.open();
+const { entries } = parse();
+
+const byKey = new Map(entries.map((entry) => [entry.key, entry]));
+const stickers = entries.flatMap(({ key }) => /^1209::4:113=(\d+)$/.exec(key)?.[1] ?? []);
+/** Every third item has four stickers on it. */
+const pageOf = (round: number) =>
+  Array.from({ length: PAGE }, (_, row) => ({
+    row: {
+      accountId: 'anna',
+      rowKey: String(row),
+      localId: String(row),
+      unitKind: 'individual',
+      location: 'MAIN',
+      casketId: null,
+      quantity: 1,
+      defIndex: 7,
+      quality: 4,
+      paintIndex: 282,
+      paintWear: row / PAGE,
+      paintSeed: 661,
+      tradableAfter: null,
+      tradeProtectedUntil: null,
+      matchKey: entries[(round * 7919 + row * 61) % entries.length]?.key ?? '',
+      assetId: String(row),
+      steamListed: 0,
+      csfloatListed: 0,
+      marketable: 1,
+      cannotTrade: 0,
+    },
+    accessories: [0, 1, 2, 3].slice(row % 3 === 0 ? 0 : 4).map((slot) => ({
+      kind: 'sticker-slot' as const,
+      slot,
+      kitId: Number(stickers[(round * 997 + row * 31 + slot) % stickers.length]),
+      wear: null,
+      pattern: null,
+      highlight: null,
+      wrappedKitId: null,
+    })),
+  }));
+print(
+  `naming ${PAGE} items with stickers`,
+  await timesOf(rounds.map(pageOf), (page) =>
+    page.map(({ row, accessories }) => [
+      enrich(items, row),
+      accessories.map((accessory) => nameAccessory(items.catalogue, accessory)),
+    ]),
+  ),
+  await timesOf(rounds.map(pageOf), (page) =>
+    page.map(({ row, accessories }) => [
+      { name: byKey.get(row.matchKey)?.marketHashNameBase },
+      accessories.map(({ kitId }) => byKey.get(`1209::4:113=${kitId}`)?.marketHashNameBase),
+    ]),
+  ),
+);
+
+// Each key that is pressed asks once.
+const typed = ['ak-47 redline', 'sticker | crown', 'karambit doppler', 'deagle blaze', 'case'];
+const texts = typed.flatMap((text) => [...text].map((_, end) => text.slice(0, end + 1)));
+const queries = rounds.slice(0, 10).flatMap(() => texts);
+const names = entries.map(({ marketHashNameBase }) => marketHashNameBase.toLowerCase());
+const containing = await timesOf(queries, (text) =>
+  names.filter((name) => name.includes(text)).slice(0, 8),
+);
+const suggestions = await timesOf(queries, (text) => items.search.suggest({ text }));
+print('a suggestion', suggestions, containing);
+
+// A large trader: a quarter of all kinds.
+const held = new Map(entries.filter((_, row) => row % 4 === 0).map(({ key }) => [key, 2]));
+print(
+  `a suggestion ranked by ${held.size} held kinds`,
+  await timesOf(queries, (text) => items.search.suggest({ text, held })),
+  containing,
+);
+
+rmSync(userData, { recursive: true });

@@ -28,31 +28,27 @@ export function enrich<Row extends ItemRow>(
   const lookup = catalogue.lookup(matchKey);
   if (lookup.kind === 'unresolved') {
     if (matchKey) catalogue.noteMiss(matchKey, lookup.reason);
-    const { defIndex, paintIndex, quality } = row;
-    return {
-      ...row,
-      ...UNKNOWN,
-      matchKey,
-      name: fallbackName({
-        defIndex: defIndex ?? 0,
-        paintIndex: paintIndex ?? null,
-        quality: quality ?? 0,
-        float,
-      }),
-      unresolved: lookup.reason,
-      csfloatSupport,
-    };
+    const name = fallbackName({
+      defIndex: row.defIndex ?? 0,
+      paintIndex: row.paintIndex ?? null,
+      quality: row.quality ?? 0,
+      float,
+    });
+    const { reason: unresolved } = lookup;
+    return withFields(row, UNKNOWN, { matchKey, name, unresolved, csfloatSupport });
   }
   const { entry } = lookup;
-  return {
-    ...row,
-    ...UNKNOWN,
-    ...descriptionOf(catalogue, entry),
+  return withFields(row, UNKNOWN, descriptionOf(catalogue, entry), {
     matchKey,
     name: displayNameOf(entry, float),
     marketHashName: entry.marketable === false ? null : marketHashNameOf(entry, float),
     csfloatSupport,
-  };
+  });
+}
+
+/** A spread does the same, ten times slower, and a page has hundreds of rows. */
+function withFields<Row>(row: Row, ...fields: Partial<CatalogueFields>[]): Named<Row> {
+  return Object.assign({}, row, ...fields);
 }
 
 /** What is said of an item of which nothing is known. */
@@ -99,13 +95,11 @@ export interface WorkRow extends ItemRow {
 export function enrichWork<Row extends WorkRow>(items: KnownItems, row: Row): Named<Row> {
   const { hashName } = row;
   if (hashName === null) return enrich(items, row);
-  return {
-    ...row,
-    ...UNKNOWN,
+  return withFields(row, UNKNOWN, {
     name: hashName || 'A buy order',
     marketHashName: hashName || null,
     imageUrl: cachedImageUrl(entryByName(items, hashName)?.image),
-  };
+  });
 }
 
 interface TradedRow extends Omit<ItemRow, 'matchKey'> {
@@ -119,10 +113,10 @@ export function enrichTradeItem<Row extends TradedRow>(items: KnownItems, row: R
   if (matchKey) {
     const named = enrich(items, { ...row, matchKey });
     if (!named.unresolved || !hashName) return named;
-    return { ...named, ...namedByMarket(items, hashName), matchKey };
+    return withFields(row, namedByMarket(items, hashName), { matchKey });
   }
-  if (hashName) return { ...row, ...namedByMarket(items, hashName) };
-  return { ...row, ...UNKNOWN, name: 'Unknown item', unresolved: 'no-identity' };
+  if (hashName) return withFields(row, namedByMarket(items, hashName));
+  return withFields(row, UNKNOWN, { name: 'Unknown item', unresolved: 'no-identity' });
 }
 
 interface TradeRow extends TradedRow {

@@ -9,6 +9,7 @@ import type {
 import type { CommandOf } from '#shared/commands/types.ts';
 import { cachedImageUrl } from '#shared/images.ts';
 import type { CatalogueIndex } from '../catalogue-index.ts';
+import type { CatalogueEntry } from '../entries.ts';
 import { resolveChips } from '../filters/chips.ts';
 import { ACCESSORY_FAMILIES, ACCESSORY_QUALITY } from '../naming/accessories.ts';
 import { displayNameOf } from '../naming/names.ts';
@@ -40,7 +41,7 @@ export class CatalogueSearch {
   readonly #suggestions;
   readonly #browse;
   readonly #accessories;
-  #skins: { chips: string; tiles: () => SkinTile[] } | null = null;
+  #skins: { chips: string; list: () => CatalogueEntry[] } | null = null;
 
   constructor(catalogue: CatalogueIndex) {
     this.#catalogue = catalogue;
@@ -88,29 +89,22 @@ export class CatalogueSearch {
   skins({ chips, offset, limit }: SkinsQuery): SkinsPage {
     const key = JSON.stringify(chips);
     if (this.#skins?.chips !== key) {
-      this.#skins = { chips: key, tiles: this.#catalogue.derive(() => this.#skinsOf(chips)) };
+      this.#skins = { chips: key, list: this.#catalogue.derive(() => this.#skinsOf(chips)) };
     }
-    const tiles = this.#skins.tiles();
-    const start = Math.min(offset, tiles.length);
+    const skins = this.#skins.list();
     // A last page of a few is not worth another request.
-    const rest = tiles.length - start - limit;
-    const end = rest <= limit / 5 ? tiles.length : start + limit;
+    const rest = skins.length - offset - limit;
+    const end = rest <= limit / 5 ? skins.length : offset + limit;
     return {
-      total: tiles.length,
-      skins: tiles.slice(start, end),
-      next: end < tiles.length ? end : null,
+      total: skins.length,
+      skins: skins.slice(offset, end).map(skinTile),
+      next: end < skins.length ? end : null,
     };
   }
 
-  #skinsOf(chips: SkinsQuery['chips']): SkinTile[] {
+  #skinsOf(chips: SkinsQuery['chips']): CatalogueEntry[] {
     const { matchKeys = [] } = resolveChips(this.#catalogue, { chips });
-    const entries = matchKeys.flatMap((key) => this.#catalogue.entry(key) ?? []);
-    return skinList(entries).map(({ marketHashNameBase, category, rarity, image }) => ({
-      name: marketHashNameBase,
-      category,
-      rarity,
-      imageUrl: cachedImageUrl(image),
-    }));
+    return skinList(matchKeys.flatMap((key) => this.#catalogue.entry(key) ?? []));
   }
 
   /** Stickers, patches or charms by name. */
@@ -120,6 +114,10 @@ export class CatalogueSearch {
       imageUrl: cachedImageUrl(image),
     }));
   }
+}
+
+function skinTile({ marketHashNameBase, category, rarity, image }: CatalogueEntry): SkinTile {
+  return { name: marketHashNameBase, category, rarity, imageUrl: cachedImageUrl(image) };
 }
 
 function categoryKeyword(category: string): SuggestedKeyword {

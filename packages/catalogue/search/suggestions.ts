@@ -69,10 +69,11 @@ export function suggestHeldItems(
     .map((item) => {
       // StatTrak™ and Souvenir copies count too: their names contain the plain one.
       const owned = hasWords(foldText(item.name)) ? quantityOf(foldSearchText(item.name)) : 0;
-      return { ...suggested(item), owned };
+      return { item, owned };
     })
     .sort((one, other) => other.owned - one.owned)
-    .slice(0, limit);
+    .slice(0, limit)
+    .map(({ item, owned }) => ({ ...suggested(item), owned }));
 }
 
 /** Adds up the rows that contain a text. All are searched as one: there may be thousands. */

@@ -44,5 +44,5 @@ export async function withAccessories<Row extends ItemRow>(
   await Promise.allSettled(
     [...accounts].map(([accountId, localIds]) => readAccount(accountId, [...localIds])),
   );
-  return rows.map((row) => ({ ...row, ...found.get(`${row.accountId}\n${row.localId}`) }));
+  return rows.map((row) => Object.assign({}, row, found.get(`${row.accountId}\n${row.localId}`)));
 }
