@@ -1,8 +1,11 @@
+import { once } from 'node:events';
 import { readdirSync, readFileSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { EAuthSessionGuardType } from 'steam-session';
 import type SteamUser from 'steam-user';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { refreshToken } from '#sandbox/steam/tokens.ts';
 import { openCoordinatorClient } from './coordinator-client.ts';
 import { GUARD_METHODS, openLoginClient } from './login-client.ts';
 import { reliedOn } from './relied-on.ts';
@@ -68,4 +71,24 @@ test('a kind of Steam Guard has the number that Steam gives it', () => {
     ['DeviceConfirmation', 'device-confirmation'],
     ['EmailConfirmation', 'email-confirmation'],
   ]);
+});
+
+test('a client whose connection closes during the logon tries again', async () => {
+  let connections = 0;
+  const server = createServer((socket) => {
+    connections += 1;
+    socket.destroy();
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  const endpoint = { endpoint: `127.0.0.1:${port}`, type: 'netfilter', realm: 'steamglobal' };
+  const client = openSteamClient() as SteamUser;
+  client._apiRequest = async () => ({ response: { serverlist: { 0: endpoint } } });
+  client.logOn({ refreshToken: refreshToken('76561198000000001', 0), machineName: 'Kestrova' });
+  await vi.waitFor(() => expect(connections).toBe(2), { timeout: 3000 });
+
+  client.logOff();
+  await new Promise((resolve) => setTimeout(resolve, 1200));
+  expect(connections).toBe(2);
+  server.close();
 });

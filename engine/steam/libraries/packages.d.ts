@@ -7,6 +7,10 @@ declare module 'steam-user' {
 
   interface SteamUser extends SteamClient {
     _getLoginSession(): { renewRefreshToken(): Promise<boolean> };
+    _handleConnectionClose(connection: object): void;
+    _connectionClosed?: boolean;
+    /** Asks Steam for its servers, among others. */
+    _apiRequest(): Promise<object>;
   }
   const SteamUser: {
     new (options: {

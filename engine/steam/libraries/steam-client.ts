@@ -70,6 +70,15 @@ function mendedSteamUser() {
       return session;
     }
 
+    /**
+     * A connection that closes during the logon makes the library try again in a second. It then
+     * takes the closed connection for a wish to log off, and would stay silent for good.
+     */
+    override _handleConnectionClose(connection: object): void {
+      super._handleConnectionClose(connection);
+      if (!this.steamID) this._connectionClosed = false;
+    }
+
     /** The library tries a failed web logon again without asking whether it is still logged on. */
     override webLogOn(): void {
       if (this.steamID) super.webLogOn();
