@@ -1,0 +1,96 @@
+import type { Clock } from '#engine/kernel/clock.ts';
+import type { GcConnectionStatus } from '#shared/venues/gc-session.ts';
+import type { OpenCoordinatorClient } from '../libraries/coordinator-client.ts';
+import type { SteamClientPool } from '../session/client-pool.ts';
+import { GcSession } from './session.ts';
+import { GcStanding } from './standing.ts';
+
+const CONNECT_ATTEMPTS = 2;
+
+export interface Connected {
+  connected: true;
+  generation: number;
+}
+
+/** One account's way to the game coordinator, whichever client carries it at the moment. */
+export class GcAccount {
+  readonly standing: GcStanding;
+  private session: GcSession | null = null;
+  private connecting: Promise<Connected> | null = null;
+  private signedOut = false;
+
+  constructor(
+    private readonly accountId: string,
+    private readonly pool: Pick<SteamClientPool, 'connect'>,
+    private readonly openClient: OpenCoordinatorClient,
+    private readonly clock: Clock,
+  ) {
+    this.standing = new GcStanding(accountId, clock);
+  }
+
+  /** Everyone who wants the account waits for the same greeting: a second one would end the first. */
+  connect(timeoutMs: number): Promise<Connected> {
+    this.connecting ??= this.reach(timeoutMs).finally(() => {
+      this.connecting = null;
+    });
+    return this.connecting;
+  }
+
+  disconnect(): void {
+    this.signedOut = true;
+    this.session?.retire();
+    this.standing.signedOut();
+  }
+
+  status(): GcConnectionStatus {
+    return this.standing.status(this.live() !== null);
+  }
+
+  live(): GcSession | null {
+    return this.session?.isLive() ? this.session : null;
+  }
+
+  private async reach(timeoutMs: number): Promise<Connected> {
+    const { standing } = this;
+    this.signedOut = false;
+    for (let attempt = 1; ; attempt += 1) {
+      const session = await this.openSession(timeoutMs);
+      if (session.isLive()) break;
+      try {
+        await session.greet(timeoutMs);
+        this.refuseSignedOut();
+        standing.arrived();
+        break;
+      } catch (error) {
+        this.refuseSignedOut();
+        if (standing.blockedApp !== null) throw standing.blockedBy(standing.blockedApp);
+        if (attempt === CONNECT_ATTEMPTS) throw standing.unreachable(error);
+        standing.note(
+          `the CS2 Game Coordinator did not answer attempt ${attempt}; trying once more`,
+        );
+      }
+    }
+    return { connected: true, generation: standing.generation };
+  }
+
+  /** The session on the account's present Steam client, as soon as that is logged on. */
+  private async openSession(timeoutMs: number): Promise<GcSession> {
+    try {
+      const { user } = await this.pool.connect(this.accountId, { timeoutMs });
+      this.refuseSignedOut();
+      if (this.session?.steam !== user || this.session.retired) {
+        this.session?.retire();
+        this.session = new GcSession(user, this.openClient, this.standing, this.clock);
+      }
+      return this.session;
+    } catch (error) {
+      this.refuseSignedOut();
+      throw this.standing.unreachable(error);
+    }
+  }
+
+  /** A person's sign-out ends the connect that is under way. */
+  private refuseSignedOut(): void {
+    if (this.signedOut) throw this.standing.absence();
+  }
+}

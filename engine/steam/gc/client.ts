@@ -1,0 +1,189 @@
+import type { Clock } from '#engine/kernel/clock.ts';
+import type { GcPort } from '#engine/kernel/ports.ts';
+import { errorText } from '#shared/errors.ts';
+import type {
+  CasketContentsRecord,
+  GcConnectionStatus,
+  GcInventorySnapshot,
+  GcItemEvent,
+  GcStorageUnit,
+} from '#shared/venues/gc-session.ts';
+import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import type { CoordinatorItem, OpenCoordinatorClient } from '../libraries/coordinator-client.ts';
+import type { SteamClient } from '../libraries/steam-client.ts';
+import type { SteamClientPool } from '../session/client-pool.ts';
+import { type Connected, GcAccount } from './account.ts';
+import { answerOfMove, type CasketMove, moveProof } from './casket-moves.ts';
+import { toGcItem } from './items.ts';
+import { encodeNameItem, NAME_ITEM } from './messages.ts';
+import type { GcSession } from './session.ts';
+import { CS2, type GcStanding } from './standing.ts';
+
+const STORAGE_UNIT = 1201;
+const CASKET_MOVE_MS = 5000;
+const NAMING_MS = 30_000;
+
+/** Reads and changes what accounts own in the game. Everything it tells carries its generation. */
+export class GameCoordinatorClient implements GcPort {
+  private readonly accounts = new Map<string, GcAccount>();
+
+  constructor(
+    private readonly pool: Pick<SteamClientPool, 'connect'>,
+    private readonly openClient: OpenCoordinatorClient,
+    private readonly clock: Clock,
+  ) {}
+
+  connect(accountId: string, timeoutMs: number): Promise<Connected> {
+    let account = this.accounts.get(accountId);
+    if (account === undefined) {
+      account = new GcAccount(accountId, this.pool, this.openClient, this.clock);
+      this.accounts.set(accountId, account);
+    }
+    return account.connect(timeoutMs);
+  }
+
+  disconnect(accountId: string): void {
+    this.accounts.get(accountId)?.disconnect();
+  }
+
+  connectionStatus(accountId: string): GcConnectionStatus {
+    const never = {
+      state: 'DISCONNECTED',
+      generation: null,
+      detail: null,
+      observedAt: null,
+    } as const;
+    return this.accounts.get(accountId)?.status() ?? never;
+  }
+
+  /** The Steam client that carries the session, for messages that only it can send. */
+  client(accountId: string): SteamClient {
+    return this.live(accountId).session.steam;
+  }
+
+  // ---- What the account owns ----
+
+  async getInventorySnapshot(accountId: string): Promise<GcInventorySnapshot> {
+    const { session, standing } = this.live(accountId);
+    const generation = standing.nextGeneration();
+    const items = session.items().filter((item) => item.casket_id === undefined);
+    return { items: items.map(toGcItem), generation };
+  }
+
+  events(accountId: string): AsyncIterable<GcItemEvent> {
+    return this.live(accountId).standing.events;
+  }
+
+  drainEvents(accountId: string): GcItemEvent[] {
+    return this.accounts.get(accountId)?.standing.events.drain() ?? [];
+  }
+
+  async listStorageUnits(accountId: string): Promise<GcStorageUnit[]> {
+    const { session, standing } = this.live(accountId);
+    return session
+      .items()
+      .filter(({ def_index }) => def_index === STORAGE_UNIT)
+      .map((unit) => ({
+        casketId: unit.id,
+        label: unit.custom_name,
+        containsCount: countIn(unit),
+        generation: standing.generation,
+      }));
+  }
+
+  async getCasketContents(accountId: string, casketId: string): Promise<CasketContentsRecord> {
+    const { session, standing } = this.live(accountId);
+    const contents = () => session.items().filter((item) => item.casket_id === casketId);
+    const unit = session.item(casketId);
+    if (unit?.def_index !== STORAGE_UNIT) throw new Error(`Unknown storage unit ${casketId}`);
+    const countBefore = countIn(unit);
+    const isKnown = countBefore === 0 || contents().length === countBefore;
+    if (!isKnown) await session.load(casketId);
+    const items = countBefore === 0 ? [] : contents();
+    const containsCount = countIn(session.item(casketId) ?? unit);
+    const isComplete = containsCount === countBefore && items.length === containsCount;
+    return {
+      casketId,
+      items: items.map(toGcItem),
+      containsCount,
+      countGeneration: standing.generation,
+      itemsGeneration: standing.generation,
+      completeness: isComplete ? 'complete' : 'incomplete',
+      transport: isKnown ? 'cache' : 'wire',
+    };
+  }
+
+  // ---- Changes ----
+
+  addToCasket(accountId: string, casketId: string, itemId: string): Promise<MutationAnswer> {
+    return this.move(accountId, { adding: true, casketId, itemId });
+  }
+
+  removeFromCasket(accountId: string, casketId: string, itemId: string): Promise<MutationAnswer> {
+    return this.move(accountId, { adding: false, casketId, itemId });
+  }
+
+  async nameItem(accountId: string, itemId: string, name: string): Promise<MutationAnswer> {
+    const session = this.accounts.get(accountId)?.live();
+    if (!session) return notConnected;
+    try {
+      const itemIds = await session.waits.until(
+        (news) =>
+          news.kind === 'notice' && news.type === NAME_ITEM && news.itemIds[0] === itemId
+            ? news.itemIds
+            : undefined,
+        () => session.steam.sendToGC(CS2, NAME_ITEM, {}, encodeNameItem('0', itemId, name)),
+        NAMING_MS,
+        `notification ${NAME_ITEM} timeout`,
+      );
+      const evidence = `NameItem notification for ${itemId}; the label is proven by a later unit observation`;
+      return { kind: 'SUBMITTED', evidence, raw: { notification: 'NameItem', itemIds } };
+    } catch (error) {
+      return withoutProof(error);
+    }
+  }
+
+  private async move(accountId: string, move: CasketMove): Promise<MutationAnswer> {
+    const session = this.accounts.get(accountId)?.live();
+    if (!session) return notConnected;
+    const { adding, casketId, itemId } = move;
+    const { client, waits } = session;
+    const ask = () =>
+      adding ? client.addToCasket(casketId, itemId) : client.removeFromCasket(casketId, itemId);
+    try {
+      const proof = await waits.until(
+        moveProof(move),
+        ask,
+        CASKET_MOVE_MS,
+        'casket operation timeout',
+      );
+      return answerOfMove(proof);
+    } catch (error) {
+      return withoutProof(error);
+    }
+  }
+
+  private live(accountId: string): { session: GcSession; standing: GcStanding } {
+    const account = this.accounts.get(accountId);
+    const session = account?.live();
+    if (account && session) return { session, standing: account.standing };
+    throw account?.standing.absence() ?? new Error(`GC is not connected for ${accountId}`);
+  }
+}
+
+function countIn(unit: CoordinatorItem): number {
+  return unit.casket_contained_item_count ?? 0;
+}
+
+const notConnected: MutationAnswer = {
+  kind: 'DEFINITIVELY_REJECTED',
+  reason: 'gc-disconnected',
+  raw: null,
+};
+
+/** The change was asked for. Whether the game made it, only a later look can tell. */
+function withoutProof(error: unknown): MutationAnswer {
+  const message = errorText(error);
+  const cause = message.includes('timeout') ? 'timeout' : 'transport';
+  return { kind: 'AMBIGUOUS', cause, raw: message };
+}

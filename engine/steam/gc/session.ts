@@ -1,0 +1,182 @@
+import type { Clock } from '#engine/kernel/clock.ts';
+import type {
+  CoordinatorClient,
+  CoordinatorItem,
+  OpenCoordinatorClient,
+} from '../libraries/coordinator-client.ts';
+import type { SteamClient } from '../libraries/steam-client.ts';
+import { Pending, within } from '../session/pending.ts';
+import { noteHearers } from './hearers.ts';
+import { toGcItem } from './items.ts';
+import { CS2, type GcStanding, isLoggedInElsewhere } from './standing.ts';
+import { Waits } from './waits.ts';
+
+const LOAD_MS = 30_000;
+
+/** A client at the game coordinator on one Steam client, until either is of no more use. */
+export class GcSession {
+  /** Given up: nothing that this client still says is heard. */
+  retired = false;
+  readonly client: CoordinatorClient;
+  readonly waits: Waits;
+
+  private connected = false;
+  private greeting: Pending<void> | null = null;
+  /** What the account owns by item id, with the contents of the storage units looked into. */
+  private owned = new Map<string, CoordinatorItem>();
+  /** The storage units that are being looked into. */
+  private readonly loading = new Set<string>();
+  private readonly endHearing: (() => void)[];
+
+  constructor(
+    readonly steam: SteamClient,
+    openClient: OpenCoordinatorClient,
+    private readonly standing: GcStanding,
+    private readonly clock: Clock,
+  ) {
+    this.waits = new Waits(clock);
+    const newOnSteam = noteHearers(steam);
+    this.client = openClient(steam);
+    const newOnClient = noteHearers(this.client);
+    this.hearGame();
+    this.hearSteam();
+    this.endHearing = [newOnSteam(), newOnClient()];
+  }
+
+  isLive(): boolean {
+    return this.connected && this.client.haveGCSession;
+  }
+
+  /** Starts the game, as far as Steam can tell, and ends when the inventory is there. */
+  async greet(timeoutMs: number): Promise<void> {
+    const greeting = new Pending<void>();
+    this.greeting = greeting;
+    const welcome = within(this.clock, greeting.answer, timeoutMs, 'connectedToGC timeout');
+    this.steam.gamesPlayed([]);
+    this.steam.gamesPlayed([CS2]);
+    try {
+      await welcome;
+    } finally {
+      this.greeting = null;
+    }
+  }
+
+  /** Gives the client up. Who still waits for it hears so. */
+  retire(): void {
+    this.retired = true;
+    this.connected = false;
+    for (const end of this.endHearing) end();
+    this.greeting?.reject(new Error('GC disconnected'));
+    this.waits.end(new Error('GC disconnected'));
+  }
+
+  items(): CoordinatorItem[] {
+    return [...this.owned.values()];
+  }
+
+  item(itemId: string): CoordinatorItem | undefined {
+    return this.owned.get(itemId);
+  }
+
+  /** Has the game send what lies in a storage unit. */
+  async load(casketId: string): Promise<void> {
+    this.loading.add(casketId);
+    try {
+      await this.waits.until<true>(
+        () => undefined,
+        (contents) =>
+          this.client.getCasketContents(casketId, (error) => {
+            if (error) contents.reject(error);
+            else contents.resolve(true);
+          }),
+        LOAD_MS,
+        'casket contents timeout',
+      );
+    } finally {
+      this.loading.delete(casketId);
+    }
+  }
+
+  private hearGame(): void {
+    const { client, standing, waits } = this;
+    const { events } = standing;
+    client.on('connectedToGC', () => this.arrive());
+    client.on('disconnectedFromGC', (reason) => {
+      this.connected = false;
+      standing.note(`the CS2 Game Coordinator dropped the session: ${reason}`);
+      const generation = standing.nextGeneration();
+      events.push({ kind: 'disconnected', reason: String(reason), generation });
+      waits.end(new Error('GC disconnected'));
+    });
+    client.on('error', (error) => {
+      this.greeting?.reject(error);
+      // After a refusal for good the client never greets the game again.
+      this.retire();
+    });
+    client.on('itemAcquired', (item) => {
+      this.owned.set(item.id, item);
+      const generation = standing.nextGeneration();
+      // Who looks into a storage unit gets its thousand items at once, and needs no news of each.
+      if (!this.loading.has(item.casket_id ?? '')) {
+        events.push({ kind: 'added', item: toGcItem(item), generation });
+      }
+      waits.hear({ kind: 'acquired', item });
+    });
+    client.on('itemChanged', (previous, item) => {
+      this.owned.set(item.id, item);
+      const generation = standing.nextGeneration();
+      const previousItem = toGcItem(previous);
+      events.push({ kind: 'updated', previousItem, item: toGcItem(item), generation });
+      waits.hear({ kind: 'changed', item });
+    });
+    client.on('itemRemoved', (item) => {
+      if (item === null) return;
+      this.owned.delete(item.id);
+      const generation = standing.nextGeneration();
+      events.push({ kind: 'removed', itemId: item.id, generation });
+      waits.hear({ kind: 'removed', itemId: item.id });
+    });
+    client.on('itemCustomizationNotification', (itemIds, type) => {
+      waits.hear({ kind: 'notice', type, itemIds });
+    });
+  }
+
+  private arrive(): void {
+    const { inventory } = this.client;
+    if (!inventory) {
+      this.greeting?.reject(new Error('it did not send the inventory'));
+      return;
+    }
+    this.owned = new Map(inventory.map((item) => [item.id, item]));
+    // After a drop the client comes back by itself, but nobody has caught up with the items yet.
+    if (!this.greeting) return;
+    this.connected = true;
+    this.greeting.resolve();
+  }
+
+  private hearSteam(): void {
+    const { standing, steam } = this;
+    const hearPlaying = (blocked: boolean, appId: number) => {
+      if (!blocked) {
+        standing.released();
+        return;
+      }
+      this.connected = false;
+      standing.blockedBy(Number.isFinite(appId) ? appId : 0);
+    };
+    steam.on('playingState', hearPlaying);
+    // What Steam said when the client logged on was said before anyone listened here.
+    if (steam.playingState.blocked) hearPlaying(true, steam.playingState.appid);
+    steam.on('disconnected', (eresult) => {
+      this.connected = false;
+      standing.note(`Steam disconnected this client (EResult ${eresult})`);
+      this.greeting?.reject(new Error('Steam disconnected this client'));
+    });
+    steam.on('error', (error) => {
+      this.connected = false;
+      if (isLoggedInElsewhere(error)) standing.blockedBy(standing.blockedApp ?? CS2);
+      else standing.note(`Steam client error: ${error.message}`);
+      this.greeting?.reject(error);
+    });
+  }
+}

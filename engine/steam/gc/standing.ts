@@ -1,0 +1,120 @@
+import type { Clock } from '#engine/kernel/clock.ts';
+import { errorText } from '#shared/errors.ts';
+import type { GcConnectionStatus } from '#shared/venues/gc-session.ts';
+import type { SteamError } from '../libraries/steam-client.ts';
+import { GameCoordinatorEventQueue } from './event-queue.ts';
+
+export const CS2 = 730;
+const LOGGED_IN_ELSEWHERE = 6;
+
+const otherClientMessage =
+  'another computer is signed into this Steam account, and Steam allows one client at a time. ' +
+  'Sign out of Steam there, then sync again.';
+
+/** What holds of an account's game coordinator whatever client it is reached with. */
+export class GcStanding {
+  readonly events = new GameCoordinatorEventQueue();
+  /** The game that another session of the account plays; 0 when Steam does not say which. */
+  blockedApp: number | null = null;
+  private otherClient = false;
+  private detail: string | null = null;
+  private observedAt: string | null = null;
+  private counter: number;
+
+  constructor(
+    private readonly accountId: string,
+    private readonly clock: Clock,
+  ) {
+    // Above everything that earlier runs of the engine have stored.
+    this.counter = clock.now().getTime() * 1000;
+  }
+
+  /** Orders what the game says of the account: of two facts, the one with the higher number holds. */
+  get generation(): number {
+    return this.counter;
+  }
+
+  nextGeneration(): number {
+    this.counter += 1;
+    return this.counter;
+  }
+
+  /** Keeps the last thing that happened, as a sentence. */
+  note(detail: string): void {
+    this.detail = detail;
+    this.observedAt = this.clock.now().toISOString();
+  }
+
+  arrived(): void {
+    this.nextGeneration();
+    this.blockedApp = null;
+    this.otherClient = false;
+    this.note('connected to the CS2 Game Coordinator');
+  }
+
+  signedOut(): void {
+    this.blockedApp = null;
+    this.otherClient = false;
+    this.note('signed out of Steam in this window');
+  }
+
+  /** Answers what to tell a person who waits for the account. */
+  blockedBy(appId: number): Error {
+    this.blockedApp = appId;
+    const detail = blockedElsewhereMessage(appId);
+    this.note(detail);
+    return new Error(detail);
+  }
+
+  released(): void {
+    if (this.blockedApp !== null) this.note('the other session released this account');
+    this.blockedApp = null;
+  }
+
+  /** Answers what to tell a person who waits for the account. */
+  unreachable(error: unknown): Error {
+    this.otherClient = isLoggedInElsewhere(error);
+    const detail = this.otherClient
+      ? otherClientMessage
+      : `could not reach the CS2 Game Coordinator: ${errorText(error)}`;
+    this.note(detail);
+    return new Error(detail);
+  }
+
+  status(isLive: boolean): GcConnectionStatus {
+    const { detail, observedAt } = this;
+    if (isLive) return { state: 'CONNECTED', generation: this.counter, detail, observedAt };
+    const isBlocked = this.blockedApp !== null || this.otherClient;
+    const state = isBlocked ? 'BLOCKED_ELSEWHERE' : 'DISCONNECTED';
+    return { state, generation: null, detail, observedAt };
+  }
+
+  /** Why there is no session, for whoever needs one now. */
+  absence(): Error {
+    const reason = this.blockedReason() ?? this.detail;
+    return new Error(`GC is not connected for ${this.accountId}${reason ? `: ${reason}` : ''}`);
+  }
+
+  private blockedReason(): string | null {
+    if (this.blockedApp !== null) return blockedElsewhereMessage(this.blockedApp);
+    return this.otherClient ? 'another session holds this account' : null;
+  }
+}
+
+export function isLoggedInElsewhere(error: unknown): boolean {
+  const { eresult } = error as SteamError;
+  return eresult === LOGGED_IN_ELSEWHERE || /LoggedInElsewhere/i.test(String(error));
+}
+
+function blockedElsewhereMessage(appId: number): string {
+  if (appId === CS2) {
+    return (
+      'another computer signed into this Steam account is playing CS2, which takes the Game ' +
+      'Coordinator session. Close CS2 there, then sync again.'
+    );
+  }
+  return (
+    `another session signed into this Steam account is playing app ${appId || 'unknown'}, which ` +
+    'takes the Game Coordinator session. Close it there, then sync again.'
+  );
+}
