@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events';
+import { Reader } from 'protobufjs/minimal.js';
 import type {
   CoordinatorClient,
   CoordinatorClientEvents,
@@ -7,7 +8,7 @@ import type {
 import type { SteamAccount } from './accounts.ts';
 import { asCoordinatorItem, STORAGE_UNIT, type SteamItem } from './items.ts';
 import type { SimulatedSteamClient } from './steam-client.ts';
-import type { SteamWorld } from './world.ts';
+import type { CoordinatorRequest, SteamWorld } from './world.ts';
 
 const CS2 = 730;
 const NO_SESSION = 2;
@@ -18,7 +19,7 @@ const UNIT_HOLDS = 1000;
 const INVENTORY_HOLDS = 1000;
 
 /** What the game says about an item or a storage unit. */
-export const NOTICE = {
+const NOTICE = {
   named: 1006,
   unitFull: 1011,
   unitContents: 1012,
@@ -44,12 +45,13 @@ export class SimulatedCoordinator
     super();
     this.setMaxListeners(0);
     this.on('error', () => {});
-    steam.games.on('started', (appId) => {
+    const games: EventEmitter = steam;
+    games.on('appLaunched', (appId: number) => {
       if (appId !== CS2 || this.playing) return;
       this.playing = true;
       if (!this.haveGCSession) this.greet();
     });
-    steam.games.on('ended', (appId) => {
+    games.on('appQuit', (appId: number) => {
       if (appId === CS2) this.leave(false);
     });
     steam.on('disconnected', () => this.leave(true));
@@ -144,7 +146,8 @@ export class SimulatedCoordinator
     if (!told || !done) return;
     const [notice, casketId, item] = done;
     for (const coordinator of this.world.coordinatorsOf(account)) {
-      if (item) coordinator.hearOfMove(item);
+      if (item?.casketId === null) coordinator.hearOfGain(item);
+      else if (item) coordinator.hearOfLoss(item.id);
       coordinator.hearOfChange(casketId);
       coordinator.notify([casketId], notice);
     }
@@ -190,14 +193,19 @@ export class SimulatedCoordinator
     this.notify([casketId], NOTICE.unitContents);
   }
 
-  /** An item went into a storage unit or came out of one. */
-  private hearOfMove(item: SteamItem): void {
-    const { account, inventory } = this;
-    if (!this.haveGCSession || !account || !inventory) return;
-    const index = inventory.findIndex(({ id }) => id === item.id);
+  /** The account has the item from now on, or has it back from a storage unit. */
+  hearOfGain(item: SteamItem): void {
+    const { account } = this;
+    if (this.haveGCSession && account) this.acquire(account, item);
+  }
+
+  /** The item has left the account, or lies in a storage unit now. */
+  hearOfLoss(itemId: string): void {
+    const { inventory } = this;
+    if (!this.haveGCSession || !inventory) return;
+    const index = inventory.findIndex(({ id }) => id === itemId);
     const [known] = index < 0 ? [] : inventory.splice(index, 1);
-    if (item.casketId !== null) this.emit('itemRemoved', known ?? null);
-    else this.acquire(account, item);
+    this.emit('itemRemoved', known ?? null);
   }
 
   /** An item the client knows has other attributes now. */
@@ -216,6 +224,7 @@ export class SimulatedCoordinator
     if (this.haveGCSession) this.emit('itemCustomizationNotification', itemIds, notice);
   }
 
+  /** The real client adds the item without looking whether it knows it already. */
   private acquire(account: SteamAccount, item: SteamItem): void {
     const shown = this.show(account, item);
     this.inventory?.push(shown);
@@ -225,6 +234,28 @@ export class SimulatedCoordinator
   private show(account: SteamAccount, item: SteamItem): CoordinatorItem {
     const contained = item.defIndex === STORAGE_UNIT ? containedIn(account, item.id) : 0;
     return asCoordinatorItem(item, contained);
+  }
+}
+
+/** A storage unit takes any name; everything else would need a name tag. */
+export async function takeName(world: SteamWorld, request: CoordinatorRequest): Promise<void> {
+  const { account, payload } = request;
+  const reader = Reader.create(payload);
+  const fields = new Map<number, string>();
+  while (reader.pos < reader.len) {
+    const tag = reader.uint32();
+    const isText = (tag & 7) === 2;
+    fields.set(tag >>> 3, isText ? reader.string() : String(reader.uint64()));
+  }
+  const item = account.items.find(({ id }) => id === fields.get(2));
+  if (item?.defIndex !== STORAGE_UNIT || fields.get(1) !== '0') return;
+  const told = await world.behaviour.perform('name-item', () => {
+    item.customName = fields.get(4) ?? null;
+  });
+  if (!told) return;
+  for (const coordinator of world.coordinatorsOf(account)) {
+    coordinator.hearOfChange(item.id);
+    coordinator.notify([item.id], NOTICE.named);
   }
 }
 

@@ -10,6 +10,7 @@ import { accessToken, claimsOf, REFRESH_TOKEN_MS, refreshToken } from './tokens.
 import type { SteamWorld } from './world.ts';
 
 const RELOGIN_MS = 1000;
+const UNANSWERED_MS = 5000;
 const DIRECTORY_TRIES = 10;
 const RENEWED_BEFORE_END_MS = REFRESH_TOKEN_MS / 2;
 
@@ -22,8 +23,6 @@ export class SimulatedSteamClient extends EventEmitter<SteamClientEvents> implem
   steamID: { getSteamID64(): string } | null = null;
   wallet: SteamClient['wallet'] = null;
   playingState = { blocked: false, appid: 0 };
-  /** Tells the game coordinator's client which games this client announces. */
-  readonly games = new EventEmitter<{ started: [appId: number]; ended: [appId: number] }>();
   playing: number[] = [];
   account: SteamAccount | undefined;
 
@@ -60,9 +59,13 @@ export class SimulatedSteamClient extends EventEmitter<SteamClientEvents> implem
       if (line !== this.line) return;
     }
     const answered = await this.world.behaviour.perform('logon');
-    if (line !== this.line || !answered) return;
-    this.connecting = false;
-    this.hearAnswer(renews);
+    if (line !== this.line) return;
+    if (answered) {
+      this.connecting = false;
+      this.hearAnswer(renews);
+    } else {
+      this.beginAgain(UNANSWERED_MS);
+    }
   }
 
   private hearAnswer(renews: boolean): void {
@@ -118,15 +121,28 @@ export class SimulatedSteamClient extends EventEmitter<SteamClientEvents> implem
     if (this.account) this.world.leave(this, this.account);
   }
 
-  /** The connection breaks. A client that was still logging on never says another word. */
+  /** The connection breaks, and the client tries to come back. */
   lose(): void {
-    const wasOn = this.steamID !== null;
+    if (!this.steamID && !this.connecting) return;
+    if (this.steamID) {
+      this.hangUp();
+      this.emit('disconnected', 3, 'NoConnection');
+      this.steamID = null;
+    }
+    this.beginAgain(RELOGIN_MS);
+  }
+
+  /** The client stops working without a word. */
+  fallSilent(): void {
     this.hangUp();
-    if (!wasOn) return;
-    this.emit('disconnected', 3, 'NoConnection');
     this.steamID = null;
+  }
+
+  private beginAgain(afterMs: number): void {
+    this.connecting = false;
+    this.line += 1;
     const { line } = this;
-    this.world.clock.sleep(RELOGIN_MS).then(() => {
+    this.world.clock.sleep(afterMs).then(() => {
       if (line === this.line) return this.begin(this.token, false);
     });
   }
@@ -157,8 +173,13 @@ export class SimulatedSteamClient extends EventEmitter<SteamClientEvents> implem
     if (!this.steamID) return;
     const before = this.playing;
     this.playing = [...appIds];
-    for (const appId of appIds) if (!before.includes(appId)) this.games.emit('started', appId);
-    for (const appId of before) if (!appIds.includes(appId)) this.games.emit('ended', appId);
+    for (const appId of appIds) if (!before.includes(appId)) this.tell('appLaunched', appId);
+    for (const appId of before) if (!appIds.includes(appId)) this.tell('appQuit', appId);
+  }
+
+  /** Only the game coordinator's client listens to these. */
+  private tell(event: 'appLaunched' | 'appQuit', appId: number): void {
+    EventEmitter.prototype.emit.call(this, event, appId);
   }
 
   sendToGC(

@@ -79,9 +79,7 @@ test('a client comes back by itself, with new cookies', async () => {
 test('a client that fell silent while logging on is replaced', async () => {
   await after(2000, pool.connect('anna'));
   world.dropLine('anna');
-  await clock.forward(1050);
-  // The line breaks again, right in the middle of the new logon.
-  world.dropLine('anna');
+  world.opened[0]?.fallSilent();
   expect(await after(60_000, pool.connect('anna'))).toContain('did not complete');
   await clock.forward(100_000);
   expect(await after(2000, pool.connect('anna'))).toMatchObject({ user: world.opened[1] });
