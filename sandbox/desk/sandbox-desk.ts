@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { launchDesk } from '#main/launch.ts';
+import { makerHost } from '../maker/host.ts';
 import { SCANS_CODES, threeAccounts } from '../steam/cast.ts';
 
 const built = join(import.meta.dirname, '..');
@@ -14,9 +15,7 @@ console.info(`A QR code is scanned by ${SCANS_CODES} a moment after it appears.`
 await launchDesk({
   built,
   engineEntry: join(built, 'sandbox', 'sandbox-engine.js'),
-  send: async (url) => {
-    throw new Error(`no network here: ${url}`);
-  },
+  send: makerHost(join(built, '../packages/catalogue/maker/items/items.tsv')),
   browserArgs: ['--remote-debugging-port=0'],
   // Its sign-ins open nothing, and a real keyring would ask for its password.
   keyring: async () => ({

@@ -1,0 +1,23 @@
+import { readFileSync } from 'node:fs';
+import { answerCatalogueRequest } from '#catalogue/maker/host.ts';
+import { publishCatalogue } from '#catalogue/maker/publish.ts';
+import { parseItemTable } from '#catalogue/maker/table.ts';
+import type { Send } from '#main/fetches/fetches.ts';
+import { CATALOGUE_HOST } from '#shared/hosts.ts';
+
+/** Newer than the copy that comes with the desk, and the same at every start. */
+const EDITION = { revision: '1', generatedAt: '2026-01-01T00:00:00.000Z' };
+
+/** The host with the whole game's catalogue and its pictures; it answers for no other. */
+export function makerHost(table: string): Send {
+  const publish = () => publishCatalogue(parseItemTable(readFileSync(table, 'utf8')), EDITION);
+  let published: ReturnType<typeof publish> | undefined;
+  return async (url, options) => {
+    if (new URL(url).host !== CATALOGUE_HOST) throw new Error(`no network here: ${url}`);
+    // To publish takes half a second, which a desk that has this edition need not wait for.
+    const known = new Headers(options?.headers).get('If-None-Match');
+    if (known === `"${EDITION.revision}"`) return new Response(null, { status: 304 });
+    published ??= publish();
+    return answerCatalogueRequest(published, url, options);
+  };
+}
