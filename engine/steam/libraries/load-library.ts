@@ -15,5 +15,7 @@ const require = createRequire(import.meta.url);
 
 /** Together the libraries take a second to load. The desk's start need not wait for that. */
 export function loadLibrary<Name extends keyof Libraries>(name: Name): Libraries[Name] {
+  // With this set, Steam's sign-in library writes tokens and codes to the console.
+  delete process.env.DEBUG;
   return require(name);
 }
