@@ -1,29 +1,9 @@
 import type { MoneyFigure } from '../money/amounts.ts';
-
-/** A sticker, patch or charm on an item, as the record holds it. */
-export interface AppliedAccessory {
-  kind: 'sticker-slot' | 'charm-slot';
-  slot: number;
-  kitId: number;
-  /** How much of a sticker is scraped off, from 0 to 1. */
-  wear: number | null;
-  /** A charm's pattern number. */
-  pattern: number | null;
-  /** The moment of a match that a souvenir charm shows. */
-  highlight: number | null;
-  /** The sticker inside a charm that holds one. */
-  wrappedKitId: number | null;
-}
-
-/** What is applied to one item: the engine's answer to "inventory.accessories" is a list of these. */
-export interface ItemAccessories {
-  localId: string;
-  accessories: AppliedAccessory[];
-}
+import type { AppliedAccessory } from './inventory.ts';
 
 export type AccessoryFamily = 'sticker' | 'patch' | 'charm';
 
-/** The same, named by the catalogue and priced by the shell. */
+/** A sticker, patch or charm on an item, named by the catalogue and priced by the shell. */
 export interface Accessory extends Omit<AppliedAccessory, 'highlight' | 'wrappedKitId'> {
   family: AccessoryFamily;
   /** None while the catalogue does not know it. */

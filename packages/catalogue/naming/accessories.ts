@@ -1,4 +1,5 @@
-import type { Accessory, AccessoryFamily, AppliedAccessory } from '#shared/answers/accessories.ts';
+import type { Accessory, AccessoryFamily } from '#shared/answers/accessories.ts';
+import type { AppliedAccessory } from '#shared/answers/inventory.ts';
 import { cachedImageUrl } from '#shared/images.ts';
 import { unpaintedMatchKey } from '#shared/items/keys.ts';
 import type { CatalogueIndex } from '../catalogue-index.ts';

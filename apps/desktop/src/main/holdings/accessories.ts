@@ -1,6 +1,7 @@
 import type { CatalogueIndex } from '#catalogue/catalogue-index.ts';
 import { nameAccessory } from '#catalogue/naming/accessories.ts';
-import type { AccessoryFields, ItemAccessories } from '#shared/answers/accessories.ts';
+import type { AccessoryFields } from '#shared/answers/accessories.ts';
+import type { ItemAccessories } from '#shared/answers/inventory.ts';
 
 /** The most items that the engine answers about at once. */
 const BATCH = 250;

@@ -1,6 +1,6 @@
 import { resolveFilter } from '#catalogue/filters/filters.ts';
 import { enrich, type ItemRow } from '#catalogue/naming/rows.ts';
-import type { ItemAccessories } from '#shared/answers/accessories.ts';
+import type { ItemAccessories } from '#shared/answers/inventory.ts';
 import type { CommandOf, InventoryFilter } from '#shared/commands/types.ts';
 import { describeAccessories, withAccessories } from '../holdings/accessories.ts';
 import { nameOrder } from '../holdings/name-order.ts';
