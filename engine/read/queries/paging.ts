@@ -106,21 +106,20 @@ export function keysetPage<Row = KeyRow>(
   const known = after === undefined ? undefined : results.find(key);
   const total = known?.total ?? read.total?.() ?? countAll(record, read.query);
   const keep = (stretch: KeyRow[], whole: boolean) =>
-    results.keep(key, { accounts, revision, total, stretch, whole });
+    results.keep(key, { accounts, revision, total, after, stretch, whole });
   const next = (): KeyRow[] => {
-    const sought = read.seek?.(after, size + 1, total);
-    if (sought !== undefined) {
-      if (known === undefined) keep([], false);
-      return sought;
-    }
     if (after === undefined) {
       keep([], false);
-      return rowsInOrder(record, read.query, order, undefined, size + 1);
+      return (
+        read.seek?.(undefined, size + 1, total) ??
+        rowsInOrder(record, read.query, order, undefined, size + 1)
+      );
     }
     const remembered = known && rowsAfter(known, order, after, size + 1);
     if (remembered !== undefined) return remembered;
-    const stretch = rowsInOrder(record, read.query, order, after, STRETCH);
-    keep(stretch, stretch.length < STRETCH);
+    const sought = read.seek?.(after, SOUGHT_PAGES * size + 1, total);
+    const stretch = sought ?? rowsInOrder(record, read.query, order, after, STRETCH);
+    keep(stretch, sought === undefined && stretch.length < STRETCH);
     return stretch.slice(0, size + 1);
   };
   const found = next();
@@ -213,14 +212,16 @@ function beyond(order: Order, after: Place, position = 0): Query {
 // stretch of it at once and the following ones are cut from that. The stretch is bounded: whole
 // results of an inventory would fill the engine's memory.
 const STRETCH = 2000;
+const SOUGHT_PAGES = 5;
 const RESULTS_KEPT = 8;
 
 interface OrderedResult {
   accounts: readonly string[];
   revision: string;
   total: PageTotals;
+  /** Rows that follow one another behind that place, and whether they reach the end. */
+  after: Place | undefined;
   stretch: KeyRow[];
-  /** Whether the stretch reaches the end of the result. */
   whole: boolean;
 }
 
@@ -237,7 +238,8 @@ function rowsAfter(
       return after[2 * index] === 1 ? value === after[2 * index + 1] : value === null;
     });
   const position = result.stretch.findLastIndex(isThere) + 1;
-  if (position === 0) return undefined;
+  const fromStart = after.every((value, index) => value === result.after?.[index]);
+  if (position === 0 && !fromStart) return undefined;
   const enough = result.whole || result.stretch.length - position >= count;
   return enough ? result.stretch.slice(position, position + count) : undefined;
 }

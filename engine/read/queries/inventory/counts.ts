@@ -1,24 +1,20 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { PageTotals } from '#shared/answers/page.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
+import { sha256Json } from '../scope.ts';
 import { remembered } from './remembered.ts';
-import {
-  hasInventoryFilter,
-  identityNumberSql,
-  queryUnits,
-  selectUnits,
-  unitsSql,
-} from './units.ts';
+import { hasInventoryFilter, hasTimeFilter, queryUnits, selectUnits, unitsSql } from './units.ts';
 
-interface Counts {
+interface Kind {
+  matchKey: string | null;
   rows: number;
   quantity: number;
-  groups: number;
 }
 
-const COUNTS = sql`COUNT(*) AS rows, IFNULL(SUM(${unitsSql}), 0) AS quantity`;
-const COUNTS_BY_KIND = sql`${COUNTS}, COUNT(DISTINCT ${identityNumberSql}) AS groups`;
+const ROWS_AND_UNITS = sql`COUNT(*) AS rows, IFNULL(SUM(${unitsSql}), 0) AS quantity`;
+const BY_KIND = { sql: sql`GROUP BY matchKey`, params: [] };
 
 /** How many rows, units and kinds a filter selects. Without one, every row counts as a group. */
 export function inventoryCounts(
@@ -27,26 +23,24 @@ export function inventoryCounts(
   filter: InventoryFilter,
   now: string,
 ): PageTotals {
-  const count = (scope: readonly string[], columns: typeof COUNTS) => {
-    const query = queryUnits(selectUnits(scope, filter, now), columns);
-    return (
-      record.statement<unknown[], Counts>(query.sql).get(...query.params) ?? {
-        rows: 0,
-        quantity: 0,
-        groups: 0,
-      }
-    );
-  };
-  if (hasInventoryFilter(filter)) {
-    const { rows, quantity, groups } = count(accounts, COUNTS_BY_KIND);
-    return { handles: rows, quantity, groups, rows };
-  }
+  const filtered = hasInventoryFilter(filter);
+  const question = `counts ${sha256Json(filter)}`;
+  const kinds = new Set<string | null>();
   let rows = 0;
   let quantity = 0;
   for (const account of accounts) {
-    const held = remembered(record, account, 'counts', () => count([account], COUNTS));
-    rows += held.rows;
-    quantity += held.quantity;
+    const count = (): Kind[] => {
+      const units = selectUnits([account], filter, now);
+      const query = filtered
+        ? queryUnits(units, sql`${itemIdentitySql} AS matchKey, ${ROWS_AND_UNITS}`, BY_KIND)
+        : queryUnits(units, sql`NULL AS matchKey, ${ROWS_AND_UNITS}`);
+      return record.statement<unknown[], Kind>(query.sql).all(...query.params);
+    };
+    for (const kind of remembered(record, account, question, count, hasTimeFilter(filter))) {
+      kinds.add(kind.matchKey);
+      rows += kind.rows;
+      quantity += kind.quantity;
+    }
   }
-  return { handles: rows, quantity, groups: rows, rows };
+  return { handles: rows, quantity, groups: filtered ? kinds.size : rows, rows };
 }

@@ -24,6 +24,7 @@ import { remembered } from './remembered.ts';
 import {
   amongSteamListedSql,
   cannotTradeUnitSql,
+  hasTimeFilter,
   marketableSql,
   queryUnits,
   selectUnits,
@@ -75,8 +76,7 @@ function sumKinds<Row extends { matchKey: string }>(
   firstPage: boolean,
 ): Row[] | NeedsFilter {
   const question = sha256Json([columns, filter]);
-  // Time alone moves what these filters select, though no unit moves.
-  const anew = firstPage && Boolean(filter.tradableOnly || filter.lock);
+  const anew = firstPage && hasTimeFilter(filter);
   const rows: Row[] = [];
   let groups = 0;
   for (const account of accounts) {

@@ -95,6 +95,49 @@ describe('a page of units', () => {
   });
 });
 
+describe('a large inventory', () => {
+  // Such pages are found by the indexes over wear and kind, not by ordering every unit.
+  const kindOf = (unit: number) => `7:${unit % 40}:4:`;
+  const bandOf = (wear: number | null) =>
+    wear === null ? '' : [0.07, 0.15, 0.38, 0.45, 2].findIndex((limit) => wear < limit);
+  const keyOrder = Array.from({ length: 35 }, (_, kind) => kindOf(kind * 3));
+
+  test.each([
+    ['float', []],
+    ['keys', keyOrder],
+    ['kinds', keyOrder.flatMap((key) => [1, '', 4, 0].map((band) => `${key}@${band}`))],
+  ] as const)('is paged by %s without a gap', (sort, names) => {
+    const units = Array.from({ length: 6000 }, (_, index) => ({
+      id: `unit-${index}`,
+      account: index % 2 ? 'anna' : 'ben',
+      kind: kindOf(index),
+      wear: index % 7 === 0 ? null : ((index * 7919) % 500) / 500,
+    }));
+    record.transaction(() => {
+      for (const [index, { id, account, wear }] of units.entries()) {
+        put(id, { paint_index: index % 40, paint_wear: wear }, account);
+      }
+    });
+    const places = new Map<string, number>(names.map((name, place) => [name, place]));
+    for (const direction of ['asc', 'desc'] as const) {
+      const turn = direction === 'asc' ? 1 : -1;
+      const last = Number.POSITIVE_INFINITY;
+      const placeOf = ({ kind, wear }: (typeof units)[number]) => {
+        const place = places.get(sort === 'kinds' ? `${kind}@${bandOf(wear)}` : kind);
+        return sort === 'float' ? 0 : (place ?? last * turn);
+      };
+      const expected = units
+        .map((unit) => [placeOf(unit), unit.wear ?? last * turn, unit.account, unit.id] as const)
+        .sort((one, other) => {
+          const key = one.findIndex((value, index) => value !== other[index]);
+          return (one[key] ?? 0) < (other[key] ?? 0) ? -turn : turn;
+        });
+      const found = walk({ sort, direction, keyOrder: names, pageSize: 250 });
+      expect(found.flat()).toEqual(expected.map(([, , , id]) => id));
+    }
+  });
+});
+
 describe('kinds', () => {
   const groups = (request: object = {}) =>
     pageInventoryGroups(record, { accountIds: ['ben', 'anna'], ...request }, record.now());

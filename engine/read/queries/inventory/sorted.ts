@@ -3,12 +3,21 @@ import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { Page, StalePage } from '#shared/answers/page.ts';
-import { bandKeySql } from '#shared/items/wear.ts';
-import { keysetPage } from '../paging.ts';
+import type { InventoryFilter } from '#shared/commands/types.ts';
+import { bandKeySql, wearBandSql } from '#shared/items/wear.ts';
+import type { CursorValue } from '../cursor.ts';
+import { type KeyRow, keysetPage, type Place, rowsInOrder } from '../paging.ts';
 import { distinctScopeAccounts, sha256Json } from '../scope.ts';
 import { inventoryCounts } from './counts.ts';
 import type { InventoryPageRequest } from './pages.ts';
-import { queryUnits, rowsOfUnits, selectUnits, withList } from './units.ts';
+import {
+  andWhere,
+  queryUnits,
+  rowsOfUnits,
+  selectUnits,
+  type UnitSelection,
+  withList,
+} from './units.ts';
 
 type Sort = 'keys' | 'kinds' | 'float' | 'seen';
 
@@ -53,6 +62,7 @@ export function pageInventorySorted(
   now: string,
 ): Page<InventoryRow> | StalePage {
   const { sort } = request;
+  const descending = request.direction === 'desc';
   const accounts = distinctScopeAccounts(record, request.accountIds);
   const filter = request.filter ?? {};
   const keyOrder = [...new Set(request.keyOrder)];
@@ -64,9 +74,16 @@ export function pageInventorySorted(
     { ...request, filter: bound },
     {
       domain: 'inventory',
-      query: queryUnits(units, keyColumns(sort, request.direction === 'desc')),
+      query: queryUnits(units, keyColumns(sort, descending)),
       sortKeys: SORT_KEYS[sort],
       total: () => inventoryCounts(record, accounts, filter, now),
+      seek: (after, count, total) => {
+        // Where few units are selected, looking at all of them is quicker.
+        if (total.rows < MANY) return undefined;
+        const wanted = { record, accounts, filter, now, descending, after, count };
+        if (sort === 'float') return nextByWear(wanted);
+        return byKind ? nextByKind(wanted, sort, keyOrder) : undefined;
+      },
       rows: (found) =>
         rowsOfUnits(
           record,
@@ -75,3 +92,97 @@ export function pageInventorySorted(
     },
   );
 }
+
+const MANY = 5000;
+
+interface Wanted {
+  record: RecordConnection;
+  accounts: readonly string[];
+  filter: InventoryFilter;
+  now: string;
+  descending: boolean;
+  after: Place | undefined;
+  count: number;
+}
+
+/** The next units by wear: the first of each account, found by the index over it, then merged. */
+function nextByWear(wanted: Wanted): KeyRow[] | undefined {
+  const { record, accounts, filter, now, descending, after, count } = wanted;
+  const order = { keys: SORT_KEYS.float, descending };
+  const found = accounts.flatMap((account) => {
+    let units: UnitSelection = {
+      ...selectUnits([account], filter, now),
+      from: sql`item INDEXED BY item_account_paint_wear`,
+    };
+    units = andWhere(units, sql`item.paint_wear IS NOT NULL`);
+    if (after !== undefined) {
+      const onward = descending ? sql`item.paint_wear <= ?` : sql`item.paint_wear >= ?`;
+      units = andWhere(units, onward, after[1]);
+    }
+    const columns = sql`
+      item.account_id AS accountId, item.local_id AS rowKey, item.paint_wear AS wear
+    `;
+    return rowsInOrder(record, queryUnits(units, columns), order, after, count);
+  });
+  const turn = descending ? -1 : 1;
+  const compare = (one: KeyRow, other: KeyRow) => {
+    for (const key of SORT_KEYS.float) {
+      const [a, b] = [one[key] as CursorValue, other[key] as CursorValue];
+      if (a !== b) return a < b ? -turn : turn;
+    }
+    return 0;
+  };
+  return found.length < count ? undefined : found.sort(compare).slice(0, count);
+}
+
+/**
+ * The next units by kind: the kinds come in an order already, so their units are found a few kinds
+ * at a time.
+ */
+function nextByKind(
+  wanted: Wanted,
+  sort: 'keys' | 'kinds',
+  keyOrder: readonly string[],
+): KeyRow[] | undefined {
+  const { record, accounts, filter, now, descending, after, count } = wanted;
+  const order = { keys: SORT_KEYS[sort], descending };
+  const kinds = keyOrder.map((name, place) => {
+    const at = sort === 'kinds' ? name.lastIndexOf('@') : name.length;
+    const band = name.slice(at + 1);
+    return [name.slice(0, at), band === '' ? null : Number(band), place];
+  });
+  if (descending) kinds.reverse();
+  const start = after === undefined ? 0 : kinds.findIndex(([, , place]) => place === after[1]);
+  if (start < 0) return undefined;
+
+  const selected = selectUnits(accounts, filter, now);
+  const ofKind = andWhere(
+    { ...selected, from: sql`sought CROSS JOIN item INDEXED BY item_identity_match` },
+    sort === 'keys'
+      ? sql`(${itemIdentitySql}) = sought.match_key`
+      : sql`(${itemIdentitySql}) = sought.match_key
+          AND ${wearBandSql(sql`item.paint_wear`)} IS sought.band`,
+  );
+  const columns = sql`
+    item.account_id AS accountId, item.local_id AS rowKey, sought.place AS place,
+    IFNULL(item.paint_wear, ${descending ? sql`-1` : sql`2`}) AS wear
+  `;
+  const found: KeyRow[] = [];
+  let next = start;
+  for (let some = 8; next < kinds.length && some <= MOST_KINDS; some *= 4) {
+    const few = JSON.stringify(kinds.slice(next, next + some));
+    const query = queryUnits(withList(ofKind, SOUGHT, few), columns);
+    found.push(...rowsInOrder(record, query, order, after, count - found.length));
+    if (found.length >= count) return found;
+    next += some;
+  }
+  return undefined;
+}
+
+const MOST_KINDS = 512;
+
+const SOUGHT = sql`
+  sought AS MATERIALIZED (
+    SELECT value ->> 0 AS match_key, value ->> 1 AS band, value ->> 2 AS place FROM json_each(?)
+  )
+`;

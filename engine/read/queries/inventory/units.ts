@@ -86,6 +86,11 @@ export function hasInventoryFilter(filter: InventoryFilter): boolean {
   );
 }
 
+/** Whether time alone moves what the filter selects, though no unit moves. */
+export function hasTimeFilter(filter: InventoryFilter): boolean {
+  return Boolean(filter.tradableOnly || filter.lock);
+}
+
 // Materialised lists are indexed by SQLite when it looks up in them, so they may be long.
 const LISTS = sql`
   WITH scope AS MATERIALIZED (SELECT value AS account_id FROM json_each(?)),
@@ -189,14 +194,6 @@ const nothing: Query = { sql: sql``, params: [] };
 
 /** How many units a row stands for. */
 export const unitsSql = sql`IIF(item.unit_kind = 'individual', 1, item.quantity)`;
-
-/** Tells kinds apart as the match key does, and counts them sooner: most need no text for it. */
-export const identityNumberSql = sql`IIF(
-  item.kit = '' AND item.def_index BETWEEN 0 AND 0xffffff
-    AND IFNULL(item.paint_index, 0) BETWEEN 0 AND 0xffffff AND item.quality BETWEEN 0 AND 0xff,
-  (item.def_index << 33) + ((IFNULL(item.paint_index, -1) + 1) << 8) + item.quality,
-  ${itemIdentitySql}
-)`;
 
 /** The columns of an `InventoryRow`. */
 export const inventoryColumns = sql`
