@@ -1,5 +1,6 @@
 import type { Clock } from '#engine/kernel/clock.ts';
-import type { EnginePorts, GcPort, Vault } from '#engine/kernel/ports.ts';
+import type { EnginePorts, Vault } from '#engine/kernel/ports.ts';
+import { GameCoordinatorClient } from './gc/client.ts';
 import type { OpenCoordinatorClient } from './libraries/coordinator-client.ts';
 import type { OpenLoginClient } from './libraries/login-client.ts';
 import type { OpenSteamClient } from './libraries/steam-client.ts';
@@ -28,23 +29,9 @@ export function openSteam(
   return {
     ports: {
       auth: new SteamSignIn(signIns, libraries.openLoginClient, pool, clock),
-      gc: withoutCoordinator as GcPort,
+      gc: new GameCoordinatorClient(pool, libraries.openCoordinatorClient, clock),
       persona: new PersonaReader(pool),
     },
     close: () => pool.closeAll(),
   };
 }
-
-/** Holds the place of the game coordinator's client until that is built. */
-const withoutCoordinator: Partial<GcPort> = {
-  async connect() {
-    throw new Error('This build of the desk does not reach the CS2 Game Coordinator yet.');
-  },
-  disconnect() {},
-  connectionStatus: () => ({
-    state: 'DISCONNECTED',
-    generation: null,
-    detail: null,
-    observedAt: null,
-  }),
-};
