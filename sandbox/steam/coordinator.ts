@@ -86,9 +86,11 @@ export class SimulatedCoordinator
     if (!answered || !account || !this.playing || this.haveGCSession) return;
     // Who plays elsewhere holds the account's only session.
     if (account.playingElsewhere !== null) return;
-    this.inventory = account.items
-      .filter((item) => item.casketId === null)
-      .map((item) => this.show(account, item));
+    this.inventory = this.world.behaviour.sendsInventory
+      ? account.items
+          .filter((item) => item.casketId === null)
+          .map((item) => this.show(account, item))
+      : undefined;
     this.haveGCSession = true;
     this.emit('connectedToGC');
   }

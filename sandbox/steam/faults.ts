@@ -9,7 +9,7 @@ export type Operation =
   | 'store-item'
   | 'retrieve-item'
   | 'load-contents'
-  | 'coordinator-message';
+  | 'name-item';
 
 /**
  * `lost`: nothing happens. `silent`: it happens and nobody says so. `late`: the answer comes
@@ -22,6 +22,8 @@ const LATE_MS = 90_000;
 /** How Steam behaves today: a little slow, and as unreliable as it was told to be. */
 export class Behaviour {
   latencyMs = 150;
+  /** Whether the game coordinator's welcome brings what the account owns. */
+  sendsInventory = true;
   private readonly arranged: { operation: Operation; fault: Fault }[] = [];
 
   constructor(private readonly clock: Clock) {}

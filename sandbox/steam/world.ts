@@ -1,11 +1,14 @@
 import { randomBytes } from 'node:crypto';
 import type { Clock } from '#engine/kernel/clock.ts';
 import type { SteamAccount } from './accounts.ts';
-import { SimulatedCoordinator } from './coordinator.ts';
+import { SimulatedCoordinator, takeName } from './coordinator.ts';
 import { Behaviour } from './faults.ts';
+import type { SteamItem } from './items.ts';
 import { SimulatedLogin } from './login-client.ts';
 import { SimulatedSteamClient } from './steam-client.ts';
 import { claimsOf } from './tokens.ts';
+
+const NAME_ITEM = 1006;
 
 export interface CoordinatorRequest {
   account: SteamAccount;
@@ -32,7 +35,9 @@ export class SteamWorld {
   /** Calls the people who may approve a sign-in. Without them it waits for `approve`. */
   onWaitingLogin: (login: WaitingLogin) => void = () => {};
   /** Messages to the game coordinator by type, for what its client sends as plain bytes. */
-  readonly coordinatorMessages = new Map<number, (request: CoordinatorRequest) => void>();
+  readonly coordinatorMessages = new Map<number, (request: CoordinatorRequest) => void>([
+    [NAME_ITEM, (request) => takeName(this, request)],
+  ]);
   /** The accounts by name. */
   readonly accounts = new Map<string, SteamAccount>();
   private readonly lines = new Map<SteamAccount, Set<SimulatedSteamClient>>();
@@ -108,6 +113,20 @@ export class SteamWorld {
   /** The game coordinator ends the account's sessions; its clients greet it again. */
   dropCoordinator(accountName: string): void {
     for (const coordinator of this.coordinatorsOf(this.account(accountName))) coordinator.drop();
+  }
+
+  /** The account gets an item: by a trade, a purchase or a drop. */
+  give(accountName: string, item: SteamItem): void {
+    const account = this.account(accountName);
+    account.items.push(item);
+    for (const coordinator of this.coordinatorsOf(account)) coordinator.hearOfGain(item);
+  }
+
+  /** The item leaves the account. */
+  take(accountName: string, itemId: string): void {
+    const account = this.account(accountName);
+    account.items = account.items.filter(({ id }) => id !== itemId);
+    for (const coordinator of this.coordinatorsOf(account)) coordinator.hearOfLoss(itemId);
   }
 
   /** The phone's owner sees a sign-in and answers it. A QR code is scanned by its address. */

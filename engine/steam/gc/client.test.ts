@@ -1,0 +1,220 @@
+import { beforeEach, expect, test } from 'vitest';
+import { idle, ManualClock } from '#engine/kernel/testing/clock.ts';
+import { steamAccount } from '#sandbox/steam/accounts.ts';
+import { steamItem } from '#sandbox/steam/items.ts';
+import { refreshToken } from '#sandbox/steam/tokens.ts';
+import { SteamWorld } from '#sandbox/steam/world.ts';
+import { SteamClientPool } from '../session/client-pool.ts';
+import { SavedSignIns } from '../session/saved-sign-ins.ts';
+import { GameCoordinatorClient } from './client.ts';
+import { encodeNameItem } from './messages.ts';
+
+const UNIT = '40000000001';
+const RIFLE = '41000000001';
+const CASE = '41000000002';
+const STORED = '41000000003';
+
+let clock: ManualClock;
+let world: SteamWorld;
+let pool: SteamClientPool;
+let gc: GameCoordinatorClient;
+
+beforeEach(() => {
+  clock = new ManualClock();
+  world = new SteamWorld(clock, [
+    steamAccount('anna', 1, {
+      items: [
+        steamItem(UNIT, 1201, { customName: 'Cases' }),
+        steamItem(RIFLE, 7),
+        steamItem(CASE, 4001),
+        steamItem(STORED, 4001, { casketId: UNIT }),
+      ],
+    }),
+  ]);
+  const token = refreshToken(world.account('anna').steamId64, clock.now().getTime());
+  const saved = new SavedSignIns({
+    get: async () => token,
+    set: async () => {},
+    delete: async () => {},
+  });
+  pool = new SteamClientPool(saved, world.openSteamClient, clock);
+  gc = new GameCoordinatorClient(pool, world.openCoordinatorClient, clock);
+});
+
+/** Lets time pass until the answer is there, and gives it back or its failure's sentence. */
+async function after<Value>(ms: number, answer: Promise<Value>): Promise<Value | string> {
+  const settled = answer.catch((error: Error) => error.message);
+  await clock.forward(ms);
+  return Promise.race([settled, idle().then(() => 'nothing yet')]);
+}
+
+const connect = (ms = 5000) => after(ms, gc.connect('anna', 30_000));
+const generation = () => gc.connectionStatus('anna').generation ?? Number.NaN;
+
+test('a name is written as the game reads it', () => {
+  expect(encodeNameItem('0', '40000000001', 'Été').toString('hex')).toBe(
+    '08001081a0be8195012205c38974c3a9',
+  );
+});
+
+test('everyone who connects an account waits for the same greeting', async () => {
+  const startedMs = clock.now().getTime();
+  const both = (await after(5000, Promise.all([1, 2].map(() => gc.connect('anna', 30_000))))) as {
+    generation: number;
+  }[];
+  expect(both.map((one) => one.generation)).toEqual([startedMs * 1000 + 1, startedMs * 1000 + 1]);
+  expect(gc.connectionStatus('anna')).toMatchObject({
+    state: 'CONNECTED',
+    detail: 'connected to the CS2 Game Coordinator',
+  });
+  expect(world.coordinatorsOf(world.account('anna'))).toHaveLength(1);
+});
+
+test('the snapshot leaves out what lies in storage units, also after a look into them', async () => {
+  await connect();
+  const contents = await after(1000, gc.getCasketContents('anna', UNIT));
+  expect(contents).toMatchObject({ completeness: 'complete', transport: 'wire', containsCount: 1 });
+  const before = generation();
+  const { items, generation: seen } = await gc.getInventorySnapshot('anna');
+  expect(items.map(({ id }) => id)).toEqual([UNIT, RIFLE, CASE]);
+  expect(seen).toBe(before + 1);
+  // The thousand items of a look are no news, for the look itself brings them.
+  expect(gc.drainEvents('anna')).toEqual([]);
+  expect(await gc.getCasketContents('anna', UNIT)).toMatchObject({ transport: 'cache' });
+});
+
+test('a count that changes during the look makes it incomplete', async () => {
+  await connect();
+  const storing = gc.addToCasket('anna', UNIT, RIFLE);
+  const looking = gc.getCasketContents('anna', UNIT);
+  expect(await after(1000, looking)).toMatchObject({
+    completeness: 'incomplete',
+    containsCount: 2,
+  });
+  expect(await storing).toMatchObject({ kind: 'SUBMITTED' });
+});
+
+test('an inventory that never came is no empty one', async () => {
+  await connect();
+  const [coordinator] = world.coordinatorsOf(world.account('anna'));
+  world.dropCoordinator('anna');
+  world.behaviour.sendsInventory = false;
+  expect(await connect(70_000)).toBe(
+    'could not reach the CS2 Game Coordinator: it did not send the inventory',
+  );
+  expect(coordinator?.haveGCSession).toBe(true);
+  await expect(gc.getInventorySnapshot('anna')).rejects.toThrow('GC is not connected for anna: ');
+
+  world.behaviour.sendsInventory = true;
+  world.account('anna').items = [];
+  await connect();
+  expect((await gc.getInventorySnapshot('anna')).items).toEqual([]);
+});
+
+test('moves and names are told apart from what never happened', async () => {
+  await connect();
+  expect(await after(1000, gc.addToCasket('anna', UNIT, RIFLE))).toEqual({
+    kind: 'SUBMITTED',
+    evidence: 'CasketAdded notification',
+    raw: 1013,
+  });
+  await after(1000, gc.getCasketContents('anna', UNIT));
+  expect(await after(1000, gc.removeFromCasket('anna', UNIT, RIFLE))).toEqual({
+    kind: 'SUBMITTED',
+    evidence: 'CasketRemoved notification',
+    raw: 1014,
+  });
+  // The library still shows the rifle in the storage unit as well.
+  expect(await after(1000, gc.getCasketContents('anna', UNIT))).toMatchObject({
+    completeness: 'complete',
+    items: [{ id: STORED }],
+  });
+  expect(await after(1000, gc.nameItem('anna', UNIT, 'Été'))).toMatchObject({
+    kind: 'SUBMITTED',
+    raw: { notification: 'NameItem', itemIds: [UNIT] },
+  });
+  expect(await gc.listStorageUnits('anna')).toMatchObject([{ label: 'Été', containsCount: 1 }]);
+
+  world.behaviour.arrange('store-item', 'silent');
+  expect(await after(5000, gc.addToCasket('anna', UNIT, RIFLE))).toEqual({
+    kind: 'AMBIGUOUS',
+    cause: 'timeout',
+    raw: 'casket operation timeout',
+  });
+  const cutOff = gc.addToCasket('anna', UNIT, CASE);
+  world.dropLine();
+  expect(await after(0, cutOff)).toMatchObject({ cause: 'transport', raw: 'GC disconnected' });
+  expect(await gc.nameItem('anna', UNIT, 'x')).toMatchObject({ reason: 'gc-disconnected' });
+});
+
+test('a full storage unit and a full inventory refuse the move that waits longest', async () => {
+  const { items } = world.account('anna');
+  const fill = (first: number, casketId: string | null, count: number) => {
+    for (let id = first; id < first + count; id += 1) {
+      items.push(steamItem(String(id), 4001, { casketId }));
+    }
+  };
+  fill(42_000_000_000, UNIT, 999);
+  fill(43_000_000_000, null, 997);
+  await connect();
+  const full = { kind: 'DEFINITIVELY_REJECTED', reason: 'casket-full', raw: 1011 };
+  const both = [RIFLE, CASE].map((id) => gc.addToCasket('anna', UNIT, id));
+  expect(await after(1000, Promise.all(both))).toEqual([full, full]);
+  expect(await after(1000, gc.removeFromCasket('anna', UNIT, STORED))).toMatchObject({
+    reason: 'inventory-full',
+  });
+});
+
+test('whoever plays elsewhere is named, and gives the account back', async () => {
+  world.playElsewhere('anna', 730);
+  expect(await connect(60_000)).toMatch(/playing CS2, .* Close CS2 there, then sync again\.$/);
+  expect(gc.connectionStatus('anna')).toMatchObject({
+    state: 'BLOCKED_ELSEWHERE',
+    generation: null,
+  });
+  world.playElsewhere('anna', null);
+  expect(gc.connectionStatus('anna').detail).toBe('the other session released this account');
+  expect(await connect()).toMatchObject({ connected: true });
+});
+
+test('a game coordinator that stays silent is given two tries', async () => {
+  world.behaviour.arrange('coordinator-greeting', 'lost', 20);
+  expect(await connect(65_000)).toBe(
+    'could not reach the CS2 Game Coordinator: connectedToGC timeout',
+  );
+  expect(gc.connectionStatus('anna').state).toBe('DISCONNECTED');
+});
+
+test('one reader follows the account over drops, refusals and new clients', async () => {
+  await connect();
+  const heard: { kind: string; generation: number }[] = [];
+  (async () => {
+    for await (const event of gc.events('anna')) heard.push(event);
+  })();
+  world.dropLine();
+  await connect();
+  world.give('anna', steamItem('44000000001', 7));
+  const [refused] = world.coordinatorsOf(world.account('anna'));
+  refused?.refuse('maintenance', 2);
+  await connect();
+  world.take('anna', RIFLE);
+  await idle();
+  expect(heard.map(({ kind }) => kind)).toEqual(['disconnected', 'added', 'removed']);
+  const generations = heard.map((event) => event.generation);
+  expect(generations).toEqual([...generations].sort((one, other) => one - other));
+  expect(new Set(generations).size).toBe(3);
+});
+
+test('a sign-out ends a connect that is under way', async () => {
+  const connecting = gc.connect('anna', 30_000);
+  await clock.forward(200);
+  gc.disconnect('anna');
+  pool.signOut('anna');
+  expect(await after(60_000, connecting)).toBe(
+    'GC is not connected for anna: signed out of Steam in this window',
+  );
+  expect(gc.connectionStatus('anna')).toMatchObject({
+    state: 'DISCONNECTED',
+    detail: 'signed out of Steam in this window',
+  });
+});
