@@ -36,75 +36,72 @@ export interface ResolvedChips {
 
 /** Chips of one kind widen each other, chips of different kinds narrow. */
 export function resolveChips(catalogue: CatalogueIndex, query: ChipQuery): ResolvedChips {
-  const chips = query.chips ?? [];
-  const textsOf = (...kinds: Chip['kind'][]) =>
-    chips.flatMap(({ kind, text }) => (kinds.includes(kind) && text.trim()) || []);
-  const keysWhere = (isWanted: (entry: CatalogueEntry) => boolean) =>
-    catalogue
-      .allEntries()
-      .filter(isWanted)
-      .map(({ key }) => key);
+  const { chips = [] } = query;
+  const selections = selectionsOf(catalogue, query);
+  const matchKeys = selections.length > 0 ? [...new Set(selections.reduce(narrowed))] : null;
+  const norms = chips.flatMap(({ kind, op, value }): Norm[] =>
+    kind === 'norm' && op && value !== undefined ? [{ op, value }] : [],
+  );
+  const applied = textsOf(chips, 'applied').map((text) => ({
+    kits: kitsOf(catalogue.search(text)),
+  }));
+  const wanted = matchKeys && new Set(matchKeys);
+  return {
+    ...(matchKeys && { matchKeys }),
+    ...(norms.length > 0 && {
+      wearBands: wearBandsForNorms(catalogue.floatEntries(), norms, wanted),
+    }),
+    ...(applied.length > 0 && { applied }),
+  };
+}
+
+/** The keys that each kind of condition selects; what is not asked for has no list. */
+function selectionsOf(catalogue: CatalogueIndex, query: ChipQuery): string[][] {
+  const { chips = [], search = '', category = '' } = query;
+  const selections: string[][] = [];
+  const selectWhere = (isWanted: (entry: CatalogueEntry) => boolean) => {
+    const entries = catalogue.allEntries().filter(isWanted);
+    selections.push(entries.map(({ key }) => key));
+  };
 
   const known = new Set(catalogue.categories());
-  const named = textsOf('item', 'name');
-  const names = named.filter((text) => !known.has(text)).concat(query.search?.trim() || []);
-  const categories = named
-    .filter((text) => known.has(text))
-    .concat(textsOf('type'), query.category?.trim() || []);
-
-  const selections: string[][] = [];
+  const named = textsOf(chips, 'item', 'name');
+  const names = named.filter((text) => !known.has(text)).concat(search.trim() || []);
   if (names.length > 0) selections.push(names.flatMap((name) => catalogue.search(name)));
-  if (categories.length > 0) {
-    selections.push(categories.flatMap((category) => catalogue.search('', category)));
-  }
-  const weapons = new Set(textsOf('weapon').map(foldText));
-  if (weapons.size > 0) {
-    selections.push(keysWhere((entry) => weapons.has(foldText(weaponOf(entry) ?? ''))));
-  }
+
+  const categories = new Set(
+    named.filter((text) => known.has(text)).concat(textsOf(chips, 'type'), category.trim() || []),
+  );
+  if (categories.size > 0) selectWhere((entry) => categories.has(entry.category));
+
+  const weapons = new Set(textsOf(chips, 'weapon').map(foldText));
+  if (weapons.size > 0) selectWhere((entry) => weapons.has(foldText(weaponOf(entry) ?? '')));
+
   const rarities = chips.filter(
     ({ kind, text, rarityId }) => kind === 'rarity' && (rarityId || text.trim()),
   );
   if (rarities.length > 0) {
     const ids = new Set(rarities.map((chip) => chip.rarityId ?? rarityNamed(catalogue, chip.text)));
-    selections.push(keysWhere(({ rarity }) => rarity !== null && ids.has(rarity.id)));
-  }
-  const collections = textsOf('collection');
-  if (collections.length > 0) {
-    const ids = new Set(
-      catalogue
-        .collectionList()
-        .filter(({ name }) => collections.some((text) => containsFolded(name, text)))
-        .map(({ id }) => id),
-    );
-    selections.push(
-      keysWhere(({ collectionId }) => collectionId !== null && ids.has(collectionId)),
-    );
-  }
-  const qualities = chips.flatMap(({ kind, quality }) => (kind === 'category' && quality) || []);
-  if (qualities.length > 0) {
-    selections.push(
-      keysWhere((entry) =>
-        qualities.some((quality) => hasQuality(entry.marketHashNameBase, quality)),
-      ),
-    );
+    selectWhere(({ rarity }) => rarity !== null && ids.has(rarity.id));
   }
 
-  const matchKeys = selections.length > 0 ? selections.reduce(narrowed) : null;
-  const norms = chips.flatMap(({ kind, op, value }): Norm[] =>
-    kind === 'norm' && op && value !== undefined ? [{ op, value }] : [],
-  );
-  const applied = textsOf('applied').map((text) => ({ kits: kitsOf(catalogue.search(text)) }));
-  return {
-    ...(matchKeys && { matchKeys: [...new Set(matchKeys)] }),
-    ...(norms.length > 0 && {
-      wearBands: wearBandsForNorms(
-        catalogue.floatEntries(),
-        norms,
-        matchKeys && new Set(matchKeys),
-      ),
-    }),
-    ...(applied.length > 0 && { applied }),
-  };
+  const collections = textsOf(chips, 'collection');
+  if (collections.length > 0) {
+    const isWanted = (name: string) => collections.some((text) => containsFolded(name, text));
+    const wanted = catalogue.collectionList().filter(({ name }) => isWanted(name));
+    const ids = new Set(wanted.map(({ id }) => id));
+    selectWhere(({ collectionId }) => collectionId !== null && ids.has(collectionId));
+  }
+
+  const qualities = chips.flatMap(({ kind, quality }) => (kind === 'category' && quality) || []);
+  if (qualities.length > 0) {
+    selectWhere(({ marketHashNameBase: name }) => qualities.some((one) => hasQuality(name, one)));
+  }
+  return selections;
+}
+
+function textsOf(chips: readonly Chip[], ...kinds: Chip['kind'][]): string[] {
+  return chips.flatMap(({ kind, text }) => (kinds.includes(kind) && text.trim()) || []);
 }
 
 /** Those of the keys that are also among the others. */

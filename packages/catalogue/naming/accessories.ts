@@ -31,10 +31,13 @@ export function accessoryKey(family: AccessoryFamily, id: number): AccessoryKey 
   return { family, key: unpaintedMatchKey({ defIndex, quality: ACCESSORY_QUALITY, kit }) };
 }
 
+/** Neither a slot nor a buy order says whether it means a sticker or a patch. */
+export function stickerKeys(id: number): Candidates {
+  return [accessoryKey('sticker', id), accessoryKey('patch', id)];
+}
+
 function slotKeys({ kind, kitId, highlight }: AppliedAccessory): Candidates {
-  // A slot does not say whether it holds a sticker or a patch.
-  if (kind === 'sticker-slot')
-    return [accessoryKey('sticker', kitId), accessoryKey('patch', kitId)];
+  if (kind === 'sticker-slot') return stickerKeys(kitId);
   const charm = `${CHARM_ID}=${kitId}`;
   const kit = highlight === null ? charm : `${charm},${HIGHLIGHT_ID}=${highlight}`;
   const keyOf = (quality: number): AccessoryKey => ({

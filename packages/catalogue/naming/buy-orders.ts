@@ -1,7 +1,7 @@
 import type { CsfloatItemClass } from '#shared/answers/catalogue.ts';
 import { cachedImageUrl } from '#shared/images.ts';
 import type { CatalogueIndex } from '../catalogue-index.ts';
-import { accessoryKey, type Candidates, findAccessory } from './accessories.ts';
+import { accessoryKey, type Candidates, findAccessory, stickerKeys } from './accessories.ts';
 import { entryByName, type KnownItems } from './known-items.ts';
 import { displayNameOf } from './names.ts';
 
@@ -56,11 +56,14 @@ function nameFilters(catalogue: CatalogueIndex, filters: readonly OrderFilter[] 
     filters?.map((filter) => {
       switch (filter.kind) {
         case 'stickers': {
-          const stickers = filter.stickers.map((one) => named(one, stickerKeys(one)));
+          const stickers = filter.stickers.map((one) => named(one, stickerKeys(one.stickerId)));
           return { ...filter, stickers };
         }
         case 'charms':
-          return { ...filter, charms: filter.charms.map((one) => named(one, charmKeys(one))) };
+          return {
+            ...filter,
+            charms: filter.charms.map((one) => named(one, charmKeys(one.charmId))),
+          };
         default:
           return filter;
       }
@@ -68,12 +71,8 @@ function nameFilters(catalogue: CatalogueIndex, filters: readonly OrderFilter[] 
   );
 }
 
-function stickerKeys({ stickerId }: { stickerId: number }): Candidates {
-  return [accessoryKey('sticker', stickerId), accessoryKey('patch', stickerId)];
-}
-
-function charmKeys({ charmId }: { charmId: number }): Candidates {
-  return [accessoryKey('charm', charmId)];
+function charmKeys(id: number): Candidates {
+  return [accessoryKey('charm', id)];
 }
 
 /** The keys of everything that an order wants applied to its item. */
@@ -81,9 +80,11 @@ export function wantedAccessoryKeys(filters: readonly OrderFilter[] | null): str
   return (filters ?? []).flatMap((filter): string[] => {
     switch (filter.kind) {
       case 'stickers':
-        return filter.stickers.flatMap(stickerKeys).map(({ key }) => key);
+        return filter.stickers
+          .flatMap(({ stickerId }) => stickerKeys(stickerId))
+          .map(({ key }) => key);
       case 'charms':
-        return filter.charms.flatMap(charmKeys).map(({ key }) => key);
+        return filter.charms.flatMap(({ charmId }) => charmKeys(charmId)).map(({ key }) => key);
       default:
         return [];
     }
