@@ -1,3 +1,4 @@
+import type { OrderConstraint } from '#shared/answers/orders.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
 
 type Properties = Record<string, unknown>;
@@ -23,14 +24,6 @@ export type ConstraintsReading =
   | { kind: 'unreported' }
   | { kind: 'unknown'; unknownKeys: string[] }
   | { kind: 'preservable'; unknownKeys: []; constraints: CsfloatConstraints };
-
-export type ConstraintFilter =
-  | { kind: 'float'; min: number | null; max: number | null }
-  | { kind: 'pattern'; seeds: number[] }
-  | { kind: 'stickers'; stickers: { stickerId: number; slot: number | null }[] }
-  | { kind: 'charms'; charms: { charmId: number }[] }
-  | { kind: 'charm-pattern'; min: number | null; max: number | null }
-  | { kind: 'unrecognised'; key: string; value: string };
 
 /**
  * Reads what CSFloat reported for a buy order. An edit replaces the order's whole filter set,
@@ -166,10 +159,10 @@ export function constraintsSummary(properties: Properties | null): string | null
 }
 
 /** The filters one by one, what we recognise first; null when CSFloat reported none at all. */
-export function constraintFilters(properties: Properties | null): ConstraintFilter[] | null {
+export function constraintFilters(properties: Properties | null): OrderConstraint[] | null {
   if (properties === null) return null;
-  const recognised: ConstraintFilter[] = [];
-  const unrecognised: ConstraintFilter[] = [];
+  const recognised: OrderConstraint[] = [];
+  const unrecognised: OrderConstraint[] = [];
   const take = <Value>(key: WireKey, reader: Reader<Value>): Value | null => {
     const value = read(properties, key, reader);
     if (value === undefined) unrecognised.push(asUnrecognised(key, properties[key]));
@@ -250,7 +243,7 @@ function isWireKey(key: string): key is WireKey {
   return (WIRE_KEYS as readonly string[]).includes(key);
 }
 
-function asUnrecognised(key: string, value: unknown): ConstraintFilter {
+function asUnrecognised(key: string, value: unknown): OrderConstraint {
   const text = typeof value === 'string' ? value : (JSON.stringify(value) ?? String(value));
   const characters = [...text];
   const shown =

@@ -1,0 +1,87 @@
+import { type Sql, sql } from '#engine/db/sql.ts';
+import type { ListingFilter } from '#shared/commands/types.ts';
+import { appliedConditions } from '../applied.ts';
+import { allOf } from '../conditions.ts';
+import type { Query } from '../paging.ts';
+import { csfloatListingsQuery, steamListingsQuery } from './standing.ts';
+
+/** The pattern that finds the text anywhere, with its own % and _ taken as they stand. */
+export function likePattern(text: string): string {
+  return `%${text.replace(/[\\%_]/g, '\\$&')}%`;
+}
+
+// Materialised lists are indexed by SQLite when it looks up in them, so they may be long.
+const LISTS = sql`
+  band AS MATERIALIZED (
+    SELECT value ->> 0 AS match_key, value ->> 1 AS low, value ->> 2 AS high FROM json_each(?)
+  ),
+  holding AS MATERIALIZED (
+    SELECT value ->> 0 AS account_id, value ->> 1 AS local_id, value ->> 2 AS asset_id
+    FROM json_each(?)
+  )
+`;
+
+/** The conditions on the columns of a listing, and the named lists that they look up in. */
+export function listingsFilter(filter: ListingFilter): { lists: Query; where: Query } {
+  const conditions: Query[] = [];
+  const where = (text: Sql, ...params: unknown[]) => conditions.push({ sql: text, params });
+
+  const terms = (filter.search ?? []).map((term) => term.trim()).filter(Boolean);
+  if (terms.length > 0) {
+    const found = sql`hashName LIKE ? ESCAPE '\' OR listingId = ?`;
+    where(
+      terms.map(() => found).reduce((any, one) => sql`${any} OR ${one}`),
+      ...terms.flatMap((term) => [likePattern(term), term]),
+    );
+  }
+  if (filter.matchKeys !== undefined) {
+    where(sql`matchKey IN (SELECT value FROM json_each(?))`, JSON.stringify(filter.matchKeys));
+  }
+  if (filter.minWear !== undefined) where(sql`paintWear >= ?`, filter.minWear);
+  if (filter.maxWear !== undefined) where(sql`paintWear <= ?`, filter.maxWear);
+  if (filter.paintSeed !== undefined) where(sql`paintSeed = ?`, filter.paintSeed);
+  if (filter.holdings !== undefined) {
+    where(sql`
+      (accountId, localId) IN (SELECT account_id, local_id FROM holding)
+      OR (accountId, assetId) IN (SELECT account_id, asset_id FROM holding)
+    `);
+  }
+  if (filter.wearBands !== undefined) {
+    where(sql`EXISTS (
+      SELECT 1 FROM band WHERE band.match_key = matchKey AND paintWear BETWEEN band.low AND band.high
+    )`);
+  }
+  const unit = { accountId: sql`accountId`, localId: sql`localId` };
+  conditions.push(...appliedConditions(filter.applied ?? [], unit));
+
+  const bands = (filter.wearBands ?? []).flatMap(({ matchKeys, minWear, maxWear }) =>
+    matchKeys.map((key) => [key, minWear, maxWear]),
+  );
+  const holdings = (filter.holdings ?? []).map(({ accountId, localId, assetId }) => [
+    accountId,
+    localId,
+    assetId ?? null,
+  ]);
+  return {
+    lists: { sql: LISTS, params: [JSON.stringify(bands), JSON.stringify(holdings)] },
+    where: allOf(conditions),
+  };
+}
+
+/** The listings of those accounts that the filter lets through, on both venues. */
+export function listingsQuery(accounts: readonly string[], filter: ListingFilter): Query {
+  const { venue, state } = filter;
+  const venues = [
+    ...(venue === 'CSFLOAT' ? [] : [steamListingsQuery(accounts, { state })]),
+    ...(venue === 'STEAM' ? [] : [csfloatListingsQuery(accounts, { state })]),
+  ];
+  const { lists, where } = listingsFilter(filter);
+  return {
+    sql: sql`
+      WITH ${lists.sql}
+      SELECT * FROM (${venues.map((one) => one.sql).join(' UNION ALL ') as Sql})
+      WHERE ${where.sql}
+    `,
+    params: [...lists.params, ...venues.flatMap(({ params }) => params), ...where.params],
+  };
+}

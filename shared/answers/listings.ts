@@ -1,0 +1,71 @@
+export type ListingVenue = 'STEAM' | 'CSFLOAT';
+
+/** One listing that the latest read of its venue showed, on either venue. */
+export interface ListingRow {
+  accountId: string;
+  venue: ListingVenue;
+  listingId: string;
+  hashName: string | null;
+  /** Steam's bucket, such as ACTIVE, or CSFloat's own word. */
+  state: string | null;
+  buyerPriceCents: number | null;
+  /** What the seller gets; CSFloat does not say. */
+  receiveCents: number | null;
+  currency: number | null;
+  localId: string | null;
+  assetId: string | null;
+  /** Empty when nobody told which kind of item is listed. */
+  matchKey: string;
+  defIndex: number | null;
+  paintIndex: number | null;
+  quality: number | null;
+  paintWear: number | null;
+  paintSeed: number | null;
+  /** Until then nobody can buy it. */
+  holdUntil: string | null;
+  awaitingConfirmation: 0 | 1;
+  createdAt: string | null;
+  firstSeenAt: string | null;
+  observedAt: string | null;
+  /** Whether the read that last showed it was whole. */
+  observationComplete: 0 | 1;
+  lastPriceChangeAt: string | null;
+  /** When the desk may change the price again. */
+  nextPriceChangeAt: string | null;
+  /** When Steam takes a new price again, as far as is known. */
+  repriceReadyAt: string | null;
+  /** Who decides about the item. */
+  authority: 'HUMAN' | 'STRATEGY' | null;
+  pendingPriceChange: PendingPriceChange | null;
+}
+
+/** A new price that Steam takes over once the seller has confirmed it. */
+export interface PendingPriceChange {
+  receiveCents: number;
+  buyerCents: number;
+  askedAt: string;
+  confirmBy: 'phone' | 'email';
+}
+
+export interface ListingsSummary {
+  accountIds: string[];
+  /** What is listed, by venue and currency. */
+  money: {
+    venue: ListingVenue;
+    currency: number | null;
+    listings: number;
+    buyerPriceCents: number;
+    receiveCents: number | null;
+  }[];
+  /** Counted without regard to the venue and state that the filter asks for. */
+  states: { venue: ListingVenue; state: string | null; listings: number }[];
+  coverage: VenueCoverage[];
+}
+
+/** When a venue was last read for an account. */
+export interface VenueCoverage {
+  accountId: string;
+  venue: ListingVenue;
+  observedAt: string | null;
+  complete: 0 | 1;
+}

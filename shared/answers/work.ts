@@ -1,0 +1,147 @@
+export type WorkAuthority = 'HUMAN' | 'STRATEGY';
+
+/** The word a window shows for a part of a command. */
+export type WorkState =
+  | 'COMPLETE'
+  | 'FAILED'
+  | 'STOPPED'
+  | 'REJECTED'
+  | 'SOLD'
+  | 'BLOCKED'
+  | 'QUEUED'
+  | 'RUNNING'
+  | 'RETRYING'
+  | 'RETRIEVING'
+  | 'AWAITING_OBSERVATION'
+  | 'AWAITING_VENUE'
+  | 'AWAITING_CONFIRMATION'
+  | 'AWAITING_VERIFICATION'
+  | 'AWAITING_BUYER'
+  | 'AWAITING_DELIVERY'
+  | 'ESCROW'
+  | 'ACTIVE';
+
+/**
+ * Why something is sent again: the listing took a new price too lately, the venue is proven not to
+ * have taken the change, it asked for patience, or CSFloat does not show the item yet.
+ */
+export type RetryCause = 'cooldown' | 'not-applied' | 'rate-limit' | 'inventory-lag';
+
+/** One item of a command, or one target of a command that is about no items. */
+export interface OpenWorkRow {
+  accountId: string;
+  commandId: string;
+  commandKind: string;
+  commandState: string;
+  authority: WorkAuthority;
+  submittedAt: string;
+  memberId: string;
+  memberState: WorkState;
+  waitDeadline: string | null;
+  quantity: number;
+  localId: string | null;
+  stackKey: string | null;
+  defIndex: number;
+  quality: number;
+  paintIndex: number | null;
+  paintWear: number | null;
+  destinationCasketId: string | null;
+  priceReceiveCents: number | null;
+  /** The change at the venue that carries the work. */
+  actionKind: string | null;
+  actionState: string | null;
+  updatedAt: string;
+  reason: string | null;
+  /** Empty when the record does not know the item. */
+  matchKey: string;
+  hashName: string | null;
+  /** When it is sent again, or when the venue's wait ends. */
+  retryAt: string | null;
+  attempt: number | null;
+  attemptLimit: number | null;
+  /** Until then CSFloat's inventory is not read, for want of daily reads. */
+  readsPausedUntil: string | null;
+  retryCause: RetryCause | null;
+}
+
+export interface CommandMemberPageRow {
+  accountId: string;
+  memberId: string;
+  state: string;
+  quantity: number;
+  actionId: string | null;
+}
+
+/** Up to where facts were read. */
+export interface FactsCursor {
+  at: string;
+  id: string;
+}
+
+/** Something that happened and that a person should hear of. */
+export interface Fact {
+  id: string;
+  kind: 'trade-reversed' | 'BUY_ORDER_FILL';
+  at: string;
+  payload: Record<string, unknown>;
+}
+
+export interface FactsAnswer {
+  accountId: string;
+  rows: Fact[];
+  cursor: FactsCursor | null;
+  more: boolean;
+}
+
+/** One thing that takes effect only once the person confirms it to Steam. */
+export interface WaitingRow {
+  kind: 'SELL_LISTING' | 'TRADE_OFFER' | 'BUY_ORDER' | 'LISTING_PRICE_CHANGE';
+  accountId: string;
+  /** The listing, the offer, or the confirmation of the buy order. */
+  id: string;
+  hashName: string | null;
+  localId: string | null;
+  /** Empty when the record does not know the item. */
+  matchKey: string;
+  defIndex: number | null;
+  paintIndex: number | null;
+  quality: number | null;
+  paintWear: number | null;
+  paintSeed: number | null;
+  buyerPriceCents: number | null;
+  receiveCents: number | null;
+  currency: number | null;
+  /** The prices that a price change would replace. */
+  currentBuyerPriceCents: number | null;
+  currentReceiveCents: number | null;
+  confirmBy: 'phone' | 'email' | null;
+  /** The SteamID64 of a trade's other party. */
+  counterparty: string | null;
+  items: number;
+  distinctItems: number;
+  waitingSince: string | null;
+  expiresAt: string | null;
+  observedAt: string | null;
+  observationComplete: 0 | 1;
+  commandId: string | null;
+  authority: WorkAuthority | null;
+  actionId: string | null;
+  /** How far the desk itself came with confirming. */
+  confirmation: {
+    state: string;
+    presses: number;
+    lastPressedAt: string | null;
+    reason: string | null;
+  } | null;
+}
+
+export interface WaitingAnswer {
+  kind: 'page';
+  rows: WaitingRow[];
+  coverage: {
+    accountId: string;
+    surface: 'steam-market' | 'steam-trade-offers';
+    observedAt: string | null;
+    complete: 0 | 1;
+  }[];
+}
