@@ -67,7 +67,6 @@ function stall(listingId: string, floatValue?: number) {
       state: 'listed',
       priceCents: 500,
       item: { ...item, ...(floatValue !== undefined && { floatValue, paintIndex: 3 }) },
-      raw: null,
     },
   ]);
 }

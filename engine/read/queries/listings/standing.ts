@@ -4,6 +4,7 @@ import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { placeholders, type Sql, sql } from '#engine/db/sql.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import type { Query } from '../paging.ts';
+import { seenSql } from '../seen.ts';
 
 /** What both venues say of a listing. `listing` is its order, `told` what only its venue says. */
 const SHARED = sql`
@@ -12,9 +13,7 @@ const SHARED = sql`
   listing.hash_name AS hashName,
   listing.local_id AS localId,
   listing.asset_id AS assetId,
-  (SELECT finished_at FROM observation WHERE id = listing.first_seen_obs) AS firstSeenAt,
-  (SELECT finished_at FROM observation WHERE id = listing.last_seen_obs) AS observedAt,
-  (SELECT complete FROM observation WHERE id = listing.last_seen_obs) AS observationComplete
+  ${seenSql(sql`listing`)}
 `;
 
 const lastDone = (hopKind: Sql) => sql`(
