@@ -33,13 +33,13 @@ async function typePassword(page: Page, accountName: string): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
-/** Waits until Steam has every account signed in, as the desk itself sees it. */
-async function signedIn(page: Page, accountIds: string[]): Promise<void> {
+/** Waits until every account has reached the game, as the desk itself sees it. */
+async function connected(page: Page, accountIds: string[]): Promise<void> {
   await page.waitForFunction(
     async (ids) => {
       const command = { type: 'session.status', accountIds: ids };
       const answer = await window.trading?.invoke?.(command);
-      return (answer as SteamConnection[]).every(({ steam }) => steam.kind === 'authenticated');
+      return (answer as SteamConnection[]).every(({ phase }) => phase === 'CONNECTED');
     },
     { polling: 250 },
     accountIds,
@@ -67,12 +67,12 @@ test('three accounts sign in, each in its own way, and come back by themselves',
   await page.locator('::-p-aria(QR code)').click();
   await page.locator('::-p-aria(Show QR code)').click();
   await cardIsGone();
-  await signedIn(page, ['cora', 'finn', 'quinn']);
+  await connected(page, ['cora', 'finn', 'quinn']);
 
   expect(await desk.close()).toBe(0);
   desk = await openDesk(folder, PROGRAM);
   page = desk.page;
-  await signedIn(page, ['cora', 'finn', 'quinn']);
+  await connected(page, ['cora', 'finn', 'quinn']);
 
   // No token has left the vault.
   const record = readFileSync(join(folder, 'trading.sqlite'), 'latin1');
