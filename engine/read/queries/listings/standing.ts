@@ -4,7 +4,7 @@ import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { placeholders, type Sql, sql } from '#engine/db/sql.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import type { Query } from '../paging.ts';
-import { seenSql } from '../seen.ts';
+import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
 
 /** What both venues say of a listing. `listing` is its order, `told` what only its venue says. */
 const SHARED = sql`
@@ -13,7 +13,8 @@ const SHARED = sql`
   listing.hash_name AS hashName,
   listing.local_id AS localId,
   listing.asset_id AS assetId,
-  ${seenSql(sql`listing`)}
+  ${firstSeenAtSql(sql`listing`)} AS firstSeenAt,
+    ${lastSeenSql(sql`listing`)}
 `;
 
 const lastDone = (hopKind: Sql) => sql`(

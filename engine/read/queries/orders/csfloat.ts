@@ -11,7 +11,7 @@ import { placeholders, type Sql, sql } from '#engine/db/sql.ts';
 import type { BookRow } from '#shared/answers/orders.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
-import { seenSql } from '../seen.ts';
+import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
 
 const hopsAbout = (kind: Sql): Sql => sql`
   FROM work_step AS hop INDEXED BY work_step_target
@@ -42,7 +42,8 @@ const CSFLOAT_ORDERS = sql`
     ) AS cancelSentAt,
     ${lastFailure(CANCELS)} AS cancelFailure,
     ${lastFailure(EDITS)} AS editFailure,
-    ${seenSql(sql`placed`)},
+    ${firstSeenAtSql(sql`placed`)} AS firstSeenAt,
+    ${lastSeenSql(sql`placed`)},
     told.properties_json AS properties,
     edit.created_at AS editSentAt,
     edit.params_json ->> '$.maxPriceCents' AS editPriceCents,

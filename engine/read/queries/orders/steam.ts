@@ -2,7 +2,7 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { unendedSql } from '#engine/db/orders/orders.ts';
 import { placeholders, sql } from '#engine/db/sql.ts';
 import type { BookRow } from '#shared/answers/orders.ts';
-import { seenSql } from '../seen.ts';
+import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
 
 const IS_OPEN = unendedSql(sql`placed`);
 
@@ -47,7 +47,8 @@ const STEAM_ORDERS = sql`
     ) AS currency,
     (${CANCEL_SENT}) AS cancelSentAt,
     (${CANCEL_FAILURE}) AS cancelFailure,
-    ${seenSql(sql`placed`)}
+    ${firstSeenAtSql(sql`placed`)} AS firstSeenAt,
+    ${lastSeenSql(sql`placed`)}
   FROM venue_order AS placed
 `;
 

@@ -1,0 +1,70 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { sql } from '#engine/db/sql.ts';
+import type { WaitingAnswer, WaitingRow } from '#shared/answers/work.ts';
+import { lastRead } from '../coverage.ts';
+import { boundResponse, distinctScopeAccounts } from '../scope.ts';
+import { type WaitingThing, waitingThings } from './things.ts';
+
+const MOST_ROWS = 500;
+
+/** What waits for the person, the oldest first, and how lately Steam was asked about it. */
+export function pageWaiting(
+  record: RecordConnection,
+  request: { accountIds: readonly string[] },
+  now: string,
+): WaitingAnswer {
+  const accounts = distinctScopeAccounts(record, request.accountIds);
+  const things = accounts.flatMap((accountId) => waitingThings(record, accountId, now));
+  const surfaces = ['steam-market', 'steam-trade-offers'] as const;
+  return boundResponse({
+    kind: 'page',
+    rows: things
+      .sort(oldestFirst)
+      .slice(0, MOST_ROWS)
+      .map((thing) => withConfirmation(record, thing)),
+    coverage: accounts.flatMap((accountId) =>
+      surfaces.map((surface) => ({ accountId, surface, ...lastRead(record, accountId, surface) })),
+    ),
+  });
+}
+
+const { compare } = new Intl.Collator();
+
+/** Something that no walk has shown yet has no time, and comes last. */
+function oldestFirst(one: WaitingThing, other: WaitingThing): number {
+  return (
+    Number(one.waitingSince === null) - Number(other.waitingSince === null) ||
+    compare(one.waitingSince ?? '', other.waitingSince ?? '') ||
+    compare(one.accountId, other.accountId) ||
+    compare(one.id, other.id)
+  );
+}
+
+// A listing is confirmed once, and every later change of its price for itself.
+const CONFIRMATION = sql`
+  SELECT hop.state, COUNT(attempt.id) AS presses, MAX(attempt.started_at) AS lastPressedAt,
+    hop.reason
+  FROM (
+    SELECT id, state, reason, action_id
+    FROM work_step INDEXED BY work_step_target
+    WHERE account_id = @accountId AND kind = 'CONFIRM' AND target_id = @id AND IIF(
+      @stepId IS NULL,
+      params_json ->> '$.target.kind' IS NOT 'LISTING_PRICE_CHANGE',
+      params_json ->> '$.stepId' = @stepId
+    )
+    ORDER BY created_at, id LIMIT 1
+  ) AS hop
+  LEFT JOIN attempt ON attempt.action_id = hop.action_id
+  GROUP BY hop.id
+`;
+
+function withConfirmation(
+  record: RecordConnection,
+  { stepId, ...thing }: WaitingThing,
+): WaitingRow {
+  const { accountId, id } = thing;
+  const confirmation = record
+    .statement<[object], NonNullable<WaitingRow['confirmation']>>(CONFIRMATION)
+    .get({ accountId, id, stepId });
+  return { ...thing, confirmation: confirmation ?? null };
+}

@@ -1,0 +1,203 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { latestWalletTerms, walletMinimumFor } from '#engine/db/ledger/wallet-terms.ts';
+import { storedConfirmation } from '#engine/db/orders/price-changes.ts';
+import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
+import { itemIdentitySql } from '#engine/db/schema/text.ts';
+import { type Sql, sql } from '#engine/db/sql.ts';
+import type { WaitingRow } from '#shared/answers/work.ts';
+import { buyerPaysFor } from '#shared/money/fees.ts';
+import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
+
+/** Something that waits for the person, before it is known how far its confirmation has come. */
+export type WaitingThing = Omit<WaitingRow, 'confirmation'> & {
+  /** The hop that changes the price. A listing can have several such changes in its life. */
+  stepId: string | null;
+};
+
+/** What a thing leaves out that has no item, no price or no other party. */
+const NOTHING_MORE = {
+  hashName: null,
+  localId: null,
+  matchKey: '',
+  defIndex: null,
+  paintIndex: null,
+  quality: null,
+  paintWear: null,
+  paintSeed: null,
+  buyerPriceCents: null,
+  receiveCents: null,
+  currency: null,
+  currentBuyerPriceCents: null,
+  currentReceiveCents: null,
+  confirmBy: null,
+  counterparty: null,
+  items: 1,
+  distinctItems: 1,
+  expiresAt: null,
+  observationComplete: 1,
+  actionId: null,
+  stepId: null,
+} as const;
+
+type Required = 'accountId' | 'id' | 'waitingSince' | 'observedAt' | 'commandId' | 'authority';
+type Told = Partial<WaitingThing> & Pick<WaitingThing, Required>;
+
+const ITEM = sql`
+  COALESCE(${itemIdentitySql}, '') AS matchKey, item.def_index AS defIndex,
+  item.paint_index AS paintIndex, item.quality, item.paint_wear AS paintWear,
+  item.paint_seed AS paintSeed
+`;
+
+const LATEST_ATTEMPT = sql`
+  SELECT MAX(attempt.rowid) FROM attempt WHERE attempt.action_id = action.id
+`;
+
+const SELL_LISTINGS = sql`
+  SELECT listing.account_id AS accountId,
+    COALESCE(listing.venue_order_id, listing.order_id) AS id, listing.hash_name AS hashName,
+    listing.local_id AS localId, ${ITEM}, told.buyer_price_cents AS buyerPriceCents,
+    listing.price_cents AS receiveCents, COALESCE(listing.currency, (
+      SELECT currency FROM wallet_snapshot
+      WHERE wallet_snapshot.account_id = listing.account_id ORDER BY id DESC LIMIT 1
+    )) AS currency,
+    ${firstSeenAtSql(sql`listing`)} AS waitingSince, ${lastSeenSql(sql`listing`)},
+    command.id AS commandId, command.authority
+  FROM venue_order AS listing INDEXED BY order_state_page
+  LEFT JOIN steam_order AS told
+    ON told.account_id = listing.account_id AND told.order_id = listing.order_id
+  LEFT JOIN item ON item.local_id = listing.local_id AND item.account_id = listing.account_id
+  LEFT JOIN work_step AS hop ON hop.action_id = listing.action_id
+  LEFT JOIN command ON command.id = hop.command_id
+  WHERE listing.account_id = ? AND listing.state = 'PENDING_EXTERNAL' AND listing.venue = 'steam'
+    AND listing.side = 'SELL' AND listing.gone_obs IS NULL
+`;
+
+const SENDING_COMMAND = sql`
+  SELECT hop.command_id FROM work_step AS hop INDEXED BY work_step_offer
+  WHERE hop.account_id = offer.account_id AND hop.offer_id = offer.offer_id
+    AND hop.kind IN ('SEND', 'CSFLOAT_SEND')
+  ORDER BY hop.created_at, hop.id LIMIT 1
+`;
+
+const TRADE_OFFERS = sql`
+  SELECT offer.account_id AS accountId, offer.offer_id AS id,
+    offer.counterparty_steam_id64 AS counterparty, offer.expires_at AS expiresAt,
+    ${firstSeenAtSql(sql`offer`)} AS waitingSince, ${lastSeenSql(sql`offer`)},
+    command.id AS commandId, command.authority
+  FROM trade_offer AS offer INDEXED BY trade_offer_open
+  LEFT JOIN command ON command.id = (${SENDING_COMMAND})
+  WHERE offer.account_id = ? AND offer.status = 'PENDING_CONFIRMATION' AND offer.direction = 'SENT'
+`;
+
+// The item is the one that the line names; failing that, the one that has the line's asset.
+const GIVEN_LINES = sql`
+  SELECT line.asset_id AS assetId, line.market_hash_name AS hashName, item.local_id AS localId,
+    ${ITEM}
+  FROM trade_line AS line
+  LEFT JOIN item ON item.account_id = line.account_id AND item.local_id = COALESCE(
+    (
+      SELECT named.local_id FROM item AS named
+      WHERE named.account_id = line.account_id AND named.local_id = line.local_id
+    ),
+    (
+      SELECT held.local_id FROM item AS held
+      WHERE held.account_id = line.account_id AND held.asset_id = line.asset_id
+    )
+  )
+  WHERE line.account_id = ? AND line.offer_id = ? AND line.side = 'GIVE'
+  ORDER BY line.line_key
+`;
+
+type GivenLine = Pick<WaitingThing, 'hashName' | 'localId' | 'matchKey'> & { assetId: string };
+
+/** What an offer gives: its first line, and how many lines of how many kinds there are. */
+function givenIn(record: RecordConnection, { accountId, id }: Told): Partial<WaitingThing> {
+  const lines = record.statement<[string, string], GivenLine>(GIVEN_LINES).all(accountId, id);
+  const kinds = new Set(lines.map(({ matchKey, assetId }) => matchKey || `asset:${assetId}`));
+  const counts = { items: lines.length, distinctItems: kinds.size };
+  const [first] = lines;
+  if (first === undefined) return counts;
+  const { assetId: _assetId, hashName, ...item } = first;
+  return { ...item, hashName: item.localId === null ? hashName : null, ...counts };
+}
+
+const CONFIRMATION_ID = sql`
+  CAST(asked.response_ref ->> '$.confirmation.confirmation_id' AS TEXT)
+`;
+
+const BUY_ORDERS = sql`
+  SELECT action.account_id AS accountId, ${CONFIRMATION_ID} AS id,
+    placed.hash_name AS hashName, placed.price_cents AS buyerPriceCents,
+    action.params_json ->> '$.request.currency' AS currency, placed.quantity AS items,
+    asked.finished_at AS waitingSince, asked.finished_at AS observedAt, command.id AS commandId,
+    command.authority, action.id AS actionId
+  FROM action INDEXED BY action_ready
+  JOIN attempt AS asked ON asked.rowid = (${LATEST_ATTEMPT})
+  JOIN venue_order AS placed
+    ON placed.account_id = action.account_id AND placed.action_id = action.id
+  LEFT JOIN work_step AS hop ON hop.action_id = action.id
+  LEFT JOIN command ON command.id = hop.command_id
+  WHERE action.account_id = ? AND action.state = 'READY' AND action.kind = 'CREATE_BUY_ORDER'
+    AND action.resolution = 'AWAITING_CONFIRMATION' AND ${CONFIRMATION_ID} IS NOT NULL
+`;
+
+const PRICE_CHANGES = sql`
+  SELECT change.account_id AS accountId, change.target_id AS id, change.id AS stepId,
+    listing.hash_name AS hashName, item.local_id AS localId, ${ITEM},
+    change.params_json ->> '$.priceReceiveCents' AS receiveCents,
+    change.params_json ->> '$.currency' AS currency,
+    told.buyer_price_cents AS currentBuyerPriceCents, listing.price_cents AS currentReceiveCents,
+    asked.finished_at AS waitingSince, asked.response_ref AS answer,
+    change.deadline_at AS expiresAt, ${lastSeenSql(sql`listing`)}, command.id AS commandId,
+    command.authority
+  FROM work_step AS change INDEXED BY work_step_account_state
+  JOIN action ON action.id = change.action_id
+  JOIN command ON command.id = change.command_id
+  JOIN attempt AS asked ON asked.rowid = (${LATEST_ATTEMPT})
+  LEFT JOIN venue_order AS listing
+    ON listing.account_id = change.account_id AND listing.venue = 'steam'
+      AND listing.venue_order_id = change.target_id
+  LEFT JOIN steam_order AS told
+    ON told.account_id = listing.account_id AND told.order_id = listing.order_id
+  LEFT JOIN item ON item.local_id = change.local_id AND item.account_id = change.account_id
+  WHERE change.account_id = ? AND change.state IN ${openStepStatesSql}
+    AND change.kind = 'EDIT_PRICE' AND change.target_id IS NOT NULL
+    AND action.state = 'AWAITING_OBSERVATION' AND action.resolution = 'AWAITING_CONFIRMATION'
+    AND command.state <> 'STOPPED' AND IFNULL(change.deadline_at > ?, TRUE)
+`;
+
+type PriceChange = Told & { answer: string | null };
+
+/** Everything of the account that the person has to confirm to Steam. */
+export function waitingThings(
+  record: RecordConnection,
+  accountId: string,
+  now: string,
+): WaitingThing[] {
+  const told = (kind: WaitingRow['kind'], query: Sql) =>
+    record
+      .statement<[string], Told>(query)
+      .all(accountId)
+      .map((row): WaitingThing => ({ ...NOTHING_MORE, kind, ...row }));
+  const wallet = latestWalletTerms(record, accountId);
+  const priceChange = ({ answer, ...row }: PriceChange): WaitingThing => {
+    const { receiveCents = null, waitingSince, currency } = row;
+    const terms = walletMinimumFor(wallet, waitingSince ?? new Date(0).toISOString(), currency);
+    return {
+      ...NOTHING_MORE,
+      kind: 'LISTING_PRICE_CHANGE',
+      ...row,
+      buyerPriceCents: receiveCents === null ? null : buyerPaysFor('steam', receiveCents, terms),
+      confirmBy: storedConfirmation(answer) ?? 'phone',
+    };
+  };
+  return [
+    ...told('SELL_LISTING', SELL_LISTINGS),
+    ...told('TRADE_OFFER', TRADE_OFFERS).map((offer) => ({ ...offer, ...givenIn(record, offer) })),
+    ...told('BUY_ORDER', BUY_ORDERS),
+    ...record
+      .statement<[string, string], PriceChange>(PRICE_CHANGES)
+      .all(accountId, now)
+      .map(priceChange),
+  ];
+}

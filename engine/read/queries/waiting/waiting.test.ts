@@ -1,0 +1,263 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { StepKind } from '#engine/db/schema/alphabets.ts';
+import {
+  noon,
+  openTestRecord,
+  putAccount,
+  putItem,
+  putObservation,
+  putRow,
+  type TestRecord,
+} from '#engine/db/testing.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import { finishAttempt, startAttempt } from '#engine/db/work/attempts.ts';
+import { adoptCommand, setCommandState } from '#engine/db/work/commands.ts';
+import { awaitConfirmationOf } from '#engine/db/work/resolution.ts';
+import { insertStep, type StepRow, updateStep } from '#engine/db/work/steps.ts';
+import { putAction } from '#engine/db/work/testing.ts';
+import { pageWaiting } from './pages.ts';
+
+let record: TestRecord;
+let walk: number;
+
+beforeEach(() => {
+  record = openTestRecord();
+  putAccount(record, 'anna');
+  walk = putObservation(record, 'anna', 'steam-market');
+});
+
+const waiting = () => pageWaiting(record, { accountIds: ['anna'] }, record.now()).rows;
+
+/** A listing that Steam holds back until its seller has confirmed it. */
+function list(id: string, values: Record<string, string | number | null> = {}) {
+  const key = { account_id: 'anna', order_id: id };
+  putRow(record, 'venue_order', {
+    ...key,
+    venue: 'steam',
+    side: 'SELL',
+    venue_order_id: id,
+    hash_name: `Item ${id}`,
+    price_cents: 87,
+    state: 'PENDING_EXTERNAL',
+    opened_at: noon,
+    first_seen_obs: walk,
+    last_seen_obs: walk,
+    ...values,
+  });
+  putRow(record, 'steam_order', { ...key, buyer_price_cents: 100, raw_bucket: 'ACTIVE' });
+}
+
+function hop(commandId: string, kind: StepKind, values: Partial<StepRow> = {}, params = {}) {
+  adoptCommand(record, commandId, kind, record.now());
+  const input = { commandId, accountId: 'anna', ordinal: 0, now: record.now() };
+  const made = insertStep(record, { ...input, kind, params });
+  updateStep(record, made.id, values, record.now());
+  return made;
+}
+
+function send(action: ActionRow, answer: object) {
+  const attempt = startAttempt(record, action.id, record.now());
+  finishAttempt(record, action.id, attempt, 'SUBMITTED', answer, record.now());
+}
+
+/** A price change that Steam wants confirmed. */
+function changePrice(listingId: string, values: Partial<StepRow> = {}): StepRow {
+  const params = { priceReceiveCents: 1000, currency: 1 };
+  const change = hop(
+    `price-${listingId}`,
+    'EDIT_PRICE',
+    { target_id: listingId, ...values },
+    params,
+  );
+  const action = putAction(record, change, 'UPDATE_SELL_LISTING_PRICE');
+  send(action, { body: { data: { bRequiresConfirmation: 1, eConfirmationMethod: 1 } } });
+  awaitConfirmationOf(record, action.id, record.now());
+  return change;
+}
+
+test('a new listing waits with its prices and the command that made it', () => {
+  putItem(record, 'anna', 'i1');
+  const listed = putAction(record, hop('c1', 'LIST', { local_id: 'i1' }), 'CREATE_SELL_LISTING');
+  list('1', { local_id: 'i1', action_id: listed.id, currency: 3 });
+  list('sold', { state: 'ENDED_FILLED' });
+  expect(waiting()).toEqual([
+    {
+      kind: 'SELL_LISTING',
+      accountId: 'anna',
+      id: '1',
+      hashName: 'Item 1',
+      localId: 'i1',
+      matchKey: '7:12:4:',
+      defIndex: 7,
+      paintIndex: 12,
+      quality: 4,
+      paintWear: 0.05,
+      paintSeed: 100,
+      buyerPriceCents: 100,
+      receiveCents: 87,
+      currency: 3,
+      currentBuyerPriceCents: null,
+      currentReceiveCents: null,
+      confirmBy: null,
+      counterparty: null,
+      items: 1,
+      distinctItems: 1,
+      waitingSince: noon,
+      expiresAt: null,
+      observedAt: noon,
+      observationComplete: 1,
+      commandId: 'c1',
+      authority: 'HUMAN',
+      actionId: null,
+      confirmation: null,
+    },
+  ]);
+});
+
+test('a sent offer tells its first item, and counts the kinds that it gives', () => {
+  putRow(record, 'trade_offer', {
+    account_id: 'anna',
+    offer_id: '77',
+    counterparty_steam_id64: '76561198000000009',
+    direction: 'SENT',
+    state_code: 9,
+    status: 'PENDING_CONFIRMATION',
+    created_at: noon,
+    updated_at: noon,
+    first_seen_obs: walk,
+    last_seen_obs: walk,
+  });
+  const give = (key: string, values = {}) =>
+    putRow(record, 'trade_line', {
+      account_id: 'anna',
+      line_key: key,
+      offer_id: '77',
+      side: 'GIVE',
+      app_id: 730,
+      context_id: '2',
+      asset_id: `asset:${key}`,
+      class_id: '1',
+      instance_id: '0',
+      quantity: 1,
+      market_hash_name: `Item ${key}`,
+      observation_id: walk,
+      ...values,
+    });
+  for (const unit of ['i1', 'i2', 'i3']) give(putItem(record, 'anna', unit));
+  give('unknown');
+  give('wanted', { side: 'RECEIVE' });
+  hop('c1', 'CSFLOAT_SEND', { offer_id: '77' });
+  expect(waiting()).toMatchObject([
+    {
+      kind: 'TRADE_OFFER',
+      id: '77',
+      localId: 'i1',
+      hashName: null,
+      matchKey: '7:12:4:',
+      items: 4,
+      distinctItems: 2,
+      counterparty: '76561198000000009',
+      commandId: 'c1',
+    },
+  ]);
+  record.raw.exec("DELETE FROM item WHERE local_id = 'i1'");
+  expect(waiting()).toMatchObject([{ localId: null, hashName: 'Item i1', matchKey: '' }]);
+});
+
+test('a buy order waits once Steam has named its confirmation', () => {
+  const place = (commandId: string, answer: object) => {
+    const action = putAction(record, hop(commandId, 'BUY_ORDER_CREATE'), 'CREATE_BUY_ORDER', {
+      params: { request: { currency: 3 } },
+    });
+    const order = { account_id: 'anna', order_id: action.id, venue: 'steam', side: 'BUY' };
+    putRow(record, 'venue_order', {
+      ...order,
+      action_id: action.id,
+      hash_name: 'Item',
+      price_cents: 200,
+      quantity: 3,
+      state: 'SUBMITTED',
+      opened_at: noon,
+    });
+    send(action, answer);
+    record.raw
+      .prepare(
+        "UPDATE action SET state = 'READY', resolution = 'AWAITING_CONFIRMATION' WHERE id = ?",
+      )
+      .run(action.id);
+    return action.id;
+  };
+  const actionId = place('c1', { need_confirmation: true, confirmation: { confirmation_id: 55 } });
+  place('c2', { need_confirmation: true });
+  const found = waiting();
+  expect(found).toMatchObject([
+    { kind: 'BUY_ORDER', id: '55', buyerPriceCents: 200, currency: 3, items: 3, actionId },
+  ]);
+  expect(found[0]?.distinctItems).toBe(1);
+});
+
+test('a price change waits beside the prices it would replace, until its deadline or a stop', () => {
+  list('1', { state: 'OPEN' });
+  const change = changePrice('1', { deadline_at: '2026-03-02T13:00:00.000Z' });
+  expect(waiting()).toMatchObject([
+    {
+      kind: 'LISTING_PRICE_CHANGE',
+      id: '1',
+      receiveCents: 1000,
+      buyerPriceCents: 1150,
+      currentReceiveCents: 87,
+      currentBuyerPriceCents: 100,
+      confirmBy: 'email',
+    },
+  ]);
+  setCommandState(record, change.command_id, 'STOPPED');
+  expect(waiting()).toEqual([]);
+  setCommandState(record, change.command_id, 'RUNNING');
+  expect(waiting()).toHaveLength(1);
+  record.clock.forward(3_600_000);
+  expect(waiting()).toEqual([]);
+});
+
+test('a confirmation belongs to the listing or to one change of its price', () => {
+  list('1');
+  const change = changePrice('1');
+  const confirm = (commandId: string, kind: string, stepId: string) =>
+    hop(commandId, 'CONFIRM', { target_id: '1' }, { target: { kind, id: '1' }, stepId });
+  const states = () => waiting().map((row) => [row.kind, row.confirmation?.presses ?? null]);
+  confirm('c1', 'LISTING_PRICE_CHANGE', 'an earlier change');
+  expect(states()).toEqual([
+    ['SELL_LISTING', null],
+    ['LISTING_PRICE_CHANGE', null],
+  ]);
+  confirm('c2', 'SELL_LISTING', 'the listing');
+  const pressed = confirm('c3', 'LISTING_PRICE_CHANGE', change.id);
+  send(putAction(record, pressed, 'CONFIRM'), {});
+  expect(states()).toEqual([
+    ['SELL_LISTING', 0],
+    ['LISTING_PRICE_CHANGE', 1],
+  ]);
+  expect(waiting()[1]?.confirmation).toMatchObject({ state: 'QUEUED', lastPressedAt: noon });
+});
+
+test('the 500 oldest are told, and what no walk has shown comes after all others', () => {
+  record.transaction(() => {
+    for (let index = 0; index < 498; index += 1) list(String(index));
+  });
+  list('unseen', { first_seen_obs: null });
+  record.clock.forward(1000);
+  walk = putObservation(record, 'anna', 'steam-market');
+  list('late');
+  expect(
+    waiting()
+      .map(({ id }) => id)
+      .slice(-2),
+  ).toEqual(['late', 'unseen']);
+  expect(
+    waiting()
+      .map(({ id }) => id)
+      .slice(0, 3),
+  ).toEqual(['0', '1', '10']);
+  list('later');
+  expect(waiting()).toHaveLength(500);
+  expect(waiting().at(-1)?.id).toBe('later');
+});
