@@ -3,7 +3,7 @@ import type { WebSession } from '#engine/kernel/ports.ts';
 import type { OpenSteamClient, SteamClient } from '../libraries/steam-client.ts';
 import { within } from './pending.ts';
 import type { SavedSignIns } from './saved-sign-ins.ts';
-import { SteamLine } from './steam-line.ts';
+import { SignInRejected, SteamLine } from './steam-line.ts';
 
 const LOGON_MS = 60_000;
 const CLOSE_GRACE_MS = 1500;
@@ -67,9 +67,10 @@ export class SteamClientPool {
     return { ...session, cookies: [...session.cookies] };
   }
 
-  /** A person wants the account connected again. */
+  /** A person wants the account connected, or it is time to try again. */
   welcome(accountId: string): void {
     this.signedOut.delete(accountId);
+    if (this.lines.get(accountId)?.failure) this.lines.delete(accountId);
   }
 
   signOut(accountId: string): void {
@@ -103,6 +104,8 @@ export class SteamClientPool {
     if (!token) throw new Error(`No Steam refresh token for ${accountId}`);
 
     const known = this.lines.get(accountId);
+    // Every read of the account would bring Steam the same refused token again.
+    if (known?.failure instanceof SignInRejected && known.has(token)) throw known.failure;
     if (known?.isAlive() && known.has(token)) {
       if (known.newestToken !== token) this.saveRenewed(accountId, known);
       return known;
@@ -122,7 +125,7 @@ export class SteamClientPool {
   /** What fails here is made up for by the next connect, which finds the older token in the vault. */
   private saveRenewed(accountId: string, line: SteamLine): void {
     this.signIns
-      .renew(accountId, line.newestToken, (stored) => !line.retired && line.has(stored))
+      .renew(accountId, line.newestToken, (stored) => !line.failure && line.has(stored))
       .catch(() => {});
   }
 

@@ -7,13 +7,6 @@ import { Pending } from './pending.ts';
 const LOGIN_MS = 180_000;
 const TIMED_OUT = 'Steam login timed out';
 
-/** What a person's successful sign-in yields. */
-export interface Authenticated {
-  accountName: string;
-  steamId64: string;
-  refreshToken: string;
-}
-
 /** One attempt of a person to sign in, from its start until long enough after its end. */
 export class Login {
   readonly expiresAtMs: number;

@@ -98,6 +98,13 @@ test.each([
     `Steam rejected the stored client refresh token for anna: ${why}`,
   );
   expect(await auth.status('anna')).toEqual({ kind: 'signed-out' });
+
+  // Reads do not bring the refused token to Steam again and again.
+  const tries = world.opened.length;
+  expect(await after(2000, auth.getWebSession('anna'))).toContain('rejected');
+  expect(world.opened).toHaveLength(tries);
+  secrets.set(KEY, tokenOf('anna'));
+  expect(await after(2000, auth.getWebSession('anna'))).toHaveProperty('cookies');
 });
 
 test('a token that Steam wants a Guard code for is of no more use', async () => {

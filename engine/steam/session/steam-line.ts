@@ -37,8 +37,8 @@ export class SteamLine {
   readonly client: SteamClient;
   /** Logged on right now. */
   connected = false;
-  /** Given up: nothing that this client still says counts. */
-  retired = false;
+  /** Why it was given up. Nothing that this client still says counts then. */
+  failure: Error | null = null;
 
   private readonly accountId: string;
   private readonly clock: Clock;
@@ -61,7 +61,7 @@ export class SteamLine {
     client.on('error', (error) => this.fail(this.explain(error)));
     client.on('steamGuard', () => this.fail(this.rejected(' and requested another Guard code')));
     client.on('refreshToken', (renewed) => {
-      if (this.retired) return;
+      if (this.failure) return;
       this.tokens.push(renewed);
       onRenewed(renewed);
     });
@@ -82,7 +82,7 @@ export class SteamLine {
 
   /** Whether it is still worth waiting for. */
   isAlive(): boolean {
-    if (this.retired) return false;
+    if (this.failure) return false;
     return this.connected || this.nowMs() - this.silentSinceMs < SILENT_MS;
   }
 
@@ -97,6 +97,7 @@ export class SteamLine {
    */
   webSession(refused?: WebSession): Promise<WebSession> {
     const { web } = this;
+    if (this.failure) return Promise.reject(this.failure);
     const lastsMs = web ? timeLeftMs(web, this.clock.now()) : 0;
     if (web && web.sessionId !== refused?.sessionId && lastsMs > 0) {
       if (lastsMs < RENEWED_BEFORE_END_MS) this.logOnToWeb();
@@ -117,14 +118,14 @@ export class SteamLine {
 
   /** Gives the client up and logs it off. Who still waits for it hears why. */
   retire(): void {
-    if (this.retired) return;
+    if (this.failure) return;
     this.fail(new Error(`Steam client session for ${this.accountId} is not active`));
     this.leave();
   }
 
   private arrive(): void {
     const steamId64 = this.client.steamID?.getSteamID64();
-    if (this.retired) {
+    if (this.failure) {
       // A client that was told to log off while it was logging on arrives all the same.
       this.leave();
     } else if (steamId64) {
@@ -139,7 +140,7 @@ export class SteamLine {
   }
 
   private lose(): void {
-    if (this.retired) return;
+    if (this.failure) return;
     this.connected = false;
     this.logon = new Pending();
     this.silentSinceMs = this.nowMs();
@@ -147,8 +148,8 @@ export class SteamLine {
   }
 
   private fail(error: Error): void {
-    if (this.retired) return;
-    this.retired = true;
+    if (this.failure) return;
+    this.failure = error;
     this.connected = false;
     this.logon.reject(error);
     this.webLogon?.session.reject(error);
@@ -163,7 +164,7 @@ export class SteamLine {
   }
 
   private hearWebSession(sessionId: string, cookies: string[]): void {
-    if (this.retired) return;
+    if (this.failure) return;
     const steamId64 = this.client.steamID?.getSteamID64() ?? '';
     const waiting = this.webLogon?.session;
     this.webLogon = null;
