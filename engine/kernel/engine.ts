@@ -1,5 +1,7 @@
 import type { TradingDatabase } from '#engine/db/database.ts';
 import { RetentionSweeper } from '#engine/db/upkeep/retention.ts';
+import { InventoryService } from '#engine/steam/holdings/inventory.ts';
+import { StorageService } from '#engine/steam/holdings/storage.ts';
 import { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
 import type { EngineContext } from './context.ts';
 import { Drivers } from './drivers.ts';
@@ -42,6 +44,8 @@ export class TradingEngine {
       this.drivers.wake(accountId, surfaces),
     );
     const { services, drivers, settler } = this;
+    services.inventoryService = new InventoryService(context);
+    services.storageService = new StorageService(context);
     const sessions = new SessionSupervisor(context);
     sessions.attachRuntime(services, {
       startConvergence: (accountId) => drivers.startAccount(accountId),

@@ -5,8 +5,24 @@ import type { Sender } from './retry.ts';
 import type { Services } from './services.ts';
 
 /** Which service reads each surface. A surface that nobody reads yet is left alone. */
-export function walkersOf({ sessions }: Partial<Services>, database: TradingDatabase): Walkers {
+export function walkersOf(
+  { inventoryService, sessions, storageService }: Partial<Services>,
+  database: TradingDatabase,
+): Walkers {
   return {
+    ...(inventoryService && {
+      'gc-inventory': async (accountId) =>
+        walkedTo(database, accountId, await inventoryService.sync(accountId)),
+    }),
+    ...(storageService && {
+      'gc-storage-units': async (accountId) =>
+        walkedTo(database, accountId, await storageService.syncUnits(accountId)),
+      'gc-casket': async (accountId, casketId) => {
+        const { observationId, transport } = await storageService.syncCasket(accountId, casketId);
+        const walked = walkedTo(database, accountId, observationId);
+        return { ...walked, overWire: transport === 'wire' };
+      },
+    }),
     ...(sessions && {
       'steam-persona': async (accountId) => {
         const observationId = await sessions.syncPersona(accountId);
@@ -19,8 +35,16 @@ export function walkersOf({ sessions }: Partial<Services>, database: TradingData
 }
 
 /** Which service knows the reads that prove an action of each kind. */
-export function proofOwnersOf(_services: Partial<Services>): Readonly<Record<string, ProofOwner>> {
-  return {};
+export function proofOwnersOf({
+  storageService,
+}: Partial<Services>): Readonly<Record<string, ProofOwner>> {
+  return {
+    ...(storageService && {
+      STORE_IN_CASKET: storageService,
+      RETRIEVE_FROM_CASKET: storageService,
+      RENAME_CASKET: storageService,
+    }),
+  };
 }
 
 /** Which service sends a change again that its venue did not take. */

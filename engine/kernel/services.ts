@@ -14,6 +14,7 @@ import type { CommandOf } from '#shared/commands/types.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import type { BuyOrderRequest } from '#shared/venues/steam-market.ts';
 import type { ReadsFacade } from './context.ts';
+import type { ProofOwner } from './refresh/demand.ts';
 
 /**
  * What the engine, its settling and its router ask of the services, each under the name it has in
@@ -80,12 +81,21 @@ export interface Sessions {
 
 export interface InventoryService {
   connectGc(accountId: string): Promise<unknown>;
+  /** Looks at the whole inventory, and answers the observation. */
+  sync(accountId: string): Promise<number>;
   /** Fails when the account's loop already runs. */
   startEventLoop(accountId: string): unknown;
   stopAllEventLoops(): void;
 }
 
-export interface StorageService {
+export interface StorageService extends ProofOwner {
+  /** Looks at the list of storage units, and answers the observation. */
+  syncUnits(accountId: string): Promise<number>;
+  /** Looks into one storage unit. */
+  syncCasket(
+    accountId: string,
+    casketId: string,
+  ): Promise<{ observationId: number; transport: 'cache' | 'wire' }>;
   /** Judges the waiting moves and renames of the named items, or of all. */
   reconcile(accountId: string, itemIds?: string[]): void;
   queueRename(accountId: string, casketId: string, name: string): ActionRow;

@@ -68,3 +68,25 @@ const HELD_SLOTS = sql`
 export function reservedMainSlots(record: RecordConnection, accountId: string): number {
   return record.statement<[object], number>(HELD_SLOTS).pluck().get({ accountId }) ?? 0;
 }
+
+const RETRIEVALS_UNDER_WAY = sql`
+  SELECT COUNT(*)
+  FROM action INDEXED BY action_ready
+  JOIN item ON item.account_id = action.account_id AND item.local_id = action.target_id
+  WHERE action.account_id = ? AND action.state IN ('RUNNING', 'AWAITING_OBSERVATION')
+    AND action.kind = 'RETRIEVE_FROM_CASKET' AND action.id <> ? AND item.location <> 'MAIN'
+`;
+
+/** Units that other retrievals than this one were sent for, and that nobody has seen arrive. */
+export function retrievalsUnderWay(
+  record: RecordConnection,
+  accountId: string,
+  actionId: string,
+): number {
+  return (
+    record
+      .statement<[string, string], number>(RETRIEVALS_UNDER_WAY)
+      .pluck()
+      .get(accountId, actionId) ?? 0
+  );
+}

@@ -39,3 +39,48 @@ export function setStorageUnitLabel(
     touch(record, accountId, 'storage_unit');
   });
 }
+
+const LISTED = sql`
+  INSERT INTO storage_unit (account_id, casket_id, label, contains_count, label_obs, state)
+  VALUES (?, ?, ?, ?, ?, 'ACTIVE')
+  ON CONFLICT (account_id, casket_id) DO UPDATE SET
+    label = excluded.label, contains_count = excluded.contains_count, label_obs = excluded.label_obs
+`;
+
+/** Stores the storage units that a look at the whole list showed. Others stay as they are. */
+export function storeListedUnits(
+  record: RecordConnection,
+  accountId: string,
+  units: readonly { casketId: string; label: string | null; containsCount: number }[],
+  observationId: number,
+): void {
+  record.transaction(() => {
+    for (const { casketId, label, containsCount } of units) {
+      record.statement(LISTED).run(accountId, casketId, label, containsCount, observationId);
+    }
+    touch(record, accountId, 'storage_unit');
+  });
+}
+
+const LOOKED_INTO = sql`
+  UPDATE storage_unit SET
+    contains_count = @count, contents_obs = @observationId, state = IIF(@isFull, 'FULL', state)
+  WHERE account_id = @accountId AND casket_id = @casketId
+`;
+
+/** Notes that a storage unit was looked into, and how much it holds. */
+export function setStorageUnitContents(
+  record: RecordConnection,
+  accountId: string,
+  casketId: string,
+  count: number,
+  isFull: boolean,
+  observationId: number,
+): void {
+  record.transaction(() => {
+    record
+      .statement(LOOKED_INTO)
+      .run({ accountId, casketId, count, isFull: isFull ? 1 : 0, observationId });
+    touch(record, accountId, 'storage_unit');
+  });
+}

@@ -1,0 +1,98 @@
+import { mainInventoryRef, storageUnitsRef } from '#engine/db/reads/surfaces.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import { suspendDriftedGoals } from '#engine/db/work/drift.ts';
+import {
+  actionAnsweredAt,
+  casketRef,
+  evidenceGrade,
+  locationGrade,
+  provesAction,
+} from '#engine/db/work/evidence.ts';
+import { recordNotApplied } from '#engine/db/work/not-applied.ts';
+import type { EngineContext } from '#engine/kernel/context.ts';
+import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
+import { isMove, type MoveParams } from './storage-moves.ts';
+import type { RenameParams } from './storage-names.ts';
+
+/** The looks that can tell whether the game did what an action asked for. */
+export function proofOf({ database }: EngineContext, action: ActionRow): ProofNeeds {
+  const startedAfter = actionAnsweredAt(database, action);
+  if (action.kind === 'RENAME_CASKET') {
+    return { kind: 'walks', walks: [{ ref: storageUnitsRef, startedAfter }] };
+  }
+  if (!isMove(action)) return { kind: 'none' };
+  const { casketId } = database.actionParams<MoveParams>(action);
+  const refs = [mainInventoryRef, casketRef(casketId)];
+  return { kind: 'walks', walks: refs.map((ref) => ({ ref, startedAfter })) };
+}
+
+const KINDS = ['STORE_IN_CASKET', 'RETRIEVE_FROM_CASKET', 'RENAME_CASKET'];
+
+/** Judges the moves and renames that wait for proof: of the named items, or of all. */
+export function judgeStorage(
+  context: EngineContext,
+  accountId: string,
+  itemIds: readonly string[] | undefined,
+  resend: (actionId: string) => void,
+): void {
+  const { database } = context;
+  const waiting = itemIds
+    ? database.awaitingActionsAbout(accountId, itemIds)
+    : database.awaitingActionsOfKinds(accountId, KINDS);
+  for (const action of waiting) {
+    if (isMove(action)) judgeMove(context, action);
+    else if (action.kind === 'RENAME_CASKET') judgeRename(context, action, resend);
+  }
+  suspendDriftedGoals(database, accountId);
+}
+
+function judgeMove({ database, now }: EngineContext, action: ActionRow): void {
+  const { account_id: accountId, id, target_id: localId } = action;
+  const { casketId } = database.actionParams<MoveParams>(action);
+  const isStore = action.kind === 'STORE_IN_CASKET';
+  const at = now();
+  const wanted = isStore ? 'CASKET' : 'MAIN';
+  const place = locationGrade(database, accountId, localId, wanted, at, action);
+  if (place.grade === 'SATISFIED' && (!isStore || place.value.casket_id === casketId)) {
+    database.resolveAction(action, place.observationId, true, at);
+    database.releaseSlot(accountId, id, !isStore);
+    return;
+  }
+
+  const inside = evidenceGrade(database, accountId, casketRef(casketId), at, true, action);
+  const outside = evidenceGrade(database, accountId, mainInventoryRef, at, true, action);
+  if (inside.grade !== 'SATISFIED' || outside.grade !== 'SATISFIED') return;
+  const item = database.itemByLocalId(accountId, localId);
+  const stayed = isStore
+    ? item?.location === 'MAIN'
+    : item?.location === 'CASKET' && item.casket_id === casketId;
+  if (!stayed) return;
+  const keptIn = isStore ? 'your inventory' : 'the storage unit';
+  recordNotApplied(database, action, inside.observationId, `Steam kept it in ${keptIn}`);
+  database.releaseSlot(accountId, id, false);
+}
+
+function judgeRename(
+  { database, now }: EngineContext,
+  action: ActionRow,
+  resend: (actionId: string) => void,
+): void {
+  const { account_id: accountId } = action;
+  const { casketId, name, previousLabel } = database.actionParams<RenameParams>(action);
+  const unit = database.storageUnit(accountId, casketId);
+  const seen = database.observation(accountId, unit?.label_obs);
+  if (!unit || !seen || !provesAction(database, action, seen, false)) return;
+  if (unit.label === name) {
+    database.resolveAction(action, seen.id, true, now());
+  } else if (unit.label !== previousLabel) {
+    database.resolveAction(action, seen.id, false, now());
+    const reason = 'Storage unit was renamed outside this app; review before renaming it again';
+    database.suspendGoal(accountId, database.goalOf(action), reason, now());
+  } else if (seen.surface === 'gc-storage-units' && provesAction(database, action, seen, true)) {
+    // An event with the old name may be older than the rename.
+    const plan = recordNotApplied(database, action, seen.id, 'Steam kept the old name', {
+      exhaustedReason: 'Steam did not take the new name twice; check the name before trying again',
+    });
+    if (plan.kind === 'again') resend(action.id);
+  }
+}

@@ -1,0 +1,33 @@
+import type { Vault } from '#engine/kernel/ports.ts';
+import { openTestContext, type TestContext } from '#engine/kernel/testing/context.ts';
+import { openSteam } from '#engine/steam/open-steam.ts';
+import type { SteamAccount } from './accounts.ts';
+import { refreshToken } from './tokens.ts';
+import { SteamWorld } from './world.ts';
+
+/** What a service receives, over a simulated Steam to which the accounts are signed in. */
+export function openSteamContext(...accounts: SteamAccount[]): TestContext & { world: SteamWorld } {
+  const context = openTestContext();
+  const { clock, database, now, ports } = context;
+  const world = new SteamWorld(clock, accounts);
+  Object.assign(ports, openSteam(signedInVault(accounts, clock.now()), clock, world).ports);
+  for (const { accountName, steamId64 } of accounts) {
+    database.addAccount(accountName, steamId64, accountName, now());
+  }
+  return Object.assign(context, { world });
+}
+
+/** A vault with a sign-in for each account. */
+export function signedInVault(accounts: readonly SteamAccount[], now: Date): Vault {
+  const secrets = new Map(
+    accounts.map(({ accountName, steamId64 }) => [
+      `steam-refresh-token:${accountName}`,
+      refreshToken(steamId64, now.getTime()),
+    ]),
+  );
+  return {
+    get: async (key) => secrets.get(key) ?? null,
+    set: async (key, value) => void secrets.set(key, value),
+    delete: async (key) => void secrets.delete(key),
+  };
+}
