@@ -1,0 +1,149 @@
+import type { ItemRow, ItemType } from '#catalogue/maker/table.ts';
+import { dice } from '../dice.ts';
+import { float, STORAGE_UNIT, type SteamItem, steamItem, uint32 } from './items.ts';
+
+const DAY_MS = 86_400_000;
+const STAR = 3;
+const STATTRAK = 9;
+const SOUVENIR = 12;
+
+/** How many items of each type lie in one place. */
+export type Holdings = Partial<Record<ItemType, number>>;
+
+export interface Trader {
+  inventory: Holdings;
+  /** Storage units by their names; the one with the empty name has none. */
+  units: Record<string, Holdings>;
+}
+
+/** These a trader buys by the dozen. Of everything else there are one or two. */
+const STACKED: ReadonlySet<ItemType> = new Set(['case', 'sticker', 'graffiti']);
+
+/** Fills accounts as years of trading do, with the same items in every run. */
+export class Belongings {
+  private readonly random: () => number;
+  private readonly rows = new Map<ItemType, ItemRow[]>();
+  private lastId = 41_000_000_000;
+
+  constructor(
+    table: readonly ItemRow[],
+    private readonly nowMs: number,
+    seed = 7,
+  ) {
+    this.random = dice(seed);
+    for (const row of table) {
+      if (row.isDefault || row.definitionIndex === STORAGE_UNIT) continue;
+      const alike = this.rows.get(row.type);
+      if (alike) alike.push(row);
+      else this.rows.set(row.type, [row]);
+    }
+  }
+
+  of({ inventory, units }: Trader): SteamItem[] {
+    const items = this.fill(inventory, null);
+    for (const [name, holdings] of Object.entries(units)) {
+      const unit = steamItem(this.nextId(), STORAGE_UNIT, { customName: name || null });
+      items.push(unit, ...this.fill(holdings, unit.id));
+    }
+    return items;
+  }
+
+  private fill(holdings: Holdings, casketId: string | null): SteamItem[] {
+    return Object.entries(holdings).flatMap(([name, count]) => {
+      const type = name as ItemType;
+      const kinds = Math.ceil(count / (STACKED.has(type) ? 25 : 1.3));
+      const bought = Array.from({ length: kinds }, () => this.pick(this.rows.get(type) ?? []));
+      return Array.from({ length: count }, () => this.item(this.pick(bought), casketId));
+    });
+  }
+
+  private item(row: ItemRow, casketId: string | null): SteamItem {
+    const item = steamItem(this.nextId(), row.definitionIndex, { casketId });
+    const { attributes } = item;
+    const kit = row.kitIndex ?? 0;
+    switch (row.type) {
+      case 'weapon':
+      case 'melee':
+      case 'glove':
+        this.paint(item, row);
+        break;
+      case 'sticker':
+      case 'patch':
+        attributes[113] = uint32(kit);
+        break;
+      case 'graffiti':
+        item.defIndex = 1348;
+        attributes[113] = uint32(kit);
+        if (row.tint !== null) attributes[233] = uint32(row.tint);
+        break;
+      case 'keychain':
+        attributes[299] = uint32(kit);
+        attributes[306] = uint32(this.below(100_000));
+        break;
+      case 'musickit':
+        attributes[166] = uint32(kit);
+        break;
+      case 'collectible':
+        if (!row.marketName.endsWith(' Pin')) attributes[2] = uint32(1);
+        break;
+    }
+    if (casketId === null && row.type !== 'collectible') this.lock(item);
+    return item;
+  }
+
+  private paint(item: SteamItem, row: ItemRow): void {
+    const { attributes } = item;
+    const [low, high] = [row.minFloat ?? 0, row.maxFloat ?? 1];
+    if (row.kitIndex) attributes[6] = float(row.kitIndex);
+    attributes[7] = float(this.below(1001));
+    attributes[8] = float(low + this.random() * (high - low));
+    const isStar = row.type !== 'weapon';
+    if (isStar) item.quality = STAR;
+    if (row.hasStatTrak && this.chance(0.12)) {
+      if (!isStar) item.quality = STATTRAK;
+      attributes[80] = uint32(this.below(9000));
+      attributes[81] = uint32(0);
+    } else if (row.hasSouvenir && this.chance(0.2)) {
+      item.quality = SOUVENIR;
+    }
+    if (this.chance(0.03)) item.customName = this.pick(['Lucky', 'not for sale', 'Été 🔪', 'rent']);
+    if (isStar) return;
+    const stickers = item.quality === SOUVENIR ? 4 : this.chance(0.35) ? 1 + this.below(5) : 0;
+    for (let slot = 0; slot < stickers; slot += 1) {
+      attributes[113 + 4 * slot] = uint32(this.pick(this.rows.get('sticker') ?? []).kitIndex ?? 0);
+      attributes[114 + 4 * slot] = float(this.chance(0.2) ? this.random() : 0);
+    }
+    if (this.chance(0.08)) {
+      attributes[299] = uint32(this.pick(this.rows.get('keychain') ?? []).kitIndex ?? 0);
+      attributes[306] = uint32(this.below(100_000));
+    }
+  }
+
+  /** What came by a trade or from the market a few days ago cannot go on yet. */
+  private lock({ attributes }: SteamItem): void {
+    const kind = this.random();
+    if (kind > 0.14) return;
+    // Steam ends every lock at the same hour.
+    const days = Math.floor(this.nowMs / DAY_MS) + 1 + this.below(7);
+    const endSeconds = uint32((days * DAY_MS) / 1000 + 7 * 3600);
+    attributes[75] = endSeconds;
+    if (kind < 0.05) attributes[312] = endSeconds;
+  }
+
+  private nextId(): string {
+    this.lastId += 1 + this.below(50_000);
+    return String(this.lastId);
+  }
+
+  private pick<Choice>(choices: readonly Choice[]): Choice {
+    return choices[this.below(choices.length)] as Choice;
+  }
+
+  private below(count: number): number {
+    return Math.floor(this.random() * count);
+  }
+
+  private chance(share: number): boolean {
+    return this.random() < share;
+  }
+}
