@@ -9,7 +9,7 @@ export default defineConfig({
   build: {
     outDir: '../../../../dist/window',
     emptyOutDir: true,
-    target: 'chrome120',
+    target: 'chrome125',
     chunkSizeWarningLimit: 2000,
   },
   server: { host: '127.0.0.1', port: 5180 },

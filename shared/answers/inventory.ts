@@ -90,3 +90,13 @@ export interface ItemAccessories {
   localId: string;
   accessories: AppliedAccessory[];
 }
+
+/** How far a storage unit's new name has come, as "storage.rename" answers it. */
+export interface RenameAnswer {
+  actionId: string;
+  outcome: 'SUBMITTED' | 'AMBIGUOUS' | 'DEFINITIVELY_REJECTED';
+  /** "DONE" once Steam shows the name. */
+  state: string;
+  /** The name that the unit has now. */
+  label: string | null;
+}

@@ -1,11 +1,12 @@
 import { describeConnection } from '../accounts/connection.ts';
+import { InventoryView } from '../inventory/inventory-view.tsx';
 import { Button } from '../kit/button.tsx';
 import { Empty, Metric, Notice } from '../kit/panels.tsx';
 import { formatAmount } from '../lib/money/format.ts';
 import { plural } from '../lib/words/text.ts';
 import { heldCounts } from '../portfolio/held-counts.ts';
 import type { Desk } from './desk.ts';
-import { type DeskState, isRemote } from './desk-state.ts';
+import { accountIdsOf, type DeskState, isRemote } from './desk-state.ts';
 import type { SectionId } from './sections.ts';
 
 interface ContentProps {
@@ -19,7 +20,7 @@ export function Content({ desk, state, section }: ContentProps) {
   const addAccount = () => desk.change({ signingIn: { kind: 'new' } });
   switch (section) {
     case 'inventory':
-      return <Inventory state={state} onAddAccount={addAccount} />;
+      return <Inventory desk={desk} state={state} onAddAccount={addAccount} />;
     default:
       return <Welcome state={state} onAddAccount={addAccount} />;
   }
@@ -54,12 +55,22 @@ function Welcome({ state, onAddAccount }: ViewProps) {
   );
 }
 
-function Inventory({ state, onAddAccount }: ViewProps) {
-  const { scope, accounts, loaded } = state;
+function Inventory({ desk, state, onAddAccount }: ViewProps & { desk: Desk }) {
+  const { scope, accounts, loaded, selection } = state;
   if (accounts.length === 0) {
     return loaded ? <NoAccounts state={state} onAddAccount={onAddAccount} /> : null;
   }
-  return scope === null ? null : <AccountHoldings state={state} accountId={scope} />;
+  return (
+    <>
+      {scope !== null && <AccountHoldings state={state} accountId={scope} />}
+      <InventoryView
+        accountIds={scope === null ? accountIdsOf(state) : [scope]}
+        accounts={accounts}
+        selection={selection}
+        onSelection={(next) => desk.change({ selection: next })}
+      />
+    </>
+  );
 }
 
 function NoAccounts({ state, onAddAccount }: ViewProps) {

@@ -5,6 +5,7 @@ import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import type { RefreshStatus } from '#shared/answers/refresh.ts';
 import type { DesktopSettings } from '#shared/answers/settings.ts';
 import type { AccountCard } from '../accounts/account-card.ts';
+import { EMPTY_SELECTION, type InventorySelection } from '../inventory/selection.ts';
 import type { SectionId } from './sections.ts';
 
 /** The one line that says what the desk is doing, or how it ended. */
@@ -35,6 +36,8 @@ export interface DeskState {
   connections: readonly SteamConnection[];
   /** How each account stands with CSFloat. */
   venues: ReadonlyMap<string, MarketplaceStatus>;
+  /** What is picked of the holdings; it outlives the inventory page. */
+  selection: InventorySelection;
   /** Accounts whose connect request is out. */
   connecting: ReadonlySet<string>;
   connectErrors: ReadonlyMap<string, string>;
@@ -55,6 +58,7 @@ export const INITIAL_STATE: DeskState = {
   holdings: [],
   connections: [],
   venues: new Map(),
+  selection: EMPTY_SELECTION,
   connecting: new Set(),
   connectErrors: new Map(),
   refreshHolds: [],

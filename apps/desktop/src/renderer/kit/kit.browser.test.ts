@@ -85,7 +85,7 @@ test('a tile tells its presses and its keys apart', async () => {
   const page = await stage.openScene('kit');
   const pressed = () => page.$eval('output', (output) => output.textContent);
   const name = 'AK-47 | Case Hardened';
-  const tile = `.tile[aria-label="${name}"]`;
+  const tile = `.tile:has(.name[title="${name}"])`;
 
   await page.locator(`${tile} .name`).click();
   expect(await pressed()).toBe(`activate ${name}`);

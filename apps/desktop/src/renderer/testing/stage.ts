@@ -95,7 +95,7 @@ async function buildWindow(outDir: string): Promise<void> {
       logLevel: 'error',
       build: {
         outDir,
-        target: 'chrome120',
+        target: 'chrome125',
         rolldownOptions: {
           input: [join(RENDERER, 'index.html'), join(RENDERER, 'testing/scene.html')],
         },

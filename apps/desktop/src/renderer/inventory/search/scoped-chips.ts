@@ -9,6 +9,8 @@ interface AccountRow {
 }
 
 export interface ScopedChips<Account extends AccountRow> {
+  /** The accounts the page shows, the same list for as long as they are the same. */
+  accountIds: readonly string[];
   chips: readonly SearchChip[];
   setChips: (chips: readonly SearchChip[]) => void;
   /** The accounts to read with these chips. */
@@ -32,7 +34,7 @@ export function useScopedChips<Account extends AccountRow>(
     () => (accountIds.length > 1 ? accounts.filter(({ id }) => accountIds.includes(id)) : []),
     [accounts, accountIds],
   );
-  return { chips, setChips, queryScope, scopeAccounts };
+  return { accountIds, chips, setChips, queryScope, scopeAccounts };
 }
 
 export function visibleChips(

@@ -65,7 +65,6 @@ export function ItemTile({
     <div
       className="tile"
       role="gridcell"
-      aria-label={name}
       aria-selected={selected}
       tabIndex={tabbable ? 0 : -1}
       data-focused={focused || undefined}

@@ -2,13 +2,15 @@ import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { Empty } from '../panels.tsx';
 import { ListError, ListHead, RefreshButton } from './frame.tsx';
 import type { PageLoader } from './reader.ts';
-import { useLoadMore, usePages, useScroll } from './use-pages.ts';
+import { useLoadMore, usePages, useViewport } from './use-pages.ts';
 import { rowWindow, TILE_GAP, TILE_HEIGHT, TILE_MIN_WIDTH, tileColumns } from './window.ts';
 
 const VIEWPORT_HEIGHT = 560;
 const PLACEHOLDERS = ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h'];
 
 interface PagedGridProps<Row> {
+  /** Names the grid. */
+  label: string;
   /** Keep the same function while scope, filter and sort stay: another one begins a new read. */
   load: PageLoader<Row>;
   render: (row: Row, position: number) => ReactNode;
@@ -26,6 +28,7 @@ interface PagedGridProps<Row> {
 
 /** A grid of tiles that grows as the person scrolls. */
 export function PagedGrid<Row>({
+  label,
   load,
   render,
   rowKey,
@@ -42,13 +45,13 @@ export function PagedGrid<Row>({
   const pages = usePages(load, 'endless', ({ rows }) => onRows?.(rows));
   const columns = useColumns(viewport, tileMinWidth);
   const lineHeight = tileHeight + TILE_GAP;
-  const [scrollTop, readScroll] = useScroll(viewport, lineHeight, pages.fromTop);
+  const sight = useViewport(viewport, lineHeight, pages.fromTop);
   const loadMore = useLoadMore(pages, viewport, columns);
 
   const { rows, loading, error } = pages;
   const lines = Math.ceil(rows.length / columns);
   const space = lines * lineHeight;
-  const { first, last } = rowWindow(scrollTop, VIEWPORT_HEIGHT, lineHeight, lines);
+  const { first, last } = rowWindow(sight.scrollTop, sight.height, lineHeight, lines);
   const idle = !loading && error === '';
 
   return (
@@ -60,9 +63,10 @@ export function PagedGrid<Row>({
       <div
         ref={viewport}
         className="scroll tile-viewport"
-        style={{ height: viewportHeight(rows.length, space, fit) }}
+        style={{ flexBasis: viewportHeight(rows.length, space, fit) }}
+        data-fit={fit || undefined}
         onScroll={() => {
-          readScroll();
+          sight.onScroll();
           loadMore();
         }}
       >
@@ -74,11 +78,21 @@ export function PagedGrid<Row>({
           </div>
         )}
         {rows.length === 0 && idle && <Empty title={emptyTitle} hint={emptyHint} />}
-        <div className="tile-space" style={{ height: space }}>
+        {/* biome-ignore lint/a11y/useSemanticElements: tiles that come and go make no table */}
+        <div
+          className="tile-space"
+          role="grid"
+          tabIndex={-1}
+          aria-label={label}
+          style={{ height: space }}
+        >
           {Array.from({ length: last - first + 1 }, (_, index) => first + index).map((line) => (
+            // biome-ignore lint/a11y/useSemanticElements: as above
             <div
               key={line}
               className="tile-line"
+              role="row"
+              tabIndex={-1}
               style={{
                 top: line * lineHeight,
                 height: tileHeight,

@@ -18,7 +18,7 @@ test.each(['grid', 'endless'])(
   'a page of the %s that failed is asked for again by a scroll alone',
   async (list) => {
     const page = await stage.openScene(`paged&list=${list}&rows=1000&page=100`);
-    await page.waitForSelector('.scroll button');
+    await page.waitForSelector('.row-press, .tile');
     await page.evaluate(() => Object.assign(window, { asked: 0, failing: true }));
     await scrollTo(page, 1);
     await page.waitForSelector('[role=alert]');

@@ -128,7 +128,10 @@ test('a viewport that cannot be measured is never near its end', () => {
 });
 
 test('the open row is always drawn, and rows are counted past its room', () => {
-  expect(drawnRows(0, 3, null)).toEqual([0, 1, 2]);
-  expect(drawnRows(64 * 100, 1000, { position: 2, room: 640 }).slice(0, 2)).toEqual([2, 82]);
-  expect(drawnRows(0, 1000, { position: 500, room: 0 }).slice(-2)).toEqual([27, 500]);
+  const top = { scrollTop: 0, height: 480 };
+  expect(drawnRows(top, 3, null)).toEqual([0, 1, 2]);
+  expect(
+    drawnRows({ ...top, scrollTop: 64 * 100 }, 1000, { position: 2, room: 640 }).slice(0, 2),
+  ).toEqual([2, 82]);
+  expect(drawnRows(top, 1000, { position: 500, room: 0 }).slice(-2)).toEqual([27, 500]);
 });

@@ -3,7 +3,7 @@ import { Button } from '../button.tsx';
 import { Empty } from '../panels.tsx';
 import { ListError, ListHead, RefreshButton } from './frame.tsx';
 import type { LoadedPage, PageLoader } from './reader.ts';
-import { type Pages, useLoadMore, usePages, useScroll } from './use-pages.ts';
+import { type Pages, useLoadMore, usePages, useViewport } from './use-pages.ts';
 import { drawnRows, type ExpandedRow, ROW_HEIGHT } from './window.ts';
 
 const EXPANDED_VIEWPORT_CAP = 560;
@@ -50,7 +50,7 @@ export function PagedRows<Row>({
     if (page) onPage?.(page);
   });
   const { rows, loading, error, reader } = pages;
-  const [scrollTop, readScroll] = useScroll(viewport, ROW_HEIGHT, pages.fromTop);
+  const sight = useViewport(viewport, ROW_HEIGHT, pages.fromTop);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a row's key never changes
   const position = useMemo(
     () => (expandedKey === undefined ? -1 : rows.findIndex((row) => rowKey(row) === expandedKey)),
@@ -71,7 +71,7 @@ export function PagedRows<Row>({
   const loadMore = useLoadMore(pages, viewport, height + (expanded?.room ?? 0), infinite);
 
   function onScroll(): void {
-    readScroll();
+    sight.onScroll();
     if (infinite) loadMore();
     else if (!loading && isAtBottom(viewport.current)) reader.next();
   }
@@ -82,7 +82,13 @@ export function PagedRows<Row>({
         {header}
       </ListHead>
       <ListError error={error} />
-      <div ref={viewport} className="scroll" style={{ height }} onScroll={onScroll}>
+      <div
+        ref={viewport}
+        className="scroll"
+        style={{ flexBasis: height }}
+        data-fit={nested || undefined}
+        onScroll={onScroll}
+      >
         {rows.length === 0 &&
           loading &&
           PLACEHOLDERS.slice(0, opening ? 1 : undefined).map((key) => <Placeholder key={key} />)}
@@ -90,7 +96,7 @@ export function PagedRows<Row>({
           <Empty title={emptyTitle} hint={emptyHint} />
         )}
         <div className="row-space" style={{ height: space }}>
-          {drawnRows(scrollTop, rows.length, expanded).map((index) => {
+          {drawnRows(sight, rows.length, expanded).map((index) => {
             const row = rows[index];
             if (row === undefined) return null;
             const open = index === position;

@@ -40,22 +40,39 @@ export function usePages<Row>(
   };
 }
 
-/** The viewport's scroll offset in whole steps, so that small moves draw nothing anew. */
-export function useScroll(
+export interface Viewport {
+  /** In whole steps, so that small moves draw nothing anew. */
+  scrollTop: number;
+  height: number;
+  onScroll: () => void;
+}
+
+/** What of the list is in sight; it begins at its top whenever the list begins anew. */
+export function useViewport(
   viewport: RefObject<HTMLElement | null>,
   step: number,
   fromTop: number,
-): [scrollTop: number, onScroll: () => void] {
+): Viewport {
   const [scrollTop, setScrollTop] = useState(0);
-  const onScroll = () => {
-    setScrollTop(Math.floor((viewport.current?.scrollTop ?? 0) / step) * step);
-  };
+  const [height, setHeight] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the list began anew, so show its top
   useLayoutEffect(() => {
     viewport.current?.scrollTo({ top: 0 });
     setScrollTop(0);
   }, [viewport, fromTop]);
-  return [scrollTop, onScroll];
+  useLayoutEffect(() => {
+    const element = viewport.current;
+    if (element === null) return;
+    const measure = () => setHeight(element.clientHeight);
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [viewport]);
+  const onScroll = () => {
+    setScrollTop(Math.floor((viewport.current?.scrollTop ?? 0) / step) * step);
+  };
+  return { scrollTop, height, onScroll };
 }
 
 /** Asks for the next page when the scroll has come near the end; answers the test to run on a scroll. */

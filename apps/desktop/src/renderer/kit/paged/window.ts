@@ -4,6 +4,7 @@ export const TILE_HEIGHT = 186;
 export const ROW_HEIGHT = 64;
 const OVERSCAN_ROWS = 2;
 const LOAD_MORE_SLACK = 120;
+const FEWEST_DRAWN = 20;
 
 export function tileColumns(width: number, minWidth = TILE_MIN_WIDTH, gap = TILE_GAP): number {
   if (!Number.isFinite(width) || width <= 0) return 1;
@@ -44,7 +45,7 @@ export interface ExpandedRow {
 
 /** The positions to draw of a list whose rows are all 64 pixels tall but for one that is open. */
 export function drawnRows(
-  scrollTop: number,
+  { scrollTop, height }: { scrollTop: number; height: number },
   rowCount: number,
   expanded: ExpandedRow | null,
 ): number[] {
@@ -52,7 +53,8 @@ export function drawnRows(
   const overscan = expanded ? 8 : 5;
   const line = Math.floor(Math.max(0, scrollTop - room) / ROW_HEIGHT);
   const first = Math.max(0, line - overscan);
-  const end = Math.min(rowCount, first + 20 + overscan + Math.ceil(room / ROW_HEIGHT));
+  const visible = Math.max(FEWEST_DRAWN, Math.ceil(height / ROW_HEIGHT));
+  const end = Math.min(rowCount, first + visible + overscan + Math.ceil(room / ROW_HEIGHT));
   const positions = Array.from({ length: Math.max(0, end - first) }, (_, index) => first + index);
   if (expanded === null || (expanded.position >= first && expanded.position < end))
     return positions;

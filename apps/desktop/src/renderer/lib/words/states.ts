@@ -1,3 +1,4 @@
+import type { GlyphName } from '../../kit/icon.tsx';
 import { formatDateTime } from '../time/format.ts';
 import { humanize } from './text.ts';
 
@@ -7,8 +8,7 @@ export type StateTone = 'positive' | 'negative' | 'quiet' | 'neutral' | 'accent'
 export interface LabelEntry {
   label: string;
   tone?: StateTone;
-  /** A glyph of the window's icon set. */
-  icon?: string;
+  icon?: GlyphName;
 }
 
 type LabelTable = Readonly<Record<string, LabelEntry>>;

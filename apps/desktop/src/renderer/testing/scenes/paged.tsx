@@ -38,12 +38,14 @@ export default function Paged() {
   if (parameters.get('list') === 'grid') {
     return (
       <PagedGrid
+        label="Numbers"
         load={load}
         rowKey={String}
         render={(row) => (
-          <button type="button" className="tile">
+          // biome-ignore lint/a11y/useSemanticElements: a tile is a cell of a grid that is no table
+          <div role="gridcell" tabIndex={0} className="tile">
             {row}
-          </button>
+          </div>
         )}
       />
     );

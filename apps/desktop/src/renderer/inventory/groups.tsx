@@ -1,0 +1,133 @@
+import { useCallback } from 'react';
+import { Avatar } from '../kit/avatar.tsx';
+import { Button } from '../kit/button.tsx';
+import { Icon } from '../kit/icon.tsx';
+import { GroupBlock } from '../kit/paged/group.tsx';
+import { PagedRows } from '../kit/paged/rows.tsx';
+import { GroupItems } from './group-items.tsx';
+import { type GroupRow, groupKey, groupName, readGroups } from './group-order.ts';
+import { DISPLAY_ONLY_CAPTION, DISPLAY_ONLY_LABEL, isDisplayOnly } from './holding.ts';
+import type { InventorySelection } from './selection.ts';
+import type { GroupSort } from './sorts.ts';
+import type { HoldingsViewProps } from './view-props.ts';
+
+interface InventoryGroupsProps extends HoldingsViewProps {
+  sort: GroupSort;
+  /** Whether the person narrows the view, or there is nothing to see yet. */
+  isFiltered: boolean;
+  openKey: string | null;
+  onOpen: (key: string | null) => void;
+  selecting: boolean;
+  /** Selects the group's copies that match the filter. */
+  onSelectGroup: (group: GroupRow) => void;
+}
+
+/** One row for each kind an account holds, which opens to its copies. */
+export function InventoryGroups(props: InventoryGroupsProps) {
+  const { queryScope, filter, namesRevision, sort, direction, isFiltered, openKey } = props;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new names may reorder the groups
+  const load = useCallback(
+    () => readGroups(queryScope, filter, sort, direction),
+    [queryScope, filter, sort, direction, namesRevision],
+  );
+  return (
+    <PagedRows
+      load={load}
+      rowKey={groupKey}
+      infinite
+      header={props.header}
+      expandedKey={openKey ?? undefined}
+      emptyTitle={isFiltered ? 'Nothing matches these filters' : 'No items observed yet'}
+      emptyHint={
+        isFiltered
+          ? 'Try a broader search, or reset the filters.'
+          : 'Items appear once the account has a CS2 Game Coordinator session and its inventory has been read.'
+      }
+      render={(group) => <Group {...props} group={group} />}
+    />
+  );
+}
+
+function Group({ group, ...props }: InventoryGroupsProps & { group: GroupRow }) {
+  const { accounts, selection, openKey, onOpen, selecting, onSelectGroup } = props;
+  const key = groupKey(group);
+  const name = groupName(group);
+  const selected = selectedIn(selection, group);
+  const account = accounts.find(({ accountId }) => accountId === group.accountId);
+  const accountName = account?.accountName ?? group.accountId;
+  const counts = (
+    [
+      [group.quantity, 'total'],
+      [group.main, 'in inventory'],
+      [group.storage, 'stored'],
+      [group.listed, 'listed'],
+    ] as const
+  ).filter(([count]) => count > 0);
+  return (
+    <GroupBlock
+      name={name}
+      imageUrl={group.imageUrl}
+      rarity={group.rarity}
+      unresolved={group.unresolved}
+      open={key === openKey}
+      selected={selected > 0}
+      onToggle={() => onOpen(key === openKey ? null : key)}
+      meta={
+        <div className="row-meta cut">
+          <span>
+            <Avatar name={accountName} photo={account?.avatarRef} size={14} />
+            {accountName}
+          </span>
+          {counts.map(([count, what]) => (
+            <span key={what}>
+              <b>{count.toLocaleString()}</b> {what}
+            </span>
+          ))}
+          {group.rarity && <span>{group.rarity.name}</span>}
+          {group.collection && <span>{group.collection.name}</span>}
+          {isDisplayOnly(group) && (
+            <span title={DISPLAY_ONLY_CAPTION}>
+              <Icon name="lock" size={12} />
+              {DISPLAY_ONLY_LABEL}
+            </span>
+          )}
+        </div>
+      }
+      actions={
+        !isDisplayOnly(group) && (
+          <Button
+            className="row-action"
+            size="sm"
+            variant="subtle"
+            icon="list-checks"
+            aria-label={`Select all ${name}`}
+            disabled={selecting}
+            onClick={() => onSelectGroup(group)}
+          >
+            Select all
+          </Button>
+        )
+      }
+      counts={
+        <div className="counts">
+          <span title="Total quantity in this group">{group.quantity.toLocaleString()}</span>
+          {selected > 0 && (
+            <span className="picked" title="Selected in this group">
+              {selected.toLocaleString()} selected
+            </span>
+          )}
+        </div>
+      }
+    >
+      <GroupItems {...props} group={group} />
+    </GroupBlock>
+  );
+}
+
+function selectedIn({ rows }: InventorySelection, group: GroupRow): number {
+  let quantity = 0;
+  for (const { row, quantity: picked } of rows.values()) {
+    if (groupKey(row) === groupKey(group)) quantity += picked;
+  }
+  return quantity;
+}

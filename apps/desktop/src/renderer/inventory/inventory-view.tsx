@@ -1,0 +1,308 @@
+import { useEffect, useMemo, useState } from 'react';
+import type { StorageUnitRow } from '#shared/answers/inventory.ts';
+import type { InventoryFilter } from '#shared/commands/types.ts';
+import type { AccountCard } from '../accounts/account-card.ts';
+import { Button, IconButton } from '../kit/button.tsx';
+import { Badge, type Tone } from '../kit/marks.tsx';
+import { PageHeader } from '../kit/paged/page-header.tsx';
+import { Notice } from '../kit/panels.tsx';
+import { InspectorSplit } from '../kit/split/split.tsx';
+import { Segmented } from '../kit/toggles.tsx';
+import { readLocal, writeLocal } from '../lib/local-storage.ts';
+import { sentenceOf } from '../lib/sentence.ts';
+import { plural } from '../lib/words/text.ts';
+import { DetailDrawer } from './detail-drawer.tsx';
+import type { GroupRow } from './group-order.ts';
+import { InventoryGroups } from './groups.tsx';
+import type { HoldingRow } from './holding.ts';
+import { ItemInspector } from './inspector/inspector.tsx';
+import { FilterBar } from './search/filter-bar.tsx';
+import { chipsToFilter } from './search/filters.ts';
+import { useScopedChips } from './search/scoped-chips.ts';
+import { HIGHLIGHT_CAP, selectMatching } from './select-all.ts';
+import {
+  EMPTY_SELECTION,
+  type InventorySelection,
+  selectedRows,
+  selectionKey,
+  selectionQuantity,
+  withPage,
+} from './selection.ts';
+import { SortControl } from './sort-control.tsx';
+import { GROUP_SORTS, type GroupSort, TILE_SORTS, type TileSort } from './sorts.ts';
+import { InventoryTiles } from './tiles.tsx';
+import { unitName } from './units.ts';
+import { useNames, useStorageUnits } from './use-page-facts.ts';
+import type { Direction } from './view-props.ts';
+
+const LAYOUT_KEY = 'kestrova.inventory.view';
+
+const LAYOUTS = [
+  { id: 'grouped', label: 'Grouped', icon: 'layers' },
+  { id: 'tiles', label: 'Tiles', icon: 'dashboard' },
+] as const;
+
+type Layout = (typeof LAYOUTS)[number]['id'];
+
+interface Message {
+  tone: Tone;
+  title: string;
+  detail?: string;
+}
+
+interface InventoryViewProps {
+  /** The accounts in view. */
+  accountIds: readonly string[];
+  accounts: readonly AccountCard[];
+  selection: InventorySelection;
+  onSelection: (selection: InventorySelection) => void;
+}
+
+/** All that the accounts in view hold, found, picked and described. */
+export function InventoryView({
+  accountIds: shownIds,
+  accounts,
+  selection,
+  onSelection,
+}: InventoryViewProps) {
+  const [layout, setLayout] = useState<Layout>(() =>
+    readLocal(LAYOUT_KEY) === 'tiles' ? 'tiles' : 'grouped',
+  );
+  const [groupSort, setGroupSort] = useState<GroupSort>('name');
+  const [groupDirection, setGroupDirection] = useState<Direction>('asc');
+  const [tileSort, setTileSort] = useState<TileSort>('name');
+  const [tileDirection, setTileDirection] = useState<Direction>('asc');
+  const [subject, setSubject] = useState<HoldingRow | null>(null);
+  const [openGroup, setOpenGroup] = useState<string | null>(null);
+  const [message, setMessage] = useState<Message | null>(null);
+  const [selecting, setSelecting] = useState(false);
+  const [detailed, setDetailed] = useState<HoldingRow | null>(null);
+
+  const searchable = useMemo(
+    () => accounts.map(({ accountId, accountName }) => ({ id: accountId, name: accountName })),
+    [accounts],
+  );
+  const { accountIds, chips, setChips, queryScope, scopeAccounts } = useScopedChips(
+    shownIds,
+    searchable,
+  );
+  const filter = useMemo(() => chipsToFilter(chips), [chips]);
+  const [units, readUnits] = useStorageUnits(accountIds);
+  const names = useNames();
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another view begins with all groups closed
+  useEffect(() => setOpenGroup(null), [queryScope, filter]);
+  useEffect(() => {
+    if (subject && !selection.rows.has(selectionKey(subject))) setSubject(null);
+  }, [selection, subject]);
+
+  async function selectAll(scope: readonly string[], matching: InventoryFilter): Promise<void> {
+    setSelecting(true);
+    setMessage({ tone: 'info', title: 'Selecting…' });
+    try {
+      const selected = await selectMatching(scope, matching);
+      const next =
+        selected.kind === 'rows'
+          ? withPage(selected.rows)
+          : { ...EMPTY_SELECTION, manifest: selected.manifest };
+      onSelection(next);
+      setSubject(selectedRows(next)[0] ?? null);
+      setMessage(selectedMessage(next));
+    } catch (error) {
+      setMessage({ tone: 'error', title: 'Could not select', detail: sentenceOf(error) });
+    } finally {
+      setSelecting(false);
+    }
+  }
+
+  function clear(): void {
+    onSelection(EMPTY_SELECTION);
+    setSubject(null);
+    setMessage(null);
+  }
+
+  function deselect(key: string): void {
+    const rows = new Map(selection.rows);
+    rows.delete(key);
+    onSelection({ rows });
+    if (subject && selectionKey(subject) === key) setSubject(selectedRows({ rows })[0] ?? null);
+  }
+
+  function showUnit(unit: StorageUnitRow): void {
+    const { accountId, casketId } = unit;
+    setChips([{ kind: 'unit', text: unitName(unit), accountId, casketId }]);
+  }
+
+  const view = {
+    queryScope,
+    accounts,
+    units,
+    filter,
+    namesRevision: names.revision,
+    selection,
+    onSelection,
+    subject,
+    onSubject: setSubject,
+    onDetail: setDetailed,
+    header: (
+      <Button
+        className="end"
+        size="sm"
+        variant="ghost"
+        icon="list-checks"
+        loading={selecting}
+        title={
+          chips.length > 0
+            ? 'Selects every item that matches the current search and filters.'
+            : 'Selects every item in view.'
+        }
+        onClick={() => void selectAll(queryScope, filter)}
+      >
+        Select all
+      </Button>
+    ),
+  };
+
+  return (
+    <>
+      <PageHeader
+        badge={
+          selection.manifest && (
+            <Badge tone="accent" icon="lock">
+              Frozen selection
+            </Badge>
+          )
+        }
+        actions={
+          <>
+            <Segmented
+              label="Inventory view"
+              value={layout}
+              options={LAYOUTS}
+              onChange={(next) => {
+                setLayout(next);
+                writeLocal(LAYOUT_KEY, next);
+              }}
+            />
+            <Button
+              variant="ghost"
+              icon="x"
+              disabled={selectionQuantity(selection) === 0}
+              onClick={clear}
+            >
+              Clear selection
+            </Button>
+          </>
+        }
+      />
+      <InspectorSplit
+        layout={layout}
+        inspector={
+          <ItemInspector
+            accountIds={accountIds}
+            accounts={accounts}
+            units={units}
+            selection={selection}
+            subject={subject}
+            onDeselect={deselect}
+            onUnitRenamed={readUnits}
+            onShowUnit={showUnit}
+          />
+        }
+      >
+        <div className="toolbar">
+          <FilterBar
+            chips={chips}
+            onChange={setChips}
+            accounts={scopeAccounts}
+            units={units}
+            holdingsOf={queryScope}
+          />
+          {layout === 'tiles' ? (
+            <SortControl
+              label="Sort items by"
+              options={TILE_SORTS}
+              value={tileSort}
+              direction={tileDirection}
+              onSort={setTileSort}
+              onDirection={setTileDirection}
+            />
+          ) : (
+            <SortControl
+              label="Sort item groups by"
+              options={GROUP_SORTS}
+              value={groupSort}
+              direction={groupDirection}
+              onSort={setGroupSort}
+              onDirection={setGroupDirection}
+            />
+          )}
+          {names.revision === null && !names.stale && (
+            <span className="hint">Downloading item names…</span>
+          )}
+          {chips.length > 0 && (
+            <Button variant="ghost" icon="filter" onClick={() => setChips([])}>
+              Reset filters
+            </Button>
+          )}
+        </div>
+        {message && (
+          <Notice
+            role="status"
+            tone={message.tone}
+            title={message.title}
+            action={
+              <IconButton size="sm" icon="x" label="Dismiss" onClick={() => setMessage(null)} />
+            }
+          >
+            {message.detail}
+          </Notice>
+        )}
+        {layout === 'tiles' ? (
+          <InventoryTiles
+            {...view}
+            sort={tileSort}
+            direction={tileDirection}
+            multiAccount={accountIds.length > 1}
+          />
+        ) : (
+          <InventoryGroups
+            {...view}
+            sort={groupSort}
+            direction={groupDirection}
+            isFiltered={chips.length > 0}
+            openKey={openGroup}
+            onOpen={setOpenGroup}
+            selecting={selecting}
+            onSelectGroup={(group: GroupRow) =>
+              void selectAll([group.accountId], { ...filter, matchKeys: [group.matchKey] })
+            }
+          />
+        )}
+      </InspectorSplit>
+      {detailed && (
+        <DetailDrawer
+          key={selectionKey(detailed)}
+          row={detailed}
+          accounts={accounts}
+          units={units}
+          onClose={() => setDetailed(null)}
+        />
+      )}
+    </>
+  );
+}
+
+function selectedMessage(selection: InventorySelection): Message {
+  const quantity = selectionQuantity(selection);
+  if (quantity === 0) {
+    return { tone: 'info', title: 'Nothing to select', detail: 'Nothing matches these filters.' };
+  }
+  return {
+    tone: 'success',
+    title: `${plural(quantity, 'item')} selected`,
+    ...(selection.manifest && {
+      detail: `That is more than the ${HIGHLIGHT_CAP.toLocaleString()} this screen can highlight, so the selection is held as a frozen set: a later inventory change will not silently add to it.`,
+    }),
+  };
+}

@@ -1,0 +1,161 @@
+import type { SuggestedItem, Suggestions } from '#shared/answers/catalogue.ts';
+import { plural } from '../../lib/words/text.ts';
+import type { ChipKind, SearchChip } from './chip.ts';
+import { parse } from './grammar.ts';
+import { chipLabel } from './label.ts';
+import { completions, type OwnedScope, ownedSuggestions } from './suggest.ts';
+
+/** One line of the suggestion list: taking it adds a chip, or puts a text into the box. */
+export interface SuggestionRow {
+  id: string;
+  group: string;
+  label: string;
+  detail?: string;
+  kind: ChipKind;
+  chip?: SearchChip;
+  fill?: string;
+}
+
+export const GROUP: Readonly<Record<ChipKind, string>> = {
+  wear: 'Wear',
+  float: 'Float',
+  norm: 'Float',
+  seed: 'Pattern',
+  category: 'Category',
+  rarity: 'Rarity',
+  collection: 'Collection',
+  where: 'Where',
+  lock: 'Where',
+  tradable: 'Where',
+  item: 'Items',
+  name: 'Items',
+  unit: 'Storage unit',
+  account: 'Account',
+  applied: 'Applied',
+  weapon: 'Weapon',
+  type: 'Type',
+};
+
+/** Catalogue categories of what an item can carry. */
+const APPLIED_CATEGORIES = ['Sticker', 'Patch', 'Charm'];
+
+const chipRow = (id: string, label: string, chip: SearchChip, detail?: string): SuggestionRow => ({
+  id,
+  group: GROUP[chip.kind],
+  label,
+  kind: chip.kind,
+  chip,
+  ...(detail && { detail }),
+});
+
+/** What the text itself says, and what it may become. A blank at its end ends the last word. */
+export function typedRows(text: string): SuggestionRow[] {
+  const { chips, fills } = completions(text);
+  return [
+    ...parse(text).chips.map((chip, at) =>
+      chipRow(`local:${chip.kind}:${chip.text}:${at}`, chipLabel(chip), chip),
+    ),
+    ...chips.map((chip, at) =>
+      chipRow(`complete:${chip.kind}:${chip.text}:${at}`, chipLabel(chip), chip),
+    ),
+    ...fills.map(({ kind, label, detail, fill }) => ({
+      id: `fill:${kind}:${label}`,
+      group: GROUP[kind],
+      label,
+      detail,
+      kind,
+      fill,
+    })),
+  ];
+}
+
+/** The person's own storage units and accounts. */
+export function ownedRows(text: string, scope: OwnedScope): SuggestionRow[] {
+  const { units, accounts } = ownedSuggestions(text.trim(), scope);
+  const ownerOf = ({ accountId }: SearchChip) =>
+    scope.accounts.length > 1
+      ? (scope.accounts.find(({ id }) => id === accountId)?.name ?? undefined)
+      : undefined;
+  return [
+    ...units.map((chip) =>
+      chipRow(`unit:${chip.accountId}:${chip.casketId}`, chip.text, chip, ownerOf(chip)),
+    ),
+    ...accounts.map((chip) => chipRow(`account:${chip.accountId}`, chip.text, chip)),
+  ];
+}
+
+export function catalogueRows({ items, collections, keywords }: Suggestions): SuggestionRow[] {
+  return [
+    ...items.map(itemRow),
+    ...items
+      .filter(({ category }) => APPLIED_CATEGORIES.includes(category))
+      .map(({ name, category }) =>
+        chipRow(
+          `applied:${name}`,
+          `With ${name}`,
+          { kind: 'applied', text: name },
+          `${category} applied`,
+        ),
+      ),
+    ...collections.map(({ id, name }) =>
+      chipRow(`collection:${id}`, name, { kind: 'collection', text: name }),
+    ),
+    ...keywords.map((keyword) => ({
+      ...keywordRow(keyword),
+      group: keyword.kind === 'rarity' ? 'Rarity' : 'Category',
+    })),
+  ];
+}
+
+/** What a person who browses the catalogue may look into. */
+export function browseRows(answer: Suggestions): SuggestionRow[] {
+  const count = (skins: number | undefined) =>
+    skins === undefined ? undefined : plural(skins, 'item');
+  const types = answer.keywords.flatMap((keyword) =>
+    keyword.kind === 'item'
+      ? [
+          chipRow(
+            `type:${keyword.text}`,
+            keyword.label,
+            { kind: 'type', text: keyword.text },
+            count(keyword.skins),
+          ),
+        ]
+      : [],
+  );
+  return [
+    ...types,
+    ...(answer.weapons ?? []).map(({ name, skins }) =>
+      chipRow(`weapon:${name}`, name, { kind: 'weapon', text: name }, count(skins)),
+    ),
+    ...answer.collections.map(({ id, name, skins }) =>
+      chipRow(`collection:${id}`, name, { kind: 'collection', text: name }, count(skins)),
+    ),
+    ...answer.keywords.filter(({ kind }) => kind === 'rarity').map(keywordRow),
+    ...answer.items.map(itemRow),
+  ];
+}
+
+function itemRow({ name, category, owned = 0 }: SuggestedItem): SuggestionRow {
+  const detail = owned > 0 ? `${category} · ${owned.toLocaleString()} owned` : category;
+  return chipRow(`item:${name}`, name, { kind: 'item', text: name }, detail);
+}
+
+function keywordRow(keyword: Suggestions['keywords'][number]): SuggestionRow {
+  const { kind, text, label } = keyword;
+  const chip: SearchChip =
+    keyword.kind === 'rarity' ? { kind, text, rarityId: keyword.rarityId } : { kind, text };
+  return chipRow(`keyword:${kind}:${text}`, label, chip);
+}
+
+export interface SuggestionGroup {
+  name: string;
+  rows: SuggestionRow[];
+}
+
+/** Groups in the order of their first row. */
+export function grouped(rows: readonly SuggestionRow[]): SuggestionGroup[] {
+  const groups = new Map<string, SuggestionRow[]>();
+  for (const row of rows) groups.set(row.group, [...(groups.get(row.group) ?? []), row]);
+  return [...groups].map(([name, members]) => ({ name, rows: members }));
+}

@@ -1,0 +1,63 @@
+import type { InventoryFilter } from '#shared/commands/types.ts';
+import { invoke } from '../lib/engine.ts';
+import { type HoldingRow, isDisplayOnly } from './holding.ts';
+import type { FrozenSelection } from './selection.ts';
+
+/** More rows than this are not held in the window; the engine keeps them as a frozen set. */
+export const HIGHLIGHT_CAP = 1000;
+const LARGEST_PAGE = 250;
+
+export type Selected =
+  { kind: 'rows'; rows: HoldingRow[] } | { kind: 'frozen'; manifest: FrozenSelection };
+
+/** Everything that matches, but for display items. */
+export async function selectMatching(
+  accountIds: readonly string[],
+  pageFilter: InventoryFilter,
+): Promise<Selected> {
+  const filter = { ...pageFilter, excludeDisplayOnly: true };
+  const rows = (await collect(accountIds, filter)) ?? (await collect(accountIds, filter));
+  if (rows === null) throw new Error('Inventory changed while selecting. Try again.');
+  if (rows !== 'too many') return { kind: 'rows', rows };
+  const manifest = await invoke({
+    type: 'selection.matching',
+    accountIds: [...accountIds],
+    filter,
+  });
+  return { kind: 'frozen', manifest };
+}
+
+/** Walks all pages; nothing when the inventory changed meanwhile. */
+async function collect(
+  accountIds: readonly string[],
+  filter: InventoryFilter,
+): Promise<HoldingRow[] | 'too many' | null> {
+  const rows: HoldingRow[] = [];
+  let walked = 0;
+  let cursor: string | null = null;
+  do {
+    const page: Awaited<ReturnType<typeof readPage>> = await readPage(accountIds, filter, cursor);
+    if (page.kind === 'stale-page') return null;
+    if (page.kind !== 'page') {
+      throw new Error('Could not read the items that match these filters.');
+    }
+    walked += page.rows.length;
+    const isFirst = cursor === null;
+    const isOver =
+      walked > HIGHLIGHT_CAP ||
+      (page.hasNext && (walked === HIGHLIGHT_CAP || (isFirst && page.total.rows > HIGHLIGHT_CAP)));
+    if (isOver) return 'too many';
+    rows.push(...page.rows.filter((row) => !isDisplayOnly(row)));
+    cursor = page.hasNext ? page.nextCursor : null;
+  } while (cursor);
+  return rows;
+}
+
+const readPage = (accountIds: readonly string[], filter: InventoryFilter, cursor: string | null) =>
+  invoke({
+    type: 'inventory.page',
+    accountIds: [...accountIds],
+    filter,
+    pageSize: LARGEST_PAGE,
+    ...(cursor && { cursor }),
+  });

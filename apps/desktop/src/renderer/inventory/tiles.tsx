@@ -1,0 +1,160 @@
+import { type KeyboardEvent, type MouseEvent, useCallback, useRef } from 'react';
+import type { StorageUnitRow } from '#shared/answers/inventory.ts';
+import { Icon } from '../kit/icon.tsx';
+import { ItemTile, TileAccountBadge, TileBadge } from '../kit/items/tile.tsx';
+import { TileWear } from '../kit/items/wear.tsx';
+import { PagedGrid } from '../kit/paged/grid.tsx';
+import { invoke } from '../lib/engine.ts';
+import { listedOnTitle } from '../lib/marketplaces.ts';
+import { lockLabel } from '../lib/words/states.ts';
+import {
+  DISPLAY_ONLY_CAPTION,
+  type HoldingRow,
+  isDisplayOnly,
+  listedVenues,
+  lockOf,
+} from './holding.ts';
+import { ListingMarks } from './listing-marks.tsx';
+import { isSelected, pressTile, selectedRows, selectionKey } from './selection.ts';
+import type { TileSort } from './sorts.ts';
+import { itemName, unitAround, unitOfItem } from './units.ts';
+import type { HoldingsViewProps } from './view-props.ts';
+
+interface InventoryTilesProps extends HoldingsViewProps {
+  sort: TileSort;
+  /** More than one account is in view, so each tile names its own. */
+  multiAccount: boolean;
+}
+
+/** Every holding as a tile of its own. */
+export function InventoryTiles({
+  queryScope,
+  accounts,
+  units,
+  filter,
+  namesRevision,
+  selection,
+  onSelection,
+  subject,
+  onSubject,
+  onDetail,
+  sort,
+  direction,
+  header,
+  multiAccount,
+}: InventoryTilesProps) {
+  const shown = useRef<readonly HoldingRow[]>([]);
+  const anchor = useRef<string | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new names may reorder the tiles
+  const load = useCallback(
+    (cursor?: string) =>
+      invoke({
+        type: 'inventory.page',
+        accountIds: [...queryScope],
+        filter,
+        sort,
+        direction,
+        ...(cursor && { cursor }),
+      }),
+    [queryScope, filter, sort, direction, namesRevision],
+  );
+  const subjectKey = subject && selectionKey(subject);
+
+  function press(row: HoldingRow, event: MouseEvent | KeyboardEvent, checked = false): void {
+    const { ctrlKey, metaKey, shiftKey: range } = event;
+    const toggle = checked || ctrlKey || metaKey;
+    const pressed = pressTile(selection, shown.current, row, anchor.current, { toggle, range });
+    anchor.current = pressed.anchor;
+    onSelection(pressed.selection);
+    if (isSelected(pressed.selection, row)) {
+      if (!toggle || range) onSubject(row);
+    } else if (selectionKey(row) === subjectKey) {
+      onSubject(selectedRows(pressed.selection)[0] ?? null);
+    }
+  }
+
+  return (
+    <PagedGrid
+      label="Inventory"
+      load={load}
+      rowKey={selectionKey}
+      onRows={(rows) => {
+        shown.current = rows;
+      }}
+      header={header}
+      emptyTitle="Nothing matches these filters"
+      emptyHint="Try a broader search, or reset the filters."
+      render={(row, position) => {
+        const key = selectionKey(row);
+        return (
+          <ItemTile
+            name={itemName(row, units)}
+            imageUrl={row.imageUrl}
+            rarity={row.rarity}
+            unresolved={row.unresolved}
+            accessories={row.accessories}
+            selected={isSelected(selection, row)}
+            focused={key === subjectKey}
+            tabbable={subjectKey === null ? position === 0 : key === subjectKey}
+            sub={unitOfItem(row, units) ? row.name : <TileWear paintWear={row.paintWear} />}
+            badges={
+              <Badges
+                row={row}
+                units={units}
+                account={
+                  multiAccount
+                    ? accounts.find(({ accountId }) => accountId === row.accountId)
+                    : undefined
+                }
+              />
+            }
+            onActivate={(event) => press(row, event)}
+            onCheck={isDisplayOnly(row) ? undefined : (event) => press(row, event, true)}
+            onOpen={() => onSubject(row)}
+            onDismiss={() => onSubject(null)}
+            onDetail={() => onDetail(row)}
+          />
+        );
+      }}
+    />
+  );
+}
+
+interface BadgesProps {
+  row: HoldingRow;
+  units: readonly StorageUnitRow[];
+  account?: { accountName: string; avatarRef: string | null };
+}
+
+function Badges({ row, units, account }: BadgesProps) {
+  const lock = lockOf(row, Date.now());
+  const venues = listedVenues(row);
+  return (
+    <>
+      {isDisplayOnly(row) ? (
+        <TileBadge corner="lock" title={DISPLAY_ONLY_CAPTION}>
+          <Icon name="lock" size={12} />
+        </TileBadge>
+      ) : (
+        lock && (
+          <TileBadge corner="lock" lock={lock.kind} title={lockLabel(lock.kind, lock.until)}>
+            <Icon name="lock" size={12} />
+          </TileBadge>
+        )
+      )}
+      {row.location === 'CASKET' && (
+        <TileBadge corner="where" title={`In ${unitAround(row, units)?.label ?? unitId(row)}`}>
+          <Icon name="archive" size={12} />
+        </TileBadge>
+      )}
+      {venues.length > 0 && (
+        <TileBadge corner="where" shape="tag" title={listedOnTitle(venues)}>
+          <ListingMarks venues={venues} size={20} decorative />
+        </TileBadge>
+      )}
+      {account && <TileAccountBadge name={account.accountName} photo={account.avatarRef} />}
+    </>
+  );
+}
+
+const unitId = ({ casketId }: HoldingRow) => (casketId ? `Unit ${casketId}` : 'a storage unit');

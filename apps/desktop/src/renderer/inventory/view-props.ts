@@ -1,0 +1,27 @@
+import type { ReactNode } from 'react';
+import type { StorageUnitRow } from '#shared/answers/inventory.ts';
+import type { InventoryFilter } from '#shared/commands/types.ts';
+import type { AccountCard } from '../accounts/account-card.ts';
+import type { HoldingRow } from './holding.ts';
+import type { InventorySelection } from './selection.ts';
+
+export type Direction = 'asc' | 'desc';
+
+/** What the page gives either layout of its list. */
+export interface HoldingsViewProps {
+  /** The accounts to read. */
+  queryScope: readonly string[];
+  accounts: readonly AccountCard[];
+  units: readonly StorageUnitRow[];
+  filter: InventoryFilter;
+  /** New names may put items in another order. */
+  namesRevision: string | null;
+  selection: InventorySelection;
+  onSelection: (selection: InventorySelection) => void;
+  subject: HoldingRow | null;
+  onSubject: (row: HoldingRow | null) => void;
+  onDetail: (row: HoldingRow) => void;
+  direction: Direction;
+  /** Stands in the head of the list. */
+  header: ReactNode;
+}
