@@ -1,9 +1,16 @@
 import type { SteamConnection } from '#shared/answers/accounts.ts';
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { AccountHoldings } from '#shared/answers/portfolio.ts';
-import { Icon } from '../kit/icon.tsx';
+import { Avatar, AvatarStack } from '../kit/avatar.tsx';
+import { type GlyphName, Icon } from '../kit/icon.tsx';
+import type { Tone } from '../kit/marks.tsx';
 import { moveAlongTabs } from '../kit/toggles.tsx';
+import { formatAmount } from '../lib/money/format.ts';
+import { freshness } from '../lib/time/format.ts';
+import { worstTone } from '../lib/words/states.ts';
+import { plural } from '../lib/words/text.ts';
 import type { AccountCard } from './account-card.ts';
+import { describeConnection } from './connection.ts';
 
 interface AccountBarProps {
   accounts: readonly AccountCard[];
@@ -19,29 +26,56 @@ interface AccountBarProps {
   onSelect: (accountId: string | null) => void;
 }
 
+/** The accounts across the top of the window; the one that is picked is what every view shows. */
 export function AccountBar({
   accounts,
+  holdings,
+  connections,
+  connecting,
+  venues,
   scope,
   busy,
   canAdd,
   onAddAccount,
   onSelect,
 }: AccountBarProps) {
-  const tabs = [{ accountId: null, accountName: 'All accounts' }, ...accounts];
+  const summaryOf = ({ accountId }: AccountCard) =>
+    describeConnection(connections.find((row) => row.accountId === accountId));
   return (
     <div className="account-bar">
       <div className="account-tabs" role="tablist" aria-label="Accounts" onKeyDown={moveAlongTabs}>
-        {tabs.map(({ accountId, accountName }) => (
-          <button
-            key={accountId}
-            type="button"
-            role="tab"
-            className="account-tab"
-            aria-selected={accountId === scope}
-            onClick={() => onSelect(accountId)}
-          >
-            {accountName}
-          </button>
+        <button
+          type="button"
+          role="tab"
+          className="account-tab"
+          aria-selected={scope === null}
+          onClick={() => onSelect(null)}
+        >
+          <AvatarStack
+            accounts={accounts.map(({ accountName, avatarRef }) => ({
+              name: accountName,
+              photo: avatarRef,
+            }))}
+          />
+          <span>
+            <span className="name">All accounts</span>
+            <span className="meta">
+              <i className="dot" data-tone={worstTone(accounts.map(summaryOf))} />
+              {plural(accounts.length, 'account')}
+            </span>
+          </span>
+        </button>
+        {accounts.map((account) => (
+          <AccountTab
+            key={account.accountId}
+            account={account}
+            summary={summaryOf(account)}
+            connecting={connecting.has(account.accountId)}
+            holding={holdings.find((row) => row.accountId === account.accountId)}
+            flag={flagOf(venues.get(account.accountId))}
+            selected={account.accountId === scope}
+            onSelect={() => onSelect(account.accountId)}
+          />
         ))}
       </div>
       {canAdd && (
@@ -58,4 +92,83 @@ export function AccountBar({
       )}
     </div>
   );
+}
+
+interface AccountTabProps {
+  account: AccountCard;
+  summary: ReturnType<typeof describeConnection>;
+  connecting: boolean;
+  holding: AccountHoldings | undefined;
+  flag: Flag | null;
+  selected: boolean;
+  onSelect: () => void;
+}
+
+function AccountTab({
+  account,
+  summary,
+  connecting,
+  holding,
+  flag,
+  selected,
+  onSelect,
+}: AccountTabProps) {
+  const { accountName, steamId64, avatarRef } = account;
+  const tone = connecting ? 'connecting' : summary.tone;
+  const wallet = holding?.wallet;
+  const age = freshness(wallet?.observedAt);
+  const hover = [
+    `${accountName} · Steam ID ${steamId64}`,
+    connecting ? 'Connecting…' : summary.detail,
+    wallet && `Wallet read ${age.label}`,
+    flag?.title,
+  ];
+  return (
+    <button
+      type="button"
+      role="tab"
+      className="account-tab"
+      aria-selected={selected}
+      title={hover.filter(Boolean).join('\n')}
+      onClick={onSelect}
+    >
+      <Avatar name={accountName} photo={avatarRef} size={30} presence={tone} />
+      <span>
+        <span className="name">
+          {accountName}
+          {flag && (
+            <span className="flag" data-tone={flag.tone}>
+              <Icon name={flag.icon} size={12} label={flag.title} />
+            </span>
+          )}
+        </span>
+        {wallet ? (
+          <span className="meta" data-age={age.tone}>
+            <Icon name="wallet" size={12} />
+            {formatAmount(wallet.balanceCents, holding.currency)}
+          </span>
+        ) : (
+          <span className="meta" data-tone={tone}>
+            {connecting ? 'connecting…' : summary.label}
+          </span>
+        )}
+      </span>
+    </button>
+  );
+}
+
+interface Flag {
+  icon: GlyphName;
+  tone: Tone;
+  title: string;
+}
+
+/** What keeps an account from selling on CSFloat. */
+function flagOf(status: MarketplaceStatus | undefined): Flag | null {
+  if (status?.restriction && status.restriction.state !== 'ended') {
+    return { icon: 'ban', tone: 'negative', title: 'Suspended on CSFloat' };
+  }
+  return status?.stall.away
+    ? { icon: 'eye-off', tone: 'warn', title: 'CSFloat stall is away' }
+    : null;
 }

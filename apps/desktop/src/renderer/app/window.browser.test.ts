@@ -82,7 +82,7 @@ test('the whole frame works by keyboard', async () => {
     reached.push(await focused());
   }
   expect(reached.join(' ')).toMatch(
-    /^Pin navigation Inventory.* Connect all Refresh all now All accounts north_desk/,
+    /^Pin navigation Inventory.* Connect all Refresh all now .*All accounts.* .*north_desk/,
   );
 
   await page.focus('[role="tab"]');
