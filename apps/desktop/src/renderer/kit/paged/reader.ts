@@ -1,3 +1,4 @@
+import { sentenceOf } from '../../lib/sentence.ts';
 import { createStore, type Store } from '../../lib/store.ts';
 
 export interface LoadedPage<Row> {
@@ -103,8 +104,7 @@ export class PageReader<Row> {
       }
       if (isLatest() && isPage(answer)) this.land(answer, follows);
     } catch (error) {
-      if (isLatest())
-        this.change({ error: error instanceof Error ? error.message : String(error) });
+      if (isLatest()) this.change({ error: sentenceOf(error) });
     } finally {
       if (isLatest()) {
         this.inFlight = false;
