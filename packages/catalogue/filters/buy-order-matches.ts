@@ -1,13 +1,16 @@
+import type { BookRow, OrderConstraint } from '#shared/answers/orders.ts';
 import type { BuyOrderFilter, ListingFilter } from '#shared/commands/types.ts';
 import { WEAR_TIER_LIMITS } from '#shared/items/wear.ts';
-import { type BuyOrderRow, type OrderFilter, wantedAccessoryKeys } from '../naming/buy-orders.ts';
+import { wantedAccessoryKeys } from '../naming/buy-orders.ts';
 import { type KnownItems, keysByName } from '../naming/known-items.ts';
 import { wearSuffixOf } from '../naming/names.ts';
 import { foldText } from '../text.ts';
 import { resolveListingFilter } from './filters.ts';
 
+type OrderRow = Pick<BookRow, 'buyOrderId' | 'hashName' | 'filters'>;
+
 /** Says of each buy order whether the filter means it; without a filter the rows stay unmarked. */
-export function markBuyOrderMatches<Row extends BuyOrderRow>(
+export function markBuyOrderMatches<Row extends OrderRow>(
   items: KnownItems,
   rows: readonly Row[],
   filter: BuyOrderFilter | undefined,
@@ -25,7 +28,7 @@ export function markBuyOrderMatches<Row extends BuyOrderRow>(
   }));
 }
 
-function matchesSearch({ hashName, buyOrderId }: BuyOrderRow, { search = [] }: ListingFilter) {
+function matchesSearch({ hashName, buyOrderId }: OrderRow, { search = [] }: ListingFilter) {
   const terms = search.map((term) => term.trim()).filter(Boolean);
   const name = foldText(hashName ?? '');
   return (
@@ -34,11 +37,11 @@ function matchesSearch({ hashName, buyOrderId }: BuyOrderRow, { search = [] }: L
 }
 
 /** The kinds that the order buys, and the stickers and charms that it wants on them. */
-function keysOfOrder(items: KnownItems, { hashName, filters }: BuyOrderRow): string[] {
+function keysOfOrder(items: KnownItems, { hashName, filters }: OrderRow): string[] {
   return [...keysByName(items, hashName ?? ''), ...wantedAccessoryKeys(filters)];
 }
 
-function matchesFloat(row: BuyOrderRow, { minWear, maxWear }: ListingFilter): boolean {
+function matchesFloat(row: OrderRow, { minWear, maxWear }: ListingFilter): boolean {
   if (minWear === undefined && maxWear === undefined) return true;
   const floats = floatsOf(row);
   if (!floats) return false;
@@ -49,7 +52,7 @@ function matchesFloat(row: BuyOrderRow, { minWear, maxWear }: ListingFilter): bo
 }
 
 /** The floats that the order takes: those of its wear, within what it asks for. */
-function floatsOf({ hashName, filters }: BuyOrderRow): { min: number; max: number } | null {
+function floatsOf({ hashName, filters }: OrderRow): { min: number; max: number } | null {
   const wear = wearSuffixOf(hashName ?? '');
   const tier = WEAR_TIER_LIMITS.findIndex(({ label }) => label === wear);
   const asked = firstOf(filters, 'float');
@@ -59,16 +62,16 @@ function floatsOf({ hashName, filters }: BuyOrderRow): { min: number; max: numbe
   return min <= max ? { min, max } : null;
 }
 
-function matchesSeed({ filters }: BuyOrderRow, { paintSeed }: ListingFilter): boolean {
+function matchesSeed({ filters }: OrderRow, { paintSeed }: ListingFilter): boolean {
   if (paintSeed === undefined) return true;
   return firstOf(filters, 'pattern')?.seeds.includes(paintSeed) ?? false;
 }
 
-function firstOf<Kind extends OrderFilter['kind']>(
-  filters: readonly OrderFilter[] | null,
+function firstOf<Kind extends OrderConstraint['kind']>(
+  filters: readonly OrderConstraint[] | null,
   kind: Kind,
 ) {
   return filters?.find(
-    (filter): filter is Extract<OrderFilter, { kind: Kind }> => filter.kind === kind,
+    (filter): filter is Extract<OrderConstraint, { kind: Kind }> => filter.kind === kind,
   );
 }

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
+import type { OrderConstraint } from '#shared/answers/orders.ts';
 import type { BuyOrderFilter, InventoryFilter, ListingFilter } from '#shared/commands/types.ts';
-import type { OrderFilter } from '../naming/buy-orders.ts';
 import { addEntries, emptyItems, itemsNamed } from '../testing.ts';
 import { markBuyOrderMatches } from './buy-order-matches.ts';
 import { resolveFilter, resolveListingFilter } from './filters.ts';
@@ -156,16 +156,15 @@ test.each<[string, BuyOrderFilter, boolean]>([
   ['a pattern that it wants', { paintSeed: 661 }, true],
   ['another pattern', { paintSeed: 1 }, false],
 ])('a buy order is found by %s', (_by, filter, matches) => {
-  const filters: OrderFilter[] = [
+  const filters: OrderConstraint[] = [
     { kind: 'float', min: 0.2, max: 0.5 },
     { kind: 'pattern', seeds: [661] },
-    { kind: 'stickers', stickers: [{ stickerId: 37 }] },
+    { kind: 'stickers', stickers: [{ stickerId: 37, slot: null }] },
   ];
   const row = {
     buyOrderId: '777',
     hashName: 'AK-47 | Redline (Field-Tested)',
     filters,
-    editPending: null,
   };
   expect(markBuyOrderMatches(items, [row], filter)).toEqual([{ ...row, matches }]);
 });
@@ -175,7 +174,6 @@ test('without a filter no buy order is marked, and one without a float has none 
     buyOrderId: '1',
     hashName: 'Sticker | Crown (Foil)',
     filters: null,
-    editPending: null,
   };
   expect(markBuyOrderMatches(items, [row], undefined)).toEqual([row]);
   expect(markBuyOrderMatches(items, [row], { maxWear: 1 })).toMatchObject([{ matches: false }]);

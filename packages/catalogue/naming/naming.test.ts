@@ -1,4 +1,6 @@
 import { describe, expect, test } from 'vitest';
+import type { BookRow, OrderConstraint } from '#shared/answers/orders.ts';
+import type { TradeEntryDetail, TradeListRow } from '#shared/answers/trades.ts';
 import { CsfloatKindsIndex, parseCsfloatSchema } from '../csfloat-kinds.ts';
 import { addEntries, emptyItems, itemsNamed } from '../testing.ts';
 import { nameAccessory } from './accessories.ts';
@@ -153,16 +155,17 @@ describe('what was traded', () => {
   });
 
   test('is named at every place of a trade', () => {
-    const first = { matchKey: '7:282:4:' };
-    const second = { matchKey: '1209::4:113=37', side: 'GIVE' };
-    expect(enrichTradeRow(items, { ...first, second }).second).toMatchObject({
+    const second = { matchKey: '1209::4:113=37', side: 'GIVE' } as const;
+    const row = { matchKey: '7:282:4:', second } as TradeListRow;
+    expect(enrichTradeRow(items, row).second).toMatchObject({
       name: 'Sticker | Crown (Foil)',
       side: 'GIVE',
     });
-    expect(enrichTradeRow(items, { ...first, second: null }).second).toBeNull();
+    expect(enrichTradeRow(items, { ...row, second: null }).second).toBeNull();
+
     const sale = { hashName: 'AWP | Dragon Lore (Factory New)', priceCents: 5 };
-    const entry = enrichTradeEntry(items, { ...first, groups: [second], csfloat: [sale] });
-    expect(entry).toMatchObject({
+    const entry = { ...row, groups: [second], csfloat: [sale] } as unknown as TradeEntryDetail;
+    expect(enrichTradeEntry(items, entry)).toMatchObject({
       name: 'AK-47 | Redline',
       groups: [{ name: 'Sticker | Crown (Foil)' }],
       csfloat: [{ name: 'AWP | Dragon Lore (Factory New)', priceCents: 5 }],
@@ -240,7 +243,7 @@ describe('what is applied to an item', () => {
 });
 
 test('a buy order shows its item, and names the stickers and charms that it asks for', () => {
-  const filters = [
+  const filters: OrderConstraint[] = [
     { kind: 'float', min: 0.1, max: null },
     {
       kind: 'stickers',
@@ -250,26 +253,30 @@ test('a buy order shows its item, and names the stickers and charms that it asks
       ],
     },
     { kind: 'charms', charms: [{ charmId: 1 }] },
-  ] as const;
-  const row = { buyOrderId: '1', hashName: 'AK-47 | Redline (Field-Tested)' };
-  const named = enrichBuyOrder(items, {
-    ...row,
+  ];
+  const editPending = { sentAt: 'now', priceCents: 5, quantity: 1, filters };
+  const row = { hashName: 'AK-47 | Redline (Field-Tested)', filters: null, editPending } as BookRow;
+  expect(enrichBuyOrder(items, row)).toMatchObject({
+    imageUrl: expect.any(String),
     filters: null,
-    editPending: { filters, sentAt: 1 },
-  });
-  expect(named).toMatchObject({ imageUrl: expect.any(String), filters: null });
-  expect(named.editPending).toMatchObject({
-    sentAt: 1,
-    filters: [
-      filters[0],
-      {
-        stickers: [
-          { stickerId: 37, slot: 2, name: 'Sticker | Crown (Foil)', imageUrl: expect.any(String) },
-          { stickerId: 99_999, name: null, imageUrl: null },
-        ],
-      },
-      { charms: [{ charmId: 1, name: "Charm | Lil' Ava" }] },
-    ],
+    editPending: {
+      sentAt: 'now',
+      filters: [
+        filters[0],
+        {
+          stickers: [
+            {
+              stickerId: 37,
+              slot: 2,
+              name: 'Sticker | Crown (Foil)',
+              imageUrl: expect.any(String),
+            },
+            { stickerId: 99_999, name: null, imageUrl: null },
+          ],
+        },
+        { charms: [{ charmId: 1, name: "Charm | Lil' Ava" }] },
+      ],
+    },
   });
 });
 

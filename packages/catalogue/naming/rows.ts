@@ -1,4 +1,6 @@
 import type { CatalogueFields, Named } from '#shared/answers/catalogue.ts';
+import type { NamedTrade, NamedTradeDetail } from '#shared/answers/named.ts';
+import type { TradeEntryDetail, TradeListRow } from '#shared/answers/trades.ts';
 import { cachedImageUrl } from '#shared/images.ts';
 import type { CatalogueIndex } from '../catalogue-index.ts';
 import type { CatalogueEntry } from '../entries.ts';
@@ -119,22 +121,12 @@ export function enrichTradeItem<Row extends TradedRow>(items: KnownItems, row: R
   return withFields(row, UNKNOWN, { name: 'Unknown item', unresolved: 'no-identity' });
 }
 
-interface TradeRow extends TradedRow {
-  /** The second item that the row shows. */
-  second: TradedRow | null;
-}
-
-export function enrichTradeRow<Row extends TradeRow>(items: KnownItems, row: Row) {
+export function enrichTradeRow(items: KnownItems, row: TradeListRow): NamedTrade {
   const { second } = row;
   return { ...enrichTradeItem(items, row), second: second && enrichTradeItem(items, second) };
 }
 
-interface TradeDetail extends TradedRow {
-  groups: readonly TradedRow[];
-  csfloat: readonly TradedRow[];
-}
-
-export function enrichTradeEntry<Entry extends TradeDetail>(items: KnownItems, entry: Entry) {
+export function enrichTradeEntry(items: KnownItems, entry: TradeEntryDetail): NamedTradeDetail {
   return {
     ...enrichTradeItem(items, entry),
     groups: entry.groups.map((group) => enrichTradeItem(items, group)),

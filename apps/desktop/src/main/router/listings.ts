@@ -1,6 +1,7 @@
 import { markBuyOrderMatches } from '#catalogue/filters/buy-order-matches.ts';
 import { resolveListingFilter } from '#catalogue/filters/filters.ts';
-import { type BuyOrderRow, enrichBuyOrder } from '#catalogue/naming/buy-orders.ts';
+import { enrichBuyOrder } from '#catalogue/naming/buy-orders.ts';
+import type { BookRow } from '#shared/answers/orders.ts';
 import type { ListingFilter } from '#shared/commands/types.ts';
 import type { Answers } from './answers.ts';
 import { describeItems, type ItemOfAccount } from './inventory.ts';
@@ -22,7 +23,7 @@ export function listingAnswers(services: ShellServices): Answers {
 
     // The engine answers all orders. Which of them a filter means is said here, row by row.
     'buyOrders.read': async ({ filter, ...command }) =>
-      changeRows<BuyOrderRow>(await engineHost.invoke(command), (rows) => {
+      changeRows<BookRow>(await engineHost.invoke(command), (rows) => {
         const named = rows.map((row) => enrichBuyOrder(catalogue, row));
         return markBuyOrderMatches(catalogue, named, filter);
       }),
