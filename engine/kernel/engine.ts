@@ -1,5 +1,7 @@
+import { Selections } from '#engine/commands/selections.ts';
 import type { TradingDatabase } from '#engine/db/database.ts';
 import { RetentionSweeper } from '#engine/db/upkeep/retention.ts';
+import { inventoryRows, selectUnits } from '#engine/read/queries/inventory/units.ts';
 import { InventoryService } from '#engine/steam/holdings/inventory.ts';
 import { StorageService } from '#engine/steam/holdings/storage.ts';
 import { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
@@ -54,6 +56,9 @@ export class TradingEngine {
     });
     services.sessions = sessions;
 
+    services.selections = new Selections(context, (accountIds, filter, after, limit) =>
+      inventoryRows(database, selectUnits(accountIds, filter, context.now()), after, limit),
+    );
     services.retry = new RetryService(context, sendersOf(services));
 
     const proofOwners = proofOwnersOf(services);

@@ -10,6 +10,7 @@ import type {
   SteamConnection,
 } from '#shared/answers/accounts.ts';
 import type { RefreshStatus } from '#shared/answers/refresh.ts';
+import type { SelectionStatus } from '#shared/answers/selection.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import type { BuyOrderRequest } from '#shared/venues/steam-market.ts';
@@ -30,6 +31,7 @@ export interface Services {
   storageService: StorageService;
   marketService: MarketService;
   buyOrderService: BuyOrderService;
+  selections: Selections;
   commands: Commands;
   transfers: Transfers;
   inGameStore: InGameStore;
@@ -54,11 +56,6 @@ export interface Reads extends ReadsFacade {
   refreshStatus(accountId: string): RefreshStatus;
   setActiveAccounts(accountIds: string[]): void;
   announce(accountId: string, surfaces: string[]): void;
-}
-
-interface ItemName {
-  accountId: string;
-  localId: string;
 }
 
 export interface Sessions {
@@ -123,6 +120,14 @@ export interface BuyOrderService {
   syncStatuses(accountId: string): Promise<void>;
 }
 
+/** Sets of holdings that were frozen when a person selected them. */
+export interface Selections {
+  capture(request: Omit<CommandOf<'selection.capture'>, 'type'>): SelectionStatus;
+  captureMatching(request: Omit<CommandOf<'selection.matching'>, 'type'>): Promise<SelectionStatus>;
+  exclude(request: Omit<CommandOf<'selection.exclude'>, 'type'>): SelectionStatus;
+  read(token: string): SelectionStatus;
+}
+
 /** A command of the trader as the command service takes it. */
 export type CommandRequest = Omit<CommandOf<'command.submit'>, 'type'>;
 
@@ -131,10 +136,6 @@ export interface Commands {
   stop(commandId: string): Promise<CommandRow>;
   commandProgress(commandId: string): unknown;
   precheck(request: Omit<CommandOf<'store.precheck'>, 'type'>): unknown;
-  captureSelection(request: Omit<CommandOf<'selection.capture'>, 'type'>): unknown;
-  captureMatching(request: Omit<CommandOf<'selection.matching'>, 'type'>): unknown;
-  readSelection(token: string): unknown;
-  updateSelection(token: string, revision: number, change: { exclude: ItemName[] }): unknown;
   advanceSteps(accountId: string): void;
   /** Takes up again what the account's commands had not finished. */
   resume(accountId: string): Promise<unknown>;

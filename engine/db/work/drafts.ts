@@ -44,6 +44,13 @@ export function draft(record: RecordConnection, id: string): CommandRow | undefi
   return found?.kind === selectionCommandKind ? found : undefined;
 }
 
+const CAPTURED = sql`UPDATE command SET preparing = 0 WHERE id = ?`;
+
+/** The draft holds all that it should. */
+export function endCapture(record: RecordConnection, id: string): void {
+  record.statement(CAPTURED).run(id);
+}
+
 export function insertDraftMember(
   record: RecordConnection,
   commandId: string,

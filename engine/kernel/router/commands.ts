@@ -53,11 +53,6 @@ export function commandHandlers(
   };
 
   return {
-    'selection.capture': (command) => commands.captureSelection(argumentsOf(command)),
-    'selection.matching': (command) => commands.captureMatching(argumentsOf(command)),
-    'selection.read': ({ token }) => commands.readSelection(token),
-    'selection.exclude': ({ token, revision, members }) =>
-      commands.updateSelection(token, revision, { exclude: members }),
     'store.precheck': (command) => commands.precheck(argumentsOf(command)),
 
     'command.submit': (command) => {

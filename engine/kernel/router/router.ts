@@ -9,6 +9,7 @@ import type { Handlers } from './handlers.ts';
 import { buyOrderHandlers, listingHandlers } from './market.ts';
 import { readHandlers } from './reads.ts';
 import { refreshHandlers } from './refresh.ts';
+import { selectionHandlers } from './selections.ts';
 import { sessionHandlers } from './sessions.ts';
 import { gameReadHandlers, storageUnitHandlers } from './storage.ts';
 import { storeHandlers } from './store.ts';
@@ -34,6 +35,7 @@ export function engineCommandRouter({ context, services, settler }: TradingEngin
   join([], () => authorityHandlers(context));
   join([], () => readHandlers(context));
   join(['sessions'], sessionHandlers);
+  join(['selections'], selectionHandlers);
   join(['transfers'], (built) => transferHandlers(built, context));
   join(['marketService'], (built) => listingHandlers(built, context));
   join(['inventoryService', 'convergenceService'], (built) => conflictHandlers(built, context));

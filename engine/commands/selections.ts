@@ -1,0 +1,120 @@
+import { randomUUID } from 'node:crypto';
+import { revisionMarks } from '#engine/db/reads/revisions.ts';
+import { endCapture } from '#engine/db/work/drafts.ts';
+import type { EngineContext } from '#engine/kernel/context.ts';
+import type { InventoryRow } from '#shared/answers/inventory.ts';
+import type { SelectionStatus } from '#shared/answers/selection.ts';
+import type { CommandOf, InventoryFilter } from '#shared/commands/types.ts';
+import { errorText } from '#shared/errors.ts';
+
+const ROWS_AT_ONCE = 500;
+
+/** The holdings that a filter matches, in the order of account and local id, from behind a place. */
+export type ReadHoldings = (
+  accountIds: readonly string[],
+  filter: InventoryFilter,
+  after: readonly [accountId: string, localId: string] | undefined,
+  limit: number,
+) => InventoryRow[];
+
+/** Freezes what a person selected, so that a later change of the inventory adds nothing to it. */
+export class Selections {
+  constructor(
+    private readonly context: EngineContext,
+    private readonly readHoldings: ReadHoldings,
+  ) {}
+
+  /** Takes every holding that matches, as long as nothing changes meanwhile. */
+  async captureMatching({
+    accountIds,
+    filter = {},
+  }: Omit<CommandOf<'selection.matching'>, 'type'>): Promise<SelectionStatus> {
+    const { database, ports, now } = this.context;
+    const scope = this.scope(accountIds);
+    const before = this.fingerprint(scope);
+    const token = randomUUID();
+    database.insertDraft(token, scope, filter, now(), true);
+    try {
+      let after: [string, string] | undefined;
+      for (;;) {
+        if (this.fingerprint(scope) !== before) {
+          throw new Error('Selection changed during capture; capture again');
+        }
+        const rows = this.readHoldings(scope, filter, after, ROWS_AT_ONCE);
+        const last = rows.at(-1);
+        if (last === undefined) break;
+        database.transaction(() => {
+          for (const { accountId, localId, quantity, location, casketId } of rows) {
+            database.insertDraftMember(token, { accountId, localId, quantity, location, casketId });
+          }
+        });
+        after = [last.accountId, last.rowKey];
+        // Others want the engine's thread too.
+        await ports.clock.sleep(0);
+      }
+      endCapture(database, token);
+    } catch (error) {
+      database.setCommandState(token, 'STOPPED', errorText(error));
+      throw error;
+    }
+    return this.read(token);
+  }
+
+  capture({ accountIds, members }: Omit<CommandOf<'selection.capture'>, 'type'>): SelectionStatus {
+    const { database, now } = this.context;
+    const token = randomUUID();
+    database.transaction(() => {
+      database.insertDraft(token, accountIds, undefined, now(), false);
+      for (const { quantity = 1, ...member } of members) {
+        database.insertDraftMember(token, { ...member, quantity });
+      }
+    });
+    return this.read(token);
+  }
+
+  exclude({
+    token,
+    revision,
+    members,
+  }: Omit<CommandOf<'selection.exclude'>, 'type'>): SelectionStatus {
+    const { database } = this.context;
+    if (this.draft(token).revision !== revision) throw new Error('Selection revision mismatch');
+    database.excludeDraftMembers(
+      token,
+      members.map(({ accountId, localId }) => ({ accountId, memberId: localId })),
+    );
+    return this.read(token);
+  }
+
+  read(token: string): SelectionStatus {
+    const { state, preparing, revision } = this.draft(token);
+    const isDraft = state === 'DRAFT';
+    return {
+      token,
+      revision: revision ?? 1,
+      state: isDraft ? (preparing ? 'DRAFT' : 'COMPLETE') : 'RELEASED',
+      counts: this.context.database.draftCounts(token),
+    };
+  }
+
+  private draft(token: string) {
+    const draft = this.context.database.draft(token);
+    if (draft === undefined) throw new Error('Unknown selection');
+    return draft;
+  }
+
+  private scope(accountIds: readonly string[]): string[] {
+    const scope = [...new Set(accountIds)].sort();
+    const known = this.context.database.knownAccountIds(scope);
+    if (scope.length === 0 || scope.length < accountIds.length || known.length < scope.length) {
+      throw new Error('Invalid selection account scope');
+    }
+    return scope;
+  }
+
+  /** Stands for all that the accounts hold; writing the draft itself does not change it. */
+  private fingerprint(scope: readonly string[]): string {
+    const marks = revisionMarks(this.context.database, scope);
+    return JSON.stringify(marks.filter(({ surface }) => surface !== 'command_member'));
+  }
+}
