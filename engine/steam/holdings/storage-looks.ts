@@ -6,16 +6,30 @@ import type { EngineContext } from '#engine/kernel/context.ts';
 import type { CasketContentsRecord } from '#shared/venues/gc-session.ts';
 import { lookAt } from './looks.ts';
 
-/** Looks at the list of an account's storage units, and answers the observation. */
+/**
+ * Looks at the list of an account's storage units, and answers the observation. The game does not
+ * tell what is stored by other hands, but here the count gives it away.
+ */
 export async function lookAtUnits(context: EngineContext, accountId: string): Promise<number> {
-  const { database, ports } = context;
+  const { database, ports, signals } = context;
+  const changed: string[] = [];
   const { observationId } = await lookAt(context, {
     accountId,
     surface: 'gc-storage-units',
     read: () => ports.gc.listStorageUnits(accountId),
     judge: (units) => ({ complete: true, totalExpected: units.length }),
-    store: (units, id) => storeListedUnits(database, accountId, units, id),
+    store(units, id) {
+      for (const { casketId, containsCount } of units) {
+        const known = database.storageUnit(accountId, casketId);
+        const isKnown = known && known.contents_obs !== null;
+        if (!isKnown || known.contains_count !== containsCount) changed.push(casketId);
+      }
+      storeListedUnits(database, accountId, units, id);
+    },
   });
+  for (const casketId of changed) {
+    signals.emit({ kind: 'gc-item', accountId, change: 'updated', casketId });
+  }
   return observationId;
 }
 
