@@ -15,9 +15,17 @@ const TYPES: Readonly<Record<string, string>> = {
   '.json': 'application/json',
 };
 
-/** What the page's own policy cannot say, or says by default only. */
-const CONTENT_SECURITY_POLICY =
-  "object-src 'none'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'";
+/**
+ * Beside the policy that the page states itself. Its sandbox leaves out new windows, so that no
+ * link and no script can open one.
+ */
+const CONTENT_SECURITY_POLICY = [
+  "object-src 'none'",
+  "base-uri 'none'",
+  "form-action 'none'",
+  "frame-ancestors 'none'",
+  'sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads',
+].join('; ');
 
 /** Answers the requests of the window's page from the folder that the build filled. */
 export function windowFiles(folder: string): (url: string) => Promise<PageResponse> {

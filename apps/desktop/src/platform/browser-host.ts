@@ -75,23 +75,24 @@ export class BrowserHost implements Platform {
       let windowSession: string | undefined;
       connection.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
         const { targetId, type } = targetInfo;
-        const session = connection.session(sessionId);
-        if (type !== 'page') session.tell('Runtime.runIfWaitingForDebugger');
-        else if (windowSession) connection.browser.tell('Target.closeTarget', { targetId });
-        else {
-          windowSession = sessionId;
-          const page = { browser: connection.browser, session, targetId };
-          this.#window = new BrowserWindow(page, options);
-          resolve(this.#window);
+        if (type !== 'page') return;
+        if (windowSession) {
+          // Opened by the browser's own keys, or by a link: no page but ours belongs here.
+          connection.browser.tell('Target.closeTarget', { targetId });
+          return;
         }
+        windowSession = sessionId;
+        const session = connection.session(sessionId);
+        const page = { browser: connection.browser, session, targetId };
+        this.#window = new BrowserWindow(page, options);
+        resolve(this.#window);
       });
       connection.browser.on('Target.detachedFromTarget', ({ sessionId }) => {
         if (sessionId === windowSession) this.#onQuitRequest();
       });
-      // New pages wait until they are looked at, so that one nobody asked for never loads.
       connection.browser.tell('Target.setAutoAttach', {
         autoAttach: true,
-        waitForDebuggerOnStart: true,
+        waitForDebuggerOnStart: false,
         flatten: true,
       });
       void browser.exited.then(() => {

@@ -9,34 +9,35 @@ import type { ProtocolSession } from './connection.ts';
  */
 export function serveRequests(
   session: ProtocolSession,
-  { url, serves }: PageSource,
+  { url: pageUrl, serves }: PageSource,
   prepared: Promise<unknown>,
 ): void {
-  const ownPrefix = new URL('/', url).href;
+  const ownPrefix = new URL('/', pageUrl).href;
 
-  async function answer({ requestId, request }: Protocol.Fetch.RequestPausedEvent): Promise<void> {
-    const server = Object.entries(serves).find(([prefix]) => request.url.startsWith(prefix));
-    if (!server) {
-      if (request.url.startsWith(ownPrefix)) session.tell('Fetch.continueRequest', { requestId });
-      // "Aborted" also keeps the document where it is when the request was a way out of it.
-      else session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-      return;
-    }
-    try {
-      await prepared;
-      const { status, headers, body } = await server[1](request.url);
+  async function answer({ url }: Protocol.Network.Request, requestId: string): Promise<void> {
+    await prepared;
+    const [, serve] = Object.entries(serves).find(([prefix]) => url.startsWith(prefix)) ?? [];
+    if (serve) {
+      const { status, headers, body } = await serve(url);
       session.tell('Fetch.fulfillRequest', {
         requestId,
         responseCode: status,
         responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
         body: Buffer.from(body ?? []).toString('base64'),
       });
-    } catch (error) {
-      console.warn('A request of the window failed:', request.url, error);
-      session.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' });
+    } else if (url.startsWith(ownPrefix)) {
+      session.tell('Fetch.continueRequest', { requestId });
+    } else {
+      // "Aborted" also keeps the document where it is when the request was a way out of it.
+      session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
     }
   }
 
-  session.on('Fetch.requestPaused', (event) => void answer(event));
+  session.on('Fetch.requestPaused', ({ request, requestId }) => {
+    answer(request, requestId).catch((error) => {
+      console.warn('A request of the window failed:', request.url, error);
+      session.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' });
+    });
+  });
   session.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
 }
