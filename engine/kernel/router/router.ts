@@ -6,6 +6,7 @@ import { commandHandlers } from './commands.ts';
 import { csfloatOrderHandlers, deliveryHandlers, marketplaceHandlers } from './csfloat.ts';
 import { authorityHandlers, conflictHandlers } from './decisions.ts';
 import type { Handlers } from './handlers.ts';
+import { inventoryHandlers } from './inventory.ts';
 import { buyOrderHandlers, listingHandlers } from './market.ts';
 import { readHandlers } from './reads.ts';
 import { refreshHandlers } from './refresh.ts';
@@ -33,6 +34,7 @@ export function engineCommandRouter({ context, services, settler }: TradingEngin
 
   join([], () => accountHandlers(context));
   join([], () => authorityHandlers(context));
+  join([], () => inventoryHandlers(context));
   join([], () => readHandlers(context));
   join(['sessions'], sessionHandlers);
   join(['selections'], selectionHandlers);
