@@ -19,8 +19,7 @@ const command = inSandbox
     ]
   : [join(root, 'dist/main.js'), ...process.argv.slice(2)];
 const desk = spawn(process.execPath, command, { stdio: 'inherit' });
-// A terminal's Ctrl+C reaches the desk as well, which then closes in order; wait for it.
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
-  process.on(signal, () => signal !== 'SIGINT' && desk.kill(signal));
-}
+// A terminal's Ctrl+C reaches the desk by itself, which then closes in order; wait for it.
+process.on('SIGINT', () => {});
+for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => desk.kill(signal));
 desk.on('exit', (code) => process.exit(code ?? 1));

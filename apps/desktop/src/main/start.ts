@@ -12,10 +12,12 @@ import { withBuiltInEmblems } from './images/emblems.ts';
 import { Notices } from './notices.ts';
 import { notificationsStoreFor } from './notifications/watermarks.ts';
 import { answerWindow } from './page-commands.ts';
+import { followReleasePolicy } from './release/follow.ts';
 import { ReleasePolicy } from './release/policy.ts';
 import { developmentUpdater } from './release/updater.ts';
 import { APP_VERSION } from './release/version.ts';
 import { createRouter } from './router/router.ts';
+import { ScreenScope } from './screen-scope.ts';
 import { SettingsStore } from './settings/store.ts';
 import { coloursOf } from './theme.ts';
 import { CredentialsVault } from './vault/vault.ts';
@@ -34,8 +36,6 @@ export interface DeskOptions {
   /** Where a development build finds the window's page, when not among the built files. */
   windowUrl?: string;
 }
-
-const HOUR_MS = 60 * 60_000;
 
 /**
  * Builds the shell's services in their order, opens the window, and ends when the desk has closed.
@@ -92,16 +92,6 @@ export async function runDesk(options: DeskOptions): Promise<void> {
     join(userData, 'release-policy.json'),
     fetches.releasePolicyFetch,
   );
-  await releasePolicy.load();
-  const refreshPolicy = async () => {
-    const answer = await releasePolicy.refresh(now());
-    if (answer === 'applied') notices.announce('release');
-    if (answer === 'invalid') {
-      console.warn('Release policy was not valid; the last good copy stands');
-    }
-  };
-  background(refreshPolicy());
-  setInterval(() => background(refreshPolicy()), HOUR_MS);
 
   // What the build carries of the maker's catalogue, for as long as the maker was not reached.
   const firstCopy = join(options.built, 'catalogue');
@@ -121,13 +111,7 @@ export async function runDesk(options: DeskOptions): Promise<void> {
     announce: () => notices.announce('catalogue'),
   });
 
-  /** The account that was last on screen: while a person looks, it is read more often. */
-  let scoped: string | null = null;
-  const scopeTo = (accountId: string | null) => {
-    if (engineHost.status().kind !== 'local') return;
-    const accountIds = accountId === null ? [] : [accountId];
-    background(engineHost.invoke({ type: 'refresh.scope', accountIds }));
-  };
+  const screenScope = new ScreenScope(engineHost);
   const route = createRouter({
     engineHost,
     settings,
@@ -146,20 +130,16 @@ export async function runDesk(options: DeskOptions): Promise<void> {
     openInBrowser: platform.openLink,
     applyTheme: (appearance) =>
       background(opening.then((window) => window.setColours(coloursOf(appearance)))),
-    onScope: (accountId) => {
-      scoped = accountId;
-    },
+    onScope: (accountId) => screenScope.onScope(accountId),
   });
 
-  try {
-    const window = await opening;
-    window.onState(({ focused }) => scopeTo(focused ? scoped : null));
-    platform.onResume(() => {
-      scopeTo(scoped);
-      if (engineHost.status().kind === 'local') {
-        background(engineHost.invoke({ type: 'refresh.resume' }));
-      }
-    });
+  const show = async () => {
+    const [window] = await Promise.all([
+      opening,
+      followReleasePolicy(releasePolicy, () => notices.announce('release')),
+    ]);
+    window.onState(({ focused }) => screenScope.look(focused));
+    platform.onResume(() => screenScope.wake());
     await window.load({
       url: options.windowUrl ?? `${WINDOW_ORIGIN}/index.html`,
       bridge: await readFile(join(options.built, 'bridge/index.js'), 'utf8'),
@@ -169,7 +149,10 @@ export async function runDesk(options: DeskOptions): Promise<void> {
       },
       answers: { 'trading:command': answerWindow(route) },
     });
-    await quitRequest;
+  };
+  try {
+    // A window that is closed while it still loads is no failure.
+    await Promise.race([quitRequest, show().then(() => quitRequest)]);
   } finally {
     quitting = true;
     // The window goes at once, while the engine puts its record away.

@@ -55,6 +55,10 @@ export class BrowserHost implements Platform {
     const program = findBrowser();
     if (!program) throw new Error(BROWSER_MISSING);
     const { userData, headless, browserArgs = [] } = this.#options;
+    const { DISPLAY, WAYLAND_DISPLAY } = process.env;
+    if (process.platform === 'linux' && !headless && !DISPLAY && !WAYLAND_DISPLAY) {
+      throw new Error('Kestrova shows a window, so start it from a graphical session.');
+    }
     const browser = new BrowserProcess({
       program,
       profile: join(userData, 'browser'),

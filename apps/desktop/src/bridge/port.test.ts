@@ -1,0 +1,50 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import {
+  type PageCall,
+  type PageMessage,
+  POST_TO_SHELL,
+  RECEIVE_IN_PAGE,
+} from '#shared/page-port.ts';
+import { openPort, type PagePort, type Wire } from './port.ts';
+
+let page: Wire;
+let calls: PageCall[];
+let port: PagePort;
+const tell = (message: PageMessage) => page[RECEIVE_IN_PAGE]?.(JSON.stringify(message));
+
+beforeEach(() => {
+  calls = [];
+  page = { [POST_TO_SHELL]: (text) => calls.push(JSON.parse(text)) };
+  port = openPort(page);
+});
+
+test('answers find their callers in any order, and nothing is not null', async () => {
+  const answers = [port.invoke('a', { n: null }), port.invoke('a', 2), port.invoke('b', 3)];
+  expect(calls[0]?.payload).toEqual({ n: null });
+  const [first = 0, second = 0, third = 0] = calls.map(({ id }) => id);
+  tell({ kind: 'failure', id: third, message: 'No.' });
+  tell({ kind: 'answer', id: second });
+  tell({ kind: 'answer', id: first, value: null });
+  tell({ kind: 'answer', id: 99, value: 'nobody asked' });
+  await expect(answers[2]).rejects.toThrow('No.');
+  expect(await answers[0]).toBeNull();
+  expect(await answers[1]).toBeUndefined();
+});
+
+test('the page finds no way to the shell beside the port', () => {
+  expect(POST_TO_SHELL in page).toBe(false);
+});
+
+test('a number that JSON would lose is refused, not sent as null', async () => {
+  await expect(port.invoke('a', { priceCents: Number.NaN })).rejects.toThrow('finite');
+  expect(calls).toEqual([]);
+});
+
+test('a removed listener hears no more, the others do', () => {
+  const [heard, gone] = [vi.fn(), vi.fn()];
+  port.listen('news', heard);
+  port.listen('news', gone)();
+  tell({ kind: 'notice', channel: 'news', payload: 1 });
+  expect(heard).toHaveBeenCalledWith(1);
+  expect(gone).not.toHaveBeenCalled();
+});

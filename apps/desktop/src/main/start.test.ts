@@ -1,0 +1,146 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type {
+  DesktopWindow,
+  PageSource,
+  Platform,
+  WindowOptions,
+  WindowState,
+} from '#platform/platform.ts';
+import { runDesk } from './start.ts';
+
+/** An engine that remembers what it was asked, and answers "accounts.list" with all of it. */
+const ENGINE = `
+  const asked = [];
+  process.on('message', ({ kind, id, command }) => {
+    if (kind === 'shutdown') process.exit();
+    if (kind !== 'request') return;
+    if (command.type !== 'accounts.list') asked.push(command);
+    process.send({ kind: 'response', id, ok: true, value: asked });
+  });
+  process.send({ kind: 'ready' });
+`;
+
+class PlayedWindow implements DesktopWindow {
+  page: PageSource | undefined;
+  show: (state: WindowState) => void = () => {};
+  readonly setColours = vi.fn();
+  readonly send = vi.fn();
+  async load(page: PageSource) {
+    this.page = page;
+  }
+  onState(listener: (state: WindowState) => void) {
+    this.show = listener;
+  }
+  ask(command: { type: string; [field: string]: unknown }): Promise<unknown> {
+    return this.page!.answers['trading:command']!(command);
+  }
+}
+
+class PlayedPlatform implements Platform {
+  readonly window = new PlayedWindow();
+  readonly encryption = {
+    isAvailable: async () => false,
+    encrypt: vi.fn(),
+    decrypt: vi.fn(),
+  };
+  readonly openLink = vi.fn();
+  readonly close = vi.fn(async () => {});
+  opened: WindowOptions | undefined;
+  quit = () => {};
+  wake = () => {};
+  async openWindow(options: WindowOptions) {
+    this.opened = options;
+    return this.window;
+  }
+  onQuitRequest(listener: () => void) {
+    this.quit = listener;
+  }
+  onResume(listener: () => void) {
+    this.wake = listener;
+  }
+}
+
+let folder: string;
+let platform: PlayedPlatform;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'kestrova-start-'));
+  mkdirSync(join(folder, 'bridge'));
+  writeFileSync(join(folder, 'bridge', 'index.js'), '');
+  writeFileSync(join(folder, 'engine.mjs'), ENGINE);
+  platform = new PlayedPlatform();
+  for (const method of ['info', 'warn', 'error'] as const) {
+    vi.spyOn(console, method).mockImplementation(() => {});
+  }
+});
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+});
+
+function run(): Promise<void> {
+  return runDesk({
+    platform,
+    userData: folder,
+    built: folder,
+    engineEntry: join(folder, 'engine.mjs'),
+    send: async () => new Response(null, { status: 503 }),
+    packaged: false,
+  });
+}
+
+async function open(): Promise<{ window: PlayedWindow; ended: Promise<void> }> {
+  const ended = run();
+  const { window } = platform;
+  await vi.waitFor(() => expect(window.page).toBeDefined());
+  return { window, ended };
+}
+
+test('the engine reads the account on screen more often, while a person looks', async () => {
+  const { window, ended } = await open();
+  const scopes = async () =>
+    ((await window.ask({ type: 'accounts.list' })) as { type: string; accountIds?: string[] }[])
+      .filter(({ type }) => type === 'refresh.scope' || type === 'refresh.resume')
+      .map(({ type, accountIds }) => accountIds ?? type);
+
+  await window.ask({ type: 'refresh.scope', accountIds: ['anna', 'bert'] });
+  window.show({ focused: false, visible: true });
+  window.show({ focused: true, visible: true });
+  platform.wake();
+  expect(await scopes()).toEqual([['anna', 'bert'], [], ['anna'], ['anna'], 'refresh.resume']);
+
+  platform.quit();
+  await ended;
+  expect(platform.close).toHaveBeenCalled();
+});
+
+test('the stored choices of the trader hold from the first moment', async () => {
+  const settings = { version: 1, appearance: { theme: 'light' }, csfloat: { protection: false } };
+  writeFileSync(join(folder, 'settings.json'), JSON.stringify(settings));
+  const { window, ended } = await open();
+  expect(platform.opened?.colours.scheme).toBe('light');
+  await vi.waitFor(async () =>
+    expect(await window.ask({ type: 'accounts.list' })).toContainEqual({
+      type: 'csfloat.protection',
+      enabled: false,
+    }),
+  );
+
+  await window.ask({ type: 'settings.write', appearance: { theme: 'system' } });
+  await vi.waitFor(() =>
+    expect(window.setColours).toHaveBeenCalledWith(expect.objectContaining({ scheme: 'system' })),
+  );
+  platform.quit();
+  await ended;
+});
+
+test('a window that cannot open ends the desk with its reason', async () => {
+  platform.openWindow = async () => {
+    throw new Error('No screen.');
+  };
+  await expect(run()).rejects.toThrow('No screen.');
+});
