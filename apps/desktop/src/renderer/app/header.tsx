@@ -1,5 +1,6 @@
 import type { Ref } from 'react';
 import { describeConnection } from '../accounts/connection.ts';
+import { selectionQuantity } from '../inventory/selection.ts';
 import { Icon } from '../kit/icon.tsx';
 import { Caption } from '../kit/marks.tsx';
 import type { DeskState, StatusLine } from './desk-state.ts';
@@ -17,6 +18,7 @@ export function Header({ state, badgeRef, actionsRef }: HeaderProps) {
   const { scope, connections, refreshHolds, accounts } = state;
   const section = currentSection(state.section, accounts.length > 0);
   const hold = scope === null ? null : holdOf(refreshHolds, scope);
+  const selected = selectionQuantity(state.selection);
   return (
     <header className="page-header">
       <h1>
@@ -27,6 +29,11 @@ export function Header({ state, badgeRef, actionsRef }: HeaderProps) {
       {hold && (
         <Caption icon="pause" tone="warn">
           Not refreshing: {describeHold(hold)}
+        </Caption>
+      )}
+      {selected > 0 && (
+        <Caption icon="list-checks" tone="accent">
+          {selected.toLocaleString()} selected
         </Caption>
       )}
       <div ref={actionsRef} className="actions" />
