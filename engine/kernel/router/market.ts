@@ -1,3 +1,4 @@
+import { buyOrdersBook } from '#engine/read/queries/orders/book.ts';
 import type { EngineContext } from '../context.ts';
 import type { PersonReads } from '../person-reads.ts';
 import type { Services } from '../services.ts';
@@ -73,6 +74,7 @@ export function buyOrderHandlers(
     'buyOrders.syncStatuses': async ({ accountId }) => {
       await buyOrderService.syncStatuses(accountId);
       reads.announce(accountId, ['steam-buy-order-status']);
+      return buyOrdersBook(database, { accountIds: [accountId] });
     },
   } satisfies Handlers;
 }

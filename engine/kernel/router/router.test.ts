@@ -91,6 +91,33 @@ test('accounts come with their picture, whatever the letters of its name', async
   ]);
 });
 
+test.each([
+  ['inventory.page', { sort: 'name' }, 'sorted by name'],
+  ['inventory.page', { sort: 'price' }, 'sorted by price'],
+  ['inventory.groups', { filter: { search: 'knife' } }, 'with a name in it'],
+  ['listings.summary', { filter: { chips: [] } }, 'with chips in it'],
+])('%s refuses what only the shell can resolve', async (type, request, refusal) => {
+  await expect(ask({ type, accountIds: ['anna'], ...request })).rejects.toThrow(refusal);
+});
+
+test.each([
+  'inventory.page',
+  'listings.page',
+  'orders.page',
+  'history.page',
+  'trades.page',
+  'trades.list',
+  'ledger.page',
+  'activity.page',
+  'transfers.page',
+])('%s of an account without any is an empty page', async (type) => {
+  expect(await ask({ type, accountIds: ['anna'] })).toMatchObject({
+    kind: 'page',
+    rows: [],
+    hasNext: false,
+  });
+});
+
 test('a rename looks at the names before and after it, over a connected game', async () => {
   answers['storageService.queueRename'] = { id: 'rename' };
   answers['storageService.execute'] = { kind: 'SUBMITTED' };

@@ -9,6 +9,7 @@ import type { Handlers } from './handlers.ts';
 import { inventoryHandlers } from './inventory.ts';
 import { buyOrderHandlers, listingHandlers } from './market.ts';
 import { readHandlers } from './reads.ts';
+import { recordHandlers } from './records.ts';
 import { refreshHandlers } from './refresh.ts';
 import { selectionHandlers } from './selections.ts';
 import { sessionHandlers } from './sessions.ts';
@@ -36,6 +37,7 @@ export function engineCommandRouter({ context, services, settler }: TradingEngin
   join([], () => authorityHandlers(context));
   join([], () => inventoryHandlers(context));
   join([], () => readHandlers(context));
+  join([], () => recordHandlers(context));
   join(['sessions'], sessionHandlers);
   join(['selections'], selectionHandlers);
   join(['transfers'], (built) => transferHandlers(built, context));
