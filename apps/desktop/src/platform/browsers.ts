@@ -4,13 +4,14 @@ import { delimiter, join } from 'node:path';
 export const BROWSER_MISSING =
   'Kestrova shows its window in Chromium, Google Chrome or Microsoft Edge, and found none of them. Install one and start again.';
 
+/** Chromium comes last: some systems wrap it so tightly that it cannot reach the desk's folder. */
 const NAMES_ON_PATH = [
+  'google-chrome-stable',
+  'google-chrome',
+  'microsoft-edge-stable',
+  'microsoft-edge',
   'chromium',
   'chromium-browser',
-  'google-chrome',
-  'google-chrome-stable',
-  'microsoft-edge',
-  'microsoft-edge-stable',
 ];
 
 const MAC_APPLICATIONS = [
@@ -36,7 +37,9 @@ function isProgram(path: string): boolean {
 
 function candidates(env: NodeJS.ProcessEnv): string[] {
   const below = (folders: (string | undefined)[], programs: string[]) =>
-    folders.flatMap((folder) => (folder ? programs.map((program) => join(folder, program)) : []));
+    programs.flatMap((program) =>
+      folders.flatMap((folder) => (folder ? [join(folder, program)] : [])),
+    );
   switch (process.platform) {
     case 'win32':
       return below(
