@@ -16,6 +16,17 @@ interface Kind {
 const ROWS_AND_UNITS = sql`COUNT(*) AS rows, IFNULL(SUM(${unitsSql}), 0) AS quantity`;
 const BY_KIND = { sql: sql`GROUP BY matchKey`, params: [] };
 
+// An individual unit is one unit, so the index alone counts them.
+const EVERYTHING = sql`
+  SELECT NULL AS matchKey, COUNT(*) AS rows, COUNT(*) AS quantity
+  FROM item INDEXED BY item_unit_kind
+  WHERE account_id = @account AND unit_kind = 'individual' AND location <> 'MISSING'
+  UNION ALL
+  SELECT NULL, COUNT(*), IFNULL(SUM(quantity), 0)
+  FROM item INDEXED BY item_unit_kind
+  WHERE account_id = @account AND unit_kind = 'fungible' AND location <> 'MISSING'
+`;
+
 /** How many rows, units and kinds a filter selects. Without one, every row counts as a group. */
 export function inventoryCounts(
   record: RecordConnection,
@@ -30,10 +41,10 @@ export function inventoryCounts(
   let quantity = 0;
   for (const account of accounts) {
     const count = (): Kind[] => {
+      if (!filtered) return record.statement<[object], Kind>(EVERYTHING).all({ account });
       const units = selectUnits([account], filter, now);
-      const query = filtered
-        ? queryUnits(units, sql`${itemIdentitySql} AS matchKey, ${ROWS_AND_UNITS}`, BY_KIND)
-        : queryUnits(units, sql`NULL AS matchKey, ${ROWS_AND_UNITS}`);
+      const columns = sql`${itemIdentitySql} AS matchKey, ${ROWS_AND_UNITS}`;
+      const query = queryUnits(units, columns, BY_KIND);
       return record.statement<unknown[], Kind>(query.sql).all(...query.params);
     };
     for (const kind of remembered(record, account, question, count, hasTimeFilter(filter))) {

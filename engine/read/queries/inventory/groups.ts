@@ -38,14 +38,15 @@ const staleGroups: StalePage = {
   reason: 'cursor does not match surface, scope, filter or revision',
 };
 
-const sumWhere = (condition: Sql) => sql`SUM(IIF(${condition}, ${unitsSql}, 0))`;
+const sumWhere = (condition: Sql) => sql`IFNULL(SUM(${unitsSql}) FILTER (WHERE ${condition}), 0)`;
 
+// The units of a match key have definition, paint and quality in common, so any of them tells.
 const TOTALS = sql`
   item.account_id AS accountId,
   ${itemIdentitySql} AS matchKey,
-  MAX(item.def_index) AS defIndex,
-  MAX(item.paint_index) AS paintIndex,
-  MAX(item.quality) AS quality,
+  item.def_index AS defIndex,
+  item.paint_index AS paintIndex,
+  item.quality AS quality,
   SUM(${unitsSql}) AS quantity,
   ${sumWhere(sql`item.location = 'MAIN'`)} AS main,
   ${sumWhere(sql`item.location = 'CASKET'`)} AS storage,

@@ -1,0 +1,186 @@
+import { touch } from '#engine/db/reads/revisions.ts';
+import {
+  pageInventoryGroups,
+  pageInventoryPositions,
+} from '#engine/read/queries/inventory/groups.ts';
+import { type InventoryPageRequest, pageInventory } from '#engine/read/queries/inventory/pages.ts';
+import { listingsSummary } from '#engine/read/queries/listings/summary.ts';
+import { buildLargeRecord } from './large-record.ts';
+
+// How long a trader with ten accounts and 200,000 items waits for a list, beside the barest SQL that
+// yields the same rows and totals. First pages are read after every account has changed, so that
+// nothing is remembered from the run before.
+
+const RUNS = 7;
+const now = '2026-03-02T12:00:00.000Z';
+const { record, accountIds, close } = buildLargeRecord();
+
+const KIND = `(def_index || ':' || COALESCE(paint_index, '') || ':' || quality || ':' || kit)`;
+const UNITS = `IIF(unit_kind = 'individual', 1, quantity)`;
+const listed = (venue: string) => `EXISTS (
+  SELECT 1 FROM venue_order AS o WHERE o.account_id = item.account_id AND o.venue = '${venue}'
+    AND o.side = 'SELL' AND o.first_seen_obs IS NOT NULL AND o.gone_obs IS NULL
+    AND (o.local_id = item.local_id OR o.asset_id = item.asset_id))`;
+const CANNOT_TRADE = `(quality = 14 OR COALESCE(json_extract(attributes_json, '$."2"'), 0) <> 0)`;
+const MARKETABLE = `(SELECT marketable FROM asset_evidence AS e
+  WHERE e.account_id = item.account_id AND e.asset_id = item.asset_id AND source = 'community')`;
+const ROW = `account_id, local_id, unit_kind, location, casket_id, ${UNITS}, def_index, quality,
+  paint_index, paint_wear, paint_seed, tradable_after, trade_protected_until, ${KIND}, asset_id,
+  ${listed('steam')}, ${listed('csfloat')}, ${MARKETABLE}, ${CANNOT_TRADE}`;
+
+const kinds = record.raw.prepare(`SELECT DISTINCT ${KIND} FROM item ORDER BY 1`).pluck().all();
+const keyOrder = (kinds as string[]).reverse();
+const someKinds = keyOrder.filter((_, index) => index % 5 === 0);
+const stickers = Array.from({ length: 500 }, (_, index) => index * 7);
+
+/** The first hundred rows in that order, and how many rows and units there are. */
+function bare(
+  order: string,
+  where = '',
+  lists: unknown[] = [],
+  counts = 'COUNT(*)',
+): () => unknown {
+  const held = `location <> 'MISSING' ${where}`;
+  const byKind = order.startsWith('place');
+  const from = byKind ? `item LEFT JOIN places ON places.value = ${KIND}` : 'item';
+  const first = record.raw.prepare(`
+    WITH places AS MATERIALIZED (SELECT value, key AS place FROM json_each(?))
+    SELECT ${ROW} FROM item WHERE local_id IN (
+      SELECT local_id FROM ${from} WHERE ${held} ORDER BY ${order} LIMIT 101
+    )
+  `);
+  const totals = record.raw.prepare(`SELECT ${counts}, SUM(${UNITS}) FROM item WHERE ${held}`);
+  const places = JSON.stringify(byKind ? keyOrder : []);
+  return () => [first.all(places, ...lists), totals.all(...lists)];
+}
+
+function milliseconds(work: () => unknown, prepare: () => void = () => {}): number[] {
+  return Array.from({ length: RUNS }, () => {
+    prepare();
+    const start = performance.now();
+    work();
+    return performance.now() - start;
+  }).sort((a, b) => a - b);
+}
+
+const median = (times: number[]) => times[times.length >> 1] ?? 0;
+
+function print(what: string, ours: number[], barest?: number[]): void {
+  const ratio = barest ? `${(median(ours) / median(barest)).toFixed(2)} times the barest SQL` : '';
+  const worst = ours.at(-1) ?? 0;
+  console.log(
+    `${what.padEnd(34)} ${median(ours).toFixed(1).padStart(7)} ms, at worst ${worst.toFixed(1).padStart(7)} ms   ${ratio}`,
+  );
+}
+
+const everyAccountMoves = () => {
+  for (const accountId of accountIds) touch(record, accountId, 'item');
+};
+
+const chips: InventoryPageRequest['filter'] = {
+  matchKeys: someKinds,
+  wearBands: [{ matchKeys: someKinds, minWear: 0, maxWear: 0.07 }],
+  applied: [{ kits: stickers.map((kitId) => ({ slot: 'sticker-slot', kitId })) }],
+};
+const chipsInSql = `AND ${KIND} IN (SELECT value FROM json_each(?)) AND paint_wear <= 0.07
+  AND EXISTS (SELECT 1 FROM item_accessory AS a WHERE a.account_id = item.account_id
+    AND a.local_id = item.local_id AND a.kit_id IN (SELECT value FROM json_each(?)))`;
+const chipLists = [JSON.stringify(someKinds), JSON.stringify(stickers)];
+
+const pages: [string, Omit<InventoryPageRequest, 'accountIds'>, () => unknown][] = [
+  ['in plain order', {}, bare('account_id, local_id')],
+  ['by name', { sort: 'keys', keyOrder }, bare('place, paint_wear, account_id, local_id')],
+  [
+    'by price',
+    {
+      sort: 'kinds',
+      keyOrder: keyOrder.flatMap((key) => [3, 1, 0, 4, 2, ''].map((b) => `${key}@${b}`)),
+    },
+    bare('place, paint_wear, account_id, local_id'),
+  ],
+  ['by float', { sort: 'float' }, bare('paint_wear IS NULL, paint_wear, account_id, local_id')],
+  [
+    'by first sight',
+    { sort: 'seen' },
+    bare('(SELECT finished_at FROM observation WHERE id = first_seen_obs), account_id, local_id'),
+  ],
+  [
+    'of three chips, by name',
+    { sort: 'keys', keyOrder, filter: chips },
+    bare(
+      'place, paint_wear, account_id, local_id',
+      chipsInSql,
+      chipLists,
+      `COUNT(*), COUNT(DISTINCT ${KIND})`,
+    ),
+  ],
+];
+for (const [name, request, barest] of pages) {
+  const read = (cursor: string | null) => {
+    const page = pageInventory(record, { accountIds, ...request, cursor }, now);
+    if (page.kind !== 'page') throw new Error(`The page ${name} went stale.`);
+    return page;
+  };
+  print(
+    `first page ${name}`,
+    milliseconds(() => read(null), everyAccountMoves),
+    milliseconds(barest),
+  );
+  let cursor = read(null).nextCursor;
+  if (cursor === null) continue;
+  // The second page orders what the following ones are cut from.
+  cursor = read(cursor).nextCursor;
+  print(
+    '  a later page',
+    milliseconds(() => {
+      cursor = read(cursor).nextCursor;
+    }),
+  );
+}
+
+const SUMS = `account_id, SUM(${UNITS}), COUNT(*), SUM(IIF(location = 'MAIN', ${UNITS}, 0)),
+  SUM(IIF(${listed('steam')}, ${UNITS}, 0)), MIN(paint_wear), MAX(paint_wear), MIN(${CANNOT_TRADE}),
+  MAX(${MARKETABLE})`;
+const groups = record.raw.prepare(`
+  SELECT ${KIND}, ${SUMS} FROM item WHERE location <> 'MISSING' GROUP BY account_id, ${KIND}
+`);
+const readGroups = () => pageInventoryGroups(record, { accountIds, pageSize: 250 }, now);
+print(
+  'kinds, first page',
+  milliseconds(readGroups, everyAccountMoves),
+  milliseconds(() => groups.all()),
+);
+print(
+  '  after one account changed',
+  milliseconds(readGroups, () => touch(record, 'trader0', 'item')),
+);
+print('  unchanged', milliseconds(readGroups));
+
+const BAND = `CASE WHEN paint_wear < 0.07 THEN 0 WHEN paint_wear < 0.15 THEN 1
+  WHEN paint_wear < 0.38 THEN 2 WHEN paint_wear < 0.45 THEN 3 WHEN paint_wear THEN 4 END`;
+const positions = record.raw.prepare(`
+  SELECT ${KIND}, ${BAND}, JSON_GROUP_ARRAY(paint_wear), ${SUMS} FROM item
+  WHERE location <> 'MISSING' GROUP BY account_id, ${KIND}, ${BAND}
+`);
+const readPositions = () => pageInventoryPositions(record, { accountIds }, now);
+print(
+  'positions',
+  milliseconds(readPositions, everyAccountMoves),
+  milliseconds(() => positions.all()),
+);
+print(
+  '  after one account changed',
+  milliseconds(readPositions, () => touch(record, 'trader0', 'item')),
+);
+
+const summary = record.raw.prepare(`
+  SELECT venue, state, currency, COUNT(*), SUM(price_cents) FROM venue_order
+  WHERE side = 'SELL' AND first_seen_obs IS NOT NULL AND gone_obs IS NULL GROUP BY 1, 2, 3
+`);
+print(
+  'summary of the listings',
+  milliseconds(() => listingsSummary(record, { accountIds })),
+  milliseconds(() => summary.all()),
+);
+
+close();
