@@ -260,9 +260,13 @@ class OrderedResults {
   }
 
   keep(key: string, result: OrderedResult): void {
+    // No cursor can come back to rows that have moved.
+    const present = new Map([[result.accounts.join(), result.revision]]);
     for (const [other, { accounts, revision }] of this.results) {
-      // No cursor can come back to rows that have moved.
-      if (revisionOf(this.record, accounts) !== revision) this.results.delete(other);
+      const scope = accounts.join();
+      const now = present.get(scope) ?? revisionOf(this.record, accounts);
+      present.set(scope, now);
+      if (now !== revision) this.results.delete(other);
     }
     this.results.delete(key);
     this.results.set(key, result);
