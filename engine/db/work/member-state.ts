@@ -8,13 +8,16 @@ import { type Sql, sql } from '#engine/db/sql.ts';
 const isOpen = (hop: Sql): Sql => sql`${hop}.state IN ${openStepStatesSql}`;
 
 /**
- * Which of several hops tells where the work stands: the first that is open, else the last that
- * failed, else the last.
+ * Of several hops the one with the lowest such number tells where the work stands: the first that is
+ * open, else the last that failed, else the last.
  */
 export function currentHopOrderSql(hop: Sql): Sql {
   return sql`
-    CASE WHEN ${isOpen(hop)} THEN 0 WHEN ${hop}.state = 'FAILED' THEN 1 ELSE 2 END,
-    CASE WHEN ${isOpen(hop)} THEN ${hop}.ordinal ELSE -${hop}.ordinal END
+    CASE
+      WHEN ${isOpen(hop)} THEN ${hop}.ordinal
+      WHEN ${hop}.state = 'FAILED' THEN 1000000000 - ${hop}.ordinal
+      ELSE 2000000000 - ${hop}.ordinal
+    END
   `;
 }
 
@@ -65,9 +68,6 @@ const EFFECTIVE = sql`
     ELSE s.state
   END
 `;
-const SENT = sql`(${EFFECTIVE}) = 'SENT'`;
-const AWAITING = sql`(${EFFECTIVE}) = 'AWAITING_OBSERVATION'`;
-const RETRYING = sql`(${EFFECTIVE}) = 'RETRYING'`;
 
 const HAS_LATER_HOP = sql`
   EXISTS (
@@ -77,16 +77,17 @@ const HAS_LATER_HOP = sql`
   )
 `;
 
-const offerIs = (condition: Sql): Sql => sql`
-  EXISTS (
-    SELECT 1 FROM trade_offer AS offer
-    WHERE offer.account_id = s.account_id AND offer.offer_id = s.offer_id AND ${condition}
-  )
-`;
-// Steam numbers the states of an offer.
-const OFFER_ACTIVE = offerIs(sql`offer.state_code = 2`);
-const OFFER_ACCEPTED = offerIs(sql`offer.state_code = 3`);
-const OFFER_IN_ESCROW = offerIs(sql`offer.state_code = 11`);
+/** What the hop's offer waits for. Steam numbers the states of an offer. */
+const offerSays = (active: Sql, accepted: Sql, inEscrow: Sql): Sql => sql`(
+  SELECT CASE
+    WHEN offer.status = 'PENDING_CONFIRMATION' THEN 'AWAITING_CONFIRMATION'
+    WHEN offer.state_code = 2 THEN ${active}
+    WHEN offer.state_code = 3 THEN ${accepted}
+    WHEN offer.state_code = 11 THEN ${inEscrow}
+  END
+  FROM trade_offer AS offer
+  WHERE offer.account_id = s.account_id AND offer.offer_id = s.offer_id
+)`;
 
 const LISTING_WAITS_FOR_PHONE = sql`
   EXISTS (
@@ -97,32 +98,41 @@ const LISTING_WAITS_FOR_PHONE = sql`
   )
 `;
 
-/** The word a window shows for a hop `s` with its action `own`. The first line that fits counts. */
+/** What a change waits for that was sent and is not proven yet; null when only for a look. */
+const WAITS_FOR = sql`
+  CASE s.kind
+    WHEN 'RETRIEVE' THEN IIF(${HAS_LATER_HOP}, 'RETRIEVING', NULL)
+    WHEN 'CSFLOAT_AWAIT_VENUE' THEN 'AWAITING_VENUE'
+    WHEN 'SEND' THEN ${offerSays(sql`'ACTIVE'`, sql`'AWAITING_DELIVERY'`, sql`'ESCROW'`)}
+    WHEN 'CSFLOAT_SEND' THEN
+      ${offerSays(sql`'AWAITING_BUYER'`, sql`'AWAITING_VERIFICATION'`, sql`'AWAITING_BUYER'`)}
+    WHEN 'LIST' THEN IIF(${LISTING_WAITS_FOR_PHONE}, 'AWAITING_CONFIRMATION', NULL)
+    WHEN 'EDIT_PRICE' THEN
+      IIF(own.resolution = 'AWAITING_CONFIRMATION', 'AWAITING_CONFIRMATION', NULL)
+  END
+`;
+
+/** The word a window shows for a hop `s` with its action `own`. */
 export const hopStateSql = sql`
-  CASE
-    WHEN s.state = 'DONE' THEN 'COMPLETE'
-    WHEN s.state IN ('FAILED', 'STOPPED') THEN s.state
-    WHEN s.kind = 'CSFLOAT_CREATE' AND ${RETRYING}
-      AND s.reason = 'Waiting for CSFloat to show the item in its inventory' THEN 'AWAITING_VENUE'
-    WHEN ${RETRYING} THEN 'RETRYING'
-    WHEN s.state = 'QUEUED' AND s.reason IS NOT NULL THEN 'BLOCKED'
-    WHEN s.kind = 'RETRIEVE' AND (${SENT} OR ${AWAITING}) AND ${HAS_LATER_HOP} THEN 'RETRIEVING'
-    WHEN s.kind = 'CSFLOAT_AWAIT_VENUE' THEN 'AWAITING_VENUE'
-    WHEN ${AWAITING} AND s.kind IN ('SEND', 'CSFLOAT_SEND')
-      AND ${offerIs(sql`offer.status = 'PENDING_CONFIRMATION'`)} THEN 'AWAITING_CONFIRMATION'
-    WHEN ${AWAITING} AND s.kind = 'CSFLOAT_SEND'
-      AND ${OFFER_ACCEPTED} THEN 'AWAITING_VERIFICATION'
-    WHEN ${AWAITING} AND s.kind = 'CSFLOAT_SEND'
-      AND (${OFFER_ACTIVE} OR ${OFFER_IN_ESCROW}) THEN 'AWAITING_BUYER'
-    WHEN ${AWAITING} AND s.kind = 'SEND' AND ${OFFER_ACCEPTED} THEN 'AWAITING_DELIVERY'
-    WHEN ${AWAITING} AND s.kind = 'SEND' AND ${OFFER_IN_ESCROW} THEN 'ESCROW'
-    WHEN ${AWAITING} AND s.kind = 'SEND' AND ${OFFER_ACTIVE} THEN 'ACTIVE'
-    WHEN ${AWAITING} AND s.kind = 'LIST' AND ${LISTING_WAITS_FOR_PHONE} THEN 'AWAITING_CONFIRMATION'
-    WHEN ${AWAITING} AND s.kind = 'EDIT_PRICE'
-      AND own.resolution = 'AWAITING_CONFIRMATION' THEN 'AWAITING_CONFIRMATION'
-    WHEN ${SENT} THEN 'RUNNING'
-    WHEN ${AWAITING} THEN 'AWAITING_OBSERVATION'
-    ELSE 'QUEUED'
+  CASE ${EFFECTIVE}
+    WHEN 'DONE' THEN 'COMPLETE'
+    WHEN 'RETRYING' THEN IIF(
+      s.kind = 'CSFLOAT_CREATE'
+        AND s.reason = 'Waiting for CSFloat to show the item in its inventory',
+      'AWAITING_VENUE', 'RETRYING'
+    )
+    WHEN 'QUEUED' THEN CASE
+      WHEN s.reason IS NOT NULL THEN 'BLOCKED'
+      WHEN s.kind = 'CSFLOAT_AWAIT_VENUE' THEN 'AWAITING_VENUE'
+      ELSE 'QUEUED'
+    END
+    WHEN 'SENT' THEN CASE
+      WHEN s.kind = 'RETRIEVE' AND ${HAS_LATER_HOP} THEN 'RETRIEVING'
+      WHEN s.kind = 'CSFLOAT_AWAIT_VENUE' THEN 'AWAITING_VENUE'
+      ELSE 'RUNNING'
+    END
+    WHEN 'AWAITING_OBSERVATION' THEN COALESCE(${WAITS_FOR}, 'AWAITING_OBSERVATION')
+    ELSE s.state
   END
 `;
 

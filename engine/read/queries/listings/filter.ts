@@ -1,9 +1,10 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { ListingFilter } from '#shared/commands/types.ts';
 import { appliedConditions } from '../applied.ts';
 import { allOf } from '../conditions.ts';
 import type { Query } from '../paging.ts';
-import { csfloatListingsQuery, steamListingsQuery } from './standing.ts';
+import { standingListings, venueListingsQuery } from './standing.ts';
 
 /** The pattern that finds the text anywhere, with its own % and _ taken as they stand. */
 export function likePattern(text: string): string {
@@ -69,12 +70,15 @@ export function listingsFilter(filter: ListingFilter): { lists: Query; where: Qu
 }
 
 /** The listings of those accounts that the filter lets through, on both venues. */
-export function listingsQuery(accounts: readonly string[], filter: ListingFilter): Query {
-  const { venue, state } = filter;
-  const venues = [
-    ...(venue === 'CSFLOAT' ? [] : [steamListingsQuery(accounts, { state })]),
-    ...(venue === 'STEAM' ? [] : [csfloatListingsQuery(accounts, { state })]),
-  ];
+export function listingsQuery(
+  record: RecordConnection,
+  accounts: readonly string[],
+  filter: ListingFilter,
+): Query {
+  const standing = standingListings(record, accounts);
+  const venues = (['STEAM', 'CSFLOAT'] as const)
+    .filter((venue) => filter.venue === undefined || filter.venue === venue)
+    .map((venue) => venueListingsQuery(venue, standing, filter.state));
   const { lists, where } = listingsFilter(filter);
   return {
     sql: sql`

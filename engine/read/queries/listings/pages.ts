@@ -1,16 +1,19 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { authorityOf } from '#engine/db/holdings/authority.ts';
-import { nextPriceChangeAt, priceChangePacing } from '#engine/db/orders/price-changes.ts';
-import type { Venue } from '#engine/db/schema/alphabets.ts';
+import {
+  nextPriceChangeAt,
+  type PriceChangePacing,
+  priceChangePacing,
+} from '#engine/db/orders/price-changes.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { ListingRow, ListingVenue } from '#shared/answers/listings.ts';
 import type { Page, StalePage } from '#shared/answers/page.ts';
 import type { ListingFilter } from '#shared/commands/types.ts';
-import { type KeyRow, keysetPage, type PageRequest } from '../paging.ts';
+import { keysetPage, type PageRequest } from '../paging.ts';
 import { distinctScopeAccounts } from '../scope.ts';
 import { listingsQuery } from './filter.ts';
 import { pendingPriceChanges } from './price-changes.ts';
-import { csfloatListingsQuery, steamListingsQuery } from './standing.ts';
+import { type ListingKey, venueListingsQuery } from './standing.ts';
 
 type ListingsSort = 'name' | 'price' | 'float' | 'seen';
 
@@ -41,7 +44,7 @@ export function pageListings(
 ): Page<ListingRow> | StalePage {
   const { sort = 'name', direction = 'asc', filter = {} } = request;
   const accounts = distinctScopeAccounts(record, request.accountIds);
-  const listings = listingsQuery(accounts, filter);
+  const listings = listingsQuery(record, accounts, filter);
   const sortValue = listingsSortSql(sort, direction === 'desc');
   return keysetPage<ListingRow>(
     record,
@@ -60,21 +63,24 @@ export function pageListings(
   );
 }
 
-interface ListingKey extends KeyRow {
-  accountId: string;
-  venue: ListingVenue;
-  listingId: string;
-}
-
 type StandingListing = Omit<ListingRow, 'nextPriceChangeAt' | 'authority' | 'pendingPriceChange'>;
 
-const VENUES: Readonly<Record<ListingVenue, Venue>> = { STEAM: 'steam', CSFLOAT: 'csfloat' };
+const PACING: Readonly<Record<ListingVenue, PriceChangePacing>> = {
+  STEAM: priceChangePacing.steam,
+  CSFLOAT: priceChangePacing.csfloat,
+};
 
 function rowsOfListings(record: RecordConnection, keys: readonly ListingKey[]): ListingRow[] {
+  const listings = (['STEAM', 'CSFLOAT'] as const).flatMap((venue) => {
+    const query = venueListingsQuery(venue, keys);
+    return record.statement<unknown[], StandingListing>(query.sql).all(...query.params);
+  });
+  const nameOf = ({ accountId, venue, listingId }: ListingKey) =>
+    `${accountId} ${venue} ${listingId}`;
   const rows = new Map<string, ListingRow>();
   for (const accountId of new Set(keys.map((key) => key.accountId))) {
-    const listings = standingListingsOf(record, accountId, keys);
-    const localIds = listings.flatMap(({ localId }) => localId ?? []);
+    const mine = listings.filter((listing) => listing.accountId === accountId);
+    const localIds = mine.flatMap(({ localId }) => localId ?? []);
     const deciders = new Map(
       authorityOf(record, accountId, localIds).map(({ localId, authority }) => [
         localId,
@@ -82,36 +88,16 @@ function rowsOfListings(record: RecordConnection, keys: readonly ListingKey[]): 
       ]),
     );
     const priceChanges = pendingPriceChanges(record, accountId);
-    for (const listing of listings) {
+    for (const listing of mine) {
       const { venue, listingId, localId, lastPriceChangeAt } = listing;
-      rows.set(`${accountId} ${venue} ${listingId}`, {
+      rows.set(nameOf(listing), {
         ...listing,
         nextPriceChangeAt:
-          lastPriceChangeAt === null
-            ? null
-            : nextPriceChangeAt(lastPriceChangeAt, priceChangePacing[VENUES[venue]]),
+          lastPriceChangeAt === null ? null : nextPriceChangeAt(lastPriceChangeAt, PACING[venue]),
         authority: (localId !== null && deciders.get(localId)) || null,
         pendingPriceChange: (venue === 'STEAM' && priceChanges.get(listingId)) || null,
       });
     }
   }
-  return keys.flatMap(
-    ({ accountId, venue, listingId }) => rows.get(`${accountId} ${venue} ${listingId}`) ?? [],
-  );
-}
-
-function standingListingsOf(
-  record: RecordConnection,
-  accountId: string,
-  keys: readonly ListingKey[],
-): StandingListing[] {
-  const listed = (venue: ListingVenue, query: typeof steamListingsQuery) => {
-    const listingIds = keys
-      .filter((key) => key.accountId === accountId && key.venue === venue)
-      .map((key) => key.listingId);
-    if (listingIds.length === 0) return [];
-    const { sql: text, params } = query([accountId], { listingIds });
-    return record.statement<unknown[], StandingListing>(text).all(...params);
-  };
-  return [...listed('STEAM', steamListingsQuery), ...listed('CSFLOAT', csfloatListingsQuery)];
+  return keys.flatMap((key) => rows.get(nameOf(key)) ?? []);
 }

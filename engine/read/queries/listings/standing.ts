@@ -1,8 +1,10 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
 import { liveSellSql } from '#engine/db/orders/orders.ts';
-import type { Venue } from '#engine/db/schema/alphabets.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
-import { placeholders, type Sql, sql } from '#engine/db/sql.ts';
+import { type Sql, sql } from '#engine/db/sql.ts';
+import type { ListingRow, ListingVenue } from '#shared/answers/listings.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
+import { remembered } from '../inventory/remembered.ts';
 import type { Query } from '../paging.ts';
 import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
 
@@ -83,68 +85,73 @@ const CSFLOAT_COLUMNS = sql`
 `;
 
 interface VenueListings {
-  venue: Venue;
+  name: Sql;
   columns: Sql;
   /** The table with what only this venue says, and its word for the state there. */
   told: Sql;
   state: Sql;
 }
 
-const STEAM: VenueListings = {
-  venue: 'steam',
-  columns: STEAM_COLUMNS,
-  told: sql`steam_order`,
-  state: sql`told.raw_bucket`,
+const VENUES: Readonly<Record<ListingVenue, VenueListings>> = {
+  STEAM: {
+    name: sql`'steam'`,
+    columns: STEAM_COLUMNS,
+    told: sql`steam_order`,
+    state: sql`told.raw_bucket`,
+  },
+  CSFLOAT: {
+    name: sql`'csfloat'`,
+    columns: CSFLOAT_COLUMNS,
+    told: sql`csfloat_order`,
+    state: sql`told.state_word`,
+  },
 };
 
-const CSFLOAT: VenueListings = {
-  venue: 'csfloat',
-  columns: CSFLOAT_COLUMNS,
-  told: sql`csfloat_order`,
-  state: sql`told.state_word`,
-};
+const STANDING = sql`
+  SELECT UPPER(venue) AS venue, account_id AS accountId, venue_order_id AS listingId
+  FROM venue_order AS listing WHERE account_id = ? AND ${liveSellSql(sql`listing`)}
+`;
 
-/** Narrows the listings before any of their columns is made. */
-export interface StandingFilter {
-  state?: string | undefined;
-  /** Only the listings with these ids. */
-  listingIds?: readonly string[] | undefined;
+export type ListingKey = Pick<ListingRow, 'venue' | 'accountId' | 'listingId'>;
+
+/**
+ * The listings that stand. They are few among all orders that ever were, and no index leads to
+ * them, so they are looked for once and then remembered.
+ */
+export function standingListings(
+  record: RecordConnection,
+  accounts: readonly string[],
+): ListingKey[] {
+  return accounts.flatMap((accountId) =>
+    remembered(record, accountId, 'listings', () =>
+      record.statement<[string], ListingKey>(STANDING).all(accountId),
+    ),
+  );
 }
 
-function standingListings(
-  { venue, columns, told, state }: VenueListings,
-  accounts: readonly string[],
-  filter: StandingFilter,
+/** What is told of those listings of one venue, or of those among them in that state. */
+export function venueListingsQuery(
+  venue: ListingVenue,
+  listings: readonly ListingKey[],
+  state?: string,
 ): Query {
-  const byState = filter.state === undefined ? sql`` : sql`AND ${state} = ?`;
-  const byId =
-    filter.listingIds === undefined
-      ? sql``
-      : sql`AND listing.venue_order_id IN (SELECT value FROM json_each(?))`;
+  const { name, columns, told, state: itsState } = VENUES[venue];
+  const keys = listings
+    .filter((listing) => listing.venue === venue)
+    .map(({ accountId, listingId }) => [accountId, listingId]);
   return {
     sql: sql`
       SELECT ${columns}
-      FROM venue_order AS listing
+      FROM json_each(?) AS standing
+      CROSS JOIN venue_order AS listing INDEXED BY order_venue_id
+        ON listing.account_id = standing.value ->> 0 AND listing.venue = ${name}
+          AND listing.venue_order_id = standing.value ->> 1
       JOIN ${told} AS told
         ON told.account_id = listing.account_id AND told.order_id = listing.order_id
       LEFT JOIN item
         ON item.local_id = listing.local_id AND item.account_id = listing.account_id
-      WHERE listing.account_id IN (${placeholders(accounts.length)}) AND listing.venue = ?
-        AND ${liveSellSql(sql`listing`)} ${byState} ${byId}
+      ${state === undefined ? sql`` : sql`WHERE ${itsState} = ?`}
     `,
-    params: [
-      ...accounts,
-      venue,
-      ...(filter.state === undefined ? [] : [filter.state]),
-      ...(filter.listingIds === undefined ? [] : [JSON.stringify(filter.listingIds)]),
-    ],
+    params: [JSON.stringify(keys), ...(state === undefined ? [] : [state])],
   };
-}
-
-export function steamListingsQuery(accounts: readonly string[], filter: StandingFilter): Query {
-  return standingListings(STEAM, accounts, filter);
-}
-
-export function csfloatListingsQuery(accounts: readonly string[], filter: StandingFilter): Query {
-  return standingListings(CSFLOAT, accounts, filter);
 }

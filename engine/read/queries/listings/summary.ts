@@ -21,7 +21,7 @@ export function listingsSummary(
   const accounts = distinctScopeAccounts(record, request.accountIds);
   const { filter = {} } = request;
   const summed = <Row>(asked: ListingFilter, columns: Sql, by: Sql) => {
-    const listings = listingsQuery(accounts, asked);
+    const listings = listingsQuery(record, accounts, asked);
     return record
       .statement<unknown[], Row>(
         sql`SELECT ${columns} FROM (${listings.sql}) GROUP BY ${by} ORDER BY ${by}`,

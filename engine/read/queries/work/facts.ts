@@ -1,0 +1,48 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { sql } from '#engine/db/sql.ts';
+import type { Fact, FactsAnswer, FactsCursor } from '#shared/answers/work.ts';
+import { distinctScopeAccounts } from '../scope.ts';
+
+const MOST_FACTS = 100;
+
+const FACTS = sql`
+  SELECT id, kind, at, payload_json
+  FROM event
+  WHERE account_id = ? AND kind IN ('trade-reversed', 'BUY_ORDER_FILL') AND (at, id) > (?, ?)
+  ORDER BY at, id LIMIT ?
+`;
+
+type StoredFact = Omit<Fact, 'payload'> & { payload_json: string };
+
+/** What happened to the account after that point and is worth a notice. */
+export function factsSince(
+  record: RecordConnection,
+  request: { accountId: string; after: FactsCursor | null; limit?: number | undefined },
+): FactsAnswer {
+  const { accountId, after, limit = MOST_FACTS } = request;
+  distinctScopeAccounts(record, [accountId]);
+  const most = Math.min(Math.max(limit, 1), MOST_FACTS);
+  const found = record
+    .statement<[string, string, string, number], StoredFact>(FACTS)
+    .all(accountId, after?.at ?? '', after?.id ?? '', most + 1);
+  const rows = found
+    .slice(0, most)
+    .map(({ payload_json, ...fact }) => ({ ...fact, payload: payloadOf(payload_json) }));
+  const last = rows.at(-1);
+  return {
+    accountId,
+    rows,
+    cursor: last ? { at: last.at, id: last.id } : after,
+    more: found.length > most,
+  };
+}
+
+function payloadOf(text: string): Record<string, unknown> {
+  try {
+    const payload: unknown = JSON.parse(text);
+    const isRecord = typeof payload === 'object' && payload !== null && !Array.isArray(payload);
+    return isRecord ? (payload as Record<string, unknown>) : {};
+  } catch {
+    return {};
+  }
+}

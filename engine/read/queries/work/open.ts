@@ -1,0 +1,127 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { readBudgetVerdict } from '#engine/db/reads/budgets.ts';
+import { attemptLimit, resendPlan, resendPolicyOf } from '#engine/db/work/resend.ts';
+import type { OpenWorkRow } from '#shared/answers/work.ts';
+import { boundResponse, distinctScopeAccounts } from '../scope.ts';
+import { type ShownWork, type StoredWork, workRows } from './rows.ts';
+
+/** All that is under way for the accounts, and what has just ended. */
+export function pageOpenWork(
+  record: RecordConnection,
+  request: { accountIds: readonly string[] },
+  now: string,
+): { rows: OpenWorkRow[] } {
+  const accounts = distinctScopeAccounts(record, request.accountIds);
+  const pauses = new Map<string, string | null>();
+  const pausedUntil = (accountId: string) => {
+    const known = pauses.get(accountId);
+    if (known !== undefined) return known;
+    const pause = inventoryPause(record, accountId, now);
+    pauses.set(accountId, pause);
+    return pause;
+  };
+  const rows = workRows(record, accounts, now).map((work) => {
+    const waits =
+      work.actionKind === 'UPDATE_SELL_LISTING_PRICE'
+        ? waitsOfPrice(work, now)
+        : waitsOfVenue(work, pausedUntil);
+    return Object.assign(shownOf(work), waits);
+  });
+  return boundResponse({ rows });
+}
+
+/** Until when the ration of reads keeps the desk from looking into CSFloat's inventory. */
+function inventoryPause(record: RecordConnection, accountId: string, now: string): string | null {
+  const verdict = readBudgetVerdict(record, accountId, 'csfloat-inventory', Date.parse(now));
+  if (verdict.kind === 'open' || verdict.reason === null) return null;
+  return new Date(verdict.untilMs).toISOString();
+}
+
+/**
+ * The row without what only its waits are told by, in place and from its last column on: to copy a
+ * thousand rows takes as long as to read them.
+ */
+function shownOf(work: StoredWork): ShownWork {
+  const row: Partial<StoredWork> = work;
+  delete row.repriceReadyAt;
+  delete row.retryAfter;
+  delete row.attempts;
+  delete row.resolution;
+  return work;
+}
+
+type Retry = Pick<OpenWorkRow, 'retryAt' | 'attempt' | 'attemptLimit'>;
+const NO_RETRY: Retry = { retryAt: null, attempt: null, attemptLimit: null };
+
+/** How often the change was sent, and when it is sent again. */
+function retryDisplay(work: StoredWork): Retry {
+  const { actionKind, actionState, resolution, attempts, retryAfter, updatedAt } = work;
+  if (actionState === 'FAILED' && retryAfter !== null) {
+    return { retryAt: retryAfter, attempt: attempts + 1, attemptLimit: null };
+  }
+  const policy = resendPolicyOf(actionKind ?? '');
+  const limit = attemptLimit(policy);
+  if (attempts === 0 || limit < 2) return NO_RETRY;
+  if (actionState === 'READY' && resolution === 'OBSERVED_NOT_APPLIED') {
+    const plan = resendPlan(policy, attempts, updatedAt);
+    return {
+      retryAt: plan.kind === 'again' ? plan.retryAt : null,
+      attempt: plan.attempt,
+      attemptLimit: plan.limit,
+    };
+  }
+  return { retryAt: null, attempt: attempts, attemptLimit: limit };
+}
+
+type Waits = Retry &
+  Pick<OpenWorkRow, 'memberState' | 'waitDeadline' | 'readsPausedUntil' | 'retryCause'>;
+
+/** A new price on Steam waits until the listing may change again, or for its confirmation. */
+function waitsOfPrice(work: StoredWork, now: string): Waits {
+  const { memberState, repriceReadyAt: readyAt } = work;
+  const unsent = memberState === 'QUEUED' || memberState === 'RETRYING';
+  if (unsent && readyAt !== null && readyAt > now) {
+    return {
+      ...NO_RETRY,
+      memberState: 'AWAITING_VENUE',
+      retryAt: readyAt,
+      waitDeadline: null,
+      readsPausedUntil: null,
+      retryCause: 'cooldown',
+    };
+  }
+  const retry = retryDisplay(work);
+  const retrying = memberState === 'RETRYING';
+  return {
+    ...retry,
+    memberState,
+    retryAt: retrying ? retry.retryAt : null,
+    waitDeadline: memberState === 'AWAITING_CONFIRMATION' ? work.waitDeadline : null,
+    readsPausedUntil: null,
+    retryCause: retrying ? 'not-applied' : null,
+  };
+}
+
+function waitsOfVenue(work: StoredWork, pausedUntil: (accountId: string) => string | null): Waits {
+  const { memberState, actionState } = work;
+  const retry = retryDisplay(work);
+  if (memberState === 'AWAITING_VENUE') {
+    return {
+      ...NO_RETRY,
+      memberState,
+      retryAt: retry.retryAt,
+      waitDeadline: work.waitDeadline,
+      readsPausedUntil: pausedUntil(work.accountId),
+      retryCause: 'inventory-lag',
+    };
+  }
+  const limited = actionState === 'FAILED' && retry.retryAt !== null;
+  const cause = limited ? 'rate-limit' : 'not-applied';
+  return {
+    ...retry,
+    memberState,
+    waitDeadline: null,
+    readsPausedUntil: null,
+    retryCause: memberState === 'RETRYING' ? cause : null,
+  };
+}

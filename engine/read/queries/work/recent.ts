@@ -1,0 +1,56 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { sqlList, stepStates } from '#engine/db/schema/alphabets.ts';
+import { sql } from '#engine/db/sql.ts';
+
+export const RECENT_COMMANDS = 25;
+
+// A command was touched when any of its hops was, on whatever account; one without hops when it was
+// submitted.
+const TOUCHED_SINCE = sql`
+  WITH touched AS MATERIALIZED (
+    SELECT command_id, MAX(updated_at) AS at
+    FROM work_step INDEXED BY work_step_account_state
+    WHERE account_id IN (SELECT id FROM account) AND state IN (${sqlList(stepStates)})
+      AND updated_at >= @since
+    GROUP BY command_id
+    UNION ALL
+    SELECT id, created_at FROM command
+    WHERE created_at >= @since
+      AND NOT EXISTS (SELECT 1 FROM work_step WHERE work_step.command_id = command.id)
+  )
+  SELECT command.id
+  FROM touched JOIN command ON command.id = touched.command_id
+  WHERE command.kind <> 'SELECTION' AND (
+    EXISTS (
+      SELECT 1 FROM command_member AS member
+      WHERE member.command_id = command.id
+        AND member.account_id IN (SELECT value FROM json_each(@accounts))
+    ) OR EXISTS (
+      SELECT 1 FROM work_step AS hop
+      WHERE hop.command_id = command.id
+        AND hop.account_id IN (SELECT value FROM json_each(@accounts))
+    )
+  )
+  ORDER BY touched.at DESC, command.id DESC LIMIT @limit
+`;
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+/** The commands about those accounts that were touched last. */
+export function recentCommands(
+  record: RecordConnection,
+  accounts: readonly string[],
+  now: string,
+): string[] {
+  const touchedSince = (since: string) =>
+    record
+      .statement<[object], string>(TOUCHED_SINCE)
+      .pluck()
+      .all({ since, accounts: JSON.stringify(accounts), limit: RECENT_COMMANDS });
+  // The last days hold enough commands on a busy desk, and years of work need not be looked at.
+  for (const days of [1, 10, 100]) {
+    const found = touchedSince(new Date(Date.parse(now) - days * DAY_MS).toISOString());
+    if (found.length === RECENT_COMMANDS) return found;
+  }
+  return touchedSince('');
+}

@@ -1,0 +1,119 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { itemIdentitySql } from '#engine/db/schema/text.ts';
+import { type Sql, sql } from '#engine/db/sql.ts';
+import {
+  carryingActionIdSql,
+  commandMemberStateSql,
+  hopReasonSql,
+} from '#engine/db/work/member-state.ts';
+import type { OpenWorkRow } from '#shared/answers/work.ts';
+import { RECENT_COMMANDS, recentCommands } from './recent.ts';
+import { latestWorkFirst, pickedWork } from './selection.ts';
+
+export type ShownWork = Omit<
+  OpenWorkRow,
+  'retryAt' | 'attempt' | 'attemptLimit' | 'readsPausedUntil' | 'retryCause'
+>;
+
+/** What the record says of a row of work, and by what its waits are told. */
+export interface StoredWork extends ShownWork {
+  resolution: string | null;
+  /** How often the carrying action was sent, and when its last answer asked to come again. */
+  attempts: number;
+  retryAfter: string | null;
+  /** Until then Steam takes no new price for the listing. */
+  repriceReadyAt: string | null;
+}
+
+// Steam refuses a new price outright while the listing rests. That is no attempt spent.
+const ATTEMPTS = sql`
+  SELECT COUNT(*) FROM attempt
+  WHERE attempt.action_id = a.id
+    AND NOT (a.kind = 'UPDATE_SELL_LISTING_PRICE' AND attempt.outcome IS 'DEFINITIVELY_REJECTED')
+`;
+
+const RETRY_AFTER = sql`
+  SELECT retry_after FROM attempt WHERE attempt.action_id = a.id ORDER BY attempt.rowid DESC LIMIT 1
+`;
+
+const REPRICE_READY = sql`
+  SELECT told.reprice_ready_at
+  FROM venue_order AS listing INDEXED BY order_venue_id
+  JOIN steam_order AS told
+    ON told.account_id = listing.account_id AND told.order_id = listing.order_id
+  WHERE s.kind = 'EDIT_PRICE' AND listing.account_id = s.account_id AND listing.venue = 'steam'
+    AND listing.venue_order_id = s.target_id
+`;
+
+const NAME_OF_BUY_ORDER = sql`
+  SELECT placed.hash_name FROM venue_order AS placed INDEXED BY order_venue_id
+  WHERE placed.account_id = s.account_id AND placed.side = 'BUY'
+    AND placed.venue_order_id = s.target_id AND placed.venue = CASE
+      WHEN s.kind IN ('CSFLOAT_BUY_ORDER_EDIT', 'CSFLOAT_BUY_ORDER_CANCEL') THEN 'csfloat'
+      WHEN s.kind = 'BUY_ORDER_CANCEL' THEN 'steam'
+    END
+`;
+
+// A stack has no item of its own, so its units say what it is made of.
+const ofStack = (value: Sql): Sql => sql`
+  IIF(m.stack_key IS NULL, NULL, (
+    SELECT ${value} FROM item AS unit INDEXED BY item_group
+    WHERE unit.account_id = m.account_id AND unit.group_key = m.stack_key
+      AND unit.unit_kind = 'fungible'
+  ))
+`;
+const STACK_KEY = sql`MAX(def_index) || '::' || MAX(quality) || ':' || MAX(kit)`;
+
+const MOST_ROWS = 1000;
+
+const ROWS = sql`
+  WITH ${pickedWork}
+  SELECT c.id AS commandId, COALESCE(m.account_id, s.account_id) AS accountId,
+    c.kind AS commandKind, c.state AS commandState, c.authority, c.created_at AS submittedAt,
+    COALESCE(m.local_id, s.local_id, s.id) AS memberId, ${commandMemberStateSql} AS memberState,
+    s.deadline_at AS waitDeadline, COALESCE(m.quantity, 1) AS quantity,
+    IIF(m.local_id IS NULL, s.local_id, item.local_id) AS localId, m.stack_key AS stackKey,
+    COALESCE(item.def_index, ${ofStack(sql`MAX(def_index)`)}, 0) AS defIndex,
+    COALESCE(item.quality, ${ofStack(sql`MAX(quality)`)}, 0) AS quality,
+    item.paint_index AS paintIndex,
+    item.paint_wear AS paintWear, m.destination AS destinationCasketId,
+    IIF(
+      m.local_id IS NULL,
+      COALESCE(s.params_json ->> '$.priceCents', s.params_json ->> '$.maxPriceCents'),
+      m.price_receive_cents
+    ) AS priceReceiveCents,
+    a.kind AS actionKind, a.state AS actionState,
+    COALESCE(s.updated_at, c.created_at) AS updatedAt, ${hopReasonSql} AS reason,
+    COALESCE(${itemIdentitySql}, ${ofStack(STACK_KEY)}, '') AS matchKey,
+    IIF(
+      m.local_id IS NULL AND s.local_id IS NULL,
+      COALESCE(s.params_json ->> '$.hashName', (${NAME_OF_BUY_ORDER})),
+      NULL
+    ) AS hashName,
+    a.resolution, (${ATTEMPTS}) AS attempts, (${RETRY_AFTER}) AS retryAfter,
+    (${REPRICE_READY}) AS repriceReadyAt
+  FROM picked
+  CROSS JOIN command AS c ON c.id = picked.command
+  LEFT JOIN command_member AS m ON m.rowid = picked.member
+  LEFT JOIN work_step AS s ON s.rowid = picked.hop
+  LEFT JOIN action AS own ON own.id = s.action_id
+  LEFT JOIN action AS a ON a.id = ${carryingActionIdSql}
+  LEFT JOIN item
+    ON item.local_id = COALESCE(m.local_id, s.local_id)
+      AND item.account_id = COALESCE(m.account_id, s.account_id)
+  ORDER BY ${latestWorkFirst}
+`;
+
+/** The rows of work to show for those accounts, the latest first. */
+export function workRows(
+  record: RecordConnection,
+  accounts: readonly string[],
+  now: string,
+): StoredWork[] {
+  return record.statement<[object], StoredWork>(ROWS).all({
+    accounts: JSON.stringify(accounts),
+    recent: JSON.stringify(recentCommands(record, accounts, now)),
+    commands: RECENT_COMMANDS,
+    rows: MOST_ROWS,
+  });
+}
