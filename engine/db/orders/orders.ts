@@ -1,10 +1,12 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import type {
-  OrderConfidence,
-  OrderSide,
-  OrderState,
-  SteamBucket,
-  Venue,
+import {
+  type OrderConfidence,
+  type OrderSide,
+  type OrderState,
+  orderStates,
+  type SteamBucket,
+  sqlList,
+  type Venue,
 } from '#engine/db/schema/alphabets.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 
@@ -104,6 +106,17 @@ export function orderByAction(
   actionId: string,
 ): VenueOrderRow | undefined {
   return record.statement<[string, string], VenueOrderRow>(BY_ACTION).get(accountId, actionId);
+}
+
+// Named one by one, the states lead past all that ever ended.
+const UNENDED_STATES = sqlList(orderStates.filter((state) => !state.startsWith('ENDED_')));
+const ANY_UNENDED = sql`
+  SELECT 1 FROM venue_order WHERE account_id = ? AND state IN (${UNENDED_STATES}) LIMIT 1
+`;
+
+/** Whether the account has any listing or buy order that may still move money. */
+export function hasUnendedOrder(record: RecordConnection, accountId: string): boolean {
+  return record.statement<[string]>(ANY_UNENDED).get(accountId) !== undefined;
 }
 
 const STANDING = sql`

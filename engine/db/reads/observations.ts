@@ -137,31 +137,21 @@ export function observationsSince(
   );
 }
 
-const USABLE = sql`AND complete = 1 AND error IS NULL`;
+// Nearly every read has account scope, so there the surface leads to the row. A storage unit or an
+// item has few reads of its own, so there the scope does.
+const OF_ACCOUNT = sql`
+  SELECT * FROM observation INDEXED BY observation_account_surface
+  WHERE account_id = ? AND scope_kind = ? AND scope_id IS ? AND surface = ?
+`;
+const OF_SCOPE = sql`
+  SELECT * FROM observation INDEXED BY observation_scope
+  WHERE account_id = ? AND scope_kind = ? AND scope_id IS ? AND surface = COALESCE(?, surface)
+`;
+const NEWEST = sql`ORDER BY id DESC LIMIT 1`;
+const NEWEST_USABLE = sql`AND complete = 1 AND error IS NULL ${NEWEST}`;
 
-function newestOfScope(
-  record: RecordConnection,
-  accountId: string,
-  scopeKind: ScopeKind,
-  scopeId: string | null,
-  surface: string | undefined,
-  usable: boolean,
-): ObservationRow | undefined {
-  // Nearly every read has account scope, so there the surface leads to the row. A storage unit or
-  // an item has few reads of its own, so there the scope does.
-  const bySurface = scopeKind === 'account' && surface !== undefined;
-  const text = sql`
-    SELECT * FROM observation
-    INDEXED BY ${bySurface ? sql`observation_account_surface` : sql`observation_scope`}
-    WHERE account_id = @accountId AND scope_kind = @scopeKind AND scope_id IS @scopeId
-    ${surface === undefined ? sql`` : sql`AND surface = @surface`}
-    ${usable ? USABLE : sql``}
-    ORDER BY id DESC LIMIT 1
-  `;
-  return record
-    .statement<[object], ObservationRow>(text)
-    .get({ accountId, scopeKind, scopeId, surface });
-}
+const LATEST_OF_ACCOUNT = sql`${OF_ACCOUNT} ${NEWEST}`;
+const LATEST_OF_SCOPE = sql`${OF_SCOPE} ${NEWEST}`;
 
 export function latestObservationForScope(
   record: RecordConnection,
@@ -170,8 +160,14 @@ export function latestObservationForScope(
   scopeId: string | null,
   surface?: string,
 ): ObservationRow | undefined {
-  return newestOfScope(record, accountId, scopeKind, scopeId, surface, false);
+  const text = scopeKind === 'account' && surface ? LATEST_OF_ACCOUNT : LATEST_OF_SCOPE;
+  return record
+    .statement<unknown[], ObservationRow>(text)
+    .get(accountId, scopeKind, scopeId, surface);
 }
+
+const LATEST_WHOLE_OF_ACCOUNT = sql`${OF_ACCOUNT} ${NEWEST_USABLE}`;
+const LATEST_WHOLE_OF_SCOPE = sql`${OF_SCOPE} ${NEWEST_USABLE}`;
 
 export function latestCompleteObservationForScope(
   record: RecordConnection,
@@ -180,5 +176,8 @@ export function latestCompleteObservationForScope(
   scopeId: string | null,
   surface?: string,
 ): ObservationRow | undefined {
-  return newestOfScope(record, accountId, scopeKind, scopeId, surface, true);
+  const text = scopeKind === 'account' && surface ? LATEST_WHOLE_OF_ACCOUNT : LATEST_WHOLE_OF_SCOPE;
+  return record
+    .statement<unknown[], ObservationRow>(text)
+    .get(accountId, scopeKind, scopeId, surface);
 }

@@ -1,4 +1,5 @@
 import type { RecordConnection } from '../connection.ts';
+import { openStepStatesSql } from '../schema/alphabets.ts';
 import { sql } from '../sql.ts';
 
 export interface OpenSend {
@@ -10,6 +11,7 @@ export interface OpenSend {
 
 const STEAM_OFFER_ACCEPTED = sql`3`;
 
+// Named account by account, the index leads to what is open, however much was ever sent.
 const OPEN_SENDS = sql`
   SELECT send.account_id, detail.destination_account_id,
     EXISTS (
@@ -17,10 +19,11 @@ const OPEN_SENDS = sql`
       WHERE offer.account_id = send.account_id AND offer.offer_id = send.offer_id
         AND offer.state_code = ${STEAM_OFFER_ACCEPTED}
     ) AS accepted
-  FROM work_step AS send
+  FROM work_step AS send INDEXED BY work_step_account_state
   JOIN transfer_detail AS detail ON detail.step_id = send.id
   WHERE send.kind = 'SEND'
-    AND send.state IN ('QUEUED', 'SENT', 'AWAITING_OBSERVATION', 'RETRYING')
+    AND send.account_id IN (SELECT id FROM account)
+    AND send.state IN ${openStepStatesSql}
     AND (send.account_id = @accountId OR detail.destination_account_id = @accountId)
 `;
 
