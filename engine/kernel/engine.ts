@@ -10,8 +10,7 @@ import { Drivers } from './drivers.ts';
 import { Governors } from './governors.ts';
 import { KeyedLocks } from './locks.ts';
 import type { EnginePorts } from './ports.ts';
-import { proofOwnersOf, sendersOf, walkersOf } from './readers.ts';
-import { proofDemand } from './refresh/demand.ts';
+import { historiesOf, proofDemandOf, sendersOf, walkersOf } from './readers.ts';
 import { type ChangeNotice, RefreshScheduler } from './refresh/scheduler.ts';
 import { RetryService } from './retry.ts';
 import type { Services } from './services.ts';
@@ -61,7 +60,7 @@ export class TradingEngine {
     );
     services.retry = new RetryService(context, sendersOf(services));
 
-    const proofOwners = proofOwnersOf(services);
+    const histories = historiesOf(services);
     const retention = new RetentionSweeper(database);
     services.reads = new RefreshScheduler(
       context,
@@ -70,7 +69,9 @@ export class TradingEngine {
         settled: (accountId) => settler.settled(accountId),
         handshake: (accountId) => sessions.handshake(accountId),
         supervises: (accountId) => sessions.supervises(accountId),
-        demand: (accountId) => proofDemand(database, accountId, proofOwners, []),
+        demand: proofDemandOf(services, database),
+        isBackfilling: (accountId, surface) =>
+          histories[surface]?.backfillPending(accountId) === true,
         sweep: (accountId) => retention.sweep(accountId, context.now()),
       },
       announce,

@@ -1,8 +1,10 @@
 import type { TradingDatabase } from '#engine/db/database.ts';
-import type { ProofOwner } from './refresh/demand.ts';
+import type { Surface } from '#engine/db/reads/surfaces.ts';
+import { type ProofOwner, proofDemand } from './refresh/demand.ts';
+import type { ProofDemand } from './refresh/due.ts';
 import { type Walkers, walkedTo } from './refresh/walkers.ts';
 import type { Sender } from './retry.ts';
-import type { Services } from './services.ts';
+import type { History, Services } from './services.ts';
 
 /** Which service reads each surface. A surface that nobody reads yet is left alone. */
 export function walkersOf(
@@ -34,8 +36,31 @@ export function walkersOf(
   };
 }
 
+/** Which service reads on where the history behind a surface is not complete. */
+export function historiesOf({
+  marketService,
+  tradeService,
+}: Partial<Services>): Readonly<Partial<Record<Surface, History>>> {
+  return {
+    ...(marketService && { 'steam-market-history': marketService.orders }),
+    ...(tradeService && { 'steam-trade-history': tradeService }),
+  };
+}
+
+/** Tells the reads that would prove what waits of an account. */
+export function proofDemandOf(
+  services: Partial<Services>,
+  database: TradingDatabase,
+): (accountId: string) => ProofDemand[] {
+  const owners = proofOwnersOf(services);
+  return (accountId) => [
+    ...proofDemand(database, accountId, owners, services.commands?.dispatching() ?? []),
+    ...(services.marketService?.orders.standingNeeds(accountId) ?? []),
+  ];
+}
+
 /** Which service knows the reads that prove an action of each kind. */
-export function proofOwnersOf({
+function proofOwnersOf({
   storageService,
 }: Partial<Services>): Readonly<Record<string, ProofOwner>> {
   return {

@@ -16,6 +16,7 @@ import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import type { BuyOrderRequest } from '#shared/venues/steam-market.ts';
 import type { ReadsFacade } from './context.ts';
 import type { ProofOwner } from './refresh/demand.ts';
+import type { ProofDemand } from './refresh/due.ts';
 
 /**
  * What the engine, its settling and its router ask of the services, each under the name it has in
@@ -31,6 +32,7 @@ export interface Services {
   storageService: StorageService;
   marketService: MarketService;
   buyOrderService: BuyOrderService;
+  tradeService: History;
   selections: Selections;
   commands: Commands;
   transfers: Transfers;
@@ -55,6 +57,8 @@ export interface Reads extends ReadsFacade {
   refreshNow(accountId: string, options?: { unasked?: boolean }): Promise<Surface[]>;
   refreshStatus(accountId: string): RefreshStatus;
   setActiveAccounts(accountIds: string[]): void;
+  /** Something was written that the account's next read depends on. */
+  reconsider(accountId: string): void;
   announce(accountId: string, surfaces: string[]): void;
 }
 
@@ -99,9 +103,21 @@ export interface StorageService extends ProofOwner {
   execute(actionId: string): Promise<MutationAnswer>;
 }
 
+/** Events of the past, read from the newest page backwards. */
+export interface History {
+  /** Older pages are still to be read. */
+  backfillPending(accountId: string): boolean;
+}
+
+interface MarketHistory extends History {
+  close(accountId: string, orderId: string, as: 'cancelled' | 'sold'): unknown;
+  /** The reads that would tell what became of orders that a walk found gone. */
+  standingNeeds(accountId: string): ProofDemand[];
+}
+
 export interface MarketService {
   reconcile(accountId: string, observationId: number): void;
-  orders: { close(accountId: string, orderId: string, as: 'cancelled' | 'sold'): unknown };
+  orders: MarketHistory;
   queueDelist(accountId: string, listingId: string): ActionRow;
   executeDelist(actionId: string): Promise<MutationAnswer>;
 }
@@ -137,6 +153,8 @@ export interface Commands {
   commandProgress(commandId: string): unknown;
   precheck(request: Omit<CommandOf<'store.precheck'>, 'type'>): unknown;
   advanceSteps(accountId: string): void;
+  /** The commands being carried right now. */
+  dispatching(): string[];
   /** Takes up again what the account's commands had not finished. */
   resume(accountId: string): Promise<unknown>;
   shutdown(): void;

@@ -1,5 +1,6 @@
 import { errorText } from '#shared/errors.ts';
 import type { EngineContext, SettleFacade } from './context.ts';
+import { noteFault } from './faults.ts';
 import type { Services } from './services.ts';
 import type { Signal } from './signals.ts';
 
@@ -148,13 +149,7 @@ export class SettleCoordinator implements SettleFacade {
   }
 
   private report(accountId: string, reconciler: string, error: unknown): void {
-    const message = errorText(error);
-    try {
-      const { database, now } = this.context;
-      database.addEvent(accountId, 'settle-error', { reconciler, message }, now());
-    } catch {
-      // A record that cannot be written to cannot take the complaint either.
-    }
+    noteFault(this.context, accountId, 'settle-error', { reconciler, message: errorText(error) });
   }
 
   private release(state: AccountState): void {

@@ -1,4 +1,3 @@
-import { readBudgetVerdict } from '#engine/db/reads/budgets.ts';
 import {
   isGcSurface,
   latestOfRef,
@@ -10,10 +9,13 @@ import type { RefreshTier } from '#shared/answers/refresh.ts';
 import { errorText } from '#shared/errors.ts';
 import type { BackoffTable } from '../backoff.ts';
 import type { EngineContext, ReadNeed, ReadRefusal, ReadResult } from '../context.ts';
+import { noteFault } from '../faults.ts';
 import { type GcHoldReason, Holds } from './holds.ts';
+import { isWithinRation } from './ration.ts';
 import {
   answer,
   answerAll,
+  carry,
   inTurn,
   newScope,
   presses,
@@ -23,11 +25,11 @@ import {
   refused,
   strongest,
 } from './scope.ts';
-import { hasCsfloat, isReadable, type ReadCollaborators, scopeSet, verdictOf } from './upkeep.ts';
-import { noteFault, Walks } from './walks.ts';
+import { dueJudge, hasCsfloat, type ReadCollaborators, scopeSet } from './upkeep.ts';
+import { Walks } from './walks.ts';
 
 const LONGEST_REST_MS = 30_000;
-const LONGEST_PAUSE_AFTER_FAULTS_MS = 5 * 60_000;
+const LONGEST_PAUSE_AFTER_FAULTS_MS = 60_000;
 const SWEEP_EVERY_MS = 24 * 60 * 60_000;
 const HINT_HOLD_MS = 2000;
 const BEFORE_ALL_READS = '1970-01-01T00:00:00.000Z';
@@ -43,8 +45,8 @@ export class AccountReads {
   private readonly busyLanes = new Set<ReadLane>();
   private lastSweptMs = Number.NEGATIVE_INFINITY;
   private looping = false;
-  private stopped = false;
   private rest = new AbortController();
+  private readonly end = new AbortController();
 
   constructor(
     readonly accountId: string,
@@ -106,7 +108,7 @@ export class AccountReads {
   }
 
   /** The latest read, where it is whole and began late enough. */
-  satisfied({ ref, startedAfter }: ReadNeed) {
+  private satisfied({ ref, startedAfter }: ReadNeed) {
     const latest = latestOfRef(this.context.database, this.accountId, ref);
     return latest?.complete === 1 && latest.started_at > startedAfter ? latest : undefined;
   }
@@ -119,7 +121,7 @@ export class AccountReads {
     scope.needs.push(entry);
     scope.since = entry.raisedAt;
     // A walk that began late enough answers whoever comes while it runs.
-    if (scope.walk && scope.walk.startedAt > entry.need.startedAfter) entry.walk = scope.walk;
+    if (scope.walk && scope.walk.startedAt > entry.need.startedAfter) carry(scope.walk, entry);
     this.wake();
   }
 
@@ -160,7 +162,7 @@ export class AccountReads {
 
   stop(): void {
     this.kept = false;
-    this.stopped = true;
+    this.end.abort();
     for (const scope of this.scopes.values()) {
       answerAll(scope, scope.needs, refused('withdrawn'));
     }
@@ -170,50 +172,65 @@ export class AccountReads {
   /** Ends the loop's rest, or starts the loop once the present work is done. */
   wake(): void {
     this.rest.abort();
-    if (this.looping || this.stopped) return;
+    if (this.looping || this.end.signal.aborted) return;
     this.looping = true;
     queueMicrotask(() => void this.loop());
   }
 
   private async loop(): Promise<void> {
     let faults = 0;
-    while (!this.stopped) {
+    while (!this.end.signal.aborted) {
       // Made before the pass, so that what comes up during it cuts the rest short.
       this.rest = new AbortController();
+      let { signal } = this.rest;
       let restMs: number;
       try {
-        this.pass();
-        if (!this.kept && !this.isBusy()) break;
-        restMs = this.restMs();
+        restMs = this.pass();
         faults = 0;
       } catch (error) {
+        this.note('read-loop-error', { message: errorText(error) });
         faults += 1;
         restMs = Math.min(1000 * 2 ** faults, LONGEST_PAUSE_AFTER_FAULTS_MS);
-        this.note('read-loop-error', { message: errorText(error) });
+        // News would only bring the next fault sooner.
+        signal = this.end.signal;
       }
-      await this.context.ports.clock.sleep(restMs, this.rest.signal);
+      if (!this.kept && !this.isBusy()) break;
+      await this.context.ports.clock.sleep(restMs, signal);
     }
     this.looping = false;
     this.events.ended();
   }
 
-  private pass(): void {
+  /** Does what can be done now, and answers how long until there is more to do. */
+  private pass(): number {
     this.holds.forGc(this.gcReason());
     for (const scope of this.scopes.values()) {
       if (!this.isReadable(scope.ref)) answerAll(scope, queued(scope), refused('no-session'));
     }
-    if (this.kept) this.raiseDue();
+    const nextDueAtMs = this.kept ? this.raiseDue() : Number.POSITIVE_INFINITY;
     this.startWalks();
     if (this.kept) this.sweepIfDue();
+    return this.restMs(nextDueAtMs);
   }
 
-  private raiseDue(): void {
+  /** Wants read what is due, and answers when the next idle scope will be. */
+  private raiseDue(): number {
     const demand = this.collaborators.demand(this.accountId);
+    const judge = dueJudge(this.context, this.collaborators, this.accountId, this.tier, demand);
+    let nextDueAtMs = Number.POSITIVE_INFINITY;
     for (const ref of this.scopeSet(demand)) {
       const scope = this.scope(ref);
-      if (!this.isIdle(scope) || this.breaker(scope.name).isOpen()) continue;
-      const verdict = verdictOf(this.context, this.accountId, this.tier, ref, demand);
-      if (!verdict.due) continue;
+      if (scope.needs.length > 0 || scope.walk || !this.isReadable(ref)) continue;
+      const resetsAtMs = this.breaker(scope.name).resetsAtMs();
+      if (resetsAtMs !== null) {
+        nextDueAtMs = Math.min(nextDueAtMs, resetsAtMs);
+        continue;
+      }
+      const verdict = judge(ref);
+      if (!verdict.due) {
+        nextDueAtMs = Math.min(nextDueAtMs, verdict.nextDueAtMs);
+        continue;
+      }
       const latest = latestOfRef(this.context.database, this.accountId, ref);
       const entry = this.entry({
         ref,
@@ -223,10 +240,13 @@ export class AccountReads {
       scope.needs.push(entry);
       scope.since = entry.raisedAt;
     }
+    return nextDueAtMs;
   }
 
   private startWalks(): void {
-    for (const scope of inTurn(this.waiting())) {
+    const nowMs = this.nowMs();
+    const candidates = this.waiting().filter(({ hintUntilMs }) => hintUntilMs <= nowMs);
+    for (const scope of inTurn(candidates)) {
       if (this.busyLanes.has(scope.lane)) continue;
       const waiting = queued(scope);
       if (this.breaker(scope.name).isOpen()) {
@@ -240,74 +260,32 @@ export class AccountReads {
         continue;
       }
       if (hold && !presses(scope)) continue;
+      const { database, governors } = this.context;
+      if (!isWithinRation(database, this.accountId, scope, this.holds, nowMs)) continue;
       const { ref, transport } = scope;
-      const { governors } = this.context;
-      if (!this.isWithinBudget(scope)) continue;
       if (governors.tryAdmitRead(this.accountId, transport, ref.surface)) void this.walk(scope);
     }
   }
 
-  /** Asks the day's ration, and holds the scope where it is spent. */
-  private isWithinBudget(scope: ReadScope): boolean {
-    const verdict = readBudgetVerdict(
-      this.context.database,
-      this.accountId,
-      scope.ref.surface,
-      this.nowMs(),
-    );
-    if (verdict.kind === 'open') return true;
-    const isAsked = queued(scope).some(({ need }) => need.priority === 'person');
-    if (verdict.kind === 'person-only' && isAsked) return true;
-    this.holds.forBudget(scope, verdict);
-    const until = new Date(verdict.untilMs).toISOString();
-    const reason = verdict.reason ?? 'spacing between reads';
-    for (const entry of queued(scope)) {
-      entry.tried = true;
-      if (entry.answer) {
-        answer(scope, entry, refused('incomplete', `${reason}; until ${until}`));
-      }
-    }
-    return false;
-  }
-
   /** Until the first instant at which a pass could do something. */
-  private restMs(): number {
+  private restMs(nextDueAtMs: number): number {
     const nowMs = this.nowMs();
-    const instants = [nowMs + LONGEST_REST_MS];
-    for (const scope of this.waiting(Number.POSITIVE_INFINITY)) {
+    const instants = [nowMs + LONGEST_REST_MS, nextDueAtMs];
+    for (const scope of this.waiting()) {
       // The walk that holds the lane wakes the loop when it ends.
       if (this.busyLanes.has(scope.lane)) continue;
       const hold = this.holds.of(scope);
-      const breaker = this.breaker(scope.name);
+      const resetsAtMs = this.breaker(scope.name).resetsAtMs();
       if (hold && (hold.rateLimited || !presses(scope))) instants.push(hold.notBeforeMs);
-      else if (breaker.isOpen()) instants.push(breaker.resetsAtMs() ?? nowMs);
+      else if (resetsAtMs !== null) instants.push(resetsAtMs);
       else if (scope.hintUntilMs > nowMs) instants.push(scope.hintUntilMs);
       else instants.push(this.admittedAtMs(scope));
     }
-    if (this.kept) instants.push(this.nextDueAtMs());
     return Math.max(0, Math.min(...instants) - nowMs);
   }
 
   private admittedAtMs({ transport, ref }: ReadScope): number {
     return this.context.governors.readAdmittedAtMs(this.accountId, transport, ref.surface);
-  }
-
-  private nextDueAtMs(): number {
-    const demand = this.collaborators.demand(this.accountId);
-    let nextMs = Number.POSITIVE_INFINITY;
-    for (const ref of this.scopeSet(demand)) {
-      const scope = this.scope(ref);
-      if (!this.isIdle(scope)) continue;
-      const breaker = this.breaker(scope.name);
-      if (breaker.isOpen()) {
-        nextMs = Math.min(nextMs, breaker.resetsAtMs() ?? nextMs);
-        continue;
-      }
-      const verdict = verdictOf(this.context, this.accountId, this.tier, ref, demand);
-      if (verdict.due) return this.nowMs();
-      nextMs = Math.min(nextMs, verdict.nextDueAtMs);
-    }
-    return nextMs;
   }
 
   private async walk(scope: ReadScope): Promise<void> {
@@ -364,25 +342,20 @@ export class AccountReads {
     return this.collaborators.supervises(this.accountId) ? 'gc-disconnected' : null;
   }
 
+  /** What the game coordinator holds can be read only while the account is connected to it. */
   isReadable({ surface }: SurfaceRef): boolean {
-    return !isGcSurface(surface) || isReadable(this.context, this.accountId, surface);
+    const { gc } = this.context.ports;
+    return !isGcSurface(surface) || gc.connectionStatus(this.accountId).state === 'CONNECTED';
   }
 
   isBusy(): boolean {
     return [...this.scopes.values()].some(({ needs, walk }) => walk !== null || needs.length > 0);
   }
 
-  private isIdle({ ref, needs, walk }: ReadScope): boolean {
-    return needs.length === 0 && walk === null && this.isReadable(ref);
-  }
-
-  private waiting(hintedUntilMs = this.nowMs()): ReadScope[] {
+  /** The scopes that someone wants read and that no walk is reading. */
+  private waiting(): ReadScope[] {
     return [...this.scopes.values()].filter(
-      (scope) =>
-        scope.walk === null &&
-        scope.hintUntilMs <= hintedUntilMs &&
-        queued(scope).length > 0 &&
-        this.isReadable(scope.ref),
+      (scope) => scope.walk === null && queued(scope).length > 0 && this.isReadable(scope.ref),
     );
   }
 

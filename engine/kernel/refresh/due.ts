@@ -4,7 +4,6 @@ import {
   readCadence,
   type Surface,
   type SurfaceRef,
-  scopeKey,
 } from '#engine/db/reads/surfaces.ts';
 import type { RefreshTier } from '#shared/answers/refresh.ts';
 
@@ -32,7 +31,7 @@ export interface ProofDemand {
 }
 
 export interface DueInput {
-  ref: SurfaceRef;
+  surface: Surface;
   tier: RefreshTier;
   observation: ObservationRow | undefined;
   now: string;
@@ -49,7 +48,7 @@ export type DueVerdict =
 
 /** Whether a scope should be read now, and if not, when next. */
 export function dueVerdict({
-  ref,
+  surface,
   tier,
   observation,
   now,
@@ -60,18 +59,18 @@ export function dueVerdict({
 }: DueInput): DueVerdict {
   const nowMs = Date.parse(now);
   if (proofDueAtMs <= nowMs) return { due: true, because: 'proof' };
-  if (readCadence[ref.surface].eventDrivenOnly) {
+  if (readCadence[surface].eventDrivenOnly) {
     return { due: false, because: 'event-driven-only', nextDueAtMs: proofDueAtMs };
   }
   if (observation === undefined) return { due: true, because: 'never-observed' };
   const startedMs = Date.parse(observation.started_at);
-  if (freshnessOf(observation, ref.surface, now) === 'INCOMPLETE' || Number.isNaN(startedMs)) {
+  if (freshnessOf(observation, surface, now) === 'INCOMPLETE' || Number.isNaN(startedMs)) {
     return { due: true, because: 'incomplete' };
   }
   const dueAtMs =
     startedMs +
     Math.min(
-      cadenceMs(ref.surface, tier, hasOpenCommitment),
+      cadenceMs(surface, tier, hasOpenCommitment),
       transferIntervalMs,
       backfillPending ? BACKFILL_CADENCE_MS : Number.POSITIVE_INFINITY,
     );
@@ -86,19 +85,17 @@ export function cadenceMs(surface: Surface, tier: RefreshTier, hasOpenCommitment
   return tier === 'ACTIVE' ? activeMs : backgroundMs;
 }
 
-/** When the scope should be read to prove what waits on it. */
+/** When a scope should be read to prove what waits on it. */
 export function proofDueAt(
-  ref: SurfaceRef,
-  demand: readonly ProofDemand[],
+  waiting: readonly Pick<ProofDemand, 'startedAfter' | 'since'>[],
   latestStartedAt: string | undefined,
   nowMs: number,
 ): number {
-  const name = scopeKey(ref);
   let dueAtMs = Number.POSITIVE_INFINITY;
-  for (const entry of demand) {
-    const ageMs = nowMs - Date.parse(entry.since);
-    if (scopeKey(entry.ref) !== name || !(ageMs <= PROOF_WINDOW_MS)) continue;
-    if (latestStartedAt === undefined || latestStartedAt < entry.startedAfter) return nowMs;
+  for (const { startedAfter, since } of waiting) {
+    const ageMs = nowMs - Date.parse(since);
+    if (!(ageMs <= PROOF_WINDOW_MS)) continue;
+    if (latestStartedAt === undefined || latestStartedAt < startedAfter) return nowMs;
     const pace = PROOF_PACING.find(({ fromAgeMs }) => ageMs >= fromAgeMs);
     const everyMs = pace?.everyMs ?? FIRST_PROOFS_EVERY_MS;
     dueAtMs = Math.min(dueAtMs, Date.parse(latestStartedAt) + everyMs);

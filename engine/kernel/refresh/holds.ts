@@ -100,22 +100,18 @@ export class Holds {
     this.hideUnlessGc();
   }
 
-  /** Ends every pause but those that a venue asked for. */
+  /** Ends every pause but those that a venue asked for, and shows the first of these. */
   lift(scopes: Iterable<ReadScope>): void {
-    const nowMs = this.nowMs();
-    this.backoff.forget(this.accountId, nowMs);
+    this.backoff.forget(this.accountId, this.nowMs());
     this.shown = null;
     for (const scope of scopes) {
       const state = this.of(scope);
-      if (state === undefined) {
+      if (state === undefined || this.shown !== null) {
         scope.holdReason = null;
-      } else {
-        this.shown ??= {
-          untilMs: state.notBeforeMs,
-          reason: scope.holdReason ?? 'rate-limited',
-          surface: scope.ref.surface,
-        };
+        continue;
       }
+      const reason = scope.holdReason ?? 'rate-limited';
+      this.shown = { untilMs: state.notBeforeMs, reason, surface: scope.ref.surface };
     }
   }
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { Surface } from '#engine/db/reads/surfaces.ts';
+import { putRow } from '#engine/db/testing.ts';
 import { BackoffTable } from '../backoff.ts';
 import type { ReadNeed, ReadPriority } from '../context.ts';
 import type { EnginePorts } from '../ports.ts';
@@ -18,6 +19,8 @@ let scheduler: RefreshScheduler;
 let walks: { surface: Surface; atMs: number }[];
 let notices: string[];
 let demand: ProofDemand[];
+let backfilling: boolean;
+let settled: () => Promise<void>;
 let gcState: 'CONNECTED' | 'DISCONNECTED' | 'BLOCKED_ELSEWHERE';
 /** How long a walk takes, and what goes wrong with it. */
 let venue: (surface: Surface, walk: number) => { ms?: number; error?: string };
@@ -30,6 +33,8 @@ beforeEach(() => {
   walks = [];
   notices = [];
   demand = [];
+  backfilling = false;
+  settled = async () => {};
   const gc = {
     connectionStatus: () => ({ state: gcState, generation: 1, detail: null, observedAt: '' }),
   } as unknown as EnginePorts['gc'];
@@ -61,10 +66,11 @@ function walker(surface: Surface): NonNullable<Walkers[Surface]> {
 function schedule(...surfaces: Surface[]): RefreshScheduler {
   const collaborators: ReadCollaborators = {
     walkers: Object.fromEntries(surfaces.map((surface) => [surface, walker(surface)])),
-    settled: async () => {},
+    settled: () => settled(),
     handshake: () => undefined,
     supervises: () => true,
     demand: () => demand,
+    isBackfilling: () => backfilling,
     sweep: () => {},
   };
   scheduler = new RefreshScheduler(
@@ -107,6 +113,51 @@ test('a kept account is read by its cadence, and more often while the window sho
   await context.clock.forward(60 * minute);
   expect(walks).toHaveLength(12);
   expect(new Set(notices)).toEqual(new Set(['steam-market']));
+});
+
+test.each([
+  ['an idle wallet four times', 'steam-wallet', () => {}, 4],
+  ['a wallet with an order hourly', 'steam-wallet', putBuyOrder, 24],
+  [
+    'a history with older pages every two minutes',
+    'steam-market-history',
+    () => {
+      backfilling = true;
+    },
+    720,
+  ],
+] as const)('a day reads %s', async (_what, surface, arrange, reads) => {
+  arrange();
+  schedule(surface).start('anna');
+  await context.clock.forward(24 * 60 * minute - 1);
+  expect(walks).toHaveLength(reads);
+});
+
+function putBuyOrder(): void {
+  putRow(context.database, 'venue_order', {
+    account_id: 'anna',
+    order_id: 'B1',
+    venue: 'steam',
+    side: 'BUY',
+    state: 'OPEN',
+    opened_at: context.now(),
+  });
+}
+
+test('a sent change is looked for as soon as its answer is there', async () => {
+  schedule('steam-market').start('anna');
+  await context.clock.forward(10 * second);
+  const at = context.now();
+  demand = [{ ref: account('steam-market'), startedAfter: at, since: at }];
+  context.signals.emit({
+    kind: 'mutation-settled',
+    accountId: 'anna',
+    actionKind: 'REMOVE_SELL_LISTING',
+    outcome: 'SUBMITTED',
+    targetId: 'L1',
+  });
+  await context.clock.forward(0);
+  expect(walks).toHaveLength(2);
 });
 
 test('who asks while a walk runs that began too early waits for the next one', async () => {
@@ -161,6 +212,19 @@ test('after a failure the desk waits, work presses once, and a person at any tim
   ask('steam-market', 'person');
   await context.clock.forward(second);
   expect(walks).toHaveLength(3);
+});
+
+test('a wish that joined a walk that failed waits like the others', async () => {
+  venue = () => ({ ms: 5 * second, error: 'throws' });
+  schedule('steam-market').start('anna');
+  await context.clock.forward(second);
+  const startedAfter = new Date(context.clock.now().getTime() - minute).toISOString();
+  scheduler.want('anna', { ref: account('steam-market'), startedAfter, priority: 'work' });
+  expect(scheduler.status('anna')).toMatchObject([
+    { state: 'walking', since: '2026-03-02T12:00:00.000Z', needs: 2 },
+  ]);
+  await context.clock.forward(minute);
+  expect(walks).toHaveLength(1);
 });
 
 test('a venue that asks for a pause gets it, from a person too', async () => {
@@ -235,25 +299,43 @@ test('an account that signs out answers who waits and is forgotten', async () =>
   expect(scheduler.refreshStatus('anna')).toMatchObject({ running: false, scopes: [] });
 });
 
-test('a loop that fails in every pass is restarted ever more slowly', async () => {
+test('an account that comes back is not forgotten over what it left behind', async () => {
+  let judged = () => {};
+  schedule('steam-market').start('anna');
+  settled = () =>
+    new Promise((resolve) => {
+      judged = resolve;
+    });
+  await context.clock.forward(second);
+  scheduler.stopAccount('anna');
+  await idle();
+  scheduler.start('anna');
+  await idle();
+  judged();
+  await idle();
+  expect(scheduler.keptCurrent()).toEqual(['anna']);
+});
+
+test('a loop that fails in every pass tries ever more seldom, whatever the news', async () => {
   schedule('steam-market').start('anna');
   await context.clock.forward(second);
   context.ports.gc.connectionStatus = () => {
     throw new Error('no such session');
   };
-  await context.clock.forward(60 * minute);
+  for (let passed = 0; passed < 10 * minute; passed += second) {
+    context.signals.emit({ kind: 'gc-session', accountId: 'anna', state: 'DISCONNECTED' });
+    await context.clock.forward(second);
+  }
   const faults = context.database.events('anna').filter(({ kind }) => kind === 'read-loop-error');
-  expect(faults.length).toBeGreaterThan(5);
-  expect(faults.length).toBeLessThan(30);
+  expect(faults.length).toBeGreaterThan(10);
+  expect(faults.length).toBeLessThan(20);
 });
 
 test('proof reads follow an action closely at first and stop after a quarter of an hour', () => {
   const now = Date.parse('2026-03-02T12:00:00.000Z');
   const ago = (ms: number) => new Date(now - ms).toISOString();
-  const ref = account('steam-market');
   const due = (ageMs: number, readMs: number) =>
-    (proofDueAt(ref, [{ ref, since: ago(ageMs), startedAfter: ago(ageMs) }], ago(readMs), now) -
-      now) /
+    (proofDueAt([{ since: ago(ageMs), startedAfter: ago(ageMs) }], ago(readMs), now) - now) /
     second;
   expect(due(minute, 10 * second)).toBe(20);
   expect(due(3 * minute, 10 * second)).toBe(50);
@@ -263,11 +345,11 @@ test('proof reads follow an action closely at first and stop after a quarter of 
 });
 
 test('an event-driven surface is read for proof and never by the clock', () => {
-  const input = { tier: 'ACTIVE' as const, observation: undefined, now: context.now() };
-  const ref = account('gc-casket');
+  const input = { surface: 'gc-casket', tier: 'ACTIVE', now: context.now() } as const;
+  const unread = { ...input, observation: undefined };
   schedule();
-  expect(dueVerdict({ ...input, ref })).toMatchObject({ because: 'event-driven-only' });
-  expect(dueVerdict({ ...input, ref, proofDueAtMs: 0 })).toMatchObject({ because: 'proof' });
+  expect(dueVerdict(unread)).toMatchObject({ because: 'event-driven-only' });
+  expect(dueVerdict({ ...unread, proofDueAtMs: 0 })).toMatchObject({ because: 'proof' });
   expect(cadenceMs('steam-wallet', 'ACTIVE', false)).toBe(6 * 60 * minute);
 });
 

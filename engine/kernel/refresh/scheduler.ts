@@ -128,6 +128,12 @@ export class RefreshScheduler implements Reads {
     return { accountId, tier: 'BACKGROUND', running: false, scopes: [] };
   }
 
+  /** Something was written that the next read depends on. */
+  reconsider(accountId: string): void {
+    const account = this.accounts.get(accountId);
+    if (account?.kept) account.wake();
+  }
+
   announce(accountId: string, surfaces: string[]): void {
     this.post({ accountId, surfaces, at: this.context.now() });
   }
@@ -154,6 +160,8 @@ export class RefreshScheduler implements Reads {
         return;
       case 'mutation-settled':
         this.followMutation(account, signal.actionKind);
+        // The change may now be proven, and the sooner the better.
+        account.wake();
         return;
       case 'order-changed':
         hint(ON_ORDER);
@@ -197,14 +205,16 @@ export class RefreshScheduler implements Reads {
   }
 
   private account(accountId: string): AccountReads {
-    let account = this.accounts.get(accountId);
-    if (account === undefined) {
-      account = new AccountReads(accountId, this.context, this.collaborators, this.backoff, {
-        changed: (surface) => this.announce(accountId, [surface]),
-        ended: () => this.accounts.delete(accountId),
-      });
-      this.accounts.set(accountId, account);
-    }
+    const known = this.accounts.get(accountId);
+    if (known !== undefined) return known;
+    const account = new AccountReads(accountId, this.context, this.collaborators, this.backoff, {
+      changed: (surface) => this.announce(accountId, [surface]),
+      ended: () => {
+        // Its last walk may end after the account has signed in anew.
+        if (this.accounts.get(accountId) === account) this.accounts.delete(accountId);
+      },
+    });
+    this.accounts.set(accountId, account);
     return account;
   }
 

@@ -63,6 +63,12 @@ export function strongest(left: ReadNeed, right: ReadNeed): ReadNeed {
 
 export const queued = (scope: ReadScope) => scope.needs.filter(({ walk }) => walk === null);
 
+/** The walk will answer the need. */
+export function carry(walk: Walk, entry: QueuedNeed): void {
+  entry.walk = walk;
+  entry.tried = true;
+}
+
 /** Answers a need, unless something else has answered it already. */
 export function answer(scope: ReadScope, entry: QueuedNeed, result: ReadResult): void {
   if (!scope.needs.includes(entry)) return;

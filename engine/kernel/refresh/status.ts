@@ -14,12 +14,12 @@ export function statusOf(account: AccountReads): ScopeStatus[] {
 function standing(
   account: AccountReads,
   scope: ReadScope,
-): Pick<ScopeStatus, 'state' | 'until' | 'reason'> {
+): Pick<ScopeStatus, 'state' | 'until' | 'reason'> & { since?: string } {
   if (!account.isReadable(scope.ref)) {
     const reason = account.gcReason();
     return { state: 'unreadable', ...(reason && { reason }) };
   }
-  if (scope.walk) return { state: 'walking' };
+  if (scope.walk) return { state: 'walking', since: scope.walk.startedAt };
   const hold = account.holds.of(scope);
   if (hold) {
     const until = new Date(hold.notBeforeMs).toISOString();

@@ -1,13 +1,15 @@
 import { connection } from '#engine/db/csfloat/connections.ts';
+import { hasUnendedOrder } from '#engine/db/orders/orders.ts';
 import {
   csfloatSurfaces,
-  isGcSurface,
   latestOfRef,
+  readCadence,
   type Surface,
   type SurfaceRef,
+  scopeKey,
   standingSurfaces,
 } from '#engine/db/reads/surfaces.ts';
-import { openTransferSends } from '#engine/db/reads/transfer-sends.ts';
+import { type OpenSend, openTransferSends } from '#engine/db/reads/transfer-sends.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { RefreshTier } from '#shared/answers/refresh.ts';
 import type { EngineContext } from '../context.ts';
@@ -26,6 +28,8 @@ export interface ReadCollaborators {
   /** Someone brings the account back to the game coordinator by himself. */
   supervises(accountId: string): boolean;
   demand(accountId: string): ProofDemand[];
+  /** Older pages of a history are still to be read. */
+  isBackfilling(accountId: string, surface: Surface): boolean;
   /** Throws away what is too old to prove anything. */
   sweep(accountId: string): void;
 }
@@ -60,52 +64,47 @@ export function hasCsfloat({ database }: Pick<EngineContext, 'database'>, accoun
   return standing !== undefined && standing.status !== 'DISCONNECTED';
 }
 
-/** A surface of the game coordinator can be read only while the account is connected to it. */
-export function isReadable({ ports }: EngineContext, accountId: string, surface: Surface): boolean {
-  return !isGcSurface(surface) || ports.gc.connectionStatus(accountId).state === 'CONNECTED';
-}
-
-const UNENDED_ORDER = sql`
-  SELECT 1 FROM venue_order WHERE account_id = ? AND state NOT GLOB 'ENDED_*' LIMIT 1
-`;
-
-/** Whether it is time to read a scope of an account that is kept current. */
-export function verdictOf(
+/** Judges the scopes of one account, all as they stand now: is it time to read them? */
+export function dueJudge(
   { database, now }: EngineContext,
+  { isBackfilling }: ReadCollaborators,
   accountId: string,
   tier: RefreshTier,
-  ref: SurfaceRef,
   demand: readonly ProofDemand[],
-): DueVerdict {
-  const observation = latestOfRef(database, accountId, ref);
+): (ref: SurfaceRef) => DueVerdict {
   const at = now();
-  return dueVerdict({
-    ref,
-    tier,
-    observation,
-    now: at,
-    hasOpenCommitment:
-      ref.surface !== 'steam-wallet' ||
-      database.statement<[string]>(UNENDED_ORDER).get(accountId) !== undefined,
-    transferIntervalMs: transferIntervalMs({ database }, accountId, ref.surface),
-    proofDueAtMs: proofDueAt(ref, demand, observation?.started_at, Date.parse(at)),
-  });
+  const sends = openTransferSends(database, accountId);
+  const proofsOf = new Map<string, ProofDemand[]>();
+  for (const proof of demand) {
+    const name = scopeKey(proof.ref);
+    const alike = proofsOf.get(name);
+    if (alike) alike.push(proof);
+    else proofsOf.set(name, [proof]);
+  }
+  return (ref) => {
+    const { surface } = ref;
+    const proofs = proofsOf.get(scopeKey(ref)) ?? [];
+    // Accounts have storage units by the dozen, and nearly none of them waits for proof.
+    const matters = proofs.length > 0 || !readCadence[surface].eventDrivenOnly;
+    const observation = matters ? latestOfRef(database, accountId, ref) : undefined;
+    return dueVerdict({
+      surface,
+      tier,
+      observation,
+      now: at,
+      hasOpenCommitment: surface !== 'steam-wallet' || hasUnendedOrder(database, accountId),
+      transferIntervalMs: transferIntervalMs(sends, surface),
+      proofDueAtMs: proofDueAt(proofs, observation?.started_at, Date.parse(at)),
+      backfillPending: isBackfilling(accountId, surface),
+    });
+  };
 }
 
 /** Items on their way between own accounts are followed closely, whoever looks. */
-function transferIntervalMs(
-  { database }: Pick<EngineContext, 'database'>,
-  accountId: string,
-  surface: Surface,
-): number {
-  const intervals: Partial<Record<Surface, { everyMs: number; accepted: boolean }>> = {
-    'steam-trade-offers': { everyMs: 30 * second, accepted: false },
-    'gc-inventory': { everyMs: 30 * second, accepted: true },
-    'steam-trade-history': { everyMs: 60 * second, accepted: true },
-  };
-  const interval = intervals[surface];
-  if (interval === undefined) return Number.POSITIVE_INFINITY;
-  const sends = openTransferSends(database, accountId);
-  const followed = interval.accepted ? sends.some(({ accepted }) => accepted === 1) : sends.length;
-  return followed ? interval.everyMs : Number.POSITIVE_INFINITY;
+function transferIntervalMs(sends: readonly OpenSend[], surface: Surface): number {
+  const isAccepted = sends.some(({ accepted }) => accepted === 1);
+  if (surface === 'steam-trade-offers' && sends.length > 0) return 30 * second;
+  if (surface === 'gc-inventory' && isAccepted) return 30 * second;
+  if (surface === 'steam-trade-history' && isAccepted) return 60 * second;
+  return Number.POSITIVE_INFINITY;
 }

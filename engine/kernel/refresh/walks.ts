@@ -3,8 +3,17 @@ import { latestOfRef } from '#engine/db/reads/surfaces.ts';
 import type { RefreshTier } from '#shared/answers/refresh.ts';
 import { errorText } from '#shared/errors.ts';
 import type { EngineContext } from '../context.ts';
+import { noteFault } from '../faults.ts';
 import type { Holds } from './holds.ts';
-import { answer, answerAll, type QueuedNeed, queued, type ReadScope, refused } from './scope.ts';
+import {
+  answer,
+  answerAll,
+  carry,
+  type QueuedNeed,
+  queued,
+  type ReadScope,
+  refused,
+} from './scope.ts';
 import type { ReadCollaborators } from './upkeep.ts';
 import type { WalkResult } from './walkers.ts';
 
@@ -30,7 +39,7 @@ export class Walks {
   /** Answers everyone who waits for the scope now, and whoever joins before it ends. */
   async run(scope: ReadScope, { tier, givesWay, ended }: WalkTerms): Promise<void> {
     const walk = { startedAt: this.context.now() };
-    for (const entry of queued(scope)) Object.assign(entry, { walk, tried: true });
+    for (const entry of queued(scope)) carry(walk, entry);
     scope.walk = walk;
     scope.since = walk.startedAt;
     const { result, fault } = await this.read(scope, givesWay);
@@ -109,19 +118,5 @@ export class Walks {
 
   private breaker({ name }: ReadScope) {
     return this.context.governors.breakerFor(this.accountId, name);
-  }
-}
-
-/** Writes down what went wrong, unless the record is what went wrong. */
-export function noteFault(
-  { database, now }: EngineContext,
-  accountId: string,
-  kind: string,
-  detail: object,
-): void {
-  try {
-    database.addEvent(accountId, kind, detail, now());
-  } catch {
-    // The next fault may find the record in order again.
   }
 }

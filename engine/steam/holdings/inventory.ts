@@ -2,7 +2,7 @@ import { setImmediate as othersHadTheirTurn } from 'node:timers/promises';
 import { isHiddenGcItem } from '#engine/db/holdings/keys.ts';
 import { replaceUnits } from '#engine/db/holdings/units.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
-import { noteFault } from '#engine/kernel/refresh/walks.ts';
+import { noteFault } from '#engine/kernel/faults.ts';
 import type { Signal } from '#engine/kernel/signals.ts';
 import { errorText } from '#shared/errors.ts';
 import type { GcItemEvent } from '#shared/venues/gc-session.ts';
