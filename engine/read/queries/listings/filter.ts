@@ -75,10 +75,11 @@ export function listingsQuery(
   accounts: readonly string[],
   filter: ListingFilter,
 ): Query {
-  const standing = standingListings(record, accounts);
   const venues = (['STEAM', 'CSFLOAT'] as const)
     .filter((venue) => filter.venue === undefined || filter.venue === venue)
-    .map((venue) => venueListingsQuery(venue, standing, filter.state));
+    .map((venue) =>
+      venueListingsQuery(venue, standingListings(record, accounts, venue), filter.state),
+    );
   const { lists, where } = listingsFilter(filter);
   return {
     sql: sql`

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
 import { ItemAuthority } from '#engine/db/holdings/authority.ts';
+import { touch } from '#engine/db/reads/revisions.ts';
 import {
   noon,
   openTestRecord,
@@ -54,6 +55,7 @@ function list(listingId: string, order: Record<string, string | number | null> =
     raw_bucket: 'ACTIVE',
     ...steam,
   });
+  touch(record, accountId, 'venue_order');
 }
 
 /** A stall that shows one listing of an asset that nobody else knows. */

@@ -13,7 +13,7 @@ import { keysetPage, type PageRequest } from '../paging.ts';
 import { distinctScopeAccounts } from '../scope.ts';
 import { listingsQuery } from './filter.ts';
 import { pendingPriceChanges } from './price-changes.ts';
-import { type ListingKey, venueListingsQuery } from './standing.ts';
+import { type ListingKey, namedListings, venueListingsQuery } from './standing.ts';
 
 type ListingsSort = 'name' | 'price' | 'float' | 'seen';
 
@@ -72,7 +72,7 @@ const PACING: Readonly<Record<ListingVenue, PriceChangePacing>> = {
 
 function rowsOfListings(record: RecordConnection, keys: readonly ListingKey[]): ListingRow[] {
   const listings = (['STEAM', 'CSFLOAT'] as const).flatMap((venue) => {
-    const query = venueListingsQuery(venue, keys);
+    const query = venueListingsQuery(venue, namedListings(record, keys, venue));
     return record.statement<unknown[], StandingListing>(query.sql).all(...query.params);
   });
   const nameOf = ({ accountId, venue, listingId }: ListingKey) =>

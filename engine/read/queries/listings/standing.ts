@@ -1,5 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { liveSellSql } from '#engine/db/orders/orders.ts';
+import type { Venue } from '#engine/db/schema/alphabets.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { ListingRow, ListingVenue } from '#shared/answers/listings.ts';
@@ -85,7 +86,7 @@ const CSFLOAT_COLUMNS = sql`
 `;
 
 interface VenueListings {
-  name: Sql;
+  name: Venue;
   columns: Sql;
   /** The table with what only this venue says, and its word for the state there. */
   told: Sql;
@@ -94,13 +95,13 @@ interface VenueListings {
 
 const VENUES: Readonly<Record<ListingVenue, VenueListings>> = {
   STEAM: {
-    name: sql`'steam'`,
+    name: 'steam',
     columns: STEAM_COLUMNS,
     told: sql`steam_order`,
     state: sql`told.raw_bucket`,
   },
   CSFLOAT: {
-    name: sql`'csfloat'`,
+    name: 'csfloat',
     columns: CSFLOAT_COLUMNS,
     told: sql`csfloat_order`,
     state: sql`told.state_word`,
@@ -108,50 +109,68 @@ const VENUES: Readonly<Record<ListingVenue, VenueListings>> = {
 };
 
 const STANDING = sql`
-  SELECT UPPER(venue) AS venue, account_id AS accountId, venue_order_id AS listingId
-  FROM venue_order AS listing WHERE account_id = ? AND ${liveSellSql(sql`listing`)}
+  SELECT rowid FROM venue_order AS listing
+  WHERE account_id = ? AND venue = ? AND ${liveSellSql(sql`listing`)}
 `;
 
-export type ListingKey = Pick<ListingRow, 'venue' | 'accountId' | 'listingId'>;
-
 /**
- * The listings that stand. They are few among all orders that ever were, and no index leads to
- * them, so they are looked for once and then remembered.
+ * The row numbers of the orders that are listings now. They are few among all orders that ever
+ * were, and no index leads to them, so they are looked for once. Row numbers hold while the engine
+ * runs: the record is only packed anew before anybody reads it.
  */
 export function standingListings(
   record: RecordConnection,
   accounts: readonly string[],
-): ListingKey[] {
+  venue: ListingVenue,
+): number[] {
+  const { name } = VENUES[venue];
   return accounts.flatMap((accountId) =>
-    remembered(record, accountId, 'listings', () =>
-      record.statement<[string], ListingKey>(STANDING).all(accountId),
+    remembered(record, accountId, `listings on ${name}`, () =>
+      record.statement<[string, string], number>(STANDING).pluck().all(accountId, name),
     ),
   );
 }
 
-/** What is told of those listings of one venue, or of those among them in that state. */
+export type ListingKey = Pick<ListingRow, 'accountId' | 'venue' | 'listingId'>;
+
+const NAMED = sql`
+  SELECT listing.rowid
+  FROM json_each(?) AS named CROSS JOIN venue_order AS listing INDEXED BY order_venue_id
+    ON listing.account_id = named.value ->> 'accountId' AND listing.venue = ?
+      AND listing.venue_order_id = named.value ->> 'listingId'
+`;
+
+/** The row numbers of those listings, as far as they are on that venue. */
+export function namedListings(
+  record: RecordConnection,
+  keys: readonly ListingKey[],
+  venue: ListingVenue,
+): number[] {
+  const there = keys.filter((key) => key.venue === venue);
+  return record
+    .statement<[string, string], number>(NAMED)
+    .pluck()
+    .all(JSON.stringify(there), VENUES[venue].name);
+}
+
+/** What is told of the listings with those row numbers, or of those among them in that state. */
 export function venueListingsQuery(
   venue: ListingVenue,
-  listings: readonly ListingKey[],
+  numbers: readonly number[],
   state?: string,
 ): Query {
-  const { name, columns, told, state: itsState } = VENUES[venue];
-  const keys = listings
-    .filter((listing) => listing.venue === venue)
-    .map(({ accountId, listingId }) => [accountId, listingId]);
+  const { columns, told, state: itsState } = VENUES[venue];
   return {
     sql: sql`
       SELECT ${columns}
       FROM json_each(?) AS standing
-      CROSS JOIN venue_order AS listing INDEXED BY order_venue_id
-        ON listing.account_id = standing.value ->> 0 AND listing.venue = ${name}
-          AND listing.venue_order_id = standing.value ->> 1
+      CROSS JOIN venue_order AS listing ON listing.rowid = standing.value
       JOIN ${told} AS told
         ON told.account_id = listing.account_id AND told.order_id = listing.order_id
       LEFT JOIN item
         ON item.local_id = listing.local_id AND item.account_id = listing.account_id
       ${state === undefined ? sql`` : sql`WHERE ${itsState} = ?`}
     `,
-    params: [JSON.stringify(keys), ...(state === undefined ? [] : [state])],
+    params: [JSON.stringify(numbers), ...(state === undefined ? [] : [state])],
   };
 }

@@ -1,12 +1,32 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { currentStatus } from '#engine/db/csfloat/connections.ts';
+import { unendedSql } from '#engine/db/orders/orders.ts';
+import type { Venue } from '#engine/db/schema/alphabets.ts';
+import { sql } from '#engine/db/sql.ts';
 import type { BookRow, BuyOrdersBook } from '#shared/answers/orders.ts';
 import { venueCoverage } from '../coverage.ts';
 import { boundResponse, distinctScopeAccounts } from '../scope.ts';
 import { csfloatBuyOrders } from './csfloat.ts';
-import { steamBuyOrders } from './steam.ts';
+import { type OrderKey, steamBuyOrders } from './steam.ts';
 
 const MOST_ROWS = 1000;
+
+// One look over all orders: an index leads to each single one of an account, which takes longer.
+const BUY_ORDERS = sql`
+  SELECT venue, account_id AS accountId, order_id AS orderId FROM venue_order NOT INDEXED
+  WHERE side = 'BUY' AND first_seen_obs IS NOT NULL
+    AND account_id IN (SELECT value FROM json_each(@accounts))
+    AND (
+      IIF(venue = 'steam', ${unendedSql(sql`venue_order`)}, gone_obs IS NULL)
+      OR ended_at >= @endedSince
+    )
+`;
+
+interface FoundOrder {
+  venue: Venue;
+  accountId: string;
+  orderId: string;
+}
 
 /** The buy orders of the accounts that stand, and with a date those that ended since then. */
 export function buyOrdersBook(
@@ -15,9 +35,16 @@ export function buyOrdersBook(
 ): BuyOrdersBook {
   const accounts = distinctScopeAccounts(record, request.accountIds);
   const endedSince = request.endedSince ? new Date(request.endedSince).toISOString() : null;
+  const found = record
+    .statement<[object], FoundOrder>(BUY_ORDERS)
+    .all({ accounts: JSON.stringify(accounts), endedSince });
+  const on = (venue: Venue) =>
+    found
+      .filter((order) => order.venue === venue)
+      .map(({ accountId, orderId }): OrderKey => [accountId, orderId]);
   const rows = [
-    ...steamBuyOrders(record, accounts, endedSince),
-    ...csfloatBuyOrders(record, accounts, endedSince),
+    ...steamBuyOrders(record, on('steam')),
+    ...csfloatBuyOrders(record, on('csfloat')),
   ].sort(inOrder);
   const open = rows.filter(({ endedAt, state }) => endedAt === null && !state.startsWith('ENDED_'));
   const coverage = venueCoverage(record, accounts, 'csfloat-buy-orders');

@@ -7,11 +7,12 @@ import {
   preservableConstraints,
 } from '#engine/db/csfloat/constraints.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
-import { placeholders, type Sql, sql } from '#engine/db/sql.ts';
+import { type Sql, sql } from '#engine/db/sql.ts';
 import type { BookRow } from '#shared/answers/orders.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
 import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
+import type { OrderKey } from './steam.ts';
 
 const hopsAbout = (kind: Sql): Sql => sql`
   FROM work_step AS hop INDEXED BY work_step_target
@@ -51,7 +52,8 @@ const CSFLOAT_ORDERS = sql`
     (
       SELECT action.params_json -> '$.constraints' FROM action WHERE action.id = edit.action_id
     ) AS editConstraints
-  FROM venue_order AS placed
+  FROM json_each(?) AS asked CROSS JOIN venue_order AS placed
+    ON placed.account_id = asked.value ->> 0 AND placed.order_id = asked.value ->> 1
   JOIN csfloat_order AS told
     ON told.account_id = placed.account_id AND told.order_id = placed.order_id
   LEFT JOIN work_step AS edit ON edit.id = (
@@ -129,20 +131,10 @@ function editOf(
   };
 }
 
-/** The standing buy orders on CSFloat, and those that ended since then. */
-export function csfloatBuyOrders(
-  record: RecordConnection,
-  accounts: readonly string[],
-  endedSince: string | null,
-): BookRow[] {
-  const text = sql`
-    ${CSFLOAT_ORDERS}
-    WHERE placed.account_id IN (${placeholders(accounts.length)}) AND placed.venue = 'csfloat'
-      AND placed.side = 'BUY' AND placed.first_seen_obs IS NOT NULL
-      AND (placed.gone_obs IS NULL OR placed.ended_at >= ?)
-  `;
+/** What CSFloat and the record say of those buy orders. */
+export function csfloatBuyOrders(record: RecordConnection, keys: readonly OrderKey[]): BookRow[] {
   return record
-    .statement<unknown[], CsfloatOrder>(text)
-    .all(...accounts, endedSince)
+    .statement<[string], CsfloatOrder>(CSFLOAT_ORDERS)
+    .all(JSON.stringify(keys))
     .map(csfloatBuyOrderRow);
 }

@@ -1,8 +1,11 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { unendedSql } from '#engine/db/orders/orders.ts';
-import { placeholders, sql } from '#engine/db/sql.ts';
+import { sql } from '#engine/db/sql.ts';
 import type { BookRow } from '#shared/answers/orders.ts';
 import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
+
+/** An order by its account and its id in the record. */
+export type OrderKey = readonly [accountId: string, orderId: string];
 
 const IS_OPEN = unendedSql(sql`placed`);
 
@@ -49,7 +52,8 @@ const STEAM_ORDERS = sql`
     (${CANCEL_FAILURE}) AS cancelFailure,
     ${firstSeenAtSql(sql`placed`)} AS firstSeenAt,
     ${lastSeenSql(sql`placed`)}
-  FROM venue_order AS placed
+  FROM json_each(?) AS asked CROSS JOIN venue_order AS placed
+    ON placed.account_id = asked.value ->> 0 AND placed.order_id = asked.value ->> 1
 `;
 
 /** Only these have constraints, and only they are edited in place. */
@@ -68,20 +72,10 @@ function steamBookRow(order: SteamOrder): BookRow {
   };
 }
 
-/** The standing buy orders on Steam, and those that ended since then. */
-export function steamBuyOrders(
-  record: RecordConnection,
-  accounts: readonly string[],
-  endedSince: string | null,
-): BookRow[] {
-  const text = sql`
-    ${STEAM_ORDERS}
-    WHERE placed.account_id IN (${placeholders(accounts.length)}) AND placed.venue = 'steam'
-      AND placed.side = 'BUY' AND placed.first_seen_obs IS NOT NULL
-      AND (${IS_OPEN} OR placed.ended_at >= ?)
-  `;
+/** What Steam and the record say of those buy orders. */
+export function steamBuyOrders(record: RecordConnection, keys: readonly OrderKey[]): BookRow[] {
   return record
-    .statement<unknown[], SteamOrder>(text)
-    .all(...accounts, endedSince)
+    .statement<[string], SteamOrder>(STEAM_ORDERS)
+    .all(JSON.stringify(keys))
     .map(steamBookRow);
 }
