@@ -1,0 +1,87 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { StorageUnitRow } from '#shared/answers/inventory.ts';
+import type { Page as Rows } from '#shared/answers/page.ts';
+import { type OpenDesk, openDesk } from './open-desk.ts';
+
+const PROGRAM = resolve('dist/sandbox/sandbox-desk.js');
+
+let folder: string;
+let desk: OpenDesk | undefined;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'kestrova-holdings-'));
+});
+
+afterEach(async () => {
+  desk?.process.kill('SIGTERM');
+  await desk?.ended;
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+});
+
+interface Command {
+  type: string;
+  [field: string]: unknown;
+}
+
+function invoke<Answer>(page: Page, command: Command): Promise<Answer> {
+  return page.evaluate((sent) => window.trading?.invoke?.(sent), command) as Promise<Answer>;
+}
+
+/** Cora's storage units, once the desk knows what lies in every one of them. */
+async function unitsLookedInto(page: Page): Promise<StorageUnitRow[]> {
+  for (;;) {
+    const command = { type: 'storage.page', accountIds: ['cora'] };
+    const { rows } = await invoke<Rows<StorageUnitRow>>(page, command);
+    if (rows.length > 0 && rows.every(({ complete }) => complete)) return rows;
+    await new Promise((later) => setTimeout(later, 100));
+  }
+}
+
+async function openUnits(page: Page): Promise<void> {
+  const filter = await page.waitForSelector('input[placeholder^="Filter"]');
+  await filter?.click();
+  await page.keyboard.type('tool\n');
+  await page.locator('::-p-text(Storage Units)').click();
+}
+
+test('what lies in storage is there after the sign-in, and a new name outlives the desk', async () => {
+  desk = await openDesk(folder, PROGRAM);
+  let { page } = desk;
+  const login = { type: 'auth.credentials', username: 'cora', password: 'cora-password' };
+  const { sessionHandle } = await invoke<{ sessionHandle: string }>(page, login);
+  await invoke(page, { type: 'auth.guard', sessionHandle, code: 'K3STR' });
+  await invoke(page, { type: 'session.connect', accountId: 'cora' });
+
+  const units = await unitsLookedInto(page);
+  expect(units.map((unit) => unit.knownQuantity).sort((one, other) => other - one)).toEqual([
+    1000, 400, 250, 180, 120, 0,
+  ]);
+
+  await page.reload();
+  await openUnits(page);
+  await page.locator('::-p-text(Trade-ups)').click();
+  await page.locator('::-p-aria(Rename Trade-ups)').click();
+  await page.locator('::-p-aria(New name)').fill('Été 2026');
+  await page.locator('::-p-aria(Save name)').click();
+  await page.waitForSelector('::-p-aria(Rename Été 2026)');
+  expect(await desk.close()).toBe(0);
+
+  desk = await openDesk(folder, PROGRAM);
+  page = desk.page;
+  await openUnits(page);
+  await page.waitForSelector('::-p-text(Été 2026)');
+  // Not only the record says so: the game does, too.
+  await page.waitForFunction(
+    async () => {
+      const command = { type: 'storage.sync', accountId: 'cora' };
+      const looks = await window.trading?.invoke?.(command).catch(() => []);
+      return (looks as number[]).length === 7;
+    },
+    { polling: 250 },
+  );
+  expect((await unitsLookedInto(page)).map(({ label }) => label)).toContain('Été 2026');
+}, 120_000);
