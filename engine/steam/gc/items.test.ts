@@ -1,5 +1,8 @@
+import { Writer } from 'protobufjs/minimal.js';
 import { expect, test } from 'vitest';
 import { asCoordinatorItem, float, steamItem, uint32 } from '#sandbox/steam/items.ts';
+import { openCoordinatorClient } from '../libraries/coordinator-client.ts';
+import { openSteamClient } from '../libraries/steam-client.ts';
 import { decodeAttributeValue, toGcItem } from './items.ts';
 
 test.each([
@@ -63,4 +66,34 @@ test('what the game leaves out stays out, but for the quality', () => {
     customName: null,
     attributes: [],
   });
+});
+
+test('an item comes through the real library as the game wrote it', () => {
+  const attribute = Writer.create()
+    .uint32(8)
+    .uint32(113)
+    .uint32(26)
+    .bytes(Buffer.from('37000000', 'hex'));
+  const item = Writer.create();
+  item.uint32(8).uint64(41_000_000_001).uint32(32).uint32(7).uint32(40).uint32(1);
+  item.uint32(56).uint32(9).uint32(82).string('Été').uint32(98).bytes(attribute.finish());
+  const items = Writer.create().uint32(8).uint32(1).uint32(18).bytes(item.finish()).finish();
+  const cache = Writer.create().uint32(18).bytes(items).finish();
+  const welcome = Writer.create().uint32(26).bytes(cache).finish();
+
+  const steam = openSteamClient();
+  const coordinator = openCoordinatorClient(steam);
+  steam.emit('receivedFromGC', 730, 4004, Buffer.from(welcome));
+  expect(coordinator.inventory?.map(toGcItem)).toEqual([
+    {
+      id: '41000000001',
+      defIndex: 7,
+      quality: 9,
+      quantity: 1,
+      customName: 'Été',
+      attributes: [
+        { defIndex: 113, valueBytes: Buffer.from('37000000', 'hex'), kind: 'uint32', value: 55 },
+      ],
+    },
+  ]);
 });

@@ -109,6 +109,7 @@ export class GcSession {
       waits.end(new Error('GC disconnected'));
     });
     client.on('error', (error) => {
+      standing.note(`the CS2 Game Coordinator dropped the session: ${error.message}`);
       this.greeting?.reject(error);
       // After a refusal for good the client never greets the game again.
       this.retire();
