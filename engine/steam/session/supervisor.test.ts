@@ -142,6 +142,15 @@ test('whoever signs out during a connect is signed out', async () => {
   expect(hooks.startReads).not.toHaveBeenCalled();
 });
 
+test('an account that a command brought back between two looks is read anew', async () => {
+  await connect();
+  await context.clock.forward(10_000);
+  gc = { ...gc, observedAt: context.now() };
+  await context.clock.forward(20_000);
+  const states = signals.flatMap((signal) => (signal.kind === 'gc-session' ? [signal.state] : []));
+  expect(states).toEqual(['CONNECTED', 'CONNECTED']);
+});
+
 test('a dropped account is tried again ever more seldom, and told apart from a signed-out one', async () => {
   await connect();
   await context.clock.forward(10_000);

@@ -30,7 +30,8 @@ export interface SessionHooks {
 
 interface Watch {
   end: AbortController;
-  lastState: string | null;
+  /** How the account stood at the last look. */
+  lastSeen: string | null;
 }
 
 /** Connects accounts, keeps them connected, and says how each one stands. */
@@ -218,7 +219,7 @@ export class SessionSupervisor {
 
   private supervise(accountId: string): void {
     if (this.stopped || this.watches.has(accountId)) return;
-    const watch = { end: new AbortController(), lastState: null };
+    const watch = { end: new AbortController(), lastSeen: null };
     this.watches.set(accountId, watch);
     this.keepWatch(accountId, watch);
   }
@@ -235,9 +236,11 @@ export class SessionSupervisor {
 
   private async look(accountId: string, watch: Watch): Promise<void> {
     const { ports, signals } = this.context;
-    const { state, detail } = ports.gc.connectionStatus(accountId);
-    if (state !== watch.lastState) {
-      watch.lastState = state;
+    const { state, detail, observedAt } = ports.gc.connectionStatus(accountId);
+    // A command may have brought the account back between two looks, and what it missed is missing.
+    const seen = state === 'CONNECTED' ? `${state} ${observedAt}` : state;
+    if (seen !== watch.lastSeen) {
+      watch.lastSeen = seen;
       signals.emit({ kind: 'gc-session', accountId, state, ...(detail && { detail }) });
     }
     if (state === 'CONNECTED') {
