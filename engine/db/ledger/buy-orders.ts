@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { unendedSql } from '#engine/db/orders/orders.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import { sql } from '#engine/db/sql.ts';
 import { postEconomicEvent } from './postings.ts';
@@ -96,7 +97,7 @@ const EXTERNAL_COMMITMENT = sql`
   SELECT COALESCE(SUM(price_cents * (quantity - COALESCE(filled, 0))), 0)
   FROM venue_order
   WHERE account_id = ? AND venue = 'steam' AND side = 'BUY' AND first_seen_obs IS NOT NULL
-    AND state NOT GLOB 'ENDED_*'
+    AND ${unendedSql(sql`venue_order`)}
     AND NOT EXISTS (
       SELECT 1 FROM reservation
       WHERE reservation.account_id = venue_order.account_id AND ref_kind = 'BUY_ORDER'

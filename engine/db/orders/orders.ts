@@ -51,9 +51,12 @@ export interface SteamOrderFields {
 
 export type SteamListingRow = VenueOrderRow & SteamOrderFields;
 
+// Named one by one, the states lead past all that ever ended.
+const UNENDED_STATES = sqlList(orderStates.filter((state) => !state.startsWith('ENDED_')));
+
 /** Orders the desk still answers for. `order` is the alias of `venue_order` in the query around. */
 export function unendedSql(order: Sql): Sql {
-  return sql`${order}.state NOT GLOB 'ENDED_*'`;
+  return sql`${order}.state IN (${UNENDED_STATES})`;
 }
 
 /** A listing that holds its item, whether or not a walk has explained it. */
@@ -108,11 +111,7 @@ export function orderByAction(
   return record.statement<[string, string], VenueOrderRow>(BY_ACTION).get(accountId, actionId);
 }
 
-// Named one by one, the states lead past all that ever ended.
-const UNENDED_STATES = sqlList(orderStates.filter((state) => !state.startsWith('ENDED_')));
-const ANY_UNENDED = sql`
-  SELECT 1 FROM venue_order WHERE account_id = ? AND state IN (${UNENDED_STATES}) LIMIT 1
-`;
+const ANY_UNENDED = sql`SELECT 1 FROM venue_order WHERE account_id = ? AND ${unendedSql(O)} LIMIT 1`;
 
 /** Whether the account has any listing or buy order that may still move money. */
 export function hasUnendedOrder(record: RecordConnection, accountId: string): boolean {
