@@ -64,10 +64,15 @@ test('the desk opens on a fresh folder, says it is ready, and closing it leaves 
   expect(running.length).toBeGreaterThan(1);
   expect(existsSync(join(folder, 'trading.sqlite.runtime.lock'))).toBe(true);
 
+  await desk.page.evaluate(() => localStorage.setItem('kestrova.test', 'kept'));
+
   expect(await desk.close()).toBe(0);
   expect(stillRunning(running)).toEqual([]);
   expect(existsSync(join(folder, 'trading.sqlite'))).toBe(true);
   expect(existsSync(join(folder, 'trading.sqlite.runtime.lock'))).toBe(false);
+
+  const next = await open();
+  expect(await next.page.evaluate(() => localStorage.getItem('kestrova.test'))).toBe('kept');
 });
 
 test('a killed shell takes engine and window with it, and the next start works', async () => {
@@ -142,6 +147,11 @@ test('the page reaches the shell through its bridge alone, and keeps its place',
   expect(page.url()).toBe('https://kestrova.localhost/index.html');
   expect(await page.browser().pages()).toHaveLength(1);
 
+  await page.reload();
+  expect(await invoke({ type: 'accounts.list' })).toEqual([]);
+  const client = await page.createCDPSession();
+  client.send('Page.crash').catch(() => {});
+  await new Promise((done) => client.once('Inspector.targetCrashed', done));
   await page.reload();
   expect(await invoke({ type: 'accounts.list' })).toEqual([]);
 });
