@@ -2,6 +2,7 @@ import { Selections } from '#engine/commands/selections.ts';
 import type { TradingDatabase } from '#engine/db/database.ts';
 import { RetentionSweeper } from '#engine/db/upkeep/retention.ts';
 import { inventoryRows, selectUnits } from '#engine/read/queries/inventory/units.ts';
+import { Views } from '#engine/read/views.ts';
 import { InventoryService } from '#engine/steam/holdings/inventory.ts';
 import { StorageService } from '#engine/steam/holdings/storage.ts';
 import { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
@@ -22,6 +23,7 @@ export class TradingEngine {
   readonly context: EngineContext;
   readonly services: Partial<Services> = {};
   readonly settler: SettleCoordinator;
+  readonly views: Views;
   private readonly drivers: Drivers;
 
   constructor(
@@ -39,6 +41,7 @@ export class TradingEngine {
       now: () => ports.clock.now().toISOString(),
     };
     this.context = context;
+    this.views = new Views(database, context.now);
     this.drivers = new Drivers(this.services, database);
     // Signals are heard in this order: work is judged before it is read again or driven on.
     this.settler = new SettleCoordinator(context, this.services, (accountId, surfaces) =>

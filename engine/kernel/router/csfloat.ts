@@ -1,5 +1,6 @@
 import type { StepRow } from '#engine/db/work/steps.ts';
-import { csfloatOverview, deliveryAccountOf } from '#engine/read/queries/csfloat/overview.ts';
+import { deliveryAccountOf } from '#engine/read/queries/csfloat/overview.ts';
+import type { Views } from '#engine/read/views.ts';
 import { errorText } from '#shared/errors.ts';
 import type { EngineContext } from '../context.ts';
 import { ensureGcSession, type GcSessionServices } from '../gc-session.ts';
@@ -36,7 +37,7 @@ const hopAnswer = ({ id, account_id, state }: StepRow) => ({ id, accountId: acco
 /** Listings and buy orders on CSFloat. */
 export function csfloatOrderHandlers(
   services: GcSessionServices & Pick<Services, 'csfloatSelling' | 'csfloatBuying'>,
-  { database }: EngineContext,
+  views: Views,
 ) {
   const { csfloatSelling, csfloatBuying } = services;
   return {
@@ -44,7 +45,7 @@ export function csfloatOrderHandlers(
       if (eligibility) await ensureGcSession(services, accountId);
       await csfloatSelling.refresh(accountId, eligibility);
       await csfloatBuying.refresh(accountId);
-      return csfloatOverview(database, accountId);
+      return views.csfloatOverview(accountId);
     },
     'csfloat.list': async (command) => {
       for (const accountId of new Set(command.members.map((member) => member.accountId))) {

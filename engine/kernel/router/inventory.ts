@@ -1,17 +1,9 @@
-import { holdingAccessories } from '#engine/read/queries/inventory/accessories.ts';
-import { holdingAuthority } from '#engine/read/queries/inventory/authority.ts';
-import {
-  pageInventoryGroups,
-  pageInventoryPositions,
-} from '#engine/read/queries/inventory/groups.ts';
-import { pageInventory } from '#engine/read/queries/inventory/pages.ts';
-import { pageStorage } from '#engine/read/queries/inventory/storage.ts';
+import type { Views } from '#engine/read/views.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
-import type { EngineContext } from '../context.ts';
 import { argumentsOf, type Handlers } from './handlers.ts';
 
 /** What the accounts hold, as the record knows it. */
-export function inventoryHandlers({ database, now }: EngineContext) {
+export function inventoryHandlers(views: Views) {
   return {
     'inventory.page': (command) => {
       const { sort, ...request } = argumentsOf(command);
@@ -25,19 +17,20 @@ export function inventoryHandlers({ database, now }: EngineContext) {
           'inventory page reached the engine sorted by price; main must resolve a price sort to a kinds keyOrder',
         );
       }
-      return pageInventory(database, { ...resolved(request), sort }, now());
+      return views.pageInventory({ ...resolved(request), sort });
     },
-    'inventory.groups': (command) =>
-      pageInventoryGroups(database, resolved(argumentsOf(command)), now()),
+    'inventory.groups': (command) => views.pageInventoryGroups(resolved(argumentsOf(command))),
     'inventory.positions': (command) =>
-      pageInventoryPositions(database, resolved(argumentsOf(command)), now()),
-    'inventory.accessories': (command) => holdingAccessories(database, command),
-    'storage.page': (command) => pageStorage(database, command),
+      views.pageInventoryPositions(resolved(argumentsOf(command))),
+    'inventory.accessories': (command) => views.holdingAccessories(command),
+    'inventory.read': ({ accountId }) => views.inventory(accountId),
+    'storage.read': ({ accountId }) => views.storage(accountId),
+    'storage.page': (command) => views.pageStorage(command),
     'storage.contentsPage': ({ casketId, ...command }) => {
       const filter = { location: 'CASKET' as const, casketId };
-      return pageInventory(database, { ...argumentsOf(command), filter }, now());
+      return views.pageInventory({ ...argumentsOf(command), filter });
     },
-    'authority.read': (command) => holdingAuthority(database, command),
+    'authority.read': (command) => views.holdingAuthority(command),
   } satisfies Handlers;
 }
 

@@ -1,4 +1,4 @@
-import { buyOrdersBook } from '#engine/read/queries/orders/book.ts';
+import type { Views } from '#engine/read/views.ts';
 import type { EngineContext } from '../context.ts';
 import type { PersonReads } from '../person-reads.ts';
 import type { Services } from '../services.ts';
@@ -25,6 +25,7 @@ export function buyOrderHandlers(
   { buyOrderService, reads, confirmations }: BuyOrderServices,
   person: PersonReads,
   { database }: EngineContext,
+  views: Views,
 ) {
   return {
     'buyOrder.create': async ({
@@ -74,7 +75,7 @@ export function buyOrderHandlers(
     'buyOrders.syncStatuses': async ({ accountId }) => {
       await buyOrderService.syncStatuses(accountId);
       reads.announce(accountId, ['steam-buy-order-status']);
-      return buyOrdersBook(database, { accountIds: [accountId] });
+      return views.buyOrders({ accountIds: [accountId] });
     },
   } satisfies Handlers;
 }

@@ -1,35 +1,32 @@
-import { csfloatPage } from '#engine/read/queries/csfloat/books.ts';
-import { csfloatEligibility } from '#engine/read/queries/csfloat/eligibility.ts';
-import { csfloatOverview } from '#engine/read/queries/csfloat/overview.ts';
-import { pageListings } from '#engine/read/queries/listings/pages.ts';
-import { listingsSummary } from '#engine/read/queries/listings/summary.ts';
-import { buyOrdersBook } from '#engine/read/queries/orders/book.ts';
-import { pageTradeItems, readTradeEntry } from '#engine/read/queries/trades/detail.ts';
-import { pageTradeEntries, summariseTrades } from '#engine/read/queries/trades/lists.ts';
-import { pageWaiting } from '#engine/read/queries/waiting/pages.ts';
+import type { Views } from '#engine/read/views.ts';
 import type { ListingFilter } from '#shared/commands/types.ts';
-import type { EngineContext } from '../context.ts';
 import { argumentsOf, type Handlers } from './handlers.ts';
 
-/** What the window asks of the record, answered without any venue. */
-export function readHandlers({ database, now }: EngineContext) {
+/** What is for sale, wanted, traded and under way, as the record knows it. */
+export function readHandlers(views: Views) {
   return {
-    'csfloat.page': ({ accountId, book, cursor }) => csfloatPage(database, accountId, book, cursor),
-    'csfloat.overview': ({ accountId }) => csfloatOverview(database, accountId),
+    'csfloat.page': ({ accountId, book, cursor }) => views.csfloatPage(accountId, book, cursor),
+    'csfloat.overview': ({ accountId }) => views.csfloatOverview(accountId),
     'csfloat.eligibility': ({ accountId, localIds }) =>
-      csfloatEligibility(database, accountId, localIds),
+      views.csfloatEligibility(accountId, localIds),
 
-    'listings.page': (command) => pageListings(database, resolved(argumentsOf(command))),
-    'listings.summary': (command) => listingsSummary(database, resolved(argumentsOf(command))),
+    'listings.page': (command) => views.pageListings(resolved(argumentsOf(command))),
+    'listings.summary': (command) => views.listingsSummary(resolved(argumentsOf(command))),
     // The shell applies the filter to the answer: it alone knows the items' names.
-    'buyOrders.read': ({ accountIds, endedSince }) =>
-      buyOrdersBook(database, { accountIds, endedSince }),
-    'waiting.open': (command) => pageWaiting(database, command, now()),
+    'buyOrders.read': ({ accountIds, endedSince }) => views.buyOrders({ accountIds, endedSince }),
+    'market.read': ({ accountId }) => views.market(accountId),
+    'portfolio.read': ({ accountIds }) => views.portfolio(accountIds),
 
-    'trades.list': (command) => pageTradeEntries(database, argumentsOf(command), now()),
-    'trades.summary': (command) => summariseTrades(database, command, now()),
-    'trades.entry': (command) => readTradeEntry(database, command, now()),
-    'trades.items': (command) => pageTradeItems(database, argumentsOf(command), now()),
+    'work.open': (command) => views.pageOpenWork(command),
+    'waiting.open': (command) => views.pageWaiting(command),
+    'facts.since': (command) => views.factsSince(command),
+    'plan.read': ({ accountId }) => views.dryRunPlan(accountId),
+    'conflicts.read': ({ accountId }) => views.conflicts(accountId),
+
+    'trades.list': (command) => views.pageTradeEntries(argumentsOf(command)),
+    'trades.summary': (command) => views.summariseTrades(command),
+    'trades.entry': (command) => views.readTradeEntry(command),
+    'trades.items': (command) => views.pageTradeItems(argumentsOf(command)),
   } satisfies Handlers;
 }
 

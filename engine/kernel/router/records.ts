@@ -1,35 +1,27 @@
-import {
-  historyCoverage,
-  type RecordDomain,
-  recordDetail,
-} from '#engine/read/queries/records/details.ts';
-import {
-  pageActivity,
-  pageHistory,
-  pageLedger,
-  pageOrders,
-  pageTrades,
-} from '#engine/read/queries/records/pages.ts';
-import { pageHistoryTimes } from '#engine/read/queries/records/times.ts';
+import { type RecordDomain, recordDetail } from '#engine/read/queries/records/details.ts';
 import { pageTransfers } from '#engine/read/queries/records/transfers.ts';
+import { pageCommandMembers } from '#engine/read/queries/work/members.ts';
+import type { Views } from '#engine/read/views.ts';
 import type { EngineContext } from '../context.ts';
 import { argumentsOf, type Handlers } from './handlers.ts';
 
 /** What the desk has written down, domain by domain. */
-export function recordHandlers({ database }: EngineContext) {
+export function recordHandlers({ database }: EngineContext, views: Views) {
   const detailOf =
     (domain: RecordDomain) =>
     ({ accountId, id }: { accountId: string; id: string }) =>
       recordDetail(database, domain, accountId, id);
   return {
-    'orders.page': (command) => pageOrders(database, argumentsOf(command)),
-    'history.page': (command) => pageHistory(database, argumentsOf(command)),
-    'history.times': (command) => pageHistoryTimes(database, argumentsOf(command)),
-    'history.coverage': ({ accountId }) => historyCoverage(database, accountId),
-    'trades.page': (command) => pageTrades(database, argumentsOf(command)),
-    'ledger.page': (command) => pageLedger(database, argumentsOf(command)),
-    'activity.page': (command) => pageActivity(database, argumentsOf(command)),
+    'orders.read': ({ accountId }) => views.orders(accountId),
+    'orders.page': (command) => views.pageOrders(argumentsOf(command)),
+    'history.page': (command) => views.pageHistory(argumentsOf(command)),
+    'history.times': (command) => views.pageHistoryTimes(argumentsOf(command)),
+    'history.coverage': ({ accountId }) => views.historyCoverage(accountId),
+    'trades.page': (command) => views.pageTrades(argumentsOf(command)),
+    'ledger.page': (command) => views.pageLedger(argumentsOf(command)),
+    'activity.page': (command) => views.pageActivity(argumentsOf(command)),
     'transfers.page': (command) => pageTransfers(database, argumentsOf(command)),
+    'command.membersPage': (command) => pageCommandMembers(database, argumentsOf(command)),
 
     'inventory.detail': detailOf('inventory'),
     'orders.detail': detailOf('orders'),

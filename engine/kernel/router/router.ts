@@ -20,7 +20,7 @@ import { transferHandlers } from './transfers.ts';
 /** The shell has checked the command against its record before it gets here. */
 export type Route = (command: { type: string }) => Promise<unknown>;
 
-export function engineCommandRouter({ context, services, settler }: TradingEngine): Route {
+export function engineCommandRouter({ context, services, settler, views }: TradingEngine): Route {
   const handlers = new Map<string, (command: never) => unknown>();
   /** Joins a family of commands, unless a service that it cannot do without is not built yet. */
   const join = <Name extends keyof Services>(
@@ -35,16 +35,16 @@ export function engineCommandRouter({ context, services, settler }: TradingEngin
 
   join([], () => accountHandlers(context));
   join([], () => authorityHandlers(context));
-  join([], () => inventoryHandlers(context));
-  join([], () => readHandlers(context));
-  join([], () => recordHandlers(context));
+  join([], () => inventoryHandlers(views));
+  join([], () => readHandlers(views));
+  join([], () => recordHandlers(context, views));
   join(['sessions'], sessionHandlers);
   join(['selections'], selectionHandlers);
   join(['transfers'], (built) => transferHandlers(built, context));
   join(['marketService'], (built) => listingHandlers(built, context));
   join(['inventoryService', 'convergenceService'], (built) => conflictHandlers(built, context));
   join(['inventoryService', 'csfloatSelling', 'csfloatBuying'], (built) =>
-    csfloatOrderHandlers(built, context),
+    csfloatOrderHandlers(built, views),
   );
   join(['inventoryService', 'csfloatDelivery'], (built) => deliveryHandlers(built, context));
   if (services.reads) {
@@ -55,7 +55,7 @@ export function engineCommandRouter({ context, services, settler }: TradingEngin
       storageUnitHandlers(built, person, context),
     );
     join(['commands'], (built) => commandHandlers(built, person, context));
-    join(['reads', 'buyOrderService'], (built) => buyOrderHandlers(built, person, context));
+    join(['reads', 'buyOrderService'], (built) => buyOrderHandlers(built, person, context, views));
     join(['inventoryService', 'inGameStore'], (built) => storeHandlers(built, person));
     join(['csfloatAccount'], (built) => marketplaceHandlers(built, person));
   }

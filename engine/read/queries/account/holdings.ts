@@ -1,0 +1,211 @@
+import { account } from '#engine/db/accounts.ts';
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { currentStatus } from '#engine/db/csfloat/connections.ts';
+import { externalOrderCommitmentCents, reservedWalletCents } from '#engine/db/ledger/buy-orders.ts';
+import {
+  type BuyOrderAdmissionHook,
+  buyOrderAdmissionPolicy,
+  commitmentCapCents,
+} from '#engine/db/orders/admission.ts';
+import { unendedSql } from '#engine/db/orders/orders.ts';
+import { latestObservation } from '#engine/db/reads/observations.ts';
+import type { SteamBucket } from '#engine/db/schema/alphabets.ts';
+import { sql } from '#engine/db/sql.ts';
+import type { AccountHoldings, EvidenceStamp } from '#shared/answers/portfolio.ts';
+import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
+import { remembered } from '../inventory/remembered.ts';
+import { amongSteamListedSql, unitsSql } from '../inventory/units.ts';
+import { standingListings } from '../listings/standing.ts';
+
+/** The money and the counts of one account. */
+export function accountHoldings(
+  record: RecordConnection,
+  accountId: string,
+  admission?: BuyOrderAdmissionHook,
+): AccountHoldings {
+  const known = account(record, accountId);
+  const wallet = latestWallet(record, accountId);
+  const csfloat = currentStatus(record, accountId);
+  const reservedCents = reservedWalletCents(record, accountId);
+  const externalCommitmentCents = externalOrderCommitmentCents(record, accountId);
+  const committedCents = reservedCents + externalCommitmentCents;
+  const policy = buyOrderAdmissionPolicy(admission, accountId);
+  const capCents = wallet && commitmentCapCents(wallet.balanceCents, policy);
+  const buyOrders = standingBuyOrders(record, accountId);
+  const listings = listingsByBucket(record, accountId);
+  const units = unitsOf(record, accountId);
+  return {
+    accountId,
+    accountName: known?.account_name ?? accountId,
+    steamId64: known?.steam_id64 ?? '',
+    currency: wallet?.currency ?? null,
+    walletMinimumCents: wallet && statedMinimum(wallet.minimumCents),
+    wallet: wallet && {
+      balanceCents: wallet.balanceCents,
+      delayedBalanceCents: wallet.delayedBalanceCents,
+      observedAt: wallet.observedAt,
+    },
+    csfloatWallet:
+      csfloat && csfloat.available_cents !== null
+        ? {
+            currency: CSFLOAT_CURRENCY,
+            availableCents: csfloat.available_cents,
+            pendingCents: csfloat.pending_cents ?? 0,
+            observedAt: csfloat.observed_at,
+          }
+        : null,
+    reservedCents,
+    externalCommitmentCents,
+    availableToCommitCents: wallet && wallet.balanceCents - committedCents,
+    commitmentMultiple: policy.multiple,
+    reserveCents: policy.reserveCents,
+    commitmentCapCents: capCents,
+    commitmentHeadroomCents: capCents === null ? null : capCents - committedCents,
+    openOrderCount: buyOrders.placed,
+    openOrderCap: Number.isFinite(policy.maxOpenOrders) ? policy.maxOpenOrders : null,
+    listedReceiveCents: listings.ACTIVE.receiveCents,
+    onHoldReceiveCents: listings.ON_HOLD.receiveCents,
+    awaitingConfirmationReceiveCents: listings.PENDING_CONFIRMATION.receiveCents,
+    buyOrderOpenCents: buyOrders.openCents,
+    counts: {
+      ...units,
+      fungibleUnits: units.commodityMain + units.commodityCrated,
+      listingsActive: listings.ACTIVE.listings,
+      listingsOnHold: listings.ON_HOLD.listings,
+      listingsAwaitingConfirmation: listings.PENDING_CONFIRMATION.listings,
+      buyOrdersActive: buyOrders.seen,
+      csfloatBuyOrdersActive: buyOrders.onCsfloat,
+      ...storageOf(record, accountId),
+    },
+    inventory: stampOf(record, accountId, 'gc-inventory'),
+    market: stampOf(record, accountId, 'steam-market'),
+  };
+}
+
+interface Wallet {
+  balanceCents: number;
+  delayedBalanceCents: number;
+  currency: number;
+  minimumCents: number | null;
+  observedAt: string;
+}
+
+const LATEST_WALLET = sql`
+  SELECT balance_cents AS balanceCents, delayed_balance_cents AS delayedBalanceCents, currency,
+    market_minimum_cents AS minimumCents, observed_at AS observedAt
+  FROM wallet_snapshot WHERE account_id = ? ORDER BY id DESC LIMIT 1
+`;
+
+function latestWallet(record: RecordConnection, accountId: string): Wallet | null {
+  return record.statement<[string], Wallet>(LATEST_WALLET).get(accountId) ?? null;
+}
+
+function statedMinimum(cents: number | null): number | null {
+  return cents !== null && Number.isInteger(cents) && cents >= 1 ? cents : null;
+}
+
+function stampOf(
+  record: RecordConnection,
+  accountId: string,
+  surface: 'gc-inventory' | 'steam-market',
+): EvidenceStamp {
+  const latest = latestObservation(record, accountId, surface);
+  return { observedAt: latest?.finished_at ?? null, settled: latest?.complete === 1 };
+}
+
+// An order that Steam was asked for counts before any walk has shown it, but holds no money yet.
+const BUY_ORDERS = sql`
+  SELECT
+    COUNT(*) FILTER (WHERE venue = 'steam') AS placed,
+    COUNT(first_seen_obs) FILTER (WHERE venue = 'steam') AS seen,
+    COALESCE(SUM(price_cents * (quantity - filled)) FILTER (
+      WHERE venue = 'steam' AND first_seen_obs IS NOT NULL
+    ), 0) AS openCents,
+    COUNT(first_seen_obs) FILTER (WHERE venue = 'csfloat' AND gone_obs IS NULL) AS onCsfloat
+  FROM venue_order
+  WHERE account_id = ? AND side = 'BUY' AND ${unendedSql(sql`venue_order`)}
+`;
+
+type BuyOrders = Record<'placed' | 'seen' | 'openCents' | 'onCsfloat', number>;
+
+function standingBuyOrders(record: RecordConnection, accountId: string): BuyOrders {
+  return record.statement<[string], BuyOrders>(BUY_ORDERS).get(accountId) as BuyOrders;
+}
+
+const LISTINGS = sql`
+  SELECT told.raw_bucket AS bucket, COUNT(*) AS listings, SUM(listing.price_cents) AS receiveCents
+  FROM json_each(?) AS standing
+  CROSS JOIN venue_order AS listing ON listing.rowid = standing.value
+  JOIN steam_order AS told
+    ON told.account_id = listing.account_id AND told.order_id = listing.order_id
+  GROUP BY bucket
+`;
+
+interface Listed {
+  listings: number;
+  receiveCents: number;
+}
+
+function listingsByBucket(
+  record: RecordConnection,
+  accountId: string,
+): Record<SteamBucket, Listed> {
+  const none: Listed = { listings: 0, receiveCents: 0 };
+  const found = record
+    .statement<[string], Listed & { bucket: SteamBucket }>(LISTINGS)
+    .all(JSON.stringify(standingListings(record, [accountId], 'STEAM')));
+  return {
+    ACTIVE: none,
+    ON_HOLD: none,
+    PENDING_CONFIRMATION: none,
+    ...Object.fromEntries(found.map((listed) => [listed.bucket, listed])),
+  };
+}
+
+const UNITS = sql`
+  SELECT unit_kind AS unitKind, location, SUM(${unitsSql}) AS units
+  FROM item WHERE account_id = ? AND location <> 'MISSING' GROUP BY unit_kind, location
+`;
+
+const LISTED_UNITS = sql`
+  WITH scope AS (SELECT ? AS account_id)
+  SELECT unit_kind AS unitKind, SUM(quantity) AS units
+  FROM item
+  WHERE account_id IN (SELECT account_id FROM scope) AND location <> 'MISSING'
+    AND ${amongSteamListedSql}
+  GROUP BY unit_kind
+`;
+
+interface Units {
+  unitKind: 'individual' | 'fungible';
+  location?: 'MAIN' | 'CASKET';
+  units: number;
+}
+
+function unitsOf(record: RecordConnection, accountId: string) {
+  return remembered(record, accountId, 'units', () => {
+    const held = record.statement<[string], Units>(UNITS).all(accountId);
+    const listed = record.statement<[string], Units>(LISTED_UNITS).all(accountId);
+    const count = (rows: Units[], unitKind: Units['unitKind'], location?: Units['location']) =>
+      rows.find((row) => row.unitKind === unitKind && row.location === location)?.units ?? 0;
+    return {
+      itemsMain: count(held, 'individual', 'MAIN'),
+      itemsCrated: count(held, 'individual', 'CASKET'),
+      itemsListed: count(listed, 'individual'),
+      commodityMain: count(held, 'fungible', 'MAIN'),
+      commodityCrated: count(held, 'fungible', 'CASKET'),
+      commodityListed: count(listed, 'fungible'),
+    };
+  });
+}
+
+const STORAGE = sql`
+  SELECT COUNT(*) AS storageUnits, COALESCE(SUM(contains_count), 0) AS storedItems
+  FROM storage_unit WHERE account_id = ?
+`;
+
+type Storage = Record<'storageUnits' | 'storedItems', number>;
+
+function storageOf(record: RecordConnection, accountId: string): Storage {
+  return record.statement<[string], Storage>(STORAGE).get(accountId) as Storage;
+}
