@@ -118,6 +118,27 @@ test.each([
   });
 });
 
+test.each([
+  ['inventory.read', []],
+  ['storage.read', []],
+  ['orders.read', []],
+  ['plan.read', []],
+  ['conflicts.read', []],
+  ['market.read', { listings: [], buyOrders: [], wallet: null }],
+  ['facts.since', { rows: [], cursor: null, more: false }],
+  ['history.coverage', [{ observedAt: null }, { observedAt: null }]],
+  ['work.open', { rows: [] }],
+  ['waiting.open', { kind: 'page', rows: [] }],
+  ['listings.summary', { money: [], states: [] }],
+  ['buyOrders.read', { kind: 'book', rows: [], total: 0 }],
+  ['portfolio.read', [{ accountId: 'anna', wallet: null }]],
+  ['trades.summary', { counts: [] }],
+  ['command.membersPage', { kind: 'page', rows: [] }],
+])('%s answers for an account that has nothing yet', async (type, answer) => {
+  const request = { accountId: 'anna', accountIds: ['anna'], after: null, commandId: uuid };
+  expect(await ask({ type, ...request })).toMatchObject(answer);
+});
+
 test('a rename looks at the names before and after it, over a connected game', async () => {
   answers['storageService.queueRename'] = { id: 'rename' };
   answers['storageService.execute'] = { kind: 'SUBMITTED' };
