@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 
 /** Where programs of this person keep their data on this operating system. */
 export function applicationDataFolder(): string {
@@ -20,5 +20,6 @@ export function userDataFolder(
   explicit: string | undefined,
   applicationData: string,
 ): string {
-  return explicit ?? join(applicationData, packaged ? 'Kestrova' : 'Kestrova Development');
+  if (explicit !== undefined) return resolve(explicit);
+  return join(applicationData, packaged ? 'Kestrova' : 'Kestrova Development');
 }
