@@ -3,7 +3,13 @@ import { TradingEngine } from '#engine/kernel/engine.ts';
 import type { EnginePorts } from '#engine/kernel/ports.ts';
 import { ManualClock } from '#engine/kernel/testing/clock.ts';
 import { openSteam } from '#engine/steam/open-steam.ts';
-import { dice, liveThroughWeek, weekAccounts, whereabouts } from '#sandbox/steam/hard-week.ts';
+import { dice } from '#sandbox/dice.ts';
+import {
+  liveThroughWeek,
+  recordedWhereabouts,
+  weekAccounts,
+  whereabouts,
+} from '#sandbox/steam/hard-week.ts';
 import { signedInVault } from '#sandbox/steam/testing.ts';
 import { SteamWorld } from '#sandbox/steam/world.ts';
 
@@ -44,10 +50,7 @@ async function week(seed: number): Promise<string[]> {
   });
   await clock.forward(HALF_AN_HOUR_MS);
   for (const { accountName, items } of accounts) {
-    const known = database
-      .items(accountName)
-      .map(({ asset_id, casket_id }) => ({ id: asset_id, casketId: casket_id }));
-    if (whereabouts(known).join() === whereabouts(items).join()) continue;
+    if (recordedWhereabouts(database, accountName).join() === whereabouts(items).join()) continue;
     faults.push(`${accountName} owns ${items.length} items, and the record says something else`);
   }
   engine.shutdown();

@@ -1,11 +1,18 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { AccessoryFields } from '#shared/answers/accessories.ts';
+import type { AccountLoginState, GuardPrompt } from '#shared/answers/accounts.ts';
+import type { CatalogueStatus, Named } from '#shared/answers/catalogue.ts';
+import type { InventoryRow, StorageUnitRow } from '#shared/answers/inventory.ts';
+import type { Page as Rows } from '#shared/answers/page.ts';
 import { type OpenDesk, openDesk } from '../desk/open-desk.ts';
 
 const SANDBOX = resolve('dist/sandbox/sandbox-desk.js');
+const accountIds = ['cora', 'finn', 'quinn'];
 
 let folder: string;
 let desk: OpenDesk | undefined;
@@ -20,34 +27,90 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
-/** What the window is told of an item and how wide its picture is once it is drawn. */
-async function shown(page: Page, revision: string) {
-  await page.waitForFunction(
-    async (wanted) => {
-      const status = await window.trading?.invoke?.({ type: 'catalogue.status' });
-      return (status as { revision: string }).revision === wanted;
-    },
-    { polling: 100 },
-    revision,
-  );
-  return page.evaluate(async () => {
-    const command = { type: 'catalogue.suggest', text: 'ak-47 redline' };
-    const answer = await window.trading?.invoke?.(command);
-    const [item] = (answer as { items: { name: string; image: string }[] }).items;
-    const picture = new Image();
-    picture.src = item?.image ?? '';
-    await picture.decode();
-    return { name: item?.name, width: picture.naturalWidth };
-  });
+interface Command {
+  type: string;
+  [field: string]: unknown;
 }
 
-test('names and pictures come from the maker, and stay when the network goes away', async () => {
+function invoke<Answer>(page: Page, command: Command): Promise<Answer> {
+  return page.evaluate((sent) => window.trading?.invoke?.(sent), command) as Promise<Answer>;
+}
+
+async function signIn(page: Page, accountId: string): Promise<void> {
+  const login = { username: accountId, password: `${accountId}-password` };
+  const answer = { type: 'auth.credentials', ...login };
+  const { sessionHandle, methods } = await invoke<GuardPrompt>(page, answer);
+  if (methods.includes('device-code')) {
+    await invoke(page, { type: 'auth.guard', sessionHandle, code: 'K3STR' });
+  } else {
+    const poll = { type: 'auth.pollQr', sessionHandle };
+    while ((await invoke<AccountLoginState>(page, poll)).kind !== 'confirmed') await sleep(100);
+  }
+  await invoke(page, { type: 'session.connect', accountId });
+}
+
+async function untilAllIsSeen(page: Page): Promise<void> {
+  for (;;) {
+    const status = await invoke<CatalogueStatus>(page, { type: 'catalogue.status' });
+    const units = await invoke<Rows<StorageUnitRow>>(page, { type: 'storage.page', accountIds });
+    const isSeen = units.rows.length === 12 && units.rows.every(({ complete }) => complete);
+    if (status.revision === '1' && isSeen) return;
+    await sleep(100);
+  }
+}
+
+type Item = Named<InventoryRow> & AccessoryFields;
+
+async function itemsShown(page: Page): Promise<Item[]> {
+  const items: Item[] = [];
+  let cursor: string | null = null;
+  do {
+    const asked = { type: 'inventory.page', accountIds, pageSize: 250, sort: 'name' };
+    const answer: Rows<Item> = await invoke(page, { ...asked, ...(cursor && { cursor }) });
+    items.push(...answer.rows);
+    cursor = answer.nextCursor;
+  } while (cursor);
+  return items;
+}
+
+/** The pictures that the window cannot draw. */
+function brokenPictures(page: Page, urls: string[]): Promise<string[]> {
+  return page.evaluate(async (all) => {
+    const isBroken = async (url: string) => {
+      const picture = new Image();
+      picture.src = url;
+      await picture.decode().catch(() => {});
+      return picture.naturalWidth === 0;
+    };
+    const broken: string[] = [];
+    for (const url of all) if (await isBroken(url)) broken.push(url);
+    return broken;
+  }, urls);
+}
+
+const nameOf = ({ localId, name, accessories }: Item) => [
+  localId,
+  name,
+  ...accessories.map((accessory) => accessory.name),
+];
+
+test('every item has its name and picture, also after a restart without a network', async () => {
   desk = await openDesk(folder, SANDBOX);
-  const online = await shown(desk.page, '1');
-  expect(online).toEqual({ name: 'AK-47 | Redline', width: expect.any(Number) });
-  expect(online.width).toBeGreaterThan(0);
+  for (const accountId of accountIds) await signIn(desk.page, accountId);
+  await untilAllIsSeen(desk.page);
+  const items = await itemsShown(desk.page);
+  expect(items.length).toBeGreaterThan(1000);
+  expect(items.filter(({ unresolved }) => unresolved)).toEqual([]);
+  const pictures = items.flatMap(({ imageUrl, accessories }) => [
+    imageUrl ?? 'none',
+    ...accessories.map((accessory) => accessory.imageUrl ?? 'none'),
+  ]);
+  const urls = [...new Set(pictures)];
+  expect(await brokenPictures(desk.page, urls)).toEqual([]);
   expect(await desk.close()).toBe(0);
 
   desk = await openDesk(folder);
-  expect(await shown(desk.page, '1')).toEqual(online);
-});
+  expect((await itemsShown(desk.page)).map(nameOf)).toEqual(items.map(nameOf));
+  expect(await brokenPictures(desk.page, urls)).toEqual([]);
+  console.log(items.length, urls.length, desk.log());
+}, 120_000);

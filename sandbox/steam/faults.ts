@@ -33,6 +33,11 @@ export class Behaviour {
     for (let time = 0; time < times; time += 1) this.arranged.push({ operation, fault });
   }
 
+  /** Nothing goes wrong any more. */
+  calmDown(): void {
+    this.arranged.length = 0;
+  }
+
   /** Does `act` as Steam would, and answers whether anyone is told. */
   async perform(operation: Operation, act: () => void = () => {}): Promise<boolean> {
     const index = this.arranged.findIndex((fault) => fault.operation === operation);

@@ -1,6 +1,7 @@
+import type { TradingDatabase } from '#engine/db/database.ts';
 import type { ManualClock } from '#engine/kernel/testing/clock.ts';
 import { type SteamAccount, steamAccount } from './accounts.ts';
-import { STORAGE_UNIT, steamItem } from './items.ts';
+import { STORAGE_UNIT, type SteamItem, steamItem } from './items.ts';
 import type { SteamWorld } from './world.ts';
 
 const MINUTE_MS = 60_000;
@@ -9,15 +10,6 @@ const DROPS = 50;
 /** The longest pause between two tries to reconnect, and the try itself. */
 const BACK_WITHIN_MS = 16 * MINUTE_MS;
 const STORAGE_ID = '102';
-
-/** The same numbers in every run, so that a failure can be looked at again. */
-export function dice(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (state * 1664525 + 1013904223) >>> 0;
-    return state / 2 ** 32;
-  };
-}
 
 export function weekAccounts(): SteamAccount[] {
   return [
@@ -42,12 +34,28 @@ export async function liveThroughWeek(
   const drops = Array.from({ length: DROPS }, () => random() * WEEK_MS).sort((a, b) => a - b);
   for (const [index, dropMs] of drops.entries()) {
     await clock.forward(dropMs - passedMs());
+    trade(world, random);
     await misfortune(world, clock, random);
     const calmMs = (drops[index + 1] ?? Number.POSITIVE_INFINITY) - passedMs();
     if (calmMs < BACK_WITHIN_MS) continue;
     await clock.forward(BACK_WITHIN_MS);
     await look();
   }
+  world.behaviour.calmDown();
+}
+
+/** Gives and takes an item while the desk still listens, or has just stopped to. */
+function trade(world: SteamWorld, random: () => number): void {
+  const { accountName, items } = world.account('anna');
+  const loose = items.filter((item) => item.defIndex !== STORAGE_UNIT && item.casketId === null);
+  const gone = loose[Math.floor(random() * loose.length)];
+  if (gone && random() < 0.5) world.take(accountName, gone.id);
+  if (random() < 0.5) world.give(accountName, steamItem(nextId(items), 7));
+}
+
+/** Steam never gives an item the number of another. */
+function nextId(items: readonly SteamItem[]): string {
+  return String(Math.max(1000, ...items.map(({ id }) => Number(id))) + 1);
 }
 
 /** The line never just drops: what goes wrong next decides who comes back, and how. */
@@ -60,9 +68,9 @@ async function misfortune(
   world.dropLine();
   // What the game gives and a person puts away meanwhile, nobody tells the desk.
   const casketId = random() < 0.3 ? STORAGE_ID : null;
-  items.push(steamItem(String(1000 + items.length), 7, { casketId }));
+  items.push(steamItem(nextId(items), 7, { casketId }));
 
-  switch (Math.floor(random() * 6)) {
+  switch (Math.floor(random() * 7)) {
     case 0:
       world.online = false;
       await clock.forward(random() * 20 * MINUTE_MS);
@@ -80,6 +88,9 @@ async function misfortune(
       world.behaviour.arrange('coordinator-greeting', 'lost', 4);
       break;
     case 4:
+      world.behaviour.arrange('load-contents', random() < 0.5 ? 'lost' : 'late', 2);
+      break;
+    case 5:
       world.playElsewhere(accountName, 570);
       await clock.forward(random() * 30 * MINUTE_MS);
       world.playElsewhere(accountName, null);
@@ -88,8 +99,14 @@ async function misfortune(
 }
 
 /** What an account owns and where it lies, in an order that two lists can be compared in. */
-export function whereabouts(
-  items: readonly { id: string | null; casketId: string | null }[],
-): string[] {
+export function whereabouts(items: readonly Pick<SteamItem, 'id' | 'casketId'>[]): string[] {
   return items.map(({ id, casketId }) => `${id} in ${casketId ?? 'the inventory'}`).sort();
+}
+
+/** The same as the trading record has it. */
+export function recordedWhereabouts(database: TradingDatabase, accountName: string): string[] {
+  const held = database.items(accountName).filter(({ location }) => location !== 'MISSING');
+  return whereabouts(
+    held.map(({ asset_id, casket_id }) => ({ id: asset_id ?? '', casketId: casket_id })),
+  );
 }

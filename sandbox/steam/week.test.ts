@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import { InventoryService } from '#engine/steam/holdings/inventory.ts';
 import { StorageService } from '#engine/steam/holdings/storage.ts';
 import { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
-import { dice, liveThroughWeek, weekAccounts, whereabouts } from './hard-week.ts';
+import { dice } from '../dice.ts';
+import { liveThroughWeek, recordedWhereabouts, weekAccounts, whereabouts } from './hard-week.ts';
 import { STORAGE_UNIT } from './items.ts';
 import { openSteamContext } from './testing.ts';
 
@@ -39,10 +40,7 @@ test.each([1, 2, 3])(
         await clock.forward(1000);
         await looking;
       }
-      const known = database
-        .items(accountName)
-        .map(({ asset_id, casket_id }) => ({ id: asset_id, casketId: casket_id }));
-      expect(whereabouts(known)).toEqual(whereabouts(items));
+      expect(recordedWhereabouts(database, accountName)).toEqual(whereabouts(items));
     }
   },
 );
