@@ -76,15 +76,15 @@ async function itemsShown(page: Page): Promise<Item[]> {
 /** The pictures that the window cannot draw. */
 function brokenPictures(page: Page, urls: string[]): Promise<string[]> {
   return page.evaluate(async (all) => {
-    const isBroken = async (url: string) => {
-      const picture = new Image();
-      picture.src = url;
-      await picture.decode().catch(() => {});
-      return picture.naturalWidth === 0;
-    };
-    const broken: string[] = [];
-    for (const url of all) if (await isBroken(url)) broken.push(url);
-    return broken;
+    const widths = await Promise.all(
+      all.map(async (url) => {
+        const picture = new Image();
+        picture.src = url;
+        await picture.decode().catch(() => {});
+        return picture.naturalWidth;
+      }),
+    );
+    return all.filter((_, position) => widths[position] === 0);
   }, urls);
 }
 
@@ -96,9 +96,10 @@ const nameOf = ({ localId, name, accessories }: Item) => [
 
 test('every item has its name and picture, also after a restart without a network', async () => {
   desk = await openDesk(folder, SANDBOX);
-  for (const accountId of accountIds) await signIn(desk.page, accountId);
-  await untilAllIsSeen(desk.page);
-  const items = await itemsShown(desk.page);
+  const { page } = desk;
+  await Promise.all(accountIds.map((accountId) => signIn(page, accountId)));
+  await untilAllIsSeen(page);
+  const items = await itemsShown(page);
   expect(items.length).toBeGreaterThan(1000);
   expect(items.filter(({ unresolved }) => unresolved)).toEqual([]);
   const pictures = items.flatMap(({ imageUrl, accessories }) => [
@@ -106,11 +107,10 @@ test('every item has its name and picture, also after a restart without a networ
     ...accessories.map((accessory) => accessory.imageUrl ?? 'none'),
   ]);
   const urls = [...new Set(pictures)];
-  expect(await brokenPictures(desk.page, urls)).toEqual([]);
+  expect(await brokenPictures(page, urls)).toEqual([]);
   expect(await desk.close()).toBe(0);
 
   desk = await openDesk(folder);
   expect((await itemsShown(desk.page)).map(nameOf)).toEqual(items.map(nameOf));
   expect(await brokenPictures(desk.page, urls)).toEqual([]);
-  console.log(items.length, urls.length, desk.log());
 }, 120_000);
