@@ -15,6 +15,7 @@ const NO_SESSION = 2;
 const FIRST_GREETING_MS = 500;
 const LONGEST_GREETING_MS = 60_000;
 const LOAD_MS = 30_000;
+const IN_STEP_AFTER_MS = 6000;
 const UNIT_HOLDS = 1000;
 const INVENTORY_HOLDS = 1000;
 
@@ -132,7 +133,7 @@ export class SimulatedCoordinator
     });
   }
 
-  /** Does a move and tells every client of the account, unless Steam is to keep silent about it. */
+  /** Does a move and tells every client of the account. */
   private async act(
     operation: 'store-item' | 'retrieve-item',
     move: (
@@ -145,13 +146,15 @@ export class SimulatedCoordinator
     const told = await this.world.behaviour.perform(operation, () => {
       done = move(account);
     });
-    if (!told || !done) return;
+    if (!done) return;
+    // What the account owns is kept in step in any case, though maybe after the asker gave up.
+    if (!told) await this.world.clock.sleep(IN_STEP_AFTER_MS);
     const [notice, casketId, item] = done;
     for (const coordinator of this.world.coordinatorsOf(account)) {
       if (item?.casketId === null) coordinator.hearOfGain(item);
       else if (item) coordinator.hearOfLoss(item.id);
       coordinator.hearOfChange(casketId);
-      coordinator.notify([casketId], notice);
+      if (told) coordinator.notify([casketId], notice);
     }
   }
 

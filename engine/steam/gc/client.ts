@@ -10,7 +10,6 @@ import type {
 } from '#shared/venues/gc-session.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import type { CoordinatorItem, OpenCoordinatorClient } from '../libraries/coordinator-client.ts';
-import type { SteamClient } from '../libraries/steam-client.ts';
 import type { SteamClientPool } from '../session/client-pool.ts';
 import { type Connected, GcAccount } from './account.ts';
 import { answerOfMove, type CasketMove, moveProof } from './casket-moves.ts';
@@ -54,11 +53,6 @@ export class GameCoordinatorClient implements GcPort {
       observedAt: null,
     } as const;
     return this.accounts.get(accountId)?.status() ?? never;
-  }
-
-  /** The Steam client that carries the session, for messages that only it can send. */
-  client(accountId: string): SteamClient {
-    return this.live(accountId).session.steam;
   }
 
   // ---- What the account owns ----

@@ -167,7 +167,7 @@ export class GcSession {
     };
     steam.on('playingState', hearPlaying);
     // What Steam said when the client logged on was said before anyone listened here.
-    if (steam.playingState.blocked) hearPlaying(true, steam.playingState.appid);
+    hearPlaying(steam.playingState.blocked, steam.playingState.appid);
     steam.on('disconnected', (eresult) => {
       this.connected = false;
       standing.note(`Steam disconnected this client (EResult ${eresult})`);

@@ -87,6 +87,15 @@ test('a move counts only once the game has shown it', async () => {
   expect(context.database.reservedMainSlots('anna')).toBe(0);
 });
 
+test('a move that nobody answered for is found by the looks after it', async () => {
+  context.world.behaviour.arrange('store-item', 'silent');
+  const store = queue('STORE', RIFLE);
+  expect(await after(5200, storage.execute(store.id))).toMatchObject({ cause: 'timeout' });
+  await context.clock.forward(2000);
+  await look();
+  expect(seen(store).state).toBe('DONE');
+});
+
 test('a move that the game never made is sent again, and given up after four times', async () => {
   const store = queue('STORE', RIFLE);
   for (const state of ['READY', 'READY', 'READY', 'FAILED']) {
