@@ -5,9 +5,9 @@ import { SystemClock } from '#engine/kernel/clock.ts';
 import { runEngine } from '#engine/kernel/entry/entry.ts';
 import type { EnginePorts } from '#engine/kernel/ports.ts';
 import { openSteam } from '#engine/steam/open-steam.ts';
-import { threeTraders } from '../steam/cast.ts';
 import { keepWorld } from '../steam/kept-world.ts';
 import { letPeopleAnswer } from '../steam/people.ts';
+import { threeTraders } from '../steam/traders.ts';
 
 const ITEMS = join(import.meta.dirname, '../../packages/catalogue/maker/items/items.tsv');
 

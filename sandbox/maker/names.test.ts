@@ -9,8 +9,8 @@ import { openTestRecord, putAccount, putObservation } from '#engine/db/testing.t
 import { holdingAccessories } from '#engine/read/queries/inventory/accessories.ts';
 import { pageInventory } from '#engine/read/queries/inventory/pages.ts';
 import { toGcItem } from '#engine/steam/gc/items.ts';
-import { threeTraders } from '../steam/cast.ts';
 import { asCoordinatorItem } from '../steam/items.ts';
+import { threeTraders } from '../steam/traders.ts';
 
 const table = new URL('../../packages/catalogue/maker/items/items.tsv', import.meta.url);
 
