@@ -56,6 +56,17 @@ test.each([
   expect(ledger.contract('anna', '900')).toMatchObject({ state: word, type: 'buy_now' });
 });
 
+test('the time CSFloat gives a listing is kept in the form that sorts by time', () => {
+  const opened = (createdAt: string, listingId: string) => {
+    ledger.publishContract('anna', listing({ createdAt, listingId }), stall());
+    return ledger.contract('anna', listingId)?.opened_at;
+  };
+  expect(opened('2026-03-01T08:00:00Z', '1')).toBe('2026-03-01T08:00:00.000Z');
+  expect(opened('2026-03-01T08:00:00.123456Z', '2')).toBe('2026-03-01T08:00:00.123Z');
+  expect(opened('', '3')).toBe(noon);
+  expect(opened('soon', '4')).toBe(noon);
+});
+
 test('only a cancel that went out makes the withdrawal ours', () => {
   const [hop] = putChain(record, 'c1', null, ['CSFLOAT_CANCEL']);
   updateStep(record, hop?.id ?? '', { target_id: '900' }, noon);

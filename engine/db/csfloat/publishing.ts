@@ -74,7 +74,7 @@ const PUT_LISTING = sql`
 const PUT_WORDS = sql`
   INSERT INTO csfloat_order (
     account_id, order_id, type, state_word, item_json, created_at, observation_id
-  ) VALUES (@accountId, @listingId, @type, @word, @item, NULLIF(@createdAt, ''), @observationId)
+  ) VALUES (@accountId, @listingId, @type, @word, @item, @createdAt, @observationId)
   ON CONFLICT (account_id, order_id) DO UPDATE SET
     type = excluded.type,
     state_word = excluded.state_word,
@@ -106,6 +106,7 @@ export function publishContract(
     }
     const { state, confidence } = listingState(record, accountId, listing.listingId, listing.state);
     const ended = state.startsWith('ENDED_');
+    const createdAt = instantOf(listing.createdAt);
     record.statement(PUT_LISTING).run({
       accountId,
       listingId: listing.listingId,
@@ -116,7 +117,7 @@ export function publishContract(
       currency: CSFLOAT_CURRENCY,
       state,
       confidence,
-      openedAt: listing.createdAt || read.finished_at,
+      openedAt: createdAt ?? read.finished_at,
       endedAt: ended ? read.finished_at : null,
       endReason: ended ? `CSFloat reports the listing ${listing.state}` : null,
       endEvidence: ended ? observationId : null,
@@ -127,12 +128,21 @@ export function publishContract(
       type: listing.type,
       word: listing.state,
       item: JSON.stringify(listing.item),
-      createdAt: listing.createdAt,
+      createdAt,
       observationId,
     });
     touch(record, accountId, 'venue_order');
     return true;
   });
+}
+
+/**
+ * CSFloat writes its times with more or fewer digits than the record, and texts of two forms do not
+ * sort by time.
+ */
+function instantOf(text: string): string | null {
+  const time = Date.parse(text);
+  return Number.isNaN(time) ? null : new Date(time).toISOString();
 }
 
 /** Notes that CSFloat shows another price than it answered with, when no change of ours explains it. */
