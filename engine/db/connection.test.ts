@@ -59,3 +59,17 @@ test('a change of the schema discards prepared statements', () => {
   record.raw.exec('CREATE TABLE other (id)');
   expect(record.statement(names)).not.toBe(before);
 });
+
+test('a read leaves no transaction open, and ends none that it was part of', () => {
+  const record = openTestRecord();
+  const fails = () =>
+    record.reading(() => {
+      throw new Error('not found');
+    });
+  expect(fails).toThrow('not found');
+  expect(record.raw.inTransaction).toBe(false);
+  record.transaction(() => {
+    expect(record.reading(() => 1)).toBe(1);
+    expect(record.raw.inTransaction).toBe(true);
+  });
+});

@@ -63,6 +63,20 @@ export class RecordConnection {
   }
 
   /**
+   * Lets `work`, which only reads, see one state of the record. A read of many statements takes half
+   * as long this way, since each statement alone would ask for the file anew.
+   */
+  reading<Result>(work: () => Result): Result {
+    if (this.raw.inTransaction) return work();
+    this.raw.exec('BEGIN');
+    try {
+      return work();
+    } finally {
+      if (this.raw.inTransaction) this.raw.exec('COMMIT');
+    }
+  }
+
+  /**
    * After some errors, a full disk among them, SQLite takes the whole transaction back by itself.
    * Whoever caught such an error and went on would write half of what belongs together.
    */

@@ -1,8 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { items } from '#engine/db/holdings/items.ts';
 import type { BuyOrderAdmissionHook } from '#engine/db/orders/admission.ts';
-import { on, RecordStore } from '#engine/db/store.ts';
-import type { AccountHoldings } from '#shared/answers/portfolio.ts';
+import { RecordStore } from '#engine/db/store.ts';
 import { accountHoldings } from './queries/account/holdings.ts';
 import {
   dryRunPlan,
@@ -52,57 +51,63 @@ export class Views extends RecordStore {
     this.buyOrderAdmission = buyOrderAdmission;
   }
 
-  readonly csfloatPage = on(this.record, csfloatPage);
-  readonly csfloatOverview = on(this.record, csfloatOverview);
-  readonly csfloatEligibility = on(this.record, csfloatEligibility);
+  readonly csfloatPage = this.read(csfloatPage);
+  readonly csfloatOverview = this.read(csfloatOverview);
+  readonly csfloatEligibility = this.read(csfloatEligibility);
 
-  readonly factsSince = on(this.record, factsSince);
+  readonly factsSince = this.read(factsSince);
   readonly pageOpenWork = this.asOfNow(pageOpenWork);
   readonly pageWaiting = this.asOfNow(pageWaiting);
 
-  readonly inventory = on(this.record, items);
+  readonly inventory = this.read(items);
   readonly pageInventory = this.asOfNow(pageInventory);
   readonly pageInventoryGroups = this.asOfNow(pageInventoryGroups);
   readonly pageInventoryPositions = this.asOfNow(pageInventoryPositions);
-  readonly holdingAuthority = on(this.record, holdingAuthority);
-  readonly holdingAccessories = on(this.record, holdingAccessories);
-  readonly storage = on(this.record, storageUnits);
-  readonly pageStorage = on(this.record, pageStorage);
+  readonly holdingAuthority = this.read(holdingAuthority);
+  readonly holdingAccessories = this.read(holdingAccessories);
+  readonly storage = this.read(storageUnits);
+  readonly pageStorage = this.read(pageStorage);
 
-  readonly historyCoverage = on(this.record, historyCoverage);
-  readonly pageHistory = on(this.record, pageHistory);
-  readonly pageHistoryTimes = on(this.record, pageHistoryTimes);
-  readonly pageActivity = on(this.record, pageActivity);
-  readonly pageLedger = on(this.record, pageLedger);
-  readonly orders = on(this.record, venueOrders);
-  readonly pageOrders = on(this.record, pageOrders);
+  readonly historyCoverage = this.read(historyCoverage);
+  readonly pageHistory = this.read(pageHistory);
+  readonly pageHistoryTimes = this.read(pageHistoryTimes);
+  readonly pageActivity = this.read(pageActivity);
+  readonly pageLedger = this.read(pageLedger);
+  readonly orders = this.read(venueOrders);
+  readonly pageOrders = this.read(pageOrders);
 
-  readonly pageTrades = on(this.record, pageTrades);
+  readonly pageTrades = this.read(pageTrades);
   readonly pageTradeEntries = this.asOfNow(pageTradeEntries);
   readonly summariseTrades = this.asOfNow(summariseTrades);
   readonly readTradeEntry = this.asOfNow(readTradeEntry);
   readonly pageTradeItems = this.asOfNow(pageTradeItems);
 
-  readonly pageListings = on(this.record, pageListings);
-  readonly listingsSummary = on(this.record, listingsSummary);
-  readonly buyOrders = on(this.record, buyOrdersBook);
-  readonly market = on(this.record, marketView);
+  readonly pageListings = this.read(pageListings);
+  readonly listingsSummary = this.read(listingsSummary);
+  readonly buyOrders = this.read(buyOrdersBook);
+  readonly market = this.read(marketView);
 
-  readonly dryRunPlan = on(this.record, dryRunPlan);
-  readonly conflicts = on(this.record, goalConflicts);
+  readonly dryRunPlan = this.read(dryRunPlan);
+  readonly conflicts = this.read(goalConflicts);
 
-  holdings(accountId: string): AccountHoldings {
-    return accountHoldings(this.record, accountId, this.buyOrderAdmission);
+  readonly holdings = this.read((record, accountId: string) =>
+    accountHoldings(record, accountId, this.buyOrderAdmission),
+  );
+  readonly portfolio = this.read((_record, accountIds: readonly string[]) =>
+    accountIds.map((accountId) => this.holdings(accountId)),
+  );
+
+  /** Binds a read to this record, as it is in one moment. */
+  private read<Asked extends unknown[], Answer>(
+    read: (record: RecordConnection, ...asked: Asked) => Answer,
+  ): (...asked: Asked) => Answer {
+    return (...asked) => this.record.reading(() => read(this.record, ...asked));
   }
 
-  portfolio(accountIds: readonly string[]): AccountHoldings[] {
-    return accountIds.map((accountId) => this.holdings(accountId));
-  }
-
-  /** Binds a read to this record and to the moment it is asked. */
+  /** The same for a read that depends on the time. */
   private asOfNow<Request, Answer>(
     read: (record: RecordConnection, request: Request, now: string) => Answer,
   ): (request: Request) => Answer {
-    return (request) => read(this.record, request, this.now());
+    return this.read((record, request: Request) => read(record, request, this.now()));
   }
 }

@@ -16,7 +16,7 @@ import type {
 import { keysetPage, type PageRequest, type Query } from '../paging.ts';
 import { boundResponse, distinctScopeAccounts } from '../scope.ts';
 import { resolveTradeEntry } from './entries.ts';
-import { type TradeLineScope, tradeLineIdentities, tradeLineScope } from './lines.ts';
+import { linesOf, type TradeLineScope, tradeLineIdentitiesSql, tradeLineScope } from './lines.ts';
 import { tradeEntryRow } from './rows.ts';
 
 const TIMELINE_LIMIT = 100;
@@ -81,7 +81,7 @@ function reversalOf(record: RecordConnection, entry: TradeEntry): string | null 
 }
 
 function itemGroups(record: RecordConnection, scope: TradeLineScope): TradeItemGroup[] {
-  const lines = tradeLineIdentities(scope);
+  const lines = tradeLineIdentitiesSql[scope.source];
   return record
     .statement<unknown[], TradeItemGroup>(sql`
       SELECT accountId, side, groupKey, SUM(quantity) AS quantity, COUNT(*) AS lines,
@@ -89,21 +89,21 @@ function itemGroups(record: RecordConnection, scope: TradeLineScope): TradeItemG
         MIN(identitySource) AS identitySource, MAX(matchKey) AS matchKey,
         MAX(defIndex) AS defIndex, MAX(paintIndex) AS paintIndex, MAX(quality) AS quality,
         MAX(hashName) AS hashName
-      FROM (${lines.sql})
+      FROM (${lines})
       GROUP BY side, groupKey ORDER BY side, groupKey LIMIT ?
     `)
-    .all(...lines.params, GROUP_LIMIT + 1);
+    .all(...linesOf(scope), GROUP_LIMIT + 1);
 }
 
 function protectedUntil(record: RecordConnection, scope: TradeLineScope): string | null {
-  const lines = tradeLineIdentities(scope);
+  const lines = tradeLineIdentitiesSql[scope.source];
   return (
     record
       .statement<unknown[], string | null>(sql`
-        SELECT MAX(tradeProtectedUntil) FROM (${lines.sql}) WHERE side = 'RECEIVE'
+        SELECT MAX(tradeProtectedUntil) FROM (${lines}) WHERE side = 'RECEIVE'
       `)
       .pluck()
-      .get(...lines.params) ?? null
+      .get(...linesOf(scope)) ?? null
   );
 }
 
@@ -168,10 +168,10 @@ export function pageTradeItems(
 const NO_ITEMS: Query = { sql: sql`SELECT NULL AS lineKey WHERE FALSE`, params: [] };
 
 function itemsQuery(scope: TradeLineScope, side: TradeSide, groupKey: string | null): Query {
-  const lines = tradeLineIdentities(scope);
+  const lines = tradeLineIdentitiesSql[scope.source];
   const ofGroup = groupKey === null ? sql`` : sql`AND groupKey = ?`;
   return {
-    sql: sql`SELECT * FROM (${lines.sql}) WHERE side = ? ${ofGroup}`,
-    params: [...lines.params, side, ...(groupKey === null ? [] : [groupKey])],
+    sql: sql`SELECT * FROM (${lines}) WHERE side = ? ${ofGroup}`,
+    params: [...linesOf(scope), side, ...(groupKey === null ? [] : [groupKey])],
   };
 }

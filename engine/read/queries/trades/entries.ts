@@ -8,6 +8,7 @@ import type {
   TradePhase,
   TradeStage,
 } from '#shared/answers/trades.ts';
+import { allOf } from '../conditions.ts';
 import type { Query } from '../paging.ts';
 
 const CURRENT_STAGES: readonly TradeStage[] = ['to-be-confirmed', 'reversal-period'];
@@ -204,47 +205,71 @@ const TOLD_BY_ITS_TWIN = sql`(
   )
 )`;
 
-interface Asked {
-  /** Taken from `entry`. What is not asked for costs nothing. */
-  columns: Sql;
-  where?: readonly Query[];
-  /** The one entry wanted, by its offer or by its trade. */
-  entry?: { offerId: string | null; tradeId: string | null };
+/** Which offers and which bare trades a query looks at, before anything is made of them. */
+interface Reach {
+  offers: Sql;
+  trades: Sql;
 }
 
-function tradeActivityQuery(accounts: readonly string[], now: string, asked: Asked): Query {
-  const { columns, where = [], entry } = asked;
-  const condition = where.reduce((all, one) => sql`${all} AND ${one.sql}`, sql`TRUE`);
-  const values = where.flatMap((one) => one.params);
+const EVERYTHING: Reach = { offers: sql``, trades: sql`` };
+const ONE: Reach = { offers: sql`WHERE offer.offer_id = ?`, trades: sql`AND trade.trade_id = ?` };
+
+// An entry is as new as the latest of these times.
+const TOUCHED_SINCE: Reach = {
+  offers: sql`
+    WHERE offer.updated_at >= ? OR offer.trade_id IN (
+      SELECT trade_id FROM executed_trade NOT INDEXED WHERE initiated_at >= ? OR updated_at >= ?
+    )
+  `,
+  trades: sql`AND (trade.initiated_at >= ? OR trade.updated_at >= ?)`,
+};
+
+/** `columns` and `where` take from `entry` what they need, and what is not asked for costs nothing. */
+function tradeActivitySql(columns: Sql, where: Sql, { offers, trades }: Reach): Sql {
   // Each half stands for itself, so that SQLite computes only what the columns and conditions use.
+  return sql`
+    SELECT ${columns} FROM (${OFFERS} ${offers}) AS entry WHERE ${where}
+    UNION ALL
+    SELECT ${columns} FROM (${TRADES_WITHOUT_OFFER} ${trades}) AS entry WHERE ${where}
+  `;
+}
+
+function tradeActivityQuery(
+  accounts: readonly string[],
+  now: string,
+  columns: Sql,
+  conditions: readonly Query[],
+  since?: string,
+): Query {
+  const where = allOf(conditions);
+  const reach = since === undefined ? EVERYTHING : TOUCHED_SINCE;
+  const times = (count: number) => (since === undefined ? [] : new Array(count).fill(since));
   return {
     sql: sql`
-      WITH scope AS ${entry ? sql`` : sql`MATERIALIZED`} (${SCOPE})
-      SELECT ${columns} FROM (${OFFERS} ${entry ? sql`WHERE offer.offer_id = ?` : sql``}) AS entry
-      WHERE ${condition}
-      UNION ALL
-      SELECT ${columns}
-      FROM (${TRADES_WITHOUT_OFFER} ${entry ? sql`AND trade.trade_id = ?` : sql``}) AS entry
-      WHERE ${condition}
+      WITH scope AS MATERIALIZED (${SCOPE}) ${tradeActivitySql(columns, where.sql, reach)}
     `,
     params: [
       now,
       JSON.stringify(accounts),
-      ...(entry ? [entry.offerId] : []),
-      ...values,
-      ...(entry ? [entry.tradeId] : []),
-      ...values,
+      ...times(3),
+      ...where.params,
+      ...times(2),
+      ...where.params,
     ],
   };
 }
 
 const ONCE: Query = { sql: sql`NOT ${TOLD_BY_ITS_TWIN}`, params: [] };
 
-/** The keys of the entries that a list shows, in no order. Each trade is among them once. */
+/**
+ * The keys of the entries that a list shows, in no order. Each trade is among them once. With
+ * `since`, only those that were touched later.
+ */
 export function tradeKeysQuery(
   accounts: readonly string[],
   now: string,
   filter: TradeFilter,
+  since?: string,
 ): Query {
   const where = [ONCE];
   const { phase, stage, origin, flow } = filter;
@@ -255,15 +280,17 @@ export function tradeKeysQuery(
     where.push({ sql: sql`${STAGE} ${inPhase}`, params: [] });
   }
   if (origin) where.push({ sql: sql`${ORIGIN_CLASS} = ?`, params: [origin] });
-  if (flow) where.push({ sql: sql`${FLOW} IN (?, 'both')`, params: [flow] });
+  if (flow === 'out') where.push({ sql: GIVES, params: [] });
+  else if (flow === 'in') where.push({ sql: RECEIVES, params: [] });
+  else if (flow) where.push({ sql: sql`${FLOW} IN (?, 'both')`, params: [flow] });
   const columns = sql`entry.sortAt, entry.accountId, entry.entryKey`;
-  return tradeActivityQuery(accounts, now, { columns, where });
+  return tradeActivityQuery(accounts, now, columns, where, since);
 }
 
 /** The words of every entry, each trade once. */
 export function tradeWordsQuery(accounts: readonly string[], now: string): Query {
   const columns = sql`${STAGE} AS stage, ${ORIGIN_CLASS} AS origin, ${FLOW} AS flow`;
-  return tradeActivityQuery(accounts, now, { columns, where: [ONCE] });
+  return tradeActivityQuery(accounts, now, columns, [ONCE]);
 }
 
 const WHOLE_ENTRY = sql`
@@ -272,6 +299,10 @@ const WHOLE_ENTRY = sql`
   ${STAGE} AS stage, ${ORIGIN_CLASS} AS originClass, ${FLOW} AS flow, entry.listed, entry.sortAt,
   entry.createdAt, entry.acceptedAt, entry.settlesAt, entry.reversesTradeId,
   ${TRANSFER_STATE} AS transferState
+`;
+
+const ONE_ENTRY = sql`
+  WITH scope AS (${SCOPE}) ${tradeActivitySql(WHOLE_ENTRY, sql`TRUE`, ONE)}
 `;
 
 const CARRYING_OFFER = sql`
@@ -294,12 +325,8 @@ export function resolveTradeEntry(
           .statement<[string, string], string | null>(CARRYING_OFFER)
           .pluck()
           .get(accountId, tradeId) ?? null);
-  const query = tradeActivityQuery([accountId], now, {
-    columns: WHOLE_ENTRY,
-    entry: offerId === null ? { offerId, tradeId } : { offerId, tradeId: null },
-  });
   const found = record
-    .statement<unknown[], Omit<TradeEntry, 'phase'>>(query.sql)
-    .get(...query.params);
+    .statement<unknown[], Omit<TradeEntry, 'phase'>>(ONE_ENTRY)
+    .get(now, JSON.stringify([accountId]), offerId, offerId === null ? tradeId : null);
   return found ? { ...found, phase: phaseOf(found.stage) } : null;
 }

@@ -3,7 +3,6 @@ import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { TradeEntry } from '#shared/answers/trades.ts';
 import { IDENTITY_ATTRIBUTES, QUALITY_ATTRIBUTES } from '#shared/items/keys.ts';
-import type { Query } from '../paging.ts';
 
 /** Which lines belong to an entry: those of its trade, or those of an offer that moved nothing yet. */
 export interface TradeLineScope {
@@ -30,12 +29,23 @@ export function tradeLineScope(record: RecordConnection, entry: TradeEntry): Tra
   return ofTrade || null;
 }
 
-/** The condition on `line` that picks the lines of a scope. */
-export function tradeEntryScopeSql({ accountId, source, id }: TradeLineScope): Query {
-  const owner =
-    source === 'trade' ? sql`line.trade_id = ?` : sql`line.offer_id = ? AND line.trade_id IS NULL`;
-  return { sql: sql`line.account_id = ? AND ${owner}`, params: [accountId, id] };
+type LineSource = TradeLineScope['source'];
+
+/**
+ * One text for each source of lines, made once: a list asks for hundreds of entries, and to put long
+ * texts together anew takes longer than to answer them.
+ */
+export function forEachSource(
+  build: (source: LineSource) => Sql,
+): Readonly<Record<LineSource, Sql>> {
+  return { trade: build('trade'), offer: build('offer') };
 }
+
+/** The condition on `line` that picks the lines of a scope, for its account and its id. */
+export const tradeEntryScopeSql: Readonly<Record<LineSource, Sql>> = {
+  trade: sql`line.account_id = ? AND line.trade_id = ?`,
+  offer: sql`line.account_id = ? AND line.offer_id = ? AND line.trade_id IS NULL`,
+};
 
 function keysSql(table: Readonly<Record<number, unknown>>): Sql {
   return Object.keys(table).map(Number).join(', ') as Sql;
@@ -99,10 +109,8 @@ const MATCH_KEY = sql`
 const HASH_NAME = sql`COALESCE(market_hash_name, sale_name)`;
 
 /** What each line was: a unit of the record, else what CSFloat or Steam called it. */
-export function tradeLineIdentities(scope: TradeLineScope): Query {
-  const lines = tradeEntryScopeSql(scope);
-  return {
-    sql: sql`
+export const tradeLineIdentitiesSql = forEachSource(
+  (source) => sql`
       SELECT accountId, lineKey, side, assetId, newAssetId, classId, instanceId, quantity, missing,
         CASE
           WHEN own_id IS NOT NULL THEN 'holding'
@@ -124,8 +132,11 @@ export function tradeLineIdentities(scope: TradeLineScope): Query {
         COALESCE(
           'key:' || NULLIF(${MATCH_KEY}, ''), 'name:' || ${HASH_NAME}, 'line:' || lineKey
         ) AS groupKey
-      FROM (${LINES_WITH_EVIDENCE} WHERE ${lines.sql})
-    `,
-    params: [scope.peerAccountId, ...lines.params],
-  };
+      FROM (${LINES_WITH_EVIDENCE} WHERE ${tradeEntryScopeSql[source]})
+  `,
+);
+
+/** What stands for the placeholders of such a text. */
+export function linesOf({ accountId, id, peerAccountId }: TradeLineScope): unknown[] {
+  return [peerAccountId, accountId, id];
 }

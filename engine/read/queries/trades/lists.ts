@@ -2,7 +2,7 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { Page, StalePage } from '#shared/answers/page.ts';
 import type { TradeEntry, TradeListRow, TradeSummaryCount } from '#shared/answers/trades.ts';
-import { keysetPage, type PageRequest } from '../paging.ts';
+import { keysetPage, type Order, type PageRequest, rowsInOrder } from '../paging.ts';
 import { boundResponse, distinctScopeAccounts } from '../scope.ts';
 import {
   phaseOf,
@@ -15,6 +15,9 @@ import { tradeEntryRow } from './rows.ts';
 
 export type TradesListRequest = Pick<PageRequest, 'accountIds' | 'pageSize' | 'cursor'> &
   TradeFilter;
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+const NEWEST_FIRST: Order = { keys: ['sortAt', 'accountId', 'entryKey'], descending: true };
 
 /** The trades of the accounts, the newest first. */
 export function pageTradeEntries(
@@ -30,13 +33,25 @@ export function pageTradeEntries(
     flow: flow ?? null,
   };
   const accounts = distinctScopeAccounts(record, accountIds);
+  const latest = (count: number) => {
+    for (const days of [30, 300]) {
+      const since = new Date(Date.parse(now) - days * DAY_MS).toISOString();
+      const keys = tradeKeysQuery(accounts, now, request, since);
+      const found = rowsInOrder(record, keys, NEWEST_FIRST, undefined, count);
+      if (found.length === count) return found;
+    }
+    return undefined;
+  };
   return keysetPage<TradeListRow>(
     record,
     { accountIds, pageSize, cursor, filter, direction: 'desc' },
     {
       domain: 'trades-list',
       query: tradeKeysQuery(accounts, now, request),
-      sortKeys: ['sortAt', 'accountId', 'entryKey'],
+      sortKeys: NEWEST_FIRST.keys,
+      // The first page is mostly made of the last weeks, and years need not be put in order for it.
+      seek: (after, count, { rows }) =>
+        after === undefined && rows > count ? latest(count) : undefined,
       rows: (found) =>
         found.flatMap((key) => {
           const { accountId, entryKey } = key as Pick<TradeEntry, 'accountId' | 'entryKey'>;

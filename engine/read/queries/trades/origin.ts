@@ -14,7 +14,7 @@ import type {
   TradeEntry,
   TradeOriginWord,
 } from '#shared/answers/trades.ts';
-import { type TradeLineScope, tradeEntryScopeSql } from './lines.ts';
+import { forEachSource, type TradeLineScope, tradeEntryScopeSql } from './lines.ts';
 
 /** Where a trade came from, with the evidence for it. */
 export interface TradeOrigin {
@@ -111,6 +111,21 @@ const SALES_DELIVERED = sql`
   ORDER BY sale.trade_id
 `;
 
+const SALES_OF_ASSETS = forEachSource(
+  (source) => sql`
+    SELECT DISTINCT sale.*
+    FROM trade_line AS line
+    JOIN csfloat_trade AS sale
+      ON sale.account_id = line.account_id AND sale.asset_id = line.asset_id
+    WHERE ${tradeEntryScopeSql[source]} AND IIF(
+      sale.seller_steam_id = ?,
+      line.side = 'GIVE' AND json_extract(sale.data_json, '$.buyerSteamId') = ?,
+      line.side = 'RECEIVE' AND sale.seller_steam_id = ?
+    )
+    ORDER BY sale.trade_id
+  `,
+);
+
 /** The CSFloat trades that an entry carried, each with the best evidence for it. */
 function csfloatTradesOf(
   record: RecordConnection,
@@ -132,21 +147,9 @@ function csfloatTradesOf(
   add(ofOffer(SALES_OF_OFFER), 'offer-id');
   add(ofOffer(SALES_DELIVERED), 'own-delivery');
   if (scope) {
-    const lines = tradeEntryScopeSql(scope);
-    const byAsset = sql`
-      SELECT DISTINCT sale.*
-      FROM trade_line AS line
-      JOIN csfloat_trade AS sale
-        ON sale.account_id = line.account_id AND sale.asset_id = line.asset_id
-      WHERE ${lines.sql} AND IIF(
-        sale.seller_steam_id = ?,
-        line.side = 'GIVE' AND json_extract(sale.data_json, '$.buyerSteamId') = ?,
-        line.side = 'RECEIVE' AND sale.seller_steam_id = ?
-      )
-      ORDER BY sale.trade_id
-    `;
-    const values = [...lines.params, steamId64, counterparty, counterparty];
-    add(record.statement<unknown[], CsfloatTradeRow>(byAsset).all(...values), 'asset');
+    const values = [accountId, scope.id, steamId64, counterparty, counterparty];
+    const sales = record.statement<unknown[], CsfloatTradeRow>(SALES_OF_ASSETS[scope.source]);
+    add(sales.all(...values), 'asset');
   }
   return [...matches.values()];
 }

@@ -2,9 +2,11 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { TradeEntry, TradeLineIdentity, TradeListRow } from '#shared/answers/trades.ts';
 import {
+  forEachSource,
+  linesOf,
   type TradeLineScope,
   tradeEntryScopeSql,
-  tradeLineIdentities,
+  tradeLineIdentitiesSql,
   tradeLineScope,
 } from './lines.ts';
 import { type TradeOrigin, tradeOrigin } from './origin.ts';
@@ -61,16 +63,26 @@ interface Side {
   firstLine: string;
 }
 
+const SIDES = forEachSource(
+  (source) => sql`
+    SELECT side, SUM(quantity) AS quantity, MIN(line_key) AS firstLine
+    FROM trade_line AS line WHERE ${tradeEntryScopeSql[source]} GROUP BY side ORDER BY side DESC
+  `,
+);
+
 /** What moved on each side, RECEIVE first. */
-function sidesOf(record: RecordConnection, scope: TradeLineScope): Side[] {
-  const lines = tradeEntryScopeSql(scope);
-  return record
-    .statement<unknown[], Side>(sql`
-      SELECT side, SUM(quantity) AS quantity, MIN(line_key) AS firstLine
-      FROM trade_line AS line WHERE ${lines.sql} GROUP BY side ORDER BY side DESC
-    `)
-    .all(...lines.params);
+function sidesOf(record: RecordConnection, { source, accountId, id }: TradeLineScope): Side[] {
+  return record.statement<[string, string], Side>(SIDES[source]).all(accountId, id);
 }
+
+const LINE = forEachSource(
+  (source) => sql`SELECT * FROM (${tradeLineIdentitiesSql[source]}) WHERE lineKey = ?`,
+);
+const LINES_OF_SIDE = forEachSource(
+  (source) => sql`
+    SELECT * FROM (${tradeLineIdentitiesSql[source]}) WHERE side = ? ORDER BY lineKey
+  `,
+);
 
 /** One line of each side, else two that differ: what tells the trade best in two pictures. */
 function leadingLines(
@@ -78,19 +90,15 @@ function leadingLines(
   scope: TradeLineScope,
   sides: readonly Side[],
 ): TradeLineIdentity[] {
-  const lines = tradeLineIdentities(scope);
-  const lineOf = record.statement<unknown[], TradeLineIdentity>(
-    sql`SELECT * FROM (${lines.sql}) WHERE lineKey = ?`,
-  );
+  const lines = linesOf(scope);
   if (sides.length !== 1) {
-    return sides.flatMap((side) => lineOf.get(...lines.params, side.firstLine) ?? []);
+    const lineOf = record.statement<unknown[], TradeLineIdentity>(LINE[scope.source]);
+    return sides.flatMap((side) => lineOf.get(...lines, side.firstLine) ?? []);
   }
-  const inOrder = record.statement<unknown[], TradeLineIdentity>(
-    sql`SELECT * FROM (${lines.sql}) WHERE side = ? ORDER BY lineKey`,
-  );
+  const inOrder = record.statement<unknown[], TradeLineIdentity>(LINES_OF_SIDE[scope.source]);
   const leading: TradeLineIdentity[] = [];
   // A trade can move hundreds of one thing, so read on only until something else comes.
-  for (const line of inOrder.iterate(...lines.params, sides[0]?.side)) {
+  for (const line of inOrder.iterate(...lines, sides[0]?.side)) {
     if (leading.length < 2) leading.push(line);
     else if (line.groupKey !== leading[0]?.groupKey) leading[1] = line;
     if (leading.length === 2 && leading[0]?.groupKey !== leading[1]?.groupKey) break;

@@ -255,6 +255,23 @@ test('trades are counted and filtered by what they moved', () => {
   ]);
 });
 
+test('an old trade that changed lately is among the newest', () => {
+  const [longAgo, lately] = ['2024-01-01T12:00:00.000Z', '2026-02-28T12:00:00.000Z'];
+  putOffer('offered', 'ACCEPTED', { trade_id: 't1', updated_at: longAgo });
+  putTrade('t1', 'REVERSED', { offer_id: 'offered', initiated_at: longAgo, updated_at: lately });
+  putTrade('bare', 'REVERSED', { initiated_at: longAgo, updated_at: yesterday });
+  for (const id of ['1', '2', '3']) putOffer(id, 'DECLINED', { updated_at: longAgo });
+  putOffer('new', 'ACTIVE');
+  const newest = (pageSize: number) =>
+    (
+      pageTradeEntries(record, { accountIds: ['anna'], pageSize }, noon) as Page<TradeListRow>
+    ).rows.map((row) => row.entryKey);
+  const inOrder = ['offer:new', 'trade:bare', 'offer:offered', 'offer:3', 'offer:2', 'offer:1'];
+  for (let size = 1; size <= inOrder.length; size += 1) {
+    expect(newest(size)).toEqual(inOrder.slice(0, size));
+  }
+});
+
 test('pages go from new to old without losing a trade', () => {
   for (const [id, day] of [
     ['1', 1],
