@@ -120,6 +120,20 @@ test('a vanished order waits a day for a word from Steam', () => {
   expect(reservation()).toEqual({ amount_cents: 1000, state: 'RELEASED' });
 });
 
+test("Steam's word that a vanished order stands begins the day anew", () => {
+  walk([shown('5')]);
+  walk([]);
+  record.clock.forward(23 * HOUR);
+  walk([], { '5': status(true, 4) });
+  expect(buyOrder()).toMatchObject({ state: 'OPEN', gone_obs: null, filled: 4 });
+  record.clock.forward(2 * HOUR);
+  walk([]);
+  expect(buyOrder().state).toBe('UNEXPLAINED');
+  const read = putObservation(record, 'anna', 'steam-buy-order-status');
+  orders.recordSteamBuyOrderStatus('anna', buyOrder(), status(true, 5), read, record.now());
+  expect(buyOrder()).toMatchObject({ state: 'OPEN', gone_obs: null, filled: 5 });
+});
+
 test.each([
   ['every unit bought', 10, false, 'ENDED_FILLED', 'proven'],
   ['a cancel of ours was sent', 4, true, 'ENDED_CANCELLED_BY_US', 'proven'],

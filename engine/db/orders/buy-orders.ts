@@ -64,6 +64,15 @@ const SET_FILLED = sql`
   UPDATE venue_order SET filled = ? WHERE account_id = ? AND order_id = ?
 `;
 
+// Steam's own word on an order outweighs a page that lacked it, so what that page began is taken back.
+const SET_STANDING = sql`
+  UPDATE venue_order SET
+    filled = ?, gone_obs = NULL,
+    state = IIF(state = 'UNEXPLAINED', 'OPEN', state),
+    confidence = IIF(state = 'UNEXPLAINED', 'proven', confidence)
+  WHERE account_id = ? AND order_id = ?
+`;
+
 const SET_GONE = sql`
   UPDATE venue_order SET gone_obs = ? WHERE account_id = ? AND order_id = ?
 `;
@@ -126,10 +135,11 @@ function judgeMissing(
   const { account_id: accountId, order_id: orderId } = row;
   const known = row.filled ?? 0;
   const filled = Math.max(known, status?.purchased ?? 0);
+  if (known < row.quantity && status?.active) {
+    record.statement(SET_STANDING).run(filled, accountId, orderId);
+    return;
+  }
   if (filled !== known) record.statement(SET_FILLED).run(filled, accountId, orderId);
-  // The page of listings sometimes lacks an order that stands.
-  if (known < row.quantity && status?.active) return;
-
   const goneObs = row.gone_obs ?? observationId;
   record.statement(SET_GONE).run(goneObs, accountId, orderId);
   if (known >= row.quantity) {
@@ -243,10 +253,12 @@ export function recordSteamBuyOrderStatus(
   observationId: number,
   now: string,
 ): void {
+  const hasEnded = row.state.startsWith('ENDED_');
   record.transaction(() => {
-    record.statement(SET_FILLED).run(status.purchased, accountId, row.order_id);
+    const fold = status.active && !hasEnded ? SET_STANDING : SET_FILLED;
+    record.statement(fold).run(status.purchased, accountId, row.order_id);
     touch(record, accountId, 'venue_order');
-    if (!status.active && !row.state.startsWith('ENDED_')) {
+    if (!status.active && !hasEnded) {
       endSteamBuyOrder(record, accountId, row, status.purchased, observationId, now, 'counter');
     }
   });
