@@ -4,7 +4,7 @@ import { observation } from '#engine/db/reads/observations.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { BuyOrderStatus, MarketBuyOrder } from '#shared/venues/steam-market.ts';
-import { endOrder, type OrderDecision } from './endings.ts';
+import { endOrder, endUnseenRequestsSql, type OrderDecision } from './endings.ts';
 import { unendedSql, type VenueOrderRow } from './orders.ts';
 
 const STEAM_BUY = sql`account_id = ? AND venue = 'steam' AND side = 'BUY'`;
@@ -84,11 +84,8 @@ const SET_UNEXPLAINED = sql`
 
 // A request that failed before this walk began became no order, and must not count as standing.
 const END_FAILED_REQUESTS = sql`
-  UPDATE venue_order SET
-    state = 'ENDED_NOT_APPLIED', confidence = 'proven', ended_at = @now,
-    end_evidence = @observationId, end_reason = 'Complete observation proved request absent'
-  WHERE account_id = @accountId AND venue = 'steam' AND side = 'BUY' AND state = 'SUBMITTED'
-    AND first_seen_obs IS NULL
+  ${endUnseenRequestsSql}
+    AND venue = 'steam' AND side = 'BUY' AND state = 'SUBMITTED'
     AND EXISTS (
       SELECT 1 FROM action JOIN observation ON observation.id = @observationId
       WHERE action.id = venue_order.action_id AND action.state = 'FAILED'

@@ -34,6 +34,14 @@ export function endOrder(
   });
 }
 
+/** Begins the ending of requests that became no order, now that a walk proved them absent. */
+export const endUnseenRequestsSql = sql`
+  UPDATE venue_order SET
+    state = 'ENDED_NOT_APPLIED', confidence = 'proven', ended_at = @now,
+    end_evidence = @observationId, end_reason = 'Complete observation proved request absent'
+  WHERE account_id = @accountId AND first_seen_obs IS NULL
+`;
+
 const CLOSE = sql`
   UPDATE venue_order SET
     state = @state, confidence = 'asserted', end_reason = @reason, ended_at = @now

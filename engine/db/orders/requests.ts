@@ -5,6 +5,7 @@ import { sql } from '#engine/db/sql.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { actionParams } from '#engine/db/work/goals.ts';
 import type { BuyOrderRequest } from '#shared/venues/steam-market.ts';
+import { endUnseenRequestsSql } from './endings.ts';
 import { orderByAction, unendedSellSql } from './orders.ts';
 
 const RIVAL = sql`
@@ -95,12 +96,7 @@ export function openBuyOrder(
   });
 }
 
-const END_NOT_APPLIED = sql`
-  UPDATE venue_order SET
-    state = 'ENDED_NOT_APPLIED', confidence = 'proven', ended_at = @now,
-    end_evidence = @observationId, end_reason = 'Complete observation proved request absent'
-  WHERE account_id = @accountId AND action_id = @actionId AND first_seen_obs IS NULL
-`;
+const END_NOT_APPLIED = sql`${endUnseenRequestsSql} AND action_id = @actionId`;
 
 /** Ends our own order that no walk ever showed, now that one proved the request absent. */
 export function endNotApplied(
