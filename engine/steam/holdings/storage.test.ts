@@ -163,6 +163,20 @@ test('an incomplete look into a storage unit adds and misses nothing', async () 
   expect(unit()).toMatchObject({ state: 'FULL', contains_count: 1000 });
 });
 
+test('a storage unit whose count has changed is worth a look', async () => {
+  const worthALook: (string | undefined)[] = [];
+  context.signals.subscribe((signal) => {
+    if (signal.kind === 'gc-item') worthALook.push(signal.casketId);
+  });
+  await storage.syncUnits('anna');
+  expect(worthALook).toEqual([]);
+  const { world } = context;
+  world.account('anna').items.push(steamItem('41000000005', 7, { casketId: OTHER_UNIT }));
+  for (const one of world.coordinatorsOf(world.account('anna'))) one.hearOfChange(OTHER_UNIT);
+  await storage.syncUnits('anna');
+  expect(worthALook).toEqual([OTHER_UNIT]);
+});
+
 test('a new name is sent, and proven by what the game then shows', async () => {
   const rename = storage.queueRename('anna', UNIT, ' Été ');
   expect(await after(1000, storage.execute(rename.id))).toMatchObject({ kind: 'SUBMITTED' });
