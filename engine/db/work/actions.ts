@@ -71,19 +71,26 @@ export function actions(
 const IN_FLIGHT_ON_RESOURCE = sql`
   SELECT * FROM action INDEXED BY action_ready
   WHERE account_id = ? AND ${IN_FLIGHT} AND resource_key = ?
+  ${OLDEST_FIRST}
 `;
 
-const OLDEST_IN_FLIGHT = sql`${IN_FLIGHT_ON_RESOURCE} ${OLDEST_FIRST} LIMIT 1`;
+/** What keeps the resource busy, oldest first. */
+export function inFlightActions(
+  record: RecordConnection,
+  accountId: string,
+  resourceKey: string,
+): ActionRow[] {
+  return record
+    .statement<[string, string], ActionRow>(IN_FLIGHT_ON_RESOURCE)
+    .all(accountId, resourceKey);
+}
 
-/** The oldest action that keeps the resource busy. */
 export function inFlightAction(
   record: RecordConnection,
   accountId: string,
   resourceKey: string,
 ): ActionRow | undefined {
-  return record
-    .statement<[string, string], ActionRow>(OLDEST_IN_FLIGHT)
-    .get(accountId, resourceKey);
+  return inFlightActions(record, accountId, resourceKey)[0];
 }
 
 export function inFlight(
@@ -94,25 +101,21 @@ export function inFlight(
   return inFlightAction(record, accountId, resourceKey) !== undefined;
 }
 
-const UNRESOLVED = sql`
-  ${IN_FLIGHT_ON_RESOURCE} AND (state = 'READY' OR resolved_by_obs IS NULL) LIMIT 1
-`;
-
 /**
- * Whether something is still to be sent, for the first time or again, or was sent and is not
- * explained. A listing that only waits for the phone is explained: a walk has shown it.
+ * Whether an action in flight is still to be sent, for the first time or again, or was sent and is
+ * not explained.
  */
+export function isUnresolved(inFlight: ActionRow): boolean {
+  return inFlight.state === 'READY' || inFlight.resolved_by_obs === null;
+}
+
 export function unresolvedInFlight(
   record: RecordConnection,
   accountId: string,
   resourceKey: string,
 ): boolean {
-  return record.statement<[string, string]>(UNRESOLVED).get(accountId, resourceKey) !== undefined;
+  return inFlightActions(record, accountId, resourceKey).some(isUnresolved);
 }
-
-const UNEXPLAINED = sql`
-  ${IN_FLIGHT_ON_RESOURCE} AND state <> 'READY' AND resolved_by_obs IS NULL LIMIT 1
-`;
 
 /** Whether something was sent that no observation has explained. */
 export function unexplainedAttempt(
@@ -120,7 +123,9 @@ export function unexplainedAttempt(
   accountId: string,
   resourceKey: string,
 ): boolean {
-  return record.statement<[string, string]>(UNEXPLAINED).get(accountId, resourceKey) !== undefined;
+  return inFlightActions(record, accountId, resourceKey).some(
+    (sent) => sent.state !== 'READY' && sent.resolved_by_obs === null,
+  );
 }
 
 const INSERT_ACTION = sql`
@@ -162,12 +167,12 @@ export function enqueueAction(record: RecordConnection, input: NewAction): Actio
   const { accountId, resourceKey, now } = input;
   return record.transaction(() => {
     if (isItem(resourceKey)) {
-      retireReady(record, accountId, resourceKey, now);
-      if (unresolvedInFlight(record, accountId, resourceKey)) {
+      if (unexplainedAttempt(record, accountId, resourceKey)) {
         throw new Error(
           'Item has an unresolved in-flight action; wait for the walk that explains it',
         );
       }
+      retireReady(record, accountId, resourceKey, now);
     } else if (inFlight(record, accountId, resourceKey)) {
       throw new Error(`Resource ${resourceKey} already has an in-flight action`);
     }

@@ -71,6 +71,10 @@ test.each([
     'Item has an unresolved in-flight action; declare a goal to supersede its intent',
   );
   expect(goal()).toEqual(before);
+  record.transaction(() => {
+    expect(() => wantListed(120)).toThrow('unresolved in-flight action');
+  });
+  expect(goal()).toEqual(before);
 });
 
 test('a storage unit may be renamed again while Steam has not shown the first name', () => {

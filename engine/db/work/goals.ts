@@ -4,10 +4,11 @@ import type { Authority } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import {
   type ActionRow,
+  inFlightActions,
   insertAction,
   isItem,
+  isUnresolved,
   retireUnsent,
-  unresolvedInFlight,
 } from './actions.ts';
 
 /** One version of what should be true of one thing. */
@@ -122,6 +123,12 @@ export function createDesiredAction(
   const { accountId, targetKind, targetId, intent, params, commandId, now } = input;
   return record.transaction(() => {
     const old = currentDesiredState(record, accountId, targetKind, targetId);
+    // Asked before anything is written: a caller who lives with the refusal keeps the old goal.
+    if (isItem(input.resourceKey) && isBusy(record, accountId, input.resourceKey, old)) {
+      throw new Error(
+        'Item has an unresolved in-flight action; declare a goal to supersede its intent',
+      );
+    }
     const goal = nextVersion(record, old, {
       accountId,
       targetKind,
@@ -131,11 +138,6 @@ export function createDesiredAction(
       commandId,
       now,
     });
-    if (isItem(input.resourceKey) && unresolvedInFlight(record, accountId, input.resourceKey)) {
-      throw new Error(
-        'Item has an unresolved in-flight action; declare a goal to supersede its intent',
-      );
-    }
     return insertAction(record, {
       accountId,
       actionKind: input.actionKind,
@@ -147,6 +149,19 @@ export function createDesiredAction(
       desiredVersion: goal.version,
     });
   });
+}
+
+/** Whether anything is under way on an item but what its goal has not sent, which the next version replaces. */
+function isBusy(
+  record: RecordConnection,
+  accountId: string,
+  resourceKey: string,
+  goal: GoalRow | undefined,
+): boolean {
+  return inFlightActions(record, accountId, resourceKey).some(
+    (action) =>
+      isUnresolved(action) && !(action.state === 'READY' && action.desired_id === goal?.id),
+  );
 }
 
 /** Sets a goal without an action. The goal that already says the same stays as it is. */
