@@ -277,6 +277,7 @@ test('the next start rejects a command whose members were still being written', 
     ['refused', 'REJECTED', 0],
     ['waiting', 'ADMITTED', 0],
     ['stopped', 'ADMITTED', 1],
+    ['turned down', 'ADMITTED', 1],
   ] as const) {
     insertCommand(record, {
       id,
@@ -299,6 +300,7 @@ test('the next start rejects a command whose members were still being written', 
     });
   }
   setCommandState(record, 'stopped', 'STOPPED', 'Stopped by a person');
+  setCommandState(record, 'turned down', 'REJECTED', 'No room');
   const revision = () =>
     record.raw
       .prepare("SELECT revision FROM surface_state WHERE surface = 'command_member'")
@@ -329,6 +331,13 @@ test('the next start rejects a command whose members were still being written', 
       preparing: 0,
       reject_reason: 'Stopped by a person',
       member: 'PREPARED',
+    },
+    {
+      id: 'turned down',
+      state: 'REJECTED',
+      preparing: 0,
+      reject_reason: 'No room',
+      member: 'REJECTED',
     },
   ]);
   expect(revision()).toBe(before + 1);

@@ -81,12 +81,12 @@ export function command(record: RecordConnection, id: string): CommandRow | unde
   return record.statement<[string], CommandRow>(COMMAND).get(id);
 }
 
-// A stopped command is no longer being prepared, or the next start would call it rejected.
+// A command that was ended is no longer being prepared, or the next start would reject it for that.
 const SET_COMMAND_STATE = sql`
   UPDATE command SET
     state = @state,
     reject_reason = COALESCE(@reason, reject_reason),
-    preparing = CASE WHEN @state = 'STOPPED' THEN 0 ELSE preparing END
+    preparing = IIF(@state IN ('STOPPED', 'REJECTED'), 0, preparing)
   WHERE id = @id
 `;
 
