@@ -1,8 +1,8 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { itemByLocalId } from '#engine/db/holdings/items.ts';
 import { type Consent, type ItemUse, itemUseRefusal } from '#engine/db/holdings/use-guards.ts';
-import type { OfferStatus } from '#engine/db/schema/alphabets.ts';
 import { committedTradeAssets } from '#engine/db/trades/committed.ts';
+import { openOfferStatuses } from '#engine/db/trades/offers.ts';
 import { type ActionRow, action } from './actions.ts';
 import { actionParams, currentDesired, desiredState } from './goals.ts';
 import { step } from './steps.ts';
@@ -30,15 +30,6 @@ const USES: Readonly<Record<string, ItemUse>> = {
   CREATE_SELL_LISTING: 'steam-list',
 };
 
-/** Offers that may still carry an item off. A countered one has ended: its successor counts. */
-const OPEN_OFFERS: readonly OfferStatus[] = [
-  'ACTIVE',
-  'PENDING_CONFIRMATION',
-  'ESCROW',
-  'ACCEPTED',
-  'UNKNOWN',
-];
-
 /** Refuses to move or list an item that is promised to somebody. */
 export function requireFreeItem(record: RecordConnection, sent: ActionRow, now: string): void {
   const { account_id: accountId, target_id: localId, kind } = sent;
@@ -57,7 +48,7 @@ export function requireFreeItem(record: RecordConnection, sent: ActionRow, now: 
   const hop = sent.step_id === null ? undefined : step(record, sent.step_id);
   // A transfer takes its own items out of storage before it sends them.
   const own = hop && `command:${hop.command_id}`;
-  const promised = committedTradeAssets(record, accountId, OPEN_OFFERS).some(
+  const promised = committedTradeAssets(record, accountId, openOfferStatuses).some(
     (asset) => asset.asset_id === assetId && asset.offer_id !== own,
   );
   if (promised) throw new Error('Item is committed to a trade');
