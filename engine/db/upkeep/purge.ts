@@ -101,10 +101,13 @@ function foreignKeyRowText({ table, rowid, parent, fkid }: Violation): string {
   return `${table}:${rowid}:${parent}:${fkid}`;
 }
 
-const COMMANDS_WITH_MEMBERS = sql`
-  SELECT DISTINCT command.id, command.kind
-  FROM command_member JOIN command ON command.id = command_member.command_id
-  WHERE command_member.account_id = ?
+// A command with a single hop has no members.
+const COMMANDS = sql`
+  SELECT id, kind FROM command WHERE id IN (
+    SELECT command_id FROM command_member WHERE account_id = @accountId
+    UNION ALL
+    SELECT command_id FROM work_step WHERE account_id = @accountId
+  )
 `;
 
 const CLEAR_ACCOUNT = sql`
@@ -131,9 +134,7 @@ function deleteRows(
     mine,
   );
   drop('attempt', sql`action_id IN (SELECT id FROM action WHERE account_id = @accountId)`, mine);
-  const commands = record
-    .statement<[string], { id: string; kind: string }>(COMMANDS_WITH_MEMBERS)
-    .all(accountId);
+  const commands = record.statement<[object], { id: string; kind: string }>(COMMANDS).all(mine);
   for (const { id, kind } of commands) {
     if (kind !== 'SELECTION') continue;
     drop('command_member', sql`command_id = @id`, { id });
