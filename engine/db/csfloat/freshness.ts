@@ -1,13 +1,11 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { isFreshWithin } from '#engine/db/reads/age.ts';
+import { FRESH_MS, isFreshWithin } from '#engine/db/reads/age.ts';
 import {
   latestCompleteObservation,
   latestObservation,
   type ObservationRow,
 } from '#engine/db/reads/observations.ts';
 import { connection, type VenueConnectionRow } from './connections.ts';
-
-const FRESH_MS = 300_000;
 
 /** A throttled connection still has a good key: CSFloat only asked for patience. */
 export function csfloatConnectionUsable(

@@ -1,4 +1,5 @@
 import type { RecordConnection } from '../connection.ts';
+import { isFreshWithin } from './age.ts';
 import { latestObservationForScope, type ObservationRow } from './observations.ts';
 
 const second = 1000;
@@ -179,7 +180,5 @@ export function freshnessOf(
   if (observation.complete === 0 || observation.error !== null || rule === undefined) {
     return 'INCOMPLETE';
   }
-  const ageMs = Date.parse(now) - Date.parse(observation.started_at);
-  // A clock that was set back, or a time that does not parse, proves nothing.
-  return ageMs >= 0 && ageMs <= rule.maxAgeMs ? 'FRESH' : 'STALE';
+  return isFreshWithin(observation, now, rule.maxAgeMs) ? 'FRESH' : 'STALE';
 }

@@ -1,6 +1,6 @@
 import { account } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { isFreshWithin } from '#engine/db/reads/age.ts';
+import { FRESH_MS, isFreshWithin } from '#engine/db/reads/age.ts';
 import { latestObservation, type ObservationRow } from '#engine/db/reads/observations.ts';
 import { sql } from '#engine/db/sql.ts';
 import { on, RecordStore } from '#engine/db/store.ts';
@@ -12,7 +12,6 @@ import { tradeOffer } from './offers.ts';
 import { isBatchEnded, type TransferState, transferWords } from './transfers.ts';
 
 const FIRST_STEAM_ID64 = 76561197960265728n;
-const FRESH_MS = 300_000;
 
 /** One Steam asset that a transfer gives away. */
 export interface TransferAsset {
