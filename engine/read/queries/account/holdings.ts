@@ -14,7 +14,6 @@ import { sql } from '#engine/db/sql.ts';
 import type { AccountHoldings, EvidenceStamp } from '#shared/answers/portfolio.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import { remembered } from '../inventory/remembered.ts';
-import { amongSteamListedSql, unitsSql } from '../inventory/units.ts';
 import { standingListings } from '../listings/standing.ts';
 
 /** The money and the counts of one account. */
@@ -162,17 +161,29 @@ function listingsByBucket(
   };
 }
 
+// An individual unit is one unit, so the index alone counts them.
 const UNITS = sql`
-  SELECT unit_kind AS unitKind, location, SUM(${unitsSql}) AS units
-  FROM item WHERE account_id = ? AND location <> 'MISSING' GROUP BY unit_kind, location
+  SELECT unit_kind AS unitKind, location, COUNT(*) AS units
+  FROM item INDEXED BY item_unit_kind
+  WHERE account_id = @account AND unit_kind = 'individual' AND location <> 'MISSING'
+  GROUP BY location
+  UNION ALL
+  SELECT unit_kind, location, SUM(quantity)
+  FROM item INDEXED BY item_unit_kind
+  WHERE account_id = @account AND unit_kind = 'fungible' AND location <> 'MISSING'
+  GROUP BY location
 `;
 
 const LISTED_UNITS = sql`
-  WITH scope AS (SELECT ? AS account_id)
   SELECT unit_kind AS unitKind, SUM(quantity) AS units
   FROM item
-  WHERE account_id IN (SELECT account_id FROM scope) AND location <> 'MISSING'
-    AND ${amongSteamListedSql}
+  WHERE location <> 'MISSING' AND rowid IN (
+    SELECT unit.rowid
+    FROM json_each(?) AS standing
+    CROSS JOIN venue_order AS listing ON listing.rowid = standing.value
+    CROSS JOIN item AS unit ON unit.account_id = listing.account_id
+      AND (unit.local_id = listing.local_id OR unit.asset_id = listing.asset_id)
+  )
   GROUP BY unit_kind
 `;
 
@@ -184,8 +195,9 @@ interface Units {
 
 function unitsOf(record: RecordConnection, accountId: string) {
   return remembered(record, accountId, 'units', () => {
-    const held = record.statement<[string], Units>(UNITS).all(accountId);
-    const listed = record.statement<[string], Units>(LISTED_UNITS).all(accountId);
+    const listings = standingListings(record, [accountId], 'STEAM');
+    const held = record.statement<[object], Units>(UNITS).all({ account: accountId });
+    const listed = record.statement<[string], Units>(LISTED_UNITS).all(JSON.stringify(listings));
     const count = (rows: Units[], unitKind: Units['unitKind'], location?: Units['location']) =>
       rows.find((row) => row.unitKind === unitKind && row.location === location)?.units ?? 0;
     return {
