@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-import { latestWalletTerms, walletMinimumFor } from '../ledger/wallet-terms.ts';
-import { noon, openTestRecord, putAccount, putObservation, putRow } from '../testing.ts';
+import { noon } from '../testing.ts';
 import {
   priceChangeIntervalRefusal,
   readPriceChangeAnswer,
@@ -58,32 +57,4 @@ test.each([
 
 test('an answer that nobody can read asks for nothing', () => {
   expect([storedConfirmation(null), storedConfirmation('<html>')]).toEqual([null, null]);
-});
-
-test('a wallet minimum holds in its own currency', () => {
-  const record = openTestRecord();
-  putAccount(record);
-  expect(latestWalletTerms(record, 'anna')).toBeNull();
-  for (const minimum of [5, 2]) {
-    putRow(record, 'wallet_snapshot', {
-      account_id: 'anna',
-      observation_id: putObservation(record, 'anna', 'steam-wallet'),
-      observed_at: noon,
-      balance_cents: 1000,
-      delayed_balance_cents: 0,
-      currency: 21,
-      market_minimum_cents: minimum,
-    });
-  }
-  const terms = latestWalletTerms(record, 'anna');
-  expect(walletMinimumFor(terms, noon)).toEqual({
-    walletCurrency: 21,
-    at: noon,
-    walletMinimumCents: 2,
-  });
-  expect(walletMinimumFor(terms, noon, 3)).toMatchObject({
-    walletCurrency: 3,
-    walletMinimumCents: null,
-  });
-  expect(walletMinimumFor(null, noon).walletCurrency).toBeNull();
 });

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { noon, openTestRecord, putAccount, putObservation, putRow } from '../testing.ts';
+import { latestWalletTerms, walletMinimumFor } from './wallet-terms.ts';
+
+test('a wallet minimum holds in its own currency', () => {
+  const record = openTestRecord();
+  putAccount(record);
+  expect(latestWalletTerms(record, 'anna')).toBeNull();
+  for (const minimum of [5, 2]) {
+    putRow(record, 'wallet_snapshot', {
+      account_id: 'anna',
+      observation_id: putObservation(record, 'anna', 'steam-wallet'),
+      observed_at: noon,
+      balance_cents: 1000,
+      delayed_balance_cents: 0,
+      currency: 21,
+      market_minimum_cents: minimum,
+    });
+  }
+  const terms = latestWalletTerms(record, 'anna');
+  expect(walletMinimumFor(terms, noon)).toEqual({
+    walletCurrency: 21,
+    at: noon,
+    walletMinimumCents: 2,
+  });
+  expect(walletMinimumFor(terms, noon, 3)).toMatchObject({
+    walletCurrency: 3,
+    walletMinimumCents: null,
+  });
+  expect(walletMinimumFor(null, noon).walletCurrency).toBeNull();
+});
