@@ -3,7 +3,6 @@ import type { GcItem, GcItemAttribute } from '#shared/venues/gc-items.ts';
 import { sql } from '../sql.ts';
 import { openTestRecord, putAccount, putItem } from '../testing.ts';
 import {
-  accessoriesOf,
   attributesRecord,
   cannotTradeSql,
   groupKeyOf,
@@ -106,20 +105,6 @@ test('attributes are kept by number, what cannot be read as its bytes', () => {
   expect(attributesRecord(skin('1', { attributes }))).toBe(
     '{"7":5,"20":"0x01ab","111":"Mine","v":1}',
   );
-});
-
-test('accessories are the numbers of their slots', () => {
-  const attributes = [
-    { defIndex: 117, value: 98 },
-    { defIndex: 118, value: 0.5 },
-    { defIndex: 299, value: 12 },
-    { defIndex: 314, value: 3 },
-  ];
-  expect(accessoriesOf(skin('1', { attributes }))).toMatchObject([
-    { kind: 'sticker-slot', slot: 1, kitId: 98, wear: 0.5, scale: null, rotation: null },
-    { kind: 'charm-slot', slot: 0, kitId: 12, pattern: null, highlight: 3 },
-  ]);
-  expect(accessoriesOf({ id: '1', defIndex: 1355, quality: 4, attributes })).toEqual([]);
 });
 
 test('whether a stored unit can be traded is the same in code and in SQL', () => {

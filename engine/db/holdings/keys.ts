@@ -8,11 +8,10 @@ import type { ItemRow } from './items.ts';
 // for it, and the group key is what the window and commands name a group by.
 
 export const STORAGE_UNIT_DEF = 1201;
-const STICKER_SLOTS = [0, 1, 2, 3, 4, 5] as const;
+export const STICKER_SLOTS = [0, 1, 2, 3, 4, 5] as const;
 const CANNOT_TRADE = 2;
-const CHARM_KIT = 299;
-const CHARM_PATTERN = 306;
-const CHARM_HIGHLIGHT = 314;
+export const CHARM_KIT = 299;
+export const CHARM_PATTERN = 306;
 const TRADE_PROTECTED_UNTIL = 312;
 const UNTRADABLE_QUALITY = 14;
 
@@ -36,13 +35,18 @@ export function isIndividualUnit(item: GcItem): boolean {
   );
 }
 
-function readAttribute(item: GcItem, defIndex: number): number | string | null {
+export function readAttribute(item: GcItem, defIndex: number): number | string | null {
   const attribute = item.attributes?.find((candidate) => candidate.defIndex === defIndex);
   return attribute === undefined ? null : attributeValue(attribute);
 }
 
+/** Whether the attributes may name stickers or a charm on the unit, and not what it is itself. */
+export function isCarrier(item: GcItem): boolean {
+  return Boolean(item.attributes?.length) && !ACCESSORIES_THEMSELVES.has(item.defIndex);
+}
+
 function accessorySuffix(item: GcItem): string {
-  if (!item.attributes?.length || ACCESSORIES_THEMSELVES.has(item.defIndex)) return '-';
+  if (!isCarrier(item)) return '-';
   const parts: string[] = [];
   for (const slot of STICKER_SLOTS) {
     const kit = readAttribute(item, 113 + 4 * slot);
@@ -149,54 +153,4 @@ export function cannotTradeSql(alias: Sql): Sql {
     instr(${alias}.attributes_json, '"2"') > 0
     AND COALESCE(json_extract(${alias}.attributes_json, '$."2"'), 0) NOT IN (0, '0')
   ))`;
-}
-
-export interface Accessory {
-  kind: 'sticker-slot' | 'charm-slot';
-  slot: number;
-  kitId: number;
-  wear: number | null;
-  scale: number | null;
-  rotation: number | null;
-  pattern: number | null;
-  highlight: number | null;
-}
-
-/** What is applied to the unit, slot by slot. A patch on an agent counts as a sticker. */
-export function accessoriesOf(item: GcItem): Accessory[] {
-  if (!item.attributes?.length || ACCESSORIES_THEMSELVES.has(item.defIndex)) return [];
-  const numberOf = (defIndex: number) => {
-    const value = readAttribute(item, defIndex);
-    return typeof value === 'number' ? value : null;
-  };
-  const accessories: Accessory[] = [];
-  for (const slot of STICKER_SLOTS) {
-    const first = 113 + 4 * slot;
-    const kitId = numberOf(first);
-    if (kitId === null) continue;
-    accessories.push({
-      kind: 'sticker-slot',
-      slot,
-      kitId,
-      wear: numberOf(first + 1),
-      scale: numberOf(first + 2),
-      rotation: numberOf(first + 3),
-      pattern: null,
-      highlight: null,
-    });
-  }
-  const charm = numberOf(CHARM_KIT);
-  if (charm !== null) {
-    accessories.push({
-      kind: 'charm-slot',
-      slot: 0,
-      kitId: charm,
-      wear: null,
-      scale: null,
-      rotation: null,
-      pattern: numberOf(CHARM_PATTERN),
-      highlight: numberOf(CHARM_HIGHLIGHT),
-    });
-  }
-  return accessories;
 }

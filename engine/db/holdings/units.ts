@@ -5,9 +5,9 @@ import type { RecordConnection } from '../connection.ts';
 import { type ObservationRow, observation } from '../reads/observations.ts';
 import { touch } from '../reads/revisions.ts';
 import { sql } from '../sql.ts';
+import { confirmAccessories, insertAccessories, replaceAccessories } from './accessories.ts';
 import { type ItemRow, itemByAssetId } from './items.ts';
 import {
-  accessoriesOf,
   attributesRecord,
   groupKeyOf,
   isIndividualUnit,
@@ -152,62 +152,6 @@ function storeUnit(record: RecordConnection, sighting: Sighting, item: GcItem): 
   linkKnownReceipts(record, accountId, localId, item.id, read.id, read.finished_at);
   insertAccessories(record, accountId, localId, item, read.id);
   return localId;
-}
-
-const FORGET_ACCESSORIES = sql`DELETE FROM item_accessory WHERE account_id = ? AND local_id = ?`;
-
-const CONFIRM_ACCESSORIES = sql`
-  UPDATE item_accessory SET observation_id = ? WHERE account_id = ? AND local_id = ?
-`;
-
-const INSERT_ACCESSORY = sql`
-  INSERT INTO item_accessory (
-    account_id, local_id, kind, slot, kit_id, wear, scale, rotation, pattern, highlight,
-    observation_id
-  ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-`;
-
-function confirmAccessories(record: RecordConnection, unit: ItemRow, observationId: number): void {
-  record.statement(CONFIRM_ACCESSORIES).run(observationId, unit.account_id, unit.local_id);
-}
-
-function replaceAccessories(
-  record: RecordConnection,
-  accountId: string,
-  localId: string,
-  item: GcItem,
-  observationId: number,
-): void {
-  record.statement(FORGET_ACCESSORIES).run(accountId, localId);
-  insertAccessories(record, accountId, localId, item, observationId);
-}
-
-function insertAccessories(
-  record: RecordConnection,
-  accountId: string,
-  localId: string,
-  item: GcItem,
-  observationId: number,
-): void {
-  for (const { kind, slot, kitId, wear, scale, rotation, pattern, highlight } of accessoriesOf(
-    item,
-  )) {
-    record
-      .statement(INSERT_ACCESSORY)
-      .run(
-        accountId,
-        localId,
-        kind,
-        slot,
-        kitId,
-        wear,
-        scale,
-        rotation,
-        pattern,
-        highlight,
-        observationId,
-      );
-  }
 }
 
 /** Stores one sighting of one unit. */
