@@ -38,7 +38,7 @@ export interface ReadNeed {
   priority: ReadPriority;
 }
 
-export type ReadRefusalReason = 'withdrawn' | 'breaker' | 'no-session' | 'no-venue' | 'incomplete';
+type ReadRefusalReason = 'withdrawn' | 'breaker' | 'no-session' | 'no-venue' | 'incomplete';
 
 export interface ReadRefusal {
   kind: 'refused';

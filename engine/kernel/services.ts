@@ -62,7 +62,7 @@ export interface Reads extends ReadsFacade {
   announce(accountId: string, surfaces: string[]): void;
 }
 
-export interface Sessions {
+interface Sessions {
   beginQrLogin(): Promise<QrLoginChallenge>;
   pollQrLogin(sessionHandle: string): Promise<LoginState>;
   beginCredentialLogin(username: string, password: string): Promise<CredentialLoginAnswer>;
@@ -115,7 +115,7 @@ interface MarketHistory extends History {
   standingNeeds(accountId: string): ProofDemand[];
 }
 
-export interface MarketService {
+interface MarketService {
   reconcile(accountId: string, observationId: number): void;
   orders: MarketHistory;
   queueDelist(accountId: string, listingId: string): ActionRow;
@@ -127,7 +127,7 @@ interface Decided {
   authority?: Authority;
 }
 
-export interface BuyOrderService {
+interface BuyOrderService {
   reconcile(accountId: string, observationId: number): void;
   create(accountId: string, request: BuyOrderRequest, decided: Decided): Promise<ActionRow>;
   repost(actionId: string): Promise<MutationAnswer>;
@@ -166,7 +166,7 @@ export type TransferMember = { accountId: string; quantity?: number; casketId?: 
   | { stackKey: string }
 );
 
-export interface TransferPlan {
+interface TransferPlan {
   groups: { accountId: string; assets: { quantity: number }[] }[];
 }
 
@@ -187,14 +187,14 @@ export interface Transfers extends Driver {
   cancel(commandId: string, accountId: string): Promise<void>;
 }
 
-export interface StorePurchaseLine {
+interface StorePurchaseLine {
   entryKey: string;
   defIndex: number;
   quantity: number;
   unitPriceCents: number;
 }
 
-export interface InGameStore {
+interface InGameStore {
   reconcile(accountId: string): void;
   queue(request: {
     commandId: string;
@@ -209,7 +209,7 @@ export interface InGameStore {
   sheet(accountId: string): unknown;
 }
 
-export interface CsfloatAccount {
+interface CsfloatAccount {
   connect(accountId: string, apiKey: string): Promise<unknown>;
   disconnect(accountId: string, mode: 'disconnect' | 'forget'): Promise<void>;
   forgetKeys(accountId: string): Promise<void>;
@@ -220,7 +220,7 @@ export interface CsfloatAccount {
   ): Promise<unknown>;
 }
 
-export interface CsfloatSelling extends Driver {
+interface CsfloatSelling extends Driver {
   submit(request: Omit<CommandOf<'csfloat.list'>, 'type'>): Promise<StepRow[]>;
   /** Without a price the listing is cancelled. */
   submitEdit(
@@ -236,7 +236,7 @@ export interface CsfloatSelling extends Driver {
   reconcile(accountId: string): void;
 }
 
-export interface CsfloatBuying extends Driver {
+interface CsfloatBuying extends Driver {
   submitCreate(
     accountId: string,
     commandId: string,
@@ -263,7 +263,7 @@ export interface CsfloatBuying extends Driver {
   reconcile(accountId: string): void;
 }
 
-export interface CsfloatDelivery {
+interface CsfloatDelivery {
   readEvidence(accountId: string): Promise<void>;
   queue(accountId: string, commandId: string, tradeId: string): { id: string };
   advance(deliveryId: string): Promise<unknown>;
@@ -276,12 +276,12 @@ export interface Retry extends Driver {
   stopAccount(accountId: string): void;
 }
 
-export interface Confirmations extends Driver {
+interface Confirmations extends Driver {
   stopAccount(accountId: string): void;
   reconcile(accountId: string): void;
 }
 
-export interface Convergence {
+interface Convergence {
   start(accountId: string): void;
   schedule(accountId: string): void;
   converge(accountId: string): Promise<unknown>;

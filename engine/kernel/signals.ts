@@ -33,7 +33,7 @@ export type Signal =
     }
   | { kind: 'order-changed'; accountId: string; side: 'SELL' | 'BUY'; state: string };
 
-export type SignalListener = (signal: Signal) => void;
+type SignalListener = (signal: Signal) => void;
 
 /** Tells the engine's loops what happened, in the order it happened and never one inside another. */
 export class SignalBus {

@@ -1,5 +1,5 @@
 /** A thing the engine reads from a venue, narrowed to one item or storage unit where it has many. */
-export interface SurfaceScope {
+interface SurfaceScope {
   kind: 'account' | 'item' | 'casket';
   id?: string;
 }

@@ -11,7 +11,7 @@ export interface OrderBook {
   etag: string | null;
 }
 
-export interface OrderBookLevel {
+interface OrderBookLevel {
   priceCents: number;
   quantity: number;
 }

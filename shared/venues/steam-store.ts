@@ -1,11 +1,11 @@
 /** The price sheet of the CS2 in-game store, as the game coordinator sends it. */
-export interface StorePriceSheet {
+interface StorePriceSheet {
   version: number;
   currencies: Record<string, number>;
   entries: StorePriceSheetEntry[];
 }
 
-export interface StorePriceSheetEntry {
+interface StorePriceSheetEntry {
   key: string;
   itemLink: string;
   categoryTags: string;

@@ -14,12 +14,12 @@ import { ParentChannel } from './parent-channel.ts';
 import { runPurge } from './purge.ts';
 
 /** The clients of the venues, and how to take leave of them. */
-export interface Venues {
+interface Venues {
   ports: EnginePorts;
   close(): Promise<void>;
 }
 
-export type OpenVenues = (vault: Vault, checkout: CheckoutBridge) => Venues;
+type OpenVenues = (vault: Vault, checkout: CheckoutBridge) => Venues;
 
 /** How long the shell has to end an engine that refuses its record. */
 const REFUSED_GRACE_MS = 10_000;

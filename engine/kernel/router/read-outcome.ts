@@ -9,7 +9,7 @@ const refusalWords: Record<ReadRefusal['reason'], string> = {
 };
 
 /** How one read of a venue went, in the form the window shows. */
-export interface ReadOutcome {
+interface ReadOutcome {
   observationId: number | null;
   complete: boolean;
   pagesWalked: number;

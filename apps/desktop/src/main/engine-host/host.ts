@@ -3,7 +3,7 @@ import type { RuntimeCommand } from '#shared/commands/types.ts';
 import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
 import type { LocalEngine } from './local-engine.ts';
 
-export interface EngineHostOptions {
+interface EngineHostOptions {
   desktopVersion: string;
   /** Builds an engine that has not been started. */
   local(): LocalEngine;
