@@ -33,7 +33,7 @@ export const stepKinds = [
 ] as const;
 export type StepKind = (typeof stepKinds)[number];
 
-export const openStepStates = ['QUEUED', 'SENT', 'AWAITING_OBSERVATION', 'RETRYING'] as const;
+const openStepStates = ['QUEUED', 'SENT', 'AWAITING_OBSERVATION', 'RETRYING'] as const;
 export const finalStepStates = ['DONE', 'FAILED', 'STOPPED'] as const;
 export const stepStates = [...openStepStates, ...finalStepStates] as const;
 export type StepState = (typeof stepStates)[number];

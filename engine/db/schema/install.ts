@@ -44,13 +44,13 @@ export function openRecord(path: string, now: () => string): Database {
 }
 
 /** The version a record is at; null for a file that holds nothing yet. */
-export function recordVersion(raw: Database): number | null {
+function recordVersion(raw: Database): number | null {
   if (tableExists(raw, 'schema_migration')) return appliedVersion(raw);
   const tables = raw.prepare('SELECT COUNT(*) FROM sqlite_schema').pluck().get();
   return tables === 0 ? null : 0;
 }
 
-export function appliedVersion(raw: Database): number {
+function appliedVersion(raw: Database): number {
   return raw
     .prepare('SELECT COALESCE(MAX(version), 0) FROM schema_migration')
     .pluck()
@@ -136,7 +136,7 @@ function refuseNewViolations(after: readonly string[], before: ReadonlySet<strin
 }
 
 /** Every reference that leads nowhere: child table, row number and parent table. */
-export function foreignKeyViolations(raw: Database): string[] {
+function foreignKeyViolations(raw: Database): string[] {
   const rows = raw.pragma('foreign_key_check') as {
     table: string;
     rowid: number;

@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 import { schemaText } from './text.ts';
 
 /** An index or trigger as the schema text declares it. */
-export interface SchemaObject {
+interface SchemaObject {
   kind: 'index' | 'trigger';
   name: string;
   sql: string;
@@ -15,7 +15,7 @@ const DECLARED_NAME =
   /^CREATE (?:INDEX|UNIQUE INDEX|TRIGGER) IF NOT EXISTS ([A-Za-z0-9_]+)(?![A-Za-z0-9_])/i;
 
 /** One spelling for a statement as written here and as SQLite keeps it, which drops IF NOT EXISTS. */
-export function normaliseSchemaSql(text: string): string {
+function normaliseSchemaSql(text: string): string {
   return text
     .replace(/IF NOT EXISTS\s*/i, '')
     .replace(/;\s*$/, '')
@@ -23,7 +23,7 @@ export function normaliseSchemaSql(text: string): string {
     .trim();
 }
 
-export function declareSchemaObject(kind: SchemaObject['kind'], text: string): SchemaObject {
+function declareSchemaObject(kind: SchemaObject['kind'], text: string): SchemaObject {
   const name = DECLARED_NAME.exec(text)?.[1];
   if (name === undefined) {
     throw new Error(

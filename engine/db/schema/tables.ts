@@ -10,7 +10,7 @@ export function tableExists(raw: Database, name: string): boolean {
   );
 }
 
-export function columnsOf(raw: Database, table: string): string[] {
+function columnsOf(raw: Database, table: string): string[] {
   return raw.prepare<[string], string>('SELECT name FROM pragma_table_info(?)').pluck().all(table);
 }
 
@@ -27,7 +27,7 @@ export function addColumnIfMissing(
 }
 
 /** A column kept under its name, or a new one with the expression over the old table that fills it. */
-export type CopiedColumn = string | readonly [column: string, from: string];
+type CopiedColumn = string | readonly [column: string, from: string];
 
 /**
  * Gives a table a new form and carries its rows over. A `marker` is text that only the new form

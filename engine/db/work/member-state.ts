@@ -113,7 +113,7 @@ const WAITS_FOR = sql`
 `;
 
 /** The word a window shows for a hop `s` with its action `own`. */
-export const hopStateSql = sql`
+const hopStateSql = sql`
   CASE ${EFFECTIVE}
     WHEN 'DONE' THEN 'COMPLETE'
     WHEN 'RETRYING' THEN IIF(

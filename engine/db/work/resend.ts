@@ -21,7 +21,7 @@ const casketMove: ResendPolicy = {
 const confirmDelaysMs = [120 * SECOND, 240 * SECOND, ...new Array<number>(9).fill(480 * SECOND)];
 
 /** By action kind. A kind that is not here is sent once. */
-export const resendPolicies: Readonly<Record<string, ResendPolicy>> = {
+const resendPolicies: Readonly<Record<string, ResendPolicy>> = {
   REMOVE_SELL_LISTING: retried,
   CANCEL_BUY_ORDER: retried,
   CREATE_SELL_LISTING: byOwner(2),
