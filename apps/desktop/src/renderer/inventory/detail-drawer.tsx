@@ -1,4 +1,4 @@
-import { type CSSProperties, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { AccountCard } from '../accounts/account-card.ts';
 import { WearRange } from '../kit/items/wear.tsx';
@@ -9,6 +9,7 @@ import { Thumbnail } from '../kit/thumbnail.tsx';
 import { invoke } from '../lib/engine.ts';
 import { locationLabel } from '../lib/words/states.ts';
 import type { HoldingRow } from './holding.ts';
+import { InspectorKind } from './inspector/item.tsx';
 import { itemName } from './units.ts';
 
 interface DetailDrawerProps {
@@ -44,15 +45,7 @@ export function DetailDrawer({ row, accounts, units, onClose }: DetailDrawerProp
         <Thumbnail url={row.imageUrl} name={row.name} size={72} />
         <div>
           <div className="inspector-title">{row.name}</div>
-          <div className="hint">
-            {rarity && (
-              <span className="rarity-name" style={{ '--rarity': rarity.colour } as CSSProperties}>
-                {rarity.name}
-              </span>
-            )}
-            {rarity && collection && ' · '}
-            {collection?.name}
-          </div>
+          <InspectorKind rarity={rarity} collection={collection} />
           {paintWear !== null && <WearRange min={paintWear} wide />}
         </div>
       </div>

@@ -5,6 +5,7 @@ import { Icon } from '../kit/icon.tsx';
 import { CompactAccessories } from '../kit/items/accessories.tsx';
 import { WearRange } from '../kit/items/wear.tsx';
 import { PagedRows } from '../kit/paged/rows.tsx';
+import { useTabIndex } from '../kit/paged/walk.tsx';
 import { Check } from '../kit/toggles.tsx';
 import { invoke } from '../lib/engine.ts';
 import { LOCATION, locationLabel } from '../lib/words/states.ts';
@@ -65,6 +66,7 @@ function Copy({
   const selected = isSelected(selection, row);
   const focused = subject !== null && selectionKey(subject) === selectionKey(row);
   const displayOnly = isDisplayOnly(row);
+  const tabIndex = useTabIndex();
 
   function pick(quantity: 0 | 1): void {
     onSelection(withRow(selection, row, quantity));
@@ -86,12 +88,14 @@ function Copy({
         <Check
           checked={selected}
           label={`Select ${row.localId}`}
+          tabIndex={tabIndex}
           onChange={() => pick(selected ? 0 : 1)}
         />
       )}
       <button
         type="button"
         className="row-press"
+        tabIndex={tabIndex}
         aria-label={`Inspect ${name}`}
         onClick={() => (selected ? onSubject(row) : pick(1))}
       />
@@ -119,7 +123,12 @@ function Copy({
         </div>
       </div>
       <CompactAccessories accessories={row.accessories} />
-      <IconButton icon="eye" label={`Show details for ${name}`} onClick={() => onDetail(row)} />
+      <IconButton
+        icon="eye"
+        label={`Show details for ${name}`}
+        tabIndex={tabIndex}
+        onClick={() => onDetail(row)}
+      />
     </div>
   );
 }

@@ -3,11 +3,11 @@ import type { InventoryGroupRow } from '#shared/answers/inventory.ts';
 import type { NeedsFilter, Page, StalePage } from '#shared/answers/page.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { invoke } from '../lib/engine.ts';
+import { wearTier, withoutWear } from '../lib/words/items.ts';
 import { compareNames } from '../lib/words/names.ts';
 import { isStorageUnit } from './holding.ts';
-import type { GroupSort } from './sorts.ts';
+import type { GroupSort, Order } from './sorts.ts';
 import { unitGroupName } from './units.ts';
-import type { Direction } from './view-props.ts';
 
 /** What one account holds of one kind of item. */
 export type GroupRow = Named<InventoryGroupRow>;
@@ -19,16 +19,20 @@ export function groupKey({ accountId, matchKey }: Pick<GroupRow, 'accountId' | '
   return `${accountId}:${matchKey}`;
 }
 
-export function groupName(group: Pick<GroupRow, 'defIndex' | 'quantity' | 'name'>): string {
-  return isStorageUnit(group) ? unitGroupName(group.quantity) : group.name;
+type NamedGroup = Pick<GroupRow, 'defIndex' | 'quantity' | 'name' | 'minWear' | 'maxWear'>;
+
+/** The catalogue names a group by its best copy, so the wear is left out where not all share it. */
+export function groupName(group: NamedGroup): string {
+  if (isStorageUnit(group)) return unitGroupName(group.quantity);
+  const { name, minWear, maxWear } = group;
+  return wearTier(minWear) === wearTier(maxWear) ? name : withoutWear(name);
 }
 
 const compareTexts = (left: string, right: string) => (left < right ? -1 : left > right ? 1 : 0);
 
 export function inGroupOrder(
   groups: readonly GroupRow[],
-  sort: GroupSort,
-  direction: Direction,
+  { sort, direction }: Order<GroupSort>,
 ): GroupRow[] {
   const sign = direction === 'asc' ? 1 : -1;
   const named = groups.map((group) => ({ group, name: groupName(group) }));
@@ -52,8 +56,7 @@ export function inGroupOrder(
 export async function readGroups(
   accountIds: readonly string[],
   filter: InventoryFilter,
-  sort: GroupSort,
-  direction: Direction,
+  order: Order<GroupSort>,
 ): Promise<Page<GroupRow> | StalePage> {
   for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
     const summary = await readSummary(accountIds, filter);
@@ -64,7 +67,7 @@ export async function readGroups(
       );
     }
     if (summary.kind === 'page') {
-      return { ...summary, rows: inGroupOrder(summary.rows, sort, direction) };
+      return { ...summary, rows: inGroupOrder(summary.rows, order) };
     }
   }
   return {

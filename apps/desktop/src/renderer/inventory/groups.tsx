@@ -8,11 +8,11 @@ import { GroupItems } from './group-items.tsx';
 import { type GroupRow, groupKey, groupName, readGroups } from './group-order.ts';
 import { DISPLAY_ONLY_CAPTION, DISPLAY_ONLY_LABEL, isDisplayOnly } from './holding.ts';
 import type { InventorySelection } from './selection.ts';
-import type { GroupSort } from './sorts.ts';
+import type { GroupSort, Order } from './sorts.ts';
 import type { HoldingsViewProps } from './view-props.ts';
 
 interface InventoryGroupsProps extends HoldingsViewProps {
-  sort: GroupSort;
+  order: Order<GroupSort>;
   /** Whether the person narrows the view, or there is nothing to see yet. */
   isFiltered: boolean;
   openKey: string | null;
@@ -24,16 +24,17 @@ interface InventoryGroupsProps extends HoldingsViewProps {
 
 /** One row for each kind an account holds, which opens to its copies. */
 export function InventoryGroups(props: InventoryGroupsProps) {
-  const { queryScope, filter, namesRevision, sort, direction, isFiltered, openKey } = props;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: new names may reorder the groups
+  const { queryScope, filter, revision, order, isFiltered, openKey } = props;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another revision reads anew
   const load = useCallback(
-    () => readGroups(queryScope, filter, sort, direction),
-    [queryScope, filter, sort, direction, namesRevision],
+    () => readGroups(queryScope, filter, order),
+    [queryScope, filter, order, revision],
   );
   return (
     <PagedRows
       load={load}
       rowKey={groupKey}
+      onPage={({ total }) => props.onListed(total.quantity)}
       infinite
       header={props.header}
       expandedKey={openKey ?? undefined}

@@ -29,11 +29,10 @@ import {
   withPage,
 } from './selection.ts';
 import { SortControl } from './sort-control.tsx';
-import { GROUP_SORTS, type GroupSort, TILE_SORTS, type TileSort } from './sorts.ts';
+import { GROUP_SORTS, type GroupSort, type Order, TILE_SORTS, type TileSort } from './sorts.ts';
 import { InventoryTiles } from './tiles.tsx';
 import { unitName } from './units.ts';
-import { useNames, useStorageUnits } from './use-page-facts.ts';
-import type { Direction } from './view-props.ts';
+import { useFirstLook, useNames, useStorageUnits } from './use-page-facts.ts';
 
 const LAYOUT_KEY = 'kestrova.inventory.view';
 
@@ -43,6 +42,8 @@ const LAYOUTS = [
 ] as const;
 
 type Layout = (typeof LAYOUTS)[number]['id'];
+
+const BY_NAME = { sort: 'name', direction: 'asc' } as const;
 
 interface Message {
   tone: Tone;
@@ -68,10 +69,8 @@ export function InventoryView({
   const [layout, setLayout] = useState<Layout>(() =>
     readLocal(LAYOUT_KEY) === 'tiles' ? 'tiles' : 'grouped',
   );
-  const [groupSort, setGroupSort] = useState<GroupSort>('name');
-  const [groupDirection, setGroupDirection] = useState<Direction>('asc');
-  const [tileSort, setTileSort] = useState<TileSort>('name');
-  const [tileDirection, setTileDirection] = useState<Direction>('asc');
+  const [groupOrder, setGroupOrder] = useState<Order<GroupSort>>(BY_NAME);
+  const [tileOrder, setTileOrder] = useState<Order<TileSort>>(BY_NAME);
   const [subject, setSubject] = useState<HoldingRow | null>(null);
   const [openGroup, setOpenGroup] = useState<string | null>(null);
   const [message, setMessage] = useState<Message | null>(null);
@@ -89,12 +88,15 @@ export function InventoryView({
   const filter = useMemo(() => chipsToFilter(chips), [chips]);
   const [units, readUnits] = useStorageUnits(accountIds);
   const names = useNames();
+  const [look, onListed] = useFirstLook(accountIds);
+  const isFiltered = chips.length > 0;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another view begins with all groups closed
   useEffect(() => setOpenGroup(null), [queryScope, filter]);
+  // A subject leaves with its row. Enter may choose one that is not selected, and it stays.
   useEffect(() => {
-    if (subject && !selection.rows.has(selectionKey(subject))) setSubject(null);
-  }, [selection, subject]);
+    setSubject((row) => (row && selection.rows.has(selectionKey(row)) ? row : null));
+  }, [selection]);
 
   async function selectAll(scope: readonly string[], matching: InventoryFilter): Promise<void> {
     setSelecting(true);
@@ -138,7 +140,10 @@ export function InventoryView({
     accounts,
     units,
     filter,
-    namesRevision: names.revision,
+    revision: `${names.revision} ${look}`,
+    onListed: (quantity: number) => {
+      if (!isFiltered) onListed(quantity);
+    },
     selection,
     onSelection,
     subject,
@@ -152,7 +157,7 @@ export function InventoryView({
         icon="list-checks"
         loading={selecting}
         title={
-          chips.length > 0
+          isFiltered
             ? 'Selects every item that matches the current search and filters.'
             : 'Selects every item in view.'
         }
@@ -222,25 +227,21 @@ export function InventoryView({
             <SortControl
               label="Sort items by"
               options={TILE_SORTS}
-              value={tileSort}
-              direction={tileDirection}
-              onSort={setTileSort}
-              onDirection={setTileDirection}
+              order={tileOrder}
+              onChange={setTileOrder}
             />
           ) : (
             <SortControl
               label="Sort item groups by"
               options={GROUP_SORTS}
-              value={groupSort}
-              direction={groupDirection}
-              onSort={setGroupSort}
-              onDirection={setGroupDirection}
+              order={groupOrder}
+              onChange={setGroupOrder}
             />
           )}
           {names.revision === null && !names.stale && (
             <span className="hint">Downloading item names…</span>
           )}
-          {chips.length > 0 && (
+          {isFiltered && (
             <Button variant="ghost" icon="filter" onClick={() => setChips([])}>
               Reset filters
             </Button>
@@ -259,18 +260,12 @@ export function InventoryView({
           </Notice>
         )}
         {layout === 'tiles' ? (
-          <InventoryTiles
-            {...view}
-            sort={tileSort}
-            direction={tileDirection}
-            multiAccount={accountIds.length > 1}
-          />
+          <InventoryTiles {...view} order={tileOrder} multiAccount={accountIds.length > 1} />
         ) : (
           <InventoryGroups
             {...view}
-            sort={groupSort}
-            direction={groupDirection}
-            isFiltered={chips.length > 0}
+            order={groupOrder}
+            isFiltered={isFiltered}
             openKey={openGroup}
             onOpen={setOpenGroup}
             selecting={selecting}

@@ -1,3 +1,4 @@
+import type { KeyInput, Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import { accountEntry, deskOf } from '../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../testing/holdings.ts';
@@ -90,4 +91,50 @@ test('tiles are picked by range, and a storage unit shows what it holds', async 
   await page.keyboard.up('Shift');
   await page.waitForSelector('::-p-text(4 items selected)');
   expect(await seriousFaults(page)).toEqual([]);
+});
+
+const pressed = async (page: Page, ...keys: KeyInput[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+
+test('arrow keys walk among tiles, and Enter describes one without picking it', async () => {
+  const page = await stage.openWindow(shellWith(300));
+  await page.locator('::-p-text(Tiles)').click();
+  await page.waitForSelector('.tile');
+  await page.focus('.tile[tabindex="0"]');
+  await pressed(page, 'ArrowRight', 'ArrowDown', 'End', 'Home', 'ArrowRight', 'Enter');
+  await page.waitForSelector('.inspector ::-p-text(AWP | Asiimov)');
+  expect(await page.$$('.tile[aria-selected="true"]')).toHaveLength(0);
+  await pressed(page, 'Space', 'ArrowRight');
+  await page.keyboard.down('Shift');
+  await pressed(page, 'ArrowRight', 'Space');
+  await page.keyboard.up('Shift');
+  await page.waitForSelector('::-p-text(3 items selected)');
+});
+
+test('copies are picked by keyboard, and one Tab stop leads past the other groups', async () => {
+  const page = await stage.openWindow(shellWith(300));
+  await page.waitForSelector('.group-row');
+  await page.focus('.group-row .row-press');
+  await pressed(page, 'ArrowDown', 'ArrowUp', 'Enter');
+  await page.waitForSelector('.copy-row');
+  // Past the group's own "Select all".
+  await pressed(page, 'Tab', 'Tab', 'Space', 'ArrowDown', 'Space');
+  await page.waitForSelector('::-p-text(2 items selected)');
+  await pressed(page, 'Tab', 'Tab', 'Tab');
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Refresh');
+});
+
+test('a list that began empty fills by itself, and rests once it is used', async () => {
+  const shell = shellWith(0);
+  const page = await stage.openWindow(shell);
+  await page.waitForSelector('::-p-text(No items observed yet)');
+  shell.answer(engineHolding(manyHoldings(20), [unit]));
+  shell.notify('north_desk', 'gc-inventory');
+  await page.waitForSelector('.group-row');
+  await page.click('.group-row');
+  const asked = shell.sent('inventory.groups').length;
+  shell.notify('north_desk', 'gc-casket');
+  await new Promise((later) => setTimeout(later, 600));
+  expect(shell.sent('inventory.groups')).toHaveLength(asked);
 });

@@ -33,7 +33,6 @@ async function collect(
   filter: InventoryFilter,
 ): Promise<HoldingRow[] | 'too many' | null> {
   const rows: HoldingRow[] = [];
-  let walked = 0;
   let cursor: string | null = null;
   do {
     const page: Awaited<ReturnType<typeof readPage>> = await readPage(accountIds, filter, cursor);
@@ -41,7 +40,7 @@ async function collect(
     if (page.kind !== 'page') {
       throw new Error('Could not read the items that match these filters.');
     }
-    walked += page.rows.length;
+    const walked = rows.length + page.rows.length;
     const isFirst = cursor === null;
     const isOver =
       walked > HIGHLIGHT_CAP ||

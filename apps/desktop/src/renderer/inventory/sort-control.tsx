@@ -1,31 +1,31 @@
 import { IconButton } from '../kit/button.tsx';
 import { Select } from '../kit/fields.tsx';
-import type { SortOption } from './sorts.ts';
-import type { Direction } from './view-props.ts';
+import type { Order, SortOption } from './sorts.ts';
 
-interface SortControlProps<Id extends string> {
+interface SortControlProps<Sort extends string> {
   label: string;
-  options: readonly SortOption<Id>[];
-  value: Id;
-  direction: Direction;
-  onSort: (id: Id) => void;
-  onDirection: (direction: Direction) => void;
+  options: readonly SortOption<Sort>[];
+  order: Order<Sort>;
+  onChange: (order: Order<Sort>) => void;
 }
 
-export function SortControl<Id extends string>({
+export function SortControl<Sort extends string>({
   label,
   options,
-  value,
-  direction,
-  onSort,
-  onDirection,
-}: SortControlProps<Id>) {
-  const option = options.find(({ id }) => id === value);
+  order,
+  onChange,
+}: SortControlProps<Sort>) {
+  const { sort, direction } = order;
+  const option = options.find(({ id }) => id === sort);
   if (option === undefined) return null;
   const ascending = direction === 'asc';
   return (
-    <div className="sort">
-      <Select label={label} value={value} onChange={(id) => onSort(id as Id)}>
+    <fieldset className="sort" aria-label="Sort">
+      <Select
+        label={label}
+        value={sort}
+        onChange={(id) => onChange({ ...order, sort: id as Sort })}
+      >
         {options.map(({ id, label: name }) => (
           <option key={id} value={id}>
             {name}
@@ -40,8 +40,8 @@ export function SortControl<Id extends string>({
             : `Descending, ${option.desc}. Switch to ascending`
         }
         title={`${option.label}, ${option[direction]}`}
-        onClick={() => onDirection(ascending ? 'desc' : 'asc')}
+        onClick={() => onChange({ sort, direction: ascending ? 'desc' : 'asc' })}
       />
-    </div>
+    </fieldset>
   );
 }

@@ -5,6 +5,14 @@ export interface SortOption<Id extends string> {
   desc: string;
 }
 
+export type Direction = 'asc' | 'desc';
+
+/** How a list is ordered just now. */
+export interface Order<Sort extends string> {
+  sort: Sort;
+  direction: Direction;
+}
+
 export type GroupSort = 'name' | 'count';
 export type TileSort = 'name' | 'float' | 'seen';
 

@@ -16,12 +16,12 @@ import {
 } from './holding.ts';
 import { ListingMarks } from './listing-marks.tsx';
 import { isSelected, pressTile, selectedRows, selectionKey } from './selection.ts';
-import type { TileSort } from './sorts.ts';
+import type { Order, TileSort } from './sorts.ts';
 import { itemName, unitAround, unitOfItem } from './units.ts';
 import type { HoldingsViewProps } from './view-props.ts';
 
 interface InventoryTilesProps extends HoldingsViewProps {
-  sort: TileSort;
+  order: Order<TileSort>;
   /** More than one account is in view, so each tile names its own. */
   multiAccount: boolean;
 }
@@ -32,31 +32,30 @@ export function InventoryTiles({
   accounts,
   units,
   filter,
-  namesRevision,
+  revision,
+  onListed,
   selection,
   onSelection,
   subject,
   onSubject,
   onDetail,
-  sort,
-  direction,
+  order,
   header,
   multiAccount,
 }: InventoryTilesProps) {
   const shown = useRef<readonly HoldingRow[]>([]);
   const anchor = useRef<string | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: new names may reorder the tiles
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another revision reads anew
   const load = useCallback(
     (cursor?: string) =>
       invoke({
         type: 'inventory.page',
         accountIds: [...queryScope],
         filter,
-        sort,
-        direction,
+        ...order,
         ...(cursor && { cursor }),
       }),
-    [queryScope, filter, sort, direction, namesRevision],
+    [queryScope, filter, order, revision],
   );
   const subjectKey = subject && selectionKey(subject);
 
@@ -80,11 +79,12 @@ export function InventoryTiles({
       rowKey={selectionKey}
       onRows={(rows) => {
         shown.current = rows;
+        onListed(rows.length);
       }}
       header={header}
       emptyTitle="Nothing matches these filters"
       emptyHint="Try a broader search, or reset the filters."
-      render={(row, position) => {
+      render={(row) => {
         const key = selectionKey(row);
         return (
           <ItemTile
@@ -95,7 +95,6 @@ export function InventoryTiles({
             accessories={row.accessories}
             selected={isSelected(selection, row)}
             focused={key === subjectKey}
-            tabbable={subjectKey === null ? position === 0 : key === subjectKey}
             sub={unitOfItem(row, units) ? row.name : <TileWear paintWear={row.paintWear} />}
             badges={
               <Badges

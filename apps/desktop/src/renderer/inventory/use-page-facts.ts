@@ -1,10 +1,12 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import { engine, invoke } from '../lib/engine.ts';
 
 const MOST_UNITS = 250;
 const UNIT_SURFACES = ['gc-storage-units', 'gc-casket', 'gc-event'];
+const ITEM_SURFACES = ['gc-inventory', 'gc-casket'];
 const CATALOGUE_RETRY_MS = 2000;
+const GATHER_MS = 300;
 
 /** The storage units of the accounts, read again whenever one may have changed. */
 export function useStorageUnits(
@@ -25,15 +27,59 @@ export function useStorageUnits(
       newest = false;
     };
   }, [accountIds, revision]);
+  useChanges(accountIds, UNIT_SURFACES, readAgain);
+  return [units, readAgain];
+}
+
+/** `surfaces` and `onChange` stay the same from draw to draw. */
+function useChanges(
+  accountIds: readonly string[],
+  surfaces: readonly string[],
+  onChange: () => void,
+): void {
   useEffect(
     () =>
-      engine.subscribeToChanges(({ accountId, surfaces }) => {
-        const isAbout = surfaces.some((surface) => UNIT_SURFACES.includes(surface));
-        if (isAbout && accountIds.includes(accountId)) readAgain();
+      engine.subscribeToChanges((notice) => {
+        const isAbout = notice.surfaces.some((surface) => surfaces.includes(surface));
+        if (isAbout && accountIds.includes(notice.accountId)) onChange();
       }),
-    [accountIds, readAgain],
+    [accountIds, surfaces, onChange],
   );
-  return [units, readAgain];
+}
+
+/**
+ * Lists do not move by themselves under a trader's hand. Only one that began empty fills while the
+ * desk looks into a new account, until the first press or key on what has come.
+ */
+export function useFirstLook(
+  accountIds: readonly string[],
+): [look: number, onListed: (quantity: number) => void] {
+  const [look, setLook] = useState(0);
+  const list = useRef({ isEmpty: false, follows: false });
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => {
+    const touch = () => {
+      if (!list.current.isEmpty) list.current.follows = false;
+    };
+    const events = ['pointerdown', 'keydown', 'wheel'] as const;
+    for (const event of events) window.addEventListener(event, touch, { passive: true });
+    return () => {
+      for (const event of events) window.removeEventListener(event, touch);
+      clearTimeout(timer.current);
+    };
+  }, []);
+  const readAgain = useCallback(() => {
+    clearTimeout(timer.current);
+    timer.current = setTimeout(() => {
+      if (list.current.follows) setLook((current) => current + 1);
+    }, GATHER_MS);
+  }, []);
+  useChanges(accountIds, ITEM_SURFACES, readAgain);
+  const onListed = useCallback((quantity: number) => {
+    const isEmpty = quantity === 0;
+    list.current = { isEmpty, follows: isEmpty || list.current.follows };
+  }, []);
+  return [look, onListed];
 }
 
 export interface NamesStatus {
@@ -49,9 +95,7 @@ export function useNames(): NamesStatus {
   const ask = useCallback(() => {
     invoke({ type: 'catalogue.status' }).then(
       ({ revision, stale }) =>
-        setNames((known) =>
-          known.revision === revision && known.stale === stale ? known : { revision, stale },
-        ),
+        setNames((known) => ({ revision: revision ?? known.revision, stale })),
       () => {},
     );
   }, []);

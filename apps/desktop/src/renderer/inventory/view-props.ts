@@ -5,8 +5,6 @@ import type { AccountCard } from '../accounts/account-card.ts';
 import type { HoldingRow } from './holding.ts';
 import type { InventorySelection } from './selection.ts';
 
-export type Direction = 'asc' | 'desc';
-
 /** What the page gives either layout of its list. */
 export interface HoldingsViewProps {
   /** The accounts to read. */
@@ -14,14 +12,15 @@ export interface HoldingsViewProps {
   accounts: readonly AccountCard[];
   units: readonly StorageUnitRow[];
   filter: InventoryFilter;
-  /** New names may put items in another order. */
-  namesRevision: string | null;
+  /** Another value reads the list anew: new names may put items in another order. */
+  revision: string;
+  /** Told how much a read found in all. */
+  onListed: (quantity: number) => void;
   selection: InventorySelection;
   onSelection: (selection: InventorySelection) => void;
   subject: HoldingRow | null;
   onSubject: (row: HoldingRow | null) => void;
   onDetail: (row: HoldingRow) => void;
-  direction: Direction;
   /** Stands in the head of the list. */
   header: ReactNode;
 }

@@ -23,7 +23,8 @@ test('Escape closes one thing at a time, the tip before the dialog around it', a
   const page = await stage.openScene('kit');
   await press(page, 'Open a dialog');
   await page.waitForSelector('.modal');
-  await page.hover('.modal .tip-button');
+  // A locator waits until the dialog has come to rest.
+  await page.locator('.modal .tip-button').hover();
   await page.waitForSelector('.tip');
   await page.keyboard.press('Escape');
   await gone(page, '.tip');

@@ -91,15 +91,17 @@ interface CheckProps {
   disabled?: boolean;
   label: string;
   indeterminate?: boolean;
+  tabIndex?: number;
 }
 
 /** A check box that stands inside rows and tiles; pressing it does not press what is around it. */
-export function Check({ checked, onChange, disabled, label, indeterminate }: CheckProps) {
+export function Check({ checked, onChange, disabled, label, indeterminate, tabIndex }: CheckProps) {
   const mixed = !checked && indeterminate;
   return (
     <button
       type="button"
       className="check"
+      tabIndex={tabIndex}
       aria-pressed={checked}
       aria-label={label}
       data-mixed={mixed || undefined}

@@ -41,9 +41,6 @@ export function SavedAccounts({ accounts, connected, disabled, onReconnect }: Sa
             type="button"
             className="pick-row"
             disabled={disabled || isConnected}
-            aria-label={
-              isConnected ? `${accountName} is already connected` : `Reconnect as ${accountName}`
-            }
             onClick={() => onReconnect(accountId)}
           >
             <Avatar
@@ -52,7 +49,11 @@ export function SavedAccounts({ accounts, connected, disabled, onReconnect }: Sa
               size={32}
               presence={isConnected ? 'live' : undefined}
             />
-            <span className="cut">{accountName}</span>
+            <span className="cut">
+              {!isConnected && <span className="unseen">Reconnect as </span>}
+              {accountName}
+              {isConnected && <span className="unseen"> is already connected</span>}
+            </span>
             <Icon name={isConnected ? 'check' : 'chevron-right'} size={14} />
           </button>
         );

@@ -29,6 +29,8 @@ import { ItemMoreDetails } from './facts.tsx';
 import { InspectorHero, InspectorKind, InspectorWear } from './item.tsx';
 import { UnitFill, UnitName } from './unit.tsx';
 
+const FROZEN_HINT = 'The frozen selection is held as one set, not item by item.';
+
 interface ItemInspectorProps {
   /** The accounts in view. */
   accountIds: readonly string[];
@@ -49,7 +51,9 @@ export function ItemInspector(props: ItemInspectorProps) {
   const [single] = rows;
   return (
     <aside className="inspector scroll" aria-label="Item inspector">
-      {single === undefined && <Empty icon="package" title="No item selected" />}
+      {single === undefined && (
+        <Empty icon="package" title="No item selected" hint={selection.manifest && FROZEN_HINT} />
+      )}
       {single && rows.length === 1 && <SingleItem {...props} row={single} />}
       {rows.length > 1 && <SeveralItems {...props} rows={rows} />}
     </aside>
@@ -86,13 +90,11 @@ function SingleItem({
           <Badge icon="lock">Frozen</Badge>
         </section>
       )}
-      <section className="where">
+      <section>
         <InspectorWear row={row} />
         <Place row={row} units={units} />
         {isDisplayOnly(row) && <Caption icon="info">{DISPLAY_ONLY_CAPTION}</Caption>}
         {unit && <UnitFill unit={unit} />}
-      </section>
-      <section>
         <ItemMoreDetails key={selectionKey(row)} row={row} accounts={accounts} units={units} />
       </section>
     </>
@@ -142,8 +144,8 @@ function SeveralItems({
                     <span className="cut">{name}</span>
                     {lockOf(row, Date.now()) && <Icon name="lock" size={12} />}
                   </div>
-                  <div className="row-meta cut">
-                    <span>{placeOf(row, units)}</span>
+                  <div className="row-meta">
+                    <span className="cut">{placeOf(row, units)}</span>
                     {tier && <span>{tier.label}</span>}
                     {row.paintWear !== null && <span>{formatFloat(row.paintWear)}</span>}
                     <ListingMarks venues={listedVenues(row)} />
@@ -180,10 +182,12 @@ function SeveralItems({
 function Place({ row, units }: { row: HoldingRow; units: readonly StorageUnitRow[] }) {
   return (
     <>
-      <div className="place-line">
+      <div className="facts-line">
         <Icon name={LOCATION[row.location].icon} size={14} />
         {placeOf(row, units)}
-        <ListingMarks venues={listedVenues(row)} size={18} />
+        <span className="end">
+          <ListingMarks venues={listedVenues(row)} size={18} />
+        </span>
       </div>
       <Lock row={row} />
     </>

@@ -1,7 +1,7 @@
 import { type CSSProperties, type ReactNode, useState } from 'react';
 import { resizedImageUrl } from '#shared/images.ts';
 import { Icon } from '../../kit/icon.tsx';
-import { WearRange } from '../../kit/items/wear.tsx';
+import { WearScale } from '../../kit/items/wear.tsx';
 import { Thumbnail } from '../../kit/thumbnail.tsx';
 import { Tip } from '../../kit/tip.tsx';
 import { readLocal, writeLocal } from '../../lib/local-storage.ts';
@@ -92,9 +92,9 @@ export function InspectorWear({ row }: { row: WearFields }) {
         </span>
       ))}
     >
-      <span className="inspector-wear">
-        <WearRange min={paintWear} wide />
-        {paintSeed !== null && <span className="quiet">pattern {paintSeed}</span>}
+      <span className="facts-line">
+        <WearScale min={paintWear} />
+        {paintSeed !== null && <span className="end">pattern {paintSeed}</span>}
       </span>
     </Tip>
   );

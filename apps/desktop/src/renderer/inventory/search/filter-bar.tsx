@@ -47,6 +47,7 @@ export function FilterBar({
   const groups = useSuggestions(text, { accounts, units, holdingsOf, browse, kinds });
   const rows = groups.flatMap((group) => group.rows);
   const active = rows.find(({ id }) => id === activeId) ?? rows[0];
+  const optionId = (row: SuggestionRow | undefined) => `${listId}-${row ? rows.indexOf(row) : 0}`;
   const typed = text.trim();
   const isOpen = open && typed !== '';
 
@@ -162,7 +163,7 @@ export function FilterBar({
           aria-autocomplete="list"
           aria-expanded={isOpen}
           aria-controls={listId}
-          aria-activedescendant={isOpen ? `${listId}-${active?.id ?? 'name'}` : undefined}
+          aria-activedescendant={isOpen ? optionId(active) : undefined}
           placeholder={chips.length === 0 ? placeholder : undefined}
           autoComplete="off"
           spellCheck={false}
@@ -195,7 +196,7 @@ export function FilterBar({
               {group.rows.map((row) => (
                 <Option
                   key={row.id}
-                  id={`${listId}-${row.id}`}
+                  id={optionId(row)}
                   selected={row === active}
                   label={row.label}
                   detail={row.detail}
@@ -207,7 +208,7 @@ export function FilterBar({
           ))}
           {rows.length === 0 && (
             <Option
-              id={`${listId}-name`}
+              id={optionId(undefined)}
               selected
               label={`Search names for “${typed}”`}
               onTake={() => take(undefined)}

@@ -39,7 +39,8 @@ interface PredicateHelp {
   kind: ChipKind;
   keywords: readonly string[];
   word: string;
-  wanted: string;
+  /** What is still to be typed behind an operator. */
+  wanted?: string;
   forms: readonly PredicateForm[];
 }
 
@@ -78,7 +79,6 @@ const PREDICATES: readonly PredicateHelp[] = [
     kind: 'seed',
     keywords: SEED_KEYWORDS,
     word: 'seed',
-    wanted: 'Type a pattern from 0 to 1000',
     forms: [{ label: 'Pattern …', example: 'seed 661, or #661' }],
   },
 ];
@@ -119,7 +119,7 @@ function unfinishedPredicate(text: string, tokens: readonly string[]): FillRow |
     const [, keyword = '', operator = ''] = UNFINISHED.exec(tokens.slice(-length).join('')) ?? [];
     for (const { kind, keywords, wanted, forms } of PREDICATES) {
       const form = forms.find(({ op }) => op !== undefined && op === operator.charAt(0));
-      if (form && keywords.includes(keyword)) {
+      if (form && wanted && keywords.includes(keyword)) {
         return { kind, label: form.label, fill: text, detail: wanted };
       }
     }

@@ -1,8 +1,10 @@
 import type { CSSProperties, KeyboardEvent, MouseEvent, ReactNode, SyntheticEvent } from 'react';
 import type { Accessory } from '#shared/answers/accessories.ts';
+import { withoutWear } from '../../lib/words/items.ts';
 import { Avatar } from '../avatar.tsx';
 import { Icon } from '../icon.tsx';
 import { Badge } from '../marks.tsx';
+import { useTabIndex } from '../paged/walk.tsx';
 import { Thumbnail } from '../thumbnail.tsx';
 import { CompactAccessories } from './accessories.tsx';
 
@@ -12,8 +14,6 @@ interface ItemTileProps {
   rarity: { colour: string; name: string } | null;
   selected?: boolean;
   focused: boolean;
-  /** The one tile of a grid that the Tab key reaches. */
-  tabbable: boolean;
   /** An open command names the item. */
   busy?: boolean;
   /** Why the catalogue could not name the item. */
@@ -37,7 +37,6 @@ export function ItemTile({
   rarity,
   selected = false,
   focused,
-  tabbable,
   busy = false,
   unresolved,
   accessories,
@@ -50,6 +49,7 @@ export function ItemTile({
   onDismiss,
   onDetail,
 }: ItemTileProps) {
+  const tabIndex = useTabIndex();
   function pressKey(event: KeyboardEvent) {
     // Keys of a control inside the tile are its own.
     if (event.target !== event.currentTarget) return;
@@ -66,7 +66,7 @@ export function ItemTile({
       className="tile"
       role="gridcell"
       aria-selected={selected}
-      tabIndex={tabbable ? 0 : -1}
+      tabIndex={tabIndex}
       data-focused={focused || undefined}
       data-busy={busy || undefined}
       data-unresolved={unresolved ?? undefined}
@@ -87,7 +87,7 @@ export function ItemTile({
       />
       <div className="body">
         <div className="name cut" title={name}>
-          {name}
+          {withoutWear(name)}
         </div>
         <div className="sub">{sub}</div>
         {footer && <div className="foot">{footer}</div>}

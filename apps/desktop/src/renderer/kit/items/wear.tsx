@@ -23,8 +23,20 @@ interface WearRangeProps {
 export function WearRange({ min, max = min, wide = false }: WearRangeProps) {
   const tier = wearTier(min);
   const range = max === min ? formatFloat(min) : `${formatFloat(min)} to ${formatFloat(max)}`;
+  const title = `Float ${range}${tier ? ` · ${tier.label}` : ''}`;
+  return <WearScale min={min} max={max} wide={wide} title={title} />;
+}
+
+/** The same, where the place around it explains it. */
+export function WearScale({
+  min,
+  max = min,
+  wide = false,
+  title,
+}: WearRangeProps & { title?: string }) {
+  const tier = wearTier(min);
   return (
-    <span className="wear" title={`Float ${range}${tier ? ` · ${tier.label}` : ''}`}>
+    <span className="wear" title={title}>
       <span className="wear-bar" data-wide={wide || undefined}>
         <i style={at(min)} />
         {max !== min && <i className="end" style={at(max)} />}

@@ -3,7 +3,8 @@ import { Empty } from '../panels.tsx';
 import { ListError, ListHead, RefreshButton } from './frame.tsx';
 import type { PageLoader } from './reader.ts';
 import { useLoadMore, usePages, useViewport } from './use-pages.ts';
-import { rowWindow, TILE_GAP, TILE_HEIGHT, TILE_MIN_WIDTH, tileColumns } from './window.ts';
+import { Cell, useWalk } from './walk.tsx';
+import { drawnLines, TILE_GAP, TILE_HEIGHT, TILE_MIN_WIDTH, tileColumns } from './window.ts';
 
 const VIEWPORT_HEIGHT = 560;
 const PLACEHOLDERS = ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h'];
@@ -13,7 +14,7 @@ interface PagedGridProps<Row> {
   label: string;
   /** Keep the same function while scope, filter and sort stay: another one begins a new read. */
   load: PageLoader<Row>;
-  render: (row: Row, position: number) => ReactNode;
+  render: (row: Row) => ReactNode;
   rowKey: (row: Row) => string;
   onRows?: (rows: readonly Row[]) => void;
   emptyTitle?: string;
@@ -51,7 +52,9 @@ export function PagedGrid<Row>({
   const { rows, loading, error } = pages;
   const lines = Math.ceil(rows.length / columns);
   const space = lines * lineHeight;
-  const { first, last } = rowWindow(sight.scrollTop, sight.height, lineHeight, lines);
+  const linesInSight = Math.max(1, Math.floor(sight.height / lineHeight));
+  const walk = useWalk({ count: rows.length, columns, lines: linesInSight }, pages.fromTop);
+  const focusedLine = Math.floor(walk.current / columns);
   const idle = !loading && error === '';
 
   return (
@@ -85,8 +88,9 @@ export function PagedGrid<Row>({
           tabIndex={-1}
           aria-label={label}
           style={{ height: space }}
+          onKeyDown={walk.onKeyDown}
         >
-          {Array.from({ length: last - first + 1 }, (_, index) => first + index).map((line) => (
+          {drawnLines(sight, lineHeight, lines, focusedLine).map((line) => (
             // biome-ignore lint/a11y/useSemanticElements: as above
             <div
               key={line}
@@ -100,9 +104,14 @@ export function PagedGrid<Row>({
               }}
             >
               {rows.slice(line * columns, (line + 1) * columns).map((row, column) => (
-                <div key={rowKey(row)} className="tile-place">
-                  {render(row, line * columns + column)}
-                </div>
+                <Cell
+                  key={rowKey(row)}
+                  walk={walk}
+                  position={line * columns + column}
+                  className="tile-place"
+                >
+                  {render(row)}
+                </Cell>
               ))}
             </div>
           ))}

@@ -2,6 +2,7 @@ import type { CSSProperties, ReactNode } from 'react';
 import { UNRESOLVED_REASON } from '../../lib/words/states.ts';
 import { Icon } from '../icon.tsx';
 import { Thumbnail } from '../thumbnail.tsx';
+import { useTabIndex } from './walk.tsx';
 
 interface GroupBlockProps {
   name: string;
@@ -33,6 +34,7 @@ export function GroupBlock({
   onToggle,
   children,
 }: GroupBlockProps) {
+  const tabIndex = useTabIndex();
   return (
     <>
       <div
@@ -44,6 +46,7 @@ export function GroupBlock({
         <button
           type="button"
           className="row-press"
+          tabIndex={tabIndex}
           aria-expanded={open}
           aria-label={`Expand ${name}`}
           onClick={onToggle}

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { type PageAnswer, type PageMode, PageReader } from './reader.ts';
-import { drawnRows, nearEnd, rowWindow, tileColumns } from './window.ts';
+import { cellAfterKey } from './walk.tsx';
+import { drawnLines, drawnRows, nearEnd, tileColumns } from './window.ts';
 
 /** A read of one row a page whose answers the test gives when it likes. */
 function reading(mode: PageMode) {
@@ -113,10 +114,11 @@ test('tiles make as many columns as fit', () => {
   ]);
 });
 
-test('only lines near the viewport are drawn', () => {
-  expect(rowWindow(0, 560, 196, 0)).toEqual({ first: 0, last: -1 });
-  expect(rowWindow(1960, 560, 196, 100)).toEqual({ first: 8, last: 15 });
-  expect(rowWindow(1960, 560, 196, 12)).toEqual({ first: 8, last: 11 });
+test('only lines near the viewport are drawn, and the one that holds the focus', () => {
+  const sight = { scrollTop: 1960, height: 560 };
+  expect(drawnLines(sight, 196, 0)).toEqual([]);
+  expect(drawnLines(sight, 196, 100)).toEqual([0, 8, 9, 10, 11, 12, 13, 14, 15]);
+  expect(drawnLines(sight, 196, 12, 10)).toEqual([8, 9, 10, 11]);
 });
 
 test('a viewport that cannot be measured is never near its end', () => {
@@ -130,8 +132,22 @@ test('a viewport that cannot be measured is never near its end', () => {
 test('the open row is always drawn, and rows are counted past its room', () => {
   const top = { scrollTop: 0, height: 480 };
   expect(drawnRows(top, 3, null)).toEqual([0, 1, 2]);
-  expect(
-    drawnRows({ ...top, scrollTop: 64 * 100 }, 1000, { position: 2, room: 640 }).slice(0, 2),
-  ).toEqual([2, 82]);
+  const far = { ...top, scrollTop: 64 * 100 };
+  expect(drawnRows(far, 1000, { position: 2, room: 640 }, 5).slice(0, 3)).toEqual([2, 5, 82]);
   expect(drawnRows(top, 1000, { position: 500, room: 0 }).slice(-2)).toEqual([27, 500]);
+});
+
+test.each([
+  ['ArrowRight', 3, 4],
+  ['ArrowDown', 3, 7],
+  ['ArrowDown', 6, 9],
+  ['ArrowDown', 8, null],
+  ['ArrowUp', 3, null],
+  ['PageDown', 3, 9],
+  ['PageUp', 6, 0],
+  ['Home', 9, 0],
+  ['End', 9, null],
+  ['Enter', 3, null],
+])('%s leads from tile %s of ten in four columns to %s', (key, from, to) => {
+  expect(cellAfterKey(key, from, { count: 10, columns: 4, lines: 2 })).toBe(to);
 });

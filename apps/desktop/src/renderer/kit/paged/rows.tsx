@@ -4,6 +4,7 @@ import { Empty } from '../panels.tsx';
 import { ListError, ListHead, RefreshButton } from './frame.tsx';
 import type { LoadedPage, PageLoader } from './reader.ts';
 import { type Pages, useLoadMore, usePages, useViewport } from './use-pages.ts';
+import { Cell, useWalk } from './walk.tsx';
 import { drawnRows, type ExpandedRow, ROW_HEIGHT } from './window.ts';
 
 const EXPANDED_VIEWPORT_CAP = 560;
@@ -68,6 +69,8 @@ export function PagedRows<Row>({
     : rows.length === 0
       ? Math.min(EMPTY_HEIGHT, viewportCap)
       : Math.min(cap, space);
+  const lines = Math.max(1, Math.floor(sight.height / ROW_HEIGHT));
+  const walk = useWalk({ count: rows.length, columns: 1, lines }, pages.fromTop);
   const loadMore = useLoadMore(pages, viewport, height + (expanded?.room ?? 0), infinite);
 
   function onScroll(): void {
@@ -95,21 +98,24 @@ export function PagedRows<Row>({
         {rows.length === 0 && !loading && error === '' && (
           <Empty title={emptyTitle} hint={emptyHint} />
         )}
-        <div className="row-space" style={{ height: space }}>
-          {drawnRows(sight, rows.length, expanded).map((index) => {
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys are those of the rows in it */}
+        <div className="row-space" style={{ height: space }} onKeyDown={walk.onKeyDown}>
+          {drawnRows(sight, rows.length, expanded, walk.current).map((index) => {
             const row = rows[index];
             if (row === undefined) return null;
             const open = index === position;
             const below = expanded !== null && index > expanded.position ? expanded.room : 0;
             return (
-              <div
+              <Cell
                 key={rowKey(row)}
+                walk={walk}
+                position={index}
                 className="row-place"
-                data-expanded={open || undefined}
+                expanded={open}
                 style={{ top: index * ROW_HEIGHT + below, height: open ? undefined : ROW_HEIGHT }}
               >
                 {render(row)}
-              </div>
+              </Cell>
             );
           })}
         </div>

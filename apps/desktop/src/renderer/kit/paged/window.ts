@@ -2,7 +2,7 @@ export const TILE_MIN_WIDTH = 132;
 export const TILE_GAP = 10;
 export const TILE_HEIGHT = 186;
 export const ROW_HEIGHT = 64;
-const OVERSCAN_ROWS = 2;
+const OVERSCAN_LINES = 2;
 const LOAD_MORE_SLACK = 120;
 const FEWEST_DRAWN = 20;
 
@@ -11,17 +11,16 @@ export function tileColumns(width: number, minWidth = TILE_MIN_WIDTH, gap = TILE
   return Math.max(1, Math.floor((width + gap) / (minWidth + gap)));
 }
 
-/** The first and the last line to draw; the last is -1 when there is none. */
-export function rowWindow(
-  scrollTop: number,
-  viewportHeight: number,
-  rowHeight: number,
-  rowCount: number,
-): { first: number; last: number } {
-  if (rowCount === 0) return { first: 0, last: -1 };
-  const first = Math.max(0, Math.floor(scrollTop / rowHeight) - OVERSCAN_ROWS);
-  const visible = Math.ceil(viewportHeight / rowHeight);
-  return { first, last: Math.min(rowCount - 1, first + visible + 2 * OVERSCAN_ROWS) };
+/** The lines to draw: those in and near the viewport, and the one that holds the focus. */
+export function drawnLines(
+  { scrollTop, height }: Sight,
+  lineHeight: number,
+  count: number,
+  focused = 0,
+): number[] {
+  const first = Math.max(0, Math.floor(scrollTop / lineHeight) - OVERSCAN_LINES);
+  const last = first + Math.ceil(height / lineHeight) + 2 * OVERSCAN_LINES;
+  return positions(first, last + 1, count, [focused]);
 }
 
 /** Whether the scroll has come close enough to the end to read on. */
@@ -37,6 +36,11 @@ export function nearEnd(
   return scrollHeight - scrollTop - clientHeight <= slack;
 }
 
+export interface Sight {
+  scrollTop: number;
+  height: number;
+}
+
 export interface ExpandedRow {
   position: number;
   /** The height of what it shows below its own row. */
@@ -45,20 +49,24 @@ export interface ExpandedRow {
 
 /** The positions to draw of a list whose rows are all 64 pixels tall but for one that is open. */
 export function drawnRows(
-  { scrollTop, height }: { scrollTop: number; height: number },
-  rowCount: number,
+  { scrollTop, height }: Sight,
+  count: number,
   expanded: ExpandedRow | null,
+  focused = 0,
 ): number[] {
   const room = expanded?.room ?? 0;
   const overscan = expanded ? 8 : 5;
   const line = Math.floor(Math.max(0, scrollTop - room) / ROW_HEIGHT);
   const first = Math.max(0, line - overscan);
   const visible = Math.max(FEWEST_DRAWN, Math.ceil(height / ROW_HEIGHT));
-  const end = Math.min(rowCount, first + visible + overscan + Math.ceil(room / ROW_HEIGHT));
-  const positions = Array.from({ length: Math.max(0, end - first) }, (_, index) => first + index);
-  if (expanded === null || (expanded.position >= first && expanded.position < end))
-    return positions;
-  return expanded.position < first
-    ? [expanded.position, ...positions]
-    : [...positions, expanded.position];
+  const end = first + visible + overscan + Math.ceil(room / ROW_HEIGHT);
+  return positions(first, end, count, [focused, expanded?.position ?? focused]);
+}
+
+/** From `first` up to `end`, as far as the list goes, with those that are always drawn. */
+function positions(first: number, end: number, count: number, always: number[]): number[] {
+  const length = Math.max(0, Math.min(end, count) - first);
+  const near = Array.from({ length }, (_, index) => first + index);
+  const others = always.filter((position) => position < count);
+  return [...new Set([...others, ...near])].sort((left, right) => left - right);
 }

@@ -112,9 +112,9 @@ function InspectorDivider({ frame, layout, width, onCommit }: DividerProps) {
     if (current.moved) onCommit(current.width);
   }
 
-  function commit(next: number | null): void {
+  function commit(next: number): void {
     const now = measure();
-    if (now && next !== null) onCommit(clampInspectorWidth(next, now.room, layout));
+    if (now) onCommit(clampInspectorWidth(next, now.room, layout));
   }
 
   return (
@@ -138,8 +138,7 @@ function InspectorDivider({ frame, layout, width, onCommit }: DividerProps) {
       onDoubleClick={() => commit(INSPECTOR_DEFAULT_WIDTH)}
       onKeyDown={(event) => {
         const now = measure();
-        const base = now ? clampInspectorWidth(width, now.room, layout) : width;
-        const next = widthAfterKey(event.key, base);
+        const next = now && widthAfterKey(event.key, clampInspectorWidth(width, now.room, layout));
         if (next === null) return;
         event.preventDefault();
         commit(next);

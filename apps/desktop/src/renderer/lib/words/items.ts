@@ -14,6 +14,13 @@ export function wearTier(float: number | null | undefined): WearTier | null {
   return TIERS.find((tier) => float < tier.max) ?? null;
 }
 
+const WEAR = new RegExp(` \\((${TIERS.map(({ label }) => label).join('|')})\\)`);
+
+/** The name of a skin, where its wear is told beside it or differs from copy to copy. */
+export function withoutWear(name: string): string {
+  return name.replace(WEAR, '');
+}
+
 export function formatFloat(float: number | null | undefined): string {
   return float === null || float === undefined ? '—' : float.toFixed(5);
 }

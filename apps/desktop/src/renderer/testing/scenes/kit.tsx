@@ -195,13 +195,12 @@ export default function Kit() {
         {/* biome-ignore lint/a11y/useSemanticElements: as in the views' own grids. */}
         {/* biome-ignore lint/a11y/useFocusableInteractive: its cells take the focus. */}
         <div role="row">
-          {TILES.map((tile, index) => (
+          {TILES.map((tile) => (
             <ItemTile
               key={tile.name}
               rarity={{ colour: '#eb4b4b', name: 'Covert' }}
               imageUrl={picture('#eb4b4b')}
               focused={false}
-              tabbable={index === 0}
               sub={<TileWear paintWear={0.08241} />}
               onActivate={() => setPressed(`activate ${tile.name}`)}
               onOpen={() => setPressed(`open ${tile.name}`)}
