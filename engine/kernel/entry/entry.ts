@@ -4,7 +4,12 @@ import { SchemaBackupError } from '#engine/db/schema/backups.ts';
 import { SchemaNewerThanAppError } from '#engine/db/schema/install.ts';
 import { ENGINE_PROCESS_TITLE, parsePurgeSwitch } from '#shared/engine-process.ts';
 import { errorText } from '#shared/errors.ts';
-import { acquireRuntimeLock, releaseRuntimeLock, runtimeLockPath } from '#shared/runtime-lock.ts';
+import {
+  acquireRuntimeLock,
+  awaitRuntimeLockRelease,
+  releaseRuntimeLock,
+  runtimeLockPath,
+} from '#shared/runtime-lock.ts';
 import { maskSecrets } from '#shared/secrets.ts';
 import { TradingEngine } from '../engine.ts';
 import type { EnginePorts, Vault } from '../ports.ts';
@@ -70,6 +75,8 @@ class EngineRuntime {
     requireSqlite();
     if (!recordPath) throw new Error('Missing Engine Runtime database path');
     const path = runtimeLockPath(recordPath);
+    // The engine of a desk that was closed or killed a moment ago may still be putting it away.
+    await awaitRuntimeLockRelease(path);
     this.lock = { path, handle: acquireRuntimeLock(path) };
     this.venues = this.openVenues(new VaultBridge(this.channel), new CheckoutBridge(this.channel));
     const { ports } = this.venues;

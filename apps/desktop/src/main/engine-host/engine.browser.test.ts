@@ -1,4 +1,5 @@
 import { type ChildProcess, fork, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -107,6 +108,21 @@ test('an account that is removed takes its sign-in with it', async () => {
   expect(removed).toEqual({ ok: true, accountId: 'anna', mode: 'remove', rows: 1 });
   expect(secrets.size).toBe(0);
   expect(await engine.invoke({ type: 'accounts.list' })).toEqual([]);
+});
+
+test('an engine waits for the one before it to let go of the record, and loses no call', async () => {
+  const before = fork(entry, [record], {
+    execArgv: [],
+    stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
+  });
+  processes.push(before);
+  await once(before, 'message');
+  const engine = localEngine();
+  const starting = engine.start();
+  const listed = engine.invoke({ type: 'accounts.list' });
+  setTimeout(() => before.disconnect(), 500);
+  expect(await listed).toEqual([]);
+  await starting;
 });
 
 test('a second engine leaves the record and its first engine alone', async () => {
