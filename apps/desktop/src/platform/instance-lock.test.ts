@@ -5,6 +5,18 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { takeInstanceLock } from './instance-lock.ts';
 
+const system = vi.hoisted(() => ({ hasWatches: true }));
+vi.mock('node:fs', async (load) => {
+  const fs = await load<typeof import('node:fs')>();
+  return {
+    ...fs,
+    watch(file: string, listener: () => void) {
+      if (!system.hasWatches) throw new Error('EMFILE: too many open files');
+      return fs.watch(file, listener);
+    },
+  };
+});
+
 let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'kestrova-lock-'));
@@ -22,6 +34,14 @@ test('a second launch is refused and heard by the first, until the first has gon
   const next = await takeInstanceLock(folder, () => {});
   expect(next).toBeDefined();
   next?.release();
+});
+
+test('a desk opens although the system has no watch left for it', async () => {
+  system.hasWatches = false;
+  const lock = await takeInstanceLock(folder, () => {});
+  system.hasWatches = true;
+  expect(await takeInstanceLock(folder, () => {})).toBeUndefined();
+  lock?.release();
 });
 
 test('a desk that was killed leaves nothing behind that stops the next', async () => {

@@ -1,4 +1,4 @@
-import { watch } from 'node:fs';
+import { type FSWatcher, watch } from 'node:fs';
 import { utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
@@ -27,13 +27,20 @@ export async function takeInstanceLock(
     await utimes(file, new Date(), new Date());
     return undefined;
   }
-  const watcher = watch(file, onSecondLaunch);
-  // Without a watch the desk still works; it only stays where it is at a second launch.
-  watcher.on('error', () => {});
+  const watcher = watchOver(file, onSecondLaunch);
   return {
     release() {
-      watcher.close();
+      watcher?.close();
       database.close();
     },
   };
+}
+
+/** Some systems allow few watches, and an editor may have them all. The desk can do without. */
+function watchOver(file: string, onChange: () => void): FSWatcher | undefined {
+  try {
+    return watch(file, onChange).on('error', () => {});
+  } catch {
+    return undefined;
+  }
 }
