@@ -55,7 +55,7 @@ const OFFERS = sql`
     COALESCE(offer.settlement_date, trade.settled_at) AS settlesAt,
     trade.reverses_trade_id AS reversesTradeId,
     offer.message, IIF(offer.direction = 'SENT', 0, 1) AS canon,
-    scope.steam_id64, scope.now, scope.on_csfloat, peer.id AS peerAccountId
+    scope.now, scope.on_csfloat, peer.id AS peerAccountId
   FROM scope
   JOIN trade_offer AS offer ON offer.account_id = scope.id
   LEFT JOIN executed_trade AS trade
@@ -71,7 +71,7 @@ const TRADES_WITHOUT_OFFER = sql`
     1 AS listed, MAX(trade.initiated_at, COALESCE(trade.updated_at, '')) AS sortAt,
     trade.initiated_at AS createdAt, trade.initiated_at AS acceptedAt,
     trade.settled_at AS settlesAt, trade.reverses_trade_id AS reversesTradeId, NULL AS message,
-    2 AS canon, scope.steam_id64, scope.now, scope.on_csfloat, peer.id AS peerAccountId
+    2 AS canon, scope.now, scope.on_csfloat, peer.id AS peerAccountId
   FROM scope
   JOIN executed_trade AS trade ON trade.account_id = scope.id
   LEFT JOIN account AS peer
@@ -124,7 +124,7 @@ function anyLine(condition: Sql, joined = sql``): Sql {
     ) OR EXISTS (
       SELECT 1 FROM trade_line AS line ${joined}
       WHERE line.account_id = entry.accountId AND line.offer_id = entry.offerId
-        AND line.trade_id IS NULL AND ${condition}
+        AND +line.trade_id IS NULL AND ${condition}
     )
   )`;
 }
@@ -152,40 +152,67 @@ const IS_TRANSFER = sql`(
     AND ${transferSend(sql`send.command_id = substr(entry.message, 19) AND send.offer_id IS NULL`)}
 )`;
 
+// Of a sale of ours the item went to the buyer, of a purchase it came from the seller.
+const OTHER_PARTY = sql`
+  CASE line.side
+    WHEN 'GIVE' THEN
+      IIF(sale.seller_steam_id = own.steam_id64, sale.data_json ->> '$.buyerSteamId', NULL)
+    WHEN 'RECEIVE' THEN
+      IIF(sale.seller_steam_id = own.steam_id64, NULL, sale.seller_steam_id)
+  END
+`;
+
 const CARRIES_CSFLOAT_TRADE = anyLine(
-  sql`IIF(
-    sale.seller_steam_id = entry.steam_id64,
-    line.side = 'GIVE'
-      AND json_extract(sale.data_json, '$.buyerSteamId') = entry.counterpartySteamId64,
-    line.side = 'RECEIVE' AND sale.seller_steam_id = entry.counterpartySteamId64
-  )`,
+  sql`${OTHER_PARTY} = entry.counterpartySteamId64`,
   sql`
-    JOIN csfloat_trade AS sale
+    JOIN account AS own ON own.id = line.account_id
+    CROSS JOIN csfloat_trade AS sale
       ON sale.account_id = line.account_id AND sale.asset_id = line.asset_id
   `,
 );
 
-const IS_MARKETPLACE = sql`(entry.on_csfloat AND (
-  EXISTS (
-    SELECT 1 FROM csfloat_trade AS sale
-    WHERE sale.account_id = entry.accountId AND sale.offer_id = entry.offerId
-  ) OR EXISTS (
-    SELECT 1 FROM work_step AS send
-    JOIN csfloat_trade AS sale
-      ON sale.account_id = send.account_id AND sale.trade_id = send.target_id
-    WHERE send.account_id = entry.accountId AND send.offer_id = entry.offerId
-      AND send.kind = 'CSFLOAT_SEND'
-  ) OR ${CARRIES_CSFLOAT_TRADE}
-))`;
-
-const ORIGIN_CLASS = sql`
-  CASE
-    WHEN ${IS_TRANSFER} THEN 'transfers'
-    WHEN ${IS_MARKETPLACE} THEN 'marketplace'
-    WHEN entry.peerAccountId IS NOT NULL THEN 'transfers'
-    ELSE 'other'
-  END
+// For a whole list the few lines with an item of CSFloat are gathered first, and entries looked up.
+const CARRIED = sql`
+  SELECT line.account_id, line.trade_id, IIF(line.trade_id IS NULL, line.offer_id, NULL) AS offer_id,
+    ${OTHER_PARTY} AS party
+  FROM trade_line AS line NOT INDEXED
+  CROSS JOIN scope AS own ON own.id = line.account_id
+  CROSS JOIN csfloat_trade AS sale
+    ON sale.account_id = line.account_id AND sale.asset_id = line.asset_id
+  WHERE line.asset_id IN (SELECT asset_id FROM csfloat_trade)
 `;
+
+const AMONG_CARRIED = sql`(
+  (entry.accountId, entry.tradeId, entry.counterpartySteamId64) IN (
+    SELECT account_id, trade_id, party FROM carried
+  ) OR (entry.accountId, entry.offerId, entry.counterpartySteamId64) IN (
+    SELECT account_id, offer_id, party FROM carried
+  )
+)`;
+
+function originClassSql(carriesCsfloatTrade: Sql): Sql {
+  return sql`
+    CASE
+      WHEN ${IS_TRANSFER} THEN 'transfers'
+      WHEN entry.on_csfloat AND (
+        EXISTS (
+          SELECT 1 FROM csfloat_trade AS sale
+          WHERE sale.account_id = entry.accountId AND sale.offer_id = entry.offerId
+        ) OR EXISTS (
+          SELECT 1 FROM work_step AS send
+          JOIN csfloat_trade AS sale
+            ON sale.account_id = send.account_id AND sale.trade_id = send.target_id
+          WHERE send.account_id = entry.accountId AND send.offer_id = entry.offerId
+            AND send.kind = 'CSFLOAT_SEND'
+        ) OR ${carriesCsfloatTrade}
+      ) THEN 'marketplace'
+      WHEN entry.peerAccountId IS NOT NULL THEN 'transfers'
+      ELSE 'other'
+    END
+  `;
+}
+
+const ORIGIN_CLASS = originClassSql(AMONG_CARRIED);
 
 // A trade between two accounts in scope has an entry on both. The sent offer tells it best, then
 // the received one, then the bare trade.
@@ -246,7 +273,8 @@ function tradeActivityQuery(
   const times = (count: number) => (since === undefined ? [] : new Array(count).fill(since));
   return {
     sql: sql`
-      WITH scope AS MATERIALIZED (${SCOPE}) ${tradeActivitySql(columns, where.sql, reach)}
+      WITH scope AS MATERIALIZED (${SCOPE}), carried AS MATERIALIZED (${CARRIED})
+      ${tradeActivitySql(columns, where.sql, reach)}
     `,
     params: [
       now,
@@ -296,8 +324,8 @@ export function tradeWordsQuery(accounts: readonly string[], now: string): Query
 const WHOLE_ENTRY = sql`
   entry.accountId, entry.entryKey, entry.offerId, entry.tradeId, entry.direction,
   entry.offerStatus, entry.tradeStatus, entry.counterpartySteamId64, entry.peerAccountId,
-  ${STAGE} AS stage, ${ORIGIN_CLASS} AS originClass, ${FLOW} AS flow, entry.listed, entry.sortAt,
-  entry.createdAt, entry.acceptedAt, entry.settlesAt, entry.reversesTradeId,
+  ${STAGE} AS stage, ${originClassSql(CARRIES_CSFLOAT_TRADE)} AS originClass, ${FLOW} AS flow,
+  entry.listed, entry.sortAt, entry.createdAt, entry.acceptedAt, entry.settlesAt, entry.reversesTradeId,
   ${TRANSFER_STATE} AS transferState
 `;
 

@@ -41,10 +41,13 @@ export function forEachSource(
   return { trade: build('trade'), offer: build('offer') };
 }
 
-/** The condition on `line` that picks the lines of a scope, for its account and its id. */
+/**
+ * The condition on `line` that picks the lines of a scope, for its account and its id. The plus keeps
+ * SQLite to the few lines of the offer, away from all that never became a trade.
+ */
 export const tradeEntryScopeSql: Readonly<Record<LineSource, Sql>> = {
   trade: sql`line.account_id = ? AND line.trade_id = ?`,
-  offer: sql`line.account_id = ? AND line.offer_id = ? AND line.trade_id IS NULL`,
+  offer: sql`line.account_id = ? AND line.offer_id = ? AND +line.trade_id IS NULL`,
 };
 
 function keysSql(table: Readonly<Record<number, unknown>>): Sql {

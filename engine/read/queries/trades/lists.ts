@@ -33,8 +33,9 @@ export function pageTradeEntries(
     flow: flow ?? null,
   };
   const accounts = distinctScopeAccounts(record, accountIds);
-  const latest = (count: number) => {
-    for (const days of [30, 300]) {
+  // A list is mostly made of the last weeks, and years need not be put in order for its first page.
+  const latest = (count: number, ofAll: number) => {
+    for (const days of ofAll > 20 * count ? [30, 300] : [300]) {
       const since = new Date(Date.parse(now) - days * DAY_MS).toISOString();
       const keys = tradeKeysQuery(accounts, now, request, since);
       const found = rowsInOrder(record, keys, NEWEST_FIRST, undefined, count);
@@ -49,9 +50,8 @@ export function pageTradeEntries(
       domain: 'trades-list',
       query: tradeKeysQuery(accounts, now, request),
       sortKeys: NEWEST_FIRST.keys,
-      // The first page is mostly made of the last weeks, and years need not be put in order for it.
       seek: (after, count, { rows }) =>
-        after === undefined && rows > count ? latest(count) : undefined,
+        after === undefined && rows > count ? latest(count, rows) : undefined,
       rows: (found) =>
         found.flatMap((key) => {
           const { accountId, entryKey } = key as Pick<TradeEntry, 'accountId' | 'entryKey'>;

@@ -115,7 +115,7 @@ const SALES_OF_ASSETS = forEachSource(
   (source) => sql`
     SELECT DISTINCT sale.*
     FROM trade_line AS line
-    JOIN csfloat_trade AS sale
+    CROSS JOIN csfloat_trade AS sale
       ON sale.account_id = line.account_id AND sale.asset_id = line.asset_id
     WHERE ${tradeEntryScopeSql[source]} AND IIF(
       sale.seller_steam_id = ?,

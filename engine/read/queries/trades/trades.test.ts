@@ -334,6 +334,25 @@ describe('the origin of a trade', () => {
     ]);
   });
 
+  test('an item alone tells a sale or purchase, when it went between the same two', () => {
+    putOffer('77', 'ACCEPTED');
+    putLine({ offerId: '77' }, 'GIVE', 'sold');
+    putCsfloatTrade('1', 'sold');
+    putTrade('t1', 'COMPLETE');
+    putLine({ tradeId: 't1' }, 'RECEIVE', 'bought');
+    putCsfloatTrade('2', 'bought', { seller: stranger, buyer: steamId.anna });
+    putTrade('t2', 'COMPLETE');
+    putLine({ tradeId: 't2' }, 'GIVE', 'other');
+    putCsfloatTrade('3', 'other', { buyer: '76561198000000050' });
+    const found = (origin: TradeFilter['origin']) =>
+      list({ origin }).map((row) => [row.entryKey, row.originClass]);
+    expect(found('marketplace')).toEqual([
+      ['trade:t1', 'marketplace'],
+      ['offer:77', 'marketplace'],
+    ]);
+    expect(found('other')).toEqual([['trade:t2', 'other']]);
+  });
+
   test('a trade that CSFloat did not carry says how sure that is', () => {
     const check = () => entry('offer:77')?.csfloatCheck;
     putOffer('77', 'ACTIVE');
