@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { instantOf } from '#engine/db/instants.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import {
   insertObservation,
@@ -134,15 +135,6 @@ export function publishContract(
     touch(record, accountId, 'venue_order');
     return true;
   });
-}
-
-/**
- * CSFloat writes its times with more or fewer digits than the record, and texts of two forms do not
- * sort by time.
- */
-function instantOf(text: string): string | null {
-  const time = Date.parse(text);
-  return Number.isNaN(time) ? null : new Date(time).toISOString();
 }
 
 /** Notes that CSFloat shows another price than it answered with, when no change of ours explains it. */

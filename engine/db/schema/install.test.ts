@@ -79,21 +79,30 @@ test('a new record has its whole form, and opening it again changes nothing', ()
   expect(readdirSync(folder)).toEqual(['trading.sqlite']);
 });
 
-test.each([
-  [37, 'DELETE', SchemaNewerThanAppError],
-  [12, 'DELETE', /too old .*record version 12/],
-  [null, 'DELETE', /too old .*record version 0/],
-])('a record of version %s is refused and left as it was', (version, journal, refusal) => {
+test('a newer record is refused and left as it was', () => {
   const raw = new SqliteDatabase(path);
-  raw.pragma(`journal_mode = ${journal}`);
   raw.exec('CREATE TABLE schema_migration (version INTEGER PRIMARY KEY, applied_at TEXT NOT NULL)');
-  if (version !== null)
-    raw.prepare('INSERT INTO schema_migration VALUES (?, ?)').run(version, noon);
+  raw.prepare('INSERT INTO schema_migration VALUES (37, ?)').run(noon);
   raw.close();
   const before = readFileSync(path);
-  expect(() => openRecord(path, now)).toThrow(refusal);
+  expect(() => openRecord(path, now)).toThrow(SchemaNewerThanAppError);
+  expect(() => openRecord(path, now)).toThrow(/record version 37; this app understands up to 36/);
   expect(readFileSync(path).equals(before)).toBe(true);
   expect(readdirSync(folder)).toEqual(['trading.sqlite']);
+});
+
+test('every step leaves a table of the present form as it is', () => {
+  const raw = openRecord(path, now);
+  const form = formOf(raw);
+  raw.exec('DELETE FROM schema_migration');
+  raw.close();
+  const again = openRecord(path, now);
+  expect(formOf(again)).toEqual(form);
+  expect(versions(again)).toHaveLength(26);
+  again.close();
+  expect(readdirSync(join(folder, 'backups'))).toEqual([
+    'trading-v0-2026-03-02T12-00-00-000Z.sqlite',
+  ]);
 });
 
 test('indexes and triggers are made exactly as declared on every opening', () => {
@@ -172,7 +181,7 @@ test('a step that fails takes back its own work and keeps the steps before it', 
   const raw = new SqliteDatabase(path);
   raw.pragma('foreign_keys = ON');
   const failing = (up: (raw: Database) => void) => [
-    ...migrations.slice(0, 2),
+    ...migrations.filter(({ version }) => version === 30 || version === 31),
     { version: 32, name: 'a bad day', foreignKeysOff: true as const, up },
   ];
   expect(() =>

@@ -1,7 +1,7 @@
 import SqliteDatabase, { type Database } from 'better-sqlite3';
 import { currentSchemaVersion } from './alphabets.ts';
 import { backupBeforeUpgrade } from './backups.ts';
-import { closedVersions, type Migration, migrations } from './migrations.ts';
+import { type Migration, migrations } from './migrations.ts';
 import { reconcileSchemaObjects, splitSchema } from './objects.ts';
 import { tableExists } from './tables.ts';
 
@@ -27,7 +27,7 @@ export function openRecord(path: string, now: () => string): Database {
     raw.pragma('busy_timeout = 5000');
     const version = recordVersion(raw);
     // Ask before anything is written, the journal mode included.
-    refuseOtherEras(version);
+    refuseNewer(version);
     raw.pragma('journal_mode = WAL');
     raw.pragma('synchronous = FULL');
     raw.pragma(`journal_size_limit = ${16 * 1024 * 1024}`);
@@ -57,16 +57,9 @@ function appliedVersion(raw: Database): number {
     .get() as number;
 }
 
-function refuseOtherEras(version: number | null): void {
-  if (version === null) return;
-  if (version > currentSchemaVersion) {
+function refuseNewer(version: number | null): void {
+  if (version !== null && version > currentSchemaVersion) {
     throw new SchemaNewerThanAppError(version, currentSchemaVersion);
-  }
-  const oldest = Math.max(...closedVersions);
-  if (version < oldest) {
-    throw new Error(
-      `This trading record is too old for this version of Kestrova (record version ${version}; this app upgrades records from version ${oldest} on). Nothing in the record was changed.`,
-    );
   }
 }
 
@@ -77,7 +70,7 @@ export function runMigrations(
   steps: readonly Migration[] = migrations,
 ): { dropped: string[] } {
   const version = recordVersion(raw);
-  refuseOtherEras(version);
+  refuseNewer(version);
   const { tables, objects } = splitSchema();
   if (version === null) {
     // All or nothing: a start that is cut off here finds an empty file again, not half a record.
@@ -85,7 +78,6 @@ export function runMigrations(
       .transaction(() => {
         for (const text of tables) raw.exec(text);
         for (const { sql } of objects) raw.exec(sql);
-        for (const passed of closedVersions) recordMigration(raw, passed, now);
         for (const step of steps) recordMigration(raw, step.version, now);
       })
       .immediate();

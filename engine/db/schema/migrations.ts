@@ -1,7 +1,13 @@
 import type { Database } from 'better-sqlite3';
-import { addColumnIfMissing, rebuildTable } from './tables.ts';
+import { addColumnIfMissing, rebuildAsDeclared } from './tables.ts';
+import { bringIntoOneModel, WORK_STEP_COLUMNS } from './upgrades/one-model.ts';
+import { foldStacksIntoItems } from './upgrades/stacks.ts';
 
-/** One step from an older form of the record to the next. It runs inside a transaction. */
+/**
+ * One step from an older form of the record to the next. It runs inside a transaction. Tables that an
+ * old record lacks are made in their present form before the first step, so each step leaves a table
+ * of the present form as it is. Indexes are made anew after the last one.
+ */
 export interface Migration {
   version: number;
   name: string;
@@ -10,71 +16,146 @@ export interface Migration {
   foreignKeysOff?: true;
 }
 
-/**
- * Versions that records have gone through and whose steps this build does not have. A record from
- * before the last of them is refused.
- */
-export const closedVersions: readonly number[] = [
-  2, 3, 5, 6, 8, 10, 13, 14, 15, 16, 17, 18, 20, 21, 23, 24, 25, 27, 28, 29,
-];
+/** Whatever these once changed, a later step replaces it, and no record stops in between. */
+const replacedLater = (): void => {};
 
-const WORK_STEP_COLUMNS = [
-  'id',
-  'command_id',
-  'account_id',
-  'local_id',
-  'target_id',
-  'offer_id',
-  'ordinal',
-  'kind',
-  'state',
-  'action_id',
-  'desired_id',
-  'reason',
-  'params_json',
-  'observation_id',
-  'deadline_at',
-  'created_at',
-  'updated_at',
-];
+const allowNewStepKinds = (raw: Database): void =>
+  rebuildAsDeclared(raw, 'work_step', "'EDIT_PRICE'", WORK_STEP_COLUMNS);
 
-const KINDS_OF_29 = `'DELIST', 'LIST', 'RETRIEVE', 'STORE', 'BUY_ORDER_CREATE', 'BUY_ORDER_CANCEL', 'SEND', 'ACCEPT', 'CANCEL', 'CSFLOAT_CREATE', 'CSFLOAT_AWAIT_VENUE', 'CSFLOAT_REPRICE', 'CSFLOAT_CANCEL', 'CSFLOAT_ACCEPT', 'CSFLOAT_SEND', 'CSFLOAT_NOTIFY', 'CSFLOAT_CANNOT_DELIVER', 'CSFLOAT_BUY_ORDER_EDIT', 'CSFLOAT_BUY_ORDER_CANCEL', 'STORE_INIT', 'STORE_APPROVE', 'STORE_FINALIZE', 'STORE_CANCEL'`;
-
-/**
- * The form `work_step` had when a kind was added to it. Written out here, so that a later change of
- * the schema leaves the past as it was.
- */
-function workStepAllowing(kinds: string): string {
-  return `CREATE TABLE IF NOT EXISTS work_step (
-  id TEXT PRIMARY KEY,
-  command_id TEXT NOT NULL REFERENCES command(id) ON DELETE CASCADE,
-  account_id TEXT NOT NULL REFERENCES account(id) ON DELETE CASCADE,
-  local_id TEXT,
-  target_id TEXT,
-  offer_id TEXT,
-  ordinal INTEGER NOT NULL,
-  kind TEXT NOT NULL CHECK(kind IN (${kinds})),
-  state TEXT NOT NULL CHECK(state IN ('QUEUED', 'SENT', 'AWAITING_OBSERVATION', 'RETRYING', 'DONE', 'FAILED', 'STOPPED')),
-  action_id TEXT REFERENCES action(id),
-  desired_id TEXT REFERENCES desired_state(id),
-  reason TEXT,
-  params_json TEXT,
-  observation_id INTEGER REFERENCES observation(id),
-  deadline_at TEXT,
-  created_at TEXT NOT NULL,
-  updated_at TEXT NOT NULL
-) STRICT;`;
-}
-
-function allowNewStepKind(raw: Database, kinds: string, newest: string): void {
-  rebuildTable(raw, 'work_step', workStepAllowing(kinds), `'${newest}'`, WORK_STEP_COLUMNS);
-}
-
-const KINDS_OF_30 = `${KINDS_OF_29}, 'CONFIRM'`;
-const KINDS_OF_32 = `${KINDS_OF_30}, 'CSFLOAT_BUY_ORDER_CREATE'`;
-const KINDS_OF_34 = `${KINDS_OF_32}, 'EDIT_PRICE'`;
+const READ = 'INTEGER REFERENCES observation(id)';
 
 export const migrations: readonly Migration[] = [
+  {
+    version: 2,
+    name: 'action.params_json',
+    up: (raw) => addColumnIfMissing(raw, 'action', 'params_json', 'TEXT'),
+  },
+  {
+    version: 3,
+    name: 'observation scope, item location proof, action resolution, goal authority',
+    up(raw) {
+      addColumnIfMissing(raw, 'observation', 'scope_kind', 'TEXT');
+      addColumnIfMissing(raw, 'observation', 'scope_id', 'TEXT');
+      addColumnIfMissing(raw, 'item', 'location_obs', READ);
+      addColumnIfMissing(raw, 'item', 'location_generation', 'INTEGER');
+      addColumnIfMissing(raw, 'action', 'resolved_by_obs', READ);
+      addColumnIfMissing(raw, 'action', 'resolution', 'TEXT');
+      addColumnIfMissing(raw, 'desired_state', 'authority', "TEXT NOT NULL DEFAULT 'HUMAN'");
+      for (const column of ['suspended_reason', 'suspended_at', 'blocked_until', 'expires_at']) {
+        addColumnIfMissing(raw, 'desired_state', column, 'TEXT');
+      }
+    },
+  },
+  {
+    version: 5,
+    name: 'publication, selection manifests and bounded-read columns',
+    up(raw) {
+      addColumnIfMissing(raw, 'item', 'row_generation', 'INTEGER NOT NULL DEFAULT 0');
+      addColumnIfMissing(raw, 'command', 'preparing', 'INTEGER NOT NULL DEFAULT 0');
+      addColumnIfMissing(raw, 'command', 'manifest_token', 'TEXT');
+      addColumnIfMissing(raw, 'command', 'observed_completed', 'INTEGER NOT NULL DEFAULT 0');
+    },
+  },
+  {
+    version: 6,
+    name: 'durable chunked command inputs',
+    up: (raw) => addColumnIfMissing(raw, 'command_member', 'input_json', 'TEXT'),
+  },
+  {
+    version: 8,
+    name: 'acquisition records an evidenced amount separately from the order limit',
+    up: replacedLater,
+  },
+  {
+    version: 10,
+    name: 'owned-account transfer evidence and send provenance',
+    up: (raw) => addColumnIfMissing(raw, 'trade_offer', 'message', 'TEXT'),
+  },
+  {
+    version: 13,
+    name: 'the catalogue leaves the trading database',
+    up: (raw) => raw.exec('DROP TABLE IF EXISTS catalogue_cache'),
+  },
+  { version: 14, name: 'the identity key gains its kit field', up: replacedLater },
+  {
+    version: 15,
+    name: 'the kit field is stored, not just reserved',
+    up: (raw) => addColumnIfMissing(raw, 'item', 'kit', "TEXT NOT NULL DEFAULT ''"),
+  },
+  {
+    version: 16,
+    name: 'a storage unit label carries its proof',
+    up: (raw) => addColumnIfMissing(raw, 'storage_unit', 'label_obs', READ),
+  },
+  { version: 17, name: 'the ledger can post an in-game store purchase', up: replacedLater },
+  {
+    version: 18,
+    name: 'the staging backup tables gain the kit column their originals already have',
+    up: replacedLater,
+  },
+  {
+    version: 20,
+    name: 'account persona name and avatar hash',
+    up(raw) {
+      addColumnIfMissing(raw, 'account', 'persona_name', 'TEXT');
+      addColumnIfMissing(raw, 'account', 'avatar_hash', 'TEXT');
+      addColumnIfMissing(raw, 'account', 'persona_obs', 'INTEGER');
+    },
+  },
+  {
+    version: 21,
+    name: 'a transfer batch names the retrievals it must prove before its send',
+    up: (raw) =>
+      addColumnIfMissing(
+        raw,
+        'transfer_batch',
+        'retrieve_action_ids_json',
+        "TEXT NOT NULL DEFAULT '[]'",
+      ),
+  },
+  {
+    version: 23,
+    name: 'a CSFloat listing can start in a storage unit',
+    up(raw) {
+      addColumnIfMissing(raw, 'csfloat_operation', 'retrieve_action_id', 'TEXT');
+      addColumnIfMissing(raw, 'csfloat_operation', 'loose_obs', 'INTEGER');
+      addColumnIfMissing(raw, 'csfloat_operation', 'visibility_deadline_at', 'TEXT');
+    },
+  },
+  {
+    version: 24,
+    name: 'a CSFloat operation can be about a buy order',
+    up(raw) {
+      addColumnIfMissing(raw, 'csfloat_operation', 'order_id', 'TEXT');
+      addColumnIfMissing(raw, 'csfloat_operation', 'quantity', 'INTEGER');
+    },
+  },
+  {
+    version: 25,
+    name: 'one item row per unit: handles fold into item; lineage, accessories, attributes, marketable',
+    up: foldStacksIntoItems,
+  },
+  {
+    version: 27,
+    name: 'an accepted offer keeps the date Steam settles it: the end of its reversal period',
+    up: (raw) => addColumnIfMissing(raw, 'trade_offer', 'settlement_date', 'TEXT'),
+  },
+  {
+    version: 28,
+    name: 'a listed item is in the inventory: MARKET is no longer a location',
+    up: (raw) =>
+      raw.exec(`
+        UPDATE item SET
+          location = 'MAIN', casket_id = NULL, location_obs = NULL, location_generation = NULL
+        WHERE location = 'MARKET'
+      `),
+  },
+  {
+    version: 29,
+    name: 'one table per thing: a work step carries a hop, an action carries a goal or a step, a command may be a draft',
+    foreignKeysOff: true,
+    up: bringIntoOneModel,
+  },
   {
     version: 30,
     name: 'a command says whose it is; a confirmation is a hop',
@@ -86,7 +167,7 @@ export const migrations: readonly Migration[] = [
         'authority',
         "TEXT NOT NULL DEFAULT 'HUMAN' CHECK(authority IN ('HUMAN', 'STRATEGY'))",
       );
-      allowNewStepKind(raw, KINDS_OF_30, 'CONFIRM');
+      allowNewStepKinds(raw);
     },
   },
   {
@@ -98,7 +179,7 @@ export const migrations: readonly Migration[] = [
     version: 32,
     name: 'a CSFloat buy order can be placed',
     foreignKeysOff: true,
-    up: (raw) => allowNewStepKind(raw, KINDS_OF_32, 'CSFLOAT_BUY_ORDER_CREATE'),
+    up: allowNewStepKinds,
   },
   {
     version: 34,
@@ -108,7 +189,7 @@ export const migrations: readonly Migration[] = [
       // Until now a reprice took the listing down and listed again, which is what RELIST means
       // from here on.
       raw.exec("UPDATE command SET kind = 'RELIST' WHERE kind = 'REPRICE'");
-      allowNewStepKind(raw, KINDS_OF_34, 'EDIT_PRICE');
+      allowNewStepKinds(raw);
       addColumnIfMissing(raw, 'steam_order', 'reprice_ready_at', 'TEXT');
       addColumnIfMissing(raw, 'steam_order', 'price_stated_at', 'TEXT');
     },

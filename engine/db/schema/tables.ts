@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { splitSchema } from './objects.ts';
 
 // What the steps of an upgrade do to a table. Names and declarations are written in those steps;
 // nothing that comes from outside reaches them.
@@ -10,7 +11,7 @@ export function tableExists(raw: Database, name: string): boolean {
   );
 }
 
-function columnsOf(raw: Database, table: string): string[] {
+export function columnsOf(raw: Database, table: string): string[] {
   return raw.prepare<[string], string>('SELECT name FROM pragma_table_info(?)').pluck().all(table);
 }
 
@@ -27,7 +28,7 @@ export function addColumnIfMissing(
 }
 
 /** A column kept under its name, or a new one with the expression over the old table that fills it. */
-type CopiedColumn = string | readonly [column: string, from: string];
+export type CopiedColumn = string | readonly [column: string, from: string];
 
 /**
  * Gives a table a new form and carries its rows over. A `marker` is text that only the new form
@@ -58,4 +59,18 @@ export function rebuildTable(
   `);
   raw.exec(`DROP TABLE ${table}`);
   raw.exec(`ALTER TABLE ${scratch} RENAME TO ${table}`);
+}
+
+/** The same into the form that the schema declares now, which every later step leaves as it is. */
+export function rebuildAsDeclared(
+  raw: Database,
+  table: string,
+  marker: string | null,
+  columns: readonly CopiedColumn[],
+): void {
+  const form = splitSchema().tables.find((text) =>
+    text.startsWith(`CREATE TABLE IF NOT EXISTS ${table} `),
+  );
+  if (form === undefined) throw new Error(`schema: no table ${table}`);
+  rebuildTable(raw, table, form, marker, columns);
 }

@@ -1,0 +1,8 @@
+/**
+ * A time that somebody else wrote, in the record's form; null for what is none. Texts of two forms do
+ * not sort by time.
+ */
+export function instantOf(text: string): string | null {
+  const time = Date.parse(text);
+  return Number.isNaN(time) ? null : new Date(time).toISOString();
+}
