@@ -155,3 +155,32 @@ test('the page reaches the shell through its bridge alone, and keeps its place',
   await page.reload();
   expect(await invoke({ type: 'accounts.list' })).toEqual([]);
 });
+
+test('a window that its page leads astray shows the desk again', async () => {
+  const desk = await open();
+  for (const astray of ['about:blank', 'blob:', '/settings.html']) {
+    await readsReady(desk);
+    await desk.page.evaluate((url) => {
+      const ownMaking = new Blob(['elsewhere'], { type: 'text/html' });
+      location.href = url === 'blob:' ? URL.createObjectURL(ownMaking) : url;
+    }, astray);
+    await new Promise((done) => setTimeout(done, 300));
+  }
+  await readsReady(desk);
+  expect(desk.page.url()).toBe('https://kestrova.localhost/index.html');
+});
+
+test('nonsense from the page does not end the desk', async () => {
+  const desk = await open();
+  await desk.page.evaluate(() => {
+    const { trading } = window as unknown as { trading: { invoke(command: unknown): unknown } };
+    const write = JSON.stringify;
+    for (const nonsense of ['nonsense', 'null', '{"channel":{}}']) {
+      JSON.stringify = () => nonsense;
+      trading.invoke({ type: 'accounts.list' });
+    }
+    JSON.stringify = write;
+  });
+  await readsReady(desk);
+  expect(await desk.close()).toBe(0);
+});

@@ -33,7 +33,8 @@ export class PageChannel {
     });
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== POST_TO_SHELL || executionContextId !== this.#document) return;
-      void this.#take(JSON.parse(payload), executionContextId);
+      const call = readCall(payload);
+      if (call) void this.#take(call, executionContextId);
     });
   }
 
@@ -62,5 +63,18 @@ export class PageChannel {
       executionContextId: document,
       arguments: [{ value: JSON.stringify(message) }],
     });
+  }
+}
+
+/** Scripts of the page can tamper with what its bridge writes, so anything may arrive. */
+function readCall(text: string): PageCall | undefined {
+  try {
+    const call: Partial<PageCall> | null = JSON.parse(text);
+    const { id, channel, payload } = call ?? {};
+    return typeof id === 'number' && typeof channel === 'string'
+      ? { id, channel, payload }
+      : undefined;
+  } catch {
+    return undefined;
   }
 }

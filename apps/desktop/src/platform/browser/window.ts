@@ -64,6 +64,9 @@ export class BrowserWindow implements DesktopWindow {
     serveRequests(session, page, prepared);
     const { errorText } = await session.send('Page.navigate', { url: page.url });
     if (errorText) throw new Error(`The window's page did not load: ${errorText}`);
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (isAstray(frame, page.url)) session.tell('Page.navigate', { url: page.url });
+    });
   }
 
   send(channel: string, payload: unknown): void {
@@ -133,4 +136,12 @@ export class BrowserWindow implements DesktopWindow {
     const [r = 0, g = 0, b = 0] = Buffer.from(colour.slice(1), 'hex');
     session.tell('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } });
   }
+}
+
+/**
+ * Whether the window shows anything but its page: an empty one and one that a script has made ask
+ * for nothing that could be refused. A page that is merely out of reach waits for its reload.
+ */
+function isAstray({ parentId, url, unreachableUrl }: Protocol.Page.Frame, home: string): boolean {
+  return parentId === undefined && !(unreachableUrl ?? url).startsWith(home);
 }
