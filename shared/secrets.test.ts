@@ -30,6 +30,8 @@ test.each([
   ['Cookie: steamLoginSecure=1%7C%7Cabc; sessionid=9\nHost: a', 'Cookie: …\nHost: a'],
   [`steamLoginSecure=1%7C%7C${jwt}; x=1`, 'steamLoginSecure=…; x=1'],
   [`refused ${jwt}`, 'refused …'],
+  ['{"access_token":"Ab3_x","state":2}', '{"access_token":"…","state":2}'],
+  ["{ apiKey: 'Ab3_x', password: 'a b' }", "{ apiKey: '…', password: '…' }"],
   ['Unexpected token < in JSON at position 0', 'Unexpected token < in JSON at position 0'],
   ['mylistings failed: HTTP 429', 'mylistings failed: HTTP 429'],
 ])('%s', (message, stored) => {

@@ -7,6 +7,8 @@ const SECRET_TEXTS: readonly RegExp[] = [
   // As a cookie or in an address.
   /(?<=\b(?:steam\w*|session_?id|\w*token|\w*key|password)=)[^\s"'&;,]+/gi,
   /(?<=\b(?:authorization|cookie|set-cookie):\s*)[^\s"][^\r\n"]*/gi,
+  // As a member of an object that was printed.
+  /(?<=\b(?:\w*token|api_?key|password|session_?id)["']?:\s*["'])[^"']+/gi,
   // A signed token, wherever it stands.
   /\bey[\w-]{10,}\.[\w-]+\.[\w-]+/g,
 ];

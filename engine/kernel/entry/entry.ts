@@ -3,14 +3,13 @@ import { TradingDatabase } from '#engine/db/database.ts';
 import { SchemaBackupError } from '#engine/db/schema/backups.ts';
 import { SchemaNewerThanAppError } from '#engine/db/schema/install.ts';
 import { ENGINE_PROCESS_TITLE, parsePurgeSwitch } from '#shared/engine-process.ts';
-import { errorText } from '#shared/errors.ts';
+import { errorText, outliveForgottenPromises } from '#shared/errors.ts';
 import {
   acquireRuntimeLock,
   awaitRuntimeLockRelease,
   releaseRuntimeLock,
   runtimeLockPath,
 } from '#shared/runtime-lock.ts';
-import { maskSecrets } from '#shared/secrets.ts';
 import { TradingEngine } from '../engine.ts';
 import type { EnginePorts, Vault } from '../ports.ts';
 import { engineCommandRouter, type Route } from '../router/router.ts';
@@ -53,10 +52,7 @@ export async function runEngine(openVenues: OpenVenues): Promise<void> {
     return;
   }
   // One forgotten promise must not take every account's sessions down.
-  process.on('unhandledRejection', (reason) => {
-    const trace = reason instanceof Error ? reason.stack : undefined;
-    console.error('Unhandled rejection:', trace ? maskSecrets(trace) : errorText(reason));
-  });
+  outliveForgottenPromises();
 }
 
 /** The record, the venues and the engine between them, opened and closed in order. */

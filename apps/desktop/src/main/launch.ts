@@ -2,6 +2,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { BrowserHost, type BrowserHostOptions } from '#platform/browser-host.ts';
+import { outliveForgottenPromises } from '#shared/errors.ts';
 import type { Send } from './fetches/fetches.ts';
 import { runDesk } from './start.ts';
 import { applicationDataFolder, userDataFolder } from './user-data.ts';
@@ -17,6 +18,8 @@ export interface Collaborators extends Pick<BrowserHostOptions, 'browserArgs' | 
 
 /** Runs the desk from its command line to its end, which ends the process too. */
 export async function launchDesk(collaborators: Collaborators): Promise<never> {
+  // The window and the engine must not go down with a picture or a price that could not be read.
+  outliveForgottenPromises();
   try {
     await run(collaborators);
   } catch (error) {

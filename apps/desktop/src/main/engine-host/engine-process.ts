@@ -5,6 +5,7 @@ import {
   type MessageToShell,
   readMessageToShell,
 } from '#shared/engine-process.ts';
+import { maskSecrets } from '#shared/secrets.ts';
 
 /** One run of the engine's process, from its start to its end. */
 export class EngineProcess {
@@ -31,7 +32,8 @@ export class EngineProcess {
     });
     if (this.child.stderr) {
       createInterface({ input: this.child.stderr }).on('line', (line) => {
-        console.error('Engine Runtime:', line);
+        // A library that breaks down may print all it knows, cookies included.
+        console.error('Engine Runtime:', maskSecrets(line));
       });
     }
   }

@@ -134,6 +134,14 @@ test.each([
   await expect(engine.invoke(noCommand)).rejects.toThrow(reason);
 });
 
+test('what an engine prints as it breaks down is logged without its secrets', async () => {
+  const engine = engineThat(`console.error("{ Cookie: 'sessionid=abc' }"); process.exit(1);`);
+  await expect(engine.start()).rejects.toThrow('code 1');
+  await vi.waitFor(() =>
+    expect(console.error).toHaveBeenCalledWith('Engine Runtime:', '{ Cookie: …'),
+  );
+});
+
 test('an engine that does not stop is killed, and its lock goes with it', async () => {
   const engine = engineThat(`on.shutdown = () => {}; post({ kind: 'ready' });`);
   await engine.start();
