@@ -112,6 +112,20 @@ test.each<[string, () => Response]>([
   expect(readdirSync(folder)).toEqual([]);
 });
 
+test('a picture that never ends is given up at the ceiling', async () => {
+  let sent = 0;
+  const endless = new ReadableStream<Uint8Array>({
+    pull(stream) {
+      sent += MIB;
+      if (sent > 99 * MIB) throw new Error('read to the bitter end');
+      stream.enqueue(new Uint8Array(MIB));
+    },
+  });
+  upstream = () => new Response(endless, { headers: { 'content-type': 'image/png' } });
+  expect(await openCache().handle(picture('a'))).toMatchObject({ status: 504 });
+  expect(sent).toBeLessThan(10 * MIB);
+});
+
 test('a picture that fails is left alone for longer each time', async () => {
   upstream = () => new Response('', { status: 500 });
   const cache = openCache();

@@ -152,13 +152,24 @@ async function pictureFrom(response: Response): Promise<Picture> {
   if (!contentType || !extensionOf(contentType)) {
     throw new Error(`content-type ${contentType || 'absent'} is not an image`);
   }
-  const bytes = new Uint8Array(await response.arrayBuffer());
+  const bytes = await bytesOf(response);
   if (bytes.length === 0) throw new Error('empty body');
-  if (bytes.length > MAX_BYTES) throw new Error(`${bytes.length} bytes exceeds the ceiling`);
   if (contentType === 'image/svg+xml' && !looksLikeSvg(bytes)) {
     throw new Error('labelled a vector drawing, and is not one');
   }
   return { contentType, bytes };
+}
+
+/** Stops reading at the ceiling: a host may send more than this computer can hold. */
+async function bytesOf({ body }: Response): Promise<Uint8Array> {
+  const chunks: Uint8Array[] = [];
+  let length = 0;
+  for await (const chunk of body ?? []) {
+    chunks.push(chunk);
+    length += chunk.length;
+    if (length > MAX_BYTES) throw new Error(`${length} bytes exceeds the ceiling`);
+  }
+  return Buffer.concat(chunks);
 }
 
 function found({ contentType, bytes }: Picture): ImageAnswer {
