@@ -22,6 +22,8 @@ export class StoredDocument<T> {
   readonly #form: DocumentForm<T>;
   readonly #now: () => Date;
   #inForce: T;
+  /** There is a file whose content we have not seen. */
+  #isUnread = false;
 
   constructor(file: string, form: DocumentForm<T>, now: () => Date) {
     this.#file = file;
@@ -35,7 +37,8 @@ export class StoredDocument<T> {
     let text: string;
     try {
       text = readFileSync(this.#file, 'utf8');
-    } catch {
+    } catch (error) {
+      this.#isUnread = (error as NodeJS.ErrnoException).code !== 'ENOENT';
       return 'absent';
     }
     const document = this.#parse(text);
@@ -53,6 +56,8 @@ export class StoredDocument<T> {
 
   write(document: T): T {
     const checked = this.#form.schema.parse(document);
+    if (this.#isUnread) this.quarantine();
+    this.#isUnread = false;
     replaceFileSync(this.#file, `${JSON.stringify(checked, null, 2)}\n`, {
       suffix: processSuffix(),
       ownerOnly: true,

@@ -1,4 +1,12 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -91,6 +99,21 @@ test.each([
   expect(warn).toHaveBeenCalledWith(
     `settings.json was not readable; moved to ${aside} and the defaults apply`,
   );
+});
+
+test('a file that could not be read is moved aside before another takes its place', () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  // As when the superuser once opened the desk, but a test may run as the superuser itself.
+  symlinkSync(file, file);
+  const store = openStore();
+  expect(store.load()).toBe('absent');
+  expect(readdirSync(folder)).toEqual(['settings.json']);
+  store.writeTime({ zone: 'Asia/Tokyo' });
+  store.writeTime({ zone: null });
+  expect(readdirSync(folder)).toEqual([
+    'settings.json',
+    'settings.json.corrupt-2026-03-01T10-20-30-456Z',
+  ]);
 });
 
 test('a refused write changes neither the file nor the settings in force', () => {
