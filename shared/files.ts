@@ -1,7 +1,7 @@
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { open, rename, rm } from 'node:fs/promises';
 
-export interface WholeFileOptions {
+interface WholeFileOptions {
   /** Added to the file's name to form the sibling that is written first and then moved over it. */
   suffix: string;
   /** The file holds something private: nobody but its owner may read it. */

@@ -46,7 +46,7 @@ export const promptsSettingsSchema = z.strictObject({
 });
 export type PromptsSettings = z.infer<typeof promptsSettingsSchema>;
 
-export function isTimeZone(zone: string): boolean {
+function isTimeZone(zone: string): boolean {
   try {
     new Intl.DateTimeFormat('en', { timeZone: zone });
     return true;

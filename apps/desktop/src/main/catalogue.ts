@@ -8,7 +8,7 @@ import type { ShellFetches } from './fetches/fetches.ts';
 const TIMEOUT_MS = 45_000;
 const HOUR_MS = 60 * 60_000;
 
-export interface CatalogueStart {
+interface CatalogueStart {
   userData: string;
   /** The folder that the build filled with a first copy of the catalogue. */
   firstCopy: string;

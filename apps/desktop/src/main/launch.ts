@@ -7,7 +7,7 @@ import type { Send } from './fetches/fetches.ts';
 import { runDesk } from './start.ts';
 import { applicationDataFolder, userDataFolder } from './user-data.ts';
 
-export interface Collaborators extends Pick<BrowserHostOptions, 'browserArgs' | 'keyring'> {
+interface Collaborators extends Pick<BrowserHostOptions, 'browserArgs' | 'keyring'> {
   /** The folder that the build filled. */
   built: string;
   /** The engine's program. */

@@ -23,7 +23,7 @@ import { coloursOf } from './theme.ts';
 import { CredentialsVault } from './vault/vault.ts';
 import { WINDOW_ORIGIN, windowFiles } from './window-page.ts';
 
-export interface DeskOptions {
+interface DeskOptions {
   platform: Platform;
   userData: string;
   /** The folder that the build filled with the window's page and the bridge scripts. */

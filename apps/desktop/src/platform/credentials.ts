@@ -18,7 +18,7 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
 /** Opened at each use: without a running keyring the entry itself cannot be made. */
-export async function systemKeyring(): Promise<KeyStore> {
+async function systemKeyring(): Promise<KeyStore> {
   // Loaded at the first secret: most starts of the desk need it only after the window is there.
   const { AsyncEntry } = await import('@napi-rs/keyring');
   // Linux's other store forgets at reboot, and every sign-in with it.

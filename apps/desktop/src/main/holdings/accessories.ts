@@ -6,7 +6,7 @@ import type { ItemAccessories } from '#shared/answers/inventory.ts';
 /** The most items that the engine answers about at once. */
 const BATCH = 250;
 
-export type DescribedAccessories = AccessoryFields & { localId: string };
+type DescribedAccessories = AccessoryFields & { localId: string };
 
 /** Names what is applied to items. Nothing here has a price until the desk reads market prices. */
 export function describeAccessories(

@@ -9,13 +9,13 @@ const MAX_BYTES = 4 * 1024 * 1024;
 const TIMEOUT_MS = 20_000;
 const RETRY_LADDER_MS = [2_000, 10_000, 60_000, 300_000] as const;
 
-export interface ImageAnswer {
+interface ImageAnswer {
   status: 200 | 400 | 503 | 504;
   headers: Record<string, string>;
   body: Uint8Array | null;
 }
 
-export interface ImageCacheStats {
+interface ImageCacheStats {
   files: number;
   bytes: number;
   hits: number;

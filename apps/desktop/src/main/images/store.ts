@@ -2,7 +2,7 @@ import { mkdir, readdir, readFile, rm, stat, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import { replaceFile, uniqueSuffix } from '#shared/files.ts';
 
-export const IMAGE_CACHE_MAX_BYTES = 192 * 1024 * 1024;
+const IMAGE_CACHE_MAX_BYTES = 192 * 1024 * 1024;
 const KEEP_RATIO = 0.9;
 const TOUCH_INTERVAL_MS = 24 * 60 * 60 * 1000;
 

@@ -28,7 +28,7 @@ const releasePolicySchema = z.object({
     .max(50)
     .optional(),
 });
-export type ReleasePolicyDocument = z.infer<typeof releasePolicySchema>;
+type ReleasePolicyDocument = z.infer<typeof releasePolicySchema>;
 
 const storedPolicySchema = z.object({
   format: z.literal(1),
@@ -102,7 +102,7 @@ export class ReleasePolicy {
   }
 }
 
-export type PolicyRefusal =
+type PolicyRefusal =
   { refused: false } | { refused: true; rule: 'retire' | 'pause'; message: string };
 
 /** Whether the maker has stopped a command in this version. */

@@ -2,7 +2,7 @@ export const APP_VERSION = '0.2.4';
 
 const PARTS = /^(\d+)\.(\d+)\.(\d+)(?:-([0-9A-Za-z.-]+))?$/;
 
-export interface Version {
+interface Version {
   numbers: readonly [number, number, number];
   prerelease: string | null;
 }
@@ -11,7 +11,7 @@ export function isVersion(text: string): boolean {
   return PARTS.test(text);
 }
 
-export function parseVersion(text: string): Version {
+function parseVersion(text: string): Version {
   const [, major, minor, patch, prerelease] = PARTS.exec(text) ?? [];
   if (major === undefined) throw new Error(`not a version: ${text}`);
   return {

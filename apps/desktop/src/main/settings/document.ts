@@ -3,9 +3,9 @@ import { basename } from 'node:path';
 import type { z } from 'zod';
 import { moveAside, processSuffix, replaceFileSync } from '#shared/files.ts';
 
-export type LoadResult = 'absent' | 'quarantined' | 'loaded';
+type LoadResult = 'absent' | 'quarantined' | 'loaded';
 
-export interface DocumentForm<T> {
+interface DocumentForm<T> {
   /** What the file may hold when we write it. */
   schema: z.ZodType<T>;
   /** Makes the best of a document that was found; null when it is none of ours. */

@@ -28,7 +28,7 @@ const FIRST_PREFERENCES = {
 
 const QUIT_GRACE_MS = 3000;
 
-export interface BrowserOptions {
+interface BrowserOptions {
   program: string;
   /** The browser's profile folder, the desk's own. */
   profile: string;

@@ -13,7 +13,7 @@ import { serveRequests } from './requests.ts';
 import { REPORT, WATCH_SCRIPT, WATCH_WORLD, type WindowReport } from './watch.ts';
 
 /** The page that the browser opened for a window. */
-export interface OpenedPage {
+interface OpenedPage {
   browser: ProtocolSession;
   session: ProtocolSession;
   targetId: string;
