@@ -1,19 +1,16 @@
 import { touch } from '#engine/db/reads/revisions.ts';
-import {
-  pageInventoryGroups,
-  pageInventoryPositions,
-} from '#engine/read/queries/inventory/groups.ts';
-import { type InventoryPageRequest, pageInventory } from '#engine/read/queries/inventory/pages.ts';
-import { listingsSummary } from '#engine/read/queries/listings/summary.ts';
+import type { InventoryPageRequest } from '#engine/read/queries/inventory/pages.ts';
+import { Views } from '#engine/read/views.ts';
 import { buildLargeRecord } from './large-record.ts';
+import { milliseconds, print } from './measure.ts';
 
 // How long a trader with ten accounts and 200,000 items waits for a list, beside the barest SQL that
 // yields the same rows and totals. First pages are read after every account has changed, so that
 // nothing is remembered from the run before.
 
-const RUNS = 7;
 const now = '2026-03-02T12:00:00.000Z';
 const { record, accountIds, close } = buildLargeRecord();
+const views = new Views(record, () => now);
 
 const KIND = `(def_index || ':' || COALESCE(paint_index, '') || ':' || quality || ':' || kit)`;
 const UNITS = `IIF(unit_kind = 'individual', 1, quantity)`;
@@ -52,25 +49,6 @@ function bare(
   const totals = record.raw.prepare(`SELECT ${counts}, SUM(${UNITS}) FROM item WHERE ${held}`);
   const places = JSON.stringify(byKind ? keyOrder : []);
   return () => [first.all(places, ...lists), totals.all(...lists)];
-}
-
-function milliseconds(work: () => unknown, prepare: () => void = () => {}): number[] {
-  return Array.from({ length: RUNS }, () => {
-    prepare();
-    const start = performance.now();
-    work();
-    return performance.now() - start;
-  }).sort((a, b) => a - b);
-}
-
-const median = (times: number[]) => times[times.length >> 1] ?? 0;
-
-function print(what: string, ours: number[], barest?: number[]): void {
-  const ratio = barest ? `${(median(ours) / median(barest)).toFixed(2)} times the barest SQL` : '';
-  const worst = ours.at(-1) ?? 0;
-  console.log(
-    `${what.padEnd(34)} ${median(ours).toFixed(1).padStart(7)} ms, at worst ${worst.toFixed(1).padStart(7)} ms   ${ratio}`,
-  );
 }
 
 const everyAccountMoves = () => {
@@ -117,7 +95,7 @@ const pages: [string, Omit<InventoryPageRequest, 'accountIds'>, () => unknown][]
 ];
 for (const [name, request, barest] of pages) {
   const read = (cursor: string | null) => {
-    const page = pageInventory(record, { accountIds, ...request, cursor }, now);
+    const page = views.pageInventory({ accountIds, ...request, cursor });
     if (page.kind !== 'page') throw new Error(`The page ${name} went stale.`);
     return page;
   };
@@ -144,7 +122,7 @@ const SUMS = `account_id, SUM(${UNITS}), COUNT(*), SUM(IIF(location = 'MAIN', ${
 const groups = record.raw.prepare(`
   SELECT ${KIND}, ${SUMS} FROM item WHERE location <> 'MISSING' GROUP BY account_id, ${KIND}
 `);
-const readGroups = () => pageInventoryGroups(record, { accountIds, pageSize: 250 }, now);
+const readGroups = () => views.pageInventoryGroups({ accountIds, pageSize: 250 });
 print(
   'kinds, first page',
   milliseconds(readGroups, everyAccountMoves),
@@ -162,7 +140,7 @@ const positions = record.raw.prepare(`
   SELECT ${KIND}, ${BAND}, JSON_GROUP_ARRAY(paint_wear), ${SUMS} FROM item
   WHERE location <> 'MISSING' GROUP BY account_id, ${KIND}, ${BAND}
 `);
-const readPositions = () => pageInventoryPositions(record, { accountIds }, now);
+const readPositions = () => views.pageInventoryPositions({ accountIds });
 print(
   'positions',
   milliseconds(readPositions, everyAccountMoves),
@@ -171,16 +149,6 @@ print(
 print(
   '  after one account changed',
   milliseconds(readPositions, () => touch(record, 'trader0', 'item')),
-);
-
-const summary = record.raw.prepare(`
-  SELECT venue, state, currency, COUNT(*), SUM(price_cents) FROM venue_order
-  WHERE side = 'SELL' AND first_seen_obs IS NOT NULL AND gone_obs IS NULL GROUP BY 1, 2, 3
-`);
-print(
-  'summary of the listings',
-  milliseconds(() => listingsSummary(record, { accountIds })),
-  milliseconds(() => summary.all()),
 );
 
 close();

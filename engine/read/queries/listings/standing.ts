@@ -109,8 +109,8 @@ const VENUES: Readonly<Record<ListingVenue, VenueListings>> = {
 };
 
 const STANDING = sql`
-  SELECT rowid FROM venue_order AS listing
-  WHERE account_id = ? AND venue = ? AND ${liveSellSql(sql`listing`)}
+  SELECT UPPER(venue) AS venue, rowid AS number FROM venue_order AS listing
+  WHERE account_id = ? AND ${liveSellSql(sql`listing`)}
 `;
 
 /**
@@ -123,12 +123,16 @@ export function standingListings(
   accounts: readonly string[],
   venue: ListingVenue,
 ): number[] {
-  const { name } = VENUES[venue];
-  return accounts.flatMap((accountId) =>
-    remembered(record, accountId, `listings on ${name}`, () =>
-      record.statement<[string, string], number>(STANDING).pluck().all(accountId, name),
-    ),
-  );
+  return accounts.flatMap((accountId) => {
+    const standing = remembered(record, accountId, 'listings', () => {
+      type Listing = { venue: ListingVenue; number: number };
+      const found = record.statement<[string], Listing>(STANDING).all(accountId);
+      const on = (there: ListingVenue) =>
+        found.filter((listing) => listing.venue === there).map(({ number }) => number);
+      return { STEAM: on('STEAM'), CSFLOAT: on('CSFLOAT') };
+    });
+    return standing[venue];
+  });
 }
 
 export type ListingKey = Pick<ListingRow, 'accountId' | 'venue' | 'listingId'>;

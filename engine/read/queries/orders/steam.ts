@@ -60,16 +60,16 @@ const STEAM_ORDERS = sql`
 type CsfloatOnly = 'constraints' | 'filters' | 'editable' | 'editPending' | 'editFailure';
 type SteamOrder = Omit<BookRow, CsfloatOnly | 'venue'>;
 
+/** Adds to the row in place: to copy hundreds of rows takes as long as to read them. */
 function steamBookRow(order: SteamOrder): BookRow {
-  return {
-    ...order,
-    venue: 'STEAM',
+  return Object.assign(order, {
+    venue: 'STEAM' as const,
     constraints: null,
     filters: [],
     editable: false,
     editPending: null,
     editFailure: null,
-  };
+  });
 }
 
 /** What Steam and the record say of those buy orders. */

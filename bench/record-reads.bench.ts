@@ -1,0 +1,188 @@
+import { touch } from '#engine/db/reads/revisions.ts';
+import { Views } from '#engine/read/views.ts';
+import type { Page } from '#shared/answers/page.ts';
+import { buildLargeRecord } from './large-record.ts';
+import { milliseconds, print } from './measure.ts';
+
+// How long a trader with ten accounts and two years of trading waits for what is for sale, under
+// way and written down, beside the barest SQL that yields the same rows and totals. Every first page
+// is read after every account has changed, so that nothing is remembered from the run before.
+
+const { record, accountIds, close } = buildLargeRecord();
+const now = record.now();
+const views = new Views(record, () => now);
+
+const everyAccountMoves = () => {
+  for (const accountId of accountIds) touch(record, accountId, 'venue_order');
+};
+
+const IN_SCOPE = `account_id IN (${accountIds.map((id) => `'${id}'`).join(', ')})`;
+
+/** The first hundred rows of a list with one that tells of more, and how many there are. */
+function bare(columns: string, from: string, order: string, joined = ''): () => unknown {
+  const first = record.raw.prepare(`
+    SELECT ${columns} FROM (SELECT * FROM ${from} ORDER BY ${order} LIMIT 101) AS o ${joined}
+  `);
+  const count = record.raw.prepare(`SELECT COUNT(*) FROM ${from}`);
+  return () => [first.all(), count.all()];
+}
+
+const seen = (
+  row: string,
+) => `(SELECT finished_at FROM observation WHERE id = ${row}.first_seen_obs),
+  (SELECT finished_at FROM observation WHERE id = ${row}.last_seen_obs)`;
+
+const LISTINGS = `(
+  SELECT o.*, t.buyer_price_cents, t.raw_bucket, t.reprice_ready_at, item.paint_wear
+  FROM venue_order AS o NOT INDEXED
+  CROSS JOIN steam_order AS t ON t.account_id = o.account_id AND t.order_id = o.order_id
+  LEFT JOIN item ON item.local_id = o.local_id
+  WHERE o.${IN_SCOPE} AND o.side = 'SELL' AND o.first_seen_obs IS NOT NULL AND o.gone_obs IS NULL
+)`;
+const LISTING = `o.*, item.def_index, item.paint_index, item.quality, item.kit, item.paint_seed,
+  ${seen('o')}, (
+    SELECT MAX(updated_at) FROM work_step INDEXED BY work_step_target
+    WHERE account_id = o.account_id AND kind = 'EDIT_PRICE' AND target_id = o.venue_order_id
+      AND state = 'DONE'
+  ), (
+    SELECT MAX(c.authority) FROM command_member AS m JOIN command AS c ON c.id = m.command_id
+    WHERE m.account_id = o.account_id AND m.local_id = o.local_id
+  )`;
+
+const OFFERED = `trade_offer AS o LEFT JOIN executed_trade AS t
+  ON t.account_id = o.account_id AND t.trade_id = o.trade_id`;
+const TRADES = `(
+  SELECT o.account_id, o.offer_id, o.trade_id, o.status, t.status AS outcome,
+    MAX(o.updated_at, COALESCE(t.initiated_at, ''), COALESCE(t.updated_at, '')) AS at
+  FROM ${OFFERED} WHERE o.${IN_SCOPE}
+  UNION ALL
+  SELECT account_id, NULL, trade_id, NULL, status, MAX(initiated_at, COALESCE(updated_at, ''))
+  FROM executed_trade AS t WHERE ${IN_SCOPE} AND NOT EXISTS (
+    SELECT 1 FROM trade_offer AS f WHERE f.account_id = t.account_id AND f.trade_id = t.trade_id
+  )
+)`;
+const TRADE = `o.*, (
+  SELECT JSON_GROUP_ARRAY(market_hash_name) FROM trade_line AS l
+  WHERE l.account_id = o.account_id AND l.trade_id = o.trade_id
+), (
+  SELECT JSON_GROUP_ARRAY(market_hash_name) FROM trade_line AS l
+  WHERE l.account_id = o.account_id AND l.offer_id = o.offer_id
+)`;
+
+type Paged = (cursor: string | null) => Page<unknown> | { kind: string };
+
+const lists: [string, Paged, () => unknown][] = [
+  ...(['name', 'price', 'float', 'seen'] as const).map((sort): [string, Paged, () => unknown] => {
+    const keys = {
+      name: 'hash_name',
+      price: 'buyer_price_cents',
+      float: 'paint_wear',
+      seen: 'first_seen_obs',
+    };
+    return [
+      `listings by ${sort}`,
+      (cursor) => views.pageListings({ accountIds, sort, cursor }),
+      bare(
+        LISTING,
+        LISTINGS,
+        `${keys[sort]}, account_id, order_id`,
+        'LEFT JOIN item ON item.local_id = o.local_id',
+      ),
+    ];
+  }),
+  [
+    'trades',
+    (cursor) => views.pageTradeEntries({ accountIds, cursor }),
+    bare(TRADE, TRADES, 'at DESC'),
+  ],
+  [
+    'ledger',
+    (cursor) => views.pageLedger({ accountIds, cursor }),
+    bare('*', `economic_event WHERE ${IN_SCOPE}`, 'account_id, occurred_at, source_key'),
+  ],
+  [
+    'orders',
+    (cursor) => views.pageOrders({ accountIds, cursor }),
+    bare('*', `venue_order WHERE ${IN_SCOPE}`, 'account_id, opened_at, order_id'),
+  ],
+];
+
+for (const [name, read, barest] of lists) {
+  const page = (cursor: string | null) => {
+    const answer = read(cursor);
+    if (!('nextCursor' in answer)) throw new Error(`The page of ${name} went stale.`);
+    return answer.nextCursor;
+  };
+  print(
+    `first page of ${name}`,
+    milliseconds(() => page(null), everyAccountMoves),
+    milliseconds(barest),
+  );
+  // The second page orders what the following ones are cut from.
+  let cursor = page(page(null));
+  print(
+    '  a later page',
+    milliseconds(() => {
+      cursor = page(cursor);
+    }),
+  );
+}
+
+const MEMBERS = `command_member AS m JOIN command AS c ON c.id = m.command_id
+  JOIN work_step AS s ON s.command_id = m.command_id AND s.account_id = m.account_id
+    AND s.local_id = m.local_id
+  JOIN action AS a ON a.id = s.action_id LEFT JOIN item ON item.local_id = m.local_id`;
+const work = record.raw.prepare(`
+  SELECT c.*, m.*, s.*, a.kind, a.state, a.resolution, item.def_index, item.paint_index, item.quality,
+    item.kit, item.paint_wear, (SELECT COUNT(*) FROM attempt WHERE action_id = a.id),
+    (SELECT MAX(retry_after) FROM attempt WHERE action_id = a.id)
+  FROM ${MEMBERS}
+  WHERE s.state IN ('QUEUED', 'SENT', 'AWAITING_OBSERVATION', 'RETRYING') OR c.id IN (
+    SELECT command_id FROM work_step GROUP BY command_id ORDER BY MAX(updated_at) DESC LIMIT 25
+  )
+  ORDER BY s.updated_at DESC LIMIT 1000
+`);
+const listed = record.raw.prepare(`
+  SELECT venue, raw_bucket, currency, COUNT(*), SUM(buyer_price_cents), SUM(price_cents)
+  FROM ${LISTINGS} GROUP BY 1, 2, 3
+`);
+const book = record.raw.prepare(`
+  SELECT o.*, ${seen('o')}, (SELECT command_id FROM work_step WHERE action_id = o.action_id)
+  FROM venue_order AS o NOT INDEXED
+  WHERE o.${IN_SCOPE} AND o.side = 'BUY' AND o.first_seen_obs IS NOT NULL AND o.gone_obs IS NULL
+  ORDER BY hash_name
+`);
+const words = record.raw.prepare(`
+  SELECT status, outcome, COUNT(*), (
+    SELECT MIN(side) || MAX(side) FROM trade_line AS l
+    WHERE l.account_id = o.account_id AND l.trade_id = o.trade_id
+  ) AS flow
+  FROM ${TRADES} AS o GROUP BY status, outcome, flow
+`);
+const units = record.raw.prepare(`
+  SELECT account_id, unit_kind, location, SUM(quantity) FROM item WHERE ${IN_SCOPE} GROUP BY 1, 2, 3
+`);
+
+const reads: [string, () => unknown, { all(): unknown }][] = [
+  ['open work', () => views.pageOpenWork({ accountIds }), work],
+  ['summary of the listings', () => views.listingsSummary({ accountIds }), listed],
+  ['book of buy orders', () => views.buyOrders({ accountIds }), book],
+  ['summary of the trades', () => views.summariseTrades({ accountIds }), words],
+  ['holdings of all accounts', () => views.portfolio(accountIds), units],
+];
+for (const [name, read, barest] of reads) {
+  print(
+    name,
+    milliseconds(read, everyAccountMoves),
+    milliseconds(() => barest.all()),
+  );
+}
+print(
+  '  after one account changed',
+  milliseconds(
+    () => views.portfolio(accountIds),
+    () => touch(record, 'trader0', 'item'),
+  ),
+);
+
+close();
