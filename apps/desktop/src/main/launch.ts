@@ -1,11 +1,11 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { BrowserHost, type BrowserHostOptions } from '#platform/browser-host.ts';
 import { outliveForgottenPromises } from '#shared/errors.ts';
 import type { Send } from './fetches/fetches.ts';
 import { runDesk } from './start.ts';
-import { applicationDataFolder, userDataFolder } from './user-data.ts';
+import { applicationDataFolder, openUserData } from './user-data.ts';
 
 interface Collaborators extends Pick<BrowserHostOptions, 'browserArgs' | 'keyring'> {
   /** The folder that the build filled. */
@@ -35,8 +35,7 @@ async function run({ built, engineEntry, send, ...host }: Collaborators): Promis
   });
   // A development build runs from the checkout that it was built in.
   const packaged = !existsSync(join(built, '..', 'vite.config.ts'));
-  const userData = userDataFolder(packaged, switches['user-data-dir'], applicationDataFolder());
-  mkdirSync(userData, { recursive: true });
+  const userData = openUserData(packaged, switches['user-data-dir'], applicationDataFolder());
 
   const platform = await BrowserHost.start({ userData, headless: switches.headless, ...host });
   if (!platform) {

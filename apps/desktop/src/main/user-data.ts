@@ -1,5 +1,7 @@
+import { accessSync, constants, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { errorText } from '#shared/errors.ts';
 
 /** Where programs of this person keep their data on this operating system. */
 export function applicationDataFolder(): string {
@@ -14,12 +16,25 @@ export function applicationDataFolder(): string {
   }
 }
 
-/** A development build keeps away from the record that the installed desk trades with. */
-export function userDataFolder(
+/**
+ * Answers the folder of this desk, and makes it when it is missing. A development build keeps away
+ * from the record that the installed desk trades with.
+ */
+export function openUserData(
   packaged: boolean,
   explicit: string | undefined,
   applicationData: string,
 ): string {
-  if (explicit !== undefined) return resolve(explicit);
-  return join(applicationData, packaged ? 'Kestrova' : 'Kestrova Development');
+  // An unset variable in a script must not spread the desk's files over the present folder.
+  if (explicit === '') throw new Error('Name a folder behind --user-data-dir=, or leave it out.');
+  const folder = explicit
+    ? resolve(explicit)
+    : join(applicationData, packaged ? 'Kestrova' : 'Kestrova Development');
+  try {
+    mkdirSync(folder, { recursive: true });
+    accessSync(folder, constants.W_OK);
+  } catch (error) {
+    throw new Error(`Kestrova cannot keep its data in ${folder}. ${errorText(error)}`);
+  }
+  return folder;
 }
