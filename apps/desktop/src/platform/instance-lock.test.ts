@@ -52,7 +52,7 @@ test('a desk that was killed leaves nothing behind that stops the next', async (
       `const Database = require('better-sqlite3');
        new Database(process.argv[1]).exec('BEGIN EXCLUSIVE');
        process.kill(process.pid, 'SIGKILL');`,
-      join(folder, 'desk.lock'),
+      join(folder, 'open-desk.sqlite'),
     ],
     { cwd: import.meta.dirname },
   );

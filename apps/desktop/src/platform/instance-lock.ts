@@ -17,7 +17,7 @@ export async function takeInstanceLock(
   userData: string,
   onSecondLaunch: () => void,
 ): Promise<InstanceLock | undefined> {
-  const file = join(userData, 'desk.lock');
+  const file = join(userData, 'open-desk.sqlite');
   const database = new Database(file, { timeout: 0 });
   try {
     database.exec('BEGIN EXCLUSIVE');
