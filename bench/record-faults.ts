@@ -35,6 +35,17 @@ const FAULTS: Readonly<Record<string, string>> = {
     JOIN work_step AS later ON later.command_id = failed.command_id
       AND later.local_id = failed.local_id AND later.ordinal > failed.ordinal
     WHERE failed.state = 'FAILED' AND later.state NOT IN ('DONE', 'FAILED', 'STOPPED')`,
+  'an action is to be sent for a hop that has ended': `
+    SELECT action.id FROM action JOIN work_step ON work_step.action_id = action.id
+    WHERE action.state = 'READY' AND work_step.state IN ('DONE', 'FAILED', 'STOPPED')`,
+  'a command goes on though all of it has ended': `
+    SELECT id FROM command
+    WHERE state IN ('ADMITTED', 'RUNNING')
+      AND EXISTS (SELECT 1 FROM work_step WHERE command_id = command.id)
+      AND NOT EXISTS (
+        SELECT 1 FROM work_step
+        WHERE command_id = command.id AND work_step.state NOT IN ('DONE', 'FAILED', 'STOPPED')
+      )`,
   'a read of the inventory is stored in part': `
     SELECT id FROM observation AS read
     WHERE id IN (SELECT MAX(id) FROM observation WHERE surface = 'gc-inventory' GROUP BY account_id)
