@@ -124,11 +124,13 @@ test('moves and names are told apart from what never happened', async () => {
     evidence: 'CasketRemoved notification',
     raw: 1014,
   });
-  // The library still shows the rifle in the storage unit as well.
+  // What takes the rifle's place is not mistaken for it.
+  await after(1000, gc.addToCasket('anna', UNIT, CASE));
   expect(await after(1000, gc.getCasketContents('anna', UNIT))).toMatchObject({
     completeness: 'complete',
-    items: [{ id: STORED }],
+    items: [{ id: STORED }, { id: CASE }],
   });
+  await after(1000, gc.removeFromCasket('anna', UNIT, CASE));
   expect(await after(1000, gc.nameItem('anna', UNIT, 'Été'))).toMatchObject({
     kind: 'SUBMITTED',
     raw: { notification: 'NameItem', itemIds: [UNIT] },

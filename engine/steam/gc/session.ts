@@ -115,6 +115,7 @@ export class GcSession {
       this.retire();
     });
     client.on('itemAcquired', (item) => {
+      if (this.owned.has(item.id)) this.dropOlder(item);
       this.owned.set(item.id, item);
       const generation = standing.nextGeneration();
       // Who looks into a storage unit gets its thousand items at once, and needs no news of each.
@@ -140,6 +141,16 @@ export class GcSession {
     client.on('itemCustomizationNotification', (itemIds, type) => {
       waits.hear({ kind: 'notice', type, itemIds });
     });
+  }
+
+  /**
+   * The library keeps an item twice when it comes out of a storage unit that was looked into. The
+   * one still inside would stand in for the next item that is stored there, which nobody would see.
+   */
+  private dropOlder(item: CoordinatorItem): void {
+    const { inventory = [] } = this.client;
+    const older = inventory.findIndex((known) => known.id === item.id && known !== item);
+    if (older >= 0) inventory.splice(older, 1);
   }
 
   private arrive(): void {
