@@ -75,7 +75,7 @@ function ownerOf(path: string): number | undefined {
   }
 }
 
-function processExists(pid: number): boolean {
+export function processExists(pid: number): boolean {
   try {
     process.kill(pid, 0);
     return true;

@@ -1,5 +1,7 @@
 import { join } from 'node:path';
+import { onlyPageOf } from './browser/only-page.ts';
 import { BrowserProcess } from './browser/process.ts';
+import { prepareProfile } from './browser/profile.ts';
 import { BrowserWindow } from './browser/window.ts';
 import { BROWSER_MISSING, findBrowser } from './browsers.ts';
 import { KeyringEncryption, type KeyStore } from './credentials.ts';
@@ -59,9 +61,11 @@ export class BrowserHost implements Platform {
     if (process.platform === 'linux' && !headless && !DISPLAY && !WAYLAND_DISPLAY) {
       throw new Error('Kestrova shows a window, so start it from a graphical session.');
     }
+    const profile = join(userData, 'browser');
+    await prepareProfile(profile);
     const browser = new BrowserProcess({
       program,
-      profile: join(userData, 'browser'),
+      profile,
       args: [
         // What a Linux desktop groups and names the window by.
         '--class=Kestrova',
@@ -74,36 +78,10 @@ export class BrowserHost implements Platform {
       ],
     });
     this.#browser = browser;
-    return new Promise((resolve, reject) => {
-      const { connection } = browser;
-      let windowSession: string | undefined;
-      connection.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-        const { targetId, type } = targetInfo;
-        if (type !== 'page') return;
-        if (windowSession) {
-          // Opened by the browser's own keys, or by a link: no page but ours belongs here.
-          connection.browser.tell('Target.closeTarget', { targetId });
-          return;
-        }
-        windowSession = sessionId;
-        const session = connection.session(sessionId);
-        const page = { browser: connection.browser, session, targetId };
-        this.#window = new BrowserWindow(page, options);
-        resolve(this.#window);
-      });
-      connection.browser.on('Target.detachedFromTarget', ({ sessionId }) => {
-        if (sessionId === windowSession) this.#onQuitRequest();
-      });
-      connection.browser.tell('Target.setAutoAttach', {
-        autoAttach: true,
-        waitForDebuggerOnStart: false,
-        flatten: true,
-      });
-      void browser.exited.then(() => {
-        if (windowSession) this.#onQuitRequest();
-        else reject(new Error(`The browser ended before it showed a window. ${browser.lastWords}`));
-      });
-    });
+    const page = await onlyPageOf(browser, () => this.#onQuitRequest());
+    if (!page) throw new Error(`The browser showed no window. ${browser.lastWords}`);
+    this.#window = new BrowserWindow(page, options);
+    return this.#window;
   }
 
   async close(): Promise<void> {

@@ -1,6 +1,4 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { BrowserConnection } from './connection.ts';
 
@@ -17,14 +15,6 @@ const QUIET = [
   '--password-store=basic',
   '--use-mock-keychain',
 ];
-
-/** The browser would offer to remember Steam passwords, and to translate the desk. */
-const FIRST_PREFERENCES = {
-  credentials_enable_service: false,
-  credentials_enable_autosignin: false,
-  autofill: { profile_enabled: false, credit_card_enabled: false },
-  translate: { enabled: false },
-};
 
 const QUIT_GRACE_MS = 3000;
 
@@ -43,7 +33,6 @@ export class BrowserProcess {
   #complaints = '';
 
   constructor({ program, profile, args }: BrowserOptions) {
-    preparePreferences(profile);
     // In a process group of its own, so that Ctrl+C in a terminal reaches the desk alone, which
     // then closes its window in order.
     this.#child = spawn(
@@ -80,11 +69,4 @@ export class BrowserProcess {
     await this.exited;
     clearTimeout(timer);
   }
-}
-
-function preparePreferences(profile: string): void {
-  const file = join(profile, 'Default', 'Preferences');
-  if (existsSync(file)) return;
-  mkdirSync(join(profile, 'Default'), { recursive: true });
-  writeFileSync(file, JSON.stringify(FIRST_PREFERENCES));
 }

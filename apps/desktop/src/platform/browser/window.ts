@@ -7,17 +7,10 @@ import type {
   WindowOptions,
   WindowState,
 } from '../platform.ts';
-import type { ProtocolSession } from './connection.ts';
+import type { OpenedPage } from './only-page.ts';
 import { PageChannel } from './page-channel.ts';
 import { serveRequests } from './requests.ts';
 import { REPORT, WATCH_SCRIPT, WATCH_WORLD, type WindowReport } from './watch.ts';
-
-/** The page that the browser opened for a window. */
-interface OpenedPage {
-  browser: ProtocolSession;
-  session: ProtocolSession;
-  targetId: string;
-}
 
 /** A resize settles before the window is held to its least size, or it would fight the hand that drags. */
 const RESIZE_SETTLES_MS = 300;

@@ -1,0 +1,51 @@
+import { existsSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { processExists } from '#shared/runtime-lock.ts';
+
+/** The browser would offer to remember Steam passwords, and to translate the desk. */
+const FIRST_PREFERENCES = {
+  credentials_enable_service: false,
+  credentials_enable_autosignin: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+};
+
+const LEAVE_ROUNDS = 30;
+const LEAVE_ROUND_MS = 100;
+
+/** Makes the desk's own browser profile ready for a start. */
+export async function prepareProfile(profile: string): Promise<void> {
+  const preferences = join(profile, 'Default', 'Preferences');
+  if (!existsSync(preferences)) {
+    mkdirSync(join(profile, 'Default'), { recursive: true });
+    writeFileSync(preferences, JSON.stringify(FIRST_PREFERENCES));
+  }
+  await awaitLastBrowser(join(profile, 'SingletonLock'));
+}
+
+/**
+ * One desk at a time uses a profile, so the lock of a browser there is its last desk's. While that
+ * browser still ends, a new one would only hand its window over to it. After a power cut, on a
+ * computer that has another name meanwhile, it would ask the person what to do.
+ */
+async function awaitLastBrowser(lock: string): Promise<void> {
+  for (let round = 0; round < LEAVE_ROUNDS; round += 1) {
+    const [, host, pid] = /^(.*)-(\d+)$/.exec(linkAt(lock)) ?? [];
+    if (host !== hostname()) {
+      rmSync(lock, { force: true });
+      return;
+    }
+    if (!processExists(Number(pid))) return;
+    await sleep(LEAVE_ROUND_MS);
+  }
+}
+
+function linkAt(path: string): string {
+  try {
+    return readlinkSync(path);
+  } catch {
+    return '';
+  }
+}
