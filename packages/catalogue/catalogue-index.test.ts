@@ -30,7 +30,7 @@ let folder: string;
 let nowMs: number;
 let published: PublishedCatalogue;
 /** Path → what the host answers there instead. */
-let faults: Map<string, () => Response>;
+let faults: Map<string, () => Response | Promise<Response>>;
 let asked: string[];
 
 beforeEach(() => {
@@ -42,22 +42,26 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-async function openIndex(): Promise<CatalogueIndex> {
+function newIndex(): CatalogueIndex {
   const source = new CatalogueSource({
     language: 'en',
     timeoutMs: 1000,
     async fetch(url, options) {
       const path = url.slice(`https://${CATALOGUE_HOST}/free/v1/catalogue/en/`.length);
       asked.push(path);
-      return faults.get(path)?.() ?? answerCatalogueRequest(published, url, options);
+      return (await faults.get(path)?.()) ?? answerCatalogueRequest(published, url, options);
     },
   });
-  const index = new CatalogueIndex({
+  return new CatalogueIndex({
     source,
     store: new CatalogueFiles(folder),
     firstCopy: async () => generationOf(edition('0', TABLE.slice(0, 2))),
     now: () => new Date(nowMs),
   });
+}
+
+async function openIndex(): Promise<CatalogueIndex> {
+  const index = newIndex();
   await index.open();
   return index;
 }
@@ -192,6 +196,24 @@ test('an answer about another key is a failed lookup, also after a restart', asy
     kind: 'unresolved',
     reason: 'lookup-failed',
   });
+});
+
+test('a key that the catalogue holds by now is no longer looked up', async () => {
+  // Rows were shown before the catalogue had been read, and the last desk ended between two writes.
+  writeFileSync(join(folder, 'misses.json'), JSON.stringify([{ key: '7:282:9:' }]));
+  const index = newIndex();
+  index.noteMiss(REDLINE, 'never-fetched');
+  await index.open();
+  expect(index.status().misses).toBe(0);
+
+  // The maker publishes a new catalogue between the question and its answer.
+  index.noteMiss(COFFEE);
+  faults.set(`key/${sha256Hex(COFFEE)}.json`, async () => {
+    await index.sync();
+    return new Response('', { status: 404 });
+  });
+  expect(await index.resolveMissing([COFFEE])).toEqual({ resolved: 0, missing: 0, failed: 0 });
+  expect(index.status().misses).toBe(0);
 });
 
 test('of many misses the forty seen last come first', async () => {

@@ -66,9 +66,9 @@ export class CatalogueIndex {
   }
 
   async open(): Promise<void> {
+    for (const miss of await this.#store.loadMisses()) this.#misses.set(miss.key, miss);
     const generation = (await this.#store.load()) ?? (await this.#firstCopy());
     if (generation) this.adopt(generation);
-    for (const miss of await this.#store.loadMisses()) this.#misses.set(miss.key, miss);
   }
 
   adopt({ revision, fetchedAt, etag, entries, collections }: CatalogueGeneration): void {
@@ -78,6 +78,10 @@ export class CatalogueIndex {
     this.#fetchedAt = fetchedAt;
     this.#etag = etag;
     this.#version += 1;
+    // Rows may have named them before this catalogue was there.
+    for (const key of this.#misses.keys()) {
+      if (this.#entries.has(key)) this.#misses.delete(key);
+    }
   }
 
   status(): CatalogueStatus {
@@ -216,9 +220,6 @@ export class CatalogueIndex {
     const collections = await this.#fetchCollections();
     const fetchedAt = this.#now().toISOString();
     this.adopt({ revision, fetchedAt, etag, entries, collections });
-    for (const key of this.#misses.keys()) {
-      if (this.#entries.has(key)) this.#misses.delete(key);
-    }
     this.#stale = false;
     await this.#save();
     await this.#saveMisses();
@@ -270,6 +271,8 @@ export class CatalogueIndex {
     const unknown = [...new Set(keys)].filter((key) => !this.#entries.has(key));
     for (const key of unknown.slice(0, MISSES_PER_PASS)) {
       const answer = await this.#source.fetchKey(key);
+      // A sync may have brought it meanwhile.
+      if (this.#entries.has(key)) continue;
       if (answer.kind === 'ok') {
         this.#entries.set(key, answer.value);
         this.#misses.delete(key);
