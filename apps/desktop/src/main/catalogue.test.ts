@@ -2,11 +2,10 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { itemsNamed } from '#catalogue/testing.ts';
 import { CATALOGUE_HOST } from '#shared/hosts.ts';
 import { startCatalogue } from './catalogue.ts';
 import { withBuiltInEmblems } from './images/emblems.ts';
-
-const redline = { key: '7:282:4:', marketHashNameBase: 'AK-47 | Redline', category: 'Rifle' };
 
 let folder: string;
 beforeEach(() => {
@@ -22,7 +21,10 @@ test('behind a web filter items keep the names of the build, and the log says wh
   vi.spyOn(console, 'info').mockReturnValue();
   writeFileSync(
     join(folder, 'generation.json'),
-    JSON.stringify({ revision: '0', entries: [redline], collections: [] }),
+    JSON.stringify({
+      revision: '0',
+      entries: itemsNamed('Desert Eagle | Blaze').catalogue.allEntries(),
+    }),
   );
   const filter = async () => new Response('<!DOCTYPE html>', { status: 403 });
   const announce = vi.fn();
@@ -33,7 +35,7 @@ test('behind a web filter items keep the names of the build, and the log says wh
     announce,
   });
   await vi.waitFor(() => expect(announce).toHaveBeenCalledTimes(2));
-  expect(catalogue.catalogue.search('redline')).toEqual([redline.key]);
+  expect(catalogue.catalogue.search('blaze')).toEqual(['1:37:4:']);
   expect(catalogue.status().stale).toBe(true);
   expect(warn).toHaveBeenCalledWith(
     `Catalogue sync blocked: a web filter or proxy answered ${CATALOGUE_HOST} with an HTML page. Allow that host, then restart.`,

@@ -132,6 +132,7 @@ test.each([
   await starting.catch((error: Error) => expect(error.message).toBe(reason));
   expect(engine.running).toBe(false);
   await expect(engine.invoke(noCommand)).rejects.toThrow(reason);
+  expect(vi.mocked(console.error).mock.lastCall).toContain(reason);
 });
 
 test('what an engine prints as it breaks down is logged without its secrets', async () => {

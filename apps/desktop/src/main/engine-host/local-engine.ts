@@ -232,7 +232,10 @@ export class LocalEngine {
     const error = new Error(text);
     if (this.run === run) {
       this.run = undefined;
-      if (!expected) this.failure = text;
+      if (!expected) {
+        this.failure = text;
+        if (run.fatal === undefined) console.error(text);
+      }
       this.failPending(error);
     }
     return error;
