@@ -1,38 +1,32 @@
 import { EventEmitter } from 'node:events';
-import { Reader } from 'protobufjs/minimal.js';
 import type {
   CoordinatorClient,
   CoordinatorClientEvents,
   CoordinatorItem,
 } from '#engine/steam/libraries/coordinator-client.ts';
 import type { SteamAccount } from './accounts.ts';
+import {
+  containedIn,
+  type GameSession,
+  NOTICE,
+  retrieveItem,
+  showContents,
+  storeItem,
+} from './game.ts';
 import { asCoordinatorItem, STORAGE_UNIT, type SteamItem } from './items.ts';
 import type { SimulatedSteamClient } from './steam-client.ts';
-import type { CoordinatorRequest, SteamWorld } from './world.ts';
+import type { SteamWorld } from './world.ts';
 
 const CS2 = 730;
 const NO_SESSION = 2;
 const FIRST_GREETING_MS = 500;
 const LONGEST_GREETING_MS = 60_000;
 const LOAD_MS = 30_000;
-const IN_STEP_AFTER_MS = 6000;
-const UNIT_HOLDS = 1000;
-const INVENTORY_HOLDS = 1000;
-
-/** What the game says about an item or a storage unit. */
-const NOTICE = {
-  named: 1006,
-  unitFull: 1011,
-  unitContents: 1012,
-  stored: 1013,
-  retrieved: 1014,
-  inventoryFull: 1015,
-};
 
 /** The game coordinator's client over the simulated Steam, with the habits of the real one. */
 export class SimulatedCoordinator
   extends EventEmitter<CoordinatorClientEvents>
-  implements CoordinatorClient
+  implements CoordinatorClient, GameSession
 {
   haveGCSession = false;
   inventory?: CoordinatorItem[];
@@ -112,50 +106,13 @@ export class SimulatedCoordinator
   }
 
   addToCasket(casketId: string, itemId: string): void {
-    this.act('store-item', (account) => {
-      const unit = account.items.find(({ id }) => id === casketId && id !== itemId);
-      const item = account.items.find(({ id, casketId }) => id === itemId && casketId === null);
-      if (!unit || !item) return;
-      if (containedIn(account, casketId) >= UNIT_HOLDS) return [NOTICE.unitFull, casketId];
-      item.casketId = casketId;
-      return [NOTICE.stored, casketId, item];
-    });
+    const { account } = this;
+    if (account && this.haveGCSession) void storeItem(this.world, account, casketId, itemId);
   }
 
   removeFromCasket(casketId: string, itemId: string): void {
-    this.act('retrieve-item', (account) => {
-      const item = account.items.find((one) => one.id === itemId && one.casketId === casketId);
-      if (!item) return;
-      const held = account.items.filter((one) => one.casketId === null).length;
-      if (held >= INVENTORY_HOLDS) return [NOTICE.inventoryFull, casketId];
-      item.casketId = null;
-      return [NOTICE.retrieved, casketId, item];
-    });
-  }
-
-  /** Does a move and tells every client of the account. */
-  private async act(
-    operation: 'store-item' | 'retrieve-item',
-    move: (
-      account: SteamAccount,
-    ) => [notice: number, casketId: string, item?: SteamItem] | undefined,
-  ): Promise<void> {
     const { account } = this;
-    if (!account || !this.haveGCSession) return;
-    let done: ReturnType<typeof move>;
-    const told = await this.world.behaviour.perform(operation, () => {
-      done = move(account);
-    });
-    if (!done) return;
-    // What the account owns is kept in step in any case, though maybe after the asker gave up.
-    if (!told) await this.world.clock.sleep(IN_STEP_AFTER_MS);
-    const [notice, casketId, item] = done;
-    for (const coordinator of this.world.coordinatorsOf(account)) {
-      if (item?.casketId === null) coordinator.hearOfGain(item);
-      else if (item) coordinator.hearOfLoss(item.id);
-      coordinator.hearOfChange(casketId);
-      if (told) coordinator.notify([casketId], notice);
-    }
+    if (account && this.haveGCSession) void retrieveItem(this.world, account, casketId, itemId);
   }
 
   getCasketContents(
@@ -184,27 +141,14 @@ export class SimulatedCoordinator
     this.world.clock.sleep(LOAD_MS).then(() => {
       if (!answered) answer(new Error('Loading casket contents timed out'));
     });
-    this.load(casketId);
+    if (this.haveGCSession) void showContents(this.world, this, casketId);
   }
 
-  private async load(casketId: string): Promise<void> {
-    const { account } = this;
-    if (!account || !this.haveGCSession) return;
-    if (!(await this.world.behaviour.perform('load-contents')) || !this.haveGCSession) return;
-    const known = new Set(this.inventory?.map(({ id }) => id));
-    for (const item of account.items) {
-      if (item.casketId === casketId && !known.has(item.id)) this.acquire(account, item);
-    }
-    this.notify([casketId], NOTICE.unitContents);
-  }
-
-  /** The account has the item from now on, or has it back from a storage unit. */
   hearOfGain(item: SteamItem): void {
     const { account } = this;
     if (this.haveGCSession && account) this.acquire(account, item);
   }
 
-  /** The item has left the account, or lies in a storage unit now. */
   hearOfLoss(itemId: string): void {
     const { inventory } = this;
     if (!this.haveGCSession || !inventory) return;
@@ -213,7 +157,6 @@ export class SimulatedCoordinator
     this.emit('itemRemoved', known ?? null);
   }
 
-  /** An item the client knows has other attributes now. */
   hearOfChange(itemId: string): void {
     const { account, inventory } = this;
     const item = account?.items.find(({ id }) => id === itemId);
@@ -240,30 +183,4 @@ export class SimulatedCoordinator
     const contained = item.defIndex === STORAGE_UNIT ? containedIn(account, item.id) : 0;
     return asCoordinatorItem(item, contained);
   }
-}
-
-/** A storage unit takes any name; everything else would need a name tag. */
-export async function takeName(world: SteamWorld, request: CoordinatorRequest): Promise<void> {
-  const { account, payload } = request;
-  const reader = Reader.create(payload);
-  const fields = new Map<number, string>();
-  while (reader.pos < reader.len) {
-    const tag = reader.uint32();
-    const isText = (tag & 7) === 2;
-    fields.set(tag >>> 3, isText ? reader.string() : String(reader.uint64()));
-  }
-  const item = account.items.find(({ id }) => id === fields.get(2));
-  if (item?.defIndex !== STORAGE_UNIT || fields.get(1) !== '0') return;
-  const told = await world.behaviour.perform('name-item', () => {
-    item.customName = fields.get(4) ?? null;
-  });
-  if (!told) return;
-  for (const coordinator of world.coordinatorsOf(account)) {
-    coordinator.hearOfChange(item.id);
-    coordinator.notify([item.id], NOTICE.named);
-  }
-}
-
-function containedIn(account: SteamAccount, casketId: string): number {
-  return account.items.filter((item) => item.casketId === casketId).length;
 }

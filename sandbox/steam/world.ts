@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import type { Clock } from '#engine/kernel/clock.ts';
 import type { SteamAccount } from './accounts.ts';
-import { SimulatedCoordinator, takeName } from './coordinator.ts';
+import { SimulatedCoordinator } from './coordinator.ts';
 import { Behaviour } from './faults.ts';
+import { takeName } from './game.ts';
 import type { SteamItem } from './items.ts';
 import { SimulatedLogin } from './login-client.ts';
 import { SimulatedSteamClient } from './steam-client.ts';

@@ -1,0 +1,130 @@
+import { Reader } from 'protobufjs/minimal.js';
+import type { SteamAccount } from './accounts.ts';
+import { STORAGE_UNIT, type SteamItem } from './items.ts';
+import type { CoordinatorRequest, SteamWorld } from './world.ts';
+
+const UNIT_HOLDS = 1000;
+const INVENTORY_HOLDS = 1000;
+const IN_STEP_AFTER_MS = 6000;
+
+/** What the game says about an item or a storage unit. */
+export const NOTICE = {
+  named: 1006,
+  unitFull: 1011,
+  unitContents: 1012,
+  stored: 1013,
+  retrieved: 1014,
+  inventoryFull: 1015,
+};
+
+/** A client that the game coordinator keeps in step with what its account owns. */
+export interface GameSession {
+  readonly account: SteamAccount | undefined;
+  /** The account has the item from now on, or has it back from a storage unit. */
+  hearOfGain(item: SteamItem): void;
+  /** The item has left the account, or lies in a storage unit now. */
+  hearOfLoss(itemId: string): void;
+  /** The item has other attributes now. */
+  hearOfChange(itemId: string): void;
+  notify(itemIds: string[], notice: number): void;
+  /** The game coordinator ends the session. */
+  drop(): void;
+  /** The game coordinator wants nothing to do with this client any more. */
+  refuse(message: string, code: number): void;
+}
+
+export function storeItem(
+  world: SteamWorld,
+  account: SteamAccount,
+  casketId: string,
+  itemId: string,
+): Promise<void> {
+  return move(world, account, 'store-item', () => {
+    const unit = account.items.find(({ id }) => id === casketId && id !== itemId);
+    const item = account.items.find(({ id, casketId }) => id === itemId && casketId === null);
+    if (!unit || !item) return;
+    if (containedIn(account, casketId) >= UNIT_HOLDS) return [NOTICE.unitFull, casketId];
+    item.casketId = casketId;
+    return [NOTICE.stored, casketId, item];
+  });
+}
+
+export function retrieveItem(
+  world: SteamWorld,
+  account: SteamAccount,
+  casketId: string,
+  itemId: string,
+): Promise<void> {
+  return move(world, account, 'retrieve-item', () => {
+    const item = account.items.find((one) => one.id === itemId && one.casketId === casketId);
+    if (!item) return;
+    const held = account.items.filter((one) => one.casketId === null).length;
+    if (held >= INVENTORY_HOLDS) return [NOTICE.inventoryFull, casketId];
+    item.casketId = null;
+    return [NOTICE.retrieved, casketId, item];
+  });
+}
+
+type Outcome = [notice: number, casketId: string, item?: SteamItem] | undefined;
+
+/** Does a move and tells every client of the account. */
+async function move(
+  world: SteamWorld,
+  account: SteamAccount,
+  operation: 'store-item' | 'retrieve-item',
+  act: () => Outcome,
+): Promise<void> {
+  let outcome: Outcome;
+  const told = await world.behaviour.perform(operation, () => {
+    outcome = act();
+  });
+  if (!outcome) return;
+  // What the account owns is kept in step in any case, though maybe after the asker gave up.
+  if (!told) await world.clock.sleep(IN_STEP_AFTER_MS);
+  const [notice, casketId, item] = outcome;
+  for (const session of world.coordinatorsOf(account)) {
+    if (item?.casketId === null) session.hearOfGain(item);
+    else if (item) session.hearOfLoss(item.id);
+    session.hearOfChange(casketId);
+    if (told) session.notify([casketId], notice);
+  }
+}
+
+/** Shows a client what lies in a storage unit, whether or not it was shown before. */
+export async function showContents(
+  world: SteamWorld,
+  session: GameSession,
+  casketId: string,
+): Promise<void> {
+  if (!(await world.behaviour.perform('load-contents'))) return;
+  for (const item of session.account?.items ?? []) {
+    if (item.casketId === casketId) session.hearOfGain(item);
+  }
+  session.notify([casketId], NOTICE.unitContents);
+}
+
+/** A storage unit takes any name; everything else would need a name tag. */
+export async function takeName(world: SteamWorld, request: CoordinatorRequest): Promise<void> {
+  const { account, payload } = request;
+  const reader = Reader.create(payload);
+  const fields = new Map<number, string>();
+  while (reader.pos < reader.len) {
+    const tag = reader.uint32();
+    const isText = (tag & 7) === 2;
+    fields.set(tag >>> 3, isText ? reader.string() : String(reader.uint64()));
+  }
+  const item = account.items.find(({ id }) => id === fields.get(2));
+  if (item?.defIndex !== STORAGE_UNIT || fields.get(1) !== '0') return;
+  const told = await world.behaviour.perform('name-item', () => {
+    item.customName = fields.get(4) ?? null;
+  });
+  if (!told) return;
+  for (const session of world.coordinatorsOf(account)) {
+    session.hearOfChange(item.id);
+    session.notify([item.id], NOTICE.named);
+  }
+}
+
+export function containedIn(account: SteamAccount, casketId: string): number {
+  return account.items.filter((item) => item.casketId === casketId).length;
+}
