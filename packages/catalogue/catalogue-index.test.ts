@@ -239,7 +239,9 @@ test('texts are found without their accents, in one category or in all', async (
   expect(index.floatEntries()).toHaveLength(4);
 });
 
-test.each(['[]', '{"entries":[]}', '{"revision":"9","entries":[{"key":"7:282:4:"}]}'])(
+const { collectionId: _, ...ofAnotherBuild } = generationOf(edition('9')).entries[0]!;
+
+test.each(['[]', '{"entries":[]}', JSON.stringify({ revision: '9', entries: [ofAnotherBuild] })])(
   'a stored catalogue of another form, %s, gives way to the copy of the build',
   async (text) => {
     writeFileSync(join(folder, 'generation.json'), text);

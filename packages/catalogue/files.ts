@@ -1,7 +1,8 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Rarity } from '#shared/answers/catalogue.ts';
 import { replaceFile, uniqueSuffix } from '#shared/files.ts';
-import type { CatalogueGeneration } from './entries.ts';
+import type { CatalogueCollection, CatalogueEntry, CatalogueGeneration } from './entries.ts';
 import type { CatalogueMiss } from './misses.ts';
 
 /** Where a catalogue outlives the desk. */
@@ -45,19 +46,55 @@ export class CatalogueFiles implements CatalogueStore {
 export async function readGeneration(file: string): Promise<CatalogueGeneration | null> {
   const stored = (await readJson(file)) as Partial<CatalogueGeneration> | null;
   const { revision, fetchedAt = '', etag = null, entries, collections = [] } = stored ?? {};
-  if (
-    typeof revision !== 'string' ||
-    !isListWith(entries, ['key', 'marketHashNameBase', 'category'])
-  ) {
-    return null;
-  }
-  if (!isListWith(collections, ['id', 'name'])) return null;
+  if (typeof revision !== 'string') return null;
+  if (!isListOf(ENTRY, entries) || !isListOf(COLLECTION, collections)) return null;
   return { revision, fetchedAt, etag, entries, collections };
 }
 
-function isListWith<T>(list: T[] | undefined, texts: readonly (keyof T)[]): list is T[] {
-  if (!Array.isArray(list)) return false;
-  return list.every((element) => texts.every((field) => typeof element?.[field] === 'string'));
+type Check = (value: unknown) => boolean;
+type Form<T> = Readonly<Record<keyof T, Check>>;
+
+const isText: Check = (value) => typeof value === 'string';
+const isNumber: Check = (value) => typeof value === 'number';
+const isBoolean: Check = (value) => typeof value === 'boolean';
+const orNull =
+  (check: Check): Check =>
+  (value) =>
+    value === null || check(value);
+
+const RARITY: Form<Rarity> = { id: isText, name: isText, colour: isText };
+
+const ENTRY: Form<CatalogueEntry> = {
+  key: isText,
+  marketHashNameBase: isText,
+  wearSuffixed: isBoolean,
+  category: isText,
+  rarity: orNull((rarity) => hasForm(RARITY, rarity)),
+  collectionId: orNull(isText),
+  phase: orNull(isText),
+  minFloat: orNull(isNumber),
+  maxFloat: orNull(isNumber),
+  image: orNull(isText),
+  marketable: orNull(isBoolean),
+};
+
+const COLLECTION: Form<CatalogueCollection> = {
+  id: isText,
+  name: isText,
+  image: orNull(isText),
+  releaseDate: orNull(isText),
+};
+
+function hasForm<T>(form: Form<T>, value: unknown): value is T {
+  if (typeof value !== 'object' || value === null) return false;
+  for (const field in form) {
+    if (!form[field]((value as Record<string, unknown>)[field])) return false;
+  }
+  return true;
+}
+
+function isListOf<T>(form: Form<T>, list: T[] | undefined): list is T[] {
+  return Array.isArray(list) && list.every((element) => hasForm(form, element));
 }
 
 export async function readJson(file: string): Promise<unknown> {
