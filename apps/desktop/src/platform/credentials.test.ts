@@ -47,3 +47,11 @@ test('without a keyring nothing is sealed', async () => {
   expect(await encryption.isAvailable()).toBe(false);
   await expect(encryption.encrypt('secret')).rejects.toThrow('no secret service');
 });
+
+test('a keyring service without a keyring is told from a working one', async () => {
+  const keyring = new Keyring();
+  keyring.setSecret = () => Promise.reject(new Error('no result found'));
+  await expect(new KeyringEncryption(async () => keyring).encrypt('secret')).rejects.toThrow(
+    'OS credential encryption is unavailable: the keyring takes no key. no result found',
+  );
+});

@@ -1,4 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { errorText } from '#shared/errors.ts';
 
 /** Encryption of short texts under a key that only this person's session can read. */
 export interface CredentialEncryption {
@@ -84,7 +85,14 @@ export class KeyringEncryption implements CredentialEncryption {
 
   async #makeKey(): Promise<Buffer> {
     const store = await this.#openStore();
-    await store.setSecret(randomBytes(KEY_BYTES));
+    try {
+      await store.setSecret(randomBytes(KEY_BYTES));
+    } catch (error) {
+      // A keyring service may run that holds no keyring yet, and only a first secret shows it.
+      throw new Error(
+        `OS credential encryption is unavailable: the keyring takes no key. ${errorText(error)}`,
+      );
+    }
     // Another desk may have stored its key in the same moment; the one that stands counts.
     const key = await this.#readKey();
     if (!key) throw new Error('The keyring did not keep the key for your credentials.');
