@@ -1,10 +1,10 @@
 import type { Accessory, AccessoryFamily } from '#shared/answers/accessories.ts';
 import type { AppliedAccessory } from '#shared/answers/inventory.ts';
-import { cachedImageUrl } from '#shared/images.ts';
 import { unpaintedMatchKey } from '#shared/items/keys.ts';
 import type { CatalogueIndex } from '../catalogue-index.ts';
 import type { CatalogueEntry } from '../entries.ts';
 import { CHARM, CHARM_ID, HIGHLIGHT_ID, PATCH, STICKER, STICKER_ID } from '../match-keys.ts';
+import { pictureOf } from '../pictures.ts';
 import { displayNameOf, marketHashNameOf } from './names.ts';
 
 /** Which entries stand for something that is put on another item. */
@@ -80,7 +80,7 @@ function namesOf(catalogue: CatalogueIndex, accessory: AppliedAccessory): Access
     const wrapped = findAccessory(catalogue, [accessoryKey('sticker', wrappedKitId)]);
     if (wrapped) {
       const name = slabName(displayNameOf(wrapped.entry));
-      const imageUrl = cachedImageUrl(wrapped.entry.image);
+      const imageUrl = pictureOf(wrapped.entry);
       return { family: 'charm', name, marketHashName: name, imageUrl };
     }
   }
@@ -90,7 +90,7 @@ function namesOf(catalogue: CatalogueIndex, accessory: AppliedAccessory): Access
     family: found?.family ?? (kind === 'sticker-slot' ? 'sticker' : 'charm'),
     name: found && displayNameOf(found.entry),
     marketHashName: isSold ? marketHashNameOf(found.entry, null) : null,
-    imageUrl: found && cachedImageUrl(found.entry.image),
+    imageUrl: pictureOf(found?.entry),
   };
 }
 

@@ -1,7 +1,7 @@
 import type { AccessoryName, NamedBuyOrder, NamedConstraint } from '#shared/answers/named.ts';
 import type { BookRow, OrderConstraint } from '#shared/answers/orders.ts';
-import { cachedImageUrl } from '#shared/images.ts';
 import type { CatalogueIndex } from '../catalogue-index.ts';
+import { pictureOf } from '../pictures.ts';
 import { accessoryKey, type Candidates, findAccessory, stickerKeys } from './accessories.ts';
 import { entryByName, type KnownItems } from './known-items.ts';
 import { displayNameOf } from './names.ts';
@@ -14,7 +14,7 @@ export function enrichBuyOrder(items: KnownItems, row: BookRow): NamedBuyOrder {
     constraints?.map((constraint) => nameConstraint(catalogue, constraint)) ?? null;
   return {
     ...row,
-    imageUrl: cachedImageUrl(entry?.image),
+    imageUrl: pictureOf(entry),
     csfloatItem: entry && csfloat.itemClass(entry.key, hashName ?? ''),
     filters: named(filters),
     editPending: editPending && { ...editPending, filters: named(editPending.filters) },
@@ -25,7 +25,7 @@ function nameConstraint(catalogue: CatalogueIndex, constraint: OrderConstraint):
   const named = <Applied>(applied: Applied, keys: Candidates): Applied & AccessoryName => {
     const entry = findAccessory(catalogue, keys)?.entry;
     const name = entry ? displayNameOf(entry) : null;
-    return { ...applied, name, imageUrl: cachedImageUrl(entry?.image) };
+    return { ...applied, name, imageUrl: pictureOf(entry) };
   };
   switch (constraint.kind) {
     case 'stickers': {

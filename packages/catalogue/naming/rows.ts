@@ -1,9 +1,9 @@
 import type { CatalogueFields, Named } from '#shared/answers/catalogue.ts';
 import type { NamedTrade, NamedTradeDetail } from '#shared/answers/named.ts';
 import type { TradeEntryDetail, TradeListRow } from '#shared/answers/trades.ts';
-import { cachedImageUrl } from '#shared/images.ts';
 import type { CatalogueIndex } from '../catalogue-index.ts';
 import type { CatalogueEntry } from '../entries.ts';
+import { pictureOf } from '../pictures.ts';
 import { entryByName, type KnownItems } from './known-items.ts';
 import { displayNameOf, fallbackName, marketHashNameOf } from './names.ts';
 
@@ -70,7 +70,7 @@ const UNKNOWN = {
 
 /** What is the same for every copy of the item. */
 function descriptionOf(catalogue: CatalogueIndex, entry: CatalogueEntry) {
-  const { category, rarity, minFloat, maxFloat, marketable, image } = entry;
+  const { category, rarity, minFloat, maxFloat, marketable } = entry;
   const collection = catalogue.collection(entry.collectionId);
   return {
     category,
@@ -78,7 +78,7 @@ function descriptionOf(catalogue: CatalogueIndex, entry: CatalogueEntry) {
     minFloat,
     maxFloat,
     collection: collection && { id: collection.id, name: collection.name },
-    imageUrl: cachedImageUrl(image),
+    imageUrl: pictureOf(entry),
     catalogueMarketable: marketable,
   };
 }
@@ -100,7 +100,7 @@ export function enrichWork<Row extends WorkRow>(items: KnownItems, row: Row): Na
   return withFields(row, UNKNOWN, {
     name: hashName || 'A buy order',
     marketHashName: hashName || null,
-    imageUrl: cachedImageUrl(entryByName(items, hashName)?.image),
+    imageUrl: pictureOf(entryByName(items, hashName)),
   });
 }
 

@@ -2,6 +2,7 @@ import type { ItemQuality, ItemVariant, ItemVariants } from '#shared/answers/cat
 import { cachedImageUrl } from '#shared/images.ts';
 import { WEAR_TIER_LIMITS } from '#shared/items/wear.ts';
 import type { CatalogueEntry } from '../entries.ts';
+import { pictureOf } from '../pictures.ts';
 import { foldText } from '../text.ts';
 import { type KnownItems, keysByName } from './known-items.ts';
 import { qualityOf, stripQuality, wearSuffixOf } from './names.ts';
@@ -63,7 +64,7 @@ function variantsOfBase(items: KnownItems, name: string, phase: string | null): 
     known: true,
     category: pictured.category,
     rarity: pictured.rarity,
-    imageUrl: cachedImageUrl(pictured.image),
+    imageUrl: pictureOf(pictured),
     marketable: marketableOf(entries),
     minFloat: range ? range.minFloat : null,
     maxFloat: range ? range.maxFloat : null,
