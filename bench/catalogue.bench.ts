@@ -123,11 +123,15 @@ const containing = await timesOf(queries, (text) =>
 const suggestions = await timesOf(queries, (text) => items.search.suggest({ text }));
 print('a suggestion', suggestions, containing);
 
-// A large trader: a quarter of all kinds.
-const held = new Map(entries.filter((_, row) => row % 4 === 0).map(({ key }) => [key, 2]));
+// Large traders hold a quarter of all kinds, which are counted anew each time they trade.
+const kinds = entries.filter((_, row) => row % 4 === 0);
+const asked = rounds.slice(0, 10).flatMap(() => {
+  const held = new Map(kinds.map(({ key }) => [key, 2]));
+  return texts.map((text) => ({ text, held }));
+});
 print(
-  `a suggestion ranked by ${held.size} held kinds`,
-  await timesOf(queries, (text) => items.search.suggest({ text, held })),
+  `a suggestion ranked by ${kinds.length} held kinds`,
+  await timesOf(asked, (query) => items.search.suggest(query)),
   containing,
 );
 

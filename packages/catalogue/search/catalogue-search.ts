@@ -7,12 +7,12 @@ import type {
   Suggestions,
 } from '#shared/answers/catalogue.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
-import { cachedImageUrl } from '#shared/images.ts';
 import type { CatalogueIndex } from '../catalogue-index.ts';
 import type { CatalogueEntry } from '../entries.ts';
 import { resolveChips } from '../filters/chips.ts';
 import { ACCESSORY_FAMILIES, ACCESSORY_QUALITY } from '../naming/accessories.ts';
 import { displayNameOf } from '../naming/names.ts';
+import { pictureOf } from '../pictures.ts';
 import { browseIndexOf } from './browse.ts';
 import { fuzzyRank, gradeRank, type Prepared, prepare } from './ranking.ts';
 import { skinList } from './skins.ts';
@@ -54,7 +54,7 @@ export class CatalogueSearch {
     if (!text.trim()) return { items: [], collections: [], keywords: [] };
     const index = this.#suggestions();
     const items = held
-      ? suggestHeldItems(this.#catalogue, index, text, limit, held)
+      ? suggestHeldItems(index, text, limit, held)
       : suggestItems(index, text, limit);
     const collections = Math.min(COLLECTIONS, limit);
     if (!browse) {
@@ -109,15 +109,17 @@ export class CatalogueSearch {
 
   /** Stickers, patches or charms by name. */
   accessories({ family, text, limit = LIMIT }: AccessoriesQuery): AccessoryChoice[] {
-    return fuzzyRank(text, this.#accessories()[family], limit).map(({ image, ...choice }) => ({
-      ...choice,
-      imageUrl: cachedImageUrl(image),
+    return fuzzyRank(text, this.#accessories()[family], limit).map(({ id, name, entry }) => ({
+      id,
+      name,
+      imageUrl: pictureOf(entry),
     }));
   }
 }
 
-function skinTile({ marketHashNameBase, category, rarity, image }: CatalogueEntry): SkinTile {
-  return { name: marketHashNameBase, category, rarity, imageUrl: cachedImageUrl(image) };
+function skinTile(entry: CatalogueEntry): SkinTile {
+  const { marketHashNameBase: name, category, rarity } = entry;
+  return { name, category, rarity, imageUrl: pictureOf(entry) };
 }
 
 function categoryKeyword(category: string): SuggestedKeyword {
@@ -128,7 +130,7 @@ function rarityKeyword({ id, name }: { id: string; name: string }): SuggestedKey
   return { kind: 'rarity', text: name, label: name, rarityId: id };
 }
 
-type AccessoryRow = Prepared<{ id: number; name: string; image: string | null }>;
+type AccessoryRow = Prepared<{ id: number; name: string; entry: CatalogueEntry }>;
 
 function accessoryIndexOf(catalogue: CatalogueIndex) {
   const familyOf = (family: keyof typeof ACCESSORY_FAMILIES): AccessoryRow[] => {
@@ -140,7 +142,7 @@ function accessoryIndexOf(catalogue: CatalogueIndex) {
       const id = Number(entry.key.slice(start.length));
       if (!Number.isSafeInteger(id)) return [];
       const name = displayNameOf(entry);
-      return prepare(name, { id, name, image: entry.image });
+      return prepare(name, { id, name, entry });
     });
   };
   return { sticker: familyOf('sticker'), patch: familyOf('patch'), charm: familyOf('charm') };

@@ -76,7 +76,7 @@ export function wordsOf<T>(name: string, value: T): Worded<T> {
   };
 }
 
-function wordsIn(text: string): string[] {
+export function wordsIn(text: string): string[] {
   return foldText(text)
     .split(/[^a-z0-9]+/)
     .filter(Boolean);

@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { addEntries, allItems, emptyItems, itemsNamed } from '../testing.ts';
 import { foldText } from '../text.ts';
 import { fuzzyRank, fuzzyScore, prepare, wordGrade, wordsOf } from './ranking.ts';
+import { rowsContaining } from './word-index.ts';
 
 test.each([
   ['ak', 'AK-47 | Redline', 26.7],
@@ -67,6 +68,18 @@ describe('over the whole game', () => {
     expect(items[1]).toMatchObject({ name: 'AK-47 | Redline', owned: 3, keys: 1 });
     expect(items[2]).toMatchObject({ owned: 0 });
     expect(items).toHaveLength(8);
+  });
+
+  test('a name is found in the same entries as by reading them all', () => {
+    const rows = catalogue.searchRows();
+    const containing = rowsContaining(rows);
+    const some = rows.filter((_, row) => row % 97 === 0).map(({ haystack }) => haystack);
+    // From the middle of a word to the middle of another, and a single one.
+    const texts = [...some, 'ker | g', 'tom ak-47 | r', 'tm ak-47', 'knif', 'nothing like it'];
+    for (const text of texts) {
+      const all = rows.filter(({ haystack }) => haystack.includes(text));
+      expect(new Set(containing(text))).toEqual(new Set(all));
+    }
   });
 
   test('browsing finds weapons, collections and categories by their words', () => {

@@ -1,21 +1,24 @@
 import type { Rarity, SuggestedItem } from '#shared/answers/catalogue.ts';
-import { cachedImageUrl } from '#shared/images.ts';
-import type { CatalogueIndex } from '../catalogue-index.ts';
+import type { CatalogueIndex, SearchRow } from '../catalogue-index.ts';
+import type { CatalogueEntry } from '../entries.ts';
 import { displayNameOf } from '../naming/names.ts';
+import { pictureOf } from '../pictures.ts';
 import { foldSearchText, foldText } from '../text.ts';
 import { fuzzyRank, type Prepared, prepare } from './ranking.ts';
+import { rowsContaining } from './word-index.ts';
 
 /** All entries that read the same. */
 interface NamedItem {
   name: string;
-  category: string;
-  image: string | null;
+  first: CatalogueEntry;
   keys: number;
 }
 
 /** What typed letters are compared with, folded beforehand. */
 export interface SuggestionIndex {
   items: readonly Prepared<NamedItem>[];
+  /** The entries whose searched text contains another. */
+  named: (text: string) => SearchRow[];
   collections: readonly Prepared<{ id: string; name: string }>[];
   categories: readonly Prepared<string>[];
   rarities: readonly Prepared<Rarity>[];
@@ -27,10 +30,11 @@ export function suggestionIndexOf(catalogue: CatalogueIndex): SuggestionIndex {
     const name = displayNameOf(entry);
     const item = items.get(name);
     if (item) item.keys += 1;
-    else items.set(name, { name, category: entry.category, image: entry.image, keys: 1 });
+    else items.set(name, { name, first: entry, keys: 1 });
   }
   return {
     items: [...items.values()].map((item) => prepare(item.name, item)),
+    named: rowsContaining(catalogue.searchRows()),
     collections: catalogue
       .collectionList()
       .map((collection) => prepare(collection.name, collection)),
@@ -50,50 +54,29 @@ export function suggestItems(
 /** How many are reordered by what the accounts hold. */
 const CANDIDATES = 200;
 
-/** What the accounts hold most of comes first; `held` has the quantity of each match key. */
+/**
+ * What the accounts hold most of comes first. All copies whose name contains an item's count for
+ * it, such as the StatTrak™ and Souvenir ones; `held` has the quantity of each match key.
+ */
 export function suggestHeldItems(
-  catalogue: CatalogueIndex,
-  { items }: SuggestionIndex,
+  { items, named }: SuggestionIndex,
   text: string,
   limit: number,
   held: ReadonlyMap<string, number>,
 ): SuggestedItem[] {
   const words = foldText(text).split(/\s+/);
-  const hasWords = (folded: string) => words.every((word) => folded.includes(word));
-  const heldRows = catalogue.searchRows().flatMap(({ key, haystack }) => {
-    const quantity = held.get(key) ?? 0;
-    return quantity > 0 && hasWords(haystack) ? [{ haystack, quantity }] : [];
-  });
-  const quantityOf = quantityByText(heldRows);
+  const heldOf = (name: string) =>
+    named(foldSearchText(name)).reduce((total, { key }) => total + (held.get(key) ?? 0), 0);
   return fuzzyRank(text, items, CANDIDATES)
     .map((item) => {
-      // StatTrak™ and Souvenir copies count too: their names contain the plain one.
-      const owned = hasWords(foldText(item.name)) ? quantityOf(foldSearchText(item.name)) : 0;
-      return { item, owned };
+      const name = foldText(item.name);
+      return { item, owned: words.every((word) => name.includes(word)) ? heldOf(item.name) : 0 };
     })
     .sort((one, other) => other.owned - one.owned)
     .slice(0, limit)
     .map(({ item, owned }) => ({ ...suggested(item), owned }));
 }
 
-/** Adds up the rows that contain a text. All are searched as one: there may be thousands. */
-function quantityByText(rows: readonly { haystack: string; quantity: number }[]) {
-  const whole = rows.map(({ haystack }) => `${haystack}\n`).join('');
-  return (text: string): number => {
-    let total = 0;
-    let end = 0;
-    let at = whole.indexOf(text);
-    for (const { haystack, quantity } of rows) {
-      if (at < 0) break;
-      end += haystack.length + 1;
-      if (at >= end) continue;
-      total += quantity;
-      at = whole.indexOf(text, end);
-    }
-    return total;
-  };
-}
-
-function suggested({ name, category, image, keys }: NamedItem): SuggestedItem {
-  return { name, category, image: cachedImageUrl(image), keys };
+function suggested({ name, first, keys }: NamedItem): SuggestedItem {
+  return { name, category: first.category, image: pictureOf(first), keys };
 }
