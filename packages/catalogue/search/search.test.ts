@@ -68,6 +68,10 @@ describe('over the whole game', () => {
     expect(items[1]).toMatchObject({ name: 'AK-47 | Redline', owned: 3, keys: 1 });
     expect(items[2]).toMatchObject({ owned: 0 });
     expect(items).toHaveLength(8);
+
+    const pasted = '★ Karambit | Doppler — Phase 2';
+    const phase = search.suggest({ text: pasted, held: new Map([['507:419:3:', 1]]) });
+    expect(phase.items[0]).toMatchObject({ name: pasted, owned: 1 });
   });
 
   test('a name is found in the same entries as by reading them all', () => {
