@@ -11,27 +11,27 @@ import { maskSecrets } from '#shared/secrets.ts';
 export class EngineProcess {
   /** Ends with the exit code, or with the word for what ended the process instead. */
   readonly exited: Promise<number | string>;
-  private readonly child: ChildProcess;
+  readonly #child: ChildProcess;
 
   constructor(entry: string, args: string[], onMessage: (message: MessageToShell) => void) {
     // JSON keeps null and an absent field apart, which answers depend on.
-    this.child = fork(entry, args, {
+    this.#child = fork(entry, args, {
       execArgv: [],
       serialization: 'json',
       stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
     });
     this.exited = new Promise((resolve) => {
-      this.child.once('exit', (code, signal) => resolve(code ?? signal ?? 'unknown'));
-      this.child.on('error', (error: NodeJS.ErrnoException) => {
-        if (this.child.pid === undefined) resolve(error.code ?? error.message);
+      this.#child.once('exit', (code, signal) => resolve(code ?? signal ?? 'unknown'));
+      this.#child.on('error', (error: NodeJS.ErrnoException) => {
+        if (this.#child.pid === undefined) resolve(error.code ?? error.message);
       });
     });
-    this.child.on('message', (raw) => {
+    this.#child.on('message', (raw) => {
       const message = readMessageToShell(raw);
       if (message) onMessage(message);
     });
-    if (this.child.stderr) {
-      createInterface({ input: this.child.stderr }).on('line', (line) => {
+    if (this.#child.stderr) {
+      createInterface({ input: this.#child.stderr }).on('line', (line) => {
         // A library that breaks down may print all it knows, cookies included.
         console.error('Engine Runtime:', maskSecrets(line));
       });
@@ -40,10 +40,10 @@ export class EngineProcess {
 
   /** Fails for a message that cannot be written as JSON; one that finds no engine is dropped. */
   post(message: MessageToEngine): void {
-    this.child.send(message, () => {});
+    this.#child.send(message, () => {});
   }
 
   kill(): void {
-    this.child.kill('SIGKILL');
+    this.#child.kill('SIGKILL');
   }
 }

@@ -11,40 +11,43 @@ interface EngineHostOptions {
 
 /** The one way from the shell to whichever engine the desk uses. */
 export class EngineHost {
-  private engine: LocalEngine | undefined;
+  readonly #options: EngineHostOptions;
+  #engine: LocalEngine | undefined;
 
-  constructor(private readonly options: EngineHostOptions) {}
+  constructor(options: EngineHostOptions) {
+    this.#options = options;
+  }
 
   get local(): LocalEngine | undefined {
-    return this.engine;
+    return this.#engine;
   }
 
   async start(): Promise<void> {
-    this.engine = this.options.local();
+    this.#engine = this.#options.local();
     // A failed start shows in every later call, with its reason.
-    await this.engine.start().catch(() => {});
+    await this.#engine.start().catch(() => {});
   }
 
   async invoke(command: RuntimeCommand): Promise<unknown> {
-    return this.running().invoke(command);
+    return this.#running().invoke(command);
   }
 
   status(): EngineHostStatus {
-    return { kind: 'local', desktopVersion: this.options.desktopVersion };
+    return { kind: 'local', desktopVersion: this.#options.desktopVersion };
   }
 
   async restartWithPurge(purge: PurgeRequest): Promise<PurgeResult> {
-    return this.running().restartWithPurge(purge);
+    return this.#running().restartWithPurge(purge);
   }
 
   async close(): Promise<void> {
-    const { engine } = this;
+    const engine = this.#engine;
     await engine?.stop();
-    if (this.engine === engine) this.engine = undefined;
+    if (this.#engine === engine) this.#engine = undefined;
   }
 
-  private running(): LocalEngine {
-    if (!this.engine) throw new Error('The engine is not running');
-    return this.engine;
+  #running(): LocalEngine {
+    if (!this.#engine) throw new Error('The engine is not running');
+    return this.#engine;
   }
 }

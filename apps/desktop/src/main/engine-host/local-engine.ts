@@ -53,94 +53,96 @@ const RESTARTED = 'Engine Runtime restarted';
 
 /** The engine as a child process of the shell. Nothing starts it again by itself after a crash. */
 export class LocalEngine {
-  private readonly recordPath: string;
-  private readonly lockPath: string;
-  private run: Run | undefined;
-  private failure: string | undefined;
-  private restarting = false;
+  readonly #options: LocalEngineOptions;
+  readonly #recordPath: string;
+  readonly #lockPath: string;
+  #run: Run | undefined;
+  #failure: string | undefined;
+  #restarting = false;
   /** New calls wait for this while an account is being cleared. */
-  private heldUntil: Promise<void> | undefined;
-  private sequence = 0;
-  private readonly pending = new Map<number, Caller>();
+  #heldUntil: Promise<void> | undefined;
+  #sequence = 0;
+  readonly #pending = new Map<number, Caller>();
 
-  constructor(private readonly options: LocalEngineOptions) {
-    this.recordPath = join(options.userData, 'trading.sqlite');
-    this.lockPath = runtimeLockPath(this.recordPath);
+  constructor(options: LocalEngineOptions) {
+    this.#options = options;
+    this.#recordPath = join(options.userData, 'trading.sqlite');
+    this.#lockPath = runtimeLockPath(this.#recordPath);
   }
 
   get running(): boolean {
-    return this.run !== undefined;
+    return this.#run !== undefined;
   }
 
   /** Ends once the engine serves, with what became of the purge when one was asked for. */
   start(purge?: PurgeRequest): Promise<PurgeResult | undefined> {
-    this.failure = undefined;
+    this.#failure = undefined;
     return new Promise((resolve, reject) => {
-      const args = purge ? [this.recordPath, purgeSwitch(purge)] : [this.recordPath];
-      const process = new EngineProcess(this.options.entry, args, (message) => {
+      const args = purge ? [this.#recordPath, purgeSwitch(purge)] : [this.#recordPath];
+      const process = new EngineProcess(this.#options.entry, args, (message) => {
         // An engine that was replaced must not answer, or touch the vault, in its successor's name.
-        if (this.run !== run) return;
+        if (this.#run !== run) return;
         if (message.kind === 'ready') {
           run.ready = true;
           console.info('Engine Runtime ready');
-          this.options.onReady();
+          this.#options.onReady();
           resolve(message.purge);
         } else {
-          this.receive(run, message);
+          this.#receive(run, message);
         }
       });
       const run: Run = { process, ready: false };
-      this.run = run;
-      void process.exited.then((code) => reject(this.ended(run, code)));
+      this.#run = run;
+      void process.exited.then((code) => reject(this.#ended(run, code)));
     });
   }
 
   async invoke(command: RuntimeCommand): Promise<unknown> {
-    while (this.heldUntil) await this.heldUntil;
-    return this.call(command);
+    while (this.#heldUntil) await this.#heldUntil;
+    return this.#call(command);
   }
 
   /** Restarts the engine so that it clears the account before it does anything else. */
   async restartWithPurge(purge: PurgeRequest): Promise<PurgeResult> {
-    if (this.restarting) {
+    if (this.#restarting) {
       throw new Error('Another account is being removed or reset. Try again in a moment.');
     }
-    this.restarting = true;
+    this.#restarting = true;
     try {
-      const answer = await this.call({ type: 'accounts.clearable', accountId: purge.accountId });
+      const answer = await this.#call({ type: 'accounts.clearable', accountId: purge.accountId });
       const refusal = (answer as { refusal?: unknown } | undefined)?.refusal;
       if (typeof refusal === 'string') throw new Error(refusal);
-      return await this.holdingCalls(() => this.clear(purge));
+      return await this.#holdingCalls(() => this.#clear(purge));
     } finally {
-      this.restarting = false;
+      this.#restarting = false;
     }
   }
 
   /** Ends when the process has ended and let go of the record, or cannot be made to. */
   async stop(): Promise<void> {
-    const { run } = this;
+    const run = this.#run;
     if (run === undefined) {
-      reapStaleRuntimeLock(this.lockPath);
+      reapStaleRuntimeLock(this.#lockPath);
       return;
     }
-    run.stopped ??= this.end(run);
+    run.stopped ??= this.#end(run);
     await run.stopped;
   }
 
-  private call(command: RuntimeCommand): Promise<unknown> {
-    const { run } = this;
+  #call(command: RuntimeCommand): Promise<unknown> {
+    const run = this.#run;
     if (run === undefined) {
-      return Promise.reject(new Error(this.failure ?? 'Engine Runtime is not running'));
+      return Promise.reject(new Error(this.#failure ?? 'Engine Runtime is not running'));
     }
-    this.sequence += 1;
-    const id = this.sequence;
+    this.#sequence += 1;
+    const id = this.#sequence;
     return new Promise((resolve, reject) => {
       run.process.post({ kind: 'request', id, command });
-      this.pending.set(id, { resolve, reject });
+      this.#pending.set(id, { resolve, reject });
     });
   }
 
-  private receive(run: Run, message: Exclude<MessageToShell, { kind: 'ready' }>): void {
+  #receive(run: Run, message: Exclude<MessageToShell, { kind: 'ready' }>): void {
     switch (message.kind) {
       case 'fatal':
         run.fatal = message.reason;
@@ -148,33 +150,33 @@ export class LocalEngine {
         run.process.kill();
         return;
       case 'response': {
-        const caller = this.pending.get(message.id);
-        this.pending.delete(message.id);
+        const caller = this.#pending.get(message.id);
+        this.#pending.delete(message.id);
         if (message.ok) caller?.resolve(message.value);
         else caller?.reject(new Error(message.error));
         return;
       }
       case 'changed': {
         const { accountId, surfaces, at } = message;
-        this.options.onNotice({ kind: 'changed', accountId, surfaces, at });
+        this.#options.onNotice({ kind: 'changed', accountId, surfaces, at });
         return;
       }
       case 'vault-request':
-        void this.reply(run, 'vault-response', message.id, async () => ({
-          value: await this.useVault(message),
+        void this.#reply(run, 'vault-response', message.id, async () => ({
+          value: await this.#useVault(message),
         }));
         return;
       case 'checkout-request': {
         const { kind: _, id, ...request } = message;
-        void this.reply(run, 'checkout-response', id, async () => ({
-          outcome: await this.options.checkout(request),
+        void this.#reply(run, 'checkout-response', id, async () => ({
+          outcome: await this.#options.checkout(request),
         }));
         return;
       }
     }
   }
 
-  private async useVault({
+  async #useVault({
     operation,
     key,
     value = '',
@@ -183,7 +185,7 @@ export class LocalEngine {
     key: string;
     value?: string;
   }): Promise<string | null> {
-    const { vault } = this.options;
+    const { vault } = this.#options;
     switch (operation) {
       case 'get':
         return vault.get(key);
@@ -198,7 +200,7 @@ export class LocalEngine {
     }
   }
 
-  private async reply(
+  async #reply(
     run: Run,
     kind: 'vault-response' | 'checkout-response',
     id: number,
@@ -210,10 +212,10 @@ export class LocalEngine {
     } catch (error) {
       answer = { kind, id, ok: false, error: errorText(error) };
     }
-    if (this.run === run) run.process.post(answer);
+    if (this.#run === run) run.process.post(answer);
   }
 
-  private async end(run: Run): Promise<void> {
+  async #end(run: Run): Promise<void> {
     run.process.post({ kind: 'shutdown' });
     if (!(await endsWithin(run, STOP_GRACE_MS))) {
       console.warn(
@@ -222,48 +224,48 @@ export class LocalEngine {
       run.process.kill();
       await endsWithin(run, STOP_GRACE_MS);
     }
-    await awaitRuntimeLockRelease(this.lockPath);
+    await awaitRuntimeLockRelease(this.#lockPath);
   }
 
   /** Takes leave of a process that has ended, and answers what its callers are told. */
-  private ended(run: Run, code: number | string): Error {
-    const expected = this.options.isQuitting() || run.stopped !== undefined;
+  #ended(run: Run, code: number | string): Error {
+    const expected = this.#options.isQuitting() || run.stopped !== undefined;
     const text = run.fatal ?? endingText(expected, run.ready, code);
     const error = new Error(text);
-    if (this.run === run) {
-      this.run = undefined;
+    if (this.#run === run) {
+      this.#run = undefined;
       if (!expected) {
-        this.failure = text;
+        this.#failure = text;
         if (run.fatal === undefined) console.error(text);
       }
-      this.failPending(error);
+      this.#failPending(error);
     }
     return error;
   }
 
-  private failPending(error: Error): void {
-    const callers = [...this.pending.values()];
-    this.pending.clear();
+  #failPending(error: Error): void {
+    const callers = [...this.#pending.values()];
+    this.#pending.clear();
     for (const caller of callers) caller.reject(error);
   }
 
-  private async holdingCalls<Result>(work: () => Promise<Result>): Promise<Result> {
+  async #holdingCalls<Result>(work: () => Promise<Result>): Promise<Result> {
     let release = () => {};
-    this.heldUntil = new Promise((resolve) => {
+    this.#heldUntil = new Promise((resolve) => {
       release = resolve;
     });
     try {
       return await work();
     } finally {
-      this.heldUntil = undefined;
+      this.#heldUntil = undefined;
       release();
     }
   }
 
-  private async clear(purge: PurgeRequest): Promise<PurgeResult> {
+  async #clear(purge: PurgeRequest): Promise<PurgeResult> {
     await this.stop();
-    this.failPending(new Error(RESTARTED));
-    if (this.options.isQuitting()) throw new Error('Kestrova is closing.');
+    this.#failPending(new Error(RESTARTED));
+    if (this.#options.isQuitting()) throw new Error('Kestrova is closing.');
     try {
       const result = await this.start(purge);
       return (
@@ -274,9 +276,9 @@ export class LocalEngine {
         }
       );
     } catch (error) {
-      reapStaleRuntimeLock(this.lockPath);
+      reapStaleRuntimeLock(this.#lockPath);
       // The failure of this start shows in every later call.
-      if (!this.options.isQuitting()) await this.start().catch(() => {});
+      if (!this.#options.isQuitting()) await this.start().catch(() => {});
       throw error;
     }
   }
