@@ -18,10 +18,6 @@ export class EngineHost {
     this.#options = options;
   }
 
-  get local(): LocalEngine | undefined {
-    return this.#engine;
-  }
-
   async start(): Promise<void> {
     this.#engine = this.#options.local();
     // A failed start shows in every later call, with its reason.
