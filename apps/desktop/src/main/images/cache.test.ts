@@ -193,6 +193,7 @@ test('a picture deleted behind our back is downloaded again, and reads are noted
   expect(statSync(file).mtimeMs).toBe(used);
 
   rmSync(file);
-  expect((await cache.handle(picture('a'))).status).toBe(200);
+  const answers = await Promise.all([cache.handle(picture('a')), cache.handle(picture('a'))]);
+  expect(answers.map(({ status }) => status)).toEqual([200, 200]);
   expect(downloads).toHaveLength(2);
 });

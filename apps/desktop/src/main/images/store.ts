@@ -50,8 +50,9 @@ export class ImageStore {
       this.#touch(image);
       return { name: image.name, bytes };
     } catch {
-      // Someone emptied the folder. Unless a new copy has arrived meanwhile, forget this one.
-      if (this.#index.get(key) === image) this.#forget(key);
+      // Someone emptied the folder. A new copy may have arrived while this one was looked for.
+      if (this.#index.get(key) !== image) return this.read(key);
+      this.#forget(key);
       return null;
     }
   }
