@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { answerCatalogueRequest } from '#catalogue/maker/host.ts';
 import { publishCatalogue } from '#catalogue/maker/publish.ts';
-import { parseItemTable } from '#catalogue/maker/table.ts';
+import { allItemRows } from '#catalogue/maker/table.ts';
 import type { Send } from '#main/fetches/fetches.ts';
 import { CATALOGUE_HOST } from '#shared/hosts.ts';
 
@@ -10,7 +10,7 @@ const EDITION = { revision: '1', generatedAt: '2026-01-01T00:00:00.000Z' };
 
 /** The host with the whole game's catalogue and its pictures; it answers for no other. */
 export function makerHost(table: string): Send {
-  const publish = () => publishCatalogue(parseItemTable(readFileSync(table, 'utf8')), EDITION);
+  const publish = () => publishCatalogue(allItemRows(readFileSync(table, 'utf8')), EDITION);
   let published: ReturnType<typeof publish> | undefined;
   return async (url, options) => {
     if (new URL(url).host !== CATALOGUE_HOST) throw new Error(`no network here: ${url}`);

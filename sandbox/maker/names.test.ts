@@ -9,7 +9,7 @@ import { openTestRecord, putAccount, putObservation } from '#engine/db/testing.t
 import { holdingAccessories } from '#engine/read/queries/inventory/accessories.ts';
 import { pageInventory } from '#engine/read/queries/inventory/pages.ts';
 import { toGcItem } from '#engine/steam/gc/items.ts';
-import { asCoordinatorItem } from '../steam/items.ts';
+import { asShown } from '../steam/testing.ts';
 import { threeTraders } from '../steam/traders.ts';
 
 const table = new URL('../../packages/catalogue/maker/items/items.tsv', import.meta.url);
@@ -22,7 +22,7 @@ test('every item that the three traders own has its name and picture, its sticke
   for (const trader of threeTraders(parseItemTable(readFileSync(table, 'utf8')), new Date())) {
     const accountId = putAccount(record, trader.accountName);
     const observation = putObservation(record, accountId, 'gc-inventory');
-    const units = trader.items.map((item) => toGcItem(asCoordinatorItem(item, 0)));
+    const units = asShown(trader.items).map(toGcItem);
     replaceUnits(record, accountId, 'MAIN', null, units, observation, true);
     let cursor: string | null = null;
     do {

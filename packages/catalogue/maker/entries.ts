@@ -83,6 +83,7 @@ function keyOf(row: ItemRow, quality: number): string {
     case 'patch':
       return unpaintedMatchKey({ defIndex, quality, kit: `113=${kitIndex}` });
     case 'graffiti': {
+      if (kitIndex === null) return unpaintedMatchKey({ defIndex, quality });
       const kit = tint === null ? `113=${kitIndex}` : `113=${kitIndex},233=${tint}`;
       return unpaintedMatchKey({ defIndex: SEALED_GRAFFITI, quality, kit });
     }
@@ -97,6 +98,8 @@ function keyOf(row: ItemRow, quality: number): string {
 }
 
 function marketableOf({ type, isDefault, marketName }: ItemRow): { marketable?: boolean } {
+  // The charm that holds a sticker is sold under the sticker's name, which its key does not tell.
+  if (type === 'keychain' && isDefault) return {};
   if (isDefault) return { marketable: false };
   // Coins, medals and trophies stay with whoever earned them; pins are sold.
   if (type === 'collectible') return { marketable: marketName.endsWith(' Pin') };

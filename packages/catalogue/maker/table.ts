@@ -34,6 +34,28 @@ export interface ItemRow {
   isDefault: boolean;
 }
 
+/** Graffiti in use. The desk cannot tell one from another, and the table leaves them out. */
+const GRAFFITI: ItemRow = {
+  type: 'graffiti',
+  definitionIndex: 1349,
+  kitIndex: null,
+  marketName: 'Graffiti',
+  phase: null,
+  tint: null,
+  rarityColour: '#b0c3d9',
+  collection: null,
+  minFloat: null,
+  maxFloat: null,
+  hasStatTrak: false,
+  hasSouvenir: false,
+  isDefault: true,
+};
+
+/** Everything that a player may own. */
+export function allItemRows(table: string): ItemRow[] {
+  return [...parseItemTable(table), GRAFFITI];
+}
+
 export function parseItemTable(text: string): ItemRow[] {
   const [, ...lines] = text.trimEnd().split('\n');
   return lines.map((line) => {

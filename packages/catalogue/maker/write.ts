@@ -1,7 +1,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { generationOf, type PublishedCatalogue, publishCatalogue } from './publish.ts';
-import { parseItemTable } from './table.ts';
+import { allItemRows } from './table.ts';
 
 /** Lower than any revision the maker will publish, so that the first of those replaces it. */
 const FIRST_REVISION = '0';
@@ -28,7 +28,7 @@ async function publish(
   table: string,
   edition: { revision: string; generatedAt: string },
 ): Promise<PublishedCatalogue> {
-  return publishCatalogue(parseItemTable(await readFile(table, 'utf8')), edition);
+  return publishCatalogue(allItemRows(await readFile(table, 'utf8')), edition);
 }
 
 async function writeAll(folder: string, files: ReadonlyMap<string, string>): Promise<void> {

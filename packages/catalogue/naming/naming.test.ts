@@ -224,7 +224,7 @@ describe('what is applied to an item', () => {
       { ...charm, kitId: 37, wrappedKitId: 99_999 },
       'charm',
       'Charm | Sticker Slab',
-      null,
+      'Charm | Sticker Slab',
     ],
     ['an unknown sticker or patch', { ...slot, kitId: 99_998 }, 'sticker', null, null],
   ])('%s', (_what, accessory, family, name, marketHashName) => {
