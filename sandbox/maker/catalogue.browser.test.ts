@@ -54,7 +54,8 @@ async function untilAllIsSeen(page: Page): Promise<void> {
     const status = await invoke<CatalogueStatus>(page, { type: 'catalogue.status' });
     const units = await invoke<Rows<StorageUnitRow>>(page, { type: 'storage.page', accountIds });
     const isSeen = units.rows.length === 12 && units.rows.every(({ complete }) => complete);
-    if (status.revision === '1' && isSeen) return;
+    // The copy that comes with the desk is revision 0.
+    if (status.revision !== '0' && isSeen) return;
     await sleep(100);
   }
 }

@@ -5,8 +5,11 @@ import { allItemRows } from '#catalogue/maker/table.ts';
 import type { Send } from '#main/fetches/fetches.ts';
 import { CATALOGUE_HOST } from '#shared/hosts.ts';
 
-/** Newer than the copy that comes with the desk, and the same at every start. */
-const EDITION = { revision: '1', generatedAt: '2026-01-01T00:00:00.000Z' };
+/**
+ * Newer than the copy that comes with the desk, and the same at every start. Count it up when names
+ * or drawings change, so that a sandbox that was kept takes them over.
+ */
+const EDITION = { revision: '2', generatedAt: '2026-01-01T00:00:00.000Z' };
 
 /** The host with the whole game's catalogue and its pictures; it answers for no other. */
 export function makerHost(table: string): Send {

@@ -43,3 +43,12 @@ test('every picture that an entry names is published', () => {
   const names = new Set(entries.map(({ image }) => image?.split('/').at(-1)));
   expect([...names].filter((name) => !published.emblems.has(name ?? ''))).toEqual([]);
 });
+
+test('every phase has a picture of its own: no other sign of it fits on a tile', () => {
+  for (const finish of ['Doppler', 'Gamma Doppler']) {
+    const name = `★ Karambit | ${finish}`;
+    const phases = entries.filter(({ marketHashNameBase }) => marketHashNameBase === name);
+    expect(phases.length).toBeGreaterThan(4);
+    expect(new Set(phases.map(({ image }) => image)).size).toBe(phases.length);
+  }
+});
