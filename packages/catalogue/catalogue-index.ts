@@ -16,8 +16,7 @@ import {
 import type { CatalogueSource } from './source.ts';
 import { foldSearchText, foldText } from './text.ts';
 
-export type Lookup =
-  { kind: 'entry'; entry: CatalogueEntry } | { kind: 'unresolved'; reason: MissReason };
+type Lookup = { kind: 'entry'; entry: CatalogueEntry } | { kind: 'unresolved'; reason: MissReason };
 
 export type SyncResult =
   | { kind: 'applied'; revision: string; entries: number }
@@ -32,7 +31,7 @@ export interface SearchRow {
   category: string;
 }
 
-export interface CatalogueIndexOptions {
+interface CatalogueIndexOptions {
   source: CatalogueSource;
   store: CatalogueStore;
   /** The catalogue that came with the build, for a desk that holds none of its own yet. */

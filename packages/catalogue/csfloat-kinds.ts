@@ -12,7 +12,7 @@ import {
 } from './match-keys.ts';
 
 /** The keys under which CSFloat's schema lists the kinds that are no weapons. */
-export const CSFLOAT_KIND_KEYS = {
+const CSFLOAT_KIND_KEYS = {
   stickers: 'stickers',
   keychains: 'keychains',
   highlightReels: 'highlight_reels',

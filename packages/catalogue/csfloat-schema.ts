@@ -18,7 +18,7 @@ export type KindsRefresh =
   | { kind: 'applied'; fetchedAt: string }
   | { kind: 'unreachable'; detail: string };
 
-export interface CsfloatKindsOptions {
+interface CsfloatKindsOptions {
   folder: string;
   fetch: Fetch;
   timeoutMs?: number;

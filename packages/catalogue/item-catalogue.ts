@@ -7,7 +7,7 @@ import { type KnownItems, type NameIndex, nameIndexOf } from './naming/known-ite
 import { CatalogueSearch } from './search/catalogue-search.ts';
 import type { CatalogueSource, Fetch } from './source.ts';
 
-export interface ItemCatalogueOptions {
+interface ItemCatalogueOptions {
   userData: string;
   source: CatalogueSource;
   fetchCsfloatSchema: Fetch;

@@ -9,7 +9,7 @@ export const CHARM_ID = 299;
 export const HIGHLIGHT_ID = 314;
 export const MUSIC_ID = 166;
 
-export interface MatchKeyParts {
+interface MatchKeyParts {
   def: number;
   paint: number | null;
   /** Attribute → value, for what tells kinds of one definition apart. */

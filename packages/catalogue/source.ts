@@ -20,7 +20,7 @@ export type Fetch = (url: string, options: RequestInit) => Promise<Response>;
 
 const CATALOGUE_PATH = '/free/v1/catalogue/';
 
-export interface CatalogueSourceOptions {
+interface CatalogueSourceOptions {
   language: string;
   fetch: Fetch;
   timeoutMs: number;

@@ -15,7 +15,7 @@ export interface PublishedCatalogue {
   emblems: ReadonlyMap<string, string>;
 }
 
-export interface Edition {
+interface Edition {
   /** Desks take a catalogue whose revision, compared as text, is greater than their own. */
   revision: string;
   generatedAt: string;

@@ -28,7 +28,7 @@ export function wearSuffixOf(name: string): string | null {
   return WEAR_SUFFIX.exec(name)?.[1] ?? null;
 }
 
-export function wearLabelOf(float: number | null): string | null {
+function wearLabelOf(float: number | null): string | null {
   if (float === null) return null;
   return WEAR_TIER_LIMITS.find(({ max }) => float < max)?.label ?? null;
 }

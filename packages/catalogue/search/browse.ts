@@ -7,7 +7,7 @@ import { type Worded, wordsOf } from './ranking.ts';
 import { collectionKindOf, inOrder, isSkinEntry, skinOf, weaponOf } from './skins.ts';
 
 /** What the Items page is browsed by, with the number of skins behind each. */
-export interface BrowseIndex {
+interface BrowseIndex {
   weapons: readonly Worded<{ name: string; category: string; skins: number }>[];
   collections: readonly Worded<{ id: string; name: string; skins: number }>[];
   categories: readonly Worded<{ name: string; skins: number }>[];

@@ -21,7 +21,7 @@ import { suggestHeldItems, suggestItems, suggestionIndexOf } from './suggestions
 type SkinsQuery = Omit<CommandOf<'catalogue.skins'>, 'type'>;
 type AccessoriesQuery = Omit<CommandOf<'catalogue.accessories'>, 'type'>;
 
-export interface SuggestQuery {
+interface SuggestQuery {
   text: string;
   limit?: number;
   /** Adds the weapons, and finds all but items by whole words. */

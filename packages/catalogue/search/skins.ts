@@ -14,7 +14,7 @@ const WEAPON_CATEGORIES: ReadonlySet<string> = new Set([
   'Equipment',
 ]);
 
-export function isWeaponEntry({ category }: CatalogueEntry): boolean {
+function isWeaponEntry({ category }: CatalogueEntry): boolean {
   return WEAPON_CATEGORIES.has(category);
 }
 
@@ -39,7 +39,7 @@ export function skinOf({ marketHashNameBase }: CatalogueEntry): string {
   return stripQuality(marketHashNameBase);
 }
 
-export function withoutStar(name: string): string {
+function withoutStar(name: string): string {
   return name.replace(/^★ /, '');
 }
 

@@ -15,7 +15,7 @@ interface NamedItem {
 }
 
 /** What typed letters are compared with, folded beforehand. */
-export interface SuggestionIndex {
+interface SuggestionIndex {
   items: readonly Prepared<NamedItem>[];
   /** The entries whose searched text contains another. */
   named: (text: string) => SearchRow[];
