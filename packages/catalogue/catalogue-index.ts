@@ -14,7 +14,7 @@ import {
   type MissReason,
 } from './misses.ts';
 import type { CatalogueSource } from './source.ts';
-import { foldSearchText, foldText } from './text.ts';
+import { foldSearchText, foldText, inOrder } from './text.ts';
 
 type Lookup = { kind: 'entry'; entry: CatalogueEntry } | { kind: 'unresolved'; reason: MissReason };
 
@@ -161,13 +161,13 @@ export class CatalogueIndex {
     for (const { rarity } of this.allEntries()) {
       if (rarity && !byId.has(rarity.id)) byId.set(rarity.id, rarity);
     }
-    return [...byId.values()].sort((a, b) => a.name.localeCompare(b.name));
+    return [...byId.values()].sort((a, b) => inOrder(a.name, b.name));
   });
 
   readonly collectionList = this.derive((): readonly { id: string; name: string }[] =>
     [...this.#collections.values()]
       .map(({ id, name }) => ({ id, name }))
-      .sort((a, b) => a.name.localeCompare(b.name)),
+      .sort((a, b) => inOrder(a.name, b.name)),
   );
 
   /** The keys whose name, phase or category contains the text, in one category or in all. */

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { CsfloatKinds } from './csfloat-schema.ts';
+import { CsfloatKinds } from './csfloat-kinds.ts';
 
 const MINUTE_MS = 60_000;
 const schema = {

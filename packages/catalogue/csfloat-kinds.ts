@@ -1,178 +1,99 @@
+import { join } from 'node:path';
 import type { CsfloatItemClass, CsfloatSupport } from '#shared/answers/catalogue.ts';
+import { CSFLOAT_SCHEMA_URL } from '#shared/hosts.ts';
 import {
-  CHARM,
-  CHARM_ID,
-  HIGHLIGHT_ID,
-  MUSIC_ID,
-  MUSIC_KIT,
-  PATCH,
-  parseMatchKey,
-  STICKER,
-  STICKER_ID,
-} from './match-keys.ts';
+  type CsfloatKindsDocument,
+  CsfloatKindsIndex,
+  isKindsDocument,
+  parseCsfloatSchema,
+} from './csfloat-kinds-index.ts';
+import { readJson, writeJson } from './files.ts';
+import { type Fetch, type SourceAnswer, transportDetail } from './source.ts';
 
-/** The keys under which CSFloat's schema lists the kinds that are no weapons. */
-const CSFLOAT_KIND_KEYS = {
-  stickers: 'stickers',
-  keychains: 'keychains',
-  highlightReels: 'highlight_reels',
-  musicKits: 'music_kits',
-  agents: 'agents',
-  collectibles: 'collectibles',
-  containers: 'containers',
-} as const;
+const FILE = 'csfloat-kinds.json';
+const MAX_AGE_MS = 240 * 60_000;
 
-type KindList = keyof typeof CSFLOAT_KIND_KEYS;
-const KIND_LISTS = Object.keys(CSFLOAT_KIND_KEYS) as KindList[];
+export type KindsRefresh =
+  | { kind: 'current'; fetchedAt: string }
+  | { kind: 'applied'; fetchedAt: string }
+  | { kind: 'unreachable'; detail: string };
 
-/** What is kept of CSFloat's item schema: which kinds it knows, and nothing about them. */
-export interface CsfloatKindsDocument extends Record<KindList, number[]> {
-  version: 2;
-  fetchedAt: string;
-  lastModified: string | null;
-  /** Definition index → the paints CSFloat knows on that weapon. */
-  weapons: Record<string, number[]>;
-  weaponTypes: Record<string, string>;
+interface CsfloatKindsOptions {
+  folder: string;
+  fetch: Fetch;
+  timeoutMs?: number;
+  now?: () => Date;
 }
 
-/** Answers what CSFloat makes of a match key. */
-export class CsfloatKindsIndex {
-  readonly fetchedAt: string;
-  readonly #weapons: ReadonlyMap<number, ReadonlySet<number>>;
-  readonly #weaponTypes: ReadonlyMap<number, string>;
-  readonly #kinds: Readonly<Record<KindList, ReadonlySet<number>>>;
+/** Keeps the list of kinds that CSFloat trades; the last copy stands until a new one arrives. */
+export class CsfloatKinds {
+  readonly #options: Required<CsfloatKindsOptions>;
+  #index: CsfloatKindsIndex | null = null;
+  #refreshing: Promise<KindsRefresh> | null = null;
 
-  constructor(document: CsfloatKindsDocument) {
-    this.fetchedAt = document.fetchedAt;
-    this.#weapons = new Map(
-      Object.entries(document.weapons).map(([def, paints]) => [Number(def), new Set(paints)]),
-    );
-    this.#weaponTypes = new Map(
-      Object.entries(document.weaponTypes).map(([def, type]) => [Number(def), type]),
-    );
-    this.#kinds = Object.fromEntries(
-      KIND_LISTS.map((list) => [list, new Set(document[list])]),
-    ) as Record<KindList, Set<number>>;
+  constructor(options: CsfloatKindsOptions) {
+    this.#options = { timeoutMs: 45_000, now: () => new Date(), ...options };
   }
 
-  /** Whether CSFloat lists items of this key; null when the key does not say what it is. */
+  async open(): Promise<void> {
+    const stored = await readJson(join(this.#options.folder, FILE));
+    if (isKindsDocument(stored)) this.#index = new CsfloatKindsIndex(stored);
+  }
+
   support(matchKey: string): CsfloatSupport | null {
-    const item = parseMatchKey(matchKey);
-    if (!item) return null;
-    const { def, paint, kit } = item;
-    if (paint !== null) return supportedWhen(this.#weapons.get(def)?.has(paint));
-    switch (def) {
-      case STICKER:
-      case PATCH:
-        return this.#among('stickers', kit.get(STICKER_ID));
-      case CHARM:
-        return kit.has(HIGHLIGHT_ID)
-          ? this.#among('highlightReels', kit.get(HIGHLIGHT_ID))
-          : this.#among('keychains', kit.get(CHARM_ID));
-      case MUSIC_KIT:
-        return this.#among('musicKits', kit.get(MUSIC_ID));
-    }
-    const unpainted = this.#weapons.get(def);
-    if (unpainted) return supportedWhen(unpainted.has(0));
-    const { agents, collectibles, containers } = this.#kinds;
-    return supportedWhen(agents.has(def) || collectibles.has(def) || containers.has(def));
+    return this.#index?.support(matchKey) ?? null;
   }
 
   itemClass(matchKey: string, name: string): CsfloatItemClass | null {
-    const item = parseMatchKey(matchKey);
-    if (!item) return null;
-    const { def, paint, kit } = item;
-    if (paint !== null || this.#weapons.has(def)) {
-      const type = this.#weaponTypes.get(def);
-      if (type === undefined) return 'other';
-      if (type === 'Knives') return 'knife';
-      return type === 'Gloves' ? 'gloves' : 'gun';
+    return this.#index?.itemClass(matchKey, name) ?? null;
+  }
+
+  async refresh(force = false): Promise<KindsRefresh> {
+    if (!force && this.#index) {
+      const { fetchedAt } = this.#index;
+      const ageMs = this.#options.now().getTime() - Date.parse(fetchedAt);
+      if (ageMs < MAX_AGE_MS) return { kind: 'current', fetchedAt };
     }
-    switch (def) {
-      case STICKER:
-        return 'sticker';
-      case PATCH:
-        return 'patch';
-      case MUSIC_KIT:
-        return 'music-kit';
-      case CHARM:
-        return kit.has(HIGHLIGHT_ID) ? 'highlight-charm' : 'charm';
+    this.#refreshing ??= this.#fetch().finally(() => {
+      this.#refreshing = null;
+    });
+    return this.#refreshing;
+  }
+
+  async #fetch(): Promise<KindsRefresh> {
+    const { folder, fetch, timeoutMs, now } = this.#options;
+    const answer = await fetchCsfloatSchema(fetch, timeoutMs, now);
+    if (answer.kind !== 'ok') {
+      const detail = answer.kind === 'failed' ? answer.detail : answer.kind;
+      return { kind: 'unreachable', detail };
     }
-    if (this.#kinds.agents.has(def)) return 'agent';
-    if (this.#kinds.containers.has(def)) {
-      return name.includes('Souvenir Package') ? 'souvenir-package' : 'container';
+    await writeJson(folder, FILE, answer.value);
+    this.#index = new CsfloatKindsIndex(answer.value);
+    return { kind: 'applied', fetchedAt: answer.value.fetchedAt };
+  }
+}
+
+async function fetchCsfloatSchema(
+  fetch: Fetch,
+  timeoutMs: number,
+  now: () => Date,
+): Promise<SourceAnswer<CsfloatKindsDocument>> {
+  const signal = AbortSignal.timeout(timeoutMs);
+  try {
+    const response = await fetch(CSFLOAT_SCHEMA_URL, {
+      headers: { Accept: 'application/json' },
+      redirect: 'manual',
+      signal,
+    });
+    const { status, ok, headers } = response;
+    if (status >= 300 && status < 400) {
+      return { kind: 'failed', detail: `redirected with ${status}` };
     }
-    return this.#kinds.collectibles.has(def) ? 'collectible' : 'other';
+    if (!ok) return { kind: 'failed', detail: `HTTP ${status}` };
+    const body: unknown = JSON.parse(await response.text());
+    const document = parseCsfloatSchema(body, now().toISOString(), headers.get('last-modified'));
+    return { kind: 'ok', value: document, etag: null };
+  } catch (error) {
+    return { kind: 'failed', detail: signal.aborted ? 'timeout' : transportDetail(error) };
   }
-
-  #among(list: KindList, id: number | undefined): CsfloatSupport | null {
-    return id === undefined ? null : supportedWhen(this.#kinds[list].has(id));
-  }
-}
-
-function supportedWhen(known: boolean | undefined): CsfloatSupport {
-  return known ? 'supported' : 'unsupported';
-}
-
-/** Takes the known kinds out of CSFloat's schema, or throws what it lacks. */
-export function parseCsfloatSchema(
-  body: unknown,
-  fetchedAt: string,
-  lastModified: string | null,
-): CsfloatKindsDocument {
-  if (!isObject(body)) throw new Error('csfloat schema: the body is not an object');
-  if (!isObject(body.weapons)) throw new Error('csfloat schema: no weapons map');
-  const weapons: Record<string, number[]> = {};
-  const weaponTypes: Record<string, string> = {};
-  for (const [def, weapon] of Object.entries(body.weapons)) {
-    if (!isId(def) || !isObject(weapon) || !isObject(weapon.paints)) continue;
-    weapons[def] = idsOf(weapon.paints);
-    weaponTypes[def] = typeof weapon.type === 'string' ? weapon.type : '';
-  }
-  const lists = KIND_LISTS.map((list) => {
-    const key = CSFLOAT_KIND_KEYS[list];
-    const map = body[key];
-    if (!isObject(map)) throw new Error(`csfloat schema: no ${key} map`);
-    return { list, key, ids: idsOf(map) };
-  });
-  if (Object.keys(weapons).length === 0) throw new Error('csfloat schema: weapons is empty');
-  for (const { key, ids } of lists) {
-    if (ids.length === 0) throw new Error(`csfloat schema: ${key} is empty`);
-  }
-  const kinds = Object.fromEntries(lists.map(({ list, ids }) => [list, ids]));
-  return {
-    version: 2,
-    fetchedAt,
-    lastModified,
-    weapons,
-    weaponTypes,
-    ...(kinds as Record<KindList, number[]>),
-  };
-}
-
-export function isKindsDocument(value: unknown): value is CsfloatKindsDocument {
-  return (
-    isObject(value) &&
-    value.version === 2 &&
-    typeof value.fetchedAt === 'string' &&
-    isObject(value.weapons) &&
-    isObject(value.weaponTypes) &&
-    Object.values(value.weapons).every(Array.isArray) &&
-    KIND_LISTS.every((list) => {
-      const ids = value[list];
-      return Array.isArray(ids) && ids.length > 0 && ids.every(Number.isSafeInteger);
-    })
-  );
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
-function isId(text: string): boolean {
-  return /^\d{1,9}$/.test(text);
-}
-
-function idsOf(map: Record<string, unknown>): number[] {
-  return Object.keys(map).filter(isId).map(Number);
 }

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { CatalogueStatusAnswer } from '#shared/answers/catalogue.ts';
 import { CatalogueIndex, type SyncResult } from './catalogue-index.ts';
-import { CsfloatKinds, type KindsRefresh } from './csfloat-schema.ts';
+import { CsfloatKinds, type KindsRefresh } from './csfloat-kinds.ts';
 import { CatalogueFiles, readGeneration } from './files.ts';
 import { type KnownItems, type NameIndex, nameIndexOf } from './naming/known-items.ts';
 import { CatalogueSearch } from './search/catalogue-search.ts';

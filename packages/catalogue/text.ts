@@ -12,3 +12,6 @@ export function foldText(text: string): string {
 export function foldSearchText(text: string): string {
   return foldText(text).replace(/\s+—\s+/g, ' ');
 }
+
+/** The order in which a person expects names. */
+export const inOrder = new Intl.Collator().compare;

@@ -11,7 +11,7 @@ import {
   STICKER,
   STICKER_ID,
 } from '../match-keys.ts';
-import { weaponOf } from '../search/skins.ts';
+import { weaponOf } from '../skins.ts';
 import { foldText } from '../text.ts';
 import { type Norm, type WearBand, wearBandsForNorms } from './norms.ts';
 

@@ -1,5 +1,5 @@
 import type { CatalogueIndex } from '../catalogue-index.ts';
-import type { CsfloatKinds } from '../csfloat-schema.ts';
+import type { CsfloatKinds } from '../csfloat-kinds.ts';
 import type { CatalogueEntry } from '../entries.ts';
 import { foldText } from '../text.ts';
 import { QUALITY_ORDER, qualityOf, stripQuality, stripWearSuffix } from './names.ts';

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { BookRow, OrderConstraint } from '#shared/answers/orders.ts';
 import type { TradeEntryDetail, TradeListRow } from '#shared/answers/trades.ts';
-import { CsfloatKindsIndex, parseCsfloatSchema } from '../csfloat-kinds.ts';
+import { CsfloatKindsIndex, parseCsfloatSchema } from '../csfloat-kinds-index.ts';
 import { addEntries, emptyItems, itemsNamed } from '../testing.ts';
 import { nameAccessory } from './accessories.ts';
 import { enrichBuyOrder } from './buy-orders.ts';

@@ -8,7 +8,7 @@ import { entryByName, type KnownItems } from './known-items.ts';
 import { displayNameOf, fallbackName, marketHashNameOf } from './names.ts';
 
 /** What a row of the engine says of its item. */
-export interface ItemRow {
+export interface UnnamedRow {
   /** Empty when the record does not know the item. */
   matchKey: string;
   paintWear?: number | null;
@@ -20,7 +20,7 @@ export interface ItemRow {
 }
 
 /** Names a row by its match key. A key that the catalogue lacks is noted, to be looked up. */
-export function enrich<Row extends ItemRow>(
+export function enrich<Row extends UnnamedRow>(
   { catalogue, csfloat }: Pick<KnownItems, 'catalogue' | 'csfloat'>,
   row: Row,
 ): Named<Row> {
@@ -89,7 +89,7 @@ function namedByMarket(items: KnownItems, name: string): CatalogueFields {
   return { ...UNKNOWN, ...description, name, marketHashName: name };
 }
 
-export interface WorkRow extends ItemRow {
+export interface WorkRow extends UnnamedRow {
   /** The market's name of the item, in work on something that the record holds no item for. */
   hashName: string | null;
 }
@@ -104,7 +104,7 @@ export function enrichWork<Row extends WorkRow>(items: KnownItems, row: Row): Na
   });
 }
 
-interface TradedRow extends Omit<ItemRow, 'matchKey'> {
+interface TradedRow extends Omit<UnnamedRow, 'matchKey'> {
   matchKey?: string;
   hashName?: string | null;
 }

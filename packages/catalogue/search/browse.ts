@@ -2,9 +2,9 @@ import type { CollectionTile, Rarity } from '#shared/answers/catalogue.ts';
 import { cachedImageUrl } from '#shared/images.ts';
 import type { CatalogueIndex } from '../catalogue-index.ts';
 import type { CatalogueEntry } from '../entries.ts';
-import { foldText } from '../text.ts';
+import { collectionKindOf, isSkinEntry, skinOf, weaponOf } from '../skins.ts';
+import { foldText, inOrder } from '../text.ts';
 import { type Worded, wordsOf } from './ranking.ts';
-import { collectionKindOf, inOrder, isSkinEntry, skinOf, weaponOf } from './skins.ts';
 
 /** What the Items page is browsed by, with the number of skins behind each. */
 interface BrowseIndex {

@@ -13,9 +13,9 @@ import { resolveChips } from '../filters/chips.ts';
 import { ACCESSORY_FAMILIES, ACCESSORY_QUALITY } from '../naming/accessories.ts';
 import { displayNameOf } from '../naming/names.ts';
 import { pictureOf } from '../pictures.ts';
+import { skinList } from '../skins.ts';
 import { browseIndexOf } from './browse.ts';
 import { fuzzyRank, gradeRank, type Prepared, prepare } from './ranking.ts';
-import { skinList } from './skins.ts';
 import { suggestHeldItems, suggestItems, suggestionIndexOf } from './suggestions.ts';
 
 type SkinsQuery = Omit<CommandOf<'catalogue.skins'>, 'type'>;

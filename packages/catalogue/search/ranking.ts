@@ -1,5 +1,4 @@
-import { foldText } from '../text.ts';
-import { inOrder } from './skins.ts';
+import { foldText, inOrder } from '../text.ts';
 
 /** A text as the fuzzy score reads it. */
 export interface Prepared<T> {

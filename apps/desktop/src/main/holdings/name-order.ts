@@ -1,5 +1,5 @@
 import type { KnownItems } from '#catalogue/naming/known-items.ts';
-import { enrich, type ItemRow } from '#catalogue/naming/rows.ts';
+import { enrich, type UnnamedRow } from '#catalogue/naming/rows.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { type AskGroups, type HeldGroup, readGroups } from './groups.ts';
 
@@ -12,7 +12,7 @@ export async function nameOrder(
   accountIds: readonly string[],
   filter: InventoryFilter | undefined,
 ): Promise<string[]> {
-  const answer = await readGroups<HeldGroup & ItemRow>(ask, accountIds, filter);
+  const answer = await readGroups<HeldGroup & UnnamedRow>(ask, accountIds, filter);
   switch (answer.kind) {
     case 'changing':
       throw new Error(

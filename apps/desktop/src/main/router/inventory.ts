@@ -1,5 +1,5 @@
 import { resolveFilter } from '#catalogue/filters/filters.ts';
-import { enrich, type ItemRow } from '#catalogue/naming/rows.ts';
+import { enrich, type UnnamedRow } from '#catalogue/naming/rows.ts';
 import type { ItemAccessories } from '#shared/answers/inventory.ts';
 import type { CommandOf, InventoryFilter } from '#shared/commands/types.ts';
 import { describeAccessories, withAccessories } from '../holdings/accessories.ts';
@@ -33,7 +33,7 @@ export function inventoryAnswers(services: ShellServices): Answers {
       return changeRows<ItemOfAccount>(answer, (rows) => describeItems(services, rows));
     },
     'inventory.groups': async (command) =>
-      changeRows<ItemRow>(await engineHost.invoke(resolved(command)), (rows) => {
+      changeRows<UnnamedRow>(await engineHost.invoke(resolved(command)), (rows) => {
         lookUpMisses();
         return rows.map((row) => enrich(catalogue, row));
       }),
@@ -49,7 +49,7 @@ export function inventoryAnswers(services: ShellServices): Answers {
   };
 }
 
-export type ItemOfAccount = ItemRow & { accountId: string; localId: string | null };
+export type ItemOfAccount = UnnamedRow & { accountId: string; localId: string | null };
 
 /** Gives single items their names, their pictures and what is applied to them. */
 export function describeItems(services: ShellServices, rows: readonly ItemOfAccount[]) {

@@ -1,6 +1,7 @@
 import type { CollectionTile } from '#shared/answers/catalogue.ts';
-import type { CatalogueEntry } from '../entries.ts';
-import { QUALITY_ORDER, qualityOf, stripQuality } from '../naming/names.ts';
+import type { CatalogueEntry } from './entries.ts';
+import { QUALITY_ORDER, qualityOf, stripQuality } from './naming/names.ts';
+import { inOrder } from './text.ts';
 
 // A skin is what an item looks like, whatever its wear and quality: one tile of the Items page.
 
@@ -83,9 +84,6 @@ function isBetter(entry: CatalogueEntry, kept: CatalogueEntry): boolean {
   const difference = rank(entry) - rank(kept);
   return difference < 0 || (difference === 0 && !kept.image && Boolean(entry.image));
 }
-
-/** The order in which a person expects names. */
-export const inOrder = new Intl.Collator().compare;
 
 const KIND_BY_CATEGORY: Readonly<Record<string, CollectionTile['kind']>> = {
   Sticker: 'sticker',
