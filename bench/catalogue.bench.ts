@@ -41,16 +41,21 @@ async function timesOf<T>(things: readonly T[], work: (thing: T) => unknown): Pr
 
 const at = (times: number[], share: number) => times[Math.floor(times.length * share)] ?? 0;
 
-function print(what: string, ours: number[], bare: number[]): void {
+/** Limits are those of the median and, where few may take longer, of the 99th percentile. */
+function print(what: string, limitsMs: number[], ours: number[], bare: number[]): void {
   const [median, last] = [at(ours, 0.5), at(ours, 0.99)];
+  const [medianLimit = 0, lastLimit = Number.POSITIVE_INFINITY] = limitsMs;
+  const isSlow = median >= medianLimit || last >= lastLimit;
+  const verdict = isSlow ? `, and should take less than ${limitsMs.join(' and ')} ms` : '';
   console.log(
-    `${what.padEnd(36)} ${median.toFixed(2)} ms at the median, ${last.toFixed(2)} ms at the 99th percentile, ${(median / at(bare, 0.5)).toFixed(1)} times the barest`,
+    `${what.padEnd(38)} ${median.toFixed(2)} ms at the median, ${last.toFixed(2)} ms at the 99th percentile, ${(median / at(bare, 0.5)).toFixed(1)} times the barest${verdict}`,
   );
 }
 
 const rounds = Array.from({ length: 101 }, (_, round) => round);
 print(
   'opening the stored catalogue',
+  [300],
   await timesOf(rounds.slice(0, 21), () => newCatalogue().open()),
   await timesOf(rounds.slice(0, 21), parse),
 );
@@ -98,6 +103,7 @@ const pageOf = (round: number) =>
   }));
 print(
   `naming ${PAGE} items with stickers`,
+  [5],
   await timesOf(rounds.map(pageOf), (page) =>
     page.map(({ row, accessories }) => [
       enrich(items, row),
@@ -121,7 +127,7 @@ const containing = await timesOf(queries, (text) =>
   names.filter((name) => name.includes(text)).slice(0, 8),
 );
 const suggestions = await timesOf(queries, (text) => items.search.suggest({ text }));
-print('a suggestion', suggestions, containing);
+print('a suggestion', [10, 25], suggestions, containing);
 
 // Large traders hold a quarter of all kinds, which are counted anew each time they trade.
 const kinds = entries.filter((_, row) => row % 4 === 0);
@@ -131,6 +137,7 @@ const asked = rounds.slice(0, 10).flatMap(() => {
 });
 print(
   `a suggestion ranked by ${kinds.length} held kinds`,
+  [10, 25],
   await timesOf(asked, (query) => items.search.suggest(query)),
   containing,
 );
