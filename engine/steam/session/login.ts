@@ -2,26 +2,26 @@ import type { Clock } from '#engine/kernel/clock.ts';
 import type { LoginState, SignedIn } from '#shared/answers/accounts.ts';
 import { errorText } from '#shared/errors.ts';
 import type { LoginClient } from '../libraries/login-client.ts';
+import type { SteamError } from '../libraries/steam-client.ts';
 import { Pending } from './pending.ts';
 
 const LOGIN_MS = 180_000;
-const TIMED_OUT = 'Steam login timed out';
+/** Steam's result code for a code that came after the approval on the phone. */
+const APPROVED_ALREADY = 29;
 
 /** One attempt of a person to sign in, from its start until long enough after its end. */
 export class Login {
   readonly expiresAtMs: number;
   private current: LoginState = { kind: 'pending', remoteInteraction: false };
-  /** The sentence that ended the attempt. */
-  private ending: string | null = null;
   /** Steam has said yes, and the desk is taking the sign-in over. */
   private accepted = false;
   private readonly done = new Pending<SignedIn>();
 
   constructor(
-    readonly client: LoginClient,
+    private readonly client: LoginClient,
     private readonly clock: Clock,
     /** Takes a sign-in over that Steam has accepted. */
-    complete: () => Promise<SignedIn>,
+    complete: (login: Login) => Promise<SignedIn>,
   ) {
     this.expiresAtMs = clock.now().getTime() + LOGIN_MS;
     client.loginTimeout = LOGIN_MS;
@@ -29,19 +29,31 @@ export class Login {
       if (this.isOpen()) this.current = { kind: 'pending', remoteInteraction: true };
     });
     client.on('timeout', () => this.expire());
+    // The library watches the time only while it asks for an approval on the phone.
+    void clock.sleep(LOGIN_MS).then(() => this.expire());
     client.on('error', (error) => this.fail(error));
     client.on('authenticated', () => {
-      if (!this.isOpen()) return;
+      // The library tells it twice when it asks Steam twice.
+      if (!this.isOpen() || this.accepted) return;
       this.accepted = true;
-      complete().then(
+      complete(this).then(
         (signedIn) => this.succeed(signedIn),
         (error: unknown) => this.fail(error),
       );
     });
   }
 
+  /** Begins the attempt. One that does not begin is over. */
+  async start<Start>(begin: (client: LoginClient) => Promise<Start>): Promise<Start> {
+    try {
+      return await begin(this.client);
+    } catch (error) {
+      this.fail(error);
+      throw error;
+    }
+  }
+
   state(): LoginState {
-    if (this.isOpen() && !this.accepted && this.isOver()) this.expire();
     return { ...this.current };
   }
 
@@ -52,36 +64,28 @@ export class Login {
 
   async submitCode(code: string): Promise<SignedIn> {
     // The phone may have been quicker than the code.
-    if (this.current.kind === 'confirmed' || this.accepted) return this.outcome();
-    if (this.state().kind !== 'pending') throw new Error(this.ending ?? TIMED_OUT);
+    if (this.accepted || !this.isOpen()) return this.outcome();
     try {
       await this.client.submitSteamGuardCode(code);
     } catch (error) {
-      if (!this.accepted) throw error;
+      const isApproved = this.accepted || (error as SteamError).eresult === APPROVED_ALREADY;
+      if (!isApproved) throw error;
     }
     return this.outcome();
   }
 
   cancel(): void {
-    this.end({ kind: 'failed', message: 'Login cancelled' }, new Error('Login cancelled'));
-    try {
-      this.client.cancelLoginAttempt();
-    } catch {
-      // It has ended by itself.
-    }
+    this.fail(new Error('Login cancelled'));
+  }
+
+  /** Nobody has approved, refused or cancelled it yet. */
+  isOpen(): boolean {
+    return this.current.kind === 'pending';
   }
 
   /** Nobody asks for it any more. */
   isForgotten(): boolean {
     return this.clock.now().getTime() >= this.expiresAtMs + LOGIN_MS;
-  }
-
-  private isOver(): boolean {
-    return this.clock.now().getTime() >= this.expiresAtMs;
-  }
-
-  private isOpen(): boolean {
-    return this.current.kind === 'pending';
   }
 
   private succeed(signedIn: SignedIn): void {
@@ -92,7 +96,7 @@ export class Login {
   }
 
   private expire(): void {
-    this.end({ kind: 'expired' }, new Error(TIMED_OUT));
+    if (!this.accepted) this.end({ kind: 'expired' }, new Error('Steam login timed out'));
   }
 
   private fail(error: unknown): void {
@@ -103,7 +107,8 @@ export class Login {
   private end(state: LoginState, error: Error): void {
     if (!this.isOpen()) return;
     this.current = state;
-    this.ending = error.message;
     this.done.reject(error);
+    // Else its line to Steam would stay open.
+    this.client.cancelLoginAttempt();
   }
 }

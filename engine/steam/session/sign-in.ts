@@ -33,7 +33,7 @@ export class SteamSignIn implements AuthPort {
 
   async beginQrLogin(accountId = ''): Promise<QrLoginChallenge> {
     const login = this.open(accountId);
-    const { qrChallengeUrl } = await login.client.startWithQR();
+    const { qrChallengeUrl } = await login.start((client) => client.startWithQR());
     if (!qrChallengeUrl) throw new Error('Steam did not return a QR challenge URL');
     const { expiresAtMs } = login;
     return { challengeUrl: qrChallengeUrl, sessionHandle: this.keep(login), expiresAtMs };
@@ -49,7 +49,9 @@ export class SteamSignIn implements AuthPort {
     password: string,
   ): Promise<CredentialLoginAnswer> {
     const login = this.open(accountId.trim() || accountName);
-    const start = await login.client.startWithCredentials({ accountName, password });
+    const start = await login.start((client) =>
+      client.startWithCredentials({ accountName, password }),
+    );
     if (!start.actionRequired) return login.outcome();
     const methods = (start.validActions ?? [])
       .map(({ type }) => GUARD_METHODS.get(type))
@@ -112,11 +114,11 @@ export class SteamSignIn implements AuthPort {
 
   private open(accountId: string): Login {
     const client = this.openLogin();
-    return new Login(client, this.clock, () => this.complete(client, accountId.trim()));
+    return new Login(client, this.clock, (login) => this.complete(login, client, accountId.trim()));
   }
 
   /** Takes over a sign-in that Steam has accepted. */
-  private async complete(client: LoginClient, wantedId: string): Promise<SignedIn> {
+  private async complete(login: Login, client: LoginClient, wantedId: string): Promise<SignedIn> {
     const { refreshToken } = client;
     if (!refreshToken) throw new Error('Steam authenticated without a refresh token');
     const steamId64 = client.steamID?.getSteamID64();
@@ -125,10 +127,16 @@ export class SteamSignIn implements AuthPort {
     if (!accountName) throw new Error('Steam authenticated without an account name');
     const accountId = wantedId || accountName.trim().toLowerCase();
 
+    const isNew = !(await this.hasStoredCredential(accountId));
     this.pool.welcome(accountId);
     // The pool takes the token from the vault, and so finds out that it is a new one.
     await this.saved.store(accountId, refreshToken);
     await this.pool.getWebSession(accountId, { expectedSteamId64: steamId64 });
+    // Of an account that a person did not want after all, nothing stays.
+    if (isNew && !login.isOpen()) {
+      await this.forgetSignIn(accountId);
+      throw new Error('Login cancelled');
+    }
     return this.note(accountId, { kind: 'authed', accountName, steamId64 });
   }
 
