@@ -43,7 +43,7 @@ async function week(seed: number): Promise<string[]> {
   await liveThroughWeek(world, clock, dice(seed), async () => {
     for (const id of ids) {
       const { phase } = await sessions.connection(id);
-      const clients = world.clientsOf(id).length;
+      const clients = world.linesOf(id).length;
       if (phase === 'CONNECTED' && clients === 1) continue;
       faults.push(`${clock.text()} ${id} is ${phase} with ${clients} clients`);
     }

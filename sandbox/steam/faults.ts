@@ -2,7 +2,9 @@ import type { Clock } from '#engine/kernel/clock.ts';
 
 /** What Steam can be asked to do. */
 export type Operation =
+  | 'sign-in'
   | 'logon'
+  | 'logoff'
   | 'web-logon'
   | 'personas'
   | 'coordinator-greeting'

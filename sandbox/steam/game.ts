@@ -1,14 +1,15 @@
 import { Reader } from 'protobufjs/minimal.js';
 import type { SteamAccount } from './accounts.ts';
 import { STORAGE_UNIT, type SteamItem } from './items.ts';
-import type { CoordinatorRequest, SteamWorld } from './world.ts';
+import type { GameServer } from './wire/game-server.ts';
+import type { SteamWorld } from './world.ts';
 
 const UNIT_HOLDS = 1000;
 const INVENTORY_HOLDS = 1000;
 const IN_STEP_AFTER_MS = 6000;
 
 /** What the game says about an item or a storage unit. */
-export const NOTICE = {
+const NOTICE = {
   named: 1006,
   unitFull: 1011,
   unitContents: 1012,
@@ -16,22 +17,6 @@ export const NOTICE = {
   retrieved: 1014,
   inventoryFull: 1015,
 };
-
-/** A client that the game coordinator keeps in step with what its account owns. */
-export interface GameSession {
-  readonly account: SteamAccount | undefined;
-  /** The account has the item from now on, or has it back from a storage unit. */
-  hearOfGain(item: SteamItem): void;
-  /** The item has left the account, or lies in a storage unit now. */
-  hearOfLoss(itemId: string): void;
-  /** The item has other attributes now. */
-  hearOfChange(itemId: string): void;
-  notify(itemIds: string[], notice: number): void;
-  /** The game coordinator ends the session. */
-  drop(): void;
-  /** The game coordinator wants nothing to do with this client any more. */
-  refuse(message: string, code: number): void;
-}
 
 export function storeItem(
   world: SteamWorld,
@@ -82,30 +67,32 @@ async function move(
   // What the account owns is kept in step in any case, though maybe after the asker gave up.
   if (!told) await world.clock.sleep(IN_STEP_AFTER_MS);
   const [notice, casketId, item] = outcome;
-  for (const session of world.coordinatorsOf(account)) {
-    if (item?.casketId === null) session.hearOfGain(item);
-    else if (item) session.hearOfLoss(item.id);
-    session.hearOfChange(casketId);
-    if (told) session.notify([casketId], notice);
+  for (const game of world.coordinatorsOf(account)) {
+    if (item?.casketId === null) game.tellGain(item);
+    else if (item) game.tellLoss(item.id);
+    game.tellChange(casketId);
+    if (told) game.notify(casketId, notice);
   }
 }
 
 /** Shows a client what lies in a storage unit, whether or not it was shown before. */
 export async function showContents(
   world: SteamWorld,
-  session: GameSession,
+  account: SteamAccount,
+  game: GameServer,
   casketId: string,
 ): Promise<void> {
   if (!(await world.behaviour.perform('load-contents'))) return;
-  for (const item of session.account?.items ?? []) {
-    if (item.casketId === casketId) session.hearOfGain(item);
-  }
-  session.notify([casketId], NOTICE.unitContents);
+  for (const item of account.items) if (item.casketId === casketId) game.tellGain(item);
+  game.notify(casketId, NOTICE.unitContents);
 }
 
 /** A storage unit takes any name; everything else would need a name tag. */
-export async function takeName(world: SteamWorld, request: CoordinatorRequest): Promise<void> {
-  const { account, payload } = request;
+export async function takeName(
+  world: SteamWorld,
+  account: SteamAccount,
+  payload: Buffer,
+): Promise<void> {
   const reader = Reader.create(payload);
   const fields = new Map<number, string>();
   while (reader.pos < reader.len) {
@@ -119,9 +106,9 @@ export async function takeName(world: SteamWorld, request: CoordinatorRequest): 
     item.customName = fields.get(4) ?? null;
   });
   if (!told) return;
-  for (const session of world.coordinatorsOf(account)) {
-    session.hearOfChange(item.id);
-    session.notify([item.id], NOTICE.named);
+  for (const game of world.coordinatorsOf(account)) {
+    game.tellChange(item.id);
+    game.notify(item.id, NOTICE.named);
   }
 }
 

@@ -1,6 +1,3 @@
-import GlobalOffensive from 'globaloffensive';
-import type { CoordinatorItem } from '#engine/steam/libraries/coordinator-client.ts';
-
 export const STORAGE_UNIT = 1201;
 const CONTAINED_COUNT = 270;
 const CASKET_ID_LOW = 272;
@@ -49,8 +46,8 @@ export const float = (value: number): string => {
   return bytes.toString('hex');
 };
 
-/** The item as the game coordinator client shows it, its fields worked out by the library itself. */
-export function asCoordinatorItem(item: SteamItem, contained: number): CoordinatorItem {
+/** The item as the game coordinator sends it, a storage unit with how much it contains. */
+export function sentItem(item: SteamItem, contained: number): object {
   const attributes = { ...item.attributes };
   if (item.defIndex === STORAGE_UNIT && contained > 0) {
     attributes[CONTAINED_COUNT] = uint32(contained);
@@ -60,23 +57,20 @@ export function asCoordinatorItem(item: SteamItem, contained: number): Coordinat
     attributes[CASKET_ID_LOW] = uint32(Number(id & 0xffffffffn));
     attributes[CASKET_ID_HIGH] = uint32(Number(id >> 32n));
   }
-  // The library shows a field at its default value as null.
-  const shown: CoordinatorItem = {
+  return {
     id: item.id,
+    // What stands at its default value is left out.
     def_index: item.defIndex || null,
     quality: item.quality || null,
     quantity: 1,
     rarity: item.rarity || null,
     flags: item.flags || null,
     origin: item.origin || null,
-    inventory: Number(BigInt(item.id) & 0xffffn) || null,
+    inventory: Number(BigInt(item.id) & 0xffffn),
     custom_name: item.customName,
     attribute: Object.entries(attributes).map(([index, bytes]) => ({
       def_index: Number(index),
-      value: null,
       value_bytes: Buffer.from(bytes, 'hex'),
     })),
   };
-  GlobalOffensive.prototype._processSOEconItem(shown);
-  return shown;
 }

@@ -1,8 +1,16 @@
+import { SystemClock } from '#engine/kernel/clock.ts';
 import type { Vault } from '#engine/kernel/ports.ts';
 import { openTestContext, type TestContext } from '#engine/kernel/testing/context.ts';
+import {
+  type CoordinatorItem,
+  openCoordinatorClient,
+} from '#engine/steam/libraries/coordinator-client.ts';
+import { openSteamClient } from '#engine/steam/libraries/steam-client.ts';
 import { openSteam } from '#engine/steam/open-steam.ts';
 import type { SteamAccount } from './accounts.ts';
+import type { SteamItem } from './items.ts';
 import { refreshToken } from './tokens.ts';
+import { welcome } from './wire/game-server.ts';
 import { SteamWorld } from './world.ts';
 
 /** What a service receives, over a simulated Steam to which the accounts are signed in. */
@@ -30,4 +38,17 @@ export function signedInVault(accounts: readonly SteamAccount[], now: Date): Vau
     set: async (key, value) => void secrets.set(key, value),
     delete: async (key) => void secrets.delete(key),
   };
+}
+
+/** The items as the library of the game coordinator shows them. */
+export function asShown(items: readonly SteamItem[]): CoordinatorItem[] {
+  const steam = openSteamClient(new SystemClock());
+  const coordinator = openCoordinatorClient(steam);
+  steam.emit(
+    'receivedFromGC',
+    730,
+    4004,
+    welcome(items, () => 0),
+  );
+  return coordinator.inventory ?? [];
 }

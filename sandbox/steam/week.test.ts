@@ -28,7 +28,7 @@ test.each([1, 2, 3])(
     await liveThroughWeek(world, clock, dice(seed), async () => {
       const standing = await Promise.all(ids.map((id) => sessions.connection(id)));
       expect(standing.map(({ phase }) => phase)).toEqual(ids.map(() => 'CONNECTED'));
-      expect(ids.map((id) => world.clientsOf(id).length)).toEqual(ids.map(() => 1));
+      expect(ids.map((id) => world.linesOf(id).length)).toEqual(ids.map(() => 1));
     });
     sessions.stopSupervising();
 

@@ -1,32 +1,16 @@
-import { randomBytes } from 'node:crypto';
 import type { Clock } from '#engine/kernel/clock.ts';
+import { openCoordinatorClient } from '#engine/steam/libraries/coordinator-client.ts';
+import { openLoginClient } from '#engine/steam/libraries/login-client.ts';
+import { openSteamClient, type SteamClient } from '#engine/steam/libraries/steam-client.ts';
 import type { SteamAccount } from './accounts.ts';
-import { SimulatedCoordinator } from './coordinator.ts';
 import { Behaviour } from './faults.ts';
-import { takeName } from './game.ts';
 import type { SteamItem } from './items.ts';
-import { SimulatedLogin } from './login-client.ts';
-import { SimulatedSteamClient } from './steam-client.ts';
-import { claimsOf } from './tokens.ts';
-
-const NAME_ITEM = 1006;
-
-export interface CoordinatorRequest {
-  account: SteamAccount;
-  payload: Buffer;
-  reply(messageType: number, payload: Buffer): void;
-}
-
-interface Refusal {
-  name: string;
-  eresult: number;
-}
-
-/** A sign-in that a person may approve: on the phone of its account, or by scanning its code. */
-export interface WaitingLogin {
-  accountName?: string;
-  challengeUrl?: string;
-}
+import { RESULT } from './results.ts';
+import type { SignInRequest } from './sign-in-request.ts';
+import { claimsOf, REFRESH_TOKEN_MS, refreshToken } from './tokens.ts';
+import type { GameServer } from './wire/game-server.ts';
+import { connectLibraries } from './wire/network.ts';
+import type { SteamServer } from './wire/server.ts';
 
 /** All that the simulated Steam knows, and everyone who is on the line to it. */
 export class SteamWorld {
@@ -34,17 +18,15 @@ export class SteamWorld {
   /** False while the network is gone. */
   online = true;
   /** Calls the people who may approve a sign-in. Without them it waits for `approve`. */
-  onWaitingLogin: (login: WaitingLogin) => void = () => {};
-  /** Messages to the game coordinator by type, for what its client sends as plain bytes. */
-  readonly coordinatorMessages = new Map<number, (request: CoordinatorRequest) => void>([
-    [NAME_ITEM, (request) => takeName(this, request)],
-  ]);
+  onWaitingLogin: (request: SignInRequest) => void = () => {};
   /** The accounts by name. */
   readonly accounts = new Map<string, SteamAccount>();
-  private readonly lines = new Map<SteamAccount, Set<SimulatedSteamClient>>();
-  private readonly coordinators = new Set<SimulatedCoordinator>();
-  private readonly logins = new Set<SimulatedLogin>();
-  private readonly webSessions = new Map<string, SteamAccount>();
+  /** Every client the desk ever opened, the oldest first. */
+  readonly opened: SteamClient[] = [];
+  readonly lines = new Set<SteamServer>();
+  private readonly requests = new Set<SignInRequest>();
+  /** Sign-ins that were exchanged for newer ones. */
+  private readonly exchanged = new Set<string>();
 
   constructor(
     readonly clock: Clock,
@@ -52,30 +34,18 @@ export class SteamWorld {
   ) {
     this.behaviour = new Behaviour(clock);
     for (const account of accounts) this.accounts.set(account.accountName, account);
+    connectLibraries(this);
   }
 
-  // The factories the desk's clients are built with.
+  // The desk's own clients. From now on they reach this world and no other.
 
-  readonly openSteamClient = (): SimulatedSteamClient => {
-    const client = new SimulatedSteamClient(this);
+  readonly openSteamClient = (clock: Clock): SteamClient => {
+    const client = openSteamClient(clock);
     this.opened.push(client);
     return client;
   };
-
-  readonly openLoginClient = (): SimulatedLogin => {
-    const login = new SimulatedLogin(this);
-    this.logins.add(login);
-    return login;
-  };
-
-  readonly openCoordinatorClient = (steam: unknown): SimulatedCoordinator => {
-    const coordinator = new SimulatedCoordinator(this, steam as SimulatedSteamClient);
-    this.coordinators.add(coordinator);
-    return coordinator;
-  };
-
-  /** Every client the desk ever opened, the oldest first. */
-  readonly opened: SimulatedSteamClient[] = [];
+  readonly openLoginClient = openLoginClient;
+  readonly openCoordinatorClient = openCoordinatorClient;
 
   account(accountName: string): SteamAccount {
     const account = this.accounts.get(accountName);
@@ -91,99 +61,101 @@ export class SteamWorld {
 
   /** Breaks every connection of the account, or of all. */
   dropLine(accountName?: string): void {
-    for (const client of this.opened) {
-      if (accountName === undefined || client.account?.accountName === accountName) client.lose();
+    for (const line of this.lines) {
+      if (accountName === undefined || line.account?.accountName === accountName) line.lose();
     }
   }
 
   /** The person takes back every sign-in of the account, as "sign out everywhere" does. */
   revokeSignIns(accountName: string): void {
-    const account = this.account(accountName);
-    account.signInsFromMs = this.clock.now().getTime();
-    for (const client of this.clientsOf(accountName)) client.expel('Revoked', 26);
+    this.account(accountName).signInsFromMs = this.clock.now().getTime();
+    for (const line of this.linesOf(accountName)) line.expel(RESULT.revoked);
   }
 
   /** Another computer starts a game on the account, or ends it. */
   playElsewhere(accountName: string, appId: number | null): void {
-    const account = this.account(accountName);
-    account.playingElsewhere = appId;
-    for (const client of this.clientsOf(accountName)) client.hearPlaying(appId);
+    this.account(accountName).playingElsewhere = appId;
+    for (const line of this.linesOf(accountName)) line.tellPlaying();
     if (appId !== null) this.dropCoordinator(accountName);
   }
 
   /** The game coordinator ends the account's sessions; its clients greet it again. */
   dropCoordinator(accountName: string): void {
-    for (const coordinator of this.coordinatorsOf(this.account(accountName))) coordinator.drop();
+    for (const game of this.coordinatorsOf(this.account(accountName))) game.drop();
   }
 
   /** The account gets an item: by a trade, a purchase or a drop. */
   give(accountName: string, item: SteamItem): void {
     const account = this.account(accountName);
     account.items.push(item);
-    for (const coordinator of this.coordinatorsOf(account)) coordinator.hearOfGain(item);
+    for (const game of this.coordinatorsOf(account)) game.tellGain(item);
   }
 
   /** The item leaves the account. */
   take(accountName: string, itemId: string): void {
     const account = this.account(accountName);
     account.items = account.items.filter(({ id }) => id !== itemId);
-    for (const coordinator of this.coordinatorsOf(account)) coordinator.hearOfLoss(itemId);
+    for (const game of this.coordinatorsOf(account)) game.tellLoss(itemId);
   }
 
-  /** The phone's owner sees a sign-in and answers it. A QR code is scanned by its address. */
-  approve(accountName: string, challengeUrl?: string): void {
-    for (const login of this.logins) {
-      if (login.waitsFor(accountName, challengeUrl)) login.approve(this.account(accountName));
+  /** Somebody has the QR code with that address on the phone. */
+  scan(challengeUrl: string): void {
+    for (const request of this.requests) {
+      if (request.challengeUrl === challengeUrl) request.seen = true;
     }
   }
 
-  // What the clients ask.
-
-  clientsOf(accountName: string): SimulatedSteamClient[] {
-    return [...(this.lines.get(this.account(accountName)) ?? [])];
+  /** The phone's owner approves a sign-in, or the QR code with that address. */
+  approve(accountName: string, challengeUrl?: string): void {
+    for (const request of this.requests) {
+      if (request.isFor(accountName, challengeUrl)) request.approve(this.account(accountName));
+    }
   }
 
-  coordinatorsOf(account: SteamAccount): SimulatedCoordinator[] {
-    return [...this.coordinators].filter((coordinator) => coordinator.account === account);
+  // What the lines ask.
+
+  join(line: SteamServer): void {
+    this.lines.add(line);
   }
 
-  arrive(client: SimulatedSteamClient, account: SteamAccount): void {
-    const others = this.clientsOf(account.accountName);
-    this.lines.set(account, new Set([client]));
-    // Two logons from one place: the newer one replaces the older.
-    for (const other of others) if (other !== client) other.expel('LogonSessionReplaced', 34);
+  leave(line: SteamServer): void {
+    this.lines.delete(line);
   }
 
-  leave(client: SimulatedSteamClient, account: SteamAccount): void {
-    this.lines.get(account)?.delete(client);
+  /** The lines over which somebody is logged on to the account. */
+  linesOf(accountName: string): SteamServer[] {
+    return [...this.lines].filter(({ account }) => account?.accountName === accountName);
   }
 
-  judgeToken(token: string): { account?: SteamAccount; refusal?: Refusal } {
+  coordinatorsOf({ accountName }: SteamAccount): GameServer[] {
+    return this.linesOf(accountName).map(({ game }) => game);
+  }
+
+  ask(request: SignInRequest): void {
+    this.requests.add(request);
+    if (request.asksPhone()) this.onWaitingLogin(request);
+  }
+
+  request(id: string): SignInRequest | undefined {
+    return [...this.requests].find((request) => request.id === id);
+  }
+
+  /** Whose sign-in it is, or why Steam does not take it. */
+  judgeToken(token: string): SteamAccount | number {
     const { sub, iat, exp } = claimsOf(token);
     const account = this.accountOf(sub);
-    if (!account) return { refusal: { name: 'AccessDenied', eresult: 15 } };
-    if (exp * 1000 <= this.clock.now().getTime()) {
-      return { refusal: { name: 'Expired', eresult: 27 } };
-    }
-    if (iat * 1000 < account.signInsFromMs) return { refusal: { name: 'Revoked', eresult: 26 } };
-    if (account.wantsCodeAgain) return { refusal: { name: 'NeedsCode', eresult: 85 } };
-    return { account };
+    if (!account) return RESULT.accessDenied;
+    if (exp * 1000 <= this.clock.now().getTime()) return RESULT.expired;
+    if (iat * 1000 < account.signInsFromMs || this.exchanged.has(token)) return RESULT.revoked;
+    return account.wantsCodeAgain ? RESULT.needsCode : account;
   }
 
-  /** Opens a session on the Community web and answers its id. */
-  webSession(steamId64: string): string {
-    const sessionId = randomBytes(12).toString('hex');
-    const account = this.accountOf(steamId64);
-    if (account) this.webSessions.set(sessionId, account);
-    return sessionId;
-  }
-
-  /** Whose web session it is; none when it was never opened or has ended. */
-  ownerOfWebSession(sessionId: string): SteamAccount | undefined {
-    return this.webSessions.get(sessionId);
-  }
-
-  endWebSessions(): void {
-    this.webSessions.clear();
+  /** Gives a newer sign-in for one that has passed half its time. The older one ends with that. */
+  renewToken(token: string): string | undefined {
+    const { sub, exp } = claimsOf(token);
+    const nowMs = this.clock.now().getTime();
+    if (exp * 1000 - nowMs > REFRESH_TOKEN_MS / 2) return undefined;
+    this.exchanged.add(token);
+    return refreshToken(sub, nowMs);
   }
 }

@@ -96,13 +96,11 @@ test('a count that changes during the look makes it incomplete', async () => {
 
 test('an inventory that never came is no empty one', async () => {
   await connect();
-  const [coordinator] = world.coordinatorsOf(world.account('anna'));
   world.dropCoordinator('anna');
   world.behaviour.sendsInventory = false;
   expect(await connect(70_000)).toBe(
     'could not reach the CS2 Game Coordinator: it did not send the inventory',
   );
-  expect(coordinator?.haveGCSession).toBe(true);
   await expect(gc.getInventorySnapshot('anna')).rejects.toThrow('GC is not connected for anna: ');
 
   world.behaviour.sendsInventory = true;

@@ -1,8 +1,6 @@
-import { Writer } from 'protobufjs/minimal.js';
 import { expect, test } from 'vitest';
-import { asCoordinatorItem, float, steamItem, uint32 } from '#sandbox/steam/items.ts';
-import { openCoordinatorClient } from '../libraries/coordinator-client.ts';
-import { openSteamClient } from '../libraries/steam-client.ts';
+import { float, steamItem, uint32 } from '#sandbox/steam/items.ts';
+import { asShown } from '#sandbox/steam/testing.ts';
 import { decodeAttributeValue, toGcItem } from './items.ts';
 
 test.each([
@@ -32,7 +30,7 @@ test('a locked skin in a storage unit says all that the desk needs', () => {
       5000: '0102',
     },
   });
-  const item = toGcItem(asCoordinatorItem(skin, 0));
+  const [item] = asShown([skin]).map(toGcItem);
   expect(item).toMatchObject({
     id: '41000000001',
     defIndex: 7,
@@ -44,18 +42,18 @@ test('a locked skin in a storage unit says all that the desk needs', () => {
     casketId: '40000000001',
     customName: null,
   });
-  expect(item.attributes).toContainEqual({
+  expect(item?.attributes).toContainEqual({
     defIndex: 113,
     valueBytes: Buffer.from('37000000', 'hex'),
     kind: 'uint32',
     value: 55,
   });
-  expect(item.attributes).toContainEqual({ defIndex: 5000, valueBytes: Buffer.from([1, 2]) });
+  expect(item?.attributes).toContainEqual({ defIndex: 5000, valueBytes: Buffer.from([1, 2]) });
 });
 
 test('what the game leaves out stays out, but for the quality', () => {
-  const plain = { ...asCoordinatorItem(steamItem('1', 1201), 0), quality: null, attribute: [] };
-  expect(toGcItem(plain)).toEqual({
+  const [plain] = asShown([steamItem('1', 1201)]);
+  expect(toGcItem({ ...plain!, quality: null })).toEqual({
     id: '1',
     defIndex: 1201,
     quality: 4,
@@ -66,34 +64,4 @@ test('what the game leaves out stays out, but for the quality', () => {
     customName: null,
     attributes: [],
   });
-});
-
-test('an item comes through the real library as the game wrote it', () => {
-  const attribute = Writer.create()
-    .uint32(8)
-    .uint32(113)
-    .uint32(26)
-    .bytes(Buffer.from('37000000', 'hex'));
-  const item = Writer.create();
-  item.uint32(8).uint64(41_000_000_001).uint32(32).uint32(7).uint32(40).uint32(1);
-  item.uint32(56).uint32(9).uint32(82).string('Été').uint32(98).bytes(attribute.finish());
-  const items = Writer.create().uint32(8).uint32(1).uint32(18).bytes(item.finish()).finish();
-  const cache = Writer.create().uint32(18).bytes(items).finish();
-  const welcome = Writer.create().uint32(26).bytes(cache).finish();
-
-  const steam = openSteamClient();
-  const coordinator = openCoordinatorClient(steam);
-  steam.emit('receivedFromGC', 730, 4004, Buffer.from(welcome));
-  expect(coordinator.inventory?.map(toGcItem)).toEqual([
-    {
-      id: '41000000001',
-      defIndex: 7,
-      quality: 9,
-      quantity: 1,
-      customName: 'Été',
-      attributes: [
-        { defIndex: 113, valueBytes: Buffer.from('37000000', 'hex'), kind: 'uint32', value: 55 },
-      ],
-    },
-  ]);
 });

@@ -5,7 +5,7 @@ import type {
   OpenCoordinatorClient,
 } from '../libraries/coordinator-client.ts';
 import type { SteamClient } from '../libraries/steam-client.ts';
-import { Pending, within } from '../session/pending.ts';
+import { Pending, within } from '../pending.ts';
 import { noteHearers } from './hearers.ts';
 import { toGcItem } from './items.ts';
 import { CS2, type GcStanding, isLoggedInElsewhere } from './standing.ts';

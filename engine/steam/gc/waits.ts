@@ -1,7 +1,7 @@
 import type { Clock } from '#engine/kernel/clock.ts';
 import { errorText } from '#shared/errors.ts';
 import type { CoordinatorItem } from '../libraries/coordinator-client.ts';
-import { Pending, within } from '../session/pending.ts';
+import { Pending, within } from '../pending.ts';
 
 /** Something the game says of an account, whether the desk asked for it or not. */
 export type GameNews =

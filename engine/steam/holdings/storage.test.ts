@@ -172,7 +172,7 @@ test('a storage unit whose count has changed is worth a look', async () => {
   expect(worthALook).toEqual([]);
   const { world } = context;
   world.account('anna').items.push(steamItem('41000000005', 7, { casketId: OTHER_UNIT }));
-  for (const one of world.coordinatorsOf(world.account('anna'))) one.hearOfChange(OTHER_UNIT);
+  for (const one of world.coordinatorsOf(world.account('anna'))) one.tellChange(OTHER_UNIT);
   await storage.syncUnits('anna');
   expect(worthALook).toEqual([OTHER_UNIT]);
 });
@@ -208,7 +208,7 @@ test('a name that somebody else gave meanwhile stays', async () => {
   await after(31_000, storage.execute(rename.id));
   context.world.account('anna').items[0]!.customName = 'Gloves';
   for (const one of context.world.coordinatorsOf(context.world.account('anna'))) {
-    one.hearOfChange(UNIT);
+    one.tellChange(UNIT);
   }
   await context.clock.forward(1);
   storage.reconcile('anna');

@@ -63,9 +63,12 @@ const OWNED = 3;
 export function openCoordinatorClient(steam: SteamClient): CoordinatorClient {
   const GlobalOffensive = loadLibrary('globaloffensive');
   let bringsItems = false;
-  // Heard before the library hears it, which takes a welcome without items for an empty inventory.
+  // Heard before the library hears it. That one takes a welcome without items for an empty
+  // inventory, or for the one that an earlier welcome brought.
   steam.on('receivedFromGC', (appId, messageType, payload) => {
-    if (appId === CS2 && messageType === WELCOME) bringsItems = hasField(payload, OWNED);
+    if (appId !== CS2 || messageType !== WELCOME) return;
+    bringsItems = hasField(payload, OWNED);
+    client.inventory = undefined;
   });
   const client = new GlobalOffensive(steam);
   client.on('connectedToGC', () => {

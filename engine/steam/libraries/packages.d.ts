@@ -3,14 +3,19 @@
 
 declare module 'steam-user' {
   import type { EventEmitter } from 'node:events';
-  import type { SteamClient, SteamClientEvents } from '#engine/steam/libraries/steam-client.ts';
+  import type {
+    SteamClient,
+    SteamClientEvents,
+    TokenSession,
+  } from '#engine/steam/libraries/steam-client.ts';
 
   interface SteamUser extends SteamClient {
-    _getLoginSession(): { renewRefreshToken(): Promise<boolean> };
-    _handleConnectionClose(connection: object): void;
+    _getLoginSession(): TokenSession;
+    /** Absent once the connection that it was made for is lost. */
+    _loginSession?: TokenSession;
+    _logOnDetails: { access_token: string };
+    _doConnection(): Promise<void>;
     _connectionClosed?: boolean;
-    /** Asks Steam for its servers, among others. */
-    _apiRequest(): Promise<object>;
   }
   const SteamUser: {
     new (options: {
@@ -34,8 +39,6 @@ declare module 'globaloffensive' {
 
   interface GlobalOffensive extends CoordinatorClient {
     inventory?: CoordinatorItem[];
-    /** Works out an item's fields from its attributes. */
-    _processSOEconItem(item: Partial<CoordinatorItem>): void;
   }
   const GlobalOffensive: {
     new (steam: SteamClient): GlobalOffensive;

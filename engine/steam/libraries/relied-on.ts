@@ -1,6 +1,9 @@
 import type { CoordinatorClient, CoordinatorClientEvents } from './coordinator-client.ts';
 import type { LoginClient, LoginClientEvents } from './login-client.ts';
-import type { SteamClient, SteamClientEvents } from './steam-client.ts';
+import type { SteamClientEvents, TokenSession } from './steam-client.ts';
+
+/** Also what the mends of `steam-client.ts` take hold of. */
+type SteamUser = InstanceType<typeof import('steam-user').default>;
 
 /** The members of an interface by name. The compiler asks for a line for each. */
 type Members<Client, Events> = {
@@ -19,8 +22,8 @@ interface ReliedOn<Client, Events> {
 
 /** Every call, field and event of the Steam libraries that the desk relies on. */
 export const reliedOn: {
-  'steam-user': ReliedOn<SteamClient, SteamClientEvents>;
-  'steam-session': ReliedOn<LoginClient, LoginClientEvents>;
+  'steam-user': ReliedOn<SteamUser, SteamClientEvents>;
+  'steam-session': ReliedOn<LoginClient & TokenSession, LoginClientEvents>;
   globaloffensive: ReliedOn<CoordinatorClient, CoordinatorClientEvents>;
 } = {
   'steam-user': {
@@ -35,6 +38,11 @@ export const reliedOn: {
       gamesPlayed: 'call',
       sendToGC: 'call',
       getPersonas: 'call',
+      _doConnection: 'call',
+      _getLoginSession: 'call',
+      _loginSession: 'field',
+      _logOnDetails: 'field',
+      _connectionClosed: 'field',
       'on loggedOn': 'event',
       'on disconnected': 'event',
       'on error': 'event',
@@ -50,12 +58,15 @@ export const reliedOn: {
     members: {
       loginTimeout: 'field',
       refreshToken: 'field',
+      accessToken: 'field',
       accountName: 'field',
       steamID: 'field',
       startWithQR: 'call',
       startWithCredentials: 'call',
       submitSteamGuardCode: 'call',
       cancelLoginAttempt: 'call',
+      renewRefreshToken: 'call',
+      getWebCookies: 'call',
       'on remoteInteraction': 'event',
       'on authenticated': 'event',
       'on timeout': 'event',

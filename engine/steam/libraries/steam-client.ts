@@ -1,4 +1,6 @@
 import type { EventEmitter } from 'node:events';
+import type { Clock } from '#engine/kernel/clock.ts';
+import { within } from '../pending.ts';
 import { loadLibrary } from './load-library.ts';
 
 /** A failure that Steam explains with one of its result codes. */
@@ -25,6 +27,15 @@ export interface SteamPersona {
   avatar_hash?: Buffer | string | null;
 }
 
+/** Where a Steam client gets its tokens and cookies from. */
+export interface TokenSession {
+  refreshToken: string;
+  accessToken: string | null;
+  /** Whether Steam gave a new token. */
+  renewRefreshToken(): Promise<boolean>;
+  getWebCookies(): Promise<string[]>;
+}
+
 /** One account's line to the Steam network. */
 export interface SteamClient extends EventEmitter<SteamClientEvents> {
   readonly steamID: { getSteamID64(): string } | null;
@@ -46,7 +57,7 @@ export interface SteamClient extends EventEmitter<SteamClientEvents> {
   getPersonas(steamIds: string[]): Promise<{ personas: Record<string, SteamPersona> }>;
 }
 
-export type OpenSteamClient = () => SteamClient;
+export type OpenSteamClient = (clock: Clock) => SteamClient;
 
 /** Steam answers within a second, or the answer was lost. */
 const RENEWAL_MS = 20_000;
@@ -54,58 +65,116 @@ const RENEWAL_MS = 20_000;
 function mendedSteamUser() {
   const SteamUser = loadLibrary('steam-user');
   return class extends SteamUser {
-    private renews: object | undefined;
+    /** It was told to log off, or has given up. */
+    private isOver = false;
+    private mended: TokenSession | undefined;
+
+    constructor(private readonly clock: Clock) {
+      super({
+        autoRelogin: true,
+        dataDirectory: null,
+        machineIdType: SteamUser.EMachineIDType.AlwaysRandom,
+        renewRefreshTokens: true,
+      });
+      // Without listeners an error ends the process, and a wanted code is asked for on the console.
+      this.on('error', () => {
+        this.isOver = true;
+      });
+      this.on('steamGuard', () => {});
+    }
+
+    override logOff(): void {
+      this.isOver = true;
+      super.logOff();
+    }
 
     /**
-     * After a logon the library waits for the renewal of its token before it sends heartbeats and
-     * logs on to the web. A refused renewal would end the engine, an unanswered one the connection.
+     * The library mistakes a connection that closed during the logon for a wish to log off, and
+     * would stay silent for good. A real wish it forgets while Steam owes it the answer to a logon:
+     * it would log on again and end the session of the client that took its place.
      */
-    override _getLoginSession() {
+    override async _doConnection(): Promise<void> {
+      if (this.isOver) return;
+      this._connectionClosed = false;
+      await super._doConnection();
+    }
+
+    /** The library tries a failed web logon again without asking whether it is still logged on. */
+    override webLogOn(): void {
+      if (this.steamID && !this.isOver) super.webLogOn();
+    }
+
+    override _getLoginSession(): TokenSession {
       const session = super._getLoginSession();
-      if (session !== this.renews) {
-        this.renews = session;
-        const renew = session.renewRefreshToken.bind(session);
-        session.renewRefreshToken = () => Promise.race([renew().catch(() => false), notRenewed()]);
+      if (session !== this.mended) {
+        this.mended = session;
+        this.mendRenewal(session);
+        this.mendCookies(session);
       }
       return session;
     }
 
     /**
-     * A connection that closes during the logon makes the library try again in a second. It then
-     * takes the closed connection for a wish to log off, and would stay silent for good.
+     * After its first logon the library waits for a renewal of its token before it goes on. A refused
+     * one would end the engine, an unanswered one the connection. The older token ends with the
+     * renewal, so that even a late answer is worth having.
      */
-    override _handleConnectionClose(connection: object): void {
-      super._handleConnectionClose(connection);
-      if (!this.steamID) this._connectionClosed = false;
+    private mendRenewal(session: TokenSession): void {
+      const renew = session.renewRefreshToken.bind(session);
+      session.renewRefreshToken = async () => {
+        const renewal = renew().then((isNew) => {
+          if (!isNew) return;
+          this._logOnDetails.access_token = session.refreshToken;
+          this.emit('refreshToken', session.refreshToken);
+        });
+        await within(this.clock, renewal, RENEWAL_MS, 'no answer').catch(() => {});
+        // What is left of this logon must not be done to the next one.
+        if (this.isOver || this._loginSession !== session) await new Promise(() => {});
+        return false;
+      };
     }
 
-    /** The library tries a failed web logon again without asking whether it is still logged on. */
-    override webLogOn(): void {
-      if (this.steamID) super.webLogOn();
+    /**
+     * For ten minutes the library gives out the same cookies again, though a new web logon is only
+     * asked for because Steam refused them. And it never tells when Steam refuses the token itself.
+     */
+    private mendCookies(session: TokenSession): void {
+      const getCookies = session.getWebCookies.bind(session);
+      session.getWebCookies = async () => {
+        try {
+          return await getCookies();
+        } catch (error) {
+          if (tokenRefusal(error as SteamError)) {
+            this.emit('error', error as SteamError);
+            this.logOff();
+          }
+          throw error;
+        } finally {
+          session.accessToken = null;
+        }
+      };
     }
   };
 }
 
 let SteamUser: ReturnType<typeof mendedSteamUser> | undefined;
 
-function notRenewed(): Promise<false> {
-  return new Promise((resolve) => {
-    setTimeout(() => resolve(false), RENEWAL_MS).unref();
-  });
+export function openSteamClient(clock: Clock): SteamClient {
+  SteamUser ??= mendedSteamUser();
+  return new SteamUser(clock);
 }
 
-export function openSteamClient(): SteamClient {
-  SteamUser ??= mendedSteamUser();
-  const client = new SteamUser({
-    autoRelogin: true,
-    dataDirectory: null,
-    machineIdType: SteamUser.EMachineIDType.AlwaysRandom,
-    renewRefreshTokens: true,
-  });
-  // Without listeners an error ends the process, and a wanted code is asked for on the console.
-  client.on('error', () => {});
-  client.on('steamGuard', () => {});
-  return client;
+/** Steam's result codes for a token that it will not take again. */
+const REFUSED_TOKEN = new Map([
+  [5, 'it is not valid'],
+  [15, 'access was denied'],
+  [26, 'it was revoked'],
+  [27, 'it has expired'],
+]);
+
+/** Why Steam will not take the client's token again. Any other failure may be over by itself. */
+export function tokenRefusal({ eresult }: SteamError): string | undefined {
+  return eresult === undefined ? undefined : REFUSED_TOKEN.get(eresult);
 }
 
 /** Whether a client can log on with the token: Steam issues others for browsers and phones. */

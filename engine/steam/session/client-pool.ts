@@ -1,7 +1,7 @@
 import type { Clock } from '#engine/kernel/clock.ts';
 import type { WebSession } from '#engine/kernel/ports.ts';
 import type { OpenSteamClient, SteamClient } from '../libraries/steam-client.ts';
-import { within } from './pending.ts';
+import { within } from '../pending.ts';
 import type { SavedSignIns } from './saved-sign-ins.ts';
 import { SignInRejected, SteamLine } from './steam-line.ts';
 
@@ -105,28 +105,18 @@ export class SteamClientPool {
 
     const known = this.lines.get(accountId);
     // Every read of the account would bring Steam the same refused token again.
-    if (known?.failure instanceof SignInRejected && known.has(token)) throw known.failure;
-    if (known?.isAlive() && known.has(token)) {
-      if (known.newestToken !== token) this.saveRenewed(accountId, known);
-      return known;
-    }
+    if (known?.failure instanceof SignInRejected && known.token === token) throw known.failure;
+    if (known?.isAlive() && known.token === token) return known;
     known?.retire();
-    const line: SteamLine = new SteamLine({
+    const line = new SteamLine({
       accountId,
       token,
-      client: this.openClient(),
+      client: this.openClient(this.clock),
       clock: this.clock,
-      onRenewed: () => this.saveRenewed(accountId, line),
+      onRenewed: (older, renewed) => this.signIns.renew(accountId, older, renewed),
     });
     this.lines.set(accountId, line);
     return line;
-  }
-
-  /** What fails here is made up for by the next connect, which finds the older token in the vault. */
-  private saveRenewed(accountId: string, line: SteamLine): void {
-    this.signIns
-      .renew(accountId, line.newestToken, (stored) => !line.failure && line.has(stored))
-      .catch(() => {});
   }
 
   private refuseUnwanted(accountId: string): void {

@@ -3,7 +3,7 @@ import type { LoginState, SignedIn } from '#shared/answers/accounts.ts';
 import { errorText } from '#shared/errors.ts';
 import type { LoginClient } from '../libraries/login-client.ts';
 import type { SteamError } from '../libraries/steam-client.ts';
-import { Pending } from './pending.ts';
+import { Pending } from '../pending.ts';
 
 const LOGIN_MS = 180_000;
 /** Steam's result code for a code that came after the approval on the phone. */

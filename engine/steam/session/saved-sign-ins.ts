@@ -4,30 +4,49 @@ import type { Vault } from '#engine/kernel/ports.ts';
 /** The Steam sign-ins that outlive the engine: one refresh token for each account, in the vault. */
 export class SavedSignIns {
   private readonly locks = new KeyedLocks();
+  /** What Steam gave for each token that it renewed, and no longer takes. */
+  private readonly renewed = new Map<string, string>();
 
   constructor(private readonly vault: Vault) {}
 
-  token(accountId: string): Promise<string | null> {
-    return this.vault.get(keyOf(accountId));
+  async token(accountId: string): Promise<string | null> {
+    const stored = await this.vault.get(keyOf(accountId));
+    const newest = stored && this.newest(stored);
+    // The write that failed is tried again.
+    if (newest !== stored) this.saveNewest(accountId);
+    return newest;
   }
 
   store(accountId: string, token: string): Promise<void> {
     return this.locks.run(accountId, () => this.vault.set(keyOf(accountId), token));
   }
 
-  /**
-   * Puts a renewed token in the place of one that `isOlder` knows. A token that a new sign-in has
-   * stored meanwhile stays, and so does the gap that a forgotten sign-in leaves.
-   */
-  renew(accountId: string, token: string, isOlder: (stored: string) => boolean): Promise<void> {
-    return this.locks.run(accountId, async () => {
-      const stored = await this.token(accountId);
-      if (stored !== null && isOlder(stored)) await this.vault.set(keyOf(accountId), token);
-    });
+  renew(accountId: string, older: string, token: string): void {
+    if (token === older) return;
+    this.renewed.set(older, token);
+    this.saveNewest(accountId);
   }
 
   forget(accountId: string): Promise<void> {
     return this.locks.run(accountId, () => this.vault.delete(keyOf(accountId)));
+  }
+
+  private newest(token: string): string {
+    const renewed = this.renewed.get(token);
+    return renewed === undefined ? token : this.newest(renewed);
+  }
+
+  /**
+   * Puts a renewed token in the place of the one it was given for. A token that a new sign-in has
+   * stored meanwhile stays, and so does the gap that a forgotten sign-in leaves.
+   */
+  private saveNewest(accountId: string): void {
+    const save = async () => {
+      const stored = await this.vault.get(keyOf(accountId));
+      const newest = stored && this.newest(stored);
+      if (newest && newest !== stored) await this.vault.set(keyOf(accountId), newest);
+    };
+    this.locks.run(accountId, save).catch(() => {});
   }
 }
 

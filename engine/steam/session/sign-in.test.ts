@@ -60,10 +60,10 @@ test('everyone who needs an account waits for one logon of one client', async ()
 });
 
 test('a wait that ends too early does not end the logon', async () => {
-  world.behaviour.latencyMs = 61_000;
+  world.behaviour.arrange('logon', 'lost', 6);
   const early = await after(60_000, pool.connect('anna'));
   expect(early).toBe('Steam client logon for anna did not complete within 60000ms');
-  await clock.forward(1000);
+  await clock.forward(40_000);
   expect(await after(0, pool.connect('anna'))).toMatchObject({ user: world.opened[0] });
 });
 
@@ -73,17 +73,28 @@ test('a client comes back by itself, with new cookies', async () => {
   const again = await after(5000, auth.getWebSession('anna'));
   expect(again).not.toEqual(before);
   expect(world.opened).toHaveLength(1);
-  expect(world.clientsOf('anna')).toHaveLength(1);
+  expect(world.linesOf('anna')).toHaveLength(1);
 });
+
+test.each([100, 200, 400])(
+  'a line that breaks %i ms into the logon costs no client',
+  async (ms) => {
+    const connecting = pool.connect('anna');
+    await clock.forward(ms);
+    world.dropLine();
+    expect(await after(5000, connecting)).toMatchObject({ user: world.opened[0] });
+  },
+);
 
 test('a client that fell silent while logging on is replaced', async () => {
   await after(2000, pool.connect('anna'));
+  world.behaviour.arrange('logon', 'lost', 20);
   world.dropLine('anna');
-  world.opened[0]?.fallSilent();
   expect(await after(60_000, pool.connect('anna'))).toContain('did not complete');
   await clock.forward(100_000);
+  world.behaviour.calmDown();
   expect(await after(2000, pool.connect('anna'))).toMatchObject({ user: world.opened[1] });
-  expect(world.clientsOf('anna')).toHaveLength(1);
+  expect(world.linesOf('anna')).toHaveLength(1);
 });
 
 test.each([
@@ -114,6 +125,20 @@ test('a token that Steam wants a Guard code for is of no more use', async () => 
   );
 });
 
+test('a client that was told to log off during its logon stays away', async () => {
+  world.behaviour.arrange('logon', 'lost');
+  const first = after(400, pool.connect('anna'));
+  await first;
+  secrets.set(KEY, tokenOf('anna'));
+  await after(2000, pool.connect('anna'));
+  const [, second] = world.opened;
+  const endings: unknown[] = [];
+  second?.on('error', (error) => endings.push(error));
+  await clock.forward(30_000);
+  expect(endings).toEqual([]);
+  expect(world.linesOf('anna')).toHaveLength(1);
+});
+
 test('a renewed token is saved in the end, and never costs a healthy client', async () => {
   secrets.set(KEY, tokenOf('anna', new Date(clock.now().getTime() - 150 * DAY_MS)));
   const old = secrets.get(KEY);
@@ -129,6 +154,38 @@ test('a renewed token is saved in the end, and never costs a healthy client', as
   expect(world.opened).toHaveLength(1);
 });
 
+test('a renewed token outlives its client, also before the vault has it', async () => {
+  secrets.set(KEY, tokenOf('anna', new Date(clock.now().getTime() - 150 * DAY_MS)));
+  vaultFails = true;
+  await after(2000, pool.connect('anna'));
+  // Somebody else logs on from the same place.
+  world.linesOf('anna')[0]?.expel(34);
+  vaultFails = false;
+  expect(await after(2000, auth.refreshSession('anna'))).toMatchObject({ kind: 'authed' });
+  await idle();
+  expect(world.judgeToken(secrets.get(KEY) ?? '')).toBe(world.account('anna'));
+});
+
+test('a token that is renewed late is saved all the same', async () => {
+  secrets.set(KEY, tokenOf('anna', new Date(clock.now().getTime() - 150 * DAY_MS)));
+  world.behaviour.arrange('web-logon', 'late');
+  expect(await after(30_000, auth.refreshSession('anna'))).toMatchObject({ kind: 'authed' });
+  await clock.forward(90_000);
+  expect(world.judgeToken(secrets.get(KEY) ?? '')).toBe(world.account('anna'));
+  expect(world.opened).toHaveLength(1);
+});
+
+test('a sign-in that was taken back shows with the next cookies', async () => {
+  const web = await after(2000, auth.getWebSession('anna'));
+  if (typeof web === 'string') throw new Error(web);
+  world.account('anna').signInsFromMs = clock.now().getTime() + 1000;
+  expect(await after(2000, auth.getWebSession('anna', web))).toBe(
+    'Steam rejected the stored client refresh token for anna: it was revoked',
+  );
+  expect(await auth.status('anna')).toEqual({ kind: 'signed-out' });
+  expect(world.linesOf('anna')).toEqual([]);
+});
+
 test('a new sign-in replaces the client, and its older one saves nothing any more', async () => {
   await after(2000, pool.connect('anna'));
   const [first] = world.opened;
@@ -138,7 +195,8 @@ test('a new sign-in replaces the client, and its older one saves nothing any mor
   first?.emit('refreshToken', tokenOf('anna'));
   await idle();
   expect(secrets.get(KEY)).toBe(fresh);
-  expect(world.clientsOf('anna')).toEqual([world.opened[1]]);
+  expect(world.linesOf('anna')).toHaveLength(1);
+  expect(world.opened.map(({ steamID }) => steamID !== null)).toEqual([false, true]);
 });
 
 test('whoever signs out during a logon is signed out', async () => {
@@ -148,7 +206,7 @@ test('whoever signs out during a logon is signed out', async () => {
   await auth.signOut('anna');
   await clock.forward(5000);
   await refused;
-  expect(world.clientsOf('anna')).toEqual([]);
+  expect(world.linesOf('anna')).toEqual([]);
   expect(await after(2000, auth.getWebSession('anna'))).toContain('is signed out of Steam');
   expect(await after(2000, auth.refreshSession('anna'))).toMatchObject({ kind: 'authed' });
 });
@@ -214,12 +272,22 @@ test('approval on the phone completes a password sign-in, and a late code is no 
   const prompt = await after(1000, auth.beginCredentialLogin('anna', 'anna', 'anna-password'));
   const { sessionHandle } = prompt as { sessionHandle: string };
   world.approve('anna');
-  await clock.forward(2100);
-  // Steam has said yes, and the desk is still logging on.
-  const late = await after(5000, auth.submitGuardCode(sessionHandle, 'K3STR'));
+  // Steam has said yes, and the desk has not heard of it yet.
+  const late = await after(7000, auth.submitGuardCode(sessionHandle, 'K3STR'));
   expect(late).toMatchObject({ kind: 'authed', accountName: 'anna' });
   expect(await auth.pollQrLogin(sessionHandle)).toMatchObject({ kind: 'confirmed' });
   expect(await after(0, auth.submitGuardCode(sessionHandle, 'WRONG'))).toEqual(late);
+});
+
+test('a code that comes while Steam is asked for the approval counts once', async () => {
+  for (const [tries, ms] of [4400, 4500, 4600, 4700].entries()) {
+    const begin = auth.beginCredentialLogin('anna', 'anna', 'anna-password');
+    const { sessionHandle } = (await after(1000, begin)) as { sessionHandle: string };
+    await clock.forward(ms);
+    const signedIn = await after(5000, auth.submitGuardCode(sessionHandle, 'K3STR'));
+    expect(signedIn).toMatchObject({ kind: 'authed', accountName: 'anna' });
+    expect(world.opened).toHaveLength(tries + 1);
+  }
 });
 
 test('a QR code is scanned, approved and remembered, or it runs out', async () => {
@@ -229,11 +297,13 @@ test('a QR code is scanned, approved and remembered, or it runs out', async () =
     kind: 'pending',
     remoteInteraction: false,
   });
-  world.approve('ben', challengeUrl);
+  world.scan(challengeUrl);
+  await clock.forward(6000);
   expect(await auth.pollQrLogin(sessionHandle)).toEqual({
     kind: 'pending',
     remoteInteraction: true,
   });
+  world.approve('ben', challengeUrl);
   await clock.forward(10_000);
   expect(await auth.pollQrLogin(sessionHandle)).toMatchObject({
     kind: 'confirmed',
@@ -248,10 +318,16 @@ test('a QR code is scanned, approved and remembered, or it runs out', async () =
   );
 });
 
-test('a cancelled sign-in is over', async () => {
-  const prompt = await after(1000, auth.beginCredentialLogin('anna', 'anna', 'anna-password'));
+test('a cancelled sign-in is over, and leaves nothing of an account that nobody had', async () => {
+  const prompt = await after(1000, auth.beginCredentialLogin('cleo', 'cleo', 'cleo-password'));
   const { sessionHandle } = prompt as { sessionHandle: string };
+  auth.submitGuardCode(sessionHandle, 'K3STR').catch(() => {});
+  await clock.forward(600);
+  expect(secrets.has('steam-refresh-token:cleo')).toBe(true);
   await auth.cancelLogin(sessionHandle);
+  await clock.forward(3000);
+  expect(secrets.has('steam-refresh-token:cleo')).toBe(false);
+  expect(await auth.status('cleo')).toMatchObject({ kind: 'expired' });
   await auth.cancelLogin(sessionHandle);
   expect(await after(0, auth.pollQrLogin(sessionHandle))).toBe(
     `Steam login session ${sessionHandle} is no longer active`,
@@ -259,11 +335,22 @@ test('a cancelled sign-in is over', async () => {
 });
 
 test.each([
-  ['hears Steam say goodbye', 150, 200],
-  ['does not wait for a slow one', 10_000, 1500],
-])('a closing desk %s', async (_how, latencyMs, endsMs) => {
+  ['a wrong password', () => auth.beginCredentialLogin('', 'cleo', 'wrong')],
+  ['nobody who types a code', () => auth.beginCredentialLogin('', 'cleo', 'cleo-password')],
+  ['nobody who scans', () => auth.beginQrLogin()],
+])('a sign-in with %s keeps no line open', async (_what, begin) => {
+  await after<unknown>(1000, begin());
+  expect(world.lines.size).toBe(1);
+  await clock.forward(190_000);
+  expect(world.lines.size).toBe(0);
+});
+
+test.each([
+  ['hears Steam say goodbye', 0, 200],
+  ['does not wait for a silent one', 1, 1500],
+])('a closing desk %s', async (_how, lost, endsMs) => {
   await after(2000, pool.connect('anna'));
-  world.behaviour.latencyMs = latencyMs;
+  world.behaviour.arrange('logoff', 'lost', lost);
   let closed = false;
   pool.closeAll().then(() => {
     closed = true;
@@ -272,6 +359,7 @@ test.each([
   expect(closed).toBe(false);
   await clock.forward(100);
   expect(closed).toBe(true);
-  expect(world.clientsOf('anna')).toEqual([]);
+  await clock.forward(4000);
+  expect(world.lines.size).toBe(0);
   expect(await after(0, pool.connect('anna'))).toContain('closing');
 });

@@ -1,19 +1,16 @@
 import type { Clock } from '#engine/kernel/clock.ts';
 import type { WebSession } from '#engine/kernel/ports.ts';
-import { isClientToken, type SteamClient, type SteamError } from '../libraries/steam-client.ts';
-import { Pending } from './pending.ts';
+import {
+  isClientToken,
+  type SteamClient,
+  type SteamError,
+  tokenRefusal,
+} from '../libraries/steam-client.ts';
+import { Pending } from '../pending.ts';
 import { timeLeftMs } from './web-session.ts';
 
 /** Steam did not take the account's saved sign-in. Only a person's new one helps. */
 export class SignInRejected extends Error {}
-
-/** Steam's result codes for a token that it will not take again. */
-const REJECTED_TOKEN = new Map([
-  [5, 'it is not valid'],
-  [15, 'access was denied'],
-  [26, 'it was revoked'],
-  [27, 'it has expired'],
-]);
 
 /** The client tries again at least once a minute. One that is silent for longer never speaks again. */
 const SILENT_MS = 150_000;
@@ -26,7 +23,7 @@ interface LineOptions {
   token: string;
   client: SteamClient;
   clock: Clock;
-  onRenewed(token: string): void;
+  onRenewed(older: string, token: string): void;
 }
 
 /**
@@ -35,6 +32,8 @@ interface LineOptions {
  */
 export class SteamLine {
   readonly client: SteamClient;
+  /** What it logs on with. */
+  token: string;
   /** Logged on right now. */
   connected = false;
   /** Why it was given up. Nothing that this client still says counts then. */
@@ -42,8 +41,6 @@ export class SteamLine {
 
   private readonly accountId: string;
   private readonly clock: Clock;
-  /** Every token this client has had; the newest is the last. */
-  private readonly tokens: string[];
   private logon = new Pending<string>();
   private silentSinceMs: number;
   private web: WebSession | null = null;
@@ -53,7 +50,7 @@ export class SteamLine {
     this.accountId = accountId;
     this.client = client;
     this.clock = clock;
-    this.tokens = [token];
+    this.token = token;
     this.silentSinceMs = this.nowMs();
 
     client.on('loggedOn', () => this.arrive());
@@ -62,22 +59,14 @@ export class SteamLine {
     client.on('steamGuard', () => this.fail(this.rejected(' and requested another Guard code')));
     client.on('refreshToken', (renewed) => {
       if (this.failure) return;
-      this.tokens.push(renewed);
-      onRenewed(renewed);
+      const older = this.token;
+      this.token = renewed;
+      onRenewed(older, renewed);
     });
     client.on('webSession', (sessionId, cookies) => this.hearWebSession(sessionId, cookies));
     // The library fails over any other token where nobody can catch it.
     if (isClientToken(token)) client.logOn({ refreshToken: token, machineName: 'Kestrova' });
     else this.fail(this.rejected(': it is damaged'));
-  }
-
-  /** Whether this client logged on with the token, or was given it since. */
-  has(token: string): boolean {
-    return this.tokens.includes(token);
-  }
-
-  get newestToken(): string {
-    return this.tokens.at(-1) ?? '';
   }
 
   /** Whether it is still worth waiting for. */
@@ -177,7 +166,7 @@ export class SteamLine {
   }
 
   private explain(error: SteamError): Error {
-    const why = error.eresult === undefined ? undefined : REJECTED_TOKEN.get(error.eresult);
+    const why = tokenRefusal(error);
     return why === undefined ? error : this.rejected(`: ${why}`);
   }
 

@@ -1,0 +1,141 @@
+import type { SteamAccount } from '../accounts.ts';
+import { containedIn, retrieveItem, showContents, storeItem, takeName } from '../game.ts';
+import { type SteamItem, sentItem } from '../items.ts';
+import type { SteamWorld } from '../world.ts';
+import { pack, read, unpack, write } from './messages.ts';
+
+const CS2 = 730;
+const PROTOBUF = 0x80000000;
+const ITEM = 1;
+const NO_SESSION = 2;
+
+const MESSAGE = {
+  created: 21,
+  updated: 22,
+  destroyed: 23,
+  name: 1006,
+  notice: 1090,
+  store: 1092,
+  retrieve: 1093,
+  showContents: 1094,
+  welcome: 4004,
+  hello: 4006,
+  status: 4009,
+  refusal: 9187,
+};
+
+/** The game coordinator's end of one line. */
+export class GameServer {
+  /** The account is in the game, as far as its client says. */
+  isPlayed = false;
+  private isWelcome = false;
+
+  constructor(
+    private readonly world: SteamWorld,
+    private readonly accountOfLine: () => SteamAccount | undefined,
+    private readonly send: (message: object) => void,
+  ) {}
+
+  async hear(message: Buffer): Promise<void> {
+    const { world } = this;
+    const account = this.accountOfLine();
+    const { type, body } = unpack(message);
+    if (!account || !this.isPlayed) return;
+    if (type === MESSAGE.hello) {
+      if (await world.behaviour.perform('coordinator-greeting')) this.welcome();
+      return;
+    }
+    if (!this.isWelcome) return;
+    if (type === MESSAGE.name) return takeName(world, account, body);
+    const { casket_item_id: casketId, item_item_id: itemId } = read<{
+      casket_item_id: string;
+      item_item_id: string;
+    }>('CMsgCasketItem', body);
+    switch (type) {
+      case MESSAGE.store:
+        return storeItem(world, account, casketId, itemId);
+      case MESSAGE.retrieve:
+        return retrieveItem(world, account, casketId, itemId);
+      case MESSAGE.showContents:
+        return showContents(world, account, this, casketId);
+    }
+  }
+
+  /** Ends the session without a word. */
+  leave(): void {
+    this.isPlayed = false;
+    this.isWelcome = false;
+  }
+
+  /** Ends the session, which its client may ask for again. */
+  drop(): void {
+    this.tell(MESSAGE.status, write('CMsgConnectionStatus', { status: NO_SESSION }));
+    this.isWelcome = false;
+  }
+
+  /** Ends the session for good. */
+  refuse(message: string, code: number): void {
+    const fields = { message, errorcode: code };
+    this.tell(MESSAGE.refusal, write('CMsgGCCStrike15_v2_ClientLogonFatalError', fields));
+    this.isWelcome = false;
+  }
+
+  /** The account has the item from now on, or has it back from a storage unit. */
+  tellGain(item: SteamItem): void {
+    this.tellOf(MESSAGE.created, this.show(item));
+  }
+
+  /** The item has left the account, or lies in a storage unit now. */
+  tellLoss(id: string): void {
+    this.tellOf(MESSAGE.destroyed, write('CSOEconItem', { id }));
+  }
+
+  /** The item has other attributes now. */
+  tellChange(itemId: string): void {
+    const item = this.accountOfLine()?.items.find(({ id }) => id === itemId);
+    if (item) this.tellOf(MESSAGE.updated, this.show(item));
+  }
+
+  notify(itemId: string, notice: number): void {
+    const fields = { item_id: [itemId], request: notice };
+    this.tell(MESSAGE.notice, write('CMsgGCItemCustomizationNotification', fields));
+  }
+
+  private welcome(): void {
+    const account = this.accountOfLine();
+    // Who plays elsewhere holds the account's only session.
+    if (!account || !this.isPlayed || account.playingElsewhere !== null) return;
+    const items = account.items.filter(({ casketId }) => casketId === null);
+    const { sendsInventory } = this.world.behaviour;
+    const contained = (item: SteamItem) => containedIn(account, item.id);
+    this.isWelcome = true;
+    this.tell(MESSAGE.welcome, welcome(sendsInventory ? items : null, contained));
+  }
+
+  private show(item: SteamItem): Buffer {
+    const account = this.accountOfLine();
+    return write('CSOEconItem', sentItem(item, account ? containedIn(account, item.id) : 0));
+  }
+
+  private tellOf(type: number, object: Buffer): void {
+    this.tell(type, write('CMsgSOSingleObject', { type_id: ITEM, object_data: object }));
+  }
+
+  private tell(type: number, body: Buffer): void {
+    if (!this.isWelcome) return;
+    const payload = pack(type, {}, body);
+    this.send({ appid: CS2, msgtype: (type | PROTOBUF) >>> 0, payload });
+  }
+}
+
+/** What the game coordinator says first. Without items the account's inventory is not known. */
+export function welcome(
+  items: readonly SteamItem[] | null,
+  contained: (item: SteamItem) => number,
+): Buffer {
+  const object_data = items?.map((item) => write('CSOEconItem', sentItem(item, contained(item))));
+  const owned = items && {
+    outofdate_subscribed_caches: [{ objects: [{ type_id: ITEM, object_data }] }],
+  };
+  return write('CMsgClientWelcome', { version: 1, ...owned });
+}

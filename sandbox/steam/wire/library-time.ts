@@ -1,0 +1,77 @@
+import Module, { createRequire } from 'node:module';
+import { type Clock, SystemClock } from '#engine/kernel/clock.ts';
+
+// The libraries keep time by themselves. Here they are given the clock that everything else runs on,
+// so that a week passes for them in a second too.
+
+const LIBRARIES = /node_modules\/(steam-user|steam-session|globaloffensive|@doctormckay)\//;
+
+let clock: Clock = new SystemClock();
+
+export function giveLibrariesTime(given: Clock): void {
+  clock = given;
+}
+
+class Timer {
+  private readonly cleared = new AbortController();
+
+  constructor(run: () => void, ms: number, again = false) {
+    void this.wait(run, ms, again);
+  }
+
+  clear(): void {
+    this.cleared.abort();
+  }
+
+  unref(): this {
+    return this;
+  }
+
+  private async wait(run: () => void, ms: number, again: boolean): Promise<void> {
+    const { signal } = this.cleared;
+    const { sleep } = clock;
+    do {
+      await sleep.call(clock, ms, signal);
+      // As with the real ones, a failure in there is nobody's to catch.
+      if (!signal.aborted) process.nextTick(run);
+    } while (again && !signal.aborted);
+  }
+}
+
+const clear = (timer: unknown) => {
+  if (timer instanceof Timer) timer.clear();
+};
+
+const time = {
+  setTimeout: (run: () => void, ms = 1) => new Timer(run, ms),
+  clearTimeout: clear,
+  setInterval: (run: () => void, ms = 1) => new Timer(run, ms, true),
+  clearInterval: clear,
+  setImmediate: (run: () => void) => new Timer(run, 0),
+  Date: class extends Date {
+    constructor(...given: [] | [number]) {
+      super(...((given.length === 0 ? [clock.now()] : given) as [number]));
+    }
+
+    static override now(): number {
+      return clock.now().getTime();
+    }
+  },
+};
+
+const NAME = 'kestrova sandbox time';
+Object.assign(globalThis, { [Symbol.for(NAME)]: time });
+
+const loader = Module.prototype as unknown as { _compile(content: string, file: string): unknown };
+const compile = loader._compile;
+loader._compile = function (content, file) {
+  const isLibrary = LIBRARIES.test(file.replaceAll('\\', '/'));
+  const given = `const { ${Object.keys(time).join(', ')} } = globalThis[Symbol.for('${NAME}')]; `;
+  return compile.call(this, isLibrary ? given + content : content, file);
+};
+
+// One of them clears its own timers over this module.
+const timers = createRequire(import.meta.url)('node:timers');
+const { clearTimeout: clearReal } = timers;
+timers.clearTimeout = (timer: unknown) =>
+  timer instanceof Timer ? timer.clear() : clearReal(timer);

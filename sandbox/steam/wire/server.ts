@@ -1,0 +1,134 @@
+import type { SteamAccount } from '../accounts.ts';
+import { RESULT } from '../results.ts';
+import type { SteamWorld } from '../world.ts';
+import { GameServer } from './game-server.ts';
+import { type Header, pack, read, requireBesideSteam, unpack, write } from './messages.ts';
+import { serveSignIn } from './sign-in-server.ts';
+
+const EMsg: Record<string, number> = requireBesideSteam('./enums/EMsg.js');
+const CS2 = 730;
+/** So seldom that a week of them takes no time. */
+const HEARTBEAT_SECONDS = 86_400;
+
+interface Socket {
+  tell(message: Buffer): void;
+  hangUp(): void;
+}
+
+/** Steam's end of one line. */
+export class SteamServer {
+  /** Who is logged on over this line. */
+  account: SteamAccount | undefined;
+  readonly game: GameServer;
+
+  constructor(
+    private readonly world: SteamWorld,
+    private readonly socket: Socket,
+  ) {
+    this.game = new GameServer(
+      world,
+      () => this.account,
+      (message) => this.tell('ClientFromGC', 'CMsgGCClient', message),
+    );
+  }
+
+  async hear(message: Buffer): Promise<void> {
+    const { type, header, body } = unpack(message);
+    switch (type) {
+      case EMsg.ClientLogon:
+        return this.logOn(read<{ access_token: string }>('CMsgClientLogon', body).access_token);
+      case EMsg.ClientLogOff:
+        return (await this.world.behaviour.perform('logoff')) ? this.expel(RESULT.ok) : undefined;
+      case EMsg.ServiceMethodCallFromClient:
+      case EMsg.ServiceMethodCallFromClientNonAuthed:
+        return this.serve(header, body);
+      case EMsg.ClientGamesPlayedWithDataBlob: {
+        const playing = read<{ games_played?: { game_id: string }[] }>(
+          'CMsgClientGamesPlayed',
+          body,
+        );
+        return this.play((playing.games_played ?? []).map(({ game_id }) => Number(game_id)));
+      }
+      case EMsg.ClientToGC:
+        return this.game.hear(read<{ payload: Buffer }>('CMsgGCClient', body).payload);
+      case EMsg.ClientRequestFriendData: {
+        const { friends } = read<{ friends: string[] }>('CMsgClientRequestFriendData', body);
+        return this.showPersonas(friends);
+      }
+    }
+  }
+
+  open(): void {
+    this.world.join(this);
+  }
+
+  close(): void {
+    this.world.leave(this);
+    this.account = undefined;
+    this.game.leave();
+  }
+
+  /** The connection breaks. */
+  lose(): void {
+    this.socket.hangUp();
+  }
+
+  /** Steam ends the session, and says why. */
+  expel(eresult: number): void {
+    this.tell('ClientLoggedOff', 'CMsgClientLoggedOff', { eresult });
+    this.lose();
+  }
+
+  /** Which game another computer plays on the account, or which one this client plays. */
+  tellPlaying(ownApp = 0): void {
+    const elsewhere = this.account?.playingElsewhere ?? null;
+    const playing = { playing_blocked: elsewhere !== null, playing_app: elsewhere ?? ownApp };
+    this.tell('ClientPlayingSessionState', 'CMsgClientPlayingSessionState', playing);
+  }
+
+  private async logOn(token: string): Promise<void> {
+    if (!(await this.world.behaviour.perform('logon'))) return;
+    const account = this.world.judgeToken(token);
+    if (typeof account === 'number') {
+      this.tell('ClientLogOnResponse', 'CMsgClientLogonResponse', { eresult: account });
+      return;
+    }
+    // Two logons from one place: the newer one replaces the older.
+    for (const line of this.world.linesOf(account.accountName)) line.expel(RESULT.loggedOnAgain);
+    this.account = account;
+    const welcome = { eresult: RESULT.ok, heartbeat_seconds: HEARTBEAT_SECONDS };
+    this.tell('ClientLogOnResponse', 'CMsgClientLogonResponse', welcome);
+    if (account.playingElsewhere !== null) this.tellPlaying();
+  }
+
+  private async serve({ jobid_source, target_job_name = '' }: Header, body: Buffer): Promise<void> {
+    const answer = await serveSignIn(this.world, target_job_name, body);
+    if (!answer) return;
+    const { eresult } = answer;
+    const header = { jobid_target: jobid_source, target_job_name, eresult };
+    this.socket.tell(pack(EMsg.ServiceMethodResponse ?? 0, header, answer.body));
+  }
+
+  private async play(appIds: number[]): Promise<void> {
+    this.game.isPlayed = appIds.includes(CS2);
+    await this.world.clock.sleep(this.world.behaviour.latencyMs);
+    this.tellPlaying(appIds[0]);
+  }
+
+  private async showPersonas(steamIds: string[]): Promise<void> {
+    if (!(await this.world.behaviour.perform('personas'))) return;
+    const friends = steamIds.flatMap((friendid) => {
+      const account = this.world.accountOf(friendid);
+      if (!account) return [];
+      const { personaName: player_name, avatarHash } = account;
+      return [{ friendid, player_name, avatar_hash: Buffer.from(avatarHash, 'hex') }];
+    });
+    this.tell('ClientPersonaState', 'CMsgClientPersonaState', { friends });
+  }
+
+  private tell(message: string, name: string, fields: object): void {
+    const { account } = this;
+    const header = account ? { steamid: account.steamId64, client_sessionid: 1 } : {};
+    this.socket.tell(pack(EMsg[message] ?? 0, header, write(name, fields)));
+  }
+}
