@@ -1,0 +1,75 @@
+import { type Surface, surfaceTransports } from '#engine/db/reads/surfaces.ts';
+import type { VenueRequest } from './venues.ts';
+
+/** So many requests may come at once, and then one more each time the venue has had its rest. */
+interface Limit {
+  about: string;
+  atOnce: number;
+  everyMs: number;
+  /** Requests with the same key share the limit; those without one are free of it. */
+  key(request: VenueRequest): string | false;
+}
+
+const goesTo = (venue: string, { surface }: VenueRequest) => surfaceTransports[surface] === venue;
+const one = (name: Surface) => (request: VenueRequest) => request.surface === name && name;
+
+/** What the venues put up with. Written down here a second time, so that a slip there shows here. */
+const LIMITS: readonly Limit[] = [
+  { about: 'all of Steam', atOnce: 8, everyMs: 500, key: (r) => goesTo('steam-web', r) && 'steam' },
+  {
+    about: 'all of CSFloat',
+    atOnce: 8,
+    everyMs: 500,
+    key: (r) => goesTo('csfloat', r) && 'csfloat',
+  },
+  {
+    about: 'one surface of an account',
+    atOnce: 4,
+    everyMs: 5000,
+    key: (r) => !r.surface.startsWith('gc-') && `${r.accountId} ${r.surface}`,
+  },
+  { about: 'all market histories', atOnce: 4, everyMs: 5000, key: one('steam-market-history') },
+  { about: 'all trade histories', atOnce: 1, everyMs: 15_000, key: one('steam-trade-history') },
+];
+
+const DAY_MS = 24 * 60 * 60_000;
+const RATION = { surface: 'csfloat-inventory', aDay: 110 } as const;
+
+/** Tells which requests came too soon. An engine that starts anew knows nothing of the last ones. */
+export function tooManyRequests(
+  requests: readonly VenueRequest[],
+  startsMs: readonly number[],
+): string[] {
+  const faults: string[] = [];
+  for (const { about, atOnce, everyMs, key } of LIMITS) {
+    const buckets = new Map<string, { left: number; atMs: number }>();
+    for (const request of requests) {
+      const name = key(request);
+      if (name === false) continue;
+      const { atMs } = request;
+      const last = buckets.get(name);
+      const isNew = !last || startsMs.some((startMs) => startMs > last.atMs && startMs <= atMs);
+      const left = isNew ? atOnce : Math.min(atOnce, last.left + (atMs - last.atMs) / everyMs);
+      buckets.set(name, { left: left - 1, atMs });
+      // A millisecond is the smallest step of the clock.
+      if (left - 1 < -2 / everyMs) faults.push(`${at(request)} is more than ${about} may have`);
+    }
+  }
+  return [...faults, ...pastRation(requests)];
+}
+
+/** The ration holds over a restart too. */
+function pastRation(requests: readonly VenueRequest[]): string[] {
+  const rationed = requests.filter(({ surface }) => surface === RATION.surface);
+  return rationed.flatMap((request) => {
+    const { accountId, atMs } = request;
+    const dayBefore = rationed.filter(
+      (other) => other.accountId === accountId && other.atMs <= atMs && other.atMs > atMs - DAY_MS,
+    );
+    return dayBefore.length > RATION.aDay ? [`${at(request)} is more than a day may have`] : [];
+  });
+}
+
+function at({ atMs, accountId, surface }: VenueRequest): string {
+  return `${surface} of ${accountId} at ${new Date(atMs).toISOString()}`;
+}
