@@ -82,7 +82,7 @@ describe('over the whole game', () => {
     const texts = [...some, 'ker | g', 'tom ak-47 | r', 'tm ak-47', 'knif', 'nothing like it'];
     for (const text of texts) {
       const all = rows.filter(({ haystack }) => haystack.includes(text));
-      expect(new Set(containing(text))).toEqual(new Set(all));
+      expect(new Set(containing(text, () => true))).toEqual(new Set(all));
     }
   });
 

@@ -17,8 +17,8 @@ interface NamedItem {
 /** What typed letters are compared with, folded beforehand. */
 interface SuggestionIndex {
   items: readonly Prepared<NamedItem>[];
-  /** The entries whose searched text contains another. */
-  named: (text: string) => SearchRow[];
+  /** The wanted entries whose searched text contains another. */
+  named: (text: string, isWanted: (row: SearchRow) => boolean) => SearchRow[];
   collections: readonly Prepared<{ id: string; name: string }>[];
   categories: readonly Prepared<string>[];
   rarities: readonly Prepared<Rarity>[];
@@ -66,7 +66,10 @@ export function suggestHeldItems(
 ): SuggestedItem[] {
   const words = foldText(text).split(/\s+/);
   const heldOf = (name: string) =>
-    named(foldSearchText(name)).reduce((total, { key }) => total + (held.get(key) ?? 0), 0);
+    named(foldSearchText(name), ({ key }) => held.has(key)).reduce(
+      (total, { key }) => total + (held.get(key) ?? 0),
+      0,
+    );
   return fuzzyRank(text, items, CANDIDATES)
     .map((item) => {
       const name = foldText(item.name);
