@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { Page as Rows } from '#shared/answers/page.ts';
-import { type OpenDesk, openDesk } from './open-desk.ts';
+import { invoke, type OpenDesk, openDesk } from './open-desk.ts';
 
 const PROGRAM = resolve('dist/sandbox/sandbox-desk.js');
 
@@ -21,15 +21,6 @@ afterEach(async () => {
   await desk?.ended;
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
-
-interface Command {
-  type: string;
-  [field: string]: unknown;
-}
-
-function invoke<Answer>(page: Page, command: Command): Promise<Answer> {
-  return page.evaluate((sent) => window.trading?.invoke?.(sent), command) as Promise<Answer>;
-}
 
 /** Cora's storage units, once the desk knows what lies in every one of them. */
 async function unitsLookedInto(page: Page): Promise<StorageUnitRow[]> {

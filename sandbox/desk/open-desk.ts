@@ -17,6 +17,14 @@ export interface OpenDesk {
   close(): Promise<number | null>;
 }
 
+/** Asks the desk as its window does. */
+export function invoke<Answer>(
+  page: Page,
+  command: { type: string; [field: string]: unknown },
+): Promise<Answer> {
+  return page.evaluate((sent) => window.trading?.invoke?.(sent), command) as Promise<Answer>;
+}
+
 const PROGRAM = resolve('dist/sandbox/quiet-desk.js');
 
 /** Starts the built desk on a user-data folder and finds its window. */

@@ -9,7 +9,7 @@ import type { AccountLoginState, GuardPrompt } from '#shared/answers/accounts.ts
 import type { CatalogueStatus, Named } from '#shared/answers/catalogue.ts';
 import type { InventoryRow, StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { Page as Rows } from '#shared/answers/page.ts';
-import { type OpenDesk, openDesk } from '../desk/open-desk.ts';
+import { invoke, type OpenDesk, openDesk } from '../desk/open-desk.ts';
 
 const SANDBOX = resolve('dist/sandbox/sandbox-desk.js');
 const accountIds = ['cora', 'finn', 'quinn'];
@@ -26,15 +26,6 @@ afterEach(async () => {
   await desk?.ended;
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
-
-interface Command {
-  type: string;
-  [field: string]: unknown;
-}
-
-function invoke<Answer>(page: Page, command: Command): Promise<Answer> {
-  return page.evaluate((sent) => window.trading?.invoke?.(sent), command) as Promise<Answer>;
-}
 
 async function signIn(page: Page, accountId: string): Promise<void> {
   const login = { username: accountId, password: `${accountId}-password` };
