@@ -45,12 +45,9 @@ export function parseCatalogueIndex(json: unknown): CatalogueIndexDocument {
     throw new CatalogueParseError('index.shards is not a non-empty array');
   }
   const files = new Set<string>();
-  const shards = index.shards.map((shard, position) => {
-    const ref = parseShardRef(shard, `index.shards[${position}]`);
-    if (files.has(ref.file)) throw new CatalogueParseError(`index.shards names ${ref.file} twice`);
-    files.add(ref.file);
-    return ref;
-  });
+  const shards = index.shards.map((shard, position) =>
+    parseShardRef(shard, `index.shards[${position}]`, files),
+  );
   return {
     revision,
     shards,
@@ -60,12 +57,14 @@ export function parseCatalogueIndex(json: unknown): CatalogueIndexDocument {
   };
 }
 
-function parseShardRef(json: unknown, path: string): CatalogueShardRef {
+function parseShardRef(json: unknown, path: string, files: Set<string>): CatalogueShardRef {
   const shard = objectAt(json, path);
   const file = textAt(shard, 'file', path);
   if (!PLAIN_FILE.test(file) || file.includes('..')) {
     throw new CatalogueParseError(`${path}.file is not a plain filename`);
   }
+  if (files.has(file)) throw new CatalogueParseError(`index.shards names ${file} twice`);
+  files.add(file);
   const sha256 = textAt(shard, 'sha256', path);
   if (!DIGEST.test(sha256)) {
     throw new CatalogueParseError(`${path}.sha256 is not a sha-256 digest`);

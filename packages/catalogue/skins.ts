@@ -85,11 +85,11 @@ function isBetter(entry: CatalogueEntry, kept: CatalogueEntry): boolean {
   return difference < 0 || (difference === 0 && !kept.image && Boolean(entry.image));
 }
 
-const KIND_BY_CATEGORY: Readonly<Record<string, CollectionTile['kind']>> = {
-  Sticker: 'sticker',
-  Charm: 'charm',
-  Agent: 'agent',
-};
+const KIND_BY_CATEGORY: ReadonlyMap<string, CollectionTile['kind']> = new Map([
+  ['Sticker', 'sticker'],
+  ['Charm', 'charm'],
+  ['Agent', 'agent'],
+]);
 
 /** What a collection is, judged by its skins: only those of cases exist as StatTrak™. */
 export function collectionKindOf(skins: readonly CatalogueEntry[]): CollectionTile['kind'] {
@@ -99,5 +99,5 @@ export function collectionKindOf(skins: readonly CatalogueEntry[]): CollectionTi
     return hasStatTrak ? 'case' : 'collection';
   }
   const [category = '', ...others] = new Set(skins.map((skin) => skin.category));
-  return (others.length === 0 && KIND_BY_CATEGORY[category]) || 'other';
+  return (others.length === 0 && KIND_BY_CATEGORY.get(category)) || 'other';
 }

@@ -57,16 +57,16 @@ export interface Worded<T> {
 }
 
 /** What people call some things, by the folded name. */
-const SYNONYMS: Readonly<Record<string, string>> = {
-  'desert eagle': 'deagle',
-  'ssg 08': 'scout',
-  container: 'case',
-  knife: 'knives',
-};
+const SYNONYMS: ReadonlyMap<string, string> = new Map([
+  ['desert eagle', 'deagle'],
+  ['ssg 08', 'scout'],
+  ['container', 'case'],
+  ['knife', 'knives'],
+]);
 
 export function wordsOf<T>(name: string, value: T): Worded<T> {
   const words = wordsIn(name);
-  const synonym = SYNONYMS[foldText(name)];
+  const synonym = SYNONYMS.get(foldText(name));
   return {
     text: name,
     words: synonym ? [...words, synonym] : words,

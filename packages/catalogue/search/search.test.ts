@@ -32,6 +32,7 @@ test.each([
   ['rifles', 'Rifle', 2],
   ['cases', 'Container', 2],
   ['d', 'Desert Eagle', null],
+  ['builder', 'Constructor', null],
   ['ert', 'Desert Eagle', null],
 ])('"%s" means %s in grade %s', (query, name, grade) => {
   expect(wordGrade(query, wordsOf(name, name))).toBe(grade);
