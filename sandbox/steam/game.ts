@@ -1,6 +1,6 @@
 import { Reader } from 'protobufjs/minimal.js';
 import type { SteamAccount } from './accounts.ts';
-import { STORAGE_UNIT, type SteamItem } from './items.ts';
+import { containedIn, STORAGE_UNIT, type SteamItem } from './items.ts';
 import type { GameServer } from './wire/game-server.ts';
 import type { SteamWorld } from './world.ts';
 
@@ -28,7 +28,7 @@ export function storeItem(
     const unit = account.items.find(({ id }) => id === casketId && id !== itemId);
     const item = account.items.find(({ id, casketId }) => id === itemId && casketId === null);
     if (!unit || !item) return;
-    if (containedIn(account, casketId) >= UNIT_HOLDS) return [NOTICE.unitFull, casketId];
+    if (containedIn(account.items, casketId) >= UNIT_HOLDS) return [NOTICE.unitFull, casketId];
     item.casketId = casketId;
     return [NOTICE.stored, casketId, item];
   });
@@ -110,8 +110,4 @@ export async function takeName(
     game.tellChange(item.id);
     game.notify(item.id, NOTICE.named);
   }
-}
-
-export function containedIn(account: SteamAccount, casketId: string): number {
-  return account.items.filter((item) => item.casketId === casketId).length;
 }

@@ -46,12 +46,16 @@ export const float = (value: number): string => {
   return bytes.toString('hex');
 };
 
-/** The item as the game coordinator sends it, a storage unit with how much it contains. */
-export function sentItem(item: SteamItem, contained: number): object {
+/** How many items lie in a storage unit. */
+export function containedIn(items: readonly SteamItem[], casketId: string): number {
+  return items.filter((item) => item.casketId === casketId).length;
+}
+
+/** The item as the game coordinator sends it, one of all that its account owns. */
+export function sentItem(item: SteamItem, owned: readonly SteamItem[]): object {
   const attributes = { ...item.attributes };
-  if (item.defIndex === STORAGE_UNIT && contained > 0) {
-    attributes[CONTAINED_COUNT] = uint32(contained);
-  }
+  const contained = item.defIndex === STORAGE_UNIT ? containedIn(owned, item.id) : 0;
+  if (contained > 0) attributes[CONTAINED_COUNT] = uint32(contained);
   if (item.casketId !== null) {
     const id = BigInt(item.casketId);
     attributes[CASKET_ID_LOW] = uint32(Number(id & 0xffffffffn));

@@ -2,6 +2,7 @@
 export const RESULT = {
   ok: 1,
   invalidPassword: 5,
+  loggedInElsewhere: 6,
   accessDenied: 15,
   revoked: 26,
   expired: 27,

@@ -44,11 +44,6 @@ export function signedInVault(accounts: readonly SteamAccount[], now: Date): Vau
 export function asShown(items: readonly SteamItem[]): CoordinatorItem[] {
   const steam = openSteamClient(new SystemClock());
   const coordinator = openCoordinatorClient(steam);
-  steam.emit(
-    'receivedFromGC',
-    730,
-    4004,
-    welcome(items, () => 0),
-  );
+  steam.emit('receivedFromGC', 730, 4004, welcome(items));
   return coordinator.inventory ?? [];
 }

@@ -74,9 +74,14 @@ export class SteamWorld {
 
   /** Another computer starts a game on the account, or ends it. */
   playElsewhere(accountName: string, appId: number | null): void {
-    this.account(accountName).playingElsewhere = appId;
-    for (const line of this.linesOf(accountName)) line.tellPlaying();
-    if (appId !== null) this.dropCoordinator(accountName);
+    const account = this.account(accountName);
+    const isFirst = account.playingElsewhere === null;
+    account.playingElsewhere = appId;
+    for (const line of this.linesOf(accountName)) {
+      // Who was in a game has to leave Steam for it.
+      if (isFirst && line.game.isPlayed) line.expel(RESULT.loggedInElsewhere);
+      else line.tellPlaying();
+    }
   }
 
   /** The game coordinator ends the account's sessions; its clients greet it again. */

@@ -73,15 +73,18 @@ export class GcAccount {
     return { connected: true, generation: standing.generation };
   }
 
-  /** The session on the account's present Steam client, as soon as that is logged on. */
+  /**
+   * The live session on the account's present Steam client, as soon as that is logged on, or else a
+   * new one: a client that was not answered greets the game ever more seldom.
+   */
   private async openSession(timeoutMs: number): Promise<GcSession> {
     try {
       const { user } = await this.pool.connect(this.accountId, { timeoutMs });
       this.refuseSignedOut();
-      if (this.session?.steam !== user || this.session.retired) {
-        this.session?.retire();
-        this.session = new GcSession(user, this.openClient, this.standing, this.clock);
-      }
+      const session = this.live();
+      if (session?.steam === user) return session;
+      this.session?.retire();
+      this.session = new GcSession(user, this.openClient, this.standing, this.clock);
       return this.session;
     } catch (error) {
       this.refuseSignedOut();

@@ -18,9 +18,18 @@ let clock: ManualClock;
 let world: SteamWorld;
 let pool: SteamClientPool;
 let gc: GameCoordinatorClient;
+/** How many wait for their time to come. */
+let asleep: number;
 
 beforeEach(() => {
   clock = new ManualClock();
+  const { sleep } = clock;
+  asleep = 0;
+  clock.sleep = async (...wait) => {
+    asleep += 1;
+    await sleep.apply(clock, wait);
+    asleep -= 1;
+  };
   world = new SteamWorld(clock, [
     steamAccount('anna', 1, {
       items: [
@@ -165,6 +174,34 @@ test('a full storage unit and a full inventory refuse the move that waits longes
   });
 });
 
+test('a game coordinator that starts anew without a word is known to have done so', async () => {
+  await connect();
+  const before = gc.connectionStatus('anna');
+  await clock.forward(60_000);
+  const { items } = world.account('anna');
+  items.splice(1, 1);
+  world.coordinatorsOf(world.account('anna'))[0]?.restart();
+  const now = gc.connectionStatus('anna');
+  expect(now.state).toBe('CONNECTED');
+  expect(now.generation).toBeGreaterThan(before.generation ?? 0);
+  // By this the account's watch sees that there is something to catch up with.
+  expect(now.observedAt).not.toBe(before.observedAt);
+  expect((await gc.getInventorySnapshot('anna')).items).toHaveLength(2);
+});
+
+test('a game that starts elsewhere takes the account, and its end gives it back', async () => {
+  await connect();
+  world.playElsewhere('anna', 570);
+  expect(gc.connectionStatus('anna').state).toBe('BLOCKED_ELSEWHERE');
+  expect(await connect(65_000)).toContain('playing app 570, which takes the Game Coordinator');
+  world.dropLine();
+  world.playElsewhere('anna', null);
+  await clock.forward(5000);
+  // Steam says nothing to a client that logs on when nobody plays any more.
+  expect(gc.connectionStatus('anna').state).toBe('DISCONNECTED');
+  expect(await connect()).toMatchObject({ connected: true });
+});
+
 test('whoever plays elsewhere is named, and gives the account back', async () => {
   world.playElsewhere('anna', 730);
   expect(await connect(60_000)).toMatch(/playing CS2, .* Close CS2 there, then sync again\.$/);
@@ -206,8 +243,9 @@ test('one reader follows the account over drops, refusals and new clients', asyn
 });
 
 test('a sign-out ends a connect that is under way', async () => {
+  world.behaviour.arrange('coordinator-greeting', 'lost', 20);
   const connecting = gc.connect('anna', 30_000);
-  await clock.forward(200);
+  await clock.forward(10_000);
   gc.disconnect('anna');
   pool.signOut('anna');
   expect(await after(60_000, connecting)).toBe(
@@ -217,4 +255,7 @@ test('a sign-out ends a connect that is under way', async () => {
     state: 'DISCONNECTED',
     detail: 'signed out of Steam in this window',
   });
+  // Also the library has stopped greeting.
+  await clock.forward(300_000);
+  expect(asleep).toBe(0);
 });

@@ -15,8 +15,6 @@ const LOAD_MS = 30_000;
 
 /** A client at the game coordinator on one Steam client, until either is of no more use. */
 export class GcSession {
-  /** Given up: nothing that this client still says is heard. */
-  retired = false;
   readonly client: CoordinatorClient;
   readonly waits: Waits;
 
@@ -63,8 +61,9 @@ export class GcSession {
 
   /** Gives the client up. Who still waits for it hears so. */
   retire(): void {
-    this.retired = true;
     this.connected = false;
+    // Else the library would go on greeting the game for ever.
+    this.steam.gamesPlayed([]);
     for (const end of this.endHearing) end();
     this.greeting?.reject(new Error('GC disconnected'));
     this.waits.end(new Error('GC disconnected'));
@@ -80,6 +79,9 @@ export class GcSession {
 
   /** Has the game send what lies in a storage unit. */
   async load(casketId: string): Promise<void> {
+    // The library keeps an item twice when it comes out of a storage unit that was looked into. The
+    // one still inside would stand in for the next item that is stored there.
+    this.client.inventory = this.items();
     this.loading.add(casketId);
     try {
       await this.waits.until<true>(
@@ -115,7 +117,6 @@ export class GcSession {
       this.retire();
     });
     client.on('itemAcquired', (item) => {
-      if (this.owned.has(item.id)) this.dropOlder(item);
       this.owned.set(item.id, item);
       const generation = standing.nextGeneration();
       // Who looks into a storage unit gets its thousand items at once, and needs no news of each.
@@ -143,16 +144,6 @@ export class GcSession {
     });
   }
 
-  /**
-   * The library keeps an item twice when it comes out of a storage unit that was looked into. The
-   * one still inside would stand in for the next item that is stored there, which nobody would see.
-   */
-  private dropOlder(item: CoordinatorItem): void {
-    const { inventory = [] } = this.client;
-    const older = inventory.findIndex((known) => known.id === item.id && known !== item);
-    if (older >= 0) inventory.splice(older, 1);
-  }
-
   private arrive(): void {
     const { inventory } = this.client;
     if (!inventory) {
@@ -160,10 +151,14 @@ export class GcSession {
       return;
     }
     this.owned = new Map(inventory.map((item) => [item.id, item]));
-    // After a drop the client comes back by itself, but nobody has caught up with the items yet.
-    if (!this.greeting) return;
-    this.connected = true;
-    this.greeting.resolve();
+    if (this.greeting) {
+      this.connected = true;
+      this.greeting.resolve();
+    } else if (this.connected) {
+      // The game has started anew without a word. Whoever watches the account catches up.
+      this.standing.arrived();
+    }
+    // After a drop the client comes back by itself too, and then somebody has yet to connect it.
   }
 
   private hearSteam(): void {
@@ -177,6 +172,8 @@ export class GcSession {
       standing.blockedBy(Number.isFinite(appId) ? appId : 0);
     };
     steam.on('playingState', hearPlaying);
+    // Right after this Steam tells who plays, but not that nobody does.
+    steam.on('loggedOn', () => standing.released());
     // What Steam said when the client logged on was said before anyone listened here.
     hearPlaying(steam.playingState.blocked, steam.playingState.appid);
     steam.on('disconnected', (eresult) => {

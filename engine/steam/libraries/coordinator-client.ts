@@ -43,7 +43,7 @@ export interface CoordinatorClientEvents {
 export interface CoordinatorClient extends EventEmitter<CoordinatorClientEvents> {
   readonly haveGCSession: boolean;
   /** Absent until the game coordinator sent it. */
-  readonly inventory?: CoordinatorItem[];
+  inventory?: CoordinatorItem[];
   addToCasket(casketId: string, itemId: string): void;
   removeFromCasket(casketId: string, itemId: string): void;
   /** May answer twice: with a time-out, and again when the contents arrive after all. */

@@ -47,12 +47,7 @@ test('an inventory that was not sent is no empty one, and none that was sent bef
   const steam = openSteamClient(new SystemClock());
   const coordinator = openCoordinatorClient(steam);
   const countAfter = (items: SteamItem[] | null) => {
-    steam.emit(
-      'receivedFromGC',
-      730,
-      4004,
-      welcome(items, () => 0),
-    );
+    steam.emit('receivedFromGC', 730, 4004, welcome(items));
     return coordinator.inventory?.length;
   };
   const item = steamItem('1', 7);

@@ -31,18 +31,12 @@ declare module 'steam-user' {
 }
 
 declare module 'globaloffensive' {
-  import type {
-    CoordinatorClient,
-    CoordinatorItem,
-  } from '#engine/steam/libraries/coordinator-client.ts';
+  import type { CoordinatorClient } from '#engine/steam/libraries/coordinator-client.ts';
   import type { SteamClient } from '#engine/steam/libraries/steam-client.ts';
 
-  interface GlobalOffensive extends CoordinatorClient {
-    inventory?: CoordinatorItem[];
-  }
   const GlobalOffensive: {
-    new (steam: SteamClient): GlobalOffensive;
-    prototype: GlobalOffensive;
+    new (steam: SteamClient): CoordinatorClient;
+    prototype: CoordinatorClient;
   };
   export default GlobalOffensive;
 }

@@ -280,7 +280,7 @@ test('approval on the phone completes a password sign-in, and a late code is no 
 });
 
 test('a code that comes while Steam is asked for the approval counts once', async () => {
-  for (const [tries, ms] of [4400, 4500, 4600, 4700].entries()) {
+  for (const [tries, ms] of [1400, 1500, 1600, 1700].entries()) {
     const begin = auth.beginCredentialLogin('anna', 'anna', 'anna-password');
     const { sessionHandle } = (await after(1000, begin)) as { sessionHandle: string };
     await clock.forward(ms);

@@ -1,5 +1,5 @@
 import type { SteamAccount } from '../accounts.ts';
-import { containedIn, retrieveItem, showContents, storeItem, takeName } from '../game.ts';
+import { retrieveItem, showContents, storeItem, takeName } from '../game.ts';
 import { type SteamItem, sentItem } from '../items.ts';
 import type { SteamWorld } from '../world.ts';
 import { pack, read, unpack, write } from './messages.ts';
@@ -73,6 +73,11 @@ export class GameServer {
     this.isWelcome = false;
   }
 
+  /** Begins the session anew, as after an update of the game. */
+  restart(): void {
+    this.welcome();
+  }
+
   /** Ends the session for good. */
   refuse(message: string, code: number): void {
     const fields = { message, errorcode: code };
@@ -105,16 +110,14 @@ export class GameServer {
     const account = this.accountOfLine();
     // Who plays elsewhere holds the account's only session.
     if (!account || !this.isPlayed || account.playingElsewhere !== null) return;
-    const items = account.items.filter(({ casketId }) => casketId === null);
+    const inventory = account.items.filter(({ casketId }) => casketId === null);
     const { sendsInventory } = this.world.behaviour;
-    const contained = (item: SteamItem) => containedIn(account, item.id);
     this.isWelcome = true;
-    this.tell(MESSAGE.welcome, welcome(sendsInventory ? items : null, contained));
+    this.tell(MESSAGE.welcome, welcome(sendsInventory ? inventory : null, account.items));
   }
 
   private show(item: SteamItem): Buffer {
-    const account = this.accountOfLine();
-    return write('CSOEconItem', sentItem(item, account ? containedIn(account, item.id) : 0));
+    return write('CSOEconItem', sentItem(item, this.accountOfLine()?.items ?? []));
   }
 
   private tellOf(type: number, object: Buffer): void {
@@ -130,12 +133,11 @@ export class GameServer {
 
 /** What the game coordinator says first. Without items the account's inventory is not known. */
 export function welcome(
-  items: readonly SteamItem[] | null,
-  contained: (item: SteamItem) => number,
+  inventory: readonly SteamItem[] | null,
+  owned: readonly SteamItem[] = [],
 ): Buffer {
-  const object_data = items?.map((item) => write('CSOEconItem', sentItem(item, contained(item))));
-  const owned = items && {
-    outofdate_subscribed_caches: [{ objects: [{ type_id: ITEM, object_data }] }],
-  };
-  return write('CMsgClientWelcome', { version: 1, ...owned });
+  const object_data = inventory?.map((item) => write('CSOEconItem', sentItem(item, owned)));
+  const objects = [{ type_id: ITEM, object_data }];
+  const caches = inventory && { outofdate_subscribed_caches: [{ objects }] };
+  return write('CMsgClientWelcome', { version: 1, ...caches });
 }

@@ -6,7 +6,7 @@ import { accessToken, refreshToken } from '../tokens.ts';
 import type { SteamWorld } from '../world.ts';
 import { read, write } from './messages.ts';
 
-const POLL_SECONDS = 5;
+const POLL_SECONDS = 2;
 const NO_GUARD = 1;
 const DEVICE_CONFIRMATION = 4;
 const RENEWAL_ALLOWED = 1;
