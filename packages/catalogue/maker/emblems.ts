@@ -1,3 +1,4 @@
+import { EMBLEM_HOST } from '#shared/images.ts';
 import { sha256Hex } from '../documents.ts';
 import type { Drawing } from './drawings/drawing.ts';
 import { drawingOf } from './drawings/index.ts';
@@ -9,6 +10,10 @@ export function emblemOf(row: ItemRow): { name: string; svg: string } {
   const svg = paint(drawingOf(row), finishOf(row));
   // Named after its content, so that a picture never changes under its name.
   return { name: `${sha256Hex(svg)}.svg`, svg };
+}
+
+export function emblemUrl(name: string): string {
+  return `https://${EMBLEM_HOST}/free/v1/catalogue/emblems/${name}`;
 }
 
 function paint({ solid, soft, faint, dark, lines }: Drawing, { from, to }: Finish): string {

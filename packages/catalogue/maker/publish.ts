@@ -1,7 +1,7 @@
 import { EMBLEM_HOST } from '#shared/images.ts';
 import { parseCatalogueShard, parseCollections, sha256Hex } from '../documents.ts';
 import type { CatalogueGeneration } from '../entries.ts';
-import { emblemOf } from './emblems.ts';
+import { emblemOf, emblemUrl } from './emblems.ts';
 import { collectionIdOf, type EntryDocument, entriesOf } from './entries.ts';
 import type { ItemRow } from './table.ts';
 
@@ -33,7 +33,7 @@ export function publishCatalogue(
   for (const row of rows) {
     const { name, svg } = emblemOf(row);
     emblems.set(name, svg);
-    const image = `https://${EMBLEM_HOST}/free/v1/catalogue/emblems/${name}`;
+    const image = emblemUrl(name);
     const entries = entriesOf(row, image);
     const file = `${row.type}.json`;
     const shard = shards.get(file) ?? [];

@@ -1,5 +1,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { sha256Hex } from '../documents.ts';
+import { emblemUrl } from './emblems.ts';
 import { generationOf, type PublishedCatalogue, publishCatalogue } from './publish.ts';
 import { allItemRows } from './table.ts';
 
@@ -21,7 +23,11 @@ export async function writeFirstCopy(table: string, folder: string): Promise<voi
   const published = await publish(table, { revision: FIRST_REVISION, generatedAt });
   const generation = JSON.stringify(generationOf(published));
   await writeAll(folder, new Map([['generation.json', generation]]));
-  await writeAll(join(folder, 'emblems'), published.emblems);
+  // The desk looks for a picture under the digest of its address.
+  const pictures = [...published.emblems].map(
+    ([name, svg]) => [`${sha256Hex(emblemUrl(name))}.svg`, svg] as const,
+  );
+  await writeAll(join(folder, 'pictures'), new Map(pictures));
 }
 
 async function publish(

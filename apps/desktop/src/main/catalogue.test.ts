@@ -1,11 +1,14 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { readGeneration } from '#catalogue/files.ts';
+import { writeFirstCopy } from '#catalogue/maker/write.ts';
 import { itemsNamed } from '#catalogue/testing.ts';
 import { CATALOGUE_HOST } from '#shared/hosts.ts';
+import { cachedImageUrl } from '#shared/images.ts';
 import { startCatalogue } from './catalogue.ts';
-import { withBuiltInEmblems } from './images/emblems.ts';
+import { ImageCache } from './images/cache.ts';
 
 let folder: string;
 beforeEach(() => {
@@ -42,13 +45,22 @@ test('behind a web filter items keep the names of the build, and the log says wh
   );
 });
 
-test('an emblem of the build needs no network, any other picture does', async () => {
-  mkdirSync(join(folder, 'emblems'));
-  writeFileSync(join(folder, 'emblems', 'known.svg'), '<svg/>');
-  const network = vi.fn(async () => new Response('from the network'));
-  const fetchImage = withBuiltInEmblems(join(folder, 'emblems'), network);
-  const path = `https://${CATALOGUE_HOST}/free/v1/catalogue/emblems`;
-  expect(await (await fetchImage(`${path}/known.svg`)).text()).toBe('<svg/>');
-  expect(network).not.toHaveBeenCalled();
-  expect(await (await fetchImage(`${path}/new.svg`)).text()).toBe('from the network');
+test('pictures of the build need no network, and do not wait for one that is silent', async () => {
+  const table = join(folder, 'items.tsv');
+  writeFileSync(table, '\nweapon\t7\t282\tAK-47 | Redline\t\t\t#d32ce6');
+  await writeFirstCopy(table, folder);
+  const generation = await readGeneration(join(folder, 'generation.json'));
+  const images = new ImageCache({
+    folder: join(folder, 'images'),
+    builtIn: join(folder, 'pictures'),
+    fetchImage: () => new Promise(() => {}),
+  });
+  for (let avatar = 0; avatar < 9; avatar += 1) {
+    void images.handle(cachedImageUrl(`avatar:${String(avatar).repeat(40)}`) ?? '');
+  }
+  const redline = cachedImageUrl(generation?.entries[0]?.image) ?? '';
+  expect(await images.handle(redline)).toMatchObject({
+    status: 200,
+    headers: { 'content-type': 'image/svg+xml' },
+  });
 });

@@ -8,7 +8,6 @@ import { LocalEngine } from './engine-host/local-engine.ts';
 import { guardedFetches, type Send } from './fetches/fetches.ts';
 import { HoldingsCounts } from './holdings/counts.ts';
 import { ImageCache } from './images/cache.ts';
-import { withBuiltInEmblems } from './images/emblems.ts';
 import { Notices } from './notices.ts';
 import { notificationsStoreFor } from './notifications/watermarks.ts';
 import { answerWindow } from './page-commands.ts';
@@ -95,10 +94,11 @@ export async function runDesk(options: DeskOptions): Promise<void> {
 
   // What the build carries of the maker's catalogue, for as long as the maker was not reached.
   const firstCopy = join(options.built, 'catalogue');
-  const images = new ImageCache(
-    join(userData, 'images'),
-    withBuiltInEmblems(join(firstCopy, 'emblems'), fetches.fetchImage),
-  );
+  const images = new ImageCache({
+    folder: join(userData, 'images'),
+    builtIn: join(firstCopy, 'pictures'),
+    fetchImage: fetches.fetchImage,
+  });
   images.open().then(
     () => console.info('Image cache', images.stats()),
     (error) => console.warn('Image cache unavailable; art will be fetched every time', error),

@@ -29,14 +29,15 @@ const png = (bytes = 3) =>
   new Response(new Uint8Array(bytes), { headers: { 'content-type': 'image/png; charset=x' } });
 
 function openCache(): ImageCache {
-  return new ImageCache(
+  return new ImageCache({
     folder,
-    async (url) => {
+    builtIn: join(folder, 'built'),
+    now: () => now,
+    async fetchImage(url) {
       downloads.push(url);
       return upstream(url);
     },
-    () => now,
-  );
+  });
 }
 
 beforeEach(() => {

@@ -1,4 +1,6 @@
 import { createHash } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { type CachedImage, parseCachedImageUrl } from '#shared/images.ts';
 import type { Send } from '../fetches/fetches.ts';
 import { ImageStore } from './store.ts';
@@ -35,9 +37,19 @@ interface Failure {
   reason: string;
 }
 
+interface ImageCacheOptions {
+  /** Where downloaded pictures are kept. */
+  folder: string;
+  /** The pictures that came with the build, each named `<key>.svg`. */
+  builtIn: string;
+  fetchImage: Send;
+  now?: () => number;
+}
+
 /** Answers the window's requests for pictures, and downloads each picture once. */
 export class ImageCache {
   readonly #store: ImageStore;
+  readonly #builtIn: string;
   readonly #fetchImage: Send;
   readonly #now: () => number;
   readonly #downloads = new Map<string, Promise<Picture | null>>();
@@ -48,8 +60,9 @@ export class ImageCache {
   #fetched = 0;
   #failed = 0;
 
-  constructor(folder: string, fetchImage: Send, now: () => number = Date.now) {
+  constructor({ folder, builtIn, fetchImage, now = Date.now }: ImageCacheOptions) {
     this.#store = new ImageStore(folder, now);
+    this.#builtIn = builtIn;
     this.#fetchImage = fetchImage;
     this.#now = now;
   }
@@ -90,11 +103,15 @@ export class ImageCache {
   #join(key: string, image: CachedImage): Promise<Picture | null> {
     const running = this.#downloads.get(key);
     if (running) return running;
-    const download = this.#inTurn(() => this.#download(key, image)).finally(() =>
-      this.#downloads.delete(key),
-    );
+    const download = this.#obtain(key, image).finally(() => this.#downloads.delete(key));
     this.#downloads.set(key, download);
     return download;
+  }
+
+  async #obtain(key: string, image: CachedImage): Promise<Picture | null> {
+    const svg = await readFile(join(this.#builtIn, `${key}.svg`)).catch(() => null);
+    if (svg) return { contentType: 'image/svg+xml', bytes: svg };
+    return this.#inTurn(() => this.#download(key, image));
   }
 
   async #inTurn<T>(work: () => Promise<T>): Promise<T> {
