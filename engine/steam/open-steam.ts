@@ -10,7 +10,7 @@ import { SavedSignIns } from './session/saved-sign-ins.ts';
 import { SteamSignIn } from './session/sign-in.ts';
 
 /** Where the clients of Steam come from: the real libraries, or a simulated Steam. */
-export interface SteamLibraries {
+interface SteamLibraries {
   openSteamClient: OpenSteamClient;
   openLoginClient: OpenLoginClient;
   openCoordinatorClient: OpenCoordinatorClient;

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 
 /** A sign-in lasts some two hundred days, what it opens on the web a day. */
 export const REFRESH_TOKEN_MS = 200 * 86_400_000;
-export const ACCESS_TOKEN_MS = 86_400_000;
+const ACCESS_TOKEN_MS = 86_400_000;
 
 interface TokenClaims {
   iss: string;

@@ -91,7 +91,7 @@ function read(kind: GcAttributeKind, bytes: Buffer): number | string | null {
 }
 
 /** The first four bytes of an attribute as a number, whatever their kind; null without them. */
-export function attributeUint32(
+function attributeUint32(
   { attribute }: Pick<CoordinatorItem, 'attribute'>,
   defIndex: number,
 ): number | null {

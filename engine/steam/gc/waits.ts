@@ -4,7 +4,7 @@ import type { CoordinatorItem } from '../libraries/coordinator-client.ts';
 import { Pending, within } from '../pending.ts';
 
 /** Something the game says of an account, whether the desk asked for it or not. */
-export type GameNews =
+type GameNews =
   | { kind: 'acquired' | 'changed'; item: CoordinatorItem }
   | { kind: 'removed'; itemId: string }
   | { kind: 'notice'; type: number; itemIds: string[] };

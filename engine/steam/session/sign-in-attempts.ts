@@ -25,7 +25,10 @@ const REMEMBERED_MS = 180_000;
 export class SignInAttempts {
   private readonly attempts = new Map<string, Attempt>();
 
-  constructor(private readonly context: EngineContext) {}
+  constructor(
+    private readonly context: EngineContext,
+    private readonly onSignedIn: (accountId: string) => void,
+  ) {}
 
   async beginQr(): Promise<QrLoginChallenge> {
     const challenge = await this.context.ports.auth.beginQrLogin('');
@@ -90,6 +93,7 @@ export class SignInAttempts {
     const accountId = database.ensureAccount(candidateId, steamId64, accountName, now());
     // From here on the account has cookies, whatever reads it first.
     await ports.auth.getWebSession(accountId);
+    this.onSignedIn(accountId);
     return { kind: 'authed', accountId, accountName, steamId64 };
   }
 

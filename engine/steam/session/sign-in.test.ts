@@ -5,6 +5,7 @@ import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { refreshToken } from '#sandbox/steam/tokens.ts';
 import { SteamWorld } from '#sandbox/steam/world.ts';
 import { SteamClientPool } from './client-pool.ts';
+import { PersonaReader } from './personas.ts';
 import { SavedSignIns } from './saved-sign-ins.ts';
 import { SteamSignIn } from './sign-in.ts';
 
@@ -230,6 +231,16 @@ test('cookies are replaced before their end, and once for all who were refused',
   expect(fourth).toEqual(third);
   // Who comes later with the same refusal is served with what is there.
   expect(await after(0, auth.getWebSession('anna', second))).toEqual(third);
+});
+
+test("names and pictures are read over the account's own client", async () => {
+  const ids = ['ben', 'anna'].map((name) => world.account(name).steamId64);
+  world.account('ben').avatarHash = 'ab'.repeat(20);
+  const reading = new PersonaReader(pool).getPersonas('anna', ids);
+  expect(await after(2000, reading)).toEqual([
+    { steamId64: ids[0], personaName: 'ben', avatarHash: 'ab'.repeat(20) },
+    { steamId64: ids[1], personaName: 'anna', avatarHash: expect.stringMatching(/^fef49e/) },
+  ]);
 });
 
 test('a web logon that Steam never answers is asked for again', async () => {

@@ -12,7 +12,7 @@ import { timeLeftMs } from './web-session.ts';
 /** Steam did not take the account's saved sign-in. Only a person's new one helps. */
 export class SignInRejected extends Error {}
 
-/** The client tries again at least once a minute. One that is silent for longer never speaks again. */
+/** The client tries again at least once a minute, unless it failed where nobody could catch it. */
 const SILENT_MS = 150_000;
 /** Steam leaves a web logon unanswered now and then, and the client does not ask twice. */
 const WEB_LOGON_MS = 60_000;
@@ -153,8 +153,9 @@ export class SteamLine {
   }
 
   private hearWebSession(sessionId: string, cookies: string[]): void {
-    if (this.failure) return;
-    const steamId64 = this.client.steamID?.getSteamID64() ?? '';
+    const steamId64 = this.client.steamID?.getSteamID64();
+    // The next logon brings a session of its own.
+    if (this.failure || !steamId64) return;
     const waiting = this.webLogon?.session;
     this.webLogon = null;
     if (sessionId) {

@@ -178,6 +178,15 @@ test('a dropped account is tried again ever more seldom, and told apart from a s
   expect(hooks.startConvergence).toHaveBeenCalledTimes(2);
 });
 
+test('a new sign-in ends a sign-out', async () => {
+  await connect();
+  await sessions.signOut('anna');
+  await sessions.beginQrLogin();
+  await sessions.pollQrLogin(HANDLE);
+  await context.clock.forward(20_000);
+  expect((await sessions.connection('anna')).phase).toBe('CONNECTED');
+});
+
 test('who plays elsewhere is left alone for a minute at a time', async () => {
   await connect();
   gc = { ...gc, state: 'BLOCKED_ELSEWHERE' };

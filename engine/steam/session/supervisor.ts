@@ -21,7 +21,7 @@ const BLOCKED_ELSEWHERE_MS = 60_000;
 const RECONNECT = 'session:reconnect';
 
 /** What the engine starts and ends with an account's connection. */
-export interface SessionHooks {
+interface SessionHooks {
   /** The account reached the game coordinator: its waiting work may go on. */
   startConvergence(accountId: string): void;
   startReads(accountId: string): void;
@@ -54,7 +54,7 @@ export class SessionSupervisor {
     private readonly context: EngineContext,
     private readonly backoff = new BackoffTable(),
   ) {
-    this.attempts = new SignInAttempts(context);
+    this.attempts = new SignInAttempts(context, (accountId) => this.signedOut.delete(accountId));
   }
 
   /** Joins what is built beside the supervisor. */
