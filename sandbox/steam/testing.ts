@@ -1,5 +1,6 @@
 import { SystemClock } from '#engine/kernel/clock.ts';
 import type { Vault } from '#engine/kernel/ports.ts';
+import { idle, type ManualClock } from '#engine/kernel/testing/clock.ts';
 import { openTestContext, type TestContext } from '#engine/kernel/testing/context.ts';
 import {
   type CoordinatorItem,
@@ -23,6 +24,17 @@ export function openSteamContext(...accounts: SteamAccount[]): TestContext & { w
     database.addAccount(accountName, steamId64, accountName, now());
   }
   return Object.assign(context, { world });
+}
+
+/** Lets time pass until the answer is there, and gives it back or its failure's sentence. */
+export async function answerAfter<Value>(
+  clock: ManualClock,
+  ms: number,
+  answer: Promise<Value>,
+): Promise<Value | string> {
+  const settled = answer.catch((error: Error) => error.message);
+  await clock.forward(ms);
+  return Promise.race([settled, idle().then(() => 'nothing yet')]);
 }
 
 /** A vault with a sign-in for each account. */

@@ -1,12 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
-import { idle, ManualClock } from '#engine/kernel/testing/clock.ts';
+import type { AuthPort, GcPort } from '#engine/kernel/ports.ts';
+import { idle, type ManualClock } from '#engine/kernel/testing/clock.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { steamItem } from '#sandbox/steam/items.ts';
-import { refreshToken } from '#sandbox/steam/tokens.ts';
-import { SteamWorld } from '#sandbox/steam/world.ts';
-import { SteamClientPool } from '../session/client-pool.ts';
-import { SavedSignIns } from '../session/saved-sign-ins.ts';
-import { GameCoordinatorClient } from './client.ts';
+import { answerAfter, openSteamContext } from '#sandbox/steam/testing.ts';
+import type { SteamWorld } from '#sandbox/steam/world.ts';
 import { encodeNameItem } from './messages.ts';
 
 const UNIT = '40000000001';
@@ -16,13 +14,21 @@ const STORED = '41000000003';
 
 let clock: ManualClock;
 let world: SteamWorld;
-let pool: SteamClientPool;
-let gc: GameCoordinatorClient;
+let auth: AuthPort;
+let gc: GcPort;
 /** How many wait for their time to come. */
 let asleep: number;
 
 beforeEach(() => {
-  clock = new ManualClock();
+  const items = [
+    steamItem(UNIT, 1201, { customName: 'Cases' }),
+    steamItem(RIFLE, 7),
+    steamItem(CASE, 4001),
+    steamItem(STORED, 4001, { casketId: UNIT }),
+  ];
+  const context = openSteamContext(steamAccount('anna', 1, { items }));
+  ({ clock, world } = context);
+  ({ auth, gc } = context.ports);
   const { sleep } = clock;
   asleep = 0;
   clock.sleep = async (...wait) => {
@@ -30,32 +36,9 @@ beforeEach(() => {
     await sleep.apply(clock, wait);
     asleep -= 1;
   };
-  world = new SteamWorld(clock, [
-    steamAccount('anna', 1, {
-      items: [
-        steamItem(UNIT, 1201, { customName: 'Cases' }),
-        steamItem(RIFLE, 7),
-        steamItem(CASE, 4001),
-        steamItem(STORED, 4001, { casketId: UNIT }),
-      ],
-    }),
-  ]);
-  const token = refreshToken(world.account('anna').steamId64, clock.now().getTime());
-  const saved = new SavedSignIns({
-    get: async () => token,
-    set: async () => {},
-    delete: async () => {},
-  });
-  pool = new SteamClientPool(saved, world.openSteamClient, clock);
-  gc = new GameCoordinatorClient(pool, world.openCoordinatorClient, clock);
 });
 
-/** Lets time pass until the answer is there, and gives it back or its failure's sentence. */
-async function after<Value>(ms: number, answer: Promise<Value>): Promise<Value | string> {
-  const settled = answer.catch((error: Error) => error.message);
-  await clock.forward(ms);
-  return Promise.race([settled, idle().then(() => 'nothing yet')]);
-}
+const after = <Value>(ms: number, answer: Promise<Value>) => answerAfter(clock, ms, answer);
 
 const connect = (ms = 5000) => after(ms, gc.connect('anna', 30_000));
 const generation = () => gc.connectionStatus('anna').generation ?? Number.NaN;
@@ -247,7 +230,7 @@ test('a sign-out ends a connect that is under way', async () => {
   const connecting = gc.connect('anna', 30_000);
   await clock.forward(10_000);
   gc.disconnect('anna');
-  pool.signOut('anna');
+  await auth.signOut('anna');
   expect(await after(60_000, connecting)).toBe(
     'GC is not connected for anna: signed out of Steam in this window',
   );

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { Vault } from '#engine/kernel/ports.ts';
 import { idle, ManualClock } from '#engine/kernel/testing/clock.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
+import { answerAfter } from '#sandbox/steam/testing.ts';
 import { refreshToken } from '#sandbox/steam/tokens.ts';
 import { SteamWorld } from '#sandbox/steam/world.ts';
 import { SteamClientPool } from './client-pool.ts';
@@ -45,12 +46,7 @@ function tokenOf(accountName: string, issued = clock.now()): string {
   return refreshToken(world.account(accountName).steamId64, issued.getTime());
 }
 
-/** Lets time pass until the answer is there, and gives it back or its failure's sentence. */
-async function after<Value>(ms: number, answer: Promise<Value>): Promise<Value | string> {
-  const settled = answer.catch((error: Error) => error.message);
-  await clock.forward(ms);
-  return Promise.race([settled, idle().then(() => 'nothing yet')]);
-}
+const after = <Value>(ms: number, answer: Promise<Value>) => answerAfter(clock, ms, answer);
 
 test('everyone who needs an account waits for one logon of one client', async () => {
   const both = Promise.all([pool.connect('anna'), pool.getWebSession('anna')]);
