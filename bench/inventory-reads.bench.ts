@@ -14,10 +14,12 @@ const views = new Views(record, () => now);
 
 const KIND = `(def_index || ':' || COALESCE(paint_index, '') || ':' || quality || ':' || kit)`;
 const UNITS = `IIF(unit_kind = 'individual', 1, quantity)`;
-const listed = (venue: string) => `EXISTS (
-  SELECT 1 FROM venue_order AS o WHERE o.account_id = item.account_id AND o.venue = '${venue}'
-    AND o.side = 'SELL' AND o.first_seen_obs IS NOT NULL AND o.gone_obs IS NULL
-    AND (o.local_id = item.local_id OR o.asset_id = item.asset_id))`;
+const listedBy = (venue: string, column: string, index: string) => `EXISTS (
+  SELECT 1 FROM venue_order AS o INDEXED BY ${index}
+  WHERE o.account_id = item.account_id AND o.${column} = item.${column} AND o.venue = '${venue}'
+    AND o.side = 'SELL' AND o.first_seen_obs IS NOT NULL AND o.gone_obs IS NULL)`;
+const listed = (venue: string) =>
+  `(${listedBy(venue, 'local_id', 'order_resource')} OR ${listedBy(venue, 'asset_id', 'order_asset')})`;
 const CANNOT_TRADE = `(quality = 14 OR COALESCE(json_extract(attributes_json, '$."2"'), 0) <> 0)`;
 const MARKETABLE = `(SELECT marketable FROM asset_evidence AS e
   WHERE e.account_id = item.account_id AND e.asset_id = item.asset_id AND source = 'community')`;

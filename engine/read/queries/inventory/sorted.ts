@@ -67,7 +67,13 @@ export function pageInventorySorted(
   const filter = request.filter ?? {};
   const keyOrder = [...new Set(request.keyOrder)];
   const byKind = sort === 'keys' || sort === 'kinds';
-  const units = withList(selectUnits(accounts, filter, now), PLACES, JSON.stringify(keyOrder));
+  const selected = selectUnits(accounts, filter, now);
+  const units = withList(selected, PLACES, JSON.stringify(keyOrder));
+  // No index leads to what was seen first. Over more than a few accounts, reading all units in a row
+  // is quicker than being led to each of them.
+  if (sort === 'seen' && accounts.length > 2 && selected.from === sql`item`) {
+    units.from = sql`item NOT INDEXED`;
+  }
   const bound = byKind ? { ...filter, keyOrder: sha256Json(keyOrder) } : filter;
   return keysetPage<InventoryRow>(
     record,

@@ -18,13 +18,20 @@ function standingListing(venue: Sql): Sql {
   `;
 }
 
+// Most orders of an account name no item, so SQLite takes an item for a poor way to its orders. The
+// indexes are therefore named here.
+
 /** Whether the unit is listed there, under its own id or its asset's. For queries over few rows. */
 function listedSql(venue: Sql): Sql {
-  return sql`EXISTS (
-    SELECT 1 FROM venue_order AS listing
-    WHERE listing.account_id = item.account_id AND ${standingListing(venue)}
-      AND (listing.local_id = item.local_id OR listing.asset_id = item.asset_id)
-  )`;
+  return sql`(EXISTS (
+    SELECT 1 FROM venue_order AS listing INDEXED BY order_resource
+    WHERE listing.account_id = item.account_id AND listing.local_id = item.local_id
+      AND ${standingListing(venue)}
+  ) OR EXISTS (
+    SELECT 1 FROM venue_order AS listing INDEXED BY order_asset
+    WHERE listing.account_id = item.account_id AND listing.asset_id = item.asset_id
+      AND ${standingListing(venue)}
+  ))`;
 }
 
 /** The accounts of the query, from its WITH part. */
@@ -33,9 +40,14 @@ const scope = sql`(SELECT account_id FROM scope)`;
 /** The same for a whole inventory: the listings are gathered first, and the units looked up. */
 function amongListedSql(venue: Sql): Sql {
   return sql`item.rowid IN (
-    SELECT unit.rowid FROM venue_order AS listing JOIN item AS unit
-      ON unit.account_id = listing.account_id
-      AND (unit.local_id = listing.local_id OR unit.asset_id = listing.asset_id)
+    SELECT unit.rowid
+    FROM venue_order AS listing CROSS JOIN item AS unit INDEXED BY item_account_local_id
+      ON unit.account_id = listing.account_id AND unit.local_id = listing.local_id
+    WHERE listing.account_id IN ${scope} AND ${standingListing(venue)}
+    UNION ALL
+    SELECT unit.rowid
+    FROM venue_order AS listing CROSS JOIN item AS unit INDEXED BY item_asset
+      ON unit.account_id = listing.account_id AND unit.asset_id = listing.asset_id
     WHERE listing.account_id IN ${scope} AND ${standingListing(venue)}
   )`;
 }
