@@ -55,18 +55,18 @@ export function tooManyRequests(
       if (left - 1 < -2 / everyMs) faults.push(`${at(request)} is more than ${about} may have`);
     }
   }
-  return [...faults, ...pastRation(requests)];
+  return [...faults, ...pastRation(requests, RATION.aDay + startsMs.length - 1)];
 }
 
-/** The ration holds over a restart too. */
-function pastRation(requests: readonly VenueRequest[]): string[] {
+/** The ration holds over a restart too. Only a read that a kill cuts off leaves no trace. */
+function pastRation(requests: readonly VenueRequest[], mostADay: number): string[] {
   const rationed = requests.filter(({ surface }) => surface === RATION.surface);
   return rationed.flatMap((request) => {
     const { accountId, atMs } = request;
     const dayBefore = rationed.filter(
       (other) => other.accountId === accountId && other.atMs <= atMs && other.atMs > atMs - DAY_MS,
     );
-    return dayBefore.length > RATION.aDay ? [`${at(request)} is more than a day may have`] : [];
+    return dayBefore.length > mostADay ? [`${at(request)} is more than a day may have`] : [];
   });
 }
 
