@@ -249,10 +249,11 @@ export function openSteamListings(record: RecordConnection, accountId: string): 
   return record.statement<[object], SteamListingRow>(OPEN_LISTINGS).all({ accountId });
 }
 
+// The plus keeps SQLite to the few orders of the item, away from the ordered ones of the account.
 const OPEN_LISTING_OF_ITEM = sql`
   ${STEAM_LISTING} AND ${liveSellSql(O)} AND venue_order.local_id = @localId
     AND (@priceCents IS NULL OR venue_order.price_cents = @priceCents)
-  ORDER BY venue_order.opened_at, venue_order.order_id
+  ORDER BY +venue_order.opened_at, venue_order.order_id
   LIMIT 1
 `;
 
