@@ -65,12 +65,17 @@ async function misfortune(
   random: () => number,
 ): Promise<void> {
   const { accountName, items } = world.account('anna');
-  world.dropLine();
   // What the game gives and a person puts away meanwhile, nobody tells the desk.
   const casketId = random() < 0.3 ? STORAGE_ID : null;
   items.push(steamItem(nextId(items), 7, { casketId }));
+  if (random() < 0.1) {
+    // The game starts anew, and its clients hear no more of it than another welcome.
+    for (const game of world.coordinatorsOf(world.account(accountName))) game.restart();
+    return;
+  }
+  world.dropLine();
 
-  switch (Math.floor(random() * 7)) {
+  switch (Math.floor(random() * 8)) {
     case 0:
       world.online = false;
       await clock.forward(random() * 20 * MINUTE_MS);
@@ -94,6 +99,12 @@ async function misfortune(
       world.playElsewhere(accountName, 570);
       await clock.forward(random() * 30 * MINUTE_MS);
       world.playElsewhere(accountName, null);
+      break;
+    case 6:
+      await clock.forward(5000);
+      for (const game of world.coordinatorsOf(world.account(accountName))) {
+        game.refuse('maintenance', 2);
+      }
       break;
   }
 }

@@ -1,3 +1,4 @@
+import { STORAGE_UNIT_DEF } from '#engine/db/holdings/keys.ts';
 import type { Clock } from '#engine/kernel/clock.ts';
 import type { GcPort } from '#engine/kernel/ports.ts';
 import { errorText } from '#shared/errors.ts';
@@ -9,16 +10,19 @@ import type {
   GcStorageUnit,
 } from '#shared/venues/gc-session.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
-import type { CoordinatorItem, OpenCoordinatorClient } from '../libraries/coordinator-client.ts';
+import {
+  type CoordinatorItem,
+  CS2,
+  type OpenCoordinatorClient,
+} from '../libraries/coordinator-client.ts';
 import type { SteamClientPool } from '../session/client-pool.ts';
 import { type Connected, GcAccount } from './account.ts';
 import { answerOfMove, type CasketMove, moveProof } from './casket-moves.ts';
 import { toGcItem } from './items.ts';
 import { encodeNameItem, NAME_ITEM } from './messages.ts';
 import type { GcSession } from './session.ts';
-import { CS2, type GcStanding } from './standing.ts';
+import type { GcStanding } from './standing.ts';
 
-const STORAGE_UNIT = 1201;
 const CASKET_MOVE_MS = 5000;
 const NAMING_MS = 30_000;
 
@@ -76,7 +80,7 @@ export class GameCoordinatorClient implements GcPort {
     const { session, standing } = this.live(accountId);
     return session
       .items()
-      .filter(({ def_index }) => def_index === STORAGE_UNIT)
+      .filter(({ def_index }) => def_index === STORAGE_UNIT_DEF)
       .map((unit) => ({
         casketId: unit.id,
         label: unit.custom_name,
@@ -89,7 +93,7 @@ export class GameCoordinatorClient implements GcPort {
     const { session, standing } = this.live(accountId);
     const contents = () => session.items().filter((item) => item.casket_id === casketId);
     const unit = session.item(casketId);
-    if (unit?.def_index !== STORAGE_UNIT) throw new Error(`Unknown storage unit ${casketId}`);
+    if (unit?.def_index !== STORAGE_UNIT_DEF) throw new Error(`Unknown storage unit ${casketId}`);
     const countBefore = countIn(unit);
     const isKnown = countBefore === 0 || contents().length === countBefore;
     if (!isKnown) await session.load(casketId);

@@ -1,14 +1,15 @@
 import type { Clock } from '#engine/kernel/clock.ts';
-import type {
-  CoordinatorClient,
-  CoordinatorItem,
-  OpenCoordinatorClient,
+import {
+  type CoordinatorClient,
+  type CoordinatorItem,
+  CS2,
+  type OpenCoordinatorClient,
 } from '../libraries/coordinator-client.ts';
 import type { SteamClient } from '../libraries/steam-client.ts';
 import { Pending, within } from '../pending.ts';
 import { noteHearers } from './hearers.ts';
 import { toGcItem } from './items.ts';
-import { CS2, type GcStanding, isLoggedInElsewhere } from './standing.ts';
+import { type GcStanding, isLoggedInElsewhere } from './standing.ts';
 import { Waits } from './waits.ts';
 
 const LOAD_MS = 30_000;

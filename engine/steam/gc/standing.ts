@@ -1,10 +1,10 @@
 import type { Clock } from '#engine/kernel/clock.ts';
 import { errorText } from '#shared/errors.ts';
 import type { GcConnectionStatus } from '#shared/venues/gc-session.ts';
+import { CS2 } from '../libraries/coordinator-client.ts';
 import type { SteamError } from '../libraries/steam-client.ts';
 import { GameCoordinatorEventQueue } from './event-queue.ts';
 
-export const CS2 = 730;
 const LOGGED_IN_ELSEWHERE = 6;
 
 const otherClientMessage =

@@ -55,7 +55,7 @@ export interface CoordinatorClient extends EventEmitter<CoordinatorClientEvents>
 
 export type OpenCoordinatorClient = (steam: SteamClient) => CoordinatorClient;
 
-const CS2 = 730;
+export const CS2 = 730;
 const WELCOME = 4004;
 /** The field of the welcome that brings what the account owns. */
 const OWNED = 3;
