@@ -225,6 +225,18 @@ test('one reader follows the account over drops, refusals and new clients', asyn
   expect(new Set(generations).size).toBe(3);
 });
 
+test('what a replaced client still says is not heard', async () => {
+  await connect();
+  world.linesOf('anna')[0]?.expel(34);
+  await connect();
+  const [replaced] = world.opened;
+  replaced?.emit('playingState', true, 570);
+  replaced?.emit('disconnected', 3);
+  replaced?.emit('error', new Error('late'));
+  expect(world.opened).toHaveLength(2);
+  expect(gc.connectionStatus('anna').state).toBe('CONNECTED');
+});
+
 test('a sign-out ends a connect that is under way', async () => {
   world.behaviour.arrange('coordinator-greeting', 'lost', 20);
   const connecting = gc.connect('anna', 30_000);

@@ -172,11 +172,14 @@ test('a token that is renewed late is saved all the same', async () => {
   expect(world.opened).toHaveLength(1);
 });
 
-test('a sign-in that was taken back shows with the next cookies', async () => {
-  const web = await after(2000, auth.getWebSession('anna'));
-  if (typeof web === 'string') throw new Error(web);
+test.each([
+  ['right after the logon', 460],
+  ['later', 2000],
+])('a sign-in that was taken back %s shows with the next cookies', async (_when, ms) => {
+  const first = await after(ms, auth.getWebSession('anna'));
   world.account('anna').signInsFromMs = clock.now().getTime() + 1000;
-  expect(await after(2000, auth.getWebSession('anna', web))).toBe(
+  const refused = typeof first === 'string' ? undefined : first;
+  expect(await after(2000, auth.getWebSession('anna', refused))).toBe(
     'Steam rejected the stored client refresh token for anna: it was revoked',
   );
   expect(await auth.status('anna')).toEqual({ kind: 'signed-out' });
