@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -17,7 +17,7 @@ test.each([
 ])('%s keeps its data in a folder of its own', (_desk, packaged, named, folder) => {
   const explicit = named && join(home, named);
   expect(openUserData(packaged, explicit, home)).toBe(join(home, folder));
-  expect(existsSync(join(home, folder))).toBe(true);
+  expect(statSync(join(home, folder)).mode & 0o777).toBe(0o700);
 });
 
 test('a folder that cannot be had is refused by name', () => {

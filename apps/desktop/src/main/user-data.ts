@@ -31,7 +31,8 @@ export function openUserData(
     ? resolve(explicit)
     : join(applicationData, packaged ? 'Kestrova' : 'Kestrova Development');
   try {
-    mkdirSync(folder, { recursive: true });
+    // What somebody holds and earns is nobody else's business on a shared computer.
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
     accessSync(folder, constants.W_OK);
   } catch (error) {
     throw new Error(`Kestrova cannot keep its data in ${folder}. ${errorText(error)}`);
