@@ -77,4 +77,5 @@ test('three accounts sign in, each in its own way, and come back by themselves',
   // No token has left the vault.
   const record = readFileSync(join(folder, 'trading.sqlite'), 'latin1');
   expect(`${desk.log()}${record}`).not.toContain('eyJ');
+  expect(record).not.toMatch(/-password|K3STR/);
 }, 120_000);
