@@ -3,6 +3,7 @@ import { closeSync, existsSync, openSync, readFileSync, rmSync, writeSync } from
 import { basename, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { ENGINE_PROCESS_TITLE } from './engine-process.ts';
+import { processExists } from './processes.ts';
 
 /** The locks this process holds: the file's full path, and the handle it was made with. */
 const held = new Map<string, number>();
@@ -72,16 +73,6 @@ function ownerOf(path: string): number | undefined {
     return /^[1-9]\d*$/.test(text) ? Number(text) : undefined;
   } catch {
     return undefined;
-  }
-}
-
-export function processExists(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    // Somebody else's process exists too, we just may not signal it.
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
   }
 }
 

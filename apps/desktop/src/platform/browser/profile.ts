@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { processExists } from '#shared/runtime-lock.ts';
+import { processExists } from '#shared/processes.ts';
 
 /** The browser would offer to remember Steam passwords, and to translate the desk. */
 const FIRST_PREFERENCES = {
