@@ -12,7 +12,6 @@ export interface SteamAccount {
   guardCode: string;
   personaName: string;
   avatarHash: string;
-  wallet: { currency: number; balance: number };
   items: SteamItem[];
   /** Sign-ins from before this moment were taken back. */
   signInsFromMs: number;
@@ -35,7 +34,6 @@ export function steamAccount(
     guardCode: 'K3STR',
     personaName: accountName,
     avatarHash: '0'.repeat(40),
-    wallet: { currency: 3, balance: 250 },
     items: [],
     signInsFromMs: 0,
     wantsCodeAgain: false,

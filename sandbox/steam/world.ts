@@ -23,6 +23,7 @@ export class SteamWorld {
   readonly accounts = new Map<string, SteamAccount>();
   /** Every client the desk ever opened, the oldest first. */
   readonly opened: SteamClient[] = [];
+  /** Every line that is open, whether anyone has logged on over it or not. */
   readonly lines = new Set<SteamServer>();
   private readonly requests = new Set<SignInRequest>();
   /** Sign-ins that were exchanged for newer ones. */
@@ -118,14 +119,6 @@ export class SteamWorld {
   }
 
   // What the lines ask.
-
-  join(line: SteamServer): void {
-    this.lines.add(line);
-  }
-
-  leave(line: SteamServer): void {
-    this.lines.delete(line);
-  }
 
   /** The lines over which somebody is logged on to the account. */
   linesOf(accountName: string): SteamServer[] {

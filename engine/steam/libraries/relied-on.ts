@@ -30,7 +30,6 @@ export const reliedOn: {
     version: '5.3.0',
     members: {
       steamID: 'field',
-      wallet: 'field',
       playingState: 'field',
       logOn: 'call',
       logOff: 'call',

@@ -39,7 +39,6 @@ export interface TokenSession {
 /** One account's line to the Steam network. */
 export interface SteamClient extends EventEmitter<SteamClientEvents> {
   readonly steamID: { getSteamID64(): string } | null;
-  readonly wallet: { hasWallet: boolean; currency: number; balance: number } | null;
   /** Blocked while another computer plays on the account, and then the game it plays. */
   readonly playingState: { blocked: boolean; appid: number };
   logOn(details: { refreshToken: string; machineName: string }): void;
@@ -52,7 +51,6 @@ export interface SteamClient extends EventEmitter<SteamClientEvents> {
     messageType: number,
     protoBufHeader: object | null,
     payload: Buffer,
-    answer?: (appId: number, messageType: number, payload: Buffer) => void,
   ): void;
   getPersonas(steamIds: string[]): Promise<{ personas: Record<string, SteamPersona> }>;
 }

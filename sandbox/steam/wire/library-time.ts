@@ -29,9 +29,10 @@ class Timer {
 
   private async wait(run: () => void, ms: number, again: boolean): Promise<void> {
     const { signal } = this.cleared;
-    const { sleep } = clock;
+    // A later world has a clock of its own.
+    const ownClock = clock;
     do {
-      await sleep.call(clock, ms, signal);
+      await ownClock.sleep(ms, signal);
       // As with the real ones, a failure in there is nobody's to catch.
       if (!signal.aborted) process.nextTick(run);
     } while (again && !signal.aborted);

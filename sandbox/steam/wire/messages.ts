@@ -41,7 +41,6 @@ export interface Header {
   jobid_target?: string;
   target_job_name?: string;
   eresult?: number;
-  error_message?: string;
 }
 
 /** A message as it travels: its type and its header before its fields. */

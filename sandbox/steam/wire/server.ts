@@ -59,11 +59,11 @@ export class SteamServer {
   }
 
   open(): void {
-    this.world.join(this);
+    this.world.lines.add(this);
   }
 
   close(): void {
-    this.world.leave(this);
+    this.world.lines.delete(this);
     this.account = undefined;
     this.game.leave();
   }
