@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { BrowserHost, type BrowserHostOptions } from '#platform/browser-host.ts';
-import { outliveForgottenPromises } from '#shared/errors.ts';
+import { errorText, outliveForgottenPromises } from '#shared/errors.ts';
 import type { Send } from './fetches/fetches.ts';
 import { runDesk } from './start.ts';
 import { applicationDataFolder, openUserData } from './user-data.ts';
@@ -23,7 +23,7 @@ export async function launchDesk(collaborators: Collaborators): Promise<never> {
   try {
     await run(collaborators);
   } catch (error) {
-    console.error(error instanceof Error ? error.message : error);
+    console.error(errorText(error));
     process.exit(1);
   }
   process.exit(0);

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { errorText } from '#shared/errors.ts';
 import { type CachedImage, parseCachedImageUrl } from '#shared/images.ts';
 import type { Send } from '../fetches/fetches.ts';
 import { ImageStore } from './store.ts';
@@ -139,8 +140,8 @@ export class ImageCache {
       if (this.#failures.delete(key)) console.info('image: recovered', ref);
       return picture;
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
-      this.#noteFailure(key, ref, timeout.aborted ? `no answer in ${TIMEOUT_MS} ms` : reason);
+      const reason = timeout.aborted ? `no answer in ${TIMEOUT_MS} ms` : errorText(error);
+      this.#noteFailure(key, ref, reason);
       return null;
     }
   }

@@ -1,3 +1,4 @@
+import { errorText } from '#shared/errors.ts';
 import {
   type PageCall,
   type PageMessage,
@@ -50,8 +51,7 @@ export class PageChannel {
       if (!answer) throw new Error('The shell does not answer on this channel.');
       this.#deliver(document, { kind: 'answer', id, value: await answer(payload) });
     } catch (error) {
-      const sentence = error instanceof Error ? error.message : String(error);
-      const message = `Error invoking remote method '${channel}': Error: ${sentence}`;
+      const message = `Error invoking remote method '${channel}': Error: ${errorText(error)}`;
       this.#deliver(document, { kind: 'failure', id, message });
     }
   }
