@@ -1,10 +1,12 @@
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { attemptCount } from '#engine/db/work/attempts.ts';
+import { casketRef } from '#engine/db/work/evidence.ts';
 import { mirror, refuse } from '#engine/db/work/mirror.ts';
 import { ObservationRequired } from '#engine/db/work/preconditions.ts';
 import { resendPlan, resendPolicyOf } from '#engine/db/work/resend.ts';
 import { openSteps } from '#engine/db/work/steps.ts';
 import type { TradingEngine } from '#engine/kernel/engine.ts';
+import type { MoveParams } from '#engine/steam/holdings/storage-moves.ts';
 import { errorText } from '#shared/errors.ts';
 
 const LOOK_EVERY_MS = 10_000;
@@ -39,8 +41,12 @@ async function sendMove({ context, services }: TradingEngine, action: ActionRow)
     await services.storageService?.execute(action.id);
   } catch (error) {
     if (error instanceof ObservationRequired) {
-      const need = { ref: error.want, startedAfter: now(), priority: 'work' } as const;
-      await services.reads?.need(action.account_id, need);
+      // An item that nobody finds in the one place may lie in the other.
+      const { casketId } = database.actionParams<MoveParams>(action);
+      for (const ref of [error.want, casketRef(casketId)]) {
+        const need = { ref, startedAfter: now(), priority: 'work' } as const;
+        await services.reads?.need(action.account_id, need);
+      }
     } else {
       refuse(database, action.id, errorText(error), now());
     }
