@@ -241,7 +241,8 @@ interface Reach {
 const EVERYTHING: Reach = { offers: sql``, trades: sql`` };
 const ONE: Reach = { offers: sql`WHERE offer.offer_id = ?`, trades: sql`AND trade.trade_id = ?` };
 
-// An entry is as new as the latest of these times.
+// An entry is as new as the latest of these times. Another account's word on the trade is among them
+// here, though it makes no entry newer.
 const TOUCHED_SINCE: Reach = {
   offers: sql`
     WHERE offer.updated_at >= ? OR offer.trade_id IN (
@@ -290,8 +291,8 @@ function tradeActivityQuery(
 const ONCE: Query = { sql: sql`NOT ${TOLD_BY_ITS_TWIN}`, params: [] };
 
 /**
- * The keys of the entries that a list shows, in no order. Each trade is among them once. With
- * `since`, only those that were touched later.
+ * The keys of the entries that a list shows, in no order, with the instant they were chosen at. Each
+ * trade is among them once. With `since`, only those that were touched later.
  */
 export function tradeKeysQuery(
   accounts: readonly string[],
@@ -300,6 +301,7 @@ export function tradeKeysQuery(
   since?: string,
 ): Query {
   const where = [ONCE];
+  if (since !== undefined) where.push({ sql: sql`entry.sortAt >= ?`, params: [since] });
   const { phase, stage, origin, flow } = filter;
   if (stage) where.push({ sql: sql`${STAGE} = ?`, params: [stage] });
   if (phase) {
@@ -311,7 +313,7 @@ export function tradeKeysQuery(
   if (flow === 'out') where.push({ sql: GIVES, params: [] });
   else if (flow === 'in') where.push({ sql: RECEIVES, params: [] });
   else if (flow) where.push({ sql: sql`${FLOW} IN (?, 'both')`, params: [flow] });
-  const columns = sql`entry.sortAt, entry.accountId, entry.entryKey`;
+  const columns = sql`entry.sortAt, entry.accountId, entry.entryKey, entry.now`;
   return tradeActivityQuery(accounts, now, columns, where, since);
 }
 

@@ -119,7 +119,7 @@ export const tradeLineIdentitiesSql = forEachSource(
           WHEN own_id IS NOT NULL THEN 'holding'
           WHEN unit_id IS NOT NULL THEN 'peer-holding'
           WHEN ${KIND_TOLD} THEN 'csfloat-listing'
-          WHEN market_hash_name IS NOT NULL THEN 'market-name'
+          WHEN ${HASH_NAME} IS NOT NULL THEN 'market-name'
           ELSE 'none'
         END AS identitySource,
         unit_id AS localId, holderAccountId, location, casketId, endReason, tradeProtectedUntil,

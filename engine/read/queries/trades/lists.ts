@@ -16,6 +16,8 @@ import { tradeEntryRow } from './rows.ts';
 export type TradesListRequest = Pick<PageRequest, 'accountIds' | 'pageSize' | 'cursor'> &
   TradeFilter;
 
+type EntryKey = Pick<TradeEntry, 'accountId' | 'entryKey'> & { now: string };
+
 const DAY_MS = 24 * 60 * 60 * 1000;
 const NEWEST_FIRST: Order = { keys: ['sortAt', 'accountId', 'entryKey'], descending: true };
 
@@ -54,8 +56,10 @@ export function pageTradeEntries(
         after === undefined && rows > count ? latest(count, rows) : undefined,
       rows: (found) =>
         found.flatMap((key) => {
-          const { accountId, entryKey } = key as Pick<TradeEntry, 'accountId' | 'entryKey'>;
-          const entry = resolveTradeEntry(record, accountId, entryKey, now);
+          // Later pages tell each trade as it was when the list was made, or a list of one stage
+          // would show others.
+          const { accountId, entryKey, now: chosenAt } = key as unknown as EntryKey;
+          const entry = resolveTradeEntry(record, accountId, entryKey, chosenAt);
           return entry ? [tradeEntryRow(record, entry).row] : [];
         }),
     },

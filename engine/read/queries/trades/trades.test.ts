@@ -272,6 +272,37 @@ test('an old trade that changed lately is among the newest', () => {
   }
 });
 
+test('what another account saw of a trade does not make it new here', () => {
+  const daysAgo = (days: number) => new Date(Date.parse(noon) - days * 86_400_000).toISOString();
+  for (const [tradeId, days] of [
+    ['t1', 500],
+    ['t2', 501],
+  ] as const) {
+    putOffer(tradeId, 'ACCEPTED', { trade_id: tradeId, updated_at: daysAgo(days) });
+    putTrade(tradeId, 'COMPLETE', { initiated_at: daysAgo(days) });
+    putTrade(tradeId, 'REVERSED', {
+      account_id: 'ben',
+      initiated_at: daysAgo(days),
+      updated_at: yesterday,
+    });
+  }
+  putOffer('new', 'ACTIVE');
+  putOffer('older', 'DECLINED', { updated_at: daysAgo(400) });
+  const page = pageTradeEntries(record, { accountIds: ['anna'], pageSize: 2 }, noon);
+  expect(page).toMatchObject({ rows: [{ entryKey: 'offer:new' }, { entryKey: 'offer:older' }] });
+});
+
+test('pages of one stage tell that stage to the end, though a trade settles meanwhile', () => {
+  for (const id of ['1', '2', '3']) putOffer(id, 'ACCEPTED', { settlement_date: tomorrow });
+  const request = { accountIds: ['anna'], pageSize: 1, stage: 'reversal-period' } as const;
+  let cursor: string | null = null;
+  for (const now of [noon, noon, '2026-03-04T12:00:00.000Z']) {
+    const page = pageTradeEntries(record, { ...request, cursor }, now) as Page<TradeListRow>;
+    expect(page.rows).toMatchObject([{ stage: 'reversal-period', phase: 'current' }]);
+    cursor = page.nextCursor;
+  }
+});
+
 test('pages go from new to old without losing a trade', () => {
   for (const [id, day] of [
     ['1', 1],
@@ -391,12 +422,16 @@ describe('the items of a trade', () => {
     const csfloatItem = { defIndex: 9, paintIndex: 3, quality: 4, floatValue: 0.2 };
     putCsfloatTrade('1', 'a4', { listing: { item: { ...csfloatItem, marketHashName: 'AWP' } } });
     putCsfloatTrade('2', 'a5', { listing: { item: { ...csfloatItem, defIndex: 1209 } } });
+    const sticker = { ...csfloatItem, defIndex: 1209, marketHashName: 'Sticker' };
+    putLine({ offerId: '77', tradeId: 't1' }, 'RECEIVE', 'a6');
+    putCsfloatTrade('3', 'a6', { listing: { item: sticker } });
     expect(items('trade:t1', 'RECEIVE')).toMatchObject([
       { identitySource: 'holding', localId: 'i1', matchKey: '7:12:4:', groupKey: 'key:7:12:4:' },
       { identitySource: 'peer-holding', holderAccountId: 'ben', matchKey: '7::4:' },
       { identitySource: 'market-name', matchKey: '', groupKey: 'name:Case' },
       { identitySource: 'csfloat-listing', matchKey: '9:3:4:', hashName: 'AWP', paintWear: 0.2 },
       { identitySource: 'none', matchKey: '', defIndex: null, missing: 1, paintWear: 0.2 },
+      { identitySource: 'market-name', matchKey: '', groupKey: 'name:Sticker' },
     ]);
     expect(items('trade:t1', 'GIVE')).toEqual([]);
     expect(items('offer:77', 'RECEIVE', 'name:Case')).toHaveLength(1);
