@@ -204,7 +204,7 @@ export class AccountReads {
   /** Does what can be done now, and answers how long until there is more to do. */
   private pass(): number {
     this.holds.forGc(this.gcReason());
-    for (const scope of this.scopes.values()) {
+    for (const scope of this.wanted()) {
       if (!this.isReadable(scope.ref)) answerAll(scope, queued(scope), refused('no-session'));
     }
     const nextDueAtMs = this.kept ? this.raiseDue() : Number.POSITIVE_INFINITY;
@@ -220,27 +220,24 @@ export class AccountReads {
     let nextDueAtMs = Number.POSITIVE_INFINITY;
     for (const ref of this.scopeSet(demand)) {
       const scope = this.scope(ref);
-      if (scope.needs.length > 0 || scope.walk || !this.isReadable(ref)) continue;
-      const resetsAtMs = this.breaker(scope.name).resetsAtMs();
-      if (resetsAtMs !== null) {
-        nextDueAtMs = Math.min(nextDueAtMs, resetsAtMs);
-        continue;
-      }
+      if (scope.needs.length > 0 || scope.walk) continue;
       const verdict = judge(ref);
-      if (!verdict.due) {
-        nextDueAtMs = Math.min(nextDueAtMs, verdict.nextDueAtMs);
-        continue;
-      }
-      const latest = latestOfRef(this.context.database, this.accountId, ref);
-      const entry = this.entry({
-        ref,
-        startedAfter: latest?.started_at ?? BEFORE_ALL_READS,
-        priority: verdict.because === 'proof' ? 'work' : 'cadence',
-      });
-      scope.needs.push(entry);
-      scope.since = entry.raisedAt;
+      const waitsUntilMs = verdict.due
+        ? this.breaker(scope.name).resetsAtMs()
+        : verdict.nextDueAtMs;
+      if (waitsUntilMs !== null) nextDueAtMs = Math.min(nextDueAtMs, waitsUntilMs);
+      else if (this.isReadable(ref)) this.raise(scope, verdict.because === 'proof');
     }
     return nextDueAtMs;
+  }
+
+  private raise(scope: ReadScope, isProof: boolean): void {
+    const { ref } = scope;
+    const latest = latestOfRef(this.context.database, this.accountId, ref);
+    const startedAfter = latest?.started_at ?? BEFORE_ALL_READS;
+    const entry = this.entry({ ref, startedAfter, priority: isProof ? 'work' : 'cadence' });
+    scope.needs.push(entry);
+    scope.since = entry.raisedAt;
   }
 
   private startWalks(): void {
@@ -352,9 +349,13 @@ export class AccountReads {
     return [...this.scopes.values()].some(({ needs, walk }) => walk !== null || needs.length > 0);
   }
 
+  private wanted(): ReadScope[] {
+    return [...this.scopes.values()].filter(({ needs }) => needs.length > 0);
+  }
+
   /** The scopes that someone wants read and that no walk is reading. */
   private waiting(): ReadScope[] {
-    return [...this.scopes.values()].filter(
+    return this.wanted().filter(
       (scope) => scope.walk === null && queued(scope).length > 0 && this.isReadable(scope.ref),
     );
   }
