@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest';
+import { InventoryService } from '#engine/steam/holdings/inventory.ts';
+import { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
+import { dice } from '../dice.ts';
+import { steamAccount } from './accounts.ts';
+import { openSteamContext } from './testing.ts';
+
+const MINUTE_MS = 60_000;
+const PAUSES_MS = [100, 1000, 10_000];
+
+test.each([1, 2, 3, 4, 5, 6])(
+  'whatever a person does before the last thing is done, the last thing holds (%i)',
+  async (seed) => {
+    const random = dice(seed * 7919);
+    const oneOf = <Choice>(choices: readonly Choice[]) =>
+      choices[Math.floor(random() * choices.length)] as Choice;
+    const context = openSteamContext(steamAccount('anna', 1));
+    const { clock, ports, world } = context;
+    const sessions = new SessionSupervisor(context);
+    sessions.attachRuntime(
+      { inventoryService: new InventoryService(context) },
+      { startConvergence() {}, startReads() {}, stopReads() {} },
+    );
+
+    let isWanted = true;
+    const connect = () => {
+      isWanted = true;
+      void sessions.connect('anna');
+    };
+    const signIn = async () => {
+      const begin = sessions.beginCredentialLogin('anna', 'anna-password');
+      await clock.forward(1000);
+      const prompt = await begin;
+      if (prompt.kind === 'authed') throw new Error('Steam asked for no code.');
+      const submit = sessions.submitGuardCode(prompt.sessionHandle, 'K3STR');
+      await clock.forward(4000);
+      await submit;
+      connect();
+    };
+    const deeds = [
+      connect,
+      signIn,
+      () => {
+        isWanted = false;
+        void sessions.signOut('anna');
+      },
+      () => world.dropLine(),
+      () => world.linesOf('anna')[0]?.expel(oneOf([6, 34, 84])),
+      () => void ports.auth.getWebSession('anna').catch(() => {}),
+    ];
+
+    connect();
+    for (let evening = 0; evening < 12; evening += 1) {
+      for (let left = 1 + random() * 5; left > 0; left -= 1) {
+        await oneOf(deeds)();
+        await clock.forward(random() * oneOf(PAUSES_MS));
+      }
+      await clock.forward(2 * MINUTE_MS);
+      // Who has not reached the game yet is not watched, and asks once more.
+      if (isWanted) connect();
+      await clock.forward(2 * MINUTE_MS);
+      const { phase } = await sessions.connection('anna');
+      expect([phase, world.lines.size]).toEqual(isWanted ? ['CONNECTED', 1] : ['SIGNED_OUT', 0]);
+    }
+    sessions.stopSupervising();
+  },
+);
