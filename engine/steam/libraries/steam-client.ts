@@ -2,6 +2,7 @@ import type { EventEmitter } from 'node:events';
 import type { Clock } from '#engine/kernel/clock.ts';
 import { within } from '../pending.ts';
 import { loadLibrary } from './load-library.ts';
+import { tokenRefusal } from './tokens.ts';
 
 /** A failure that Steam explains with one of its result codes. */
 export interface SteamError extends Error {
@@ -160,28 +161,4 @@ let SteamUser: ReturnType<typeof mendedSteamUser> | undefined;
 export function openSteamClient(clock: Clock): SteamClient {
   SteamUser ??= mendedSteamUser();
   return new SteamUser(clock);
-}
-
-/** Steam's result codes for a token that it will not take again. */
-const REFUSED_TOKEN = new Map([
-  [5, 'it is not valid'],
-  [15, 'access was denied'],
-  [26, 'it was revoked'],
-  [27, 'it has expired'],
-]);
-
-/** Why Steam will not take the client's token again. Any other failure may be over by itself. */
-export function tokenRefusal({ eresult }: SteamError): string | undefined {
-  return eresult === undefined ? undefined : REFUSED_TOKEN.get(eresult);
-}
-
-/** Whether a client can log on with the token: Steam issues others for browsers and phones. */
-export function isClientToken(token: string): boolean {
-  try {
-    const claims = JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString());
-    const isWhole = token.split('.').length === 3 && /^\d{17}$/.test(claims.sub);
-    return isWhole && claims.iss === 'steam' && claims.aud.includes('client');
-  } catch {
-    return false;
-  }
 }

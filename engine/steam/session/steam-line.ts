@@ -1,11 +1,7 @@
 import type { Clock } from '#engine/kernel/clock.ts';
 import type { WebSession } from '#engine/kernel/ports.ts';
-import {
-  isClientToken,
-  type SteamClient,
-  type SteamError,
-  tokenRefusal,
-} from '../libraries/steam-client.ts';
+import type { SteamClient, SteamError } from '../libraries/steam-client.ts';
+import { isClientToken, tokenRefusal } from '../libraries/tokens.ts';
 import { Pending } from '../pending.ts';
 import { timeLeftMs } from './web-session.ts';
 
