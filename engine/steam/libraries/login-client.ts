@@ -1,6 +1,7 @@
 import type { EventEmitter } from 'node:events';
 import type { GuardMethod } from '#shared/answers/accounts.ts';
 import { loadLibrary } from './load-library.ts';
+import type { SteamError } from './steam-client.ts';
 
 export interface LoginClientEvents {
   /** The person has scanned the code or opened the request on the phone. */
@@ -26,6 +27,11 @@ export interface LoginClient extends EventEmitter<LoginClientEvents> {
   cancelLoginAttempt(): boolean;
 }
 
+/** Asks Steam again and again whether the person has approved. */
+export interface LoginPolling {
+  _handler: { pollLoginStatus(login: object): Promise<object> };
+}
+
 export type OpenLoginClient = () => LoginClient;
 
 /** The kinds of Steam Guard a person can be asked for, by Steam's own number. */
@@ -41,7 +47,20 @@ export function openLoginClient(): LoginClient {
   const client = new LoginSession(EAuthTokenPlatformType.SteamClient, {
     machineId: true,
     machineFriendlyName: 'Kestrova',
-  }) as unknown as LoginClient;
+  }) as unknown as LoginClient & LoginPolling;
   client.on('error', () => {});
+
+  // The library ends the attempt over a single answer that got lost on its way. What Steam itself
+  // refuses has a result code.
+  const { _handler: handler } = client;
+  const poll = handler.pollLoginStatus.bind(handler);
+  handler.pollLoginStatus = async (login) => {
+    try {
+      return await poll(login);
+    } catch (error) {
+      if ((error as SteamError).eresult !== undefined) throw error;
+      return {};
+    }
+  };
   return client;
 }

@@ -1,8 +1,8 @@
 import type { CoordinatorClient, CoordinatorClientEvents } from './coordinator-client.ts';
-import type { LoginClient, LoginClientEvents } from './login-client.ts';
+import type { LoginClient, LoginClientEvents, LoginPolling } from './login-client.ts';
 import type { SteamClientEvents, TokenSession } from './steam-client.ts';
 
-/** Also what the mends of `steam-client.ts` take hold of. */
+/** Also the members that our mends take hold of; their names begin with an underscore. */
 type SteamUser = InstanceType<typeof import('steam-user').default>;
 
 /** The members of an interface by name. The compiler asks for a line for each. */
@@ -23,7 +23,7 @@ interface ReliedOn<Client, Events> {
 /** Every call, field and event of the Steam libraries that the desk relies on. */
 export const reliedOn: {
   'steam-user': ReliedOn<SteamUser, SteamClientEvents>;
-  'steam-session': ReliedOn<LoginClient & TokenSession, LoginClientEvents>;
+  'steam-session': ReliedOn<LoginClient & LoginPolling & TokenSession, LoginClientEvents>;
   globaloffensive: ReliedOn<CoordinatorClient, CoordinatorClientEvents>;
 } = {
   'steam-user': {
@@ -66,6 +66,7 @@ export const reliedOn: {
       cancelLoginAttempt: 'call',
       renewRefreshToken: 'call',
       getWebCookies: 'call',
+      _handler: 'field',
       'on remoteInteraction': 'event',
       'on authenticated': 'event',
       'on timeout': 'event',

@@ -289,6 +289,16 @@ test('approval on the phone completes a password sign-in, and a late code is no 
   expect(await after(0, auth.submitGuardCode(sessionHandle, 'WRONG'))).toEqual(late);
 });
 
+test('an answer that got lost does not end a sign-in that the phone is about to approve', async () => {
+  const prompt = await after(1000, auth.beginCredentialLogin('anna', 'anna', 'anna-password'));
+  const { sessionHandle } = prompt as { sessionHandle: string };
+  world.behaviour.arrange('sign-in', 'lost');
+  await clock.forward(10_000);
+  world.approve('anna');
+  await clock.forward(5000);
+  expect(await auth.pollQrLogin(sessionHandle)).toMatchObject({ kind: 'confirmed' });
+});
+
 test('a code that comes while Steam is asked for the approval counts once', async () => {
   for (const [tries, ms] of [1400, 1500, 1600, 1700].entries()) {
     const begin = auth.beginCredentialLogin('anna', 'anna', 'anna-password');
