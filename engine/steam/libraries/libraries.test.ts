@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { EAuthSessionGuardType, LoginSession } from 'steam-session';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { SystemClock } from '#engine/kernel/clock.ts';
 import { type SteamItem, steamItem } from '#sandbox/steam/items.ts';
 import { welcome } from '#sandbox/steam/wire/game-server.ts';
@@ -66,4 +66,15 @@ test('a kind of Steam Guard has the number that Steam gives it', () => {
     ['DeviceConfirmation', 'device-confirmation'],
     ['EmailConfirmation', 'email-confirmation'],
   ]);
+});
+
+test('a message that makes no sense costs no more than itself', () => {
+  const complaints = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const steam = openSteamClient(new SystemClock()) as unknown as {
+    _handleMessage(header: object, body: Buffer): void;
+  };
+  const logonAnswer = { msg: 751, targetJobID: '1', sourceJobID: '1' };
+  steam._handleMessage(logonAnswer, Buffer.from('ffff', 'hex'));
+  expect(complaints).toHaveBeenCalledOnce();
+  complaints.mockRestore();
 });

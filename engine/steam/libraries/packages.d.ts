@@ -15,6 +15,7 @@ declare module 'steam-user' {
     _loginSession?: TokenSession;
     _logOnDetails: { access_token: string };
     _doConnection(): Promise<void>;
+    _handleMessage(...message: unknown[]): void;
     _connectionClosed?: boolean;
   }
   const SteamUser: {

@@ -38,6 +38,7 @@ export const reliedOn: {
       sendToGC: 'call',
       getPersonas: 'call',
       _doConnection: 'call',
+      _handleMessage: 'call',
       _getLoginSession: 'call',
       _loginSession: 'field',
       _logOnDetails: 'field',

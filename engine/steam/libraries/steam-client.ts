@@ -1,5 +1,6 @@
 import type { EventEmitter } from 'node:events';
 import type { Clock } from '#engine/kernel/clock.ts';
+import { errorText } from '#shared/errors.ts';
 import { within } from '../pending.ts';
 import { loadLibrary } from './load-library.ts';
 import { tokenRefusal } from './tokens.ts';
@@ -96,6 +97,15 @@ function mendedSteamUser() {
       if (this.isOver) return;
       this._connectionClosed = false;
       await super._doConnection();
+    }
+
+    /** What the library cannot read it throws at nobody, which would end the engine for all accounts. */
+    override _handleMessage(...message: unknown[]): void {
+      try {
+        super._handleMessage(...message);
+      } catch (error) {
+        console.error('A message from Steam could not be handled:', errorText(error));
+      }
     }
 
     /** The library tries a failed web logon again without asking whether it is still logged on. */
