@@ -2,7 +2,7 @@
 // A name without a slash stands for a kind of bench file: `bench` for every bench/*.bench.ts.
 import { readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { buildDesk, buildPrograms } from './build.js';
+import { buildDesk, buildPrograms, deskParts } from './build.js';
 import { root, run } from './setup.js';
 
 const [wanted, ...args] = process.argv.slice(2);
@@ -14,7 +14,7 @@ const files = /^\w+$/.test(wanted ?? '')
 
 const programs = Object.fromEntries(files.map((file) => [basename(file, '.ts'), join(root, file)]));
 const into = join(root, 'dist/programs');
-await Promise.all([buildDesk(), buildPrograms(programs, into)]);
+await Promise.all([buildDesk([...deskParts, 'sandbox']), buildPrograms(programs, into)]);
 
 let failed = 0;
 for (const name of Object.keys(programs)) {

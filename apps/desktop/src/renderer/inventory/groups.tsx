@@ -1,9 +1,11 @@
-import { useCallback } from 'react';
+import { memo, type ReactNode, useCallback, useMemo } from 'react';
+import type { AccountCard } from '../accounts/account-card.ts';
 import { Avatar } from '../kit/avatar.tsx';
 import { Button } from '../kit/button.tsx';
 import { Icon } from '../kit/icon.tsx';
 import { GroupBlock } from '../kit/paged/group.tsx';
 import { PagedRows } from '../kit/paged/rows.tsx';
+import { useLatest } from '../lib/latest.ts';
 import { GroupItems } from './group-items.tsx';
 import { type GroupRow, groupKey, groupName, readGroups } from './group-order.ts';
 import { DISPLAY_ONLY_CAPTION, DISPLAY_ONLY_LABEL, isDisplayOnly } from './holding.ts';
@@ -30,6 +32,12 @@ export function InventoryGroups(props: InventoryGroupsProps) {
     () => readGroups(queryScope, filter, order),
     [queryScope, filter, order, revision],
   );
+  const toggle = useLatest((group: GroupRow) => {
+    const key = groupKey(group);
+    props.onOpen(key === openKey ? null : key);
+  });
+  const select = useLatest(props.onSelectGroup);
+  const selected = useMemo(() => selectedByGroup(props.selection), [props.selection]);
   return (
     <PagedRows
       load={load}
@@ -44,17 +52,50 @@ export function InventoryGroups(props: InventoryGroupsProps) {
           ? 'Try a broader search, or reset the filters.'
           : 'Items appear once the account has a CS2 Game Coordinator session and its inventory has been read.'
       }
-      render={(group) => <Group {...props} group={group} />}
+      render={(group) => {
+        const key = groupKey(group);
+        const open = key === openKey;
+        return (
+          <Group
+            group={group}
+            account={props.accounts.find(({ accountId }) => accountId === group.accountId)}
+            selected={selected.get(key) ?? 0}
+            selecting={props.selecting}
+            open={open}
+            onToggle={toggle}
+            onSelect={select}
+          >
+            {open && <GroupItems {...props} group={group} />}
+          </Group>
+        );
+      }}
     />
   );
 }
 
-function Group({ group, ...props }: InventoryGroupsProps & { group: GroupRow }) {
-  const { accounts, selection, openKey, onOpen, selecting, onSelectGroup } = props;
-  const key = groupKey(group);
+interface GroupProps {
+  group: GroupRow;
+  account: AccountCard | undefined;
+  selected: number;
+  selecting: boolean;
+  open: boolean;
+  onToggle: (group: GroupRow) => void;
+  onSelect: (group: GroupRow) => void;
+  children: ReactNode;
+}
+
+/** Drawn anew only when something about it has changed, since a screen holds many. */
+const Group = memo(function Group({
+  group,
+  account,
+  selected,
+  selecting,
+  open,
+  onToggle,
+  onSelect,
+  children,
+}: GroupProps) {
   const name = groupName(group);
-  const selected = selectedIn(selection, group);
-  const account = accounts.find(({ accountId }) => accountId === group.accountId);
   const accountName = account?.accountName ?? group.accountId;
   const counts = (
     [
@@ -70,9 +111,9 @@ function Group({ group, ...props }: InventoryGroupsProps & { group: GroupRow }) 
       imageUrl={group.imageUrl}
       rarity={group.rarity}
       unresolved={group.unresolved}
-      open={key === openKey}
+      open={open}
       selected={selected > 0}
-      onToggle={() => onOpen(key === openKey ? null : key)}
+      onToggle={() => onToggle(group)}
       meta={
         <div className="row-meta cut">
           <span>
@@ -103,7 +144,7 @@ function Group({ group, ...props }: InventoryGroupsProps & { group: GroupRow }) 
             icon="list-checks"
             aria-label={`Select all ${name}`}
             disabled={selecting}
-            onClick={() => onSelectGroup(group)}
+            onClick={() => onSelect(group)}
           >
             Select all
           </Button>
@@ -120,15 +161,16 @@ function Group({ group, ...props }: InventoryGroupsProps & { group: GroupRow }) 
         </div>
       }
     >
-      <GroupItems {...props} group={group} />
+      {children}
     </GroupBlock>
   );
-}
+});
 
-function selectedIn({ rows }: InventorySelection, group: GroupRow): number {
-  let quantity = 0;
-  for (const { row, quantity: picked } of rows.values()) {
-    if (groupKey(row) === groupKey(group)) quantity += picked;
+function selectedByGroup({ rows }: InventorySelection): Map<string, number> {
+  const quantities = new Map<string, number>();
+  for (const { row, quantity } of rows.values()) {
+    const key = groupKey(row);
+    quantities.set(key, (quantities.get(key) ?? 0) + quantity);
   }
-  return quantity;
+  return quantities;
 }

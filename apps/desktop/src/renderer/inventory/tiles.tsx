@@ -1,10 +1,12 @@
-import { type KeyboardEvent, type MouseEvent, useCallback, useRef } from 'react';
+import { type KeyboardEvent, type MouseEvent, memo, useCallback, useRef } from 'react';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
+import type { AccountCard } from '../accounts/account-card.ts';
 import { Icon } from '../kit/icon.tsx';
 import { ItemTile, TileAccountBadge, TileBadge } from '../kit/items/tile.tsx';
 import { TileWear } from '../kit/items/wear.tsx';
 import { PagedGrid } from '../kit/paged/grid.tsx';
 import { invoke } from '../lib/engine.ts';
+import { useLatest } from '../lib/latest.ts';
 import { listedOnTitle } from '../lib/marketplaces.ts';
 import { lockLabel } from '../lib/words/states.ts';
 import {
@@ -59,7 +61,7 @@ export function InventoryTiles({
   );
   const subjectKey = subject && selectionKey(subject);
 
-  function press(row: HoldingRow, event: MouseEvent | KeyboardEvent, checked = false): void {
+  const press: TileProps['onPress'] = useLatest((row, event, checked = false) => {
     const { ctrlKey, metaKey, shiftKey: range } = event;
     const toggle = checked || ctrlKey || metaKey;
     const pressed = pressTile(selection, shown.current, row, anchor.current, { toggle, range });
@@ -70,7 +72,7 @@ export function InventoryTiles({
     } else if (selectionKey(row) === subjectKey) {
       onSubject(selectedRows(pressed.selection)[0] ?? null);
     }
-  }
+  });
 
   return (
     <PagedGrid
@@ -84,45 +86,67 @@ export function InventoryTiles({
       header={header}
       emptyTitle="Nothing matches these filters"
       emptyHint="Try a broader search, or reset the filters."
-      render={(row) => {
-        const key = selectionKey(row);
-        return (
-          <ItemTile
-            name={itemName(row, units)}
-            imageUrl={row.imageUrl}
-            rarity={row.rarity}
-            unresolved={row.unresolved}
-            accessories={row.accessories}
-            selected={isSelected(selection, row)}
-            focused={key === subjectKey}
-            sub={unitOfItem(row, units) ? row.name : <TileWear paintWear={row.paintWear} />}
-            badges={
-              <Badges
-                row={row}
-                units={units}
-                account={
-                  multiAccount
-                    ? accounts.find(({ accountId }) => accountId === row.accountId)
-                    : undefined
-                }
-              />
-            }
-            onActivate={(event) => press(row, event)}
-            onCheck={isDisplayOnly(row) ? undefined : (event) => press(row, event, true)}
-            onOpen={() => onSubject(row)}
-            onDismiss={() => onSubject(null)}
-            onDetail={() => onDetail(row)}
-          />
-        );
-      }}
+      render={(row) => (
+        <Tile
+          row={row}
+          units={units}
+          account={
+            multiAccount ? accounts.find(({ accountId }) => accountId === row.accountId) : undefined
+          }
+          selected={isSelected(selection, row)}
+          focused={selectionKey(row) === subjectKey}
+          onPress={press}
+          onSubject={onSubject}
+          onDetail={onDetail}
+        />
+      )}
     />
   );
 }
 
+interface TileProps extends Pick<HoldingsViewProps, 'units' | 'onSubject' | 'onDetail'> {
+  row: HoldingRow;
+  account: AccountCard | undefined;
+  selected: boolean;
+  focused: boolean;
+  onPress: (row: HoldingRow, event: MouseEvent | KeyboardEvent, checked?: boolean) => void;
+}
+
+/** Drawn anew only when something about it has changed, since a screen holds many. */
+const Tile = memo(function Tile({
+  row,
+  units,
+  account,
+  selected,
+  focused,
+  onPress,
+  onSubject,
+  onDetail,
+}: TileProps) {
+  return (
+    <ItemTile
+      name={itemName(row, units)}
+      imageUrl={row.imageUrl}
+      rarity={row.rarity}
+      unresolved={row.unresolved}
+      accessories={row.accessories}
+      selected={selected}
+      focused={focused}
+      sub={unitOfItem(row, units) ? row.name : <TileWear paintWear={row.paintWear} />}
+      badges={<Badges row={row} units={units} account={account} />}
+      onActivate={(event) => onPress(row, event)}
+      onCheck={isDisplayOnly(row) ? undefined : (event) => onPress(row, event, true)}
+      onOpen={() => onSubject(row)}
+      onDismiss={() => onSubject(null)}
+      onDetail={() => onDetail(row)}
+    />
+  );
+});
+
 interface BadgesProps {
   row: HoldingRow;
   units: readonly StorageUnitRow[];
-  account?: { accountName: string; avatarRef: string | null };
+  account: AccountCard | undefined;
 }
 
 function Badges({ row, units, account }: BadgesProps) {

@@ -82,7 +82,7 @@ export function engineHolding(
   };
 }
 
-function pageOf<Row>(rows: readonly Row[], size: number, cursor = '0') {
+export function pageOf<Row>(rows: readonly Row[], size: number, cursor = '0') {
   const from = Number(cursor);
   const next = from + size;
   const hasNext = next < rows.length;
@@ -97,7 +97,7 @@ function pageOf<Row>(rows: readonly Row[], size: number, cursor = '0') {
   };
 }
 
-function groupsOf(rows: readonly HoldingRow[]): GroupRow[] {
+export function groupsOf(rows: readonly HoldingRow[]): GroupRow[] {
   const groups = new Map<string, HoldingRow[]>();
   for (const row of rows) {
     const key = `${row.accountId} ${row.matchKey}`;

@@ -70,6 +70,8 @@ export function ItemTile({
       data-focused={focused || undefined}
       data-busy={busy || undefined}
       data-unresolved={unresolved ?? undefined}
+      data-checkable={onCheck !== undefined || undefined}
+      data-applied={accessories?.length ? true : undefined}
       onClick={onActivate}
       onDoubleClick={onDetail}
       onKeyDown={pressKey}
@@ -107,7 +109,7 @@ export function ItemTile({
           }}
           onDoubleClick={stopTilePress}
         >
-          <Icon name="check" size={12} strokeWidth={3} />
+          {selected && <Icon name="check" size={12} strokeWidth={3} />}
         </button>
       )}
     </div>

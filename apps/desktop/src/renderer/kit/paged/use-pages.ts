@@ -1,4 +1,12 @@
-import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type RefObject,
+  startTransition,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { useLatest } from '../../lib/latest.ts';
 import { useStore } from '../../lib/store.ts';
 import {
   nextCursorOf,
@@ -7,7 +15,7 @@ import {
   type PageMode,
   PageReader,
 } from './reader.ts';
-import { nearEnd } from './window.ts';
+import { nearEnd, type Sight } from './window.ts';
 
 export interface Pages<Row> extends PagedView<Row> {
   reader: PageReader<Row>;
@@ -21,11 +29,8 @@ export function usePages<Row>(
   mode: PageMode,
   onLanded: (view: PagedView<Row>) => void,
 ): Pages<Row> {
-  const landed = useRef(onLanded);
-  useLayoutEffect(() => {
-    landed.current = onLanded;
-  });
-  const [reader] = useState(() => new PageReader<Row>(mode, (view) => landed.current(view)));
+  const landed = useLatest(onLanded);
+  const [reader] = useState(() => new PageReader<Row>(mode, landed));
   useEffect(() => {
     reader.open(load);
     return () => reader.close();
@@ -40,26 +45,36 @@ export function usePages<Row>(
   };
 }
 
-export interface Viewport {
-  /** In whole steps, so that small moves draw nothing anew. */
-  scrollTop: number;
-  height: number;
+export interface Viewport extends Sight {
   onScroll: () => void;
 }
 
-/** What of the list is in sight; it begins at its top whenever the list begins anew. */
+const REST_MS = 50;
+
+/**
+ * What of the list is in sight, in whole steps, so that small moves draw nothing anew. It begins at
+ * its top whenever the list begins anew.
+ */
 export function useViewport(
   viewport: RefObject<HTMLElement | null>,
   step: number,
   fromTop: number,
 ): Viewport {
-  const [scrollTop, setScrollTop] = useState(0);
   const [height, setHeight] = useState(0);
+  const [latest, setLatest] = useState({ fromTop, scrollTop: 0, hasLeapt: true });
+  const at = latest.fromTop === fromTop ? latest : { fromTop, scrollTop: 0, hasLeapt: true };
+  const { scrollTop, hasLeapt } = at;
+  const offset = useRef(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the list began anew, so show its top
   useLayoutEffect(() => {
-    viewport.current?.scrollTo({ top: 0 });
-    setScrollTop(0);
+    // To scroll a list that is at its top would cost a layout.
+    if (offset.current > 0) viewport.current?.scrollTo({ top: 0 });
   }, [viewport, fromTop]);
+  useEffect(() => {
+    if (!hasLeapt) return;
+    const timer = setTimeout(() => setLatest({ fromTop, scrollTop, hasLeapt: false }), REST_MS);
+    return () => clearTimeout(timer);
+  }, [fromTop, scrollTop, hasLeapt]);
   useLayoutEffect(() => {
     const element = viewport.current;
     if (element === null) return;
@@ -70,9 +85,14 @@ export function useViewport(
     return () => observer.disconnect();
   }, [viewport]);
   const onScroll = () => {
-    setScrollTop(Math.floor((viewport.current?.scrollTop ?? 0) / step) * step);
+    const before = offset.current;
+    offset.current = viewport.current?.scrollTop ?? 0;
+    const next = Math.floor(offset.current / step) * step;
+    if (next === scrollTop) return;
+    const isLeap = Math.abs(offset.current - before) > height;
+    startTransition(() => setLatest({ fromTop, scrollTop: next, hasLeapt: isLeap }));
   };
-  return { scrollTop, height, onScroll };
+  return { scrollTop, height, hasLeapt, onScroll };
 }
 
 /** Asks for the next page when the scroll has come near the end; answers the test to run on a scroll. */

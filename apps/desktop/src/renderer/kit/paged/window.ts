@@ -13,14 +13,15 @@ export function tileColumns(width: number, minWidth = TILE_MIN_WIDTH, gap = TILE
 
 /** The lines to draw: those in and near the viewport, and the one that holds the focus. */
 export function drawnLines(
-  { scrollTop, height }: Sight,
+  { scrollTop, height, hasLeapt }: Sight,
   lineHeight: number,
   count: number,
   focused = 0,
 ): number[] {
-  const first = Math.max(0, Math.floor(scrollTop / lineHeight) - OVERSCAN_LINES);
-  const last = first + Math.ceil(height / lineHeight) + 2 * OVERSCAN_LINES;
-  return positions(first, last + 1, count, [focused]);
+  const overscan = hasLeapt ? 0 : OVERSCAN_LINES;
+  const first = Math.max(0, Math.floor(scrollTop / lineHeight) - overscan);
+  const end = first + linesInSight(scrollTop, height, lineHeight) + 2 * overscan;
+  return positions(first, end, count, [focused]);
 }
 
 /** Whether the scroll has come close enough to the end to read on. */
@@ -39,6 +40,8 @@ export function nearEnd(
 export interface Sight {
   scrollTop: number;
   height: number;
+  /** What is in sight has just come, so it is drawn ahead of what surrounds it. */
+  hasLeapt?: boolean;
 }
 
 export interface ExpandedRow {
@@ -49,18 +52,24 @@ export interface ExpandedRow {
 
 /** The positions to draw of a list whose rows are all 64 pixels tall but for one that is open. */
 export function drawnRows(
-  { scrollTop, height }: Sight,
+  { scrollTop, height, hasLeapt }: Sight,
   count: number,
   expanded: ExpandedRow | null,
   focused = 0,
 ): number[] {
   const room = expanded?.room ?? 0;
-  const overscan = expanded ? 8 : 5;
+  const overscan = hasLeapt ? 0 : expanded ? 8 : 5;
   const line = Math.floor(Math.max(0, scrollTop - room) / ROW_HEIGHT);
   const first = Math.max(0, line - overscan);
-  const visible = Math.max(FEWEST_DRAWN, Math.ceil(height / ROW_HEIGHT));
+  const inSight = linesInSight(scrollTop, height, ROW_HEIGHT);
+  const visible = Math.max(hasLeapt ? 0 : FEWEST_DRAWN, inSight);
   const end = first + visible + overscan + Math.ceil(room / ROW_HEIGHT);
   return positions(first, end, count, [focused, expanded?.position ?? focused]);
+}
+
+/** Between two lines, a part of one more is in sight. */
+function linesInSight(scrollTop: number, height: number, lineHeight: number): number {
+  return Math.ceil(height / lineHeight) + (scrollTop > 0 ? 1 : 0);
 }
 
 /** From `first` up to `end`, as far as the list goes, with those that are always drawn. */

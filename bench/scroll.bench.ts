@@ -1,0 +1,57 @@
+import type { Page } from 'puppeteer-core';
+import { openBrowser } from '#renderer/testing/browser.ts';
+
+// Scrolls the inventory with 100,000 tiles, and with 100,000 groups, from end to end. A display shows
+// sixty frames a second, so 95 of 100 should come within 17 ms; and what was scrolled past must not
+// stay in memory.
+
+const ROWS = 100_000;
+const FRAMES = 600;
+const LIMIT_MS = 17;
+
+/** How long each frame took on the way from the first row to the last. */
+function scrollThrough(window: Page): Promise<number[]> {
+  return window.$eval(
+    '.list .scroll',
+    async (viewport, frames) => {
+      const times: number[] = [];
+      let last = await new Promise<number>(requestAnimationFrame);
+      for (let frame = 1; frame <= frames; frame += 1) {
+        viewport.scrollTop = (viewport.scrollHeight * frame) / frames;
+        const now = await new Promise<number>(requestAnimationFrame);
+        times.push(now - last);
+        last = now;
+      }
+      return times.sort((one, other) => one - other);
+    },
+    FRAMES,
+  );
+}
+
+async function megabytes(window: Page): Promise<number> {
+  const session = await window.createCDPSession();
+  await session.send('HeapProfiler.collectGarbage');
+  const { usedSize } = await session.send('Runtime.getHeapUsage');
+  await session.detach();
+  return usedSize / 1_000_000;
+}
+
+const browser = await openBrowser();
+const window = await browser.openScene(`desk&rows=${ROWS}`);
+for (const [view, row] of [
+  ['Grouped', '.group-row'],
+  ['Tiles', '.tile'],
+]) {
+  await window.locator(`::-p-text(${view})`).click();
+  await window.waitForSelector(`${row}`, { timeout: 120_000 });
+  await scrollThrough(window);
+  const before = await megabytes(window);
+  const times = await scrollThrough(window);
+  const grown = (await megabytes(window)) - before;
+  const within = times.filter((time) => time <= LIMIT_MS).length / times.length;
+  const slowest = times[Math.floor(times.length * 0.95)] ?? Number.NaN;
+  console.log(
+    `${view}: ${(within * 100).toFixed(0)} of 100 frames within ${LIMIT_MS} ms, 95 of 100 within ${slowest.toFixed(0)} ms; ${grown.toFixed(1)} MB more in use afterwards`,
+  );
+}
+await browser.close();

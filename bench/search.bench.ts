@@ -1,0 +1,171 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { type ItemType, parseItemTable } from '#catalogue/maker/table.ts';
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { type OpenDesk, openDesk } from '#sandbox/desk/open-desk.ts';
+import { signIn } from '#sandbox/desk/sign-in.ts';
+import type { Page as RowsPage } from '#shared/answers/page.ts';
+import { buildLargeRecord } from './large-record.ts';
+
+// How long a trader waits from Enter on a suggestion until the new list stands on the screen: through
+// window, shell and engine, and back. Once with three accounts that hold 3,000 items, and once with
+// ten that hold 200,000.
+
+const LIMIT_MS = 100;
+/** Each is asked once in each view, so that no answer is remembered from the one before. */
+const SEARCHES = [
+  'fn',
+  'ft',
+  'bs',
+  'inv',
+  'storage',
+  'listed',
+  'st',
+  'normal',
+  'covert',
+  'classified',
+  'milspec',
+  'f < 0.1',
+  'f > 0.9',
+  '0.2-0.3',
+  'nf < 0.01',
+  '#661',
+  'stickered',
+  'ak-47',
+  'awp',
+  'deagle',
+  'm4a1-s',
+  'case',
+  'rifle',
+];
+
+/** Makes the record's kinds those of real items, so that they have names to search for. */
+function nameKinds({ raw }: RecordConnection): void {
+  const table = parseItemTable(readFileSync('packages/catalogue/maker/items/items.tsv', 'utf8'));
+  const rename = raw.prepare(`
+    UPDATE item SET def_index = ?, paint_index = ? WHERE def_index = ? AND paint_index IS ?
+  `);
+  const ofType = (type: ItemType) => table.filter((row) => row.type === type && !row.isDefault);
+  const skins = ofType('weapon').values();
+  const cases = ofType('case').values();
+  const kinds = raw.prepare('SELECT DISTINCT def_index, paint_index FROM item').raw().all();
+  // Upwards of all indexes in use first, so that no kind takes another's place.
+  raw.exec('UPDATE item SET def_index = def_index + 1000000');
+  for (const [definition, paint] of kinds as [number, number | null][]) {
+    const { value } = (paint === null ? cases : skins).next();
+    if (value) rename.run(value.definitionIndex, value.kitIndex, definition + 1_000_000, paint);
+  }
+}
+
+/** Notes in the page how long each Enter takes until the list that it asked for is painted. */
+async function watchLists(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    const waits: number[] = [];
+    Object.assign(window, { waits });
+    window.addEventListener(
+      'keydown',
+      ({ key, timeStamp }) => {
+        const list = document.querySelector('.list');
+        if (key !== 'Enter' || !list) return;
+        let asked = false;
+        const observer = new MutationObserver(() => {
+          const busy = list.getAttribute('aria-busy') === 'true';
+          asked ||= busy;
+          if (busy || !asked) return;
+          observer.disconnect();
+          // A message that is sent within a frame arrives once that frame is painted.
+          const { port1, port2 } = new MessageChannel();
+          port1.onmessage = () => waits.push(performance.now() - timeStamp);
+          requestAnimationFrame(() => port2.postMessage(null));
+        });
+        observer.observe(list, { attributeFilter: ['aria-busy'] });
+      },
+      true,
+    );
+  });
+}
+
+/** Types, takes the first suggestion, and answers how long its list took. */
+async function waitFor(page: Page, text: string): Promise<number> {
+  await page.focus('[aria-label="Filter inventory"]');
+  await page.keyboard.type(text);
+  await page.waitForSelector('[role=option]');
+  await pause(300);
+  await page.keyboard.press('Enter');
+  const wait = await page.waitForFunction(() => Reflect.get(window, 'waits').pop(), {
+    polling: 20,
+  });
+  await page.keyboard.press('Backspace');
+  // The list without the chip is read again, and takes its time.
+  await pause(1000);
+  return wait.jsonValue();
+}
+
+async function printWaits(page: Page): Promise<void> {
+  await page.waitForSelector('.group-row');
+  await watchLists(page);
+  for (const view of ['Grouped', 'Tiles']) {
+    await page.locator(`::-p-text(${view})`).click();
+    await page.waitForSelector(view === 'Tiles' ? '.tile' : '.group-row');
+    await pause(1000);
+    const waits: [string, number][] = [];
+    for (const text of SEARCHES) waits.push([text, await waitFor(page, text)]);
+    waits.sort(([, one], [, other]) => one - other);
+    const [, median = Number.NaN] = waits[waits.length >> 1] ?? [];
+    const [text, worst = Number.NaN] = waits.at(-1) ?? [];
+    const verdict = median < LIMIT_MS ? '' : `, and should take less than ${LIMIT_MS} ms`;
+    console.log(
+      `  ${view.padEnd(8)} ${median.toFixed(0)} ms${verdict}; at worst ${worst.toFixed(0)} ms ("${text}")`,
+    );
+  }
+}
+
+/** Waits until the desk has looked into every storage unit of the sandbox's traders. */
+async function holdingsRead(page: Page): Promise<void> {
+  await page.waitForFunction(
+    async () => {
+      const command = { type: 'inventory.page', accountIds: ['cora', 'finn', 'quinn'] };
+      const answer = await window.trading?.invoke?.(command);
+      return (answer as RowsPage<unknown>).total?.rows >= 3000;
+    },
+    { polling: 250 },
+  );
+}
+
+async function withDesk(
+  program: string,
+  measure: (desk: OpenDesk) => Promise<void>,
+  prepare: (folder: string) => void = () => {},
+) {
+  const folder = mkdtempSync(join(tmpdir(), 'kestrova-bench-'));
+  prepare(folder);
+  const desk = await openDesk(folder, resolve(`dist/sandbox/${program}.js`));
+  await measure(desk);
+  await desk.close();
+  rmSync(folder, { recursive: true, maxRetries: 10 });
+}
+
+console.log('3,000 items');
+await withDesk('sandbox-desk', async ({ page }) => {
+  await signIn(page, 'cora', 'K3STR');
+  await signIn(page, 'finn');
+  await signIn(page, 'quinn');
+  await holdingsRead(page);
+  await page.reload();
+  await printWaits(page);
+});
+
+console.log('200,000 items');
+await withDesk(
+  'quiet-desk',
+  ({ page }) => printWaits(page),
+  (folder) => {
+    const { record, close } = buildLargeRecord();
+    nameKinds(record);
+    record.raw.prepare('VACUUM INTO ?').run(join(folder, 'trading.sqlite'));
+    close();
+  },
+);
