@@ -35,6 +35,7 @@ import { pageTradeEntries, summariseTrades } from './queries/trades/lists.ts';
 import { pageWaiting } from './queries/waiting/pages.ts';
 import { factsSince } from './queries/work/facts.ts';
 import { pageOpenWork } from './queries/work/open.ts';
+import { inTurns } from './turns.ts';
 
 /** All that the window asks of the record: each line names a read, and the read lives in its room. */
 export class Views extends RecordStore {
@@ -60,9 +61,9 @@ export class Views extends RecordStore {
   readonly pageWaiting = this.asOfNow(pageWaiting);
 
   readonly inventory = this.read(items);
-  readonly pageInventory = this.asOfNow(pageInventory);
-  readonly pageInventoryGroups = this.asOfNow(pageInventoryGroups);
-  readonly pageInventoryPositions = this.asOfNow(pageInventoryPositions);
+  readonly pageInventory = this.inTurns(pageInventory);
+  readonly pageInventoryGroups = this.inTurns(pageInventoryGroups);
+  readonly pageInventoryPositions = this.inTurns(pageInventoryPositions);
   readonly holdingAuthority = this.read(holdingAuthority);
   readonly holdingAccessories = this.read(holdingAccessories);
   readonly storage = this.read(storageUnits);
@@ -78,7 +79,7 @@ export class Views extends RecordStore {
 
   readonly pageTrades = this.read(pageTrades);
   readonly pageTradeEntries = this.asOfNow(pageTradeEntries);
-  readonly summariseTrades = this.asOfNow(summariseTrades);
+  readonly summariseTrades = this.inTurns(summariseTrades);
   readonly readTradeEntry = this.asOfNow(readTradeEntry);
   readonly pageTradeItems = this.asOfNow(pageTradeItems);
 
@@ -93,7 +94,7 @@ export class Views extends RecordStore {
   readonly holdings = this.read((record, accountId: string) =>
     accountHoldings(record, accountId, this.buyOrderAdmission),
   );
-  readonly portfolio = this.read((_record, accountIds: readonly string[]) =>
+  readonly portfolio = this.inTurns((_record, accountIds: readonly string[]) =>
     accountIds.map((accountId) => this.holdings(accountId)),
   );
 
@@ -109,5 +110,15 @@ export class Views extends RecordStore {
     read: (record: RecordConnection, request: Request, now: string) => Answer,
   ): (request: Request) => Answer {
     return this.read((record, request: Request) => read(record, request, this.now()));
+  }
+
+  /** The same for a read over so much that others must have their turn meanwhile. */
+  private inTurns<Request, Answer>(
+    read: (record: RecordConnection, request: Request, now: string) => Answer,
+  ): (request: Request) => Promise<Answer> {
+    return (request) => {
+      const now = this.now();
+      return inTurns(() => this.record.reading(() => read(this.record, request, now)));
+    };
   }
 }

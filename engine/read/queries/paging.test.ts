@@ -11,7 +11,8 @@ import {
 } from '#engine/db/testing.ts';
 import type { Page } from '#shared/answers/page.ts';
 import { decodePageCursor } from './cursor.ts';
-import { keysetPage, type PagedRead, type PageRequest } from './paging.ts';
+import type { PageRequest } from './page.ts';
+import { keysetPage, type PagedRead } from './paging.ts';
 import { boundResponse } from './scope.ts';
 
 interface Unit {

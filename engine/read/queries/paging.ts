@@ -1,24 +1,10 @@
-import { randomUUID } from 'node:crypto';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { Page, PageTotals, StalePage } from '#shared/answers/page.ts';
-import { type CursorValue, decodePageCursor, encodePageCursor } from './cursor.ts';
-import {
-  boundResponse,
-  distinctScopeAccounts,
-  pageSizeOf,
-  revisionOf,
-  sha256Json,
-} from './scope.ts';
-
-export interface PageRequest {
-  accountIds: readonly string[];
-  pageSize?: number | undefined;
-  cursor?: string | null | undefined;
-  filter?: object | undefined;
-  sort?: string | undefined;
-  direction?: 'asc' | 'desc' | undefined;
-}
+import type { CursorValue } from './cursor.ts';
+import { answerPage, openPage, type PageRequest, staleSortedPage } from './page.ts';
+import { kept } from './remembered.ts';
+import { revisionOf } from './scope.ts';
 
 /** SQL text and the values of its placeholders, in their order. */
 export interface Query {
@@ -31,7 +17,8 @@ export type KeyRow = Record<string, unknown>;
 export interface PagedRead<Row> {
   /** Names the read, so that its cursors serve no other. */
   domain: string;
-  query: Query;
+  /** A result over very many rows comes in parts, each put in order for itself, and counts itself. */
+  query: Query | readonly Query[];
   /**
    * The columns that order the result. Together they tell any two rows apart, and a row without a
    * value comes first in ascending order.
@@ -56,93 +43,59 @@ export interface PagedRead<Row> {
 /** The place of a row: for each sort key whether it has a value, and the value. */
 export type Place = readonly CursorValue[];
 
-export const staleSortedPage: StalePage = {
-  kind: 'stale-page',
-  reason: 'cursor does not match surface, scope, filter, sort or revision',
-};
-
-/** Ties a cursor to the question it answers. */
-export function bindingOf(
-  domain: string,
-  accounts: readonly string[],
-  request: Omit<PageRequest, 'accountIds'>,
-): string {
-  return sha256Json({
-    domain,
-    accounts,
-    filter: request.filter ?? {},
-    sort: request.sort ?? '',
-    ...(request.direction === 'desc' ? { direction: 'desc' } : {}),
-  });
-}
-
 /** One page of the result, or the news that the rows under the cursor moved. */
 export function keysetPage<Row = KeyRow>(
   record: RecordConnection,
   request: PageRequest,
   read: PagedRead<Row>,
 ): Page<Row> | StalePage {
-  const accounts = distinctScopeAccounts(record, request.accountIds);
-  const size = pageSizeOf(request.pageSize);
-  const binding = bindingOf(read.domain, accounts, request);
-  const revision = revisionOf(record, accounts);
+  const page = openPage(record, read.domain, request, 2 * read.sortKeys.length);
+  if (page === null) return staleSortedPage;
+  const { accounts, size, revision, after } = page;
   const order = { keys: read.sortKeys, descending: request.direction === 'desc' };
-
-  let after: Place | undefined;
-  if (request.cursor !== undefined && request.cursor !== null) {
-    const cursor = decodePageCursor(request.cursor);
-    if (
-      cursor.binding !== binding ||
-      cursor.revision !== revision ||
-      cursor.after.length !== 2 * read.sortKeys.length
-    ) {
-      return staleSortedPage;
-    }
-    after = cursor.after;
-  }
+  const parts = 'sql' in read.query ? [read.query] : read.query;
 
   const results = resultsOf(record);
-  const key = `${binding}|${revision}|${sha256Json(read.query.sql)}`;
+  const key = `${page.binding}|${revision}`;
   const known = after === undefined ? undefined : results.find(key);
-  const total = known?.total ?? read.total?.() ?? countAll(record, read.query);
+  const total = known?.total ?? read.total?.() ?? countAll(record, parts);
   const keep = (stretch: KeyRow[], whole: boolean) =>
     results.keep(key, { accounts, revision, total, after, stretch, whole });
+  const orderedRows = (count: number) => {
+    const ofPart = (part: Query) => rowsInOrder(record, part, order, after, count);
+    const [only] = parts;
+    if (only && parts.length === 1) return ofPart(only);
+    const question = `${page.binding} ${count} ${JSON.stringify(after)}`;
+    const lists = parts.map((part, index) =>
+      kept(record, `${question} ${index}`, revision, () => ofPart(part)),
+    );
+    return mergedRows(lists, order, count);
+  };
   const next = (): KeyRow[] => {
     if (after === undefined) {
+      const first = read.seek?.(undefined, size + 1, total) ?? orderedRows(size + 1);
       keep([], false);
-      return (
-        read.seek?.(undefined, size + 1, total) ??
-        rowsInOrder(record, read.query, order, undefined, size + 1)
-      );
+      return first;
     }
     const remembered = known && rowsAfter(known, order, after, size + 1);
     if (remembered !== undefined) return remembered;
-    const sought = read.seek?.(after, SOUGHT_PAGES * size + 1, total);
-    const stretch = sought ?? rowsInOrder(record, read.query, order, after, STRETCH);
-    keep(stretch, sought === undefined && stretch.length < STRETCH);
+    const few = SOUGHT_PAGES * size + 1;
+    const most = parts.length === 1 ? STRETCH : few;
+    const sought = read.seek?.(after, few, total);
+    const stretch = sought ?? orderedRows(most);
+    keep(stretch, sought === undefined && stretch.length < most);
     return stretch.slice(0, size + 1);
   };
   const found = next();
 
-  const hasNext = found.length > size;
   const shown = found.slice(0, size);
-  const last = shown.at(-1);
-  return boundResponse({
-    kind: 'page',
-    requestId: randomUUID(),
-    revision,
-    rows: read.rows ? read.rows(shown) : (shown as Row[]),
-    nextCursor:
-      hasNext && last !== undefined
-        ? encodePageCursor({
-            binding,
-            revision,
-            after: cursorValues(last, read.sortKeys, read.domain),
-          })
-        : null,
-    hasNext,
+  const last = found.length > size ? shown.at(-1) : undefined;
+  return answerPage(
+    page,
+    read.rows ? read.rows(shown) : (shown as Row[]),
+    last ? cursorValues(last, read.sortKeys, read.domain) : null,
     total,
-  });
+  );
 }
 
 /** The place of a row in the order of those keys. */
@@ -164,13 +117,13 @@ export interface Order {
   descending: boolean;
 }
 
-function countAll(record: RecordConnection, query: Query): PageTotals {
-  const text = sql`SELECT COUNT(*) FROM (${query.sql})`;
-  const rows =
+function countAll(record: RecordConnection, parts: readonly Query[]): PageTotals {
+  const count = ({ sql: rows, params }: Query) =>
     record
-      .statement<unknown[], number>(text)
+      .statement<unknown[], number>(sql`SELECT COUNT(*) FROM (${rows})`)
       .pluck()
-      .get(...query.params) ?? 0;
+      .get(...params) ?? 0;
+  const rows = parts.reduce((sum, part) => sum + count(part), 0);
   return { handles: rows, quantity: rows, groups: rows, rows };
 }
 
@@ -189,6 +142,21 @@ export function rowsInOrder(
     SELECT * FROM (${query.sql}) WHERE ${rest.sql} ORDER BY ${terms.join(', ') as Sql} LIMIT ?
   `;
   return record.statement<unknown[], KeyRow>(text).all(...query.params, ...rest.params, limit);
+}
+
+/** The first rows of lists that are in that order already, one for each account, as one list. */
+export function mergedRows(lists: readonly KeyRow[][], order: Order, count: number): KeyRow[] {
+  const turn = order.descending ? -1 : 1;
+  const compare = (one: KeyRow, other: KeyRow) => {
+    for (const key of order.keys) {
+      const [a, b] = [one[key] as CursorValue | null, other[key] as CursorValue | null];
+      if (a === b) continue;
+      // As SQLite has it, a missing value is less than any other.
+      return a === null || (b !== null && a < b) ? -turn : turn;
+    }
+    return 0;
+  };
+  return lists.flat().sort(compare).slice(0, count);
 }
 
 /** The condition that a row comes after that place in the order. */

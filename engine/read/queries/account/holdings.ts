@@ -13,8 +13,8 @@ import type { SteamBucket } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { AccountHoldings, EvidenceStamp } from '#shared/answers/portfolio.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
-import { remembered } from '../inventory/remembered.ts';
-import { standingListings } from '../listings/standing.ts';
+import { listedUnitsSql, standingListings } from '../listings/standing.ts';
+import { remembered } from '../remembered.ts';
 
 /** The money and the counts of one account. */
 export function accountHoldings(
@@ -177,13 +177,7 @@ const UNITS = sql`
 const LISTED_UNITS = sql`
   SELECT unit_kind AS unitKind, SUM(quantity) AS units
   FROM item
-  WHERE location <> 'MISSING' AND rowid IN (
-    SELECT unit.rowid
-    FROM json_each(?) AS standing
-    CROSS JOIN venue_order AS listing ON listing.rowid = standing.value
-    CROSS JOIN item AS unit ON unit.account_id = listing.account_id
-      AND (unit.local_id = listing.local_id OR unit.asset_id = listing.asset_id)
-  )
+  WHERE location <> 'MISSING' AND rowid IN (${listedUnitsSql})
   GROUP BY unit_kind
 `;
 

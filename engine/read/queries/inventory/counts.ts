@@ -2,10 +2,9 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { PageTotals } from '#shared/answers/page.ts';
-import type { InventoryFilter } from '#shared/commands/types.ts';
-import { sha256Json } from '../scope.ts';
-import { remembered } from './remembered.ts';
-import { hasInventoryFilter, hasTimeFilter, queryUnits, selectUnits, unitsSql } from './units.ts';
+import { remembered } from '../remembered.ts';
+import { type Choice, chosenUnits } from './chosen.ts';
+import { hasInventoryFilter, queryUnits, unitsSql } from './units.ts';
 
 interface Kind {
   matchKey: string | null;
@@ -27,27 +26,24 @@ const EVERYTHING = sql`
   WHERE account_id = @account AND unit_kind = 'fungible' AND location <> 'MISSING'
 `;
 
-/** How many rows, units and kinds a filter selects. Without one, every row counts as a group. */
+/** How many rows, units and kinds are chosen. Without a filter, every row counts as a group. */
 export function inventoryCounts(
   record: RecordConnection,
   accounts: readonly string[],
-  filter: InventoryFilter,
-  now: string,
+  choice: Choice,
 ): PageTotals {
-  const filtered = hasInventoryFilter(filter);
-  const question = `counts ${sha256Json(filter)}`;
+  const filtered = hasInventoryFilter(choice.filter);
   const kinds = new Set<string | null>();
   let rows = 0;
   let quantity = 0;
   for (const account of accounts) {
     const count = (): Kind[] => {
       if (!filtered) return record.statement<[object], Kind>(EVERYTHING).all({ account });
-      const units = selectUnits([account], filter, now);
       const columns = sql`${itemIdentitySql} AS matchKey, ${ROWS_AND_UNITS}`;
-      const query = queryUnits(units, columns, BY_KIND);
+      const query = queryUnits(chosenUnits(record, account, choice), columns, BY_KIND);
       return record.statement<unknown[], Kind>(query.sql).all(...query.params);
     };
-    for (const kind of remembered(record, account, question, count, hasTimeFilter(filter))) {
+    for (const kind of remembered(record, account, `counts ${choice.name}`, count, choice.asOf)) {
       kinds.add(kind.matchKey);
       rows += kind.rows;
       quantity += kind.quantity;

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
@@ -10,26 +9,12 @@ import type {
 import type { NeedsFilter, Page, StalePage } from '#shared/answers/page.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { wearBandSql } from '#shared/items/wear.ts';
-import { decodePageCursor, encodePageCursor } from '../cursor.ts';
-import { bindingOf, type PageRequest } from '../paging.ts';
-import {
-  boundResponse,
-  distinctScopeAccounts,
-  inventoryFingerprint,
-  pageSizeOf,
-  revisionOf,
-  sha256Json,
-} from '../scope.ts';
-import { remembered } from './remembered.ts';
-import {
-  amongSteamListedSql,
-  cannotTradeUnitSql,
-  hasTimeFilter,
-  marketableSql,
-  queryUnits,
-  selectUnits,
-  unitsSql,
-} from './units.ts';
+import { listedUnitsSql, standingListings } from '../listings/standing.ts';
+import { answerPage, openPage, type PageRequest } from '../page.ts';
+import { remembered } from '../remembered.ts';
+import { distinctScopeAccounts, inventoryFingerprint } from '../scope.ts';
+import { type Choice, choiceOf, chosenUnits } from './chosen.ts';
+import { cannotTradeUnitSql, queryUnits, unitsSql, withList } from './units.ts';
 
 const MOST_GROUPS = 5000;
 
@@ -39,6 +24,18 @@ const staleGroups: StalePage = {
 };
 
 const sumWhere = (condition: Sql) => sql`IFNULL(SUM(${unitsSql}) FILTER (WHERE ${condition}), 0)`;
+
+// Few units are listed, and of few Steam Community says anything, so both are gathered first.
+const GATHERED = sql`
+  listed AS MATERIALIZED (${listedUnitsSql}),
+  told AS MATERIALIZED (
+    SELECT unit.rowid AS number, evidence.marketable
+    FROM scope CROSS JOIN asset_evidence AS evidence ON evidence.account_id = scope.account_id
+    CROSS JOIN item AS unit INDEXED BY item_asset
+      ON unit.account_id = evidence.account_id AND unit.asset_id = evidence.asset_id
+    WHERE evidence.source = 'community'
+  )
+`;
 
 // The units of a match key have definition, paint and quality in common, so any of them tells.
 const TOTALS = sql`
@@ -50,47 +47,56 @@ const TOTALS = sql`
   SUM(${unitsSql}) AS quantity,
   ${sumWhere(sql`item.location = 'MAIN'`)} AS main,
   ${sumWhere(sql`item.location = 'CASKET'`)} AS storage,
-  ${sumWhere(amongSteamListedSql)} AS listed,
+  ${sumWhere(sql`item.rowid IN (SELECT number FROM listed)`)} AS listed,
   MIN(item.paint_wear) AS minWear,
   MIN(${cannotTradeUnitSql}) AS cannotTrade,
-  MAX(${marketableSql}) AS anyMarketable
+  MAX(CASE
+    WHEN item.rowid IN (SELECT number FROM told WHERE marketable) THEN 1
+    WHEN item.rowid IN (SELECT number FROM told WHERE NOT marketable) THEN 0
+  END) AS anyMarketable
 `;
 
-const GROUP_COLUMNS = sql`${TOTALS}, COUNT(*) AS handles, MAX(item.paint_wear) AS maxWear`;
+const KINDS: Grouping = {
+  columns: sql`${TOTALS}, COUNT(*) AS handles, MAX(item.paint_wear) AS maxWear`,
+  by: sql`matchKey`,
+};
 
-const POSITION_COLUMNS = sql`
-  ${TOTALS},
-  ${wearBandSql(sql`item.paint_wear`)} AS wearBand,
-  JSON_GROUP_ARRAY(item.paint_wear) FILTER (WHERE item.paint_wear IS NOT NULL) AS floats
-`;
+const POSITIONS: Grouping = {
+  columns: sql`
+    ${TOTALS},
+    ${wearBandSql(sql`item.paint_wear`)} AS wearBand,
+    JSON_GROUP_ARRAY(item.paint_wear) FILTER (WHERE item.paint_wear IS NOT NULL) AS floats
+  `,
+  by: sql`matchKey, wearBand`,
+};
 
-/**
- * The summed units of each account, one after the other, or the news that they are too many. Later
- * pages are cut from what the first one summed.
- */
+interface Grouping {
+  columns: Sql;
+  by: Sql;
+}
+
+/** The summed units of each account, one after the other, or the news that they are too many. */
 function sumKinds<Row extends { matchKey: string }>(
   record: RecordConnection,
   accounts: readonly string[],
-  filter: InventoryFilter,
-  now: string,
-  { columns, by }: { columns: Sql; by: Sql },
-  firstPage: boolean,
+  choice: Choice,
+  { columns, by }: Grouping,
 ): Row[] | NeedsFilter {
-  const question = sha256Json([columns, filter]);
-  const anew = firstPage && hasTimeFilter(filter);
   const rows: Row[] = [];
   let groups = 0;
   for (const account of accounts) {
     const derive = () => {
-      const query = queryUnits(selectUnits([account], filter, now), columns, {
+      const listings = JSON.stringify(standingListings(record, [account], 'STEAM'));
+      const units = withList(chosenUnits(record, account, choice), GATHERED, listings);
+      const query = queryUnits(units, columns, {
         sql: sql`GROUP BY ${by} ORDER BY ${by}`,
         params: [],
       });
       return record.statement<unknown[], Row>(query.sql).all(...query.params);
     };
-    const held = remembered(record, account, question, derive, anew);
+    const held = remembered(record, account, `${by} ${choice.name}`, derive, choice.asOf);
     groups += new Set(held.map(({ matchKey }) => matchKey)).size;
-    if (groups > MOST_GROUPS) return tooMany(record, accounts, filter, now);
+    if (groups > MOST_GROUPS) return tooMany(record, accounts, choice);
     rows.push(...held);
   }
   return rows;
@@ -99,19 +105,22 @@ function sumKinds<Row extends { matchKey: string }>(
 function tooMany(
   record: RecordConnection,
   accounts: readonly string[],
-  filter: InventoryFilter,
-  now: string,
+  choice: Choice,
 ): NeedsFilter {
-  const query = queryUnits(
-    selectUnits(accounts, filter, now),
-    sql`DISTINCT item.account_id, ${itemIdentitySql}`,
-  );
-  const count = sql`SELECT COUNT(*) FROM (${query.sql})`;
-  const groups =
-    record
-      .statement<unknown[], number>(count)
-      .pluck()
-      .get(...query.params) ?? 0;
+  const kindsOf = (account: string) =>
+    remembered(
+      record,
+      account,
+      `kinds ${choice.name}`,
+      () => {
+        const kinds = sql`COUNT(DISTINCT ${itemIdentitySql})`;
+        const query = queryUnits(chosenUnits(record, account, choice), kinds);
+        const count = record.statement<unknown[], number>(query.sql).pluck();
+        return count.get(...query.params) ?? 0;
+      },
+      choice.asOf,
+    );
+  const groups = accounts.reduce((all, account) => all + kindsOf(account), 0);
   return { kind: 'needs-filter', groups, cap: MOST_GROUPS };
 }
 
@@ -126,53 +135,23 @@ export function pageInventoryGroups(
   },
   now: string,
 ): Page<InventoryGroupRow> | StalePage | NeedsFilter {
-  const accounts = distinctScopeAccounts(record, request.accountIds);
-  const size = pageSizeOf(request.pageSize);
-  const filter = request.filter ?? {};
-  const binding = bindingOf('inventory-groups', accounts, { filter });
-  const revision = revisionOf(record, accounts);
-  const cursor = request.cursor ? decodePageCursor(request.cursor) : undefined;
-  if (
-    cursor &&
-    (cursor.binding !== binding || cursor.revision !== revision || cursor.after.length !== 2)
-  ) {
-    return staleGroups;
-  }
-
-  const grouping = { columns: GROUP_COLUMNS, by: sql`matchKey` };
-  const groups = sumKinds<InventoryGroupRow>(
-    record,
-    accounts,
-    filter,
-    now,
-    grouping,
-    cursor === undefined,
-  );
+  const page = openPage(record, 'inventory-groups', request, 2);
+  if (page === null) return staleGroups;
+  const { accounts, size, after } = page;
+  const groups = sumKinds<InventoryGroupRow>(record, accounts, choiceOf(request, now), KINDS);
   if (!Array.isArray(groups)) return groups;
   const isBehind = ({ accountId, matchKey }: InventoryGroupRow) => {
-    const [account = '', kind = ''] = cursor?.after ?? [];
+    const [account = '', kind = ''] = after ?? [];
     return accountId === account ? matchKey > kind : accountId > account;
   };
-  const start = cursor ? groups.findIndex(isBehind) : 0;
+  const start = after ? groups.findIndex(isBehind) : 0;
   const rows = start < 0 ? [] : groups.slice(start, start + size);
-  const last = rows.at(-1);
-  const hasNext = start >= 0 && start + size < groups.length;
-  return boundResponse({
-    kind: 'page',
-    requestId: randomUUID(),
-    revision,
-    rows,
-    nextCursor:
-      hasNext && last !== undefined
-        ? encodePageCursor({ binding, revision, after: [last.accountId, last.matchKey] })
-        : null,
-    hasNext,
-    total: {
-      handles: groups.reduce((total, { handles }) => total + handles, 0),
-      quantity: sum(groups),
-      groups: groups.length,
-      rows: groups.length,
-    },
+  const last = start >= 0 && start + size < groups.length ? rows.at(-1) : undefined;
+  return answerPage(page, rows, last ? [last.accountId, last.matchKey] : null, {
+    handles: groups.reduce((total, { handles }) => total + handles, 0),
+    quantity: sum(groups),
+    groups: groups.length,
+    rows: groups.length,
   });
 }
 
@@ -183,15 +162,8 @@ export function pageInventoryPositions(
   now: string,
 ): InventoryPositions | NeedsFilter {
   const accounts = distinctScopeAccounts(record, request.accountIds);
-  const grouping = { columns: POSITION_COLUMNS, by: sql`matchKey, wearBand` };
-  const positions = sumKinds<StoredPosition>(
-    record,
-    accounts,
-    request.filter ?? {},
-    now,
-    grouping,
-    true,
-  );
+  const choice = choiceOf(request, now);
+  const positions = sumKinds<StoredPosition>(record, accounts, choice, POSITIONS);
   if (!Array.isArray(positions)) return positions;
   const kinds = new Set(positions.map(({ accountId, matchKey }) => `${accountId} ${matchKey}`));
   return {

@@ -72,6 +72,21 @@ describe('a page of units', () => {
     expect(walk({ pageSize: 2, ...request })).toEqual(ids.split(' ').map((two) => [...two]));
   });
 
+  test('by first sight runs through many accounts', () => {
+    putAccount(record, 'carl');
+    const sightings = ['2026-01-02', '2026-01-01', '2026-01-04', '2026-01-03'];
+    for (const [index, finished_at] of sightings.entries()) {
+      const seen = putObservation(record, 'carl', 'gc-inventory', { finished_at });
+      put(`c${index}`, { first_seen_obs: seen }, 'carl');
+    }
+    const request = { accountIds: ['anna', 'ben', 'carl'], sort: 'seen' as const, pageSize: 3 };
+    expect(walk(request)).toEqual([
+      ['e', 'c1', 'c0'],
+      ['c3', 'c2', 'a'],
+      ['b', 'c', 'd'],
+    ]);
+  });
+
   test('counts the whole, or only itself when kinds are named', () => {
     const filter = { matchKeys: [rifle, '4001::4:'] };
     const total = (request: Partial<InventoryPageRequest>) =>
@@ -105,7 +120,8 @@ describe('a large inventory', () => {
   test.each([
     ['float', []],
     ['keys', keyOrder],
-    ['kinds', keyOrder.flatMap((key) => [1, '', 4, 0].map((band) => `${key}@${band}`))],
+    // The first name is no kind with a wear band, so nothing comes before its place.
+    ['kinds', ['7:5:4:x', ...keyOrder.flatMap((key) => [1, '', 4, 0].map((b) => `${key}@${b}`))]],
   ] as const)('is paged by %s without a gap', (sort, names) => {
     const units = Array.from({ length: 6000 }, (_, index) => ({
       id: `unit-${index}`,

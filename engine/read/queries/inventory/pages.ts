@@ -1,15 +1,14 @@
-import { randomUUID } from 'node:crypto';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { Page, PageTotals, StalePage } from '#shared/answers/page.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
-import { type CursorValue, decodePageCursor, encodePageCursor } from '../cursor.ts';
-import { bindingOf, staleSortedPage } from '../paging.ts';
-import { boundResponse, distinctScopeAccounts, pageSizeOf, revisionOf } from '../scope.ts';
+import type { CursorValue } from '../cursor.ts';
+import { answerPage, openPage, staleSortedPage } from '../page.ts';
+import { type Choice, choiceOf, chosenUnits } from './chosen.ts';
 import { inventoryCounts } from './counts.ts';
 import { pageInventorySorted } from './sorted.ts';
-import { inventoryRows, queryUnits, rowsOfUnits, selectUnits } from './units.ts';
+import { rowsOfUnits, unitsInOrder } from './units.ts';
 
 export interface InventoryPageRequest {
   accountIds: readonly string[];
@@ -28,80 +27,55 @@ export function pageInventory(
   request: InventoryPageRequest,
   now: string,
 ): Page<InventoryRow> | StalePage {
-  const { sort = 'localId' } = request;
+  const { sort = 'localId', filter } = request;
   if (sort !== 'localId' && sort !== 'defIndex') {
     return pageInventorySorted(record, { ...request, sort }, now);
   }
-  const accounts = distinctScopeAccounts(record, request.accountIds);
-  const size = pageSizeOf(request.pageSize);
-  const filter = request.filter ?? {};
-  const binding = bindingOf('inventory', accounts, { filter, sort });
-  const revision = revisionOf(record, accounts);
-  const placeOf = (row: InventoryRow): CursorValue[] =>
-    sort === 'localId' ? [row.accountId, row.rowKey] : [row.accountId, row.defIndex, row.rowKey];
-
-  let after: CursorValue[] | undefined;
-  if (request.cursor) {
-    const cursor = decodePageCursor(request.cursor);
-    const places = sort === 'localId' ? 2 : 3;
-    if (
-      cursor.binding !== binding ||
-      cursor.revision !== revision ||
-      cursor.after.length !== places
-    ) {
-      return staleSortedPage;
-    }
-    after = cursor.after;
-  }
+  const order = ORDERS[sort];
+  // These orders have one direction, whatever the request says.
+  const asked = { ...request, sort, direction: undefined };
+  const page = openPage(record, 'inventory', asked, 1 + order.keys.length);
+  if (page === null) return staleSortedPage;
+  const { accounts, size, after } = page;
+  const choice = choiceOf(request, now);
 
   // Counting the units of named kinds takes longer than finding a page of them.
-  const counted = filter.matchKeys === undefined;
-  const total = counted ? inventoryCounts(record, accounts, filter, now) : undefined;
-  const units = selectUnits(accounts, filter, now);
-  const found =
-    sort === 'localId'
-      ? inventoryRows(
-          record,
-          units,
-          after && [String(after[0]), String(after[1])],
-          size + 1,
-          total !== undefined && total.rows < FEW,
-        )
-      : rowsByDefinition(record, units, after, size + 1);
+  const counted = filter?.matchKeys === undefined;
+  const total = counted ? inventoryCounts(record, accounts, choice) : undefined;
+  const found = nextRows(record, accounts, choice, order.sql, after, size + 1);
   const rows = found.slice(0, size);
-  const hasNext = found.length > size;
-  const last = rows.at(-1);
-  return boundResponse({
-    kind: 'page',
-    requestId: randomUUID(),
-    revision,
+  const last = found.length > size ? rows.at(-1) : undefined;
+  return answerPage(
+    page,
     rows,
-    nextCursor:
-      hasNext && last !== undefined
-        ? encodePageCursor({ binding, revision, after: placeOf(last) })
-        : null,
-    hasNext,
-    total: total ?? pageTotals(rows, hasNext),
-  });
+    last ? [last.accountId, ...order.keys.map((key) => last[key])] : null,
+    total ?? pageTotals(rows, last !== undefined),
+  );
 }
 
-const FEW = 400;
+/** Within an account. The accounts follow one another. */
+const ORDERS = {
+  localId: { sql: sql`item.local_id`, keys: ['rowKey'] },
+  defIndex: { sql: sql`item.def_index, item.local_id`, keys: ['defIndex', 'rowKey'] },
+} as const;
 
-function rowsByDefinition(
+function nextRows(
   record: RecordConnection,
-  units: ReturnType<typeof selectUnits>,
+  accounts: readonly string[],
+  choice: Choice,
+  order: (typeof ORDERS)[keyof typeof ORDERS]['sql'],
   after: readonly CursorValue[] | undefined,
-  limit: number,
+  count: number,
 ): InventoryRow[] {
-  const keys = sql`item.account_id, item.def_index, item.local_id`;
-  const query = queryUnits(units, sql`item.local_id`, {
-    sql: sql`${after ? sql`AND (${keys}) > (?, ?, ?)` : sql``} ORDER BY ${keys} LIMIT ?`,
-    params: [...(after ?? []), limit],
-  });
-  const localIds = record
-    .statement<unknown[], string>(query.sql)
-    .pluck()
-    .all(...query.params);
+  const [reached, ...place] = after ?? [];
+  const localIds: string[] = [];
+  const start = after === undefined ? 0 : accounts.indexOf(String(reached));
+  for (const account of accounts.slice(start)) {
+    const behind = account === reached ? place : undefined;
+    const units = chosenUnits(record, account, choice);
+    localIds.push(...unitsInOrder(record, units, order, behind, count - localIds.length));
+    if (localIds.length === count) break;
+  }
   return rowsOfUnits(record, localIds);
 }
 

@@ -3,15 +3,15 @@ import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { Page, StalePage } from '#shared/answers/page.ts';
-import type { InventoryFilter } from '#shared/commands/types.ts';
-import { bandKeySql, wearBandSql } from '#shared/items/wear.ts';
-import type { CursorValue } from '../cursor.ts';
-import { type KeyRow, keysetPage, type Place, rowsInOrder } from '../paging.ts';
+import { bandKeySql } from '#shared/items/wear.ts';
+import { type KeyRow, keysetPage, mergedRows, type Place, rowsInOrder } from '../paging.ts';
 import { distinctScopeAccounts, sha256Json } from '../scope.ts';
+import { type Choice, choiceOf, chosenUnits } from './chosen.ts';
 import { inventoryCounts } from './counts.ts';
 import type { InventoryPageRequest } from './pages.ts';
 import {
   andWhere,
+  hasInventoryFilter,
   queryUnits,
   rowsOfUnits,
   selectUnits,
@@ -32,6 +32,11 @@ const PLACES = sql`
   ordered AS MATERIALIZED (SELECT value AS name, key AS place FROM json_each(?))
 `;
 
+const NAMES: Readonly<Record<'keys' | 'kinds', Sql>> = {
+  keys: itemIdentitySql,
+  kinds: bandKeySql(itemIdentitySql, sql`item.paint_wear`),
+};
+
 /** The columns that a page is ordered and resumed by. What a unit lacks puts it last either way. */
 function keyColumns(sort: Sort, descending: boolean): Sql {
   const last = (ascending: Sql, otherwise: Sql) => (descending ? otherwise : ascending);
@@ -42,9 +47,8 @@ function keyColumns(sort: Sort, descending: boolean): Sql {
   ) AS place`;
   switch (sort) {
     case 'keys':
-      return sql`${unit}, ${wear}, ${placeOf(itemIdentitySql)}`;
     case 'kinds':
-      return sql`${unit}, ${wear}, ${placeOf(bandKeySql(itemIdentitySql, sql`item.paint_wear`))}`;
+      return sql`${unit}, ${wear}, ${placeOf(NAMES[sort])}`;
     case 'float':
       return sql`${unit}, ${wear}`;
     case 'seen':
@@ -64,29 +68,26 @@ export function pageInventorySorted(
   const { sort } = request;
   const descending = request.direction === 'desc';
   const accounts = distinctScopeAccounts(record, request.accountIds);
-  const filter = request.filter ?? {};
+  const choice = choiceOf(request, now);
   const keyOrder = [...new Set(request.keyOrder)];
   const byKind = sort === 'keys' || sort === 'kinds';
-  const selected = selectUnits(accounts, filter, now);
-  const units = withList(selected, PLACES, JSON.stringify(keyOrder));
-  // No index leads to what was seen first. Over more than a few accounts, reading all units in a row
-  // is quicker than being led to each of them.
-  if (sort === 'seen' && accounts.length > 2 && selected.from === sql`item`) {
-    units.from = sql`item NOT INDEXED`;
-  }
+  const places = JSON.stringify(byKind ? keyOrder : []);
+  const { filter } = choice;
   const bound = byKind ? { ...filter, keyOrder: sha256Json(keyOrder) } : filter;
   return keysetPage<InventoryRow>(
     record,
     { ...request, filter: bound },
     {
       domain: 'inventory',
-      query: queryUnits(units, keyColumns(sort, descending)),
+      query: partsOf(record, accounts, choice, sort).map((units) =>
+        queryUnits(withList(units, PLACES, places), keyColumns(sort, descending)),
+      ),
       sortKeys: SORT_KEYS[sort],
-      total: () => inventoryCounts(record, accounts, filter, now),
+      total: () => inventoryCounts(record, accounts, choice),
       seek: (after, count, total) => {
-        // Where few units are selected, looking at all of them is quicker.
+        // Where few units are chosen, looking at all of them is quicker.
         if (total.rows < MANY) return undefined;
-        const wanted = { record, accounts, filter, now, descending, after, count };
+        const wanted = { record, accounts, choice, descending, after, count };
         if (sort === 'float') return nextByWear(wanted);
         return byKind ? nextByKind(wanted, sort, keyOrder) : undefined;
       },
@@ -99,13 +100,34 @@ export function pageInventorySorted(
   );
 }
 
+const SLICE = 40_000;
+const LAST_UNIT = sql`SELECT MAX(rowid) FROM item`;
+
+/** The chosen units in parts that can be put in order one after the other. */
+function partsOf(
+  record: RecordConnection,
+  accounts: readonly string[],
+  choice: Choice,
+  sort: Sort,
+): UnitSelection[] {
+  // No index leads to what was seen first. Over more than a few accounts, reading all units as they
+  // are stored is quicker than being led to each of them.
+  if (sort !== 'seen' || accounts.length < 3 || hasInventoryFilter(choice.filter)) {
+    return accounts.map((account) => chosenUnits(record, account, choice));
+  }
+  const last = record.statement<[], number | null>(LAST_UNIT).pluck().get() ?? 0;
+  const units = { ...selectUnits(accounts, {}, choice.now), from: sql`item NOT INDEXED` };
+  return Array.from({ length: Math.ceil(last / SLICE) }, (_, slice) =>
+    andWhere(units, sql`item.rowid > ? AND item.rowid <= ?`, slice * SLICE, (slice + 1) * SLICE),
+  );
+}
+
 const MANY = 5000;
 
 interface Wanted {
   record: RecordConnection;
   accounts: readonly string[];
-  filter: InventoryFilter;
-  now: string;
+  choice: Choice;
   descending: boolean;
   after: Place | undefined;
   count: number;
@@ -113,14 +135,14 @@ interface Wanted {
 
 /** The next units by wear: the first of each account, found by the index over it, then merged. */
 function nextByWear(wanted: Wanted): KeyRow[] | undefined {
-  const { record, accounts, filter, now, descending, after, count } = wanted;
+  const { record, accounts, choice, descending, after, count } = wanted;
   const order = { keys: SORT_KEYS.float, descending };
-  const found = accounts.flatMap((account) => {
-    let units: UnitSelection = {
-      ...selectUnits([account], filter, now),
-      from: sql`item INDEXED BY item_account_paint_wear`,
-    };
-    units = andWhere(units, sql`item.paint_wear IS NOT NULL`);
+  const found = accounts.map((account) => {
+    const chosen = selectUnits([account], choice.filter, choice.now);
+    let units = andWhere(
+      { ...chosen, from: sql`item INDEXED BY item_account_paint_wear` },
+      sql`item.paint_wear IS NOT NULL`,
+    );
     if (after !== undefined) {
       const onward = descending ? sql`item.paint_wear <= ?` : sql`item.paint_wear >= ?`;
       units = andWhere(units, onward, after[1]);
@@ -130,15 +152,8 @@ function nextByWear(wanted: Wanted): KeyRow[] | undefined {
     `;
     return rowsInOrder(record, queryUnits(units, columns), order, after, count);
   });
-  const turn = descending ? -1 : 1;
-  const compare = (one: KeyRow, other: KeyRow) => {
-    for (const key of SORT_KEYS.float) {
-      const [a, b] = [one[key] as CursorValue, other[key] as CursorValue];
-      if (a !== b) return a < b ? -turn : turn;
-    }
-    return 0;
-  };
-  return found.length < count ? undefined : found.sort(compare).slice(0, count);
+  const next = mergedRows(found, order, count);
+  return next.length < count ? undefined : next;
 }
 
 /**
@@ -150,24 +165,20 @@ function nextByKind(
   sort: 'keys' | 'kinds',
   keyOrder: readonly string[],
 ): KeyRow[] | undefined {
-  const { record, accounts, filter, now, descending, after, count } = wanted;
+  const { record, accounts, choice, descending, after, count } = wanted;
   const order = { keys: SORT_KEYS[sort], descending };
   const kinds = keyOrder.map((name, place) => {
-    const at = sort === 'kinds' ? name.lastIndexOf('@') : name.length;
-    const band = name.slice(at + 1);
-    return [name.slice(0, at), band === '' ? null : Number(band), place];
+    const matchKey = sort === 'kinds' ? name.slice(0, name.lastIndexOf('@')) : name;
+    return [matchKey, name, place];
   });
   if (descending) kinds.reverse();
   const start = after === undefined ? 0 : kinds.findIndex(([, , place]) => place === after[1]);
   if (start < 0) return undefined;
 
-  const selected = selectUnits(accounts, filter, now);
+  const chosen = selectUnits(accounts, choice.filter, choice.now);
   const ofKind = andWhere(
-    { ...selected, from: sql`sought CROSS JOIN item INDEXED BY item_identity_match` },
-    sort === 'keys'
-      ? sql`(${itemIdentitySql}) = sought.match_key`
-      : sql`(${itemIdentitySql}) = sought.match_key
-          AND ${wearBandSql(sql`item.paint_wear`)} IS sought.band`,
+    { ...chosen, from: sql`sought CROSS JOIN item INDEXED BY item_identity_match` },
+    sql`(${itemIdentitySql}) = sought.match_key AND (${NAMES[sort]}) = sought.name`,
   );
   const columns = sql`
     item.account_id AS accountId, item.local_id AS rowKey, sought.place AS place,
@@ -189,6 +200,6 @@ const MOST_KINDS = 512;
 
 const SOUGHT = sql`
   sought AS MATERIALIZED (
-    SELECT value ->> 0 AS match_key, value ->> 1 AS band, value ->> 2 AS place FROM json_each(?)
+    SELECT value ->> 0 AS match_key, value ->> 1 AS name, value ->> 2 AS place FROM json_each(?)
   )
 `;

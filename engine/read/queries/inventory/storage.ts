@@ -2,7 +2,8 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { placeholders, sql } from '#engine/db/sql.ts';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { Page, StalePage } from '#shared/answers/page.ts';
-import { keysetPage, type PageRequest } from '../paging.ts';
+import type { PageRequest } from '../page.ts';
+import { keysetPage } from '../paging.ts';
 import { distinctScopeAccounts } from '../scope.ts';
 
 /** One page of the accounts' storage units, with what the desk knows of their contents. */

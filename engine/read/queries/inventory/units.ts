@@ -54,25 +54,29 @@ function amongListedSql(venue: Sql): Sql {
 
 const steam = sql`'steam'`;
 const csfloat = sql`'csfloat'`;
-export const amongSteamListedSql = amongListedSql(steam);
 
 /** What Steam Community said of the unit's asset; null when it said nothing. */
-export const marketableSql = sql`(
+const marketableSql = sql`(
   SELECT evidence.marketable FROM asset_evidence AS evidence
   WHERE evidence.account_id = item.account_id AND evidence.asset_id = item.asset_id
     AND evidence.source = 'community'
 )`;
 
-/** Steam Community still called the asset untradable in a walk begun after both locks had ended. */
-const heldBack = sql`EXISTS (
-  SELECT 1 FROM asset_evidence AS evidence
-  JOIN observation AS walk ON walk.id = evidence.last_seen_obs
-  WHERE evidence.account_id = item.account_id AND evidence.asset_id = item.asset_id
-    AND evidence.source = 'community' AND evidence.tradable = 0
-    AND walk.started_at >= MAX(
-      IFNULL(item.tradable_after, ''), IFNULL(item.trade_protected_until, '')
-    )
-)`;
+/**
+ * The units whose asset Steam Community still called untradable in a walk begun after both locks had
+ * ended. It says so of few, so those are gathered first.
+ */
+const HELD_BACK = sql`
+  SELECT unit.rowid
+  FROM ${scope} AS held CROSS JOIN asset_evidence AS evidence
+    ON evidence.account_id = held.account_id
+  CROSS JOIN observation AS walk ON walk.id = evidence.last_seen_obs
+  CROSS JOIN item AS unit INDEXED BY item_asset
+    ON unit.account_id = evidence.account_id AND unit.asset_id = evidence.asset_id
+  WHERE evidence.source = 'community' AND evidence.tradable = 0 AND walk.started_at >= MAX(
+    IFNULL(unit.tradable_after, ''), IFNULL(unit.trade_protected_until, '')
+  )
+`;
 
 /** Units that a filter selects, ready to stand behind any list of columns. */
 export interface UnitSelection {
@@ -126,7 +130,7 @@ export function selectUnits(
   if (filter.location !== undefined) where(sql`item.location = ?`, filter.location);
   if (filter.casketId !== undefined) where(sql`item.casket_id = ?`, filter.casketId);
   if (filter.listed !== undefined) {
-    const listed = sql`(${amongSteamListedSql} OR ${amongListedSql(csfloat)})`;
+    const listed = sql`(${amongListedSql(steam)} OR ${amongListedSql(csfloat)})`;
     where(filter.listed ? listed : sql`NOT ${listed}`);
   }
   if (filter.matchKeys !== undefined) {
@@ -145,15 +149,13 @@ export function selectUnits(
   const protectedNow = sql`IFNULL(item.trade_protected_until, '') > ?`;
   if (filter.tradableOnly) {
     where(sql`NOT ${marketLocked} AND NOT ${protectedNow}`, now, now);
-    where(sql`NOT ${cannotTradeUnitSql} AND NOT ${heldBack}`);
+    where(sql`NOT ${cannotTradeUnitSql} AND item.rowid NOT IN (${HELD_BACK})`);
   }
   if (filter.lock === 'market') where(sql`${marketLocked} AND NOT ${protectedNow}`, now, now);
   if (filter.lock === 'trade') where(protectedNow, now);
 
-  // A stack stands for many units, so it has no wear, and no filter on wear lets it through.
-  if (hasWearFilter(filter)) {
-    where(sql`item.unit_kind = 'individual' AND item.paint_wear IS NOT NULL`);
-  }
+  // A stack stands for many units, so no filter on wear lets it through.
+  if (hasWearFilter(filter)) where(sql`item.unit_kind = 'individual'`);
   const { minWear, maxWear } = filter;
   // The index over wear helps to find a few units and delays finding many.
   const wear = (maxWear ?? 1) - (minWear ?? 0) < 0.1 ? sql`item.paint_wear` : sql`+item.paint_wear`;
@@ -244,26 +246,33 @@ export function rowsOfUnits(record: RecordConnection, localIds: readonly string[
 
 const MOST_ROWS = 500;
 
-/**
- * Selected units in the order of account and local id, from behind a place in it. Few units among
- * many are found sooner by looking at all than by walking that order.
- */
+/** Selected units in the order of account and local id, from behind a place in it. */
 export function inventoryRows(
   record: RecordConnection,
   units: UnitSelection,
   after: readonly [accountId: string, localId: string] | undefined,
   limit: number,
-  few = false,
 ): InventoryRow[] {
-  const place = after === undefined ? sql`` : sql`AND (item.account_id, item.local_id) > (?, ?)`;
-  const order = few ? sql`+item.account_id, item.local_id` : sql`item.account_id, item.local_id`;
+  const most = Math.min(Math.max(Math.trunc(limit), 1), MOST_ROWS);
+  const order = sql`item.account_id, item.local_id`;
+  return rowsOfUnits(record, unitsInOrder(record, units, order, after, most));
+}
+
+/** The local ids of selected units in that order, from behind a place in it. */
+export function unitsInOrder(
+  record: RecordConnection,
+  units: UnitSelection,
+  order: Sql,
+  after: readonly unknown[] | undefined,
+  limit: number,
+): string[] {
+  const behind = after ? sql`AND (${order}) > (${placeholders(after.length)})` : sql``;
   const query = queryUnits(units, sql`item.local_id`, {
-    sql: sql`${place} ORDER BY ${order} LIMIT ?`,
-    params: [...(after ?? []), Math.min(Math.max(Math.trunc(limit), 1), MOST_ROWS)],
+    sql: sql`${behind} ORDER BY ${order} LIMIT ?`,
+    params: [...(after ?? []), limit],
   });
-  const localIds = record
+  return record
     .statement<unknown[], string>(query.sql)
     .pluck()
     .all(...query.params);
-  return rowsOfUnits(record, localIds);
 }

@@ -5,8 +5,8 @@ import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { ListingRow, ListingVenue } from '#shared/answers/listings.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
-import { remembered } from '../inventory/remembered.ts';
 import type { Query } from '../paging.ts';
+import { remembered } from '../remembered.ts';
 import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
 
 /** What both venues say of a listing. `listing` is its order, `told` what only its venue says. */
@@ -134,6 +134,15 @@ export function standingListings(
     return standing[venue];
   });
 }
+
+/** The row numbers of the units that stand in listings, whose own row numbers are bound as a list. */
+export const listedUnitsSql = sql`
+  SELECT unit.rowid AS number
+  FROM json_each(?) AS standing
+  CROSS JOIN venue_order AS listing ON listing.rowid = standing.value
+  CROSS JOIN item AS unit ON unit.account_id = listing.account_id
+    AND (unit.local_id = listing.local_id OR unit.asset_id = listing.asset_id)
+`;
 
 export type ListingKey = Pick<ListingRow, 'accountId' | 'venue' | 'listingId'>;
 

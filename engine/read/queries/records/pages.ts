@@ -9,7 +9,8 @@ import type {
   TradeRecordRow,
 } from '#shared/answers/records.ts';
 import { allOf } from '../conditions.ts';
-import { keysetPage, type PageRequest, type Query } from '../paging.ts';
+import type { PageRequest } from '../page.ts';
+import { keysetPage, type Query } from '../paging.ts';
 import { distinctScopeAccounts } from '../scope.ts';
 
 export interface RecordsRequest extends Pick<PageRequest, 'accountIds' | 'pageSize' | 'cursor'> {

@@ -2,7 +2,8 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { Page, StalePage } from '#shared/answers/page.ts';
 import type { HistoryTimeRow } from '#shared/answers/records.ts';
-import { keysetPage, type PageRequest } from '../paging.ts';
+import type { PageRequest } from '../page.ts';
+import { keysetPage } from '../paging.ts';
 import { distinctScopeAccounts } from '../scope.ts';
 
 // What later walks than the one named wrote or put in doubt, for each account by its own walk.

@@ -4,7 +4,8 @@ import { placeholders, sql } from '#engine/db/sql.ts';
 import { endedOfferStateCodes } from '#engine/db/trades/offers.ts';
 import type { Page, StalePage } from '#shared/answers/page.ts';
 import type { TransferRow } from '#shared/answers/records.ts';
-import { keysetPage, type PageRequest } from '../paging.ts';
+import type { PageRequest } from '../page.ts';
+import { keysetPage } from '../paging.ts';
 import { distinctScopeAccounts } from '../scope.ts';
 
 const RETRIEVES = sql`

@@ -13,7 +13,8 @@ import type {
   TradeLineIdentity,
   TradeTimelineEvent,
 } from '#shared/answers/trades.ts';
-import { keysetPage, type PageRequest, type Query } from '../paging.ts';
+import type { PageRequest } from '../page.ts';
+import { keysetPage, type Query } from '../paging.ts';
 import { boundResponse, distinctScopeAccounts } from '../scope.ts';
 import { resolveTradeEntry } from './entries.ts';
 import { linesOf, type TradeLineScope, tradeLineIdentitiesSql, tradeLineScope } from './lines.ts';

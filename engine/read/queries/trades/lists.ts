@@ -2,7 +2,8 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { Page, StalePage } from '#shared/answers/page.ts';
 import type { TradeEntry, TradeListRow, TradeSummaryCount } from '#shared/answers/trades.ts';
-import { keysetPage, type Order, type PageRequest, rowsInOrder } from '../paging.ts';
+import type { PageRequest } from '../page.ts';
+import { keysetPage, type Order, rowsInOrder } from '../paging.ts';
 import { boundResponse, distinctScopeAccounts } from '../scope.ts';
 import {
   phaseOf,

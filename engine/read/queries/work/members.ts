@@ -2,7 +2,8 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { placeholders, sql } from '#engine/db/sql.ts';
 import type { Page, StalePage } from '#shared/answers/page.ts';
 import type { CommandMemberPageRow } from '#shared/answers/work.ts';
-import { keysetPage, type PageRequest } from '../paging.ts';
+import type { PageRequest } from '../page.ts';
+import { keysetPage } from '../paging.ts';
 import { distinctScopeAccounts } from '../scope.ts';
 
 const MEMBERS = sql`
