@@ -85,7 +85,10 @@ export class EngineRun {
       now,
     });
     void this.services.sessions?.connect(accountName);
-    void carryMoves(this.engine, accountName);
+    carryMoves(this.engine, accountName).catch((error) => {
+      // Of a process that is dead, an answer that still comes finds the record closed.
+      if (!this.killed) throw error;
+    });
   }
 
   /** Builds scheduler and retry service anew, so that they know the played venues too. */
