@@ -9,13 +9,17 @@ const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const outDir = join(root, 'dist');
 const shared = { root, configFile: false, logLevel: 'warn' };
 
-/** Bundles each program into one file. Packages stay outside and load from node_modules. */
+/**
+ * Bundles each program into one file. Packages stay outside and load from node_modules, except the
+ * schema validator: every start would look for its many files, and that takes longer than they do.
+ */
 export async function buildPrograms(programs, into = outDir) {
   await Promise.all(
     Object.entries(programs).map(([name, file]) =>
       build({
         ...shared,
         publicDir: false,
+        ssr: { noExternal: ['zod'] },
         build: {
           ssr: true,
           outDir: into,
