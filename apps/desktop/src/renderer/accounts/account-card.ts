@@ -14,3 +14,11 @@ export interface AccountCard {
 export function cardOf({ id, ...entry }: AccountEntry): AccountCard {
   return { accountId: id, ...entry };
 }
+
+/** The name of the account that something belongs to; its id where the account is not listed. */
+export function ownerName(
+  { accountId }: Pick<AccountCard, 'accountId'>,
+  accounts: readonly AccountCard[],
+): string {
+  return accounts.find((account) => account.accountId === accountId)?.accountName ?? accountId;
+}

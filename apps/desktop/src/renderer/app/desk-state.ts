@@ -4,7 +4,7 @@ import type { EngineHostStatus } from '#shared/answers/engine-host.ts';
 import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import type { RefreshStatus } from '#shared/answers/refresh.ts';
 import type { DesktopSettings } from '#shared/answers/settings.ts';
-import type { AccountCard } from '../accounts/account-card.ts';
+import { type AccountCard, ownerName } from '../accounts/account-card.ts';
 import { EMPTY_SELECTION, type InventorySelection } from '../inventory/selection.ts';
 import type { SectionId } from './sections.ts';
 
@@ -76,5 +76,5 @@ export function accountIdsOf({ accounts }: DeskState): string[] {
 }
 
 export function accountNameOf({ accounts }: DeskState, accountId: string): string {
-  return accounts.find((account) => account.accountId === accountId)?.accountName ?? accountId;
+  return ownerName({ accountId }, accounts);
 }

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
-import type { AccountCard } from '../accounts/account-card.ts';
+import { type AccountCard, ownerName } from '../accounts/account-card.ts';
 import { WearRange } from '../kit/items/wear.tsx';
 import { Drawer } from '../kit/overlays.tsx';
 import { Empty } from '../kit/panels.tsx';
@@ -32,13 +32,12 @@ export function DetailDrawer({ row, accounts, units, onClose }: DetailDrawerProp
       open = false;
     };
   }, [accountId, localId, row]);
-  const account = accounts.find((candidate) => candidate.accountId === accountId);
   return (
     <Drawer
       open
       icon="package"
       title={itemName(row, units)}
-      subtitle={`${account?.accountName ?? accountId} · ${locationLabel(row.location).label}`}
+      subtitle={`${ownerName(row, accounts)} · ${locationLabel(row.location).label}`}
       onClose={onClose}
     >
       <div className="detail-hero">

@@ -1,11 +1,11 @@
-import { type ReactNode, type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { Button } from '../button.tsx';
 import { Empty } from '../panels.tsx';
 import { ListError, ListHead, RefreshButton } from './frame.tsx';
 import type { LoadedPage, PageLoader } from './reader.ts';
-import { type Pages, useLoadMore, usePages, useViewport } from './use-pages.ts';
-import { Cell, useWalk } from './walk.tsx';
-import { drawnRows, type ExpandedRow, ROW_HEIGHT } from './window.ts';
+import { RowSpace, useRowWindow } from './row-space.tsx';
+import { type Pages, useLoadMore, usePages } from './use-pages.ts';
+import { ROW_HEIGHT } from './window.ts';
 
 const EXPANDED_VIEWPORT_CAP = 560;
 const EMPTY_HEIGHT = 200;
@@ -51,17 +51,10 @@ export function PagedRows<Row>({
     if (page) onPage?.(page);
   });
   const { rows, loading, error, reader } = pages;
-  const sight = useViewport(viewport, ROW_HEIGHT, pages.fromTop);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a row's key never changes
-  const position = useMemo(
-    () => (expandedKey === undefined ? -1 : rows.findIndex((row) => rowKey(row) === expandedKey)),
-    [rows, expandedKey],
-  );
-  const room = useExpandedRoom(viewport, position < 0 ? undefined : expandedKey);
-  const expanded: ExpandedRow | null = position < 0 ? null : { position, room };
+  const list = useRowWindow(viewport, { rows, rowKey, expandedKey, beginning: pages.fromTop });
+  const { space, sight } = list;
 
   const opening = nested && pages.pages.length === 0 && error === '';
-  const space = rows.length * ROW_HEIGHT + (expanded?.room ?? 0);
   const cap =
     expandedKey === undefined ? viewportCap : Math.max(viewportCap, EXPANDED_VIEWPORT_CAP);
   const height = opening
@@ -69,9 +62,7 @@ export function PagedRows<Row>({
     : rows.length === 0
       ? Math.min(EMPTY_HEIGHT, viewportCap)
       : Math.min(cap, space);
-  const lines = Math.max(1, Math.floor(sight.height / ROW_HEIGHT));
-  const walk = useWalk({ count: rows.length, columns: 1, lines }, pages.fromTop);
-  const loadMore = useLoadMore(pages, viewport, height + (expanded?.room ?? 0), infinite);
+  const loadMore = useLoadMore(pages, viewport, height + space, infinite);
 
   function onScroll(): void {
     sight.onScroll();
@@ -98,27 +89,7 @@ export function PagedRows<Row>({
         {rows.length === 0 && !loading && error === '' && (
           <Empty title={emptyTitle} hint={emptyHint} />
         )}
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys are those of the rows in it */}
-        <div className="row-space" style={{ height: space }} onKeyDown={walk.onKeyDown}>
-          {drawnRows(sight, rows.length, expanded, walk.current).map((index) => {
-            const row = rows[index];
-            if (row === undefined) return null;
-            const open = index === position;
-            const below = expanded !== null && index > expanded.position ? expanded.room : 0;
-            return (
-              <Cell
-                key={rowKey(row)}
-                walk={walk}
-                position={index}
-                className="row-place"
-                expanded={open}
-                style={{ top: index * ROW_HEIGHT + below, height: open ? undefined : ROW_HEIGHT }}
-              >
-                {render(row)}
-              </Cell>
-            );
-          })}
-        </div>
+        <RowSpace list={list} render={render} />
       </div>
       <Foot pages={pages} nested={nested} infinite={infinite} />
     </div>
@@ -188,25 +159,4 @@ function Placeholder() {
 function isAtBottom(element: HTMLElement | null): boolean {
   if (element === null || element.scrollTop <= 0) return false;
   return element.scrollHeight - element.scrollTop - element.clientHeight <= 2;
-}
-
-/** How tall the open row's stack is, as it changes. */
-function useExpandedRoom(
-  viewport: RefObject<HTMLElement | null>,
-  expandedKey: string | undefined,
-): number {
-  const [room, setRoom] = useState(0);
-  useLayoutEffect(() => {
-    const stack = viewport.current?.querySelector<HTMLElement>('[data-expanded] .group-stack');
-    if (expandedKey === undefined || !stack) {
-      setRoom(0);
-      return;
-    }
-    const measure = () => setRoom(stack.offsetHeight);
-    measure();
-    const observer = new ResizeObserver(measure);
-    observer.observe(stack);
-    return () => observer.disconnect();
-  }, [viewport, expandedKey]);
-  return room;
 }

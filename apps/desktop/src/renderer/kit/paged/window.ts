@@ -50,20 +50,21 @@ export interface ExpandedRow {
   room: number;
 }
 
-/** The positions to draw of a list whose rows are all 64 pixels tall but for one that is open. */
+/** The positions to draw of a list whose rows are all of one height but for one that is open. */
 export function drawnRows(
   { scrollTop, height, hasLeapt }: Sight,
   count: number,
   expanded: ExpandedRow | null,
   focused = 0,
+  rowHeight = ROW_HEIGHT,
 ): number[] {
   const room = expanded?.room ?? 0;
   const overscan = hasLeapt ? 0 : expanded ? 8 : 5;
-  const line = Math.floor(Math.max(0, scrollTop - room) / ROW_HEIGHT);
+  const line = Math.floor(Math.max(0, scrollTop - room) / rowHeight);
   const first = Math.max(0, line - overscan);
-  const inSight = linesInSight(scrollTop, height, ROW_HEIGHT);
+  const inSight = linesInSight(scrollTop, height, rowHeight);
   const visible = Math.max(hasLeapt ? 0 : FEWEST_DRAWN, inSight);
-  const end = first + visible + overscan + Math.ceil(room / ROW_HEIGHT);
+  const end = first + visible + overscan + Math.ceil(room / rowHeight);
   return positions(first, end, count, [focused, expanded?.position ?? focused]);
 }
 

@@ -1,0 +1,131 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import type { StorageUnitRow } from '#shared/answers/inventory.ts';
+import { type AccountCard, ownerName } from '../../accounts/account-card.ts';
+import { IconButton } from '../../kit/button.tsx';
+import { Icon } from '../../kit/icon.tsx';
+import { InspectorAccessories } from '../../kit/items/accessories.tsx';
+import { RowSpace, useRowWindow } from '../../kit/paged/row-space.tsx';
+import { useTabIndex } from '../../kit/paged/walk.tsx';
+import { Thumbnail } from '../../kit/thumbnail.tsx';
+import { formatFloat, wearTier, withoutWear } from '../../lib/words/items.ts';
+import { type HoldingRow, listedVenues, lockOf } from '../holding.ts';
+import { ListingMarks } from '../listing-marks.tsx';
+import { selectionKey } from '../selection.ts';
+import { itemName } from '../units.ts';
+import { ItemMoreDetails } from './facts.tsx';
+import { InspectorKind, InspectorWear } from './item.tsx';
+import { Lock, placeOf } from './place.tsx';
+
+const PICK_HEIGHT = 48;
+
+interface PicksProps {
+  rows: readonly HoldingRow[];
+  subject: HoldingRow | null;
+  accounts: readonly AccountCard[];
+  units: readonly StorageUnitRow[];
+  /** More than one account is in view, so each item names its own. */
+  multiAccount: boolean;
+  onDeselect: (key: string) => void;
+}
+
+/** The items that are selected, one of which is open: at first the one that was pressed last. */
+export function Picks({ rows, subject, ...props }: PicksProps) {
+  const viewport = useRef<HTMLElement>(null);
+  const subjectKey = subject ? selectionKey(subject) : undefined;
+  const [openKey, setOpenKey] = useState(subjectKey);
+  useEffect(() => setOpenKey(subjectKey), [subjectKey]);
+  const list = useRowWindow(viewport, {
+    rows,
+    rowKey: selectionKey,
+    rowHeight: PICK_HEIGHT,
+    expandedKey: openKey,
+    beginning: 0,
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another one was opened
+  useLayoutEffect(() => {
+    viewport.current
+      ?.querySelector('.row-place[data-expanded]')
+      ?.scrollIntoView({ block: 'nearest' });
+  }, [openKey]);
+  return (
+    <section
+      ref={viewport}
+      className="flush scroll"
+      aria-label="Selected items"
+      onScroll={list.sight.onScroll}
+    >
+      <RowSpace
+        list={list}
+        render={(row) => {
+          const key = selectionKey(row);
+          const open = key === openKey;
+          return (
+            <Pick
+              {...props}
+              row={row}
+              open={open}
+              onToggle={() => setOpenKey(open ? undefined : key)}
+            />
+          );
+        }}
+      />
+    </section>
+  );
+}
+
+interface PickProps extends Omit<PicksProps, 'rows' | 'subject'> {
+  row: HoldingRow;
+  open: boolean;
+  onToggle: () => void;
+}
+
+function Pick({ row, accounts, units, multiAccount, open, onToggle, onDeselect }: PickProps) {
+  const tabIndex = useTabIndex();
+  const name = itemName(row, units);
+  const tier = wearTier(row.paintWear);
+  return (
+    <>
+      <div className="pick-row" data-open={open || undefined}>
+        <Thumbnail url={row.imageUrl} name={name} size={34} />
+        <button
+          type="button"
+          className="row-press"
+          tabIndex={tabIndex}
+          aria-expanded={open}
+          aria-label={name}
+          onClick={onToggle}
+        />
+        <div>
+          <div className="row-name">
+            <span className="cut">{withoutWear(name)}</span>
+            {lockOf(row, Date.now()) && <Icon name="lock" size={12} />}
+          </div>
+          <div className="row-meta">
+            <span className="cut">{placeOf(row, units)}</span>
+            {tier && <span>{tier.label}</span>}
+            {row.paintWear !== null && <span>{formatFloat(row.paintWear)}</span>}
+            <ListingMarks venues={listedVenues(row)} />
+          </div>
+        </div>
+        <IconButton
+          size="sm"
+          icon="x"
+          label={`Remove ${name} from selection`}
+          tabIndex={tabIndex}
+          onClick={() => onDeselect(selectionKey(row))}
+        />
+      </div>
+      {open && (
+        <div className="pick-detail">
+          <Thumbnail url={row.imageUrl} name={name} size={84} />
+          <InspectorKind rarity={row.rarity} collection={row.collection} />
+          {multiAccount && <div className="hint">{ownerName(row, accounts)}</div>}
+          <InspectorWear row={row} />
+          <InspectorAccessories accessories={row.accessories} value={row.appliedValue} />
+          <Lock row={row} />
+          <ItemMoreDetails row={row} accounts={accounts} units={units} />
+        </div>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,88 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import type { KeyInput, Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type OpenDesk, openDesk } from './open-desk.ts';
+import { signIn } from './sign-in.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'kestrova-inventory-'));
+let desk: OpenDesk;
+let page: Page;
+
+beforeAll(async () => {
+  desk = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'));
+  page = desk.page;
+});
+
+afterAll(async () => {
+  desk.process.kill('SIGTERM');
+  await desk.ended;
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+});
+
+async function pressWithControl(key: KeyInput): Promise<void> {
+  await page.keyboard.down('Control');
+  await page.keyboard.press(key);
+  await page.keyboard.up('Control');
+}
+
+async function search(text: string): Promise<void> {
+  await pressWithControl('f');
+  await page.keyboard.type(text);
+}
+
+/** Takes the first suggestion once it says what is meant. */
+async function takeFirst(suggestion: string): Promise<void> {
+  await page.waitForSelector(`[role=option][aria-selected=true] ::-p-text(${suggestion})`);
+  await page.keyboard.press('Enter');
+}
+
+const texts = (selector: string) =>
+  page.$$eval(selector, (elements) => elements.map(({ textContent }) => textContent));
+
+test('a new trader finds the five most worn AK-47s kept in storage units', async () => {
+  await signIn(page, 'cora', 'K3STR');
+  // The list fills by itself while the desk looks into the new account.
+  await page.waitForSelector('.group-row');
+  // What lies in storage is there once the account's summary counts it.
+  await page.waitForSelector('.metrics ::-p-text(1,950)');
+  await search('ak-47');
+  await takeFirst('AK-47');
+  await search('storage');
+  await takeFirst('In storage');
+  await page.locator('::-p-aria(Tiles)').click();
+  await page.select('[aria-label="Sort items by"]', 'float');
+  await page.locator('[aria-label^="Ascending"]').click();
+  await page.waitForSelector('.list[aria-busy=false] .tile');
+  await page.waitForFunction(() => {
+    const [first, second] = [...document.querySelectorAll('.tile .sub')].map(
+      (sub) => sub.lastChild,
+    );
+    return Number(first?.textContent) > Number(second?.textContent);
+  });
+
+  const floats = (await texts('.tile .sub :last-child')).slice(0, 5).map(Number);
+  expect(floats).toHaveLength(5);
+  expect(floats).toEqual([...floats].sort((one, other) => other - one));
+  expect((await texts('.tile .name')).every((name) => name?.includes('AK-47'))).toBe(true);
+  expect(await page.$$('.tile:not(:has([title^="In "]))')).toHaveLength(0);
+}, 60_000);
+
+test('a storage unit gets a new name, and Steam shows it', async () => {
+  await page.locator('::-p-text(Reset filters)').click();
+  await search('storage unit');
+  await page.locator('[role=option] ::-p-text(Storage Unit)').click();
+  await page.locator('.tile ::-p-text(Capsules)').click();
+  await page.locator('::-p-aria(Rename Capsules)').click();
+  await page.waitForSelector('[aria-label="New name"]:focus');
+  await pressWithControl('a');
+  await page.keyboard.type('Capsules 2026');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('::-p-text(Steam shows “Capsules 2026”)');
+  await page.waitForSelector('.tile ::-p-text(Capsules 2026)');
+
+  await page.locator('::-p-text(Show items in storage unit)').click();
+  await page.waitForSelector('.chip ::-p-text(Storage unit: Capsules 2026)');
+  await page.waitForSelector('.list-head ::-p-text(250 records)');
+}, 60_000);
