@@ -2,7 +2,7 @@ import { touch } from '#engine/db/reads/revisions.ts';
 import type { InventoryPageRequest } from '#engine/read/queries/inventory/pages.ts';
 import { Views } from '#engine/read/views.ts';
 import { buildLargeRecord } from './large-record.ts';
-import { milliseconds, print } from './measure.ts';
+import { measure, printBeside, printLater } from './measure.ts';
 
 // How long a trader with ten accounts and 200,000 items waits for a list, beside the barest SQL that
 // yields the same rows and totals. First pages are read after every account has changed, so that
@@ -96,26 +96,21 @@ const pages: [string, Omit<InventoryPageRequest, 'accountIds'>, () => unknown][]
   ],
 ];
 for (const [name, request, barest] of pages) {
-  const read = (cursor: string | null) => {
-    const page = views.pageInventory({ accountIds, ...request, cursor });
+  const read = async (cursor: string | null) => {
+    const page = await views.pageInventory({ accountIds, ...request, cursor });
     if (page.kind !== 'page') throw new Error(`The page ${name} went stale.`);
-    return page;
+    return page.nextCursor;
   };
-  print(
-    `first page ${name}`,
-    milliseconds(() => read(null), everyAccountMoves),
-    milliseconds(barest),
-  );
-  let cursor = read(null).nextCursor;
+  const first = await measure(() => read(null), everyAccountMoves);
+  printBeside(await measure(barest), `first page ${name}`, first);
+  let cursor = await read(null);
   if (cursor === null) continue;
   // The second page orders what the following ones are cut from.
-  cursor = read(cursor).nextCursor;
-  print(
-    '  a later page',
-    milliseconds(() => {
-      cursor = read(cursor).nextCursor;
-    }),
-  );
+  cursor = await read(cursor);
+  const later = await measure(async () => {
+    cursor = await read(cursor);
+  });
+  printLater('  a later page', later);
 }
 
 const SUMS = `account_id, SUM(${UNITS}), COUNT(*), SUM(IIF(location = 'MAIN', ${UNITS}, 0)),
@@ -125,16 +120,11 @@ const groups = record.raw.prepare(`
   SELECT ${KIND}, ${SUMS} FROM item WHERE location <> 'MISSING' GROUP BY account_id, ${KIND}
 `);
 const readGroups = () => views.pageInventoryGroups({ accountIds, pageSize: 250 });
-print(
-  'kinds, first page',
-  milliseconds(readGroups, everyAccountMoves),
-  milliseconds(() => groups.all()),
-);
-print(
-  '  after one account changed',
-  milliseconds(readGroups, () => touch(record, 'trader0', 'item')),
-);
-print('  unchanged', milliseconds(readGroups));
+const oneAccountMoves = () => touch(record, 'trader0', 'item');
+const allKinds = await measure(() => groups.all());
+printBeside(allKinds, 'kinds, first page', await measure(readGroups, everyAccountMoves));
+printBeside(allKinds, '  after one account changed', await measure(readGroups, oneAccountMoves));
+printLater('  unchanged', await measure(readGroups));
 
 const BAND = `CASE WHEN paint_wear < 0.07 THEN 0 WHEN paint_wear < 0.15 THEN 1
   WHEN paint_wear < 0.38 THEN 2 WHEN paint_wear < 0.45 THEN 3 WHEN paint_wear THEN 4 END`;
@@ -143,14 +133,12 @@ const positions = record.raw.prepare(`
   WHERE location <> 'MISSING' GROUP BY account_id, ${KIND}, ${BAND}
 `);
 const readPositions = () => views.pageInventoryPositions({ accountIds });
-print(
-  'positions',
-  milliseconds(readPositions, everyAccountMoves),
-  milliseconds(() => positions.all()),
-);
-print(
+const allPositions = await measure(() => positions.all());
+printBeside(allPositions, 'positions', await measure(readPositions, everyAccountMoves));
+printBeside(
+  allPositions,
   '  after one account changed',
-  milliseconds(readPositions, () => touch(record, 'trader0', 'item')),
+  await measure(readPositions, oneAccountMoves),
 );
 
 close();

@@ -2,7 +2,7 @@ import { touch } from '#engine/db/reads/revisions.ts';
 import { Views } from '#engine/read/views.ts';
 import type { Page } from '#shared/answers/page.ts';
 import { buildLargeRecord } from './large-record.ts';
-import { milliseconds, print } from './measure.ts';
+import { measure, printBeside, printLater } from './measure.ts';
 
 // How long a trader with ten accounts and two years of trading waits for what is for sale, under
 // way and written down, beside the barest SQL that yields the same rows and totals. Every first page
@@ -69,7 +69,8 @@ const TRADE = `o.*, (
   WHERE l.account_id = o.account_id AND l.offer_id = o.offer_id
 )`;
 
-type Paged = (cursor: string | null) => Page<unknown> | { kind: string };
+type Answer = Page<unknown> | { kind: string };
+type Paged = (cursor: string | null) => Answer | Promise<Answer>;
 
 const lists: [string, Paged, () => unknown][] = [
   ...(['name', 'price', 'float', 'seen'] as const).map((sort): [string, Paged, () => unknown] => {
@@ -108,24 +109,19 @@ const lists: [string, Paged, () => unknown][] = [
 ];
 
 for (const [name, read, barest] of lists) {
-  const page = (cursor: string | null) => {
-    const answer = read(cursor);
+  const page = async (cursor: string | null) => {
+    const answer = await read(cursor);
     if (!('nextCursor' in answer)) throw new Error(`The page of ${name} went stale.`);
     return answer.nextCursor;
   };
-  print(
-    `first page of ${name}`,
-    milliseconds(() => page(null), everyAccountMoves),
-    milliseconds(barest),
-  );
+  const first = await measure(() => page(null), everyAccountMoves);
+  printBeside(await measure(barest), `first page of ${name}`, first);
   // The second page orders what the following ones are cut from.
-  let cursor = page(page(null));
-  print(
-    '  a later page',
-    milliseconds(() => {
-      cursor = page(cursor);
-    }),
-  );
+  let cursor = await page(await page(null));
+  const later = await measure(async () => {
+    cursor = await page(cursor);
+  });
+  printLater('  a later page', later);
 }
 
 const MEMBERS = `command_member AS m JOIN command AS c ON c.id = m.command_id
@@ -171,18 +167,8 @@ const reads: [string, () => unknown, { all(): unknown }][] = [
   ['holdings of all accounts', () => views.portfolio(accountIds), units],
 ];
 for (const [name, read, barest] of reads) {
-  print(
-    name,
-    milliseconds(read, everyAccountMoves),
-    milliseconds(() => barest.all()),
-  );
+  const ours = await measure(read, everyAccountMoves);
+  printBeside(await measure(() => barest.all()), name, ours);
 }
-print(
-  '  after one account changed',
-  milliseconds(
-    () => views.portfolio(accountIds),
-    () => touch(record, 'trader0', 'item'),
-  ),
-);
 
 close();

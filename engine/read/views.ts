@@ -78,7 +78,7 @@ export class Views extends RecordStore {
   readonly pageOrders = this.read(pageOrders);
 
   readonly pageTrades = this.read(pageTrades);
-  readonly pageTradeEntries = this.asOfNow(pageTradeEntries);
+  readonly pageTradeEntries = this.inTurns(pageTradeEntries);
   readonly summariseTrades = this.inTurns(summariseTrades);
   readonly readTradeEntry = this.asOfNow(readTradeEntry);
   readonly pageTradeItems = this.asOfNow(pageTradeItems);

@@ -4,7 +4,7 @@ import type { Page, PageTotals, StalePage } from '#shared/answers/page.ts';
 import type { CursorValue } from './cursor.ts';
 import { answerPage, openPage, type PageRequest, staleSortedPage } from './page.ts';
 import { kept } from './remembered.ts';
-import { revisionOf } from './scope.ts';
+import { revisionOf, sha256Json } from './scope.ts';
 
 /** SQL text and the values of its placeholders, in their order. */
 export interface Query {
@@ -17,7 +17,7 @@ export type KeyRow = Record<string, unknown>;
 export interface PagedRead<Row> {
   /** Names the read, so that its cursors serve no other. */
   domain: string;
-  /** A result over very many rows comes in parts, each put in order for itself, and counts itself. */
+  /** A result over very many rows comes in parts, each counted and put in order for itself. */
   query: Query | readonly Query[];
   /**
    * The columns that order the result. Together they tell any two rows apart, and a row without a
@@ -55,22 +55,30 @@ export function keysetPage<Row = KeyRow>(
   const order = { keys: read.sortKeys, descending: request.direction === 'desc' };
   const parts = 'sql' in read.query ? [read.query] : read.query;
 
-  const results = resultsOf(record);
-  const key = `${page.binding}|${revision}`;
-  const known = after === undefined ? undefined : results.find(key);
-  const total = known?.total ?? read.total?.() ?? countAll(record, parts);
-  const keep = (stretch: KeyRow[], whole: boolean) =>
-    results.keep(key, { accounts, revision, total, after, stretch, whole });
+  // What a part yields is kept while no row moves, so that a long read can give way between two.
+  const ofParts = <Value>(question: unknown, derive: (part: Query) => Value): Value[] =>
+    parts.map((part) =>
+      parts.length === 1
+        ? derive(part)
+        : kept(record, sha256Json([question, part]), revision, () => derive(part)),
+    );
   const orderedRows = (count: number) => {
-    const ofPart = (part: Query) => rowsInOrder(record, part, order, after, count);
-    const [only] = parts;
-    if (only && parts.length === 1) return ofPart(only);
-    const question = `${page.binding} ${count} ${JSON.stringify(after)}`;
-    const lists = parts.map((part, index) =>
-      kept(record, `${question} ${index}`, revision, () => ofPart(part)),
+    const lists = ofParts([order, after, count], (part) =>
+      rowsInOrder(record, part, order, after, count),
     );
     return mergedRows(lists, order, count);
   };
+  const countAll = (): PageTotals => {
+    const rows = ofParts('count', (part) => countRows(record, part)).reduce((a, b) => a + b, 0);
+    return { handles: rows, quantity: rows, groups: rows, rows };
+  };
+
+  const results = resultsOf(record);
+  const key = `${page.binding}|${revision}`;
+  const known = after === undefined ? undefined : results.find(key);
+  const total = known?.total ?? read.total?.() ?? countAll();
+  const keep = (stretch: KeyRow[], whole: boolean) =>
+    results.keep(key, { accounts, revision, total, after, stretch, whole });
   const next = (): KeyRow[] => {
     if (after === undefined) {
       const first = read.seek?.(undefined, size + 1, total) ?? orderedRows(size + 1);
@@ -79,11 +87,9 @@ export function keysetPage<Row = KeyRow>(
     }
     const remembered = known && rowsAfter(known, order, after, size + 1);
     if (remembered !== undefined) return remembered;
-    const few = SOUGHT_PAGES * size + 1;
-    const most = parts.length === 1 ? STRETCH : few;
-    const sought = read.seek?.(after, few, total);
-    const stretch = sought ?? orderedRows(most);
-    keep(stretch, sought === undefined && stretch.length < most);
+    const sought = read.seek?.(after, SOUGHT_PAGES * size + 1, total);
+    const stretch = sought ?? orderedRows(STRETCH);
+    keep(stretch, sought === undefined && stretch.length < STRETCH);
     return stretch.slice(0, size + 1);
   };
   const found = next();
@@ -117,14 +123,14 @@ export interface Order {
   descending: boolean;
 }
 
-function countAll(record: RecordConnection, parts: readonly Query[]): PageTotals {
-  const count = ({ sql: rows, params }: Query) =>
+function countRows(record: RecordConnection, { sql: rows, params }: Query): number {
+  const count = sql`SELECT COUNT(*) FROM (${rows})`;
+  return (
     record
-      .statement<unknown[], number>(sql`SELECT COUNT(*) FROM (${rows})`)
+      .statement<unknown[], number>(count)
       .pluck()
-      .get(...params) ?? 0;
-  const rows = parts.reduce((sum, part) => sum + count(part), 0);
-  return { handles: rows, quantity: rows, groups: rows, rows };
+      .get(...params) ?? 0
+  );
 }
 
 /** The first rows of a query in that order, or the first behind a place in it. */
@@ -144,8 +150,9 @@ export function rowsInOrder(
   return record.statement<unknown[], KeyRow>(text).all(...query.params, ...rest.params, limit);
 }
 
-/** The first rows of lists that are in that order already, one for each account, as one list. */
+/** The first rows of lists that are in that order already, as one list. */
 export function mergedRows(lists: readonly KeyRow[][], order: Order, count: number): KeyRow[] {
+  if (lists.length === 1) return lists.flat();
   const turn = order.descending ? -1 : 1;
   const compare = (one: KeyRow, other: KeyRow) => {
     for (const key of order.keys) {

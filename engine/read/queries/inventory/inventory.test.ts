@@ -97,6 +97,14 @@ describe('a page of units', () => {
     expect(total({ filter, sort: 'float' })).toMatchObject({ rows: 4, quantity: 28, groups: 2 });
   });
 
+  test.each(['localId', 'float'] as const)('by %s follows the time, not only the units', (sort) => {
+    put('locked', { tradable_after: '2026-03-02T13:00:00.000Z' });
+    const locked = () => page({ sort, filter: { lock: 'market' } }) as Page<InventoryRow>;
+    expect(locked()).toMatchObject({ rows: [{ localId: 'locked' }], total: { rows: 1 } });
+    record.clock.forward(3_600_000);
+    expect(locked()).toMatchObject({ rows: [], total: { rows: 0 } });
+  });
+
   test('goes stale with its account, its filter and its list of kinds', () => {
     const request = { pageSize: 1, sort: 'keys' as const, keyOrder: [rifle] };
     const cursor = (page(request) as Page<InventoryRow>).nextCursor;

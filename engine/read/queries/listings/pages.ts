@@ -14,7 +14,7 @@ import { keysetPage } from '../paging.ts';
 import { distinctScopeAccounts } from '../scope.ts';
 import { listingsQuery } from './filter.ts';
 import { pendingPriceChanges } from './price-changes.ts';
-import { type ListingKey, namedListings, venueListingsQuery } from './standing.ts';
+import { venueListingsQuery } from './standing.ts';
 
 type ListingsSort = 'name' | 'price' | 'float' | 'seen';
 
@@ -54,7 +54,8 @@ export function pageListings(
       domain: 'listings',
       query: {
         sql: sql`
-          SELECT ${sortValue} AS sortValue, accountId, venue, listingId FROM (${listings.sql})
+          SELECT ${sortValue} AS sortValue, accountId, venue, listingId, number
+          FROM (${listings.sql})
         `,
         params: listings.params,
       },
@@ -64,6 +65,8 @@ export function pageListings(
   );
 }
 
+/** A listing as the list was ordered by it, with the row number of its order. */
+type ListingKey = Pick<ListingRow, 'accountId' | 'venue'> & { number: number };
 type StandingListing = Omit<ListingRow, 'nextPriceChangeAt' | 'authority' | 'pendingPriceChange'>;
 
 const PACING: Readonly<Record<ListingVenue, PriceChangePacing>> = {
@@ -73,12 +76,13 @@ const PACING: Readonly<Record<ListingVenue, PriceChangePacing>> = {
 
 function rowsOfListings(record: RecordConnection, keys: readonly ListingKey[]): ListingRow[] {
   const listings = (['STEAM', 'CSFLOAT'] as const).flatMap((venue) => {
-    const query = venueListingsQuery(venue, namedListings(record, keys, venue));
-    return record.statement<unknown[], StandingListing>(query.sql).all(...query.params);
+    const numbers = keys.filter((key) => key.venue === venue).map(({ number }) => number);
+    const query = venueListingsQuery(venue, numbers);
+    return record
+      .statement<unknown[], StandingListing & { number: number }>(query.sql)
+      .all(...query.params);
   });
-  const nameOf = ({ accountId, venue, listingId }: ListingKey) =>
-    `${accountId} ${venue} ${listingId}`;
-  const rows = new Map<string, ListingRow>();
+  const rows = new Map<number, ListingRow>();
   for (const accountId of new Set(keys.map((key) => key.accountId))) {
     const mine = listings.filter((listing) => listing.accountId === accountId);
     const localIds = mine.flatMap(({ localId }) => localId ?? []);
@@ -89,9 +93,9 @@ function rowsOfListings(record: RecordConnection, keys: readonly ListingKey[]): 
       ]),
     );
     const priceChanges = pendingPriceChanges(record, accountId);
-    for (const listing of mine) {
+    for (const { number, ...listing } of mine) {
       const { venue, listingId, localId, lastPriceChangeAt } = listing;
-      rows.set(nameOf(listing), {
+      rows.set(number, {
         ...listing,
         nextPriceChangeAt:
           lastPriceChangeAt === null ? null : nextPriceChangeAt(lastPriceChangeAt, PACING[venue]),
@@ -100,5 +104,5 @@ function rowsOfListings(record: RecordConnection, keys: readonly ListingKey[]): 
       });
     }
   }
-  return keys.flatMap((key) => rows.get(nameOf(key)) ?? []);
+  return keys.flatMap(({ number }) => rows.get(number) ?? []);
 }

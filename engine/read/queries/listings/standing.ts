@@ -3,7 +3,7 @@ import { liveSellSql } from '#engine/db/orders/orders.ts';
 import type { Venue } from '#engine/db/schema/alphabets.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
-import type { ListingRow, ListingVenue } from '#shared/answers/listings.ts';
+import type { ListingVenue } from '#shared/answers/listings.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import type { Query } from '../paging.ts';
 import { remembered } from '../remembered.ts';
@@ -11,6 +11,7 @@ import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
 
 /** What both venues say of a listing. `listing` is its order, `told` what only its venue says. */
 const SHARED = sql`
+  listing.rowid AS number,
   listing.account_id AS accountId,
   listing.venue_order_id AS listingId,
   listing.hash_name AS hashName,
@@ -143,28 +144,6 @@ export const listedUnitsSql = sql`
   CROSS JOIN item AS unit ON unit.account_id = listing.account_id
     AND (unit.local_id = listing.local_id OR unit.asset_id = listing.asset_id)
 `;
-
-export type ListingKey = Pick<ListingRow, 'accountId' | 'venue' | 'listingId'>;
-
-const NAMED = sql`
-  SELECT listing.rowid
-  FROM json_each(?) AS named CROSS JOIN venue_order AS listing INDEXED BY order_venue_id
-    ON listing.account_id = named.value ->> 'accountId' AND listing.venue = ?
-      AND listing.venue_order_id = named.value ->> 'listingId'
-`;
-
-/** The row numbers of those listings, as far as they are on that venue. */
-export function namedListings(
-  record: RecordConnection,
-  keys: readonly ListingKey[],
-  venue: ListingVenue,
-): number[] {
-  const there = keys.filter((key) => key.venue === venue);
-  return record
-    .statement<[string, string], number>(NAMED)
-    .pluck()
-    .all(JSON.stringify(there), VENUES[venue].name);
-}
 
 /** What is told of the listings with those row numbers, or of those among them in that state. */
 export function venueListingsQuery(

@@ -41,12 +41,17 @@ const COUNTERPARTY = sql`
   COALESCE(NULLIF(trade.counterparty_steam_id64, ''), offer.counterparty_steam_id64)
 `;
 
+// The account whose entries are asked for, and all that are in view with it.
+const ACCOUNTS = sql`
+  scope AS MATERIALIZED (${SCOPE}), mine AS MATERIALIZED (SELECT * FROM scope WHERE id = ?)
+`;
+
 const OFFERS = sql`
-  SELECT scope.id AS accountId, 'offer:' || offer.offer_id AS entryKey,
+  SELECT mine.id AS accountId, 'offer:' || offer.offer_id AS entryKey,
     offer.offer_id AS offerId, offer.trade_id AS tradeId, offer.direction,
     offer.status AS offerStatus, trade.status AS tradeStatus,
     ${COUNTERPARTY} AS counterpartySteamId64,
-    scope.last_walk IS NULL OR offer.last_seen_obs >= scope.last_walk AS listed,
+    mine.last_walk IS NULL OR offer.last_seen_obs >= mine.last_walk AS listed,
     MAX(offer.updated_at, COALESCE(trade.initiated_at, ''), COALESCE(trade.updated_at, ''))
       AS sortAt,
     offer.created_at AS createdAt,
@@ -55,9 +60,9 @@ const OFFERS = sql`
     COALESCE(offer.settlement_date, trade.settled_at) AS settlesAt,
     trade.reverses_trade_id AS reversesTradeId,
     offer.message, IIF(offer.direction = 'SENT', 0, 1) AS canon,
-    scope.now, scope.on_csfloat, peer.id AS peerAccountId
-  FROM scope
-  JOIN trade_offer AS offer ON offer.account_id = scope.id
+    mine.now, mine.on_csfloat, peer.id AS peerAccountId
+  FROM mine
+  CROSS JOIN trade_offer AS offer ON offer.account_id = mine.id
   LEFT JOIN executed_trade AS trade
     ON trade.account_id = offer.account_id AND trade.trade_id = offer.trade_id
   LEFT JOIN account AS peer
@@ -65,15 +70,15 @@ const OFFERS = sql`
 `;
 
 const TRADES_WITHOUT_OFFER = sql`
-  SELECT scope.id AS accountId, 'trade:' || trade.trade_id AS entryKey, NULL AS offerId,
+  SELECT mine.id AS accountId, 'trade:' || trade.trade_id AS entryKey, NULL AS offerId,
     trade.trade_id AS tradeId, NULL AS direction, NULL AS offerStatus,
     trade.status AS tradeStatus, trade.counterparty_steam_id64 AS counterpartySteamId64,
     1 AS listed, MAX(trade.initiated_at, COALESCE(trade.updated_at, '')) AS sortAt,
     trade.initiated_at AS createdAt, trade.initiated_at AS acceptedAt,
     trade.settled_at AS settlesAt, trade.reverses_trade_id AS reversesTradeId, NULL AS message,
-    2 AS canon, scope.now, scope.on_csfloat, peer.id AS peerAccountId
-  FROM scope
-  JOIN executed_trade AS trade ON trade.account_id = scope.id
+    2 AS canon, mine.now, mine.on_csfloat, peer.id AS peerAccountId
+  FROM mine
+  CROSS JOIN executed_trade AS trade ON trade.account_id = mine.id
   LEFT JOIN account AS peer
     ON peer.id <> trade.account_id AND peer.steam_id64 = trade.counterparty_steam_id64
   WHERE NOT EXISTS (
@@ -175,8 +180,8 @@ const CARRIES_CSFLOAT_TRADE = anyLine(
 const CARRIED = sql`
   SELECT line.account_id, line.trade_id, IIF(line.trade_id IS NULL, line.offer_id, NULL) AS offer_id,
     ${OTHER_PARTY} AS party
-  FROM trade_line AS line NOT INDEXED
-  CROSS JOIN scope AS own ON own.id = line.account_id
+  FROM mine AS own
+  CROSS JOIN trade_line AS line ON line.account_id = own.id
   CROSS JOIN csfloat_trade AS sale
     ON sale.account_id = line.account_id AND sale.asset_id = line.asset_id
   WHERE line.asset_id IN (SELECT asset_id FROM csfloat_trade)
@@ -241,12 +246,12 @@ interface Reach {
 const EVERYTHING: Reach = { offers: sql``, trades: sql`` };
 const ONE: Reach = { offers: sql`WHERE offer.offer_id = ?`, trades: sql`AND trade.trade_id = ?` };
 
-// An entry is as new as the latest of these times. Another account's word on the trade is among them
-// here, though it makes no entry newer.
+// An entry is as new as the latest of these times.
 const TOUCHED_SINCE: Reach = {
   offers: sql`
     WHERE offer.updated_at >= ? OR offer.trade_id IN (
-      SELECT trade_id FROM executed_trade NOT INDEXED WHERE initiated_at >= ? OR updated_at >= ?
+      SELECT trade_id FROM executed_trade
+      WHERE account_id = (SELECT id FROM mine) AND (initiated_at >= ? OR updated_at >= ?)
     )
   `,
   trades: sql`AND (trade.initiated_at >= ? OR trade.updated_at >= ?)`,
@@ -262,9 +267,15 @@ function tradeActivitySql(columns: Sql, where: Sql, { offers, trades }: Reach): 
   `;
 }
 
+/** Whose trades are asked for, among which accounts, and when. */
+export interface Asked {
+  accountId: string;
+  accounts: readonly string[];
+  now: string;
+}
+
 function tradeActivityQuery(
-  accounts: readonly string[],
-  now: string,
+  { accountId, accounts, now }: Asked,
   columns: Sql,
   conditions: readonly Query[],
   since?: string,
@@ -274,12 +285,13 @@ function tradeActivityQuery(
   const times = (count: number) => (since === undefined ? [] : new Array(count).fill(since));
   return {
     sql: sql`
-      WITH scope AS MATERIALIZED (${SCOPE}), carried AS MATERIALIZED (${CARRIED})
+      WITH ${ACCOUNTS}, carried AS MATERIALIZED (${CARRIED})
       ${tradeActivitySql(columns, where.sql, reach)}
     `,
     params: [
       now,
       JSON.stringify(accounts),
+      accountId,
       ...times(3),
       ...where.params,
       ...times(2),
@@ -291,17 +303,11 @@ function tradeActivityQuery(
 const ONCE: Query = { sql: sql`NOT ${TOLD_BY_ITS_TWIN}`, params: [] };
 
 /**
- * The keys of the entries that a list shows, in no order, with the instant they were chosen at. Each
- * trade is among them once. With `since`, only those that were touched later.
+ * The keys of an account's entries that a list shows, in no order, with the instant they were chosen
+ * at. A trade that a twin tells is not among them. With `since`, only those that were touched later.
  */
-export function tradeKeysQuery(
-  accounts: readonly string[],
-  now: string,
-  filter: TradeFilter,
-  since?: string,
-): Query {
+export function tradeKeysQuery(asked: Asked, filter: TradeFilter, since?: string): Query {
   const where = [ONCE];
-  if (since !== undefined) where.push({ sql: sql`entry.sortAt >= ?`, params: [since] });
   const { phase, stage, origin, flow } = filter;
   if (stage) where.push({ sql: sql`${STAGE} = ?`, params: [stage] });
   if (phase) {
@@ -314,13 +320,13 @@ export function tradeKeysQuery(
   else if (flow === 'in') where.push({ sql: RECEIVES, params: [] });
   else if (flow) where.push({ sql: sql`${FLOW} IN (?, 'both')`, params: [flow] });
   const columns = sql`entry.sortAt, entry.accountId, entry.entryKey, entry.now`;
-  return tradeActivityQuery(accounts, now, columns, where, since);
+  return tradeActivityQuery(asked, columns, where, since);
 }
 
-/** The words of every entry, each trade once. */
-export function tradeWordsQuery(accounts: readonly string[], now: string): Query {
+/** The words of every entry of an account that no twin tells. */
+export function tradeWordsQuery(asked: Asked): Query {
   const columns = sql`${STAGE} AS stage, ${ORIGIN_CLASS} AS origin, ${FLOW} AS flow`;
-  return tradeActivityQuery(accounts, now, columns, [ONCE]);
+  return tradeActivityQuery(asked, columns, [ONCE]);
 }
 
 const WHOLE_ENTRY = sql`
@@ -332,7 +338,7 @@ const WHOLE_ENTRY = sql`
 `;
 
 const ONE_ENTRY = sql`
-  WITH scope AS (${SCOPE}) ${tradeActivitySql(WHOLE_ENTRY, sql`TRUE`, ONE)}
+  WITH mine AS (${SCOPE}) ${tradeActivitySql(WHOLE_ENTRY, sql`TRUE`, ONE)}
 `;
 
 const CARRYING_OFFER = sql`

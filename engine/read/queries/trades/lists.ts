@@ -3,9 +3,11 @@ import { sql } from '#engine/db/sql.ts';
 import type { Page, StalePage } from '#shared/answers/page.ts';
 import type { TradeEntry, TradeListRow, TradeSummaryCount } from '#shared/answers/trades.ts';
 import type { PageRequest } from '../page.ts';
-import { keysetPage, type Order, rowsInOrder } from '../paging.ts';
-import { boundResponse, distinctScopeAccounts } from '../scope.ts';
+import { keysetPage, mergedRows, type Order, rowsInOrder } from '../paging.ts';
+import { kept } from '../remembered.ts';
+import { boundResponse, distinctScopeAccounts, revisionOf, sha256Json } from '../scope.ts';
 import {
+  type Asked,
   phaseOf,
   resolveTradeEntry,
   type TradeFilter,
@@ -36,12 +38,19 @@ export function pageTradeEntries(
     flow: flow ?? null,
   };
   const accounts = distinctScopeAccounts(record, accountIds);
+  const revision = revisionOf(record, accounts);
+  const keysOf = (since?: string) =>
+    accounts.map((accountId) => tradeKeysQuery({ accountId, accounts, now }, request, since));
   // A list is mostly made of the last weeks, and years need not be put in order for its first page.
   const latest = (count: number, ofAll: number) => {
     for (const days of ofAll > 20 * count ? [30, 300] : [300]) {
       const since = new Date(Date.parse(now) - days * DAY_MS).toISOString();
-      const keys = tradeKeysQuery(accounts, now, request, since);
-      const found = rowsInOrder(record, keys, NEWEST_FIRST, undefined, count);
+      const lists = keysOf(since).map((keys) =>
+        kept(record, sha256Json([keys, count]), revision, () =>
+          rowsInOrder(record, keys, NEWEST_FIRST, undefined, count),
+        ),
+      );
+      const found = mergedRows(lists, NEWEST_FIRST, count);
       if (found.length === count) return found;
     }
     return undefined;
@@ -51,7 +60,7 @@ export function pageTradeEntries(
     { accountIds, pageSize, cursor, filter, direction: 'desc' },
     {
       domain: 'trades-list',
-      query: tradeKeysQuery(accounts, now, request),
+      query: keysOf(),
       sortKeys: NEWEST_FIRST.keys,
       seek: (after, count, { rows }) =>
         after === undefined && rows > count ? latest(count, rows) : undefined,
@@ -74,14 +83,29 @@ export function summariseTrades(
   now: string,
 ): { counts: TradeSummaryCount[] } {
   const accounts = distinctScopeAccounts(record, request.accountIds);
-  const words = tradeWordsQuery(accounts, now);
-  const counted = record
+  const revision = revisionOf(record, accounts);
+  const counts = new Map<string, TradeSummaryCount>();
+  for (const accountId of accounts) {
+    const question = `words of ${accountId} among ${accounts}`;
+    for (const counted of kept(record, question, `${revision} ${now}`, () =>
+      countWords(record, { accountId, accounts, now }),
+    )) {
+      const { stage, origin, flow } = counted;
+      const words = `${phaseOf(stage)} ${stage} ${origin} ${flow}`;
+      const count = counted.count + (counts.get(words)?.count ?? 0);
+      counts.set(words, { phase: phaseOf(stage), stage, origin, flow, count });
+    }
+  }
+  const inOrder = [...counts].sort(([one], [other]) => (one < other ? -1 : 1));
+  return boundResponse({ counts: inOrder.map(([, count]) => count) });
+}
+
+function countWords(record: RecordConnection, asked: Asked): Omit<TradeSummaryCount, 'phase'>[] {
+  const words = tradeWordsQuery(asked);
+  return record
     .statement<unknown[], Omit<TradeSummaryCount, 'phase'>>(sql`
       SELECT stage, origin, flow, COUNT(*) AS count FROM (${words.sql})
-      GROUP BY stage, origin, flow ORDER BY stage, origin, flow
+      GROUP BY stage, origin, flow
     `)
-    .all(...words.params)
-    .map((row) => ({ phase: phaseOf(row.stage), ...row }));
-  const inPhase = (phase: string) => counted.filter((row) => row.phase === phase);
-  return boundResponse({ counts: [...inPhase('current'), ...inPhase('past')] });
+    .all(...words.params);
 }

@@ -30,12 +30,19 @@ export function tradeOrigin(
   scope: TradeLineScope | null,
 ): TradeOrigin {
   const nothing = { csfloatCheck: null, transfer: null, csfloat: [] };
+  const other = () => ({
+    ...nothing,
+    origin: 'other' as const,
+    csfloatCheck: csfloatCheck(record, entry),
+  });
+  // Most trades are of this class, and it already says that the search below would find nothing.
+  if (entry.originClass === 'other') return other();
   const transfer = ownTransferOf(record, entry);
   if (transfer) return { ...nothing, origin: 'own-transfer', transfer };
   const csfloat = csfloatTradesOf(record, entry, scope);
   if (csfloat.length > 0) return { ...nothing, origin: csfloatOrigin(csfloat), csfloat };
   if (entry.peerAccountId !== null) return { ...nothing, origin: 'own-accounts' };
-  return { ...nothing, origin: 'other', csfloatCheck: csfloatCheck(record, entry) };
+  return other();
 }
 
 function csfloatOrigin(trades: readonly CsfloatTradeMatch[]): TradeOriginWord {
