@@ -3,7 +3,7 @@ import { TradingDatabase } from '#engine/db/database.ts';
 import { SchemaBackupError } from '#engine/db/schema/backups.ts';
 import { SchemaNewerThanAppError } from '#engine/db/schema/install.ts';
 import { ENGINE_PROCESS_TITLE, parsePurgeSwitch } from '#shared/engine-process.ts';
-import { errorText, outliveForgottenPromises } from '#shared/errors.ts';
+import { errorText, outliveOversights } from '#shared/errors.ts';
 import {
   acquireRuntimeLock,
   awaitRuntimeLockRelease,
@@ -52,7 +52,7 @@ export async function runEngine(openVenues: OpenVenues): Promise<void> {
     return;
   }
   // One forgotten promise must not take every account's sessions down.
-  outliveForgottenPromises();
+  outliveOversights();
 }
 
 /** The record, the venues and the engine between them, opened and closed in order. */

@@ -171,15 +171,19 @@ test('a window that its page leads astray shows the desk again', async () => {
   expect(desk.page.url()).toBe('https://kestrova.localhost/index.html');
 });
 
-test('a promise that nobody kept is logged, and the desk goes on', async () => {
+test('a promise that nobody kept is logged, and the desk goes on, also without a log', async () => {
   const program = join(folder, 'careless.mjs');
   const desk = pathToFileURL(resolve('dist/sandbox/quiet-desk.js')).href;
   writeFileSync(
     program,
-    `setTimeout(() => Promise.reject(new Error('Forgotten')), 300); import(${JSON.stringify(desk)});`,
+    `setInterval(() => Promise.reject(new Error('Forgotten')), 100); import(${JSON.stringify(desk)});`,
   );
   const opened = await open(folder, program);
   await vi.waitFor(() => expect(opened.log()).toContain('Unhandled rejection: Error: Forgotten'));
+  // As when the terminal that the desk was started from has closed.
+  opened.process.stdout?.destroy();
+  opened.process.stderr?.destroy();
+  await new Promise((done) => setTimeout(done, 300));
   await readsReady(opened);
   expect(await opened.close()).toBe(0);
 });

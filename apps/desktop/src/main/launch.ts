@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { BrowserHost, type BrowserHostOptions } from '#platform/browser-host.ts';
-import { errorText, outliveForgottenPromises } from '#shared/errors.ts';
+import { errorText, outliveOversights } from '#shared/errors.ts';
 import type { Send } from './fetches/fetches.ts';
 import { runDesk } from './start.ts';
 import { applicationDataFolder, openUserData } from './user-data.ts';
@@ -19,7 +19,7 @@ interface Collaborators extends Pick<BrowserHostOptions, 'browserArgs' | 'keyrin
 /** Runs the desk from its command line to its end, which ends the process too. */
 export async function launchDesk(collaborators: Collaborators): Promise<never> {
   // The window and the engine must not go down with a picture or a price that could not be read.
-  outliveForgottenPromises();
+  outliveOversights();
   try {
     await run(collaborators);
   } catch (error) {
