@@ -1,21 +1,13 @@
 import type { KeyInput, Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import { accountEntry, deskOf } from '../testing/fixtures.ts';
-import { engineHolding, manyHoldings } from '../testing/holdings.ts';
+import { engineHolding, manyHoldings, storageUnit } from '../testing/holdings.ts';
 import { seriousFaults, setStage } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 
 const stage = setStage();
 const accounts = [accountEntry('north_desk'), accountEntry('pier_nine')];
-const unit = {
-  accountId: 'north_desk',
-  casketId: 'unit-1',
-  localId: 'item-0',
-  label: 'Redline reserve',
-  reportedCount: 240,
-  knownQuantity: 240,
-  complete: true,
-};
+const { unit, item } = storageUnit('north_desk', 'Redline reserve');
 
 const shellWith = (count: number) =>
   new StandIn({ ...deskOf(accounts), ...engineHolding(manyHoldings(count), [unit]) });
@@ -46,14 +38,6 @@ test('"Select all" of a group takes that account and that kind alone', async () 
 
 test('above a thousand rows the selection is frozen after one page', async () => {
   const shell = shellWith(1001);
-  shell.answer({
-    'selection.matching': () => ({
-      token: 'token',
-      revision: 1,
-      state: 'COMPLETE',
-      counts: { handles: 1001, quantity: 1001 },
-    }),
-  });
   const page = await stage.openWindow(shell);
   await page.waitForSelector('.group-row');
   await page.locator('.list-head ::-p-text(Select all)').click();
@@ -79,7 +63,7 @@ test('the search completes what is typed, by keyboard alone', async () => {
   await page.waitForSelector('.chip', { hidden: true });
 });
 
-test('tiles are picked by range, and a storage unit shows what it holds', async () => {
+test('a range of tiles is picked with Shift', async () => {
   const shell = shellWith(300);
   const page = await stage.openWindow(shell);
   await page.locator('::-p-text(Tiles)').click();
@@ -110,6 +94,11 @@ test('arrow keys walk among tiles, and Enter describes one without picking it', 
   await pressed(page, 'ArrowRight', 'Space');
   await page.keyboard.up('Shift');
   await page.waitForSelector('::-p-text(3 items selected)');
+  // Rows that are taken away one after another hand the focus on.
+  await page.focus('.pick-row .icon-button');
+  await pressed(page, 'Enter');
+  await page.waitForSelector('::-p-text(2 items selected)');
+  await page.waitForSelector('.pick-row :focus');
 });
 
 test('copies are picked by keyboard, and one Tab stop leads past the other groups', async () => {
@@ -137,4 +126,28 @@ test('a list that began empty fills by itself, and rests once it is used', async
   shell.notify('north_desk', 'gc-casket');
   await new Promise((later) => setTimeout(later, 600));
   expect(shell.sent('inventory.groups')).toHaveLength(asked);
+});
+
+test('a storage unit takes a new name, and shows what it holds', async () => {
+  const shell = shellWith(300);
+  shell.answer(engineHolding([item, ...manyHoldings(300)], [unit]));
+  const page = await stage.openWindow(shell);
+  await page.locator('::-p-text(Tiles)').click();
+  await page.locator('.tile ::-p-text(Redline reserve)').click();
+  await page.locator('::-p-aria(Rename Redline reserve)').click();
+  await page.waitForSelector('[aria-label="New name"]:focus');
+  await pressed(page, 'End');
+  await page.keyboard.type(' 2 ');
+  shell.fail('storage.rename', 'A storage unit name cannot contain control characters', 1);
+  await pressed(page, 'Enter');
+  await page.waitForSelector('::-p-text(cannot contain control characters)');
+  // What was typed is still there to be mended.
+  await pressed(page, 'Enter');
+  await page.waitForSelector('::-p-text(Steam shows “Redline reserve 2”)');
+  await page.waitForSelector('.tile ::-p-text(Redline reserve 2)');
+  await page.waitForSelector('[aria-label="Rename Redline reserve 2"]:focus');
+  expect(await seriousFaults(page)).toEqual([]);
+  await page.locator('::-p-text(Show items in storage unit)').click();
+  await page.waitForSelector('.chip ::-p-text(Storage unit: Redline reserve 2)');
+  expect(shell.sent('inventory.page').at(-1)?.filter).toMatchObject({ casketId: 'unit-1' });
 });

@@ -42,11 +42,41 @@ export function manyHoldings(count: number, accounts = ['north_desk', 'pier_nine
   });
 }
 
+/** A storage unit, and the item that it is itself. */
+export function storageUnit(accountId: string, label: string, used = 240) {
+  const localId = `${accountId} unit`;
+  const unit: StorageUnitRow = {
+    accountId,
+    casketId: 'unit-1',
+    localId,
+    label,
+    reportedCount: used,
+    knownQuantity: used,
+    complete: true,
+  };
+  const item = holding({
+    accountId,
+    rowKey: localId,
+    localId,
+    defIndex: 1201,
+    matchKey: '1201::4:',
+    name: 'Storage Unit',
+    marketHashName: 'Storage Unit',
+    category: 'Tool',
+    rarity: { id: 'common', name: 'Base Grade', colour: '#b0c3d9' },
+    paintIndex: null,
+    paintWear: null,
+    paintSeed: null,
+  });
+  return { unit, item };
+}
+
 /** What an engine with these holdings answers; of a filter it knows what it needs no catalogue for. */
 export function engineHolding(
   rows: readonly HoldingRow[],
   units: readonly StorageUnitRow[] = [],
 ): StandInAnswers {
+  let named = units;
   const matching = (accountIds: readonly string[], filter: InventoryFilter = {}) =>
     rows.filter(
       (row) =>
@@ -55,7 +85,8 @@ export function engineHolding(
         (filter.location ?? row.location) === row.location &&
         (filter.casketId ?? row.casketId) === row.casketId &&
         (row.paintWear ?? 0) >= (filter.minWear ?? 0) &&
-        (row.paintWear ?? 0) <= (filter.maxWear ?? 1),
+        (row.paintWear ?? 0) <= (filter.maxWear ?? 1) &&
+        (filter.chips ?? []).every(({ text }) => row.name.includes(text)),
     );
   return {
     'catalogue.status': () => ({
@@ -68,17 +99,45 @@ export function engineHolding(
       rarities: [],
       collections: [],
     }),
-    'catalogue.suggest': () => ({ items: [], collections: [], keywords: [] }),
-    'inventory.page': ({ accountIds, filter, pageSize = DEFAULT_PAGE, cursor }) =>
-      pageOf(matching(accountIds, filter), pageSize, cursor),
+    'catalogue.suggest': ({ text }) => ({
+      items: KINDS.filter(([name]) => name.toLowerCase().includes(text.toLowerCase())).map(
+        ([name]) => ({ name, category: 'Rifle', image: null, keys: 1 }),
+      ),
+      collections: [],
+      keywords: [],
+    }),
+    'inventory.page': ({
+      accountIds,
+      filter,
+      sort,
+      direction,
+      pageSize = DEFAULT_PAGE,
+      cursor,
+    }) => {
+      const found = matching(accountIds, filter);
+      const sign = direction === 'desc' ? -1 : 1;
+      if (sort === 'float') {
+        found.sort((one, other) => sign * ((one.paintWear ?? 2) - (other.paintWear ?? 2)));
+      }
+      return pageOf(found, pageSize, cursor);
+    },
     'inventory.groups': ({ accountIds, filter, pageSize = DEFAULT_PAGE, cursor }) =>
       pageOf(groupsOf(matching(accountIds, filter)), pageSize, cursor),
     'inventory.detail': ({ id }) => ({ local_id: id }),
+    'selection.matching': ({ accountIds, filter }) => {
+      const { length } = matching(accountIds, filter);
+      const counts = { handles: length, quantity: length };
+      return { token: 'token', revision: 1, state: 'COMPLETE', counts };
+    },
     'storage.page': ({ accountIds }) =>
       pageOf(
-        units.filter((unit) => accountIds.includes(unit.accountId)),
+        named.filter((unit) => accountIds.includes(unit.accountId)),
         DEFAULT_PAGE,
       ),
+    'storage.rename': ({ accountId, name: label }) => {
+      named = named.map((unit) => (unit.accountId === accountId ? { ...unit, label } : unit));
+      return { actionId: 'rename', outcome: 'SUBMITTED', state: 'DONE', label };
+    },
   };
 }
 

@@ -1,14 +1,32 @@
 import { tradersDesk } from './fixtures.ts';
-import { engineHolding, manyHoldings } from './holdings.ts';
-import { picture } from './item-fixtures.ts';
+import { engineHolding, manyHoldings, storageUnit } from './holdings.ts';
+import { accessories, appliedValue, picture } from './item-fixtures.ts';
 import { StandIn } from './stand-in.ts';
 
-const holdings = manyHoldings(1284, ['north_desk', 'pier_nine', 'reserve_01']).map((row) => ({
-  ...row,
-  imageUrl: picture(row.rarity?.colour ?? '#b0c3d9'),
-}));
+const accounts = ['north_desk', 'pier_nine', 'reserve_01'];
+const units = [
+  storageUnit('north_desk', 'Redline reserve'),
+  storageUnit('pier_nine', 'Knives', 1000),
+  storageUnit('reserve_01', '', 0),
+];
+const locked = new Date(Date.now() + 3 * 86_400_000).toISOString();
+const holdings = [...manyHoldings(1284, accounts), ...units.map(({ item }) => item)].map(
+  (row, index) => ({
+    ...row,
+    imageUrl: picture(row.rarity?.colour ?? '#b0c3d9'),
+    ...(index % 6 === 2 && { accessories, appliedValue }),
+    ...(index % 9 === 4 && { tradableAfter: locked }),
+    ...(index % 23 === 7 && { cannotTrade: 1 as const }),
+  }),
+);
 
 // In the browser's console `standIn.fail('session.connect', 'Steam did not answer.')` and its
 // neighbours show how the window takes it.
-const standIn = new StandIn({ ...tradersDesk(), ...engineHolding(holdings) });
+const standIn = new StandIn({
+  ...tradersDesk(),
+  ...engineHolding(
+    holdings,
+    units.map(({ unit }) => unit),
+  ),
+});
 Object.assign(window, { trading: standIn, standIn });

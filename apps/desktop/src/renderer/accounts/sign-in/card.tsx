@@ -1,6 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
+import { Avatar } from '../../kit/avatar.tsx';
 import { Button } from '../../kit/button.tsx';
 import { Field } from '../../kit/fields.tsx';
+import { Icon } from '../../kit/icon.tsx';
 import { Caption } from '../../kit/marks.tsx';
 import { Overlay, OverlayTitle } from '../../kit/overlays.tsx';
 import { Notice } from '../../kit/panels.tsx';
@@ -62,6 +64,11 @@ export function SignInCard({ onSignedIn, onClose, connected, title, account }: S
     >
       <div className="body scroll">
         <header>
+          {account ? (
+            <Avatar name={account.accountName} photo={account.avatarRef} size={44} square />
+          ) : (
+            <Icon name="log-in" size={20} />
+          )}
           <OverlayTitle>{title ?? heading}</OverlayTitle>
           <p className="lead">{leadOf(account, saved.length > 0)}</p>
         </header>

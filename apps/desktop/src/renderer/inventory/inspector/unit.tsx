@@ -1,4 +1,4 @@
-import { type FormEvent, type KeyboardEvent, useState } from 'react';
+import { type FormEvent, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import { IconButton } from '../../kit/button.tsx';
 import type { GlyphName } from '../../kit/icon.tsx';
@@ -26,6 +26,14 @@ export function UnitName({ unit, onSettled }: UnitNameProps) {
   const [busy, setBusy] = useState(false);
   const [note, setNote] = useState<RenameNote | null>(null);
   const shown = unitName(unit);
+  const pencil = useRef<HTMLButtonElement>(null);
+  const wasEditing = useRef(false);
+  const isEditing = name !== null;
+  // The form leaves with the focus in it, which goes back to where it came from.
+  useLayoutEffect(() => {
+    if (wasEditing.current && document.activeElement === document.body) pencil.current?.focus();
+    wasEditing.current = isEditing;
+  }, [isEditing]);
   const wanted = (name ?? '').trim();
   const unchanged = wanted === '' || wanted === unit.label;
 
@@ -55,10 +63,11 @@ export function UnitName({ unit, onSettled }: UnitNameProps) {
 
   return (
     <div className="unit-name">
-      {name === null ? (
+      {!isEditing ? (
         <div className="inspector-title">
           <span className="cut">{shown}</span>
           <IconButton
+            ref={pencil}
             size="sm"
             icon="pencil"
             label={`Rename ${shown}`}

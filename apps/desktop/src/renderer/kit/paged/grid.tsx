@@ -89,6 +89,7 @@ export function PagedGrid<Row>({
           aria-label={label}
           style={{ height: space }}
           onKeyDown={walk.onKeyDown}
+          onBlur={walk.onBlur}
         >
           {drawnLines(sight, lineHeight, lines, focusedLine).map((line) => (
             // biome-ignore lint/a11y/useSemanticElements: as above

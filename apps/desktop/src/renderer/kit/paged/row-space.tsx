@@ -51,7 +51,12 @@ export function RowSpace<Row>({
 }) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys are those of the rows in it
-    <div className="row-space" style={{ height: space }} onKeyDown={walk.onKeyDown}>
+    <div
+      className="row-space"
+      style={{ height: space }}
+      onKeyDown={walk.onKeyDown}
+      onBlur={walk.onBlur}
+    >
       {drawnRows(sight, rows.length, expanded, walk.current, rowHeight).map((index) => {
         const row = rows[index];
         if (row === undefined) return null;

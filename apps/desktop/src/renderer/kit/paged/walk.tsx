@@ -55,6 +55,7 @@ export interface Walk {
   /** The cell that Tab reaches; it is drawn wherever the list is scrolled to. */
   current: number;
   onKeyDown: (event: KeyboardEvent<HTMLElement>) => void;
+  onBlur: () => void;
   reach: (position: number) => void;
   hold: (position: number, cell: HTMLElement | null) => void;
 }
@@ -62,18 +63,23 @@ export interface Walk {
 /** `beginning` is another value whenever the list begins anew. */
 export function useWalk(list: WalkedList, beginning: number): Walk {
   const [reached, setReached] = useState({ beginning, position: 0 });
-  const current = reached.beginning === beginning ? reached.position : 0;
+  const position = reached.beginning === beginning ? reached.position : 0;
+  const current = Math.max(0, Math.min(position, list.count - 1));
   const cells = useRef(new Map<number, HTMLElement>());
   /** Which control of the next cell takes the focus, once that cell is drawn. */
   const control = useRef<number | null>(null);
+  const holdsFocus = useRef(false);
   useLayoutEffect(() => {
     const cell = cells.current.get(current);
-    if (control.current !== null && cell) focusControl(cell, control.current);
+    // The focus stays in the list when the cell that had it is taken away.
+    const lost = holdsFocus.current && document.activeElement === document.body;
+    if (cell && (control.current !== null || lost)) focusControl(cell, control.current ?? 0);
     control.current = null;
   });
 
-  function reach(position: number): void {
-    if (position !== current) setReached({ beginning, position });
+  function reach(next: number): void {
+    holdsFocus.current = true;
+    if (next !== current) setReached({ beginning, position: next });
   }
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
@@ -96,6 +102,9 @@ export function useWalk(list: WalkedList, beginning: number): Walk {
   return {
     current,
     onKeyDown,
+    onBlur() {
+      holdsFocus.current = false;
+    },
     reach,
     hold(position, cell) {
       if (cell) cells.current.set(position, cell);
