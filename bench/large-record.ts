@@ -33,7 +33,7 @@ function unit(id: number, roll: Dice): GcItem {
   };
 }
 
-export interface LargeRecord {
+interface LargeRecord {
   record: RecordConnection;
   accountIds: string[];
   close(): void;

@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 
 const RUNS = 9;
 
-export interface Measured {
+interface Measured {
   medianMs: number;
   /** How long nobody else got a turn, in a usual run. */
   heldMs: number;

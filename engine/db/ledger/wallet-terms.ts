@@ -1,11 +1,19 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { sql } from '#engine/db/sql.ts';
+import { type Sql, sql } from '#engine/db/sql.ts';
 import type { FeeTerms } from '#shared/money/fees.ts';
 
 /** What the account's wallet says of the fees it pays. */
 export interface WalletTerms {
   currency: number;
   marketMinimumCents: number | null;
+}
+
+/** The currency that the wallet of a row's account last had. */
+export function walletCurrencySql(row: Sql): Sql {
+  return sql`(
+    SELECT currency FROM wallet_snapshot
+    WHERE wallet_snapshot.account_id = ${row}.account_id ORDER BY id DESC LIMIT 1
+  )`;
 }
 
 const LATEST_WALLET = sql`

@@ -14,6 +14,22 @@ export function lastRead(
   return { observedAt: latest?.finished_at ?? null, complete: latest?.complete ?? 0 };
 }
 
+/** The same with what went wrong, as a list names it that tells of several surfaces. */
+export function readOutcome<Name extends Surface>(
+  record: RecordConnection,
+  accountId: string,
+  surface: Name,
+): {
+  accountId: string;
+  surface: Name;
+  observedAt: string | null;
+  complete: 0 | 1;
+  error: string | null;
+} {
+  const error = latestObservation(record, accountId, surface)?.error ?? null;
+  return { accountId, surface, ...lastRead(record, accountId, surface), error };
+}
+
 /** The same of both venues; of CSFloat only for accounts that have to do with it. */
 export function venueCoverage(
   record: RecordConnection,

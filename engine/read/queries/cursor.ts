@@ -11,7 +11,7 @@ const pageCursor = z.object({
 export type CursorValue = string | number;
 
 /** Where a list goes on: the question it answers, the state it was read at, the last row's place. */
-export type PageCursor = z.infer<typeof pageCursor>;
+type PageCursor = z.infer<typeof pageCursor>;
 
 export function encodePageCursor({ binding, revision, after }: PageCursor): string {
   return Buffer.from(JSON.stringify({ binding, revision, after })).toString('base64url');

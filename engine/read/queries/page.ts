@@ -20,7 +20,7 @@ export interface PageRequest {
 }
 
 /** A page that can be answered: which question it belongs to, at which state, and behind which row. */
-export interface OpenPage {
+interface OpenPage {
   accounts: string[];
   size: number;
   binding: string;

@@ -105,11 +105,7 @@ export function keysetPage<Row = KeyRow>(
 }
 
 /** The place of a row in the order of those keys. */
-export function cursorValues(
-  row: KeyRow,
-  sortKeys: readonly string[],
-  domain: string,
-): CursorValue[] {
+function cursorValues(row: KeyRow, sortKeys: readonly string[], domain: string): CursorValue[] {
   return sortKeys.flatMap((key) => {
     const value = row[key];
     if (value === null || value === undefined) return [0, 0];

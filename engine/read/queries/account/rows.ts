@@ -19,7 +19,7 @@ export function venueOrders(record: RecordConnection, accountId: string): VenueO
 }
 
 /** A change that is ready to be sent, with its terms. */
-export interface PlannedAction {
+interface PlannedAction {
   actionId: string;
   kind: string;
   targetId: string;
@@ -49,7 +49,7 @@ const CONFLICTS = sql`
 `;
 
 /** A goal that the venue's state contradicts, and what a person can answer to it. */
-export interface GoalConflict {
+interface GoalConflict {
   id: string;
   targetId: string;
   reason: string;
@@ -97,7 +97,7 @@ const WALLET = sql`
 `;
 
 /** All that the record holds of an account on the Steam market, ended or not, column by column. */
-export interface MarketView {
+interface MarketView {
   listings: unknown[];
   buyOrders: unknown[];
   wallet: unknown;

@@ -7,13 +7,13 @@ import type { CsfloatEligibility } from '#shared/answers/csfloat.ts';
 
 const MOST_ITEMS = 100;
 
-export const csfloatNotTradableText = 'CSFloat reports the item as not tradable';
-export const notInCsfloatInventoryText = 'CSFloat does not hold this item in its inventory read';
+const csfloatNotTradableText = 'CSFloat reports the item as not tradable';
+const notInCsfloatInventoryText = 'CSFloat does not hold this item in its inventory read';
 
 type Verdict = Omit<CsfloatEligibility, 'localId'>;
 
 /** What CSFloat would say to listing an item; null when it was never asked for its inventory. */
-export function csfloatEligibilityOracle(
+function csfloatEligibilityOracle(
   record: RecordConnection,
   accountId: string,
 ): ((localId: string) => Verdict) | null {

@@ -85,7 +85,7 @@ export interface UnitSelection {
   where: Query;
 }
 
-export function hasWearFilter(filter: InventoryFilter): boolean {
+function hasWearFilter(filter: InventoryFilter): boolean {
   return [filter.minWear, filter.maxWear, filter.paintSeed, filter.wearBands].some(
     (field) => field !== undefined,
   );
@@ -210,7 +210,7 @@ const nothing: Query = { sql: sql``, params: [] };
 export const unitsSql = sql`IIF(item.unit_kind = 'individual', 1, item.quantity)`;
 
 /** The columns of an `InventoryRow`. */
-export const inventoryColumns = sql`
+const inventoryColumns = sql`
   item.account_id AS accountId,
   item.local_id AS rowKey,
   item.local_id AS localId,

@@ -7,7 +7,7 @@ import type { Query } from '../paging.ts';
 import { standingListings, venueListingsQuery } from './standing.ts';
 
 /** The pattern that finds the text anywhere, with its own % and _ taken as they stand. */
-export function likePattern(text: string): string {
+function likePattern(text: string): string {
   return `%${text.replace(/[\\%_]/g, '\\$&')}%`;
 }
 
@@ -23,7 +23,7 @@ const LISTS = sql`
 `;
 
 /** The conditions on the columns of a listing, and the named lists that they look up in. */
-export function listingsFilter(filter: ListingFilter): { lists: Query; where: Query } {
+function listingsFilter(filter: ListingFilter): { lists: Query; where: Query } {
   const conditions: Query[] = [];
   const where = (text: Sql, ...params: unknown[]) => conditions.push({ sql: text, params });
 

@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { walletCurrencySql } from '#engine/db/ledger/wallet-terms.ts';
 import { liveSellSql } from '#engine/db/orders/orders.ts';
 import type { Venue } from '#engine/db/schema/alphabets.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
@@ -41,10 +42,7 @@ const STEAM_COLUMNS = sql`
   told.raw_bucket AS state,
   told.buyer_price_cents AS buyerPriceCents,
   listing.price_cents AS receiveCents,
-  COALESCE(listing.currency, (
-    SELECT currency FROM wallet_snapshot
-    WHERE wallet_snapshot.account_id = listing.account_id ORDER BY id DESC LIMIT 1
-  )) AS currency,
+  COALESCE(listing.currency, ${walletCurrencySql(sql`listing`)}) AS currency,
   COALESCE(${itemIdentitySql}, '') AS matchKey,
   item.def_index AS defIndex,
   item.paint_index AS paintIndex,

@@ -7,7 +7,8 @@ import type { BookRow, BuyOrdersBook } from '#shared/answers/orders.ts';
 import { venueCoverage } from '../coverage.ts';
 import { boundResponse, distinctScopeAccounts } from '../scope.ts';
 import { csfloatBuyOrders } from './csfloat.ts';
-import { type OrderKey, steamBuyOrders } from './steam.ts';
+import type { OrderKey } from './placed.ts';
+import { steamBuyOrders } from './steam.ts';
 
 const MOST_ROWS = 1000;
 

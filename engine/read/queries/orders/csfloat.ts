@@ -11,8 +11,7 @@ import { type Sql, sql } from '#engine/db/sql.ts';
 import type { BookRow } from '#shared/answers/orders.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
-import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
-import type { OrderKey } from './steam.ts';
+import { type OrderKey, placedColumns, placedOrders } from './placed.ts';
 
 const hopsAbout = (kind: Sql): Sql => sql`
   FROM work_step AS hop INDEXED BY work_step_target
@@ -28,23 +27,12 @@ const lastFailure = (hops: Sql): Sql => sql`(
 )`;
 
 const CSFLOAT_ORDERS = sql`
-  SELECT
-    placed.account_id AS accountId,
-    placed.venue_order_id AS buyOrderId,
-    placed.hash_name AS hashName,
-    placed.price_cents AS priceCents,
-    placed.quantity AS quantity,
-    placed.filled AS filled,
-    (SELECT command_id FROM work_step WHERE action_id = placed.action_id) AS commandId,
-    placed.state AS state,
-    placed.ended_at AS endedAt,
+  SELECT ${placedColumns},
     (
       SELECT MIN(hop.created_at) ${CANCELS} AND hop.state IN ${openStepStatesSql}
     ) AS cancelSentAt,
     ${lastFailure(CANCELS)} AS cancelFailure,
     ${lastFailure(EDITS)} AS editFailure,
-    ${firstSeenAtSql(sql`placed`)} AS firstSeenAt,
-    ${lastSeenSql(sql`placed`)},
     told.properties_json AS properties,
     edit.created_at AS editSentAt,
     edit.params_json ->> '$.maxPriceCents' AS editPriceCents,
@@ -52,8 +40,7 @@ const CSFLOAT_ORDERS = sql`
     (
       SELECT action.params_json -> '$.constraints' FROM action WHERE action.id = edit.action_id
     ) AS editConstraints
-  FROM json_each(?) AS asked CROSS JOIN venue_order AS placed
-    ON placed.account_id = asked.value ->> 0 AND placed.order_id = asked.value ->> 1
+  FROM ${placedOrders}
   JOIN csfloat_order AS told
     ON told.account_id = placed.account_id AND told.order_id = placed.order_id
   LEFT JOIN work_step AS edit ON edit.id = (
@@ -88,7 +75,7 @@ type CsfloatOrder = Pick<
   editConstraints: string | null;
 };
 
-export function csfloatBuyOrderRow(order: CsfloatOrder): BookRow {
+function csfloatBuyOrderRow(order: CsfloatOrder): BookRow {
   const {
     properties: told,
     editSentAt: _sentAt,

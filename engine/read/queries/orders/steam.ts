@@ -1,11 +1,9 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { walletCurrencySql } from '#engine/db/ledger/wallet-terms.ts';
 import { unendedSql } from '#engine/db/orders/orders.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { BookRow } from '#shared/answers/orders.ts';
-import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
-
-/** An order by its account and its id in the record. */
-export type OrderKey = readonly [accountId: string, orderId: string];
+import { type OrderKey, placedColumns, placedOrders } from './placed.ts';
 
 const IS_OPEN = unendedSql(sql`placed`);
 
@@ -31,29 +29,14 @@ const CANCEL_FAILURE = sql`
 `;
 
 const STEAM_ORDERS = sql`
-  SELECT
-    placed.account_id AS accountId,
-    placed.venue_order_id AS buyOrderId,
-    placed.hash_name AS hashName,
-    placed.price_cents AS priceCents,
-    placed.quantity AS quantity,
+  SELECT ${placedColumns},
     placed.filled AS purchased,
-    placed.filled AS filled,
     IIF(${IS_OPEN}, placed.quantity - placed.filled, 0) AS quantityRemaining,
     IIF(${IS_OPEN}, placed.price_cents * (placed.quantity - placed.filled), 0) AS openCents,
-    (SELECT command_id FROM work_step WHERE action_id = placed.action_id) AS commandId,
-    placed.state AS state,
-    placed.ended_at AS endedAt,
-    (
-      SELECT currency FROM wallet_snapshot
-      WHERE wallet_snapshot.account_id = placed.account_id ORDER BY id DESC LIMIT 1
-    ) AS currency,
+    ${walletCurrencySql(sql`placed`)} AS currency,
     (${CANCEL_SENT}) AS cancelSentAt,
-    (${CANCEL_FAILURE}) AS cancelFailure,
-    ${firstSeenAtSql(sql`placed`)} AS firstSeenAt,
-    ${lastSeenSql(sql`placed`)}
-  FROM json_each(?) AS asked CROSS JOIN venue_order AS placed
-    ON placed.account_id = asked.value ->> 0 AND placed.order_id = asked.value ->> 1
+    (${CANCEL_FAILURE}) AS cancelFailure
+  FROM ${placedOrders}
 `;
 
 /** Only these have constraints, and only they are edited in place. */

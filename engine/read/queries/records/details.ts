@@ -1,6 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { checkpoint } from '#engine/db/reads/checkpoints.ts';
-import { latestObservation } from '#engine/db/reads/observations.ts';
 import { sql } from '#engine/db/sql.ts';
 import { historyCoverage as tradeHistoryCoverage } from '#engine/db/trades/coverage.ts';
 import { executedTrade } from '#engine/db/trades/executed.ts';
@@ -12,6 +11,7 @@ import type {
   TradeRecordDetail,
   TradeRecordLine,
 } from '#shared/answers/records.ts';
+import { readOutcome } from '../coverage.ts';
 import { boundResponse, distinctScopeAccounts } from '../scope.ts';
 import { LEDGER_ROW } from './pages.ts';
 
@@ -104,20 +104,15 @@ const nothingCovered: Covered = { covered: 0, total: null, remaining: null, stop
 
 /** How much of each of Steam's two histories the record holds. */
 export function historyCoverage(record: RecordConnection, accountId: string): HistoryCoverage[] {
-  const told = (surface: HistoryCoverage['surface'], covered: Covered): HistoryCoverage => {
-    const latest = latestObservation(record, accountId, surface);
-    return {
-      accountId,
-      surface,
-      observedAt: latest?.finished_at ?? null,
-      complete: latest?.complete ?? 0,
-      error: latest?.error ?? null,
-      ...covered,
-    };
-  };
   return [
-    told('steam-market-history', marketCoverage(record, accountId)),
-    told('steam-trade-history', tradeCoverage(record, accountId)),
+    {
+      ...readOutcome(record, accountId, 'steam-market-history'),
+      ...marketCoverage(record, accountId),
+    },
+    {
+      ...readOutcome(record, accountId, 'steam-trade-history'),
+      ...tradeCoverage(record, accountId),
+    },
   ];
 }
 

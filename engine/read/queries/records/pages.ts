@@ -13,7 +13,7 @@ import type { PageRequest } from '../page.ts';
 import { keysetPage, type Query } from '../paging.ts';
 import { distinctScopeAccounts } from '../scope.ts';
 
-export interface RecordsRequest extends Pick<PageRequest, 'accountIds' | 'pageSize' | 'cursor'> {
+interface RecordsRequest extends Pick<PageRequest, 'accountIds' | 'pageSize' | 'cursor'> {
   filter?:
     | { search?: string | undefined; state?: string | undefined; eventType?: number | undefined }
     | undefined;

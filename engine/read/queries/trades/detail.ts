@@ -1,18 +1,18 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { latestObservation, observation } from '#engine/db/reads/observations.ts';
+import { observation } from '#engine/db/reads/observations.ts';
 import { sql } from '#engine/db/sql.ts';
 import { executedTrade } from '#engine/db/trades/executed.ts';
 import type { TradeSide } from '#engine/db/trades/lines.ts';
 import { tradeOffer } from '#engine/db/trades/offers.ts';
 import type { Page, StalePage } from '#shared/answers/page.ts';
 import type {
-  TradeCoverage,
   TradeEntry,
   TradeEntryDetail,
   TradeItemGroup,
   TradeLineIdentity,
   TradeTimelineEvent,
 } from '#shared/answers/trades.ts';
+import { readOutcome } from '../coverage.ts';
 import type { PageRequest } from '../page.ts';
 import { keysetPage, type Query } from '../paging.ts';
 import { boundResponse, distinctScopeAccounts } from '../scope.ts';
@@ -22,7 +22,7 @@ import { tradeEntryRow } from './rows.ts';
 
 const TIMELINE_LIMIT = 100;
 const GROUP_LIMIT = 500;
-const COVERAGE_SURFACES = ['steam-trade-offers', 'steam-trade-history', 'csfloat-trades'];
+const COVERAGE_SURFACES = ['steam-trade-offers', 'steam-trade-history', 'csfloat-trades'] as const;
 
 /** Everything the record knows of one trade; null when it knows no such trade. */
 export function readTradeEntry(
@@ -60,7 +60,7 @@ export function readTradeEntry(
     tradeProtectedUntil: scope ? protectedUntil(record, scope) : null,
     transfer: origin.transfer,
     csfloat: origin.csfloat,
-    coverage: COVERAGE_SURFACES.map((surface) => coverageOf(record, accountId, surface)),
+    coverage: COVERAGE_SURFACES.map((surface) => readOutcome(record, accountId, surface)),
     timeline: timelineOf(record, entry),
     groups: groups.slice(0, GROUP_LIMIT),
     groupsTruncated: groups.length > GROUP_LIMIT,
@@ -106,17 +106,6 @@ function protectedUntil(record: RecordConnection, scope: TradeLineScope): string
       .pluck()
       .get(...linesOf(scope)) ?? null
   );
-}
-
-function coverageOf(record: RecordConnection, accountId: string, surface: string): TradeCoverage {
-  const latest = latestObservation(record, accountId, surface);
-  return {
-    accountId,
-    surface,
-    observedAt: latest?.finished_at ?? null,
-    complete: latest?.complete ?? 0,
-    error: latest?.error ?? null,
-  };
 }
 
 const TIMELINE = sql`

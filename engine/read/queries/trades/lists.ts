@@ -16,8 +16,7 @@ import {
 } from './entries.ts';
 import { tradeEntryRow } from './rows.ts';
 
-export type TradesListRequest = Pick<PageRequest, 'accountIds' | 'pageSize' | 'cursor'> &
-  TradeFilter;
+type TradesListRequest = Pick<PageRequest, 'accountIds' | 'pageSize' | 'cursor'> & TradeFilter;
 
 type EntryKey = Pick<TradeEntry, 'accountId' | 'entryKey'> & { now: string };
 

@@ -1,5 +1,9 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { latestWalletTerms, walletMinimumFor } from '#engine/db/ledger/wallet-terms.ts';
+import {
+  latestWalletTerms,
+  walletCurrencySql,
+  walletMinimumFor,
+} from '#engine/db/ledger/wallet-terms.ts';
 import { storedConfirmation } from '#engine/db/orders/price-changes.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
@@ -56,10 +60,7 @@ const SELL_LISTINGS = sql`
   SELECT listing.account_id AS accountId,
     COALESCE(listing.venue_order_id, listing.order_id) AS id, listing.hash_name AS hashName,
     listing.local_id AS localId, ${ITEM}, told.buyer_price_cents AS buyerPriceCents,
-    listing.price_cents AS receiveCents, COALESCE(listing.currency, (
-      SELECT currency FROM wallet_snapshot
-      WHERE wallet_snapshot.account_id = listing.account_id ORDER BY id DESC LIMIT 1
-    )) AS currency,
+    listing.price_cents AS receiveCents, COALESCE(listing.currency, ${walletCurrencySql(sql`listing`)}) AS currency,
     ${firstSeenAtSql(sql`listing`)} AS waitingSince, ${lastSeenSql(sql`listing`)},
     command.id AS commandId, command.authority
   FROM venue_order AS listing INDEXED BY order_state_page
