@@ -7,7 +7,10 @@ import {
   putRow,
   type TestRecord,
 } from '#engine/db/testing.ts';
+import type { InventoryRow } from '#shared/answers/inventory.ts';
+import type { Page } from '#shared/answers/page.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
+import { pageInventory } from './pages.ts';
 import { hasInventoryFilter, inventoryRows, selectUnits } from './units.ts';
 
 const rifle = '7:44:4:';
@@ -148,6 +151,11 @@ test.each<[InventoryFilter, string[]]>([
   [{ applied: [{ slot: 'charm-slot' }, { slot: 'sticker-slot' }] }, []],
 ])('%j', (filter, names) => {
   expect(rows(filter).map((row) => row.localId)).toEqual(names);
+  for (const sort of ['localId', 'seen'] as const) {
+    const page = pageInventory(record, { accountIds: ['anna'], filter, sort }, record.now());
+    expect(page).toMatchObject({ total: { rows: names.length } });
+    expect((page as Page<InventoryRow>).rows.map((row) => row.localId).sort()).toEqual(names);
+  }
   expect(hasInventoryFilter(filter)).toBe(Object.keys(filter).length > 0);
 });
 
