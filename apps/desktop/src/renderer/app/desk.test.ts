@@ -124,6 +124,26 @@ test('an engine that never answers leaves its sentence on the status line', asyn
   expect(desk.state.status).toEqual({ tone: 'error', message: 'The engine is not running' });
 });
 
+test('an engine that falls silent takes its connections along, until it answers again', async () => {
+  const { desk, shell } = await openDesk(['a'], (prepared) => {
+    prepared.answer({ 'session.status': () => [steamConnection('a')] });
+  });
+  shell.fail('session.status', 'The engine is not running');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(desk.state).toMatchObject({ connections: [{ accountId: 'a' }], status: { tone: 'idle' } });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(desk.state).toMatchObject({
+    connections: [],
+    status: { tone: 'error', message: 'The engine is not running' },
+  });
+  shell.mend('session.status');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(desk.state).toMatchObject({
+    connections: [{ accountId: 'a' }],
+    status: { tone: 'idle', message: 'Ready' },
+  });
+});
+
 test('an older answer never replaces a newer one', async () => {
   const { desk, shell } = await openDesk(['a']);
   const balance = (balanceCents: number) => [

@@ -30,6 +30,8 @@ export class Desk {
   readonly #portfolioTurns = new Turns();
   readonly #holdTurns = new Turns();
   readonly #followChanges = merged(() => this.refreshPortfolio());
+  /** What the last poll failed with. */
+  #silence: DeskState['status'] | undefined;
   #poll: ReturnType<typeof setInterval> | undefined;
 
   get state(): DeskState {
@@ -153,8 +155,15 @@ export class Desk {
     try {
       const takeConnections = await this.connections.read(accountIdsOf(this.state));
       takeConnections();
-    } catch {
-      // The rows stay as they were until the next poll.
+      if (this.state.status === this.#silence) {
+        this.change({ status: { tone: 'idle', message: 'Ready' } });
+      }
+      this.#silence = undefined;
+    } catch (error) {
+      const isFirst = this.#silence === undefined;
+      this.#silence = { tone: 'error', message: sentenceOf(error) };
+      // One poll may go astray. An engine that stays silent has no account connected.
+      if (!isFirst) this.change({ connections: [], status: this.#silence });
     }
   }
 
