@@ -35,7 +35,7 @@ export function inventoryHandlers(views: Views) {
 }
 
 /** Only the shell knows names and categories; the engine knows the match keys they stand for. */
-function resolved<Request extends { filter?: InventoryFilter | undefined }>(
+export function resolved<Request extends { filter?: InventoryFilter | undefined }>(
   request: Request,
 ): Request {
   const { search, category } = request.filter ?? {};

@@ -95,6 +95,7 @@ test.each([
   ['inventory.page', { sort: 'name' }, 'sorted by name'],
   ['inventory.page', { sort: 'price' }, 'sorted by price'],
   ['inventory.groups', { filter: { search: 'knife' } }, 'with a name in it'],
+  ['selection.matching', { filter: { category: 'rifle' } }, 'with a name in it'],
   ['listings.summary', { filter: { chips: [] } }, 'with chips in it'],
 ])('%s refuses what only the shell can resolve', async (type, request, refusal) => {
   await expect(ask({ type, accountIds: ['anna'], ...request })).rejects.toThrow(refusal);

@@ -56,11 +56,12 @@ export function keysetPage<Row = KeyRow>(
   const parts = 'sql' in read.query ? [read.query] : read.query;
 
   // What a part yields is kept while no row moves, so that a long read can give way between two.
+  const state = { of: `pages of ${accounts}`, mark: revision };
   const ofParts = <Value>(question: unknown, derive: (part: Query) => Value): Value[] =>
     parts.map((part) =>
       parts.length === 1
         ? derive(part)
-        : kept(record, sha256Json([question, part]), revision, () => derive(part)),
+        : kept(record, state, sha256Json([question, part]), () => derive(part)),
     );
   const orderedRows = (count: number) => {
     const lists = ofParts([order, after, count], (part) =>

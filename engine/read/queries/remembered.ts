@@ -29,11 +29,18 @@ export function remembered<Value>(
   derive: () => Value,
   asOf?: string,
 ): Value {
-  return kept(record, `${accountId}|${question}`, markOf(record, accountId), derive, asOf);
+  const state = { of: accountId, mark: markOf(record, accountId) };
+  return kept(record, state, question, derive, asOf);
+}
+
+/** What answers were made from, and a mark that changes with it. */
+interface State {
+  of: string;
+  mark: string;
 }
 
 interface Answer {
-  mark: string;
+  state: State;
   asOf: string | undefined;
   value: unknown;
   rows: number;
@@ -50,9 +57,12 @@ class Answers {
     return this.byQuestion.get(question);
   }
 
-  /** Puts the answer last, and lets go of the first ones while there are too many. */
+  /** Puts the answer last. What its state has left behind goes, and the first ones of too many. */
   keep(question: string, answer: Answer): void {
-    this.drop(question);
+    const { of, mark } = answer.state;
+    for (const [other, { state }] of this.byQuestion) {
+      if (other === question || (state.of === of && state.mark !== mark)) this.drop(other);
+    }
     this.byQuestion.set(question, answer);
     this.rows += answer.rows;
     for (const oldest of this.byQuestion.keys()) {
@@ -70,23 +80,24 @@ class Answers {
 
 const answersByRecord = new WeakMap<RecordConnection, Answers>();
 
-/** What `derive` made while the mark was the same. */
+/** What `derive` made of that state. */
 export function kept<Value>(
   record: RecordConnection,
+  state: State,
   question: string,
-  mark: string,
   derive: () => Value,
   asOf?: string,
 ): Value {
   const answers = answersByRecord.get(record) ?? new Answers();
   answersByRecord.set(record, answers);
-  const known = answers.find(question);
-  if (known?.mark === mark && (asOf === undefined || asOf === known.asOf)) {
-    answers.keep(question, known);
+  const name = `${state.of}|${question}`;
+  const known = answers.find(name);
+  if (known?.state.mark === state.mark && (asOf === undefined || asOf === known.asOf)) {
+    answers.keep(name, known);
     return known.value as Value;
   }
   const value = derive();
-  answers.keep(question, { mark, asOf, value, rows: Array.isArray(value) ? value.length : 1 });
+  answers.keep(name, { state, asOf, value, rows: Array.isArray(value) ? value.length : 1 });
   giveWay();
   return value;
 }

@@ -37,7 +37,7 @@ export function pageTradeEntries(
     flow: flow ?? null,
   };
   const accounts = distinctScopeAccounts(record, accountIds);
-  const revision = revisionOf(record, accounts);
+  const state = { of: `trades of ${accounts}`, mark: revisionOf(record, accounts) };
   const keysOf = (since?: string) =>
     accounts.map((accountId) => tradeKeysQuery({ accountId, accounts, now }, request, since));
   // A list is mostly made of the last weeks, and years need not be put in order for its first page.
@@ -45,7 +45,7 @@ export function pageTradeEntries(
     for (const days of ofAll > 20 * count ? [30, 300] : [300]) {
       const since = new Date(Date.parse(now) - days * DAY_MS).toISOString();
       const lists = keysOf(since).map((keys) =>
-        kept(record, sha256Json([keys, count]), revision, () =>
+        kept(record, state, sha256Json([keys, count]), () =>
           rowsInOrder(record, keys, NEWEST_FIRST, undefined, count),
         ),
       );
@@ -82,13 +82,12 @@ export function summariseTrades(
   now: string,
 ): { counts: TradeSummaryCount[] } {
   const accounts = distinctScopeAccounts(record, request.accountIds);
-  const revision = revisionOf(record, accounts);
+  const mark = `${revisionOf(record, accounts)} ${now}`;
+  const state = { of: `words of trades of ${accounts}`, mark };
   const counts = new Map<string, TradeSummaryCount>();
   for (const accountId of accounts) {
-    const question = `words of ${accountId} among ${accounts}`;
-    for (const counted of kept(record, question, `${revision} ${now}`, () =>
-      countWords(record, { accountId, accounts, now }),
-    )) {
+    const count = () => countWords(record, { accountId, accounts, now });
+    for (const counted of kept(record, state, accountId, count)) {
       const { stage, origin, flow } = counted;
       const words = `${phaseOf(stage)} ${stage} ${origin} ${flow}`;
       const count = counted.count + (counts.get(words)?.count ?? 0);

@@ -17,9 +17,9 @@ test('groups open to their copies, and a copy is picked and described', async ()
   await page.locator('[aria-label="Expand AK-47 | Redline"]').click();
   await page.locator('.group-stack [aria-label="Inspect AK-47 | Redline"]').click();
   await page.waitForSelector('.inspector .inspector-title');
-  expect(await seriousFaults(page)).toEqual([]);
   await page.locator('::-p-text(Show more details)').click();
   await page.waitForSelector('::-p-text(Identity key)');
+  expect(await seriousFaults(page)).toEqual([]);
 });
 
 test('"Select all" of a group takes that account and that kind alone', async () => {

@@ -102,15 +102,17 @@ export function ItemMoreDetails({ row, accounts, units }: ItemMoreDetailsProps) 
           <CopyButton value={all.join('\n')} label="Copy all details" />
           {groups.map(({ title, facts }) => (
             <section key={title} aria-label={title}>
-              <h4>{title}</h4>
+              <h2>{title}</h2>
               <dl>
                 {facts.map(({ label, value, mono, copy }) => (
                   <div key={label}>
                     <dt>{label}</dt>
-                    <dd className={mono ? 'mono' : undefined}>{value}</dd>
-                    {copy !== false && (
-                      <CopyButton value={value} label={`Copy ${label.toLowerCase()}`} />
-                    )}
+                    <dd>
+                      <span className={mono ? 'mono' : undefined}>{value}</span>
+                      {copy !== false && (
+                        <CopyButton value={value} label={`Copy ${label.toLowerCase()}`} />
+                      )}
+                    </dd>
                   </div>
                 ))}
               </dl>
