@@ -18,17 +18,36 @@ export function giveWay(): void {
   if (endsAt !== undefined && performance.now() > endsAt) throw new TurnIsOver();
 }
 
+/** The answer of the read, if one turn is enough for it. */
+function oneTurn<Answer>(read: () => Answer): { answer: Answer } | null {
+  endsAt = performance.now() + TURN_MS;
+  try {
+    return { answer: read() };
+  } catch (error) {
+    if (error instanceof TurnIsOver) return null;
+    throw error;
+  } finally {
+    endsAt = undefined;
+  }
+}
+
+async function moreTurns<Answer>(read: () => Answer): Promise<Answer> {
+  for (let turn = 1; turn < MOST_TURNS; turn += 1) {
+    await nextTurn();
+    const done = oneTurn(read);
+    if (done) return done.answer;
+  }
+  return read();
+}
+
+let longReads: Promise<unknown> = Promise.resolve();
+
 /** The answer of a read that gives way, as often as it does. */
 export async function inTurns<Answer>(read: () => Answer): Promise<Answer> {
-  for (let turn = 1; ; turn += 1) {
-    endsAt = turn < MOST_TURNS ? performance.now() + TURN_MS : undefined;
-    try {
-      return read();
-    } catch (error) {
-      if (!(error instanceof TurnIsOver)) throw error;
-    } finally {
-      endsAt = undefined;
-    }
-    await nextTurn();
-  }
+  const done = oneTurn(read);
+  if (done) return done.answer;
+  // One after the other: two reads as of different instants would push out what the other summed.
+  const rest = longReads.then(() => moreTurns(read));
+  longReads = rest.catch(() => undefined);
+  return rest;
 }
