@@ -75,6 +75,13 @@ interface Grouping {
   by: Sql;
 }
 
+// Match keys begin with a digit. An account's kinds are summed in two shares, since 20,000 units take
+// longer than the engine's thread may be held.
+const SHARES = [
+  { from: '', to: '4' },
+  { from: '4', to: ':' },
+];
+
 /** The summed units of each account, one after the other, or the news that they are too many. */
 function sumKinds<Row extends { matchKey: string }>(
   record: RecordConnection,
@@ -84,17 +91,22 @@ function sumKinds<Row extends { matchKey: string }>(
 ): Row[] | NeedsFilter {
   const rows: Row[] = [];
   let groups = 0;
-  for (const account of accounts) {
+  const shares = accounts.flatMap((account) => SHARES.map((share) => ({ account, ...share })));
+  for (const { account, from, to } of shares) {
     const derive = () => {
       const listings = JSON.stringify(standingListings(record, [account], 'STEAM'));
       const units = withList(chosenUnits(record, account, choice), GATHERED, listings);
       const query = queryUnits(units, columns, {
-        sql: sql`GROUP BY ${by} ORDER BY ${by}`,
-        params: [],
+        sql: sql`
+          AND (${itemIdentitySql}) >= ? AND (${itemIdentitySql}) < ?
+          GROUP BY ${by} ORDER BY ${by}
+        `,
+        params: [from, to],
       });
       return record.statement<unknown[], Row>(query.sql).all(...query.params);
     };
-    const held = remembered(record, account, `${by} ${choice.name}`, derive, choice.asOf);
+    const question = `${by} ${from} ${choice.name}`;
+    const held = remembered(record, account, question, derive, choice.asOf);
     groups += new Set(held.map(({ matchKey }) => matchKey)).size;
     if (groups > MOST_GROUPS) return tooMany(record, accounts, choice);
     rows.push(...held);
