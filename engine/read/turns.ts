@@ -11,30 +11,44 @@ const MOST_TURNS = 200;
 
 class TurnIsOver extends Error {}
 
-let endsAt: number | undefined;
+/** What a long read has got so far, each with the state of the record that it holds for. */
+type Notes = Map<string, { revision: string; value: unknown }>;
+
+let turn: { endsAt: number; notes: Notes } | undefined;
 
 /** Ends the turn of a long read. What comes before must not have to be done again. */
 export function giveWay(): void {
-  if (endsAt !== undefined && performance.now() > endsAt) throw new TurnIsOver();
+  if (turn !== undefined && performance.now() > turn.endsAt) throw new TurnIsOver();
 }
 
-/** The answer of the read, if one turn is enough for it. */
-function oneTurn<Answer>(read: () => Answer): { answer: Answer } | null {
-  endsAt = performance.now() + TURN_MS;
+/** A part of a long read, which its next turns need not do again while the revision stands. */
+export function partOf<Value>(name: string, revision: string, derive: () => Value): Value {
+  if (turn === undefined) return derive();
+  const noted = turn.notes.get(name);
+  if (noted?.revision === revision) return noted.value as Value;
+  const value = derive();
+  turn.notes.set(name, { revision, value });
+  giveWay();
+  return value;
+}
+
+/** The answer of the read, if it gets to its end in this turn. */
+function oneTurn<Answer>(read: () => Answer, notes: Notes): { answer: Answer } | null {
+  turn = { endsAt: performance.now() + TURN_MS, notes };
   try {
     return { answer: read() };
   } catch (error) {
     if (error instanceof TurnIsOver) return null;
     throw error;
   } finally {
-    endsAt = undefined;
+    turn = undefined;
   }
 }
 
-async function moreTurns<Answer>(read: () => Answer): Promise<Answer> {
-  for (let turn = 1; turn < MOST_TURNS; turn += 1) {
+async function moreTurns<Answer>(read: () => Answer, notes: Notes): Promise<Answer> {
+  for (let turns = 1; turns < MOST_TURNS; turns += 1) {
     await nextTurn();
-    const done = oneTurn(read);
+    const done = oneTurn(read, notes);
     if (done) return done.answer;
   }
   return read();
@@ -44,10 +58,11 @@ let longReads: Promise<unknown> = Promise.resolve();
 
 /** The answer of a read that gives way, as often as it does. */
 export async function inTurns<Answer>(read: () => Answer): Promise<Answer> {
-  const done = oneTurn(read);
+  const notes: Notes = new Map();
+  const done = oneTurn(read, notes);
   if (done) return done.answer;
   // One after the other: two reads as of different instants would push out what the other summed.
-  const rest = longReads.then(() => moreTurns(read));
+  const rest = longReads.then(() => moreTurns(read, notes));
   longReads = rest.catch(() => undefined);
   return rest;
 }

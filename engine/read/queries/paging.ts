@@ -1,10 +1,10 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { Page, PageTotals, StalePage } from '#shared/answers/page.ts';
+import { partOf } from '../turns.ts';
 import type { CursorValue } from './cursor.ts';
 import { answerPage, openPage, type PageRequest, staleSortedPage } from './page.ts';
-import { kept } from './remembered.ts';
-import { revisionOf, sha256Json } from './scope.ts';
+import { revisionOf } from './scope.ts';
 
 /** SQL text and the values of its placeholders, in their order. */
 export interface Query {
@@ -55,18 +55,10 @@ export function keysetPage<Row = KeyRow>(
   const order = { keys: read.sortKeys, descending: request.direction === 'desc' };
   const parts = 'sql' in read.query ? [read.query] : read.query;
 
-  // What a part yields is kept while no row moves, so that a long read can give way between two.
-  const state = { of: `pages of ${accounts}`, mark: revision };
-  const ofParts = <Value>(question: unknown, derive: (part: Query) => Value): Value[] =>
-    parts.map((part) =>
-      parts.length === 1
-        ? derive(part)
-        : kept(record, state, sha256Json([question, part]), () => derive(part)),
-    );
+  const ofParts = <Value>(what: string, derive: (part: Query) => Value): Value[] =>
+    parts.map((part, index) => partOf(`${what} ${index}`, revision, () => derive(part)));
   const orderedRows = (count: number) => {
-    const lists = ofParts([order, after, count], (part) =>
-      rowsInOrder(record, part, order, after, count),
-    );
+    const lists = ofParts('rows', (part) => rowsInOrder(record, part, order, after, count));
     return mergedRows(lists, order, count);
   };
   const countAll = (): PageTotals => {

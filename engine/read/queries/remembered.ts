@@ -17,30 +17,9 @@ function markOf(record: RecordConnection, accountId: string): string {
   return `${marks}|${evidence?.id}|${evidence?.complete}`;
 }
 
-/**
- * What `derive` makes of the account's units, derived again only after they moved. The question has
- * to name everything else that the answer depends on. An answer that time alone changes is taken as
- * of `asOf`, or without it as of whenever it was derived: pages behind the first go on with that.
- */
-export function remembered<Value>(
-  record: RecordConnection,
-  accountId: string,
-  question: string,
-  derive: () => Value,
-  asOf?: string,
-): Value {
-  const state = { of: accountId, mark: markOf(record, accountId) };
-  return kept(record, state, question, derive, asOf);
-}
-
-/** What answers were made from, and a mark that changes with it. */
-interface State {
-  of: string;
-  mark: string;
-}
-
 interface Answer {
-  state: State;
+  accountId: string;
+  mark: string;
   asOf: string | undefined;
   value: unknown;
   rows: number;
@@ -57,11 +36,11 @@ class Answers {
     return this.byQuestion.get(question);
   }
 
-  /** Puts the answer last. What its state has left behind goes, and the first ones of too many. */
+  /** Puts the answer last. What its account has left behind goes, and the first ones of too many. */
   keep(question: string, answer: Answer): void {
-    const { of, mark } = answer.state;
-    for (const [other, { state }] of this.byQuestion) {
-      if (other === question || (state.of === of && state.mark !== mark)) this.drop(other);
+    for (const [other, { accountId, mark }] of this.byQuestion) {
+      const hasPassed = accountId === answer.accountId && mark !== answer.mark;
+      if (other === question || hasPassed) this.drop(other);
     }
     this.byQuestion.set(question, answer);
     this.rows += answer.rows;
@@ -80,24 +59,30 @@ class Answers {
 
 const answersByRecord = new WeakMap<RecordConnection, Answers>();
 
-/** What `derive` made of that state. */
-export function kept<Value>(
+/**
+ * What `derive` makes of the account's units, derived again only after they moved. The question has
+ * to name everything else that the answer depends on. An answer that time alone changes is taken as
+ * of `asOf`, or without it as of whenever it was derived: pages behind the first go on with that.
+ */
+export function remembered<Value>(
   record: RecordConnection,
-  state: State,
+  accountId: string,
   question: string,
   derive: () => Value,
   asOf?: string,
 ): Value {
   const answers = answersByRecord.get(record) ?? new Answers();
   answersByRecord.set(record, answers);
-  const name = `${state.of}|${question}`;
+  const name = `${accountId}|${question}`;
+  const mark = markOf(record, accountId);
   const known = answers.find(name);
-  if (known?.state.mark === state.mark && (asOf === undefined || asOf === known.asOf)) {
+  if (known?.mark === mark && (asOf === undefined || asOf === known.asOf)) {
     answers.keep(name, known);
     return known.value as Value;
   }
   const value = derive();
-  answers.keep(name, { state, asOf, value, rows: Array.isArray(value) ? value.length : 1 });
+  const rows = Array.isArray(value) ? value.length : 1;
+  answers.keep(name, { accountId, mark, asOf, value, rows });
   giveWay();
   return value;
 }

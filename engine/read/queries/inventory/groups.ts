@@ -75,10 +75,11 @@ interface Grouping {
   by: Sql;
 }
 
-// Match keys begin with a digit. An account's kinds are summed in two shares, since 20,000 units take
-// longer than the engine's thread may be held.
+// Match keys begin with a digit. An account's kinds are summed in three shares, since 20,000 units
+// take longer than the engine's thread may be held.
 const SHARES = [
-  { from: '', to: '4' },
+  { from: '', to: '2' },
+  { from: '2', to: '4' },
   { from: '4', to: ':' },
 ];
 

@@ -2,10 +2,10 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { Page, StalePage } from '#shared/answers/page.ts';
 import type { TradeEntry, TradeListRow, TradeSummaryCount } from '#shared/answers/trades.ts';
+import { partOf } from '../../turns.ts';
 import type { PageRequest } from '../page.ts';
 import { keysetPage, mergedRows, type Order, rowsInOrder } from '../paging.ts';
-import { kept } from '../remembered.ts';
-import { boundResponse, distinctScopeAccounts, revisionOf, sha256Json } from '../scope.ts';
+import { boundResponse, distinctScopeAccounts, revisionOf } from '../scope.ts';
 import {
   type Asked,
   phaseOf,
@@ -37,15 +37,15 @@ export function pageTradeEntries(
     flow: flow ?? null,
   };
   const accounts = distinctScopeAccounts(record, accountIds);
-  const state = { of: `trades of ${accounts}`, mark: revisionOf(record, accounts) };
+  const revision = revisionOf(record, accounts);
   const keysOf = (since?: string) =>
     accounts.map((accountId) => tradeKeysQuery({ accountId, accounts, now }, request, since));
   // A list is mostly made of the last weeks, and years need not be put in order for its first page.
   const latest = (count: number, ofAll: number) => {
     for (const days of ofAll > 20 * count ? [30, 300] : [300]) {
       const since = new Date(Date.parse(now) - days * DAY_MS).toISOString();
-      const lists = keysOf(since).map((keys) =>
-        kept(record, state, sha256Json([keys, count]), () =>
+      const lists = keysOf(since).map((keys, index) =>
+        partOf(`${days} days ${index}`, revision, () =>
           rowsInOrder(record, keys, NEWEST_FIRST, undefined, count),
         ),
       );
@@ -82,12 +82,11 @@ export function summariseTrades(
   now: string,
 ): { counts: TradeSummaryCount[] } {
   const accounts = distinctScopeAccounts(record, request.accountIds);
-  const mark = `${revisionOf(record, accounts)} ${now}`;
-  const state = { of: `words of trades of ${accounts}`, mark };
+  const revision = revisionOf(record, accounts);
   const counts = new Map<string, TradeSummaryCount>();
   for (const accountId of accounts) {
     const count = () => countWords(record, { accountId, accounts, now });
-    for (const counted of kept(record, state, accountId, count)) {
+    for (const counted of partOf(accountId, revision, count)) {
       const { stage, origin, flow } = counted;
       const words = `${phaseOf(stage)} ${stage} ${origin} ${flow}`;
       const count = counted.count + (counts.get(words)?.count ?? 0);
