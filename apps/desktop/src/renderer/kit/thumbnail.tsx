@@ -55,7 +55,8 @@ function Picture({ url, name, size = 44, fill = false, standIn = null }: Thumbna
           loading="lazy"
           decoding="async"
           draggable={false}
-          onLoad={() => setState('loaded')}
+          // Only a stand-in has to know; a list would be drawn once more for each picture.
+          onLoad={standIn ? () => setState('loaded') : undefined}
           onError={() => setState('failed')}
         />
       )}

@@ -1,12 +1,14 @@
 import { App } from '../../app/app.tsx';
 import { accountEntry, deskOf } from '../fixtures.ts';
 import { engineHolding, groupsOf, manyHoldings, pageOf } from '../holdings.ts';
+import { picture } from '../item-fixtures.ts';
 import { StandIn } from '../stand-in.ts';
 
 const count = Number(new URLSearchParams(location.search).get('rows') ?? 1000);
 const rows = manyHoldings(count, ['north_desk']).map((row, index) => ({
   ...row,
   matchKey: String(index),
+  imageUrl: picture(row.rarity?.colour ?? ''),
 }));
 const tiles = pageOf(rows, count);
 const groups = pageOf(groupsOf(rows), count);
