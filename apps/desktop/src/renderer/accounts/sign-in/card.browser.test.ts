@@ -57,4 +57,5 @@ test('Escape leaves the card, and a press beside it does not', async () => {
   expect(await page.$eval('input:focus', (field) => (field as HTMLInputElement).value)).toBe('n');
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role=dialog]', { hidden: true });
+  await page.waitForSelector('::-p-text(Add your first account):focus');
 });

@@ -178,9 +178,15 @@ function CredentialsForm({ signIn, state, first, named }: CredentialsFormProps) 
   const rotation = secondsUntilCodeRotation(now);
   const issue = guardCodeIssue(code);
 
-  // A field that was disabled can take the focus only once the attempt has ended.
+  // A field that was disabled can take the focus only once the attempt has ended. At first the card
+  // gives it, which remembers where it came from and brings it back there.
+  const isFirst = useRef(true);
   useEffect(() => {
     if (busy) return;
+    if (isFirst.current) {
+      isFirst.current = false;
+      return;
+    }
     const field = focus.field === 'code' ? codeField : named ? passwordField : usernameField;
     field.current?.focus();
   }, [busy, focus, named]);
