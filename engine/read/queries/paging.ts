@@ -53,10 +53,12 @@ export function keysetPage<Row = KeyRow>(
   if (page === null) return staleSortedPage;
   const { accounts, size, revision, after } = page;
   const order = { keys: read.sortKeys, descending: request.direction === 'desc' };
-  const parts = 'sql' in read.query ? [read.query] : read.query;
 
-  const ofParts = <Value>(what: string, derive: (part: Query) => Value): Value[] =>
-    parts.map((part, index) => partOf(`${what} ${index}`, revision, () => derive(part)));
+  const ofParts = <Value>(what: string, derive: (part: Query) => Value): Value[] => {
+    const { query } = read;
+    const parts = 'sql' in query ? [query] : query;
+    return parts.map((part, index) => partOf(`${what} ${index}`, revision, () => derive(part)));
+  };
   const orderedRows = (count: number) => {
     const lists = ofParts('rows', (part) => rowsInOrder(record, part, order, after, count));
     return mergedRows(lists, order, count);

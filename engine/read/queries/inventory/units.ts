@@ -1,5 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { cannotTradeSql } from '#engine/db/holdings/keys.ts';
+import { liveSellSql } from '#engine/db/orders/orders.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { placeholders, type Sql, sql } from '#engine/db/sql.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
@@ -10,14 +11,6 @@ import type { Query } from '../paging.ts';
 
 export const cannotTradeUnitSql = cannotTradeSql(sql`item`);
 
-/** What the latest walk of a venue still showed as listed. */
-function standingListing(venue: Sql): Sql {
-  return sql`
-    listing.venue = ${venue} AND listing.side = 'SELL'
-    AND listing.first_seen_obs IS NOT NULL AND listing.gone_obs IS NULL
-  `;
-}
-
 // Most orders of an account name no item, so SQLite takes an item for a poor way to its orders. The
 // indexes are therefore named here.
 
@@ -26,34 +19,29 @@ function listedSql(venue: Sql): Sql {
   return sql`(EXISTS (
     SELECT 1 FROM venue_order AS listing INDEXED BY order_resource
     WHERE listing.account_id = item.account_id AND listing.local_id = item.local_id
-      AND ${standingListing(venue)}
+      AND listing.venue = ${venue} AND ${liveSellSql(sql`listing`)}
   ) OR EXISTS (
     SELECT 1 FROM venue_order AS listing INDEXED BY order_asset
     WHERE listing.account_id = item.account_id AND listing.asset_id = item.asset_id
-      AND ${standingListing(venue)}
+      AND listing.venue = ${venue} AND ${liveSellSql(sql`listing`)}
   ))`;
 }
 
 /** The accounts of the query, from its WITH part. */
 const scope = sql`(SELECT account_id FROM scope)`;
 
-/** The same for a whole inventory: the listings are gathered first, and the units looked up. */
-function amongListedSql(venue: Sql): Sql {
-  return sql`item.rowid IN (
-    SELECT unit.rowid
-    FROM venue_order AS listing CROSS JOIN item AS unit INDEXED BY item_account_local_id
-      ON unit.account_id = listing.account_id AND unit.local_id = listing.local_id
-    WHERE listing.account_id IN ${scope} AND ${standingListing(venue)}
-    UNION ALL
-    SELECT unit.rowid
-    FROM venue_order AS listing CROSS JOIN item AS unit INDEXED BY item_asset
-      ON unit.account_id = listing.account_id AND unit.asset_id = listing.asset_id
-    WHERE listing.account_id IN ${scope} AND ${standingListing(venue)}
-  )`;
-}
-
-const steam = sql`'steam'`;
-const csfloat = sql`'csfloat'`;
+/** The units listed on either venue. Of a whole inventory they are few, so they are gathered first. */
+const LISTED = sql`
+  SELECT unit.rowid
+  FROM venue_order AS listing CROSS JOIN item AS unit INDEXED BY item_account_local_id
+    ON unit.account_id = listing.account_id AND unit.local_id = listing.local_id
+  WHERE listing.account_id IN ${scope} AND ${liveSellSql(sql`listing`)}
+  UNION ALL
+  SELECT unit.rowid
+  FROM venue_order AS listing CROSS JOIN item AS unit INDEXED BY item_asset
+    ON unit.account_id = listing.account_id AND unit.asset_id = listing.asset_id
+  WHERE listing.account_id IN ${scope} AND ${liveSellSql(sql`listing`)}
+`;
 
 /** What Steam Community said of the unit's asset; null when it said nothing. */
 const marketableSql = sql`(
@@ -68,8 +56,8 @@ const marketableSql = sql`(
  */
 const HELD_BACK = sql`
   SELECT unit.rowid
-  FROM ${scope} AS held CROSS JOIN asset_evidence AS evidence
-    ON evidence.account_id = held.account_id
+  FROM scope CROSS JOIN asset_evidence AS evidence
+    ON evidence.account_id = scope.account_id
   CROSS JOIN observation AS walk ON walk.id = evidence.last_seen_obs
   CROSS JOIN item AS unit INDEXED BY item_asset
     ON unit.account_id = evidence.account_id AND unit.asset_id = evidence.asset_id
@@ -130,8 +118,7 @@ export function selectUnits(
   if (filter.location !== undefined) where(sql`item.location = ?`, filter.location);
   if (filter.casketId !== undefined) where(sql`item.casket_id = ?`, filter.casketId);
   if (filter.listed !== undefined) {
-    const listed = sql`(${amongListedSql(steam)} OR ${amongListedSql(csfloat)})`;
-    where(filter.listed ? listed : sql`NOT ${listed}`);
+    where(filter.listed ? sql`item.rowid IN (${LISTED})` : sql`item.rowid NOT IN (${LISTED})`);
   }
   if (filter.matchKeys !== undefined) {
     where(sql`${identity} IN (SELECT value FROM json_each(?))`, JSON.stringify(filter.matchKeys));
@@ -227,8 +214,8 @@ const inventoryColumns = sql`
   item.trade_protected_until AS tradeProtectedUntil,
   ${itemIdentitySql} AS matchKey,
   item.asset_id AS assetId,
-  ${listedSql(steam)} AS steamListed,
-  ${listedSql(csfloat)} AS csfloatListed,
+  ${listedSql(sql`'steam'`)} AS steamListed,
+  ${listedSql(sql`'csfloat'`)} AS csfloatListed,
   ${marketableSql} AS marketable,
   ${cannotTradeUnitSql} AS cannotTrade
 `;
