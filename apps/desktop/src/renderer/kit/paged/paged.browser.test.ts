@@ -57,11 +57,11 @@ test('a turning list turns the page at its end and shows the next from its top',
 test('a hundred thousand rows scroll without a stutter', async () => {
   const page = await stage.openScene('paged&list=endless&rows=100000&page=10000');
   await page.waitForSelector('.group-row');
-  for (let index = 0; index < 10; index += 1) {
+  // Each time the end is reached, the next page is read.
+  while (!(await page.$('[aria-label="Expand Group 99999"]'))) {
     await scrollTo(page, 1);
     await pause(60);
   }
-  await page.waitForSelector('[aria-label="Expand Group 99999"]');
   const frames = await page.$eval('.scroll', async (viewport) => {
     const times: number[] = [];
     let last = await new Promise<number>(requestAnimationFrame);
