@@ -44,6 +44,13 @@ test('above a thousand rows the selection is frozen after one page', async () =>
   await page.waitForSelector('::-p-text(Frozen selection)');
   expect(shell.sent('inventory.page')).toHaveLength(1);
   expect(shell.sent('selection.matching')).toHaveLength(1);
+  // Its items are looked at one by one, and it stays as it is.
+  await page.locator('::-p-text(Tiles)').click();
+  await page.waitForSelector('.tile');
+  await page.focus('.tile');
+  await pressed(page, 'Enter');
+  await page.waitForSelector('.inspector .badge ::-p-text(Frozen)');
+  await page.waitForSelector('::-p-text(1,001 selected)');
 });
 
 test('the search completes what is typed, by keyboard alone', async () => {
