@@ -57,7 +57,7 @@ export class Views extends RecordStore {
   readonly csfloatEligibility = this.read(csfloatEligibility);
 
   readonly factsSince = this.read(factsSince);
-  readonly pageOpenWork = this.asOfNow(pageOpenWork);
+  readonly pageOpenWork = this.inTurns(pageOpenWork);
   readonly pageWaiting = this.asOfNow(pageWaiting);
 
   readonly inventory = this.read(items);

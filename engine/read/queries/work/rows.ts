@@ -7,6 +7,7 @@ import {
   hopReasonSql,
 } from '#engine/db/work/member-state.ts';
 import type { OpenWorkRow } from '#shared/answers/work.ts';
+import { partOf } from '../../turns.ts';
 import { RECENT_COMMANDS, recentCommands } from './recent.ts';
 import { latestWorkFirst, pickedWork } from './selection.ts';
 
@@ -66,8 +67,14 @@ const STACK_KEY = sql`MAX(def_index) || '::' || MAX(quality) || ':' || MAX(kit)`
 
 const MOST_ROWS = 1000;
 
+const PICKED = sql`
+  WITH ${pickedWork} SELECT command, member, hop FROM picked ORDER BY ${latestWorkFirst}
+`;
+
+// Not every write about work moves a revision, and what is picked has to fit what is told of it.
+const WRITES = sql`SELECT total_changes()`;
+
 const ROWS = sql`
-  WITH ${pickedWork}
   SELECT c.id AS commandId, COALESCE(m.account_id, s.account_id) AS accountId,
     c.kind AS commandKind, c.state AS commandState, c.authority, c.created_at AS submittedAt,
     COALESCE(m.local_id, s.local_id, s.id) AS memberId, ${commandMemberStateSql} AS memberState,
@@ -92,16 +99,16 @@ const ROWS = sql`
     ) AS hashName,
     a.resolution, (${ATTEMPTS}) AS attempts, (${RETRY_AFTER}) AS retryAfter,
     (${REPRICE_READY}) AS repriceReadyAt
-  FROM picked
-  CROSS JOIN command AS c ON c.id = picked.command
-  LEFT JOIN command_member AS m ON m.rowid = picked.member
-  LEFT JOIN work_step AS s ON s.rowid = picked.hop
+  FROM json_each(?) AS picked
+  CROSS JOIN command AS c ON c.id = picked.value ->> 'command'
+  LEFT JOIN command_member AS m ON m.rowid = picked.value ->> 'member'
+  LEFT JOIN work_step AS s ON s.rowid = picked.value ->> 'hop'
   LEFT JOIN action AS own ON own.id = s.action_id
   LEFT JOIN action AS a ON a.id = ${carryingActionIdSql}
   LEFT JOIN item
     ON item.local_id = COALESCE(m.local_id, s.local_id)
       AND item.account_id = COALESCE(m.account_id, s.account_id)
-  ORDER BY ${latestWorkFirst}
+  ORDER BY picked.key
 `;
 
 /** The rows of work to show for those accounts, the latest first. */
@@ -110,10 +117,15 @@ export function workRows(
   accounts: readonly string[],
   now: string,
 ): StoredWork[] {
-  return record.statement<[object], StoredWork>(ROWS).all({
-    accounts: JSON.stringify(accounts),
-    recent: JSON.stringify(recentCommands(record, accounts, now)),
-    commands: RECENT_COMMANDS,
-    rows: MOST_ROWS,
+  const writes = String(record.statement<[], number>(WRITES).pluck().get());
+  const picked = partOf('picked', writes, () => {
+    const found = record.statement<[object]>(PICKED).all({
+      accounts: JSON.stringify(accounts),
+      recent: JSON.stringify(recentCommands(record, accounts, now)),
+      commands: RECENT_COMMANDS,
+      rows: MOST_ROWS,
+    });
+    return JSON.stringify(found);
   });
+  return record.statement<[string], StoredWork>(ROWS).all(picked);
 }
