@@ -49,6 +49,13 @@ function walk(buyOrders: MarketBuyOrder[], statuses: Record<string, BuyOrderStat
 
 const buyOrder = (id = '5') => orders.steamBuyOrder('anna', id) as VenueOrderRow;
 
+/** Steam's word on one order, which was asked for when the book held `row`. */
+function tell(row: VenueOrderRow, said: BuyOrderStatus): number {
+  const read = putObservation(record, 'anna', 'steam-buy-order-status');
+  orders.recordSteamBuyOrderStatus('anna', row, said, read, record.now());
+  return read;
+}
+
 /** A request for ten cases at 100 cents each, sent and not yet seen. */
 function request(commandId = 'c1') {
   const hop = putChain(record, commandId, null, ['BUY_ORDER_CREATE'])[0];
@@ -129,8 +136,7 @@ test("Steam's word that a vanished order stands begins the day anew", () => {
   record.clock.forward(2 * HOUR);
   walk([]);
   expect(buyOrder().state).toBe('UNEXPLAINED');
-  const read = putObservation(record, 'anna', 'steam-buy-order-status');
-  orders.recordSteamBuyOrderStatus('anna', buyOrder(), status(true, 5), read, record.now());
+  tell(buyOrder(), status(true, 5));
   expect(buyOrder()).toMatchObject({ state: 'OPEN', gone_obs: null, filled: 5 });
 });
 
@@ -152,13 +158,34 @@ test.each([
 test('a single word from Steam ends an order and frees its money', () => {
   walk([shown('5')]);
   reserve(0);
-  const read = putObservation(record, 'anna', 'steam-buy-order-status');
-  orders.recordSteamBuyOrderStatus('anna', buyOrder(), status(true, 9), read, record.now());
+  tell(buyOrder(), status(true, 9));
   expect(buyOrder()).toMatchObject({ state: 'OPEN', filled: 9 });
-  orders.recordSteamBuyOrderStatus('anna', buyOrder(), status(false, 10), read, record.now());
+  const read = tell(buyOrder(), status(false, 10));
   expect(buyOrder()).toMatchObject({ state: 'ENDED_FILLED', end_evidence: read });
   expect(reservation()).toEqual({ amount_cents: 0, state: 'CONSUMED' });
 });
+
+test.each([
+  ['an old page', () => walk([shown('5', 7)])],
+  ['a slow word on the standing order', () => tell(buyOrder(), status(true, 3))],
+  ['a last word that names no count', () => tell(buyOrder(), status(false, 0))],
+])('%s takes back no unit that was bought', (_news, arrive) => {
+  walk([shown('5', 5)]);
+  arrive();
+  expect(buyOrder().filled).toBe(5);
+});
+
+test.each([true, false])(
+  'a word (active: %s) on an order that ended meanwhile leaves its end',
+  (active) => {
+    walk([shown('5')]);
+    walk([]);
+    const asked = buyOrder();
+    const closed = orders.close('anna', '5', 'sold', record.now());
+    tell(asked, status(active, 4));
+    expect(buyOrder()).toEqual({ ...closed, filled: 4 });
+  },
+);
 
 test('a person closes only what nothing explains, and its money is free', () => {
   const close = (orderId: string) => orders.close('anna', orderId, 'cancelled', record.now());

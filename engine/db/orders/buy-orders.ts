@@ -5,7 +5,7 @@ import { touch } from '#engine/db/reads/revisions.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { BuyOrderStatus, MarketBuyOrder } from '#shared/venues/steam-market.ts';
 import { endOrder, endUnseenRequestsSql, type OrderDecision } from './endings.ts';
-import { unendedSql, type VenueOrderRow } from './orders.ts';
+import { order as orderById, unendedSql, type VenueOrderRow } from './orders.ts';
 
 const STEAM_BUY = sql`account_id = ? AND venue = 'steam' AND side = 'BUY'`;
 const OLDEST_FIRST = sql`ORDER BY opened_at, order_id`;
@@ -201,6 +201,8 @@ function byTerms<Value>(values: Value[], terms: (value: Value) => string): Map<s
   return groups;
 }
 
+// Fills are posted as the rise over `filled`. Were an old page to lower it, the next fill would post
+// units that the ledger has already.
 const UPSERT_BUY_ORDER = sql`
   INSERT INTO venue_order (
     account_id, order_id, venue, side, hash_name, venue_order_id, price_cents, quantity, filled,
@@ -212,7 +214,8 @@ const UPSERT_BUY_ORDER = sql`
   )
   ON CONFLICT (account_id, order_id) DO UPDATE SET
     hash_name = excluded.hash_name, venue_order_id = excluded.venue_order_id,
-    price_cents = excluded.price_cents, quantity = excluded.quantity, filled = excluded.filled,
+    price_cents = excluded.price_cents, quantity = excluded.quantity,
+    filled = MAX(COALESCE(filled, 0), excluded.filled),
     state = 'OPEN', confidence = 'proven',
     first_seen_obs = COALESCE(first_seen_obs, excluded.first_seen_obs),
     last_seen_obs = excluded.last_seen_obs, gone_obs = NULL,
@@ -241,22 +244,25 @@ function writeBuyOrder(
   });
 }
 
-/** Folds what Steam said of one order into the book. */
+/** Folds what Steam said of one order into the book. `asked` is the order as it stood before. */
 export function recordSteamBuyOrderStatus(
   record: RecordConnection,
   accountId: string,
-  row: VenueOrderRow,
+  asked: VenueOrderRow,
   status: BuyOrderStatus,
   observationId: number,
   now: string,
 ): void {
-  const hasEnded = row.state.startsWith('ENDED_');
   record.transaction(() => {
+    // While Steam was answering, a walk may have counted further or a person closed the order.
+    const row = orderById(record, accountId, asked.order_id) ?? asked;
+    const hasEnded = row.state.startsWith('ENDED_');
+    const filled = Math.max(row.filled ?? 0, status.purchased);
     const fold = status.active && !hasEnded ? SET_STANDING : SET_FILLED;
-    record.statement(fold).run(status.purchased, accountId, row.order_id);
+    record.statement(fold).run(filled, accountId, row.order_id);
     touch(record, accountId, 'venue_order');
     if (!status.active && !hasEnded) {
-      endSteamBuyOrder(record, accountId, row, status.purchased, observationId, now, 'counter');
+      endSteamBuyOrder(record, accountId, row, filled, observationId, now, 'counter');
     }
   });
 }
