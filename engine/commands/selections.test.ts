@@ -63,6 +63,9 @@ test('a selection never mixes two moments', async () => {
   );
   const [draft] = context.database.raw.prepare('SELECT * FROM command').all() as { id: string }[];
   expect(selections.read(draft!.id).state).toBe('RELEASED');
+  expect(() => selections.resolveMembers({ manifestToken: draft!.id })).toThrow(
+    'Selection token is unexecutable',
+  );
 });
 
 test.each([[[]], [['anna', 'anna']], [['anna', 'nobody']]])(
@@ -86,4 +89,38 @@ test('who takes a member out must have seen the latest of the selection', () => 
   });
   expect(() => selections.exclude(change)).toThrow('Selection revision mismatch');
   expect(() => selections.read(crypto.randomUUID())).toThrow('Unknown selection');
+});
+
+test('a token stands for the members that the trader last saw, each with its place and price', () => {
+  const { token, revision } = selections.capture({
+    accountIds: ['anna', 'ben'],
+    members: [
+      { accountId: 'ben', localId: 'cases', quantity: 4 },
+      { accountId: 'anna', localId: 'rifle', location: 'CASKET', casketId: 'from' },
+    ],
+  });
+  const request = {
+    manifestToken: token,
+    manifestRevision: revision,
+    destinations: { ben: 'to' },
+    priceReceiveCents: 250,
+  };
+  expect(selections.resolveMembers(request)).toStrictEqual([
+    {
+      accountId: 'anna',
+      localId: 'rifle',
+      quantity: 1,
+      sourceCasketId: 'from',
+      priceReceiveCents: 250,
+    },
+    {
+      accountId: 'ben',
+      localId: 'cases',
+      quantity: 4,
+      destinationCasketId: 'to',
+      priceReceiveCents: 250,
+    },
+  ]);
+  selections.exclude({ token, revision, members: [{ accountId: 'ben', localId: 'cases' }] });
+  expect(() => selections.resolveMembers(request)).toThrow('Selection token revision is stale');
 });

@@ -17,6 +17,18 @@ export type ReadHoldings = (
   limit: number,
 ) => InventoryRow[];
 
+type SubmitRequest = CommandOf<'command.submit'>;
+
+/** A holding named by its id, or any units of a stack, with what is to become of it. */
+type MemberInput = Omit<NonNullable<SubmitRequest['members']>[number], 'localId'> &
+  ({ localId: string } | { stackKey: string });
+
+/** What a command says of the holdings it is about. */
+type NamesMembers = Pick<
+  SubmitRequest,
+  'members' | 'manifestToken' | 'manifestRevision' | 'destinations' | 'priceReceiveCents'
+>;
+
 /** Freezes what a person selected, so that a later change of the inventory adds nothing to it. */
 export class Selections {
   constructor(
@@ -95,6 +107,37 @@ export class Selections {
       state: isDraft ? (preparing ? 'DRAFT' : 'COMPLETE') : 'RELEASED',
       counts: this.context.database.draftCounts(token),
     };
+  }
+
+  /** The members of a command: those it lists, or those of the selection whose token it carries. */
+  resolveMembers(request: NamesMembers): MemberInput[] {
+    const {
+      members = [],
+      manifestToken,
+      manifestRevision,
+      destinations,
+      priceReceiveCents,
+    } = request;
+    if (manifestToken === undefined) return members;
+    const { database } = this.context;
+    const draft = database.draft(manifestToken);
+    if (draft?.state !== 'DRAFT' || draft.preparing)
+      throw new Error('Selection token is unexecutable');
+    if (manifestRevision !== undefined && manifestRevision !== draft.revision) {
+      throw new Error('Selection token revision is stale');
+    }
+    return database.draftMembers(manifestToken).map((member) => {
+      const { accountId, memberId, localId = memberId, stackKey, quantity = 1, casketId } = member;
+      const destinationCasketId = destinations?.[accountId];
+      return {
+        accountId,
+        ...(stackKey ? { stackKey } : { localId }),
+        quantity,
+        ...(casketId && { sourceCasketId: casketId }),
+        ...(destinationCasketId && { destinationCasketId }),
+        ...(priceReceiveCents !== undefined && { priceReceiveCents }),
+      };
+    });
   }
 
   private draft(token: string) {
