@@ -1,4 +1,6 @@
 import type { CsfloatEligibility } from '#shared/answers/csfloat.ts';
+import type { AccountCard } from '../accounts/account-card.ts';
+import type { VenueId } from '../lib/marketplaces.ts';
 import { type HoldingRow, isDisplayOnly, isStorageUnit, lockOf } from './holding.ts';
 
 /** All a trader can do with a holding, in the order in which it is offered. */
@@ -25,19 +27,39 @@ export interface ActionContext {
   csfloatEligibility: ReadonlyMap<string, CsfloatEligibility['state']>;
 }
 
+export function actionContext(
+  accounts: readonly Pick<AccountCard, 'accountId'>[],
+  accountIds: readonly string[],
+  csfloat: Omit<ActionContext, 'accountCount'>,
+): ActionContext {
+  const known = new Set([...accounts.map(({ accountId }) => accountId), ...accountIds]);
+  return { ...csfloat, accountCount: known.size };
+}
+
+/** The way of an item that must first leave its storage unit. */
+interface ActionChain {
+  hops: readonly string[];
+  /** Free slots of the inventory. */
+  slotsNeeded: number;
+  sourceCasketId: string | null;
+}
+
 export interface ActionVerdict {
   allowed: ActionKind[];
   /** The reason completes a sentence: "3 items are …". */
   blocked: { kind: ActionKind; reason: string }[];
-  /** Kinds for which the item must first leave its storage unit. */
-  retrieveFirst: ActionKind[];
+  chains: Partial<Record<ActionKind, ActionChain>>;
 }
 
-const RETRIEVE_FIRST = Symbol('retrieve first');
-type Decision = string | null | typeof RETRIEVE_FIRST;
+/** What can be asked of a stored item, with the hop that follows its retrieval. */
+const HOP_AFTER_RETRIEVAL: Partial<Record<ActionKind, string>> = {
+  LIST: 'CREATE_SELL_LISTING',
+  CSFLOAT_LIST: 'CSFLOAT_CREATE',
+  TRANSFER: 'trade.send',
+};
 
-export const CSFLOAT_DISCONNECTED = 'on an account without CSFloat connected';
-export const CSFLOAT_UNSUPPORTED = 'not supported by CSFloat';
+const CSFLOAT_DISCONNECTED = 'on an account without CSFloat connected';
+const CSFLOAT_UNSUPPORTED = 'not supported by CSFloat';
 
 /** What one holding allows, and for everything else the one reason a trader is told. */
 export function allowedActions(
@@ -45,31 +67,57 @@ export function allowedActions(
   context: ActionContext,
   nowMs: number,
 ): ActionVerdict {
-  const verdict: ActionVerdict = { allowed: [], blocked: [], retrieveFirst: [] };
+  const verdict: ActionVerdict = { allowed: [], blocked: [], chains: {} };
   for (const kind of ACTION_ORDER) {
-    const decision = decide(kind, row, context, nowMs);
-    if (typeof decision === 'string') {
-      verdict.blocked.push({ kind, reason: decision });
-    } else {
-      verdict.allowed.push(kind);
-      if (decision === RETRIEVE_FIRST) verdict.retrieveFirst.push(kind);
+    const reason = refusalOf(kind, row, context, nowMs);
+    if (reason !== null) {
+      verdict.blocked.push({ kind, reason });
+      continue;
+    }
+    verdict.allowed.push(kind);
+    const hop = HOP_AFTER_RETRIEVAL[kind];
+    if (hop && row.location === 'CASKET') {
+      const hops = ['RETRIEVE_FROM_CASKET', hop];
+      verdict.chains[kind] = { hops, slotsNeeded: 1, sourceCasketId: row.casketId };
     }
   }
   return verdict;
 }
 
-function decide(
+export function reasonAgainst({ blocked }: ActionVerdict, kind: ActionKind): string | undefined {
+  return blocked.find((refusal) => refusal.kind === kind)?.reason;
+}
+
+/** Where the item can be listed. */
+export function venuesFor({ allowed }: ActionVerdict): VenueId[] {
+  return [
+    ...(allowed.includes('LIST') ? ['steam' as const] : []),
+    ...(allowed.includes('CSFLOAT_LIST') ? ['csfloat' as const] : []),
+  ];
+}
+
+/** Why it cannot go to the other venues. One that the trader never set up needs no excuse. */
+export function unavailableVenues(verdict: ActionVerdict): Partial<Record<VenueId, string>> {
+  const steam = reasonAgainst(verdict, 'LIST');
+  const csfloat = reasonAgainst(verdict, 'CSFLOAT_LIST');
+  const venues: Partial<Record<VenueId, string>> = steam ? { steam } : {};
+  if (csfloat === undefined || csfloat === CSFLOAT_DISCONNECTED) return venues;
+  const reason = csfloat === CSFLOAT_UNSUPPORTED ? 'does not support this item' : csfloat;
+  return { ...venues, csfloat: reason };
+}
+
+function refusalOf(
   kind: ActionKind,
   row: HoldingRow,
   context: ActionContext,
   nowMs: number,
-): Decision {
+): string | null {
   const stored = row.location === 'CASKET';
   if (isStorageUnit(row)) return 'a storage unit';
   if (isDisplayOnly(row)) return kind === 'RETRIEVE' && stored ? null : 'display only';
   const lock = lockOf(row, nowMs);
   const lockReason = lock && (lock.kind === 'trade' ? 'trade-protected' : 'market-locked');
-  const notHere = stored ? RETRIEVE_FIRST : row.location === 'MAIN' ? null : 'not in inventory';
+  const notHere = stored || row.location === 'MAIN' ? null : 'not in inventory';
   switch (kind) {
     case 'STORE':
       if (stored) return 'in storage';
@@ -86,7 +134,7 @@ function decide(
       if (row.marketable === 0) return 'not marketable on Steam';
       return lockReason ?? notHere;
     case 'CSFLOAT_LIST':
-      return decideCsfloat(row, context, lockReason, notHere);
+      return csfloatRefusalOf(row, context, lockReason);
     case 'TRANSFER':
       if (context.accountCount < 2) return 'in a window holding one account';
       if (row.steamListed) return 'listed on the market';
@@ -102,12 +150,11 @@ function decide(
   }
 }
 
-function decideCsfloat(
+function csfloatRefusalOf(
   row: HoldingRow,
   { csfloatConnected, csfloatRestricted, csfloatEligibility }: ActionContext,
   lockReason: string | null,
-  notHere: Decision,
-): Decision {
+): string | null {
   const eligibility = csfloatEligibility.get(row.localId) ?? 'unknown';
   if (row.marketable === 0) return 'not marketable on Steam';
   if (!csfloatConnected) return CSFLOAT_DISCONNECTED;
@@ -118,10 +165,11 @@ function decideCsfloat(
   if (row.steamListed) return 'already listed';
   if (row.csfloatListed) return 'already listed on CSFloat';
   if (lockReason) return lockReason;
-  if (notHere === RETRIEVE_FIRST && row.unitKind === 'fungible') {
-    return 'in storage; retrieve it first';
+  // CSFloat sees nothing that is stored, so it cannot have said whether it takes the item.
+  if (row.location === 'CASKET') {
+    return row.unitKind === 'fungible' ? 'in storage; retrieve it first' : null;
   }
-  if (notHere !== null) return notHere;
+  if (row.location !== 'MAIN') return 'not in inventory';
   switch (eligibility) {
     case 'eligible':
       return null;

@@ -1,25 +1,31 @@
 import { expect, test } from 'vitest';
 import { setUpByAccount, venueOffer } from '../lib/marketplaces.ts';
 import { compareNames } from '../lib/words/names.ts';
-import { type ActionContext, type ActionKind, allowedActions } from './actions.ts';
+import {
+  type ActionKind,
+  actionContext,
+  allowedActions,
+  reasonAgainst,
+  unavailableVenues,
+  venuesFor,
+} from './actions.ts';
 import { isDisplayOnly, lockOf } from './holding.ts';
 import { EMPTY_SELECTION, pressTile, selectionQuantity, withPage, withRow } from './selection.ts';
 import { buildCommand } from './submit.ts';
 import { holding } from './testing.ts';
-import { intersect, tabsFor } from './verdicts.ts';
+import { groupOf, groupsFor, intersect } from './verdicts.ts';
 
 const noon = Date.parse('2026-03-02T12:00:00.000Z');
 const later = '2026-03-05T12:00:00.000Z';
 
-const everything: ActionContext = {
-  accountCount: 2,
+const everything = actionContext([{ accountId: 'anna' }], ['anna', 'ben'], {
   csfloatConnected: true,
   csfloatRestricted: null,
   csfloatEligibility: new Map([['eligible', 'eligible']]),
-};
+});
 
 const reason = (row: ReturnType<typeof holding>, kind: ActionKind, context = everything) =>
-  allowedActions(row, context, noon).blocked.find((refusal) => refusal.kind === kind)?.reason;
+  reasonAgainst(allowedActions(row, context, noon), kind);
 
 test.each<[string, Parameters<typeof holding>[0], Partial<Record<ActionKind, string | undefined>>]>(
   [
@@ -107,9 +113,33 @@ test.each<[string, Parameters<typeof holding>[0], Partial<Record<ActionKind, str
 });
 
 test('an item is judged by what the accounts allow, too', () => {
-  const alone = { ...everything, accountCount: 1, csfloatConnected: false };
+  const alone = actionContext([{ accountId: 'anna' }], ['anna'], {
+    ...everything,
+    csfloatConnected: false,
+  });
   expect(reason(holding(), 'TRANSFER', alone)).toBe('in a window holding one account');
   expect(reason(holding(), 'CSFLOAT_LIST', alone)).toBe('on an account without CSFloat connected');
+});
+
+test('only what is allowed of a stored item begins with its retrieval', () => {
+  const stack = holding({ location: 'CASKET', unitKind: 'fungible' });
+  const retrieval = { slotsNeeded: 1, sourceCasketId: 'casket' };
+  expect(allowedActions(stack, everything, noon).chains).toEqual({
+    LIST: { ...retrieval, hops: ['RETRIEVE_FROM_CASKET', 'CREATE_SELL_LISTING'] },
+    TRANSFER: { ...retrieval, hops: ['RETRIEVE_FROM_CASKET', 'trade.send'] },
+  });
+  expect(allowedActions(holding(), everything, noon).chains).toEqual({});
+});
+
+test.each<[Parameters<typeof holding>[0], boolean, string[], object]>([
+  [{ localId: 'eligible' }, true, ['steam', 'csfloat'], {}],
+  [{ localId: 'eligible' }, false, ['steam'], {}],
+  [{ csfloatSupport: 'unsupported' }, true, ['steam'], { csfloat: 'does not support this item' }],
+  [{ tradableAfter: later }, true, [], { steam: 'market-locked', csfloat: 'market-locked' }],
+])('%j, CSFloat connected %s, can be staged for %j', (changes, csfloatConnected, venues, why) => {
+  const verdict = allowedActions(holding(changes), { ...everything, csfloatConnected }, noon);
+  expect(venuesFor(verdict)).toEqual(venues);
+  expect(unavailableVenues(verdict)).toStrictEqual(why);
 });
 
 test('a copy that was seen on the market proves more than the catalogue', () => {
@@ -126,16 +156,17 @@ test('what can be stored is offered, and who stands in the way is named', () => 
     holding({ name: 'three', location: 'CASKET' }),
   ].map((row) => ({ row, verdict: allowedActions(row, everything, noon) }));
   const stored = { count: 2, first: 'two', reason: 'in storage' };
-  expect(tabsFor(judged)).toMatchObject({
+  expect(groupsFor(judged)).toMatchObject({
     allowed: ['LIST', 'STORE', 'TRANSFER'],
     blockers: { STORE: stored, RETRIEVE: { count: 1, first: 'one' } },
   });
   expect(intersect(judged)).toMatchObject({
     allowed: ['LIST', 'TRANSFER'],
     blockers: { STORE: stored },
-    retrieveFirst: { LIST: 2 },
+    chains: { LIST: { hops: 2, slotsNeeded: 2 } },
   });
   expect(intersect([]).allowed).toEqual([]);
+  expect([groupOf('CSFLOAT_LIST'), groupOf('REPRICE')]).toEqual(['LIST', 'REPRICE']);
 });
 
 test('presses pick one, toggle one, or take all between', () => {

@@ -1,7 +1,7 @@
-import { ACTION_ORDER, type ActionKind, type ActionVerdict } from './actions.ts';
+import { ACTION_ORDER, type ActionKind, type ActionVerdict, reasonAgainst } from './actions.ts';
 
 /** The tabs of the inspector, each with the kinds it covers; the first of them gives the reasons. */
-const TABS = {
+const GROUP_KINDS = {
   LIST: ['LIST', 'CSFLOAT_LIST'],
   STORE: ['STORE'],
   TRANSFER: ['TRANSFER'],
@@ -10,12 +10,17 @@ const TABS = {
   DELIST_TO_STORE: ['DELIST_TO_STORE'],
 } as const satisfies Record<string, readonly [ActionKind, ...ActionKind[]]>;
 
-export type ActionTab = keyof typeof TABS;
+export type ActionGroup = keyof typeof GROUP_KINDS;
 
-const TAB_ORDER = Object.keys(TABS) as ActionTab[];
+const GROUP_ORDER = Object.keys(GROUP_KINDS) as ActionGroup[];
 
 /** Offered as soon as one row takes it: what can be stored is stored. */
-const PARTIAL_TABS: readonly ActionTab[] = ['STORE'];
+const PARTIAL_GROUPS: readonly ActionGroup[] = ['STORE'];
+
+/** The tab that covers a kind. */
+export function groupOf(kind: ActionKind): ActionGroup {
+  return GROUP_ORDER.find((tab) => GROUP_KINDS[tab].some((covered) => covered === kind)) ?? 'LIST';
+}
 
 /** One picked row with what it allows. */
 export interface JudgedRow {
@@ -34,34 +39,37 @@ export interface SelectionVerdict {
   /** What every row allows. */
   allowed: ActionKind[];
   blockers: Partial<Record<ActionKind, ActionBlocker>>;
-  /** How many rows must leave a storage unit first, each taking a free slot of the inventory. */
-  retrieveFirst: Partial<Record<ActionKind, number>>;
+  /** How many rows must leave a storage unit first, and the free slots that they need. */
+  chains: Partial<Record<ActionKind, { hops: number; slotsNeeded: number }>>;
 }
 
 export function intersect(rows: readonly JudgedRow[]): SelectionVerdict {
-  const verdict: SelectionVerdict = { allowed: [], blockers: {}, retrieveFirst: {} };
+  const verdict: SelectionVerdict = { allowed: [], blockers: {}, chains: {} };
   for (const kind of rows.length > 0 ? ACTION_ORDER : []) {
     const blocker = blockerOf(rows, [kind]);
     if (blocker === null) verdict.allowed.push(kind);
     else if (blocker.count < rows.length) verdict.blockers[kind] = blocker;
-    const chained = rows.filter((row) => row.verdict.retrieveFirst.includes(kind)).length;
-    if (blocker === null && chained > 0) verdict.retrieveFirst[kind] = chained;
+    const chains = rows.flatMap((row) => row.verdict.chains[kind] ?? []);
+    if (blocker === null && chains.length > 0) {
+      const slotsNeeded = chains.reduce((sum, chain) => sum + chain.slotsNeeded, 0);
+      verdict.chains[kind] = { hops: chains.length, slotsNeeded };
+    }
   }
   return verdict;
 }
 
-export interface TabsVerdict {
-  allowed: ActionTab[];
-  blockers: Partial<Record<ActionTab, ActionBlocker>>;
+export interface GroupVerdict {
+  allowed: ActionGroup[];
+  blockers: Partial<Record<ActionGroup, ActionBlocker>>;
 }
 
-export function tabsFor(rows: readonly JudgedRow[]): TabsVerdict {
-  const verdict: TabsVerdict = { allowed: [], blockers: {} };
-  for (const tab of rows.length > 0 ? TAB_ORDER : []) {
-    const blocker = blockerOf(rows, TABS[tab]);
+export function groupsFor(rows: readonly JudgedRow[]): GroupVerdict {
+  const verdict: GroupVerdict = { allowed: [], blockers: {} };
+  for (const tab of rows.length > 0 ? GROUP_ORDER : []) {
+    const blocker = blockerOf(rows, GROUP_KINDS[tab]);
     const isTakenBySome = blocker !== null && blocker.count < rows.length;
-    if (blocker === null || (isTakenBySome && PARTIAL_TABS.includes(tab)))
-      verdict.allowed.push(tab);
+    const isOffered = blocker === null || (isTakenBySome && PARTIAL_GROUPS.includes(tab));
+    if (isOffered) verdict.allowed.push(tab);
     if (isTakenBySome) verdict.blockers[tab] = blocker;
   }
   return verdict;
@@ -77,10 +85,9 @@ function blockerOf(
   );
   const [first] = offenders;
   if (first === undefined) return null;
-  const refusal = first.verdict.blocked.find(({ kind }) => kind === kinds[0]);
   return {
     count: offenders.length,
     first: first.row.name || first.row.localId,
-    reason: refusal?.reason ?? 'unavailable',
+    reason: reasonAgainst(first.verdict, kinds[0]) ?? 'unavailable',
   };
 }
