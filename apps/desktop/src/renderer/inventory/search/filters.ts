@@ -34,6 +34,10 @@ export const BUY_ORDER_CHIP_KINDS: readonly ChipKind[] = [
   'account',
 ];
 
+const BROWSED_KINDS = ['weapon', 'type', 'collection', 'rarity'] as const;
+
+export const ITEM_BROWSE_CHIP_KINDS: readonly ChipKind[] = ['item', 'name', ...BROWSED_KINDS];
+
 type ChipsFilter = InventoryFilter & { chips: FilterChip[] };
 
 /** What the inventory reads are asked for. Names and catalogue facts go as chips for the shell. */
@@ -142,6 +146,17 @@ type MarketChip = FilterChip & { kind: Exclude<FilterChip['kind'], 'name'> };
 
 function isNoName(chip: FilterChip): chip is MarketChip {
   return chip.kind !== 'name';
+}
+
+type BrowseChip = Pick<SearchChip, 'text' | 'rarityId'> & { kind: (typeof BROWSED_KINDS)[number] };
+
+/** What the catalogue's skins are browsed by. */
+export function browseChips(chips: readonly SearchChip[]): BrowseChip[] {
+  return chips.flatMap((chip) => {
+    const kind = BROWSED_KINDS.find((browsed) => browsed === chip.kind);
+    const { text, rarityId } = chip;
+    return kind ? [{ kind, text, ...(rarityId !== undefined && { rarityId }) }] : [];
+  });
 }
 
 /** The accounts to read: those that chips name, or the whole scope, in the scope's order. */

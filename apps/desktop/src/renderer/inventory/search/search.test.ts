@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { SearchChip } from './chip.ts';
 import { addChip, completeChip } from './edit.ts';
 import {
+  browseChips,
   chipAccounts,
   chipsToBuyOrderFilter,
   chipsToFilter,
@@ -172,6 +173,14 @@ test('listings and buy orders are searched by name, and by what each of them kno
     chips: [{ kind: 'rarity', text: 'Covert' }],
   });
   expect(chipsToBuyOrderFilter(chipsOf('nf < 0.1', 'inv'))).toEqual({});
+});
+
+test('skins are browsed by what the catalogue knows of them, and by nothing of a copy', () => {
+  const browsed: SearchChip[] = [
+    { kind: 'weapon', text: 'AWP' },
+    { kind: 'rarity', text: 'Covert', rarityId: 'ancient' },
+  ];
+  expect(browseChips([...chipsOf('fn'), ...browsed, account('a')])).toStrictEqual(browsed);
 });
 
 test('chips of an account that the page does not show neither count nor vanish', () => {
