@@ -3,24 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { CsfloatKinds } from './csfloat-kinds.ts';
+import { CSFLOAT_SCHEMA as schema } from './testing.ts';
 
 const MINUTE_MS = 60_000;
-const schema = {
-  weapons: {
-    7: { type: 'Rifles', paints: { 0: {}, 282: {} } },
-    1: { type: 'Pistols', paints: { 37: {} } },
-    507: { type: 'Knives', paints: { 38: {} } },
-    5030: { type: 'Gloves', paints: { 10006: {} } },
-    odd: { type: 'Rifles', paints: {} },
-  },
-  stickers: { 123: {} },
-  keychains: { 5: {} },
-  highlight_reels: { 2: {} },
-  music_kits: { 3: {} },
-  agents: { 4613: {} },
-  collectibles: { 6001: {} },
-  containers: { 4001: {}, 4002: {} },
-};
 
 let folder: string;
 let nowMs: number;

@@ -11,7 +11,8 @@ import { readJson, writeJson } from './files.ts';
 import { type Fetch, type SourceAnswer, transportDetail } from './source.ts';
 
 const FILE = 'csfloat-kinds.json';
-const MAX_AGE_MS = 240 * 60_000;
+const CSFLOAT_KINDS_MAX_AGE_MS = 240 * 60_000;
+const TIMEOUT_MS = 45_000;
 
 export type KindsRefresh =
   | { kind: 'current'; fetchedAt: string }
@@ -21,7 +22,6 @@ export type KindsRefresh =
 interface CsfloatKindsOptions {
   folder: string;
   fetch: Fetch;
-  timeoutMs?: number;
   now?: () => Date;
 }
 
@@ -31,8 +31,8 @@ export class CsfloatKinds {
   #index: CsfloatKindsIndex | null = null;
   #refreshing: Promise<KindsRefresh> | null = null;
 
-  constructor(options: CsfloatKindsOptions) {
-    this.#options = { timeoutMs: 45_000, now: () => new Date(), ...options };
+  constructor({ folder, fetch, now = () => new Date() }: CsfloatKindsOptions) {
+    this.#options = { folder, fetch, now };
   }
 
   async open(): Promise<void> {
@@ -52,7 +52,7 @@ export class CsfloatKinds {
     if (!force && this.#index) {
       const { fetchedAt } = this.#index;
       const ageMs = this.#options.now().getTime() - Date.parse(fetchedAt);
-      if (ageMs < MAX_AGE_MS) return { kind: 'current', fetchedAt };
+      if (ageMs < CSFLOAT_KINDS_MAX_AGE_MS) return { kind: 'current', fetchedAt };
     }
     this.#refreshing ??= this.#fetch().finally(() => {
       this.#refreshing = null;
@@ -61,8 +61,8 @@ export class CsfloatKinds {
   }
 
   async #fetch(): Promise<KindsRefresh> {
-    const { folder, fetch, timeoutMs, now } = this.#options;
-    const answer = await fetchCsfloatSchema(fetch, timeoutMs, now);
+    const { folder, fetch, now } = this.#options;
+    const answer = await fetchCsfloatSchema(fetch, now);
     if (answer.kind !== 'ok') {
       const detail = answer.kind === 'failed' ? answer.detail : answer.kind;
       return { kind: 'unreachable', detail };
@@ -75,10 +75,9 @@ export class CsfloatKinds {
 
 async function fetchCsfloatSchema(
   fetch: Fetch,
-  timeoutMs: number,
   now: () => Date,
 ): Promise<SourceAnswer<CsfloatKindsDocument>> {
-  const signal = AbortSignal.timeout(timeoutMs);
+  const signal = AbortSignal.timeout(TIMEOUT_MS);
   try {
     const response = await fetch(CSFLOAT_SCHEMA_URL, {
       headers: { Accept: 'application/json' },

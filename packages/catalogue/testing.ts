@@ -8,6 +8,24 @@ import { CatalogueSource } from './source.ts';
 const table = new URL('./maker/items/items.tsv', import.meta.url);
 const rows = parseItemTable(readFileSync(table, 'utf8'));
 
+/** A small schema in the form in which CSFloat answers with its own. */
+export const CSFLOAT_SCHEMA = {
+  weapons: {
+    7: { type: 'Rifles', paints: { 0: {}, 282: {} } },
+    1: { type: 'Pistols', paints: { 37: {} } },
+    507: { type: 'Knives', paints: { 38: {} } },
+    5030: { type: 'Gloves', paints: { 10006: {} } },
+    odd: { type: 'Rifles', paints: {} },
+  },
+  stickers: { 123: {}, 777: {} },
+  keychains: { 5: {} },
+  highlight_reels: { 2: {} },
+  music_kits: { 3: {} },
+  agents: { 4613: {} },
+  collectibles: { 6001: {} },
+  containers: { 4001: {}, 4002: {} },
+};
+
 const noNetwork = () => Promise.reject(new Error('This test reaches no network.'));
 
 /** A catalogue that stays in memory and holds no generation yet. */

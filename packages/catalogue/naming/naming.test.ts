@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import type { BookRow, OrderConstraint } from '#shared/answers/orders.ts';
 import type { TradeEntryDetail, TradeListRow } from '#shared/answers/trades.ts';
 import { CsfloatKindsIndex, parseCsfloatSchema } from '../csfloat-kinds-index.ts';
-import { addEntries, emptyItems, itemsNamed } from '../testing.ts';
+import { addEntries, CSFLOAT_SCHEMA, emptyItems, itemsNamed } from '../testing.ts';
 import { nameAccessory } from './accessories.ts';
 import { enrichBuyOrder } from './buy-orders.ts';
 import { enrich, enrichTradeEntry, enrichTradeItem, enrichTradeRow, enrichWork } from './rows.ts';
@@ -77,22 +77,7 @@ test('a row keeps its own fields and gets what the catalogue knows of its item',
 
 test('an item that the catalogue lacks is described by its numbers, and looked up later', () => {
   const known = itemsNamed('AK-47 | Redline');
-  const csfloat = new CsfloatKindsIndex(
-    parseCsfloatSchema(
-      {
-        weapons: { 7: { type: 'Rifles', paints: { 282: {} } } },
-        stickers: { 777: {} },
-        keychains: { 1: {} },
-        highlight_reels: { 1: {} },
-        music_kits: { 1: {} },
-        agents: { 1: {} },
-        collectibles: { 1: {} },
-        containers: { 1: {} },
-      },
-      '',
-      null,
-    ),
-  );
+  const csfloat = new CsfloatKindsIndex(parseCsfloatSchema(CSFLOAT_SCHEMA, '', null));
   const { catalogue } = known;
   const sticker = { matchKey: '1209::4:113=777', defIndex: 1209, paintIndex: null, quality: 4 };
   expect(enrich({ catalogue, csfloat }, sticker)).toMatchObject({

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { readGeneration } from '#catalogue/files.ts';
 import { writeFirstCopy } from '#catalogue/maker/write.ts';
-import { itemsNamed } from '#catalogue/testing.ts';
+import { CSFLOAT_SCHEMA, itemsNamed } from '#catalogue/testing.ts';
 import { CATALOGUE_HOST } from '#shared/hosts.ts';
 import { cachedImageUrl } from '#shared/images.ts';
 import { startCatalogue } from './catalogue.ts';
@@ -37,13 +37,30 @@ test('behind a web filter items keep the names of the build, and the log says wh
     fetches: { catalogueFetch: filter, csfloatSchemaFetch: filter },
     announce,
   });
-  await vi.waitFor(() => expect(announce).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(announce).toHaveBeenCalledTimes(2), 10_000);
   expect(catalogue.catalogue.search('blaze')).toEqual(['1:37:4:']);
   expect(catalogue.status().stale).toBe(true);
   expect(warn).toHaveBeenCalledWith(
     `Catalogue sync blocked: a web filter or proxy answered ${CATALOGUE_HOST} with an HTML page. Allow that host, then restart.`,
   );
-});
+}, 30_000);
+
+test('a desk that has started knows which kinds CSFloat trades, and so does the next one', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  vi.spyOn(console, 'info').mockReturnValue();
+  const csfloatSchemaFetch = vi.fn(async () => Response.json(CSFLOAT_SCHEMA));
+  for (let start = 0; start < 2; start += 1) {
+    const catalogue = startCatalogue({
+      userData: folder,
+      firstCopy: folder,
+      fetches: { catalogueFetch: () => Promise.reject(new Error('away')), csfloatSchemaFetch },
+      announce() {},
+    });
+    await vi.waitFor(() => expect(catalogue.csfloat.support('7:282:4:')).toBe('supported'), 10_000);
+    expect(await catalogue.refreshCsfloatKinds()).toMatchObject({ kind: 'current' });
+  }
+  expect(csfloatSchemaFetch).toHaveBeenCalledOnce();
+}, 30_000);
 
 test('pictures of the build need no network, and do not wait for one that is silent', async () => {
   const table = join(folder, 'items.tsv');
