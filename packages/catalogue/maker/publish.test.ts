@@ -39,6 +39,10 @@ test.each([
   expect(byKey.get(key)?.marketable).toBe(marketable);
 });
 
+test('a table that was checked out with the line ends of Windows reads the same', () => {
+  expect(allItemRows(table.replaceAll('\n', '\r\n')).slice(0, 3)).toEqual(rows.slice(0, 3));
+});
+
 test('every picture that an entry names is published', () => {
   const names = new Set(entries.map(({ image }) => image?.split('/').at(-1)));
   expect([...names].filter((name) => !published.emblems.has(name ?? ''))).toEqual([]);

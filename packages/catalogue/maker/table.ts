@@ -57,7 +57,7 @@ export function allItemRows(table: string): ItemRow[] {
 }
 
 export function parseItemTable(text: string): ItemRow[] {
-  const [, ...lines] = text.trimEnd().split('\n');
+  const [, ...lines] = text.trimEnd().split(/\r?\n/);
   return lines.map((line) => {
     const [type, definition, kit, name = '', phase, tint, colour = '', ...rest] = line.split('\t');
     const [collection, minFloat, maxFloat, statTrak, souvenir, isDefault] = rest;

@@ -1,4 +1,5 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { sha256Hex } from '../documents.ts';
 import { emblemUrl } from './emblems.ts';
@@ -12,8 +13,8 @@ const FIRST_REVISION = '0';
 export async function writePublishedCatalogue(table: string, folder: string): Promise<string> {
   const generatedAt = new Date().toISOString();
   const published = await publish(table, { revision: generatedAt, generatedAt });
-  await writeAll(join(folder, 'en'), published.documents);
-  await writeAll(join(folder, 'emblems'), published.emblems);
+  writeAll(join(folder, 'en'), published.documents);
+  writeAll(join(folder, 'emblems'), published.emblems);
   return published.revision;
 }
 
@@ -22,12 +23,12 @@ export async function writeFirstCopy(table: string, folder: string): Promise<voi
   const generatedAt = new Date().toISOString();
   const published = await publish(table, { revision: FIRST_REVISION, generatedAt });
   const generation = JSON.stringify(generationOf(published));
-  await writeAll(folder, new Map([['generation.json', generation]]));
+  writeAll(folder, new Map([['generation.json', generation]]));
   // The desk looks for a picture under the digest of its address.
   const pictures = [...published.emblems].map(
     ([name, svg]) => [`${sha256Hex(emblemUrl(name))}.svg`, svg] as const,
   );
-  await writeAll(join(folder, 'pictures'), new Map(pictures));
+  writeAll(join(folder, 'pictures'), new Map(pictures));
 }
 
 async function publish(
@@ -37,8 +38,9 @@ async function publish(
   return publishCatalogue(allItemRows(await readFile(table, 'utf8')), edition);
 }
 
-async function writeAll(folder: string, files: ReadonlyMap<string, string>): Promise<void> {
+/** One after the other: they are more files than a system lets a program open at once. */
+function writeAll(folder: string, files: ReadonlyMap<string, string>): void {
   const folders = new Set([...files.keys()].map((path) => join(folder, path, '..')));
-  for (const each of folders) await mkdir(each, { recursive: true });
-  await Promise.all([...files].map(([path, text]) => writeFile(join(folder, path), text)));
+  for (const each of folders) mkdirSync(each, { recursive: true });
+  for (const [path, text] of files) writeFileSync(join(folder, path), text);
 }
