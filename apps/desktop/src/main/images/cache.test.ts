@@ -181,6 +181,19 @@ test('a full folder loses what was used longest ago, and only then', async () =>
   expect(readdirSync(folder)).toContain('notes.txt');
 });
 
+test.each([
+  ['cut short while the desk runs', 1, false],
+  ['emptied between two starts', 0, true],
+])('a picture that was %s is downloaded again', async (_how, bytes, restarts) => {
+  const first = openCache();
+  await first.handle(picture('a'));
+  truncateSync(join(folder, readdirSync(folder)[0]!), bytes);
+  const cache = restarts ? openCache() : first;
+  await cache.open();
+  expect((await cache.handle(picture('a'))).body).toHaveLength(3);
+  expect(cache.stats()).toMatchObject({ files: 1, bytes: 3 });
+});
+
 test('a picture deleted behind our back is downloaded again, and reads are noted once a day', async () => {
   const cache = openCache();
   await cache.handle(picture('a'));

@@ -45,16 +45,15 @@ export class ImageStore {
   async read(key: string): Promise<{ name: string; bytes: Buffer } | null> {
     const image = this.#index.get(key);
     if (!image) return null;
-    try {
-      const bytes = await readFile(join(this.#folder, image.name));
+    const bytes = await readFile(join(this.#folder, image.name)).catch(() => null);
+    if (bytes && bytes.length > 0 && bytes.length === image.bytes) {
       this.#touch(image);
       return { name: image.name, bytes };
-    } catch {
-      // Someone emptied the folder. A new copy may have arrived while this one was looked for.
-      if (this.#index.get(key) !== image) return this.read(key);
-      this.#forget(key);
-      return null;
     }
+    // It was deleted or damaged. A new copy may have arrived while this one was looked for.
+    if (this.#index.get(key) !== image) return this.read(key);
+    this.#forget(key);
+    return null;
   }
 
   async write(key: string, extension: string, bytes: Uint8Array): Promise<void> {
