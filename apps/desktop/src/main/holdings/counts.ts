@@ -73,7 +73,7 @@ export class HoldingsCounts {
     this.#sets.set(id, set);
     for (const [oldId, old] of this.#sets) {
       if (this.#sets.size <= SETS_KEPT) break;
-      if (!old.loading) this.#sets.delete(oldId);
+      if (old !== set && !old.loading) this.#sets.delete(oldId);
     }
     return set;
   }

@@ -119,6 +119,12 @@ describe('counts of what accounts hold', () => {
     await counts.get(['b']);
     expect(holdings.asked).toBe(2);
   });
+
+  test('are read once for a fifth set too, while four others are still being read', async () => {
+    const read = ['a', 'b', 'c', 'd', 'e', 'e'].map((account) => counts.get([account]));
+    expect(holdings.asked).toBe(5);
+    await Promise.all(read);
+  });
 });
 
 describe('the order of names', () => {
