@@ -1,16 +1,9 @@
+import { type Fields, parseJson } from '#engine/db/stored-json.ts';
 import type { CsfloatRestriction } from '#shared/answers/csfloat.ts';
 import type { CsfloatPastRestriction } from '#shared/venues/csfloat.ts';
 
-export type CsfloatFlags = Record<string, unknown>;
-
-/** Empty for anything but a JSON object. */
-export function parseJsonObject(text: string | null): CsfloatFlags {
-  const value = parse(text);
-  return typeof value === 'object' && !Array.isArray(value) ? { ...value } : {};
-}
-
 export function parseRestrictions(text: string | null): CsfloatPastRestriction[] {
-  const value = parse(text);
+  const value = parseJson(text);
   if (!Array.isArray(value)) return [];
   return value.flatMap((entry: Partial<CsfloatPastRestriction> | null) =>
     typeof entry?.createdAt === 'string' && typeof entry.category === 'string'
@@ -19,13 +12,13 @@ export function parseRestrictions(text: string | null): CsfloatPastRestriction[]
   );
 }
 
-export function stallFlags(flags: CsfloatFlags): { away: boolean | null; public: boolean | null } {
+export function stallFlags(flags: Fields): { away: boolean | null; public: boolean | null } {
   return { away: flag(flags.away), public: flag(flags.stall_public) };
 }
 
 /** Whether CSFloat suspended the account, as far as a read from `observedAt` can say at `now`. */
 export function suspensionOf(
-  flags: CsfloatFlags,
+  flags: Fields,
   observedAt: string | null,
   now: string,
 ): CsfloatRestriction | null {
@@ -42,12 +35,4 @@ export function suspensionOf(
 
 function flag(value: unknown): boolean | null {
   return typeof value === 'boolean' ? value : null;
-}
-
-function parse(text: string | null): unknown {
-  try {
-    return JSON.parse(text ?? 'null');
-  } catch {
-    return null;
-  }
 }

@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { liveOrderSql } from '#engine/db/orders/orders.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import type { OrderConfidence, OrderState } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
@@ -20,9 +21,7 @@ export interface CsfloatBuyOrderRow {
   last_seen_obs: number;
 }
 
-const LIVE = sql`
-  venue = 'csfloat' AND side = 'BUY' AND first_seen_obs IS NOT NULL AND gone_obs IS NULL
-`;
+const LIVE = sql`o.venue = 'csfloat' AND o.side = 'BUY' AND ${liveOrderSql(sql`o`)}`;
 
 const BUY_ORDER = sql`
   SELECT o.account_id, o.order_id, o.hash_name, o.price_cents, o.quantity, o.filled AS bought,
@@ -62,7 +61,7 @@ export function linkBuyOrder(
 }
 
 const MISSING = sql`
-  SELECT order_id, quantity, filled FROM venue_order
+  SELECT order_id, quantity, filled FROM venue_order AS o
   WHERE account_id = ? AND ${LIVE} AND order_id NOT IN (SELECT value FROM json_each(?))
 `;
 

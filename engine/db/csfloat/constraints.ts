@@ -1,9 +1,8 @@
+import { type Fields, isObject } from '#engine/db/stored-json.ts';
 import type { OrderConstraint } from '#shared/answers/orders.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
 
-type Properties = Record<string, unknown>;
-
-const WIRE_KEYS = [
+const constraintWireKeys = [
   'min_float',
   'max_float',
   'paint_seeds',
@@ -13,10 +12,10 @@ const WIRE_KEYS = [
   'applied_keychains',
 ] as const;
 
-type WireKey = (typeof WIRE_KEYS)[number];
+type WireKey = (typeof constraintWireKeys)[number];
 
-const PAINT_SEED_MAX = 1000;
-const LIST_MAX = 100;
+const paintSeedMax = 1000;
+const constraintListMax = 100;
 const FLOAT_TOLERANCE = 1e-9;
 const DISPLAY_MAX = 60;
 
@@ -29,54 +28,29 @@ export type ConstraintsReading =
  * Reads what CSFloat reported for a buy order. An edit replaces the order's whole filter set,
  * so an order with anything we cannot read back is "unknown" and must not be edited here.
  */
-export function readConstraints(properties: Properties | null): ConstraintsReading {
+export function readConstraints(properties: Fields | null): ConstraintsReading {
   if (properties === null) return { kind: 'unreported' };
-  const minFloat = read(properties, 'min_float', floatOf);
-  const maxFloat = read(properties, 'max_float', floatOf);
-  const paintSeeds = read(properties, 'paint_seeds', seedsOf);
-  const minKeychainPattern = read(properties, 'min_keychain_pattern', patternOf);
-  const maxKeychainPattern = read(properties, 'max_keychain_pattern', patternOf);
-  const appliedStickers = read(properties, 'applied_stickers', objectsOf);
-  const appliedKeychains = read(properties, 'applied_keychains', objectsOf);
-  const foreignKeys = Object.keys(properties).filter((key) => !isWireKey(key));
-  if (
-    foreignKeys.length === 0 &&
-    minFloat !== undefined &&
-    maxFloat !== undefined &&
-    paintSeeds !== undefined &&
-    minKeychainPattern !== undefined &&
-    maxKeychainPattern !== undefined &&
-    appliedStickers !== undefined &&
-    appliedKeychains !== undefined
-  ) {
-    return {
-      kind: 'preservable',
-      unknownKeys: [],
-      constraints: {
-        minFloat,
-        maxFloat,
-        paintSeeds,
-        minKeychainPattern,
-        maxKeychainPattern,
-        appliedStickers,
-        appliedKeychains,
-      },
-    };
-  }
-  const values = [
-    minFloat,
-    maxFloat,
-    paintSeeds,
-    minKeychainPattern,
-    maxKeychainPattern,
-    appliedStickers,
-    appliedKeychains,
-  ];
-  const unreadableKeys = WIRE_KEYS.filter((_key, index) => values[index] === undefined);
-  return { kind: 'unknown', unknownKeys: [...foreignKeys, ...unreadableKeys] };
+  const unknownKeys = Object.keys(properties).filter((key) => !isWireKey(key));
+  const take = <Value>(key: WireKey, reader: Reader<Value>): Value | null => {
+    const value = read(properties, key, reader);
+    if (value === undefined) unknownKeys.push(key);
+    return value ?? null;
+  };
+  const constraints = {
+    minFloat: take('min_float', floatOf),
+    maxFloat: take('max_float', floatOf),
+    paintSeeds: take('paint_seeds', seedsOf),
+    minKeychainPattern: take('min_keychain_pattern', patternOf),
+    maxKeychainPattern: take('max_keychain_pattern', patternOf),
+    appliedStickers: take('applied_stickers', objectsOf),
+    appliedKeychains: take('applied_keychains', objectsOf),
+  };
+  return unknownKeys.length > 0
+    ? { kind: 'unknown', unknownKeys }
+    : { kind: 'preservable', unknownKeys: [], constraints };
 }
 
-export function preservableConstraints(properties: Properties | null): CsfloatConstraints | null {
+export function preservableConstraints(properties: Fields | null): CsfloatConstraints | null {
   const reading = readConstraints(properties);
   return reading.kind === 'preservable' ? reading.constraints : null;
 }
@@ -136,7 +110,7 @@ export function constraintsWire(
 }
 
 /** One line for a person, or null when the order takes any unit of its item. */
-export function constraintsSummary(properties: Properties | null): string | null {
+export function constraintsSummary(properties: Fields | null): string | null {
   if (properties === null) return 'constraints not reported';
   const parts: string[] = [];
   const minFloat = read(properties, 'min_float', floatOf);
@@ -159,7 +133,7 @@ export function constraintsSummary(properties: Properties | null): string | null
 }
 
 /** The filters one by one, what we recognise first; null when CSFloat reported none at all. */
-export function constraintFilters(properties: Properties | null): OrderConstraint[] | null {
+export function constraintFilters(properties: Fields | null): OrderConstraint[] | null {
   if (properties === null) return null;
   const recognised: OrderConstraint[] = [];
   const unrecognised: OrderConstraint[] = [];
@@ -175,14 +149,14 @@ export function constraintFilters(properties: Properties | null): OrderConstrain
   }
   const seeds = take('paint_seeds', seedsOf) ?? [];
   if (seeds.length > 0) recognised.push({ kind: 'pattern', seeds });
-  const stickers = take('applied_stickers', accessoriesOf) ?? [];
+  const stickers = take('applied_stickers', appliedAccessoryList) ?? [];
   if (stickers.length > 0) {
     recognised.push({
       kind: 'stickers',
       stickers: stickers.map(({ id, slot }) => ({ stickerId: id, slot })),
     });
   }
-  const charms = take('applied_keychains', accessoriesOf) ?? [];
+  const charms = take('applied_keychains', appliedAccessoryList) ?? [];
   if (charms.length > 0) {
     recognised.push({ kind: 'charms', charms: charms.map(({ id }) => ({ charmId: id })) });
   }
@@ -202,7 +176,7 @@ type Reader<Value> = (value: unknown) => Value | undefined;
 
 /** Null when there is no such filter, undefined when there is one that cannot be read. */
 function read<Value>(
-  properties: Properties,
+  properties: Fields,
   key: WireKey,
   reader: Reader<Value>,
 ): Value | null | undefined {
@@ -222,11 +196,11 @@ function seedsOf(value: unknown): number[] | undefined {
   return Array.isArray(value) && value.every(Number.isSafeInteger) ? [...value] : undefined;
 }
 
-function objectsOf(value: unknown): Properties[] | undefined {
+function objectsOf(value: unknown): Fields[] | undefined {
   return Array.isArray(value) && value.every(isObject) ? structuredClone(value) : undefined;
 }
 
-function accessoriesOf(value: unknown): { id: number; slot: number | null }[] | undefined {
+function appliedAccessoryList(value: unknown): { id: number; slot: number | null }[] | undefined {
   const entries = objectsOf(value);
   if (!entries?.every((entry) => Number.isSafeInteger(entry.sId))) return undefined;
   return entries.map((entry) => ({
@@ -235,12 +209,8 @@ function accessoriesOf(value: unknown): { id: number; slot: number | null }[] | 
   }));
 }
 
-function isObject(value: unknown): value is Properties {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
 function isWireKey(key: string): key is WireKey {
-  return (WIRE_KEYS as readonly string[]).includes(key);
+  return (constraintWireKeys as readonly string[]).includes(key);
 }
 
 function asUnrecognised(key: string, value: unknown): OrderConstraint {
@@ -273,20 +243,17 @@ function isAbove(lowest: number | null, highest: number | null): boolean {
 
 function checkedSeeds(seeds: number[] | null): number[] | null {
   if (seeds === null) return null;
-  if (
-    !Array.isArray(seeds) ||
-    !seeds.every((seed) => isWholeFrom0(seed) && seed <= PAINT_SEED_MAX)
-  ) {
-    throw new Error(`Patterns must be whole numbers from 0 to ${PAINT_SEED_MAX}`);
+  if (!Array.isArray(seeds) || !seeds.every((seed) => isWholeFrom0(seed) && seed <= paintSeedMax)) {
+    throw new Error(`Patterns must be whole numbers from 0 to ${paintSeedMax}`);
   }
   const distinct = [...new Set(seeds)];
-  if (distinct.length > LIST_MAX) {
-    throw new Error(`An order can name at most ${LIST_MAX} patterns here`);
+  if (distinct.length > constraintListMax) {
+    throw new Error(`An order can name at most ${constraintListMax} patterns here`);
   }
   return distinct.length === 0 ? null : distinct;
 }
 
-function checkedAccessories(what: string, entries: Properties[] | null): Properties[] | null {
+function checkedAccessories(what: string, entries: Fields[] | null): Fields[] | null {
   if (entries === null) return null;
   if (
     !Array.isArray(entries) ||
@@ -294,8 +261,8 @@ function checkedAccessories(what: string, entries: Properties[] | null): Propert
   ) {
     throw new Error(`Every ${what} needs its definition id`);
   }
-  if (entries.length > LIST_MAX) {
-    throw new Error(`An order can require at most ${LIST_MAX} ${what}s here`);
+  if (entries.length > constraintListMax) {
+    throw new Error(`An order can require at most ${constraintListMax} ${what}s here`);
   }
   return entries.length === 0 ? null : entries.map(({ sId }) => ({ sId }));
 }
@@ -308,7 +275,7 @@ function distinctAscending(seeds: number[] | null): number[] {
   return [...new Set(seeds)].sort((a, b) => a - b);
 }
 
-function definitionIds(entries: Properties[] | null): string[] {
+function definitionIds(entries: Fields[] | null): string[] {
   return (entries ?? []).map((entry) => (isObject(entry) ? String(entry.sId) : '?')).sort();
 }
 

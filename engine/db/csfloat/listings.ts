@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { liveOrderSql } from '#engine/db/orders/orders.ts';
 import { sql } from '#engine/db/sql.ts';
 import {
   csfloatEndedWordsSql,
@@ -105,7 +106,7 @@ export function unsettledContracts(
 const IN_STALL = sql`
   SELECT 1 FROM venue_order
   WHERE account_id = ? AND venue = 'csfloat' AND venue_order_id = ?
-    AND first_seen_obs IS NOT NULL AND gone_obs IS NULL
+    AND ${liveOrderSql(sql`venue_order`)}
 `;
 
 export function inStall(record: RecordConnection, accountId: string, listingId: string): boolean {
@@ -118,7 +119,7 @@ const UNEXPLAINED = sql`
   JOIN csfloat_order AS told ON told.account_id = o.account_id AND told.order_id = o.order_id
   WHERE o.account_id = ? AND o.venue = 'csfloat' AND o.side = 'SELL'
     AND told.state_word NOT IN ${csfloatEndedWordsSql}
-    AND (o.first_seen_obs IS NULL OR o.gone_obs IS NOT NULL)
+    AND NOT (${liveOrderSql(sql`o`)})
     AND NOT (told.state_word = 'sold' AND EXISTS (
       SELECT 1 FROM csfloat_trade AS sale
       WHERE sale.account_id = o.account_id AND sale.listing_id = o.venue_order_id

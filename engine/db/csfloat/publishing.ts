@@ -1,5 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { instantOf } from '#engine/db/instants.ts';
+import { liveSellSql } from '#engine/db/orders/orders.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import {
   insertObservation,
@@ -192,8 +193,7 @@ export function recordAnswer(
 
 const MARK_GONE = sql`
   UPDATE venue_order SET gone_obs = ?
-  WHERE account_id = ? AND venue = 'csfloat' AND side = 'SELL'
-    AND first_seen_obs IS NOT NULL AND gone_obs IS NULL
+  WHERE account_id = ? AND venue = 'csfloat' AND ${liveSellSql(sql`venue_order`)}
     AND venue_order_id NOT IN (SELECT value FROM json_each(?))
 `;
 

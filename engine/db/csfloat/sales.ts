@@ -1,10 +1,10 @@
 import { account } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { sql } from '#engine/db/sql.ts';
+import { parseJsonObject } from '#engine/db/stored-json.ts';
 import { executedTrade } from '#engine/db/trades/executed.ts';
 import { tradeOffer } from '#engine/db/trades/offers.ts';
 import type { CsfloatTrade } from '#shared/venues/csfloat.ts';
-import { parseJsonObject } from './account-flags.ts';
 import { associate } from './identity.ts';
 import { publishContract } from './publishing.ts';
 

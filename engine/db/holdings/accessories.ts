@@ -2,7 +2,13 @@ import type { GcItem } from '#shared/venues/gc-items.ts';
 import type { RecordConnection } from '../connection.ts';
 import { sql } from '../sql.ts';
 import type { ItemRow } from './items.ts';
-import { CHARM_KIT, CHARM_PATTERN, isCarrier, readAttribute, STICKER_SLOTS } from './keys.ts';
+import {
+  CHARM_KIT,
+  CHARM_PATTERN,
+  isCarrier,
+  readAttribute,
+  stickerSlotAttributes,
+} from './keys.ts';
 
 const CHARM_HIGHLIGHT = 314;
 
@@ -25,8 +31,7 @@ export function accessoriesOf(item: GcItem): Accessory[] {
     return typeof value === 'number' ? value : null;
   };
   const accessories: Accessory[] = [];
-  for (const slot of STICKER_SLOTS) {
-    const first = 113 + 4 * slot;
+  for (const [slot, first] of stickerSlotAttributes.entries()) {
     const kitId = numberOf(first);
     if (kitId === null) continue;
     accessories.push({

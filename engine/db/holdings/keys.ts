@@ -1,6 +1,7 @@
 import { attributeValue, kitOf } from '#shared/items/keys.ts';
 import type { GcItem } from '#shared/venues/gc-items.ts';
 import { type Sql, sql } from '../sql.ts';
+import { parseJsonObject } from '../stored-json.ts';
 import type { ItemRow } from './items.ts';
 
 // Which units are the same thing for trading. Three keys say so, from narrow to wide use: the
@@ -8,7 +9,8 @@ import type { ItemRow } from './items.ts';
 // for it, and the group key is what the window and commands name a group by.
 
 export const STORAGE_UNIT_DEF = 1201;
-export const STICKER_SLOTS = [0, 1, 2, 3, 4, 5] as const;
+/** Slot by slot, the attribute that names the sticker. Its wear, scale and rotation follow it. */
+export const stickerSlotAttributes = [113, 117, 121, 125, 129, 133] as const;
 const CANNOT_TRADE = 2;
 export const CHARM_KIT = 299;
 export const CHARM_PATTERN = 306;
@@ -16,7 +18,7 @@ const TRADE_PROTECTED_UNTIL = 312;
 const UNTRADABLE_QUALITY = 14;
 
 /** Definitions that are a sticker, patch, graffiti, charm or music kit themselves, not a carrier. */
-const ACCESSORIES_THEMSELVES: ReadonlySet<number> = new Set([1209, 4609, 1348, 1349, 1355, 1314]);
+const noAccessorySuffixDefs: ReadonlySet<number> = new Set([1209, 4609, 1348, 1349, 1355, 1314]);
 
 const HIDDEN_FLAG = 8;
 const FIRST_HIDDEN_ID = 0xf000000000000000n;
@@ -42,14 +44,14 @@ export function readAttribute(item: GcItem, defIndex: number): number | string |
 
 /** Whether the attributes may name stickers or a charm on the unit, and not what it is itself. */
 export function isCarrier(item: GcItem): boolean {
-  return Boolean(item.attributes?.length) && !ACCESSORIES_THEMSELVES.has(item.defIndex);
+  return Boolean(item.attributes?.length) && !noAccessorySuffixDefs.has(item.defIndex);
 }
 
 function accessorySuffix(item: GcItem): string {
   if (!isCarrier(item)) return '-';
   const parts: string[] = [];
-  for (const slot of STICKER_SLOTS) {
-    const kit = readAttribute(item, 113 + 4 * slot);
+  for (const [slot, attribute] of stickerSlotAttributes.entries()) {
+    const kit = readAttribute(item, attribute);
     if (kit !== null) parts.push(`s${slot}=${kit}`);
   }
   const charm = readAttribute(item, CHARM_KIT);
@@ -83,13 +85,13 @@ function lockWordOf(item: GcItem): string {
   return item.tradableAfter === undefined ? '-' : `locked:${item.tradableAfter}`;
 }
 
-function fungibleKey(item: GcItem): string {
+function fungibleKeyOf(item: GcItem): string {
   const name = kitOf(item) || item.customName || '-';
   return `fungible:${item.defIndex}:${item.quality}:${name}:${accessorySuffix(item)}:${lockWordOf(item)}`;
 }
 
 export function stableKeyOf(item: GcItem): string {
-  if (!isIndividualUnit(item)) return fungibleKey(item);
+  if (!isIndividualUnit(item)) return fungibleKeyOf(item);
   if (item.defIndex === STORAGE_UNIT_DEF) return `storage-unit:${item.id}`;
   // All digits of the float, so that no two units share a key by rounding.
   const wear = (item.paintWear ?? 0).toPrecision(17);
@@ -136,12 +138,9 @@ export function isCannotTradeRow(
   row: Pick<ItemRow, 'quality' | 'attributes_json'> | undefined,
 ): boolean {
   if (row === undefined) return false;
-  if (row.quality === UNTRADABLE_QUALITY) return true;
-  try {
-    return isSet(JSON.parse(row.attributes_json)?.[CANNOT_TRADE]);
-  } catch {
-    return false;
-  }
+  return (
+    row.quality === UNTRADABLE_QUALITY || isSet(parseJsonObject(row.attributes_json)[CANNOT_TRADE])
+  );
 }
 
 /**

@@ -64,11 +64,13 @@ export function unendedSellSql(order: Sql): Sql {
   return sql`${order}.side = 'SELL' AND ${unendedSql(order)}`;
 }
 
-/** A listing that the last complete walk showed. */
+/** An order that the last complete walk showed. */
+export function liveOrderSql(order: Sql): Sql {
+  return sql`${order}.first_seen_obs IS NOT NULL AND ${order}.gone_obs IS NULL`;
+}
+
 export function liveSellSql(order: Sql): Sql {
-  return sql`
-    ${order}.side = 'SELL' AND ${order}.first_seen_obs IS NOT NULL AND ${order}.gone_obs IS NULL
-  `;
+  return sql`${order}.side = 'SELL' AND ${liveOrderSql(order)}`;
 }
 
 const O = sql`venue_order`;

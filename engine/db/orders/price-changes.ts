@@ -1,4 +1,5 @@
 import type { Venue } from '#engine/db/schema/alphabets.ts';
+import { fieldsOf, parseJson, wholeOrNull } from '#engine/db/stored-json.ts';
 import type { PriceChangeAnswer } from '#shared/venues/steam-market.ts';
 
 const HOUR = 3_600_000;
@@ -60,34 +61,22 @@ const BY_PHONE = 2;
 
 /** Reads what Steam's stored answer to a price change, or to its withdrawal, says. */
 export function readPriceChangeAnswer(raw: unknown): PriceChangeAnswer {
-  const data = member(member(raw, 'body'), 'data');
+  const data = fieldsOf(fieldsOf(raw).body).data;
   if (typeof data === 'number') return { ...SILENT, venueCode: wholeOrNull(data) };
-  const result = wholeOrNull(member(data, 'eResult'));
-  const update = wholeOrNull(member(data, 'eUpdateResult'));
-  const method = member(data, 'eConfirmationMethod') === BY_PHONE ? 'phone' : 'email';
+  const said = fieldsOf(data);
+  const result = wholeOrNull(said.eResult);
+  const update = wholeOrNull(said.eUpdateResult);
+  const method = said.eConfirmationMethod === BY_PHONE ? 'phone' : 'email';
   return {
     // The request can have been heard while the update was refused.
     venueCode: result === 1 && update !== null ? update : result,
-    priceReceiveCents: wholeOrNull(member(data, 'nPrice')),
-    confirmation: member(data, 'bRequiresConfirmation') ? method : null,
-    cooldownSeconds: wholeOrNull(member(data, 'csecCooldown')),
+    priceReceiveCents: wholeOrNull(said.nPrice),
+    confirmation: said.bRequiresConfirmation ? method : null,
+    cooldownSeconds: wholeOrNull(said.csecCooldown),
   };
-}
-
-function member(value: unknown, name: string): unknown {
-  return typeof value === 'object' && value !== null ? Reflect.get(value, name) : undefined;
-}
-
-function wholeOrNull(value: unknown): number | null {
-  return Number.isSafeInteger(value) ? (value as number) : null;
 }
 
 /** How Steam wants a price change confirmed, as the stored text of its answer says. */
 export function storedConfirmation(response: string | null): 'phone' | 'email' | null {
-  if (response === null) return null;
-  try {
-    return readPriceChangeAnswer(JSON.parse(response)).confirmation;
-  } catch {
-    return null;
-  }
+  return readPriceChangeAnswer(parseJson(response)).confirmation;
 }

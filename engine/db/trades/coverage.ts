@@ -1,6 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { checkpoint } from '#engine/db/reads/checkpoints.ts';
 import { sql } from '#engine/db/sql.ts';
+import { fieldsOf, wholeOrNull } from '#engine/db/stored-json.ts';
 
 /**
  * How much of an account's trade history the record holds: one unbroken span. Steam lists the
@@ -38,14 +39,14 @@ export function historyCoverage(
 ): TradeHistoryCoverage | null {
   const stored = checkpoint(record, accountId, 'steam-trade-history');
   if (stored === undefined) return null;
-  const cursor = asFields(JSON.parse(stored.cursor_json));
-  const afterTimeSeconds = whole(cursor.afterTimeSeconds);
+  const cursor = fieldsOf(JSON.parse(stored.cursor_json));
+  const afterTimeSeconds = wholeOrNull(cursor.afterTimeSeconds);
   const afterTradeId = text(cursor.afterTradeId);
   if (afterTimeSeconds === null || afterTradeId === null) return null;
 
-  const boundaryTimeSeconds = whole(cursor.boundaryTimeSeconds);
+  const boundaryTimeSeconds = wholeOrNull(cursor.boundaryTimeSeconds);
   const boundaryTradeId = text(cursor.boundaryTradeId);
-  const coveredCount = whole(cursor.coveredCount);
+  const coveredCount = wholeOrNull(cursor.coveredCount);
   if (boundaryTimeSeconds !== null && boundaryTradeId !== null && coveredCount !== null) {
     const stopped = text(cursor.stopped);
     const reread = rereadOf(cursor.reread);
@@ -55,7 +56,7 @@ export function historyCoverage(
       boundaryTimeSeconds,
       boundaryTradeId,
       coveredCount,
-      total: whole(cursor.total),
+      total: wholeOrNull(cursor.total),
       reachedEnd: cursor.reachedEnd === true,
       ...(stopped === null ? {} : { stopped }),
       ...(reread === null ? {} : { reread }),
@@ -80,22 +81,14 @@ export function historyCoverage(
 }
 
 function rereadOf(value: unknown): TradeHistoryCoverage['reread'] | null {
-  const fields = asFields(value);
-  const startedAtSeconds = whole(fields.startedAtSeconds);
+  const fields = fieldsOf(value);
+  const startedAtSeconds = wholeOrNull(fields.startedAtSeconds);
   if (startedAtSeconds === null) return null;
-  const afterTimeSeconds = whole(fields.afterTimeSeconds);
+  const afterTimeSeconds = wholeOrNull(fields.afterTimeSeconds);
   const afterTradeId = text(fields.afterTradeId);
   return afterTimeSeconds === null || afterTradeId === null
     ? { startedAtSeconds }
     : { startedAtSeconds, afterTimeSeconds, afterTradeId };
-}
-
-function asFields(value: unknown): Record<string, unknown> {
-  return typeof value === 'object' && value !== null ? { ...value } : {};
-}
-
-function whole(value: unknown): number | null {
-  return Number.isSafeInteger(value) ? (value as number) : null;
 }
 
 function text(value: unknown): string | null {

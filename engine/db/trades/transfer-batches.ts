@@ -4,6 +4,7 @@ import { FRESH_MS, isFreshWithin } from '#engine/db/reads/age.ts';
 import { latestObservation, type ObservationRow } from '#engine/db/reads/observations.ts';
 import { sql } from '#engine/db/sql.ts';
 import { on, RecordStore } from '#engine/db/store.ts';
+import { type Fields, parseJsonObject } from '#engine/db/stored-json.ts';
 import { latestAttempt } from '#engine/db/work/attempts.ts';
 import { type StepRow, step } from '#engine/db/work/steps.ts';
 import { type TransferDetailRow, transferDetail } from '#engine/db/work/transfer-details.ts';
@@ -202,14 +203,8 @@ function offerLines(
 }
 
 /** What the venue last answered to an action; empty when it said nothing that can be read. */
-function attemptResponse(record: RecordConnection, actionId: string): Record<string, unknown> {
-  const response = latestAttempt(record, actionId)?.response_ref ?? 'null';
-  try {
-    const answer: unknown = JSON.parse(response);
-    return typeof answer === 'object' && !Array.isArray(answer) ? { ...answer } : {};
-  } catch {
-    return {};
-  }
+function attemptResponse(record: RecordConnection, actionId: string): Fields {
+  return parseJsonObject(latestAttempt(record, actionId)?.response_ref);
 }
 
 const HELD_ASSETS = sql`

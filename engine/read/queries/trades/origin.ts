@@ -1,10 +1,10 @@
 import { account } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { parseJsonObject } from '#engine/db/csfloat/account-flags.ts';
 import { connection } from '#engine/db/csfloat/connections.ts';
 import { type CsfloatTradeRow, saleEnding } from '#engine/db/csfloat/sales.ts';
 import { latestCompleteObservation, latestObservation } from '#engine/db/reads/observations.ts';
 import { sql } from '#engine/db/sql.ts';
+import { parseJsonObject } from '#engine/db/stored-json.ts';
 import { tradeOffer } from '#engine/db/trades/offers.ts';
 import { transferBatch } from '#engine/db/trades/transfer-batches.ts';
 import type {
