@@ -5,7 +5,7 @@ import {
   parseCatalogueShard,
 } from './documents.ts';
 import type { CatalogueCollection, CatalogueEntry, CatalogueGeneration } from './entries.ts';
-import type { CatalogueStore } from './files.ts';
+import type { CatalogueFiles } from './files.ts';
 import {
   afterLookup,
   type CatalogueMiss,
@@ -33,7 +33,7 @@ export interface SearchRow {
 
 interface CatalogueIndexOptions {
   source: CatalogueSource;
-  store: CatalogueStore;
+  store: CatalogueFiles;
   /** The catalogue that came with the build, for a desk that holds none of its own yet. */
   firstCopy?: () => Promise<CatalogueGeneration | null>;
   now?: () => Date;
@@ -42,7 +42,7 @@ interface CatalogueIndexOptions {
 /** The catalogue in memory: one entry for each match key, in the order of the catalogue. */
 export class CatalogueIndex {
   readonly #source: CatalogueSource;
-  readonly #store: CatalogueStore;
+  readonly #store: CatalogueFiles;
   readonly #firstCopy: () => Promise<CatalogueGeneration | null>;
   readonly #now: () => Date;
 

@@ -1,14 +1,14 @@
 import type { CsfloatItemClass, CsfloatSupport } from '#shared/answers/catalogue.ts';
 import {
   CHARM,
-  CHARM_ID,
-  HIGHLIGHT_ID,
-  MUSIC_ID,
+  CHARM_ATTRIBUTE,
+  HIGHLIGHT_ATTRIBUTE,
+  MUSIC_ATTRIBUTE,
   MUSIC_KIT,
   PATCH,
   parseMatchKey,
   STICKER,
-  STICKER_ID,
+  STICKER_ATTRIBUTE,
 } from './match-keys.ts';
 
 /** The keys under which CSFloat's schema lists the kinds that are no weapons. */
@@ -64,13 +64,13 @@ export class CsfloatKindsIndex {
     switch (def) {
       case STICKER:
       case PATCH:
-        return this.#among('stickers', kit.get(STICKER_ID));
+        return this.#among('stickers', kit.get(STICKER_ATTRIBUTE));
       case CHARM:
-        return kit.has(HIGHLIGHT_ID)
-          ? this.#among('highlightReels', kit.get(HIGHLIGHT_ID))
-          : this.#among('keychains', kit.get(CHARM_ID));
+        return kit.has(HIGHLIGHT_ATTRIBUTE)
+          ? this.#among('highlightReels', kit.get(HIGHLIGHT_ATTRIBUTE))
+          : this.#among('keychains', kit.get(CHARM_ATTRIBUTE));
       case MUSIC_KIT:
-        return this.#among('musicKits', kit.get(MUSIC_ID));
+        return this.#among('musicKits', kit.get(MUSIC_ATTRIBUTE));
     }
     const unpainted = this.#weapons.get(def);
     if (unpainted) return supportedWhen(unpainted.has(0));
@@ -96,7 +96,7 @@ export class CsfloatKindsIndex {
       case MUSIC_KIT:
         return 'music-kit';
       case CHARM:
-        return kit.has(HIGHLIGHT_ID) ? 'highlight-charm' : 'charm';
+        return kit.has(HIGHLIGHT_ATTRIBUTE) ? 'highlight-charm' : 'charm';
     }
     if (this.#kinds.agents.has(def)) return 'agent';
     if (this.#kinds.containers.has(def)) {

@@ -6,14 +6,7 @@ import type { CatalogueCollection, CatalogueEntry, CatalogueGeneration } from '.
 import type { CatalogueMiss } from './misses.ts';
 
 /** Where a catalogue outlives the desk. */
-export interface CatalogueStore {
-  load(): Promise<CatalogueGeneration | null>;
-  save(generation: CatalogueGeneration): Promise<void>;
-  loadMisses(): Promise<CatalogueMiss[]>;
-  saveMisses(misses: CatalogueMiss[]): Promise<void>;
-}
-
-export class CatalogueFiles implements CatalogueStore {
+export class CatalogueFiles {
   readonly #folder: string;
 
   constructor(folder: string) {

@@ -4,10 +4,10 @@ export const PATCH = 4609;
 export const CHARM = 1355;
 export const MUSIC_KIT = 1314;
 /** Stickers and patches share one numbering. */
-export const STICKER_ID = 113;
-export const CHARM_ID = 299;
-export const HIGHLIGHT_ID = 314;
-export const MUSIC_ID = 166;
+export const STICKER_ATTRIBUTE = 113;
+export const CHARM_ATTRIBUTE = 299;
+export const HIGHLIGHT_ATTRIBUTE = 314;
+export const MUSIC_ATTRIBUTE = 166;
 
 interface MatchKeyParts {
   def: number;

@@ -12,13 +12,13 @@ export interface CatalogueMiss {
 }
 
 const MINUTE_MS = 60_000;
-const RETRY_MS = [5 * MINUTE_MS, 30 * MINUTE_MS, 360 * MINUTE_MS, 1440 * MINUTE_MS] as const;
+const MISS_RETRY_MS = [5 * MINUTE_MS, 30 * MINUTE_MS, 360 * MINUTE_MS, 1440 * MINUTE_MS] as const;
 
 export const MISSES_PER_PASS = 40;
 
 /** Waits longer after each lookup that found nothing; a time nobody can read counts as long ago. */
 function isDue({ lastAttempt, attempts }: CatalogueMiss, nowMs: number): boolean {
-  const waitMs = RETRY_MS[attempts - 1] ?? RETRY_MS[3];
+  const waitMs = MISS_RETRY_MS[attempts - 1] ?? MISS_RETRY_MS[3];
   const sinceMs = nowMs - Date.parse(lastAttempt);
   return Number.isNaN(sinceMs) || sinceMs >= waitMs;
 }

@@ -30,7 +30,7 @@ function isPlainWeapon(entry: CatalogueEntry): boolean {
 }
 
 /** The weapon that the skin is for, unless that says no more than its category. */
-export function weaponOf(entry: CatalogueEntry): string | null {
+export function weaponNameOf(entry: CatalogueEntry): string | null {
   if (!isWeaponEntry(entry) || !isSkinEntry(entry)) return null;
   const [weapon = ''] = withoutStar(skinOf(entry)).split(' | ');
   return weapon.trim() !== entry.category && weapon.trim() ? weapon.trim() : null;
@@ -66,7 +66,7 @@ export function skinList(entries: readonly CatalogueEntry[]): CatalogueEntry[] {
     if (!isSkinEntry(entry)) continue;
     const skin = skinOf(entry);
     const kept = skins.get(skin);
-    if (!kept || isBetter(entry, kept)) skins.set(skin, entry);
+    if (!kept || preferEntry(entry, kept)) skins.set(skin, entry);
   }
   const sortable = [...skins].map(([skin, entry]) => ({
     entry,
@@ -78,14 +78,14 @@ export function skinList(entries: readonly CatalogueEntry[]): CatalogueEntry[] {
     .map(({ entry }) => entry);
 }
 
-function isBetter(entry: CatalogueEntry, kept: CatalogueEntry): boolean {
+function preferEntry(entry: CatalogueEntry, kept: CatalogueEntry): boolean {
   const rank = ({ marketHashNameBase }: CatalogueEntry) =>
     QUALITY_ORDER.indexOf(qualityOf(marketHashNameBase));
   const difference = rank(entry) - rank(kept);
   return difference < 0 || (difference === 0 && !kept.image && Boolean(entry.image));
 }
 
-const KIND_BY_CATEGORY: ReadonlyMap<string, CollectionTile['kind']> = new Map([
+const COLLECTION_KIND_BY_CATEGORY: ReadonlyMap<string, CollectionTile['kind']> = new Map([
   ['Sticker', 'sticker'],
   ['Charm', 'charm'],
   ['Agent', 'agent'],
@@ -99,5 +99,5 @@ export function collectionKindOf(skins: readonly CatalogueEntry[]): CollectionTi
     return hasStatTrak ? 'case' : 'collection';
   }
   const [category = '', ...others] = new Set(skins.map((skin) => skin.category));
-  return (others.length === 0 && KIND_BY_CATEGORY.get(category)) || 'other';
+  return (others.length === 0 && COLLECTION_KIND_BY_CATEGORY.get(category)) || 'other';
 }

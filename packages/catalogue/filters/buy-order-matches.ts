@@ -1,7 +1,7 @@
 import type { BookRow, OrderConstraint } from '#shared/answers/orders.ts';
 import type { BuyOrderFilter, ListingFilter } from '#shared/commands/types.ts';
 import { WEAR_TIER_LIMITS } from '#shared/items/wear.ts';
-import { wantedAccessoryKeys } from '../naming/buy-orders.ts';
+import { accessoryKeys } from '../naming/buy-orders.ts';
 import { type KnownItems, keysByName } from '../naming/known-items.ts';
 import { wearSuffixOf } from '../naming/names.ts';
 import { foldText } from '../text.ts';
@@ -38,12 +38,12 @@ function matchesSearch({ hashName, buyOrderId }: OrderRow, { search = [] }: List
 
 /** The kinds that the order buys, and the stickers and charms that it wants on them. */
 function keysOfOrder(items: KnownItems, { hashName, filters }: OrderRow): string[] {
-  return [...keysByName(items, hashName ?? ''), ...wantedAccessoryKeys(filters)];
+  return [...keysByName(items, hashName ?? ''), ...accessoryKeys(filters)];
 }
 
 function matchesFloat(row: OrderRow, { minWear, maxWear }: ListingFilter): boolean {
   if (minWear === undefined && maxWear === undefined) return true;
-  const floats = floatsOf(row);
+  const floats = floatWindowOf(row);
   if (!floats) return false;
   return (
     (minWear === undefined || floats.max > minWear) &&
@@ -52,7 +52,7 @@ function matchesFloat(row: OrderRow, { minWear, maxWear }: ListingFilter): boole
 }
 
 /** The floats that the order takes: those of its wear, within what it asks for. */
-function floatsOf({ hashName, filters }: OrderRow): { min: number; max: number } | null {
+function floatWindowOf({ hashName, filters }: OrderRow): { min: number; max: number } | null {
   const wear = wearSuffixOf(hashName ?? '');
   const tier = WEAR_TIER_LIMITS.findIndex(({ label }) => label === wear);
   const asked = firstOf(filters, 'float');

@@ -4,14 +4,14 @@ import type { CatalogueIndex } from '../catalogue-index.ts';
 import type { CatalogueEntry } from '../entries.ts';
 import {
   CHARM,
-  CHARM_ID,
-  HIGHLIGHT_ID,
+  CHARM_ATTRIBUTE,
+  HIGHLIGHT_ATTRIBUTE,
   PATCH,
   parseMatchKey,
   STICKER,
-  STICKER_ID,
+  STICKER_ATTRIBUTE,
 } from '../match-keys.ts';
-import { weaponOf } from '../skins.ts';
+import { weaponNameOf } from '../skins.ts';
 import { foldText } from '../text.ts';
 import { type Norm, type WearBand, wearBandsForNorms } from './norms.ts';
 
@@ -43,7 +43,7 @@ export function resolveChips(catalogue: CatalogueIndex, query: ChipQuery): Resol
     kind === 'norm' && op && value !== undefined ? [{ op, value }] : [],
   );
   const applied = textsOf(chips, 'applied').map((text) => ({
-    kits: kitsOf(catalogue.search(text)),
+    kits: appliedFromKeys(catalogue.search(text)),
   }));
   const wanted = matchKeys && new Set(matchKeys);
   return {
@@ -75,7 +75,7 @@ function selectionsOf(catalogue: CatalogueIndex, query: ChipQuery): string[][] {
   if (categories.size > 0) selectWhere((entry) => categories.has(entry.category));
 
   const weapons = new Set(textsOf(chips, 'weapon').map(foldText));
-  if (weapons.size > 0) selectWhere((entry) => weapons.has(foldText(weaponOf(entry) ?? '')));
+  if (weapons.size > 0) selectWhere((entry) => weapons.has(foldText(weaponNameOf(entry) ?? '')));
 
   const rarities = chips.filter(
     ({ kind, text, rarityId }) => kind === 'rarity' && (rarityId || text.trim()),
@@ -128,18 +128,18 @@ function hasQuality(name: string, quality: ItemQuality): boolean {
 }
 
 /** The stickers, patches and charms among the keys, as they are applied to items. */
-function kitsOf(keys: readonly string[]): AppliedKit[] {
+function appliedFromKeys(keys: readonly string[]): AppliedKit[] {
   return keys.flatMap((key): AppliedKit[] => {
     const item = parseMatchKey(key);
     switch (item?.def) {
       case STICKER:
       case PATCH: {
-        const kitId = item.kit.get(STICKER_ID);
+        const kitId = item.kit.get(STICKER_ATTRIBUTE);
         return kitId === undefined ? [] : [{ slot: 'sticker-slot', kitId }];
       }
       case CHARM: {
-        const kitId = item.kit.get(CHARM_ID);
-        const highlight = item.kit.get(HIGHLIGHT_ID);
+        const kitId = item.kit.get(CHARM_ATTRIBUTE);
+        const highlight = item.kit.get(HIGHLIGHT_ATTRIBUTE);
         if (kitId === undefined) return [];
         return [{ slot: 'charm-slot', kitId, ...(highlight !== undefined && { highlight }) }];
       }

@@ -12,8 +12,8 @@ export interface Norm {
 export type WearBand = NonNullable<InventoryFilter['wearBands']>[number];
 
 /** Leaves the bound itself out. */
-const STRICT_STEP = 0.000000001;
-const EQUAL_TOLERANCE = 0.0005;
+const NORM_STRICT_STEP = 0.000000001;
+const NORM_EQUAL_TOLERANCE = 0.0005;
 
 /** What all conditions leave, or null when they leave nothing. */
 function normInterval(norms: readonly Norm[]): { low: number; high: number } | null {
@@ -22,20 +22,20 @@ function normInterval(norms: readonly Norm[]): { low: number; high: number } | n
   for (const { op, value } of norms) {
     switch (op) {
       case '>':
-        low = Math.max(low, value + STRICT_STEP);
+        low = Math.max(low, value + NORM_STRICT_STEP);
         break;
       case '>=':
         low = Math.max(low, value);
         break;
       case '<':
-        high = Math.min(high, value - STRICT_STEP);
+        high = Math.min(high, value - NORM_STRICT_STEP);
         break;
       case '<=':
         high = Math.min(high, value);
         break;
       case '=':
-        low = Math.max(low, value - EQUAL_TOLERANCE);
-        high = Math.min(high, value + EQUAL_TOLERANCE);
+        low = Math.max(low, value - NORM_EQUAL_TOLERANCE);
+        high = Math.min(high, value + NORM_EQUAL_TOLERANCE);
         break;
     }
   }

@@ -3,15 +3,22 @@ import type { AppliedAccessory } from '#shared/answers/inventory.ts';
 import { unpaintedMatchKey } from '#shared/items/keys.ts';
 import type { CatalogueIndex } from '../catalogue-index.ts';
 import type { CatalogueEntry } from '../entries.ts';
-import { CHARM, CHARM_ID, HIGHLIGHT_ID, PATCH, STICKER, STICKER_ID } from '../match-keys.ts';
+import {
+  CHARM,
+  CHARM_ATTRIBUTE,
+  HIGHLIGHT_ATTRIBUTE,
+  PATCH,
+  STICKER,
+  STICKER_ATTRIBUTE,
+} from '../match-keys.ts';
 import { pictureOf } from '../pictures.ts';
 import { displayNameOf, marketHashNameOf } from './names.ts';
 
 /** Which entries stand for something that is put on another item. */
 export const ACCESSORY_FAMILIES = {
-  sticker: { defIndex: STICKER, attribute: STICKER_ID },
-  patch: { defIndex: PATCH, attribute: STICKER_ID },
-  charm: { defIndex: CHARM, attribute: CHARM_ID },
+  sticker: { defIndex: STICKER, attribute: STICKER_ATTRIBUTE },
+  patch: { defIndex: PATCH, attribute: STICKER_ATTRIBUTE },
+  charm: { defIndex: CHARM, attribute: CHARM_ATTRIBUTE },
 } as const satisfies Record<AccessoryFamily, { defIndex: number; attribute: number }>;
 
 export const ACCESSORY_QUALITY = 4;
@@ -38,8 +45,8 @@ export function stickerKeys(id: number): Candidates {
 
 function slotKeys({ kind, kitId, highlight }: AppliedAccessory): Candidates {
   if (kind === 'sticker-slot') return stickerKeys(kitId);
-  const charm = `${CHARM_ID}=${kitId}`;
-  const kit = highlight === null ? charm : `${charm},${HIGHLIGHT_ID}=${highlight}`;
+  const charm = `${CHARM_ATTRIBUTE}=${kitId}`;
+  const kit = highlight === null ? charm : `${charm},${HIGHLIGHT_ATTRIBUTE}=${highlight}`;
   const keyOf = (quality: number): AccessoryKey => ({
     family: 'charm',
     key: unpaintedMatchKey({ defIndex: CHARM, quality, kit }),

@@ -46,7 +46,7 @@ function charmKeys(id: number): Candidates {
 }
 
 /** The keys of everything that an order wants applied to its item. */
-export function wantedAccessoryKeys(filters: readonly OrderConstraint[] | null): string[] {
+export function accessoryKeys(filters: readonly OrderConstraint[] | null): string[] {
   return (filters ?? []).flatMap((filter): string[] => {
     switch (filter.kind) {
       case 'stickers':

@@ -3,7 +3,9 @@ import { WEAR_TIER_LIMITS } from '#shared/items/wear.ts';
 import type { CatalogueEntry } from '../entries.ts';
 
 const QUALITY_PREFIX = /^(★ )?(StatTrak™|Souvenir) /;
-const WEAR_SUFFIX = new RegExp(` \\((${WEAR_TIER_LIMITS.map(({ label }) => label).join('|')})\\)$`);
+const WEAR_SUFFIX_PATTERN = new RegExp(
+  ` \\((${WEAR_TIER_LIMITS.map(({ label }) => label).join('|')})\\)$`,
+);
 
 /** In the order in which a person looks for them. */
 export const QUALITY_ORDER = ['normal', 'stattrak', 'souvenir'] as const satisfies ItemQuality[];
@@ -20,12 +22,12 @@ export function stripQuality(name: string): string {
 }
 
 export function stripWearSuffix(name: string): string {
-  return name.replace(WEAR_SUFFIX, '');
+  return name.replace(WEAR_SUFFIX_PATTERN, '');
 }
 
 /** The wear that a market name ends in, as "Field-Tested". */
 export function wearSuffixOf(name: string): string | null {
-  return WEAR_SUFFIX.exec(name)?.[1] ?? null;
+  return WEAR_SUFFIX_PATTERN.exec(name)?.[1] ?? null;
 }
 
 function wearLabelOf(float: number | null): string | null {

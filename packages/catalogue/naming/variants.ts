@@ -16,14 +16,14 @@ const QUALITY_LABELS: Readonly<Record<ItemQuality, string>> = {
 /** In which wears and qualities the item of a market name exists. A phase may follow the name. */
 export function variantsOf(items: KnownItems, asked: string): ItemVariants {
   const [marketName = '', phase = null] = asked.split(' — ').map((part) => part.trim());
-  const one = variantsOfBase(items, marketName, phase);
+  const one = variantsAlone(items, marketName, phase);
   const names = one.known ? items.names().qualities.get(foldText(stripQuality(one.base))) : null;
   const skin = names?.[0] ?? one.base;
   if (!names || names.length < 2) return { ...one, skin, qualities: [] };
 
   const wear = wearSuffixOf(marketName);
   const qualities = names.map((name) => {
-    const { variants } = name === one.base ? one : variantsOfBase(items, name, null);
+    const { variants } = name === one.base ? one : variantsAlone(items, name, null);
     const sameWear = variants.find(({ label }) => label !== null && label === wear);
     const id = qualityOf(name);
     return {
@@ -38,7 +38,7 @@ export function variantsOf(items: KnownItems, asked: string): ItemVariants {
 
 type BaseVariants = Omit<ItemVariants, 'skin' | 'qualities'>;
 
-function variantsOfBase(items: KnownItems, name: string, phase: string | null): BaseVariants {
+function variantsAlone(items: KnownItems, name: string, phase: string | null): BaseVariants {
   const { catalogue } = items;
   const entries = keysByName(items, name).flatMap((key) => catalogue.entry(key) ?? []);
   const [first] = entries;

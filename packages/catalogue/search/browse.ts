@@ -2,7 +2,7 @@ import type { CollectionTile, Rarity } from '#shared/answers/catalogue.ts';
 import { cachedImageUrl } from '#shared/images.ts';
 import type { CatalogueIndex } from '../catalogue-index.ts';
 import type { CatalogueEntry } from '../entries.ts';
-import { collectionKindOf, isSkinEntry, skinOf, weaponOf } from '../skins.ts';
+import { collectionKindOf, isSkinEntry, skinOf, weaponNameOf } from '../skins.ts';
 import { foldText, inOrder } from '../text.ts';
 import { type Worded, wordsOf } from './ranking.ts';
 
@@ -21,7 +21,7 @@ export function browseIndexOf(catalogue: CatalogueIndex): BrowseIndex {
   const byCategory = new Map<string, CatalogueEntry[]>();
   for (const entry of catalogue.allEntries()) {
     if (!isSkinEntry(entry)) continue;
-    const weapon = weaponOf(entry);
+    const weapon = weaponNameOf(entry);
     if (weapon) add(byWeapon, foldText(weapon), entry);
     if (entry.collectionId) add(byCollection, entry.collectionId, entry);
     add(byCategory, entry.category, entry);
@@ -29,7 +29,7 @@ export function browseIndexOf(catalogue: CatalogueIndex): BrowseIndex {
   return {
     weapons: [...byWeapon.values()].flatMap((entries) => {
       const [first] = entries;
-      const name = first && weaponOf(first);
+      const name = first && weaponNameOf(first);
       if (!name) return [];
       return wordsOf(name, { name, category: first.category, skins: skinsAmong(entries) });
     }),

@@ -15,8 +15,8 @@ import { displayNameOf } from '../naming/names.ts';
 import { pictureOf } from '../pictures.ts';
 import { skinList } from '../skins.ts';
 import { browseIndexOf } from './browse.ts';
-import { fuzzyRank, gradeRank, type Prepared, prepare } from './ranking.ts';
-import { suggestHeldItems, suggestItems, suggestionIndexOf } from './suggestions.ts';
+import { fuzzyRank, gradeRank, type Prepared, prepareText } from './ranking.ts';
+import { rankByHoldings, suggestItems, suggestionIndexOf } from './suggestions.ts';
 
 type SkinsQuery = Omit<CommandOf<'catalogue.skins'>, 'type'>;
 type AccessoriesQuery = Omit<CommandOf<'catalogue.accessories'>, 'type'>;
@@ -32,8 +32,9 @@ interface SuggestQuery {
 
 const LIMIT = 8;
 const COLLECTIONS = 5;
-const WEAPONS = 6;
+const WEAPON_SUGGESTIONS = 6;
 const KEYWORDS = 3;
+const SKINS_TAIL_DIVISOR = 5;
 
 /** Answers what a person types or browses by. */
 export class CatalogueSearch {
@@ -54,7 +55,7 @@ export class CatalogueSearch {
     if (!text.trim()) return { items: [], collections: [], keywords: [] };
     const index = this.#suggestions();
     const items = held
-      ? suggestHeldItems(index, text, limit, held)
+      ? rankByHoldings(index, text, limit, held)
       : suggestItems(index, text, limit);
     const collections = Math.min(COLLECTIONS, limit);
     if (!browse) {
@@ -70,7 +71,7 @@ export class CatalogueSearch {
     const words = this.#browse();
     return {
       items,
-      weapons: gradeRank(text, words.weapons, WEAPONS),
+      weapons: gradeRank(text, words.weapons, WEAPON_SUGGESTIONS),
       collections: gradeRank(text, words.collections, collections),
       keywords: [
         ...gradeRank(text, words.categories, KEYWORDS).map(({ name, skins }) => ({
@@ -94,7 +95,7 @@ export class CatalogueSearch {
     const skins = this.#skins.list();
     // A last page of a few is not worth another request.
     const rest = skins.length - offset - limit;
-    const end = rest <= limit / 5 ? skins.length : offset + limit;
+    const end = rest <= limit / SKINS_TAIL_DIVISOR ? skins.length : offset + limit;
     return {
       total: skins.length,
       skins: skins.slice(offset, end).map(skinTile),
@@ -142,7 +143,7 @@ function accessoryIndexOf(catalogue: CatalogueIndex) {
       const id = Number(entry.key.slice(start.length));
       if (!Number.isSafeInteger(id)) return [];
       const name = displayNameOf(entry);
-      return prepare(name, { id, name, entry });
+      return prepareText(name, { id, name, entry });
     });
   };
   return { sticker: familyOf('sticker'), patch: familyOf('patch'), charm: familyOf('charm') };

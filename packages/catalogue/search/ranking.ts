@@ -7,7 +7,7 @@ export interface Prepared<T> {
   value: T;
 }
 
-export function prepare<T>(text: string, value: T): Prepared<T> {
+export function prepareText<T>(text: string, value: T): Prepared<T> {
   return { text, folded: foldText(text), value };
 }
 
@@ -57,7 +57,7 @@ export interface Worded<T> {
 }
 
 /** What people call some things, by the folded name. */
-const SYNONYMS: ReadonlyMap<string, string> = new Map([
+const SEARCH_SYNONYMS: ReadonlyMap<string, string> = new Map([
   ['desert eagle', 'deagle'],
   ['ssg 08', 'scout'],
   ['container', 'case'],
@@ -66,7 +66,7 @@ const SYNONYMS: ReadonlyMap<string, string> = new Map([
 
 export function wordsOf<T>(name: string, value: T): Worded<T> {
   const words = wordsIn(name);
-  const synonym = SYNONYMS.get(foldText(name));
+  const synonym = SEARCH_SYNONYMS.get(foldText(name));
   return {
     text: name,
     words: synonym ? [...words, synonym] : words,

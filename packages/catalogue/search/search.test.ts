@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { addEntries, allItems, emptyItems, itemsNamed } from '../testing.ts';
 import { foldText } from '../text.ts';
-import { fuzzyRank, fuzzyScore, prepare, wordGrade, wordsOf } from './ranking.ts';
+import { fuzzyRank, fuzzyScore, prepareText, wordGrade, wordsOf } from './ranking.ts';
 import { rowsContaining } from './word-index.ts';
 
 test.each([
@@ -19,7 +19,7 @@ test.each([
 
 test('equal scores go by length and then by name, however many there are', () => {
   const names = ['AK x bb', 'AK x ab', 'AK x', 'AK y', 'BK'];
-  const rows = names.map((name) => prepare(name, name));
+  const rows = names.map((name) => prepareText(name, name));
   expect(fuzzyRank('AK', rows, 8)).toEqual(['AK x', 'AK y', 'AK x ab', 'AK x bb']);
   expect(fuzzyRank('AK', rows.toReversed(), 3)).toEqual(['AK x', 'AK y', 'AK x ab']);
 });

@@ -4,7 +4,7 @@ import type { CatalogueEntry } from '../entries.ts';
 import { displayNameOf } from '../naming/names.ts';
 import { pictureOf } from '../pictures.ts';
 import { foldSearchText, foldText } from '../text.ts';
-import { fuzzyRank, type Prepared, prepare } from './ranking.ts';
+import { fuzzyRank, type Prepared, prepareText } from './ranking.ts';
 import { rowsContaining } from './word-index.ts';
 
 /** All entries that read the same. */
@@ -33,13 +33,13 @@ export function suggestionIndexOf(catalogue: CatalogueIndex): SuggestionIndex {
     else items.set(name, { name, first: entry, keys: 1 });
   }
   return {
-    items: [...items.values()].map((item) => prepare(item.name, item)),
+    items: [...items.values()].map((item) => prepareText(item.name, item)),
     named: rowsContaining(catalogue.searchRows()),
     collections: catalogue
       .collectionList()
-      .map((collection) => prepare(collection.name, collection)),
-    categories: catalogue.categories().map((category) => prepare(category, category)),
-    rarities: catalogue.rarities().map((rarity) => prepare(rarity.name, rarity)),
+      .map((collection) => prepareText(collection.name, collection)),
+    categories: catalogue.categories().map((category) => prepareText(category, category)),
+    rarities: catalogue.rarities().map((rarity) => prepareText(rarity.name, rarity)),
   };
 }
 
@@ -52,13 +52,13 @@ export function suggestItems(
 }
 
 /** How many are reordered by what the accounts hold. */
-const CANDIDATES = 200;
+const HOLDINGS_CANDIDATES = 200;
 
 /**
  * What the accounts hold most of comes first. All copies whose name contains an item's count for
  * it, such as the StatTrak™ and Souvenir ones; `held` has the quantity of each match key.
  */
-export function suggestHeldItems(
+export function rankByHoldings(
   { items, named }: SuggestionIndex,
   text: string,
   limit: number,
@@ -70,7 +70,7 @@ export function suggestHeldItems(
       (total, { key }) => total + (held.get(key) ?? 0),
       0,
     );
-  return fuzzyRank(text, items, CANDIDATES)
+  return fuzzyRank(text, items, HOLDINGS_CANDIDATES)
     .map((item) => {
       const name = foldText(item.name);
       return { item, owned: words.every((word) => name.includes(word)) ? heldOf(item.name) : 0 };

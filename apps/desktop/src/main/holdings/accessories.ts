@@ -4,7 +4,7 @@ import type { AccessoryFields } from '#shared/answers/accessories.ts';
 import type { ItemAccessories } from '#shared/answers/inventory.ts';
 
 /** The most items that the engine answers about at once. */
-const BATCH = 250;
+const ACCESSORY_BATCH = 250;
 
 type DescribedAccessories = AccessoryFields & { localId: string };
 
@@ -37,8 +37,8 @@ export async function withAccessories<Row extends ItemRow>(
   }
   const found = new Map<string, AccessoryFields>();
   const readAccount = async (accountId: string, localIds: string[]) => {
-    for (let start = 0; start < localIds.length; start += BATCH) {
-      const batch = await read(accountId, localIds.slice(start, start + BATCH));
+    for (let start = 0; start < localIds.length; start += ACCESSORY_BATCH) {
+      const batch = await read(accountId, localIds.slice(start, start + ACCESSORY_BATCH));
       for (const { localId, ...fields } of batch) found.set(`${accountId}\n${localId}`, fields);
     }
   };

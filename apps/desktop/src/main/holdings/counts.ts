@@ -1,8 +1,8 @@
 import { type AskGroups, readGroups } from './groups.ts';
 
-const SETS_KEPT = 4;
-const WAIT_MS = 250;
-const RETRY_MS = 30_000;
+const HOLDINGS_SETS_KEPT = 4;
+const HOLDINGS_WAIT_MS = 250;
+const HOLDINGS_RETRY_MS = 30_000;
 
 /** Match key → how many the accounts hold. */
 type Counts = ReadonlyMap<string, number>;
@@ -41,7 +41,7 @@ export class HoldingsCounts {
     if (set.loading) {
       let timer: NodeJS.Timeout | undefined;
       const waited = new Promise((resolve) => {
-        timer = setTimeout(resolve, WAIT_MS);
+        timer = setTimeout(resolve, HOLDINGS_WAIT_MS);
       });
       await Promise.race([set.loading, waited]);
       clearTimeout(timer);
@@ -72,7 +72,7 @@ export class HoldingsCounts {
     this.#sets.delete(id);
     this.#sets.set(id, set);
     for (const [oldId, old] of this.#sets) {
-      if (this.#sets.size <= SETS_KEPT) break;
+      if (this.#sets.size <= HOLDINGS_SETS_KEPT) break;
       if (old !== set && !old.loading) this.#sets.delete(oldId);
     }
     return set;
@@ -86,7 +86,7 @@ export class HoldingsCounts {
       set.counts = answer.kind === 'groups' ? countOf(answer.groups) : null;
       set.current = set.generation === generation;
     } catch {
-      set.retryAt = this.#now() + RETRY_MS;
+      set.retryAt = this.#now() + HOLDINGS_RETRY_MS;
     }
   }
 }

@@ -3,7 +3,7 @@ import { enrich, type UnnamedRow } from '#catalogue/naming/rows.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { type AskGroups, type HeldGroup, readGroups } from './groups.ts';
 
-const inOrder = new Intl.Collator('en', { numeric: true, sensitivity: 'base' }).compare;
+const COLLATOR = new Intl.Collator('en', { numeric: true, sensitivity: 'base' });
 
 /** The match keys of a view in the order of their names, which the engine does not know. */
 export async function nameOrder(
@@ -30,7 +30,7 @@ export async function nameOrder(
       return [...names]
         .sort(
           ([key, name], [otherKey, otherName]) =>
-            inOrder(name, otherName) || (key < otherKey ? -1 : 1),
+            COLLATOR.compare(name, otherName) || (key < otherKey ? -1 : 1),
         )
         .map(([key]) => key);
     }

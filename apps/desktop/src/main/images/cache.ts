@@ -7,10 +7,10 @@ import type { Send } from '../fetches/fetches.ts';
 import { ImageStore } from './store.ts';
 import { contentTypeOfFile, extensionOf, looksLikeSvg } from './types.ts';
 
-const DOWNLOADS_AT_ONCE = 6;
-const MAX_BYTES = 4 * 1024 * 1024;
-const TIMEOUT_MS = 20_000;
-const RETRY_LADDER_MS = [2_000, 10_000, 60_000, 300_000] as const;
+const IMAGE_DOWNLOADS_AT_ONCE = 6;
+const IMAGE_MAX_BYTES = 4 * 1024 * 1024;
+const IMAGE_FETCH_TIMEOUT_MS = 20_000;
+const IMAGE_RETRY_LADDER_MS = [2_000, 10_000, 60_000, 300_000] as const;
 
 interface ImageAnswer {
   status: 200 | 400 | 503 | 504;
@@ -116,7 +116,7 @@ export class ImageCache {
   }
 
   async #inTurn<T>(work: () => Promise<T>): Promise<T> {
-    if (this.#running >= DOWNLOADS_AT_ONCE) {
+    if (this.#running >= IMAGE_DOWNLOADS_AT_ONCE) {
       await new Promise<void>((resolve) => this.#waiting.push(resolve));
     } else {
       this.#running += 1;
@@ -132,7 +132,7 @@ export class ImageCache {
   }
 
   async #download(key: string, { ref, upstream }: CachedImage): Promise<Picture | null> {
-    const timeout = AbortSignal.timeout(TIMEOUT_MS);
+    const timeout = AbortSignal.timeout(IMAGE_FETCH_TIMEOUT_MS);
     try {
       const picture = await pictureFrom(await this.#fetchImage(upstream, { signal: timeout }));
       await this.#store.write(key, extensionOf(picture.contentType) ?? '', picture.bytes);
@@ -140,7 +140,9 @@ export class ImageCache {
       if (this.#failures.delete(key)) console.info('image: recovered', ref);
       return picture;
     } catch (error) {
-      const reason = timeout.aborted ? `no answer in ${TIMEOUT_MS} ms` : errorText(error);
+      const reason = timeout.aborted
+        ? `no answer in ${IMAGE_FETCH_TIMEOUT_MS} ms`
+        : errorText(error);
       this.#noteFailure(key, ref, reason);
       return null;
     }
@@ -149,7 +151,7 @@ export class ImageCache {
   #noteFailure(key: string, ref: string, reason: string): void {
     const previous = this.#failures.get(key);
     const attempts = (previous?.attempts ?? 0) + 1;
-    const waitMs = RETRY_LADDER_MS[attempts - 1] ?? RETRY_LADDER_MS[3];
+    const waitMs = IMAGE_RETRY_LADDER_MS[attempts - 1] ?? IMAGE_RETRY_LADDER_MS[3];
     this.#failures.set(key, { attempts, nextAllowedMs: this.#now() + waitMs, reason });
     this.#failed += 1;
     if (reason === previous?.reason) return;
@@ -185,7 +187,7 @@ async function bytesOf({ body }: Response): Promise<Uint8Array> {
   for await (const chunk of body ?? []) {
     chunks.push(chunk);
     length += chunk.length;
-    if (length > MAX_BYTES) throw new Error(`${length} bytes exceeds the ceiling`);
+    if (length > IMAGE_MAX_BYTES) throw new Error(`${length} bytes exceeds the ceiling`);
   }
   return Buffer.concat(chunks);
 }

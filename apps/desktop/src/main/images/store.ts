@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { replaceFile, uniqueSuffix } from '#shared/files.ts';
 
 const IMAGE_CACHE_MAX_BYTES = 192 * 1024 * 1024;
-const KEEP_RATIO = 0.9;
-const TOUCH_INTERVAL_MS = 24 * 60 * 60 * 1000;
+const IMAGE_CACHE_KEEP_RATIO = 0.9;
+const IMAGE_TOUCH_INTERVAL_MS = 24 * 60 * 60 * 1000;
 
 interface StoredImage {
   name: string;
@@ -87,7 +87,7 @@ export class ImageStore {
 
   #touch(image: StoredImage): void {
     const now = this.#now();
-    if (now - image.lastUsedMs <= TOUCH_INTERVAL_MS) return;
+    if (now - image.lastUsedMs <= IMAGE_TOUCH_INTERVAL_MS) return;
     image.lastUsedMs = now;
     const time = new Date(now);
     utimes(join(this.#folder, image.name), time, time).catch(() => {});
@@ -98,7 +98,7 @@ export class ImageStore {
     const oldestFirst = [...this.#index].sort(([, a], [, b]) => a.lastUsedMs - b.lastUsedMs);
     let removed = 0;
     for (const [key, { name }] of oldestFirst) {
-      if (this.#bytes <= IMAGE_CACHE_MAX_BYTES * KEEP_RATIO) break;
+      if (this.#bytes <= IMAGE_CACHE_MAX_BYTES * IMAGE_CACHE_KEEP_RATIO) break;
       this.#forget(key);
       rm(join(this.#folder, name)).catch(() => {});
       removed += 1;

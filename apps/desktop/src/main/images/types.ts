@@ -1,6 +1,6 @@
 import { extname } from 'node:path';
 
-const EXTENSIONS: Readonly<Record<string, string>> = {
+const IMAGE_TYPES: Readonly<Record<string, string>> = {
   'image/png': 'png',
   'image/jpeg': 'jpg',
   'image/webp': 'webp',
@@ -11,12 +11,12 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
 };
 
 const CONTENT_TYPES = new Map(
-  Object.entries(EXTENSIONS).map(([type, extension]) => [`.${extension}`, type]),
+  Object.entries(IMAGE_TYPES).map(([type, extension]) => [`.${extension}`, type]),
 );
 
 /** The extension under which a picture of this type is stored, or none for anything else. */
 export function extensionOf(contentType: string): string | undefined {
-  return Object.hasOwn(EXTENSIONS, contentType) ? EXTENSIONS[contentType] : undefined;
+  return Object.hasOwn(IMAGE_TYPES, contentType) ? IMAGE_TYPES[contentType] : undefined;
 }
 
 export function contentTypeOfFile(file: string): string {

@@ -14,16 +14,16 @@ export function inventoryAnswers(services: ShellServices): Answers {
   const resolved = <Command extends { filter?: InventoryFilter }>(command: Command) =>
     withFilter(command, resolveFilter(catalogue.catalogue, command.filter));
 
-  let kept: { view: string; keyOrder: string[] } | null = null;
+  let cachedKeyOrder: { view: string; keyOrder: string[] } | null = null;
   /** A view's later pages keep the order that its first page was given. */
   async function byName(page: CommandOf<'inventory.page'>): Promise<CommandOf<'inventory.page'>> {
     const { accountIds, filter, cursor } = page;
     const view = JSON.stringify([accountIds, filter]);
-    if (!cursor || kept?.view !== view) {
+    if (!cursor || cachedKeyOrder?.view !== view) {
       const ask = engineHost.invoke.bind(engineHost);
-      kept = { view, keyOrder: await nameOrder(catalogue, ask, accountIds, filter) };
+      cachedKeyOrder = { view, keyOrder: await nameOrder(catalogue, ask, accountIds, filter) };
     }
-    return { ...page, sort: 'keys', keyOrder: kept.keyOrder };
+    return { ...page, sort: 'keys', keyOrder: cachedKeyOrder.keyOrder };
   }
 
   return {
