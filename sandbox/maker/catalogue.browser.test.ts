@@ -105,4 +105,7 @@ test('every item has its name and picture, also after a restart without a networ
   desk = await openDesk(folder);
   expect((await itemsShown(desk.page)).map(nameOf)).toEqual(items.map(nameOf));
   expect(await brokenPictures(desk.page, urls)).toEqual([]);
+  // The copy of the build has the same names, so they alone do not show that the sync was kept.
+  const { revision } = await invoke<CatalogueStatus>(desk.page, { type: 'catalogue.status' });
+  expect(revision).not.toBe('0');
 }, 120_000);
