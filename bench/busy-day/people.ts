@@ -1,4 +1,4 @@
-import type { Surface } from '#engine/db/reads/surfaces.ts';
+import { accountRef, type Surface } from '#engine/db/reads/surfaces.ts';
 import { lone } from '#engine/db/work/lone.ts';
 import { attachAction } from '#engine/db/work/steps.ts';
 import { queueRetrieveStep, queueStoreStep } from '#engine/steam/holdings/storage-moves.ts';
@@ -98,7 +98,7 @@ export class People {
   }
 
   private ask(run: EngineRun, accountId: string, surface: Surface): void {
-    const ref = { surface, scope: { kind: 'account' } } as const;
+    const ref = accountRef(surface);
     const need = { ref, startedAfter: run.database.now(), priority: 'person' } as const;
     void run.services.reads?.need(accountId, need);
   }

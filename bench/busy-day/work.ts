@@ -1,4 +1,4 @@
-import { type Surface, type SurfaceRef, surfaceTransports } from '#engine/db/reads/surfaces.ts';
+import { accountRef, type Surface, surfaceTransports } from '#engine/db/reads/surfaces.ts';
 import type { StepKind } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { actionAnsweredAt, evidenceGrade } from '#engine/db/work/evidence.ts';
@@ -27,7 +27,6 @@ export type Withdrawal = keyof typeof WITHDRAWALS;
 export const withdrawals = Object.keys(WITHDRAWALS) as Withdrawal[];
 
 export const surfaceOf = (kind: string): Surface => WITHDRAWALS[kind as Withdrawal].surface;
-const accountRef = (surface: Surface): SurfaceRef => ({ surface, scope: { kind: 'account' } });
 
 /** The service of the played venues, as honest as the real ones: it believes only what it sees. */
 export class PlayedWork implements ProofOwner {

@@ -1,9 +1,7 @@
-import { type Surface, surfaceFreshness } from '#engine/db/reads/surfaces.ts';
-import { sql } from '#engine/db/sql.ts';
+import { accountRef, type Surface, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import type { EngineContext, ReadResult, SettleFacade } from './context.ts';
+import { storageUnitRefs } from './refresh/upkeep.ts';
 import type { Reads } from './services.ts';
-
-const STORAGE_UNITS = sql`SELECT casket_id FROM storage_unit WHERE account_id = ?`;
 
 /** Reads that a person waits for. They look at the venue now, whatever was read before. */
 export class PersonReads {
@@ -13,34 +11,22 @@ export class PersonReads {
     private readonly settler: Pick<SettleFacade, 'settled'>,
   ) {}
 
-  read(accountId: string, surface: Surface, scopeId?: string): Promise<ReadResult> {
-    const scope =
-      scopeId === undefined
-        ? { kind: 'account' as const }
-        : { kind: surfaceFreshness[surface].scope, id: scopeId };
-    return this.reads.need(accountId, {
-      ref: { surface, scope },
-      startedAfter: this.context.now(),
-      priority: 'person',
-    });
+  read(accountId: string, surface: Surface): Promise<ReadResult> {
+    return this.need(accountId, accountRef(surface));
   }
 
   /** The id of what was observed, or null when the read was refused. */
-  async observe(accountId: string, surface: Surface, scopeId?: string): Promise<number | null> {
-    const result = await this.read(accountId, surface, scopeId);
-    return result.kind === 'observed' ? result.observation.id : null;
+  async observe(accountId: string, surface: Surface): Promise<number | null> {
+    return observationIdOf(await this.read(accountId, surface));
   }
 
   /** Reads the storage units, then what lies in each, and answers what was observed. */
   async observeStorage(accountId: string): Promise<number[]> {
-    const observed = [await this.observe(accountId, 'gc-storage-units')];
-    const units = this.context.database
-      .statement<[string], { casket_id: string }>(STORAGE_UNITS)
-      .all(accountId);
-    for (const unit of units) {
-      observed.push(await this.observe(accountId, 'gc-casket', unit.casket_id));
+    const results = [await this.read(accountId, 'gc-storage-units')];
+    for (const unit of storageUnitRefs(this.context, accountId)) {
+      results.push(await this.need(accountId, unit));
     }
-    return observed.filter((id) => id !== null);
+    return results.map(observationIdOf).filter((id) => id !== null);
   }
 
   async ensureFresh(accountId: string, surfaces: Surface[]): Promise<void> {
@@ -54,4 +40,16 @@ export class PersonReads {
     await this.settler.settled(accountId);
     return surfaces;
   }
+
+  private need(accountId: string, ref: SurfaceRef): Promise<ReadResult> {
+    return this.reads.need(accountId, {
+      ref,
+      startedAfter: this.context.now(),
+      priority: 'person',
+    });
+  }
+}
+
+function observationIdOf(result: ReadResult): number | null {
+  return result.kind === 'observed' ? result.observation.id : null;
 }

@@ -145,7 +145,10 @@ export interface SurfaceRef {
   scope: { kind: 'account' | 'item' | 'casket'; id?: string };
 }
 
-const accountRef = (surface: Surface): SurfaceRef => ({ surface, scope: { kind: 'account' } });
+export function accountRef(surface: Surface): SurfaceRef {
+  return { surface, scope: { kind: 'account' } };
+}
+
 export const mainInventoryRef = accountRef('gc-inventory');
 export const marketRef = accountRef('steam-market');
 export const walletRef = accountRef('steam-wallet');

@@ -25,7 +25,7 @@ import {
   refused,
   strongest,
 } from './scope.ts';
-import { dueJudge, hasCsfloat, type ReadCollaborators, scopeSet } from './upkeep.ts';
+import { dueJudge, hasCsfloat, latestRead, type ReadCollaborators, scopeSet } from './upkeep.ts';
 import { Walks } from './walks.ts';
 
 const LONGEST_REST_MS = 30_000;
@@ -109,7 +109,7 @@ export class AccountReads {
 
   /** The latest read, where it is whole and began late enough. */
   private satisfied({ ref, startedAfter }: ReadNeed) {
-    const latest = latestOfRef(this.context.database, this.accountId, ref);
+    const latest = latestRead(this.context, this.accountId, ref);
     return latest?.complete === 1 && latest.started_at > startedAfter ? latest : undefined;
   }
 
@@ -155,7 +155,9 @@ export class AccountReads {
     this.kept = false;
     this.holds.forget();
     for (const scope of this.scopes.values()) {
-      answerAll(scope, queued(scope), refused('withdrawn'));
+      // What only the desk wanted goes too: a walk that fails would queue it again, for good.
+      const dropped = scope.needs.filter(({ walk, answer }) => walk === null || !answer);
+      answerAll(scope, dropped, refused('withdrawn'));
     }
     this.wake();
   }
@@ -233,7 +235,7 @@ export class AccountReads {
 
   private raise(scope: ReadScope, isProof: boolean): void {
     const { ref } = scope;
-    const latest = latestOfRef(this.context.database, this.accountId, ref);
+    const latest = latestRead(this.context, this.accountId, ref);
     const startedAfter = latest?.started_at ?? BEFORE_ALL_READS;
     const entry = this.entry({ ref, startedAfter, priority: isProof ? 'work' : 'cadence' });
     scope.needs.push(entry);

@@ -95,10 +95,14 @@ export function proofDueAt(
   for (const { startedAfter, since } of waiting) {
     const ageMs = nowMs - Date.parse(since);
     if (!(ageMs <= PROOF_WINDOW_MS)) continue;
-    if (latestStartedAt === undefined || latestStartedAt < startedAfter) return nowMs;
-    const pace = PROOF_PACING.find(({ fromAgeMs }) => ageMs >= fromAgeMs);
-    const everyMs = pace?.everyMs ?? FIRST_PROOFS_EVERY_MS;
-    dueAtMs = Math.min(dueAtMs, Date.parse(latestStartedAt) + everyMs);
+    if (latestStartedAt === undefined || latestStartedAt < startedAfter) {
+      // After the clock was set back that instant is still to come, and no read before it will do.
+      dueAtMs = Math.min(dueAtMs, Math.max(nowMs, Date.parse(startedAfter)));
+    } else {
+      const pace = PROOF_PACING.find(({ fromAgeMs }) => ageMs >= fromAgeMs);
+      const everyMs = pace?.everyMs ?? FIRST_PROOFS_EVERY_MS;
+      dueAtMs = Math.min(dueAtMs, Date.parse(latestStartedAt) + everyMs);
+    }
   }
   return dueAtMs;
 }

@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { Surface } from '#engine/db/reads/surfaces.ts';
-import { putRow } from '#engine/db/testing.ts';
+import { accountRef, type Surface, standingSurfaces } from '#engine/db/reads/surfaces.ts';
+import { putObservation, putRow } from '#engine/db/testing.ts';
 import { BackoffTable } from '../backoff.ts';
 import type { ReadNeed, ReadPriority } from '../context.ts';
 import type { EnginePorts } from '../ports.ts';
+import type { Signal } from '../signals.ts';
 import { idle } from '../testing/clock.ts';
 import { openTestContext, type TestContext } from '../testing/context.ts';
 import { cadenceMs, dueVerdict, type ProofDemand, proofDueAt } from './due.ts';
@@ -16,7 +17,7 @@ const minute = 60 * second;
 
 let context: TestContext;
 let scheduler: RefreshScheduler;
-let walks: { surface: Surface; atMs: number }[];
+let walks: { surface: Surface; atMs: number; givesWay(): boolean }[];
 let notices: string[];
 let demand: ProofDemand[];
 let backfilling: boolean;
@@ -24,8 +25,6 @@ let settled: () => Promise<void>;
 let gcState: 'CONNECTED' | 'DISCONNECTED' | 'BLOCKED_ELSEWHERE';
 /** How long a walk takes, and what goes wrong with it. */
 let venue: (surface: Surface, walk: number) => { ms?: number; error?: string };
-
-const account = (surface: Surface) => ({ surface, scope: { kind: 'account' as const } });
 
 beforeEach(() => {
   gcState = 'CONNECTED';
@@ -45,9 +44,9 @@ beforeEach(() => {
 afterEach(() => scheduler.stop());
 
 function walker(surface: Surface): NonNullable<Walkers[Surface]> {
-  return async (accountId) => {
+  return async (accountId, _scopeId, givesWay) => {
     const startedAt = context.now();
-    walks.push({ surface, atMs: context.clock.now().getTime() });
+    walks.push({ surface, atMs: context.clock.now().getTime(), givesWay });
     const { ms = 0, error } = venue(surface, walks.length);
     if (ms > 0) await context.clock.sleep(ms);
     if (error === 'throws') throw new Error('socket hang up');
@@ -83,7 +82,7 @@ function schedule(...surfaces: Surface[]): RefreshScheduler {
 }
 
 function ask(surface: Surface, priority: ReadPriority = 'person') {
-  const need: ReadNeed = { ref: account(surface), startedAfter: context.now(), priority };
+  const need: ReadNeed = { ref: accountRef(surface), startedAfter: context.now(), priority };
   const asked = { answer: undefined as Awaited<ReturnType<RefreshScheduler['need']>> | undefined };
   void scheduler.need('anna', need).then((answer) => {
     asked.answer = answer;
@@ -102,6 +101,34 @@ test('a burst of news about items is one walk, two seconds after the last of it'
   }
   await context.clock.forward(10 * second);
   expect(walks.map(({ atMs }) => atMs - startMs)).toEqual([4 * second]);
+});
+
+test.each<[Signal, Surface[]]>([
+  [
+    { kind: 'gc-item', accountId: 'anna', change: 'removed', casketId: '7' },
+    ['gc-casket', 'gc-inventory', 'steam-market', 'steam-market-history', 'steam-wallet'],
+  ],
+  [
+    { kind: 'order-changed', accountId: 'anna', side: 'BUY', state: 'FILLED' },
+    ['gc-inventory', 'steam-market-history', 'steam-wallet'],
+  ],
+  [
+    {
+      kind: 'mutation-settled',
+      accountId: 'anna',
+      actionKind: 'trade.cancel',
+      outcome: 'AMBIGUOUS',
+      targetId: null,
+    },
+    ['gc-inventory', 'steam-trade-offers'],
+  ],
+])('news has read what it may have changed: %o', async (signal, surfaces) => {
+  schedule(...standingSurfaces).start('anna');
+  await context.clock.forward(minute);
+  walks = [];
+  context.signals.emit(signal);
+  await context.clock.forward(minute);
+  expect(walks.map(({ surface }) => surface).sort()).toEqual(surfaces);
 });
 
 test('a kept account is read by its cadence, and more often while the window shows it', async () => {
@@ -148,7 +175,7 @@ test('a sent change is looked for as soon as its answer is there', async () => {
   schedule('steam-market').start('anna');
   await context.clock.forward(10 * second);
   const at = context.now();
-  demand = [{ ref: account('steam-market'), startedAfter: at, since: at }];
+  demand = [{ ref: accountRef('steam-market'), startedAfter: at, since: at }];
   context.signals.emit({
     kind: 'mutation-settled',
     accountId: 'anna',
@@ -173,6 +200,26 @@ test('who asks while a walk runs that began too early waits for the next one', a
   expect(walks).toHaveLength(2);
 });
 
+test('nobody hears of a read before the waiting work was judged by it', async () => {
+  let judged = () => {};
+  const judging = new Promise<void>((resolve) => {
+    judged = resolve;
+  });
+  settled = () => judging;
+  schedule('steam-market');
+  const walked = ask('steam-market');
+  await context.clock.forward(second);
+  let isFresh = false;
+  void scheduler.ensureFresh('anna', ['steam-market']).then(() => {
+    isFresh = true;
+  });
+  await context.clock.forward(minute);
+  expect([walks.length, walked.answer, isFresh, notices]).toEqual([1, undefined, false, []]);
+  judged();
+  await idle();
+  expect([walked.answer?.kind, isFresh, notices]).toEqual(['observed', true, ['steam-market']]);
+});
+
 test('a need that an older whole read satisfies asks the venue nothing', async () => {
   schedule('steam-market');
   ask('steam-market');
@@ -193,6 +240,19 @@ test('of one lane a person comes first, and another lane does not wait', async (
     'gc-inventory',
     'steam-market',
   ]);
+});
+
+test.each([
+  ['steam-wallet', 'work', true],
+  ['steam-wallet', 'cadence', false],
+  ['gc-inventory', 'person', false],
+] as const)('a long history gives way to %s for %s: %s', async (surface, priority, expected) => {
+  venue = () => ({ ms: 5 * second });
+  schedule('steam-market-history', 'steam-wallet', 'gc-inventory');
+  ask('steam-market-history');
+  await context.clock.forward(second);
+  ask(surface, priority);
+  expect(walks[0]?.givesWay()).toBe(expected);
 });
 
 test('after a failure the desk waits, work presses once, and a person at any time', async () => {
@@ -219,7 +279,7 @@ test('a wish that joined a walk that failed waits like the others', async () => 
   schedule('steam-market').start('anna');
   await context.clock.forward(second);
   const startedAfter = new Date(context.clock.now().getTime() - minute).toISOString();
-  scheduler.want('anna', { ref: account('steam-market'), startedAfter, priority: 'work' });
+  scheduler.want('anna', { ref: accountRef('steam-market'), startedAfter, priority: 'work' });
   expect(scheduler.status('anna')).toMatchObject([
     { state: 'walking', since: '2026-03-02T12:00:00.000Z', needs: 2 },
   ]);
@@ -265,15 +325,43 @@ test('without the game coordinator its surfaces wait and the others go on', asyn
   expect(scheduler.refreshStatus('anna')).not.toHaveProperty('reason');
 });
 
-test('a rationed read that is refused lets the loop rest until its time has come', async () => {
-  context.database.raw.exec(
-    `INSERT INTO venue_connection (account_id, venue, status) VALUES ('anna', 'csfloat', 'CONNECTED')`,
+function connectCsfloat(): void {
+  putRow(context.database, 'venue_connection', {
+    account_id: 'anna',
+    venue: 'csfloat',
+    status: 'CONNECTED',
+  });
+}
+
+test.each([
+  [96, 'work', 'automatic share of the daily read limit spent'],
+  [109, 'person', null],
+  [110, 'person', 'daily read limit spent'],
+] as const)('after %i rationed reads of an earlier run, %s asks', async (reads, who, refusal) => {
+  connectCsfloat();
+  for (let read = 0; read < reads; read += 1) {
+    const started_at = '2026-03-02T11:00:00.000Z';
+    putObservation(context.database, 'anna', 'csfloat-inventory', { started_at });
+  }
+  schedule('csfloat-inventory').start('anna');
+  const asked = ask('csfloat-inventory', who);
+  await context.clock.forward(minute);
+  expect(walks).toHaveLength(refusal === null ? 1 : 0);
+  expect(scheduler.refreshStatus('anna').reason ?? null).toBe(refusal);
+  expect(asked.answer).toMatchObject(
+    refusal === null
+      ? { kind: 'observed' }
+      : { reason: 'incomplete', detail: `${refusal}; until 2026-03-03T11:00:00.000Z` },
   );
+});
+
+test('a rationed read that is refused lets the loop rest until its time has come', async () => {
+  connectCsfloat();
   schedule('csfloat-inventory');
   ask('csfloat-inventory');
   await context.clock.forward(second);
   scheduler.want('anna', {
-    ref: account('csfloat-inventory'),
+    ref: accountRef('csfloat-inventory'),
     startedAfter: context.now(),
     priority: 'work',
   });
@@ -297,6 +385,45 @@ test('an account that signs out answers who waits and is forgotten', async () =>
   await context.clock.forward(30 * minute);
   expect(walks).toHaveLength(1);
   expect(scheduler.refreshStatus('anna')).toMatchObject({ running: false, scopes: [] });
+});
+
+test('a walk that fails after its account signed out is not tried again', async () => {
+  venue = () => ({ ms: 5 * second, error: 'not signed in' });
+  schedule('steam-market').start('anna');
+  await context.clock.forward(second);
+  scheduler.stopAccount('anna');
+  await context.clock.forward(120 * minute);
+  expect(walks).toHaveLength(1);
+  expect(scheduler.refreshStatus('anna').scopes).toEqual([]);
+});
+
+/** The record's last read is one from before the computer's clock was set back. */
+function readInAnHour(surface: Surface): void {
+  const at = new Date(context.clock.now().getTime() + 60 * minute).toISOString();
+  putObservation(context.database, 'anna', surface, { started_at: at, finished_at: at });
+}
+
+test('after the clock was set back, a read of a time still to come stands in for no other', async () => {
+  readInAnHour('steam-market');
+  readInAnHour('steam-wallet');
+  schedule('steam-market', 'steam-wallet');
+  const asked = ask('steam-wallet');
+  await idle();
+  expect(asked.answer).toMatchObject({ observation: { started_at: context.now() } });
+  scheduler.start('anna');
+  await context.clock.forward(minute);
+  expect(walks.map(({ surface }) => surface)).toEqual(['steam-wallet', 'steam-market']);
+});
+
+test('after the clock was set back, a proof waits for its time and does not hold the engine', async () => {
+  const at = new Date(context.clock.now().getTime() + minute).toISOString();
+  demand = [{ ref: accountRef('gc-inventory'), startedAfter: at, since: at }];
+  // Nothing paces this surface, so only a failure would end a loop that spins.
+  venue = (_surface, walk) => (walk > 10 ? { error: 'enough' } : {});
+  const startMs = context.clock.now().getTime();
+  schedule('gc-inventory').start('anna');
+  await context.clock.forward(100 * second);
+  expect(walks.map(({ atMs }) => (atMs - startMs) / second)).toEqual([0, 60, 90]);
 });
 
 test('an account that comes back is not forgotten over what it left behind', async () => {

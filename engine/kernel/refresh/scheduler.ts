@@ -1,6 +1,7 @@
 import { dailyReadBudgets } from '#engine/db/reads/budgets.ts';
-import { type Surface, type SurfaceRef, surfaceFreshness } from '#engine/db/reads/surfaces.ts';
+import { accountRef, type Surface, surfaceFreshness } from '#engine/db/reads/surfaces.ts';
 import { openTransferSends } from '#engine/db/reads/transfer-sends.ts';
+import { casketRef } from '#engine/db/work/evidence.ts';
 import type { RefreshStatus, ScopeStatus } from '#shared/answers/refresh.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import { BackoffTable } from '../backoff.ts';
@@ -12,8 +13,6 @@ import { refreshStatusOf, statusOf } from './status.ts';
 import type { ReadCollaborators } from './upkeep.ts';
 
 export type ChangeNotice = Omit<ChangeNotification, 'kind'>;
-
-const accountScope = (surface: Surface): SurfaceRef => ({ surface, scope: { kind: 'account' } });
 
 /** What usually changes with an item, an order or a sent change, beside the thing itself. */
 const ON_ITEM: Surface[] = ['gc-inventory'];
@@ -69,7 +68,7 @@ export class RefreshScheduler implements Reads {
       surfaces.map((surface) => {
         const { maxAgeMs } = surfaceFreshness[surface];
         const startedAfter = new Date(nowMs - maxAgeMs).toISOString();
-        return this.need(accountId, { ref: accountScope(surface), startedAfter, priority });
+        return this.need(accountId, { ref: accountRef(surface), startedAfter, priority });
       }),
     );
   }
@@ -142,16 +141,14 @@ export class RefreshScheduler implements Reads {
     const account = this.accounts.get(signal.accountId);
     if (!account?.kept) return;
     const hint = (surfaces: readonly Surface[]) => {
-      for (const surface of surfaces) account.hint(accountScope(surface));
+      for (const surface of surfaces) account.hint(accountRef(surface));
     };
     switch (signal.kind) {
       case 'observed':
         return;
       case 'gc-item':
         hint(ON_ITEM);
-        if (signal.casketId) {
-          account.hint({ surface: 'gc-casket', scope: { kind: 'casket', id: signal.casketId } });
-        }
+        if (signal.casketId) account.hint(casketRef(signal.casketId));
         if (signal.change === 'removed') hint(ON_ITEM_GONE);
         return;
       case 'gc-session':
@@ -185,7 +182,7 @@ export class RefreshScheduler implements Reads {
     const startedAfter = this.context.now();
     for (const side of [account, ...this.otherSides(account, actionKind)]) {
       for (const surface of surfaces) {
-        side.want({ ref: accountScope(surface), startedAfter, priority: 'work' });
+        side.want({ ref: accountRef(surface), startedAfter, priority: 'work' });
       }
     }
   }

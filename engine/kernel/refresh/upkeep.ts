@@ -1,6 +1,8 @@
 import { connection } from '#engine/db/csfloat/connections.ts';
 import { hasUnendedOrder } from '#engine/db/orders/orders.ts';
+import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import {
+  accountRef,
   csfloatSurfaces,
   latestOfRef,
   readCadence,
@@ -11,6 +13,7 @@ import {
 } from '#engine/db/reads/surfaces.ts';
 import { type OpenSend, openTransferSends } from '#engine/db/reads/transfer-sends.ts';
 import { sql } from '#engine/db/sql.ts';
+import { casketRef } from '#engine/db/work/evidence.ts';
 import type { RefreshTier } from '#shared/answers/refresh.ts';
 import type { EngineContext } from '../context.ts';
 import { type DueVerdict, dueVerdict, type ProofDemand, proofDueAt } from './due.ts';
@@ -36,43 +39,56 @@ export interface ReadCollaborators {
 
 const STORAGE_UNITS = sql`SELECT casket_id FROM storage_unit WHERE account_id = ? ORDER BY casket_id`;
 
+export function storageUnitRefs({ database }: EngineContext, accountId: string): SurfaceRef[] {
+  const units = database.statement<[string], { casket_id: string }>(STORAGE_UNITS).all(accountId);
+  return units.map((unit) => casketRef(unit.casket_id));
+}
+
 /** Everything that is read of an account the desk keeps current. */
 export function scopeSet(
-  { database }: EngineContext,
+  context: EngineContext,
   { walkers }: ReadCollaborators,
   accountId: string,
   demand: readonly ProofDemand[],
 ): SurfaceRef[] {
-  const account = (surface: Surface): SurfaceRef => ({ surface, scope: { kind: 'account' } });
-  const refs = standingSurfaces.filter((surface) => surface !== 'gc-casket').map(account);
-  if (hasCsfloat({ database }, accountId)) {
-    refs.push(...csfloatSurfaces.map(account));
+  const refs = standingSurfaces.filter((surface) => surface !== 'gc-casket').map(accountRef);
+  if (hasCsfloat(context, accountId)) {
+    refs.push(...csfloatSurfaces.map(accountRef));
     const listings = demand.filter(({ ref }) => ref.surface === 'csfloat-listing');
     refs.push(...new Map(listings.map(({ ref }) => [ref.scope.id, ref])).values());
   }
-  const units = database.statement<[string], { casket_id: string }>(STORAGE_UNITS).all(accountId);
-  refs.push(
-    ...units.map(
-      ({ casket_id: id }): SurfaceRef => ({ surface: 'gc-casket', scope: { kind: 'casket', id } }),
-    ),
-  );
+  refs.push(...storageUnitRefs(context, accountId));
   return refs.filter(({ surface }) => walkers[surface]);
 }
 
-export function hasCsfloat({ database }: Pick<EngineContext, 'database'>, accountId: string) {
+export function hasCsfloat({ database }: EngineContext, accountId: string): boolean {
   const standing = connection(database, accountId, 'csfloat');
   return standing !== undefined && standing.status !== 'DISCONNECTED';
 }
 
+/**
+ * The latest read of a scope. One from before the clock was set back counts as none: it proves
+ * nothing, and would stand in for every new read until its time has come again.
+ */
+export function latestRead(
+  { database, now }: EngineContext,
+  accountId: string,
+  ref: SurfaceRef,
+): ObservationRow | undefined {
+  const latest = latestOfRef(database, accountId, ref);
+  return latest !== undefined && latest.started_at <= now() ? latest : undefined;
+}
+
 /** Judges the scopes of one account, all as they stand now: is it time to read them? */
 export function dueJudge(
-  { database, now }: EngineContext,
+  context: EngineContext,
   { isBackfilling }: ReadCollaborators,
   accountId: string,
   tier: RefreshTier,
   demand: readonly ProofDemand[],
 ): (ref: SurfaceRef) => DueVerdict {
-  const at = now();
+  const { database } = context;
+  const at = context.now();
   const sends = openTransferSends(database, accountId);
   const proofsOf = new Map<string, ProofDemand[]>();
   for (const proof of demand) {
@@ -86,7 +102,7 @@ export function dueJudge(
     const proofs = proofsOf.get(scopeKey(ref)) ?? [];
     // Accounts have storage units by the dozen, and nearly none of them waits for proof.
     const matters = proofs.length > 0 || !readCadence[surface].eventDrivenOnly;
-    const observation = matters ? latestOfRef(database, accountId, ref) : undefined;
+    const observation = matters ? latestRead(context, accountId, ref) : undefined;
     return dueVerdict({
       surface,
       tier,
