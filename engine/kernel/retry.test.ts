@@ -113,6 +113,16 @@ test('a stopped account sends nothing until it is scheduled again', async () => 
   expect(resent).toHaveLength(1);
 });
 
+test('an account that signs out while a send waits for its turn sends nothing', async () => {
+  const delist = putAbsent('ak');
+  void context.locks.run('anna', () => context.clock.sleep(9000));
+  await context.clock.forward(6000);
+  service.stopAccount('anna');
+  await context.clock.forward(60_000);
+  expect(resent).toEqual([]);
+  expect(stored(delist).state).toBe('READY');
+});
+
 test('what was replaced before its time is not sent', async () => {
   const delist = putAbsent('ak');
   const hop = putChain(context.database, 'c2', 'ak', ['STORE'])[0];

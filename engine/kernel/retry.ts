@@ -3,7 +3,9 @@ import { attemptCount } from '#engine/db/work/attempts.ts';
 import { mirror } from '#engine/db/work/mirror.ts';
 import { resendPlan, resendPolicyOf } from '#engine/db/work/resend.ts';
 import { errorText } from '#shared/errors.ts';
+import type { Clock } from './clock.ts';
 import type { EngineContext } from './context.ts';
+import { noteFault } from './faults.ts';
 
 /** Sends an action once, through the gate that its first attempt took. */
 export type Sender = (actionId: string) => Promise<unknown>;
@@ -40,9 +42,7 @@ export class RetryService {
     if (this.waiting(accountId).length === 0) return;
     const loop = new Loop();
     this.loops.set(accountId, loop);
-    this.carry(accountId, loop).catch(() => {
-      // The record could not even take the note. Whoever writes next will say so.
-    });
+    void this.run(accountId, loop);
   }
 
   stopAccount(accountId: string): void {
@@ -71,38 +71,32 @@ export class RetryService {
       });
   }
 
-  private async carry(accountId: string, loop: Loop): Promise<void> {
+  private async run(accountId: string, loop: Loop): Promise<void> {
+    const { clock } = this.context.ports;
     try {
-      await this.run(accountId, loop);
+      while (!loop.stopped) {
+        const waiting = this.waiting(accountId);
+        if (waiting.length === 0) return;
+        const nowMs = clock.now().getTime();
+        const due = waiting.filter(({ retryAtMs }) => retryAtMs <= nowMs);
+        for (const { action } of due) await this.resend(action, loop);
+        if (due.length > 0) continue;
+        const earliestMs = Math.min(...waiting.map(({ retryAtMs }) => retryAtMs));
+        await loop.rest(clock, Math.min(earliestMs - nowMs, REST_MAX_MS));
+      }
     } catch (error) {
       if (!this.stopped) this.note(accountId, 'retry-loop-error', { message: errorText(error) });
     } finally {
+      // In one step with finding nothing left, so that no proof wakes a loop that has ended.
       if (this.loops.get(accountId) === loop) this.loops.delete(accountId);
     }
   }
 
-  private async run(accountId: string, loop: Loop): Promise<void> {
-    const { clock } = this.context.ports;
-    while (!loop.stopped) {
-      const waiting = this.waiting(accountId);
-      if (waiting.length === 0) return;
-      const nowMs = clock.now().getTime();
-      const due = waiting.filter(({ retryAtMs }) => retryAtMs <= nowMs);
-      for (const { action } of due) {
-        if (loop.stopped) return;
-        await this.resend(action);
-      }
-      if (due.length > 0) continue;
-      const earliestMs = Math.min(...waiting.map(({ retryAtMs }) => retryAtMs));
-      await loop.rest((signal) =>
-        clock.sleep(Math.min(Math.max(earliestMs - nowMs, 0), REST_MAX_MS), signal),
-      );
-    }
-  }
-
-  private resend({ id, kind, account_id: accountId }: ActionRow): Promise<void> {
+  private resend({ id, kind, account_id: accountId }: ActionRow, loop: Loop): Promise<void> {
     const { database, locks } = this.context;
     return locks.run(accountId, async () => {
+      // Other work may have held the account for long.
+      if (loop.stopped) return;
       const present = action(database, id);
       const send = this.senders.get(kind);
       if (present?.state !== 'READY' || !isAbsent(present) || send === undefined) return;
@@ -120,7 +114,7 @@ export class RetryService {
   }
 
   private note(accountId: string, kind: string, payload: object): void {
-    this.context.database.addEvent(accountId, kind, payload, this.context.now());
+    noteFault(this.context, accountId, kind, payload);
   }
 }
 
@@ -146,8 +140,8 @@ class Loop {
     this.wake();
   }
 
-  async rest(sleep: (signal: AbortSignal) => Promise<void>): Promise<void> {
+  rest(clock: Clock, ms: number): Promise<void> {
     this.resting = new AbortController();
-    await sleep(this.resting.signal);
+    return clock.sleep(ms, this.resting.signal);
   }
 }
