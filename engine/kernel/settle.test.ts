@@ -114,6 +114,15 @@ test('an account that is held is judged when the last hold ends', async () => {
   expect(log).toEqual([...everyone, 'wakes for gc-inventory steam-wallet']);
 });
 
+test('who waits when a hold begins is freed when it ends, though nothing is left to judge', async () => {
+  const { settler, observed } = settling();
+  observed('gc-inventory');
+  settler.settleNow('anna');
+  const waiting = settler.settled('anna').then(() => 'settled');
+  await settler.hold('anna', idle);
+  expect(await Promise.race([waiting, idle()])).toBe('settled');
+});
+
 test('settling now judges everything even when nothing was observed', () => {
   const { settler, log } = settling();
   settler.settleNow('anna');

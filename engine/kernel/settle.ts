@@ -61,7 +61,7 @@ export class SettleCoordinator implements SettleFacade {
       return await work();
     } finally {
       state.holds -= 1;
-      if (state.owed) this.queue(accountId, state);
+      if (state.owed || state.waiters.length > 0) this.queue(accountId, state);
     }
   }
 
