@@ -1,6 +1,6 @@
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { errorText } from '#shared/errors.ts';
-import { withoutSecrets } from '#shared/secrets.ts';
+import { maskSecrets, withoutSecrets } from '#shared/secrets.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import type { EngineContext } from '../context.ts';
 import { classifySendFailure } from './send-failures.ts';
@@ -33,7 +33,7 @@ export function storeAnswer(
     answer.kind,
     withoutSecrets(answer.raw),
     finishedAt,
-    answer.kind === 'DEFINITIVELY_REJECTED' ? answer.reason : null,
+    answer.kind === 'DEFINITIVELY_REJECTED' ? maskSecrets(answer.reason) : null,
     retryAfterInstant(answer, finishedAt),
   );
 }

@@ -90,6 +90,34 @@ test('a refusal ends the action, keeps the wait it named, and tells that the ven
   ]);
 });
 
+test('what opens the account is stored neither with a refusal nor with a failure', async () => {
+  const said = 'POST /sellitem?access_token=s3cret failed';
+  await runMutation(context, wantListed('a'), async () => ({
+    kind: 'DEFINITIVELY_REJECTED',
+    reason: said,
+    raw: { said },
+  }));
+  await runMutation(context, wantListed('b'), () => Promise.reject(new Error(said)));
+  const written = JSON.stringify([
+    attempts(),
+    rowsOf(context.database, 'SELECT error FROM action'),
+  ]);
+  expect(written.match(/sellitem/g)).toHaveLength(3);
+  expect(written).not.toContain('s3cret');
+});
+
+test('nothing else runs between the last check and the send', async () => {
+  const order: string[] = [];
+  const listing = wantListed();
+  const validate = () => queueMicrotask(() => order.push('somebody else'));
+  const send = async () => {
+    order.push(`sent while ${stored(listing).state}`);
+    return submitted;
+  };
+  await runMutation(context, listing, send, { validate });
+  expect(order).toEqual(['sent while RUNNING', 'somebody else']);
+});
+
 test.each<[string, (listing: ActionRow) => void, string]>([
   [
     'was replaced',
