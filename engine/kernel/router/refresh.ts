@@ -27,19 +27,18 @@ export function refreshHandlers(
     }
     return done;
   };
+  /** Asked at each account's turn: one may sign out while those before it are read. */
+  function* stillKept(accountIds: string[]): Iterable<string> {
+    for (const id of accountIds) if (reads.keptCurrent().includes(id)) yield id;
+  }
 
   return {
     'buyOrders.refresh': ({ accountIds, venue }) =>
       eachInTurn(accountIds, (id) => refreshBuyOrders(id, venue)),
-    'refresh.now': async ({ accountIds }) => {
-      const kept = new Set(reads.keptCurrent());
-      return eachInTurn(
-        accountIds.filter((id) => kept.has(id)),
-        (id) => person.refresh(id),
-      );
-    },
+    'refresh.now': ({ accountIds }) =>
+      eachInTurn(stillKept(accountIds), (id) => person.refresh(id)),
     'refresh.resume': () =>
-      eachInTurn(reads.keptCurrent(), (id) => person.refresh(id, { unasked: true })),
+      eachInTurn(stillKept(reads.keptCurrent()), (id) => person.refresh(id, { unasked: true })),
     'refresh.status': ({ accountIds }) => accountIds.map((id) => reads.refreshStatus(id)),
     'refresh.scope': ({ accountIds }) => {
       reads.setActiveAccounts(accountIds);
@@ -58,7 +57,7 @@ export function refreshHandlers(
 
 /** One account after another, so that they do not crowd each other's reads. */
 async function eachInTurn<Answer>(
-  accountIds: string[],
+  accountIds: Iterable<string>,
   ask: (accountId: string) => Promise<Answer>,
 ): Promise<Record<string, Answer>> {
   const answers: [string, Answer][] = [];

@@ -3,6 +3,8 @@ import { TradingDatabase } from '#engine/db/database.ts';
 import { putAccount, putItem } from '#engine/db/testing.ts';
 import { adoptCommand } from '#engine/db/work/commands.ts';
 import { putAction, putChain, sendAction } from '#engine/db/work/testing.ts';
+import { runtimeCommandTypes } from '#shared/commands/vocabulary.ts';
+import { errorText } from '#shared/errors.ts';
 import { TradingEngine } from '../engine.ts';
 import type { EnginePorts } from '../ports.ts';
 import { ManualClock } from '../testing/clock.ts';
@@ -78,6 +80,16 @@ test('a command that nobody answers is refused by its name', async () => {
   await expect(ask({ type: 'constructor' })).rejects.toThrow(
     'The Engine Runtime has no handler for "constructor"',
   );
+});
+
+test('with every service there, only the preview of listing goals is left unanswered', async () => {
+  Object.assign(engine.services, { convergenceService: service('convergenceService') });
+  const unanswered: string[] = [];
+  for (const type of runtimeCommandTypes) {
+    const said = await ask({ type }).then(() => '', errorText);
+    if (said.includes('has no handler')) unanswered.push(type);
+  }
+  expect(unanswered).toEqual(['goals.preview']);
 });
 
 test('accounts come with their picture, whatever the letters of its name', async () => {
@@ -184,6 +196,15 @@ test('only accounts that are kept current are read now', async () => {
   expect(await ask({ type: 'refresh.now', accountIds: ['bert', 'anna'] })).toEqual({
     anna: ['steam-market'],
   });
+});
+
+test('an account that signs out while another is read is not read after it', async () => {
+  answers['reads.keptCurrent'] = ['anna', 'bert'];
+  answers['reads.refreshNow'] = () => {
+    answers['reads.keptCurrent'] = ['anna'];
+    return [];
+  };
+  expect(await ask({ type: 'refresh.resume' })).toEqual({ anna: [] });
 });
 
 test.each([
