@@ -6,19 +6,29 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 // of one moment, that of the last start.
 
 const TURN_MS = 15;
-/** Accounts that move all the time must not keep a read from its end. */
-const MOST_TURNS = 200;
+/**
+ * After so many turns in a row that only made up for what moved meanwhile, a read keeps the thread to
+ * its end. Beside work that writes all the time it would never get there otherwise.
+ */
+const MOST_IDLE_TURNS = 6;
 
 class TurnIsOver extends Error {}
 
-/** What a long read has got so far, each with the state of the record that it holds for. */
-type Notes = Map<string, { revision: string; value: unknown }>;
+/** What a long read has got so far. */
+interface Progress {
+  /** The names of the parts that it has done, however often. */
+  reached: Set<string>;
+  /** What they came to, each with the state of the record that it holds for. */
+  notes: Map<string, { revision: string; value: unknown }>;
+}
 
-let turn: { endsAt: number; notes: Notes } | undefined;
+let turn: (Progress & { endsAt: number }) | undefined;
 
-/** Ends the turn of a long read. What comes before must not have to be done again. */
-export function giveWay(): void {
-  if (turn !== undefined && performance.now() > turn.endsAt) throw new TurnIsOver();
+/** Ends the turn of a long read behind that part. What comes before must not have to be done again. */
+export function giveWay(part: string): void {
+  if (turn === undefined) return;
+  turn.reached.add(part);
+  if (performance.now() > turn.endsAt) throw new TurnIsOver();
 }
 
 /** A part of a long read, which its next turns need not do again while the revision stands. */
@@ -28,13 +38,17 @@ export function partOf<Value>(name: string, revision: string, derive: () => Valu
   if (noted?.revision === revision) return noted.value as Value;
   const value = derive();
   turn.notes.set(name, { revision, value });
-  giveWay();
+  giveWay(name);
   return value;
 }
 
 /** The answer of the read, if it gets to its end in this turn. */
-function oneTurn<Answer>(read: () => Answer, notes: Notes): { answer: Answer } | null {
-  turn = { endsAt: performance.now() + TURN_MS, notes };
+function oneTurn<Answer>(
+  read: () => Answer,
+  progress: Progress,
+  lengthMs: number,
+): { answer: Answer } | null {
+  turn = { ...progress, endsAt: performance.now() + lengthMs };
   try {
     return { answer: read() };
   } catch (error) {
@@ -45,24 +59,25 @@ function oneTurn<Answer>(read: () => Answer, notes: Notes): { answer: Answer } |
   }
 }
 
-async function moreTurns<Answer>(read: () => Answer, notes: Notes): Promise<Answer> {
-  for (let turns = 1; turns < MOST_TURNS; turns += 1) {
+async function moreTurns<Answer>(read: () => Answer, progress: Progress): Promise<Answer> {
+  for (let idleTurns = 0; ; ) {
     await nextTurn();
-    const done = oneTurn(read, notes);
+    const before = progress.reached.size;
+    const done = oneTurn(read, progress, idleTurns < MOST_IDLE_TURNS ? TURN_MS : Infinity);
     if (done) return done.answer;
+    idleTurns = progress.reached.size > before ? 0 : idleTurns + 1;
   }
-  return read();
 }
 
 let longReads: Promise<unknown> = Promise.resolve();
 
 /** The answer of a read that gives way, as often as it does. */
 export async function inTurns<Answer>(read: () => Answer): Promise<Answer> {
-  const notes: Notes = new Map();
-  const done = oneTurn(read, notes);
+  const progress: Progress = { reached: new Set(), notes: new Map() };
+  const done = oneTurn(read, progress, TURN_MS);
   if (done) return done.answer;
   // One after the other: two reads as of different instants would push out what the other summed.
-  const rest = longReads.then(() => moreTurns(read, notes));
+  const rest = longReads.then(() => moreTurns(read, progress));
   longReads = rest.catch(() => undefined);
   return rest;
 }

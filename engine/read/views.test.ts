@@ -44,6 +44,26 @@ test('long reads at the same time do not undo the work of one another', async ()
   expect(clock.mock.calls.length).toBeLessThan(100);
 });
 
+test('a long read comes to its end beside work that writes between any two turns', async () => {
+  const record = holding('anna', 'ben');
+  shortTurns();
+  let writes = 0;
+  let answered = false;
+  const write = () => {
+    if (answered) return;
+    writes += 1;
+    touch(record, 'anna', 'work');
+    setImmediate(write);
+  };
+  setImmediate(write);
+  const summary = await new Views(record, record.now).summariseTrades({
+    accountIds: ['anna', 'ben'],
+  });
+  answered = true;
+  expect(summary).toEqual({ counts: [] });
+  expect(writes).toBeLessThan(10);
+});
+
 test('a read that cannot be answered says so', async () => {
   const views = new Views(openTestRecord());
   await expect(views.pageInventory({ accountIds: ['carl'] })).rejects.toThrow('Unknown account');

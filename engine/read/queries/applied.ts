@@ -1,6 +1,6 @@
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
-import type { Query } from './paging.ts';
+import type { Query } from './query.ts';
 
 export type AppliedRequirement = NonNullable<InventoryFilter['applied']>[number];
 
@@ -44,7 +44,7 @@ function wantedAccessories(requirements: readonly AppliedRequirement[]): Query[]
  * One condition for each requirement on what is applied to a unit, for queries over few rows. The
  * columns name the unit's account and local id there.
  */
-export function appliedConditions(
+export function appliedAccessoryClauses(
   requirements: readonly AppliedRequirement[],
   unit: { accountId: Sql; localId: Sql },
 ): Query[] {

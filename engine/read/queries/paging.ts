@@ -4,21 +4,19 @@ import type { Page, PageTotals, StalePage } from '#shared/answers/page.ts';
 import { partOf } from '../turns.ts';
 import type { CursorValue } from './cursor.ts';
 import { answerPage, openPage, type PageRequest, staleSortedPage } from './page.ts';
+import { type Query, rowsOf, valuesOf } from './query.ts';
 import { revisionOf } from './scope.ts';
-
-/** SQL text and the values of its placeholders, in their order. */
-export interface Query {
-  sql: Sql;
-  params: readonly unknown[];
-}
 
 export type KeyRow = Record<string, unknown>;
 
 export interface PagedRead<Row> {
   /** Names the read, so that its cursors serve no other. */
   domain: string;
-  /** A result over very many rows comes in parts, each counted and put in order for itself. */
-  query: Query | readonly Query[];
+  /**
+   * A result over very many rows comes in parts, each counted and put in order for itself. They are
+   * asked for only where the page is not cut from what an earlier one has ordered.
+   */
+  query: Query | (() => readonly Query[]);
   /**
    * The columns that order the result. Together they tell any two rows apart, and a row without a
    * value comes first in ascending order.
@@ -56,7 +54,7 @@ export function keysetPage<Row = KeyRow>(
 
   const ofParts = <Value>(what: string, derive: (part: Query) => Value): Value[] => {
     const { query } = read;
-    const parts = 'sql' in query ? [query] : query;
+    const parts = typeof query === 'function' ? query() : [query];
     return parts.map((part, index) => partOf(`${what} ${index}`, revision, () => derive(part)));
   };
   const orderedRows = (count: number) => {
@@ -115,13 +113,7 @@ export interface Order {
 }
 
 function countRows(record: RecordConnection, { sql: rows, params }: Query): number {
-  const count = sql`SELECT COUNT(*) FROM (${rows})`;
-  return (
-    record
-      .statement<unknown[], number>(count)
-      .pluck()
-      .get(...params) ?? 0
-  );
+  return valuesOf<number>(record, { sql: sql`SELECT COUNT(*) FROM (${rows})`, params })[0] ?? 0;
 }
 
 /** The first rows of a query in that order, or the first behind a place in it. */
@@ -138,7 +130,7 @@ export function rowsInOrder(
   const text = sql`
     SELECT * FROM (${query.sql}) WHERE ${rest.sql} ORDER BY ${terms.join(', ') as Sql} LIMIT ?
   `;
-  return record.statement<unknown[], KeyRow>(text).all(...query.params, ...rest.params, limit);
+  return rowsOf(record, { sql: text, params: [...query.params, ...rest.params, limit] });
 }
 
 /** The first rows of lists that are in that order already, as one list. */

@@ -83,6 +83,6 @@ export function remembered<Value>(
   const value = derive();
   const rows = Array.isArray(value) ? value.length : 1;
   answers.keep(name, { accountId, mark, asOf, value, rows });
-  giveWay();
+  giveWay(name);
   return value;
 }

@@ -5,7 +5,7 @@ import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
 import { AssetEvidenceStore } from '#engine/db/trades/evidence.ts';
 import type { CsfloatEligibility } from '#shared/answers/csfloat.ts';
 
-const MOST_ITEMS = 100;
+const csfloatEligibilityAskLimit = 100;
 
 const csfloatNotTradableText = 'CSFloat reports the item as not tradable';
 const notInCsfloatInventoryText = 'CSFloat does not hold this item in its inventory read';
@@ -46,7 +46,7 @@ export function csfloatEligibility(
   accountId: string,
   localIds: readonly string[],
 ): CsfloatEligibility[] {
-  const asked = [...new Set(localIds)].slice(0, MOST_ITEMS);
+  const asked = [...new Set(localIds)].slice(0, csfloatEligibilityAskLimit);
   if (asked.length === 0) return [];
   const verdictOf = csfloatEligibilityOracle(record, accountId);
   return asked.map((localId) => ({

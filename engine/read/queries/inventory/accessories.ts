@@ -3,7 +3,7 @@ import { sql } from '#engine/db/sql.ts';
 import type { AppliedAccessory, ItemAccessories } from '#shared/answers/inventory.ts';
 import { boundResponse, distinctScopeAccounts } from '../scope.ts';
 
-const MOST_ITEMS = 250;
+const accessoryAskLimit = 250;
 
 // Attribute 321 of the carrier names the sticker inside its charm.
 const ACCESSORIES = sql`
@@ -27,7 +27,7 @@ export function holdingAccessories(
 ): ItemAccessories[] {
   distinctScopeAccounts(record, [accountId]);
   const asked = [...new Set(localIds)];
-  if (asked.length > MOST_ITEMS) throw new Error('Ask about at most 250 items at once');
+  if (asked.length > accessoryAskLimit) throw new Error('Ask about at most 250 items at once');
   const byItem = new Map(asked.map((localId): [string, AppliedAccessory[]] => [localId, []]));
   const rows = record
     .statement<[string, string], AppliedAccessory & { localId: string }>(ACCESSORIES)

@@ -1,6 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
+import { valuesOf } from '../query.ts';
 import { remembered } from '../remembered.ts';
 import { sha256Json } from '../scope.ts';
 import {
@@ -56,9 +57,6 @@ export function chosenUnits(
 /** The row numbers of the units, unless they are many. */
 function findFew(record: RecordConnection, units: UnitSelection): string | null {
   const query = queryUnits(units, sql`item.rowid`, { sql: sql`LIMIT ?`, params: [FEW + 1] });
-  const found = record
-    .statement<unknown[], number>(query.sql)
-    .pluck()
-    .all(...query.params);
+  const found = valuesOf<number>(record, query);
   return found.length > FEW ? null : JSON.stringify(found);
 }

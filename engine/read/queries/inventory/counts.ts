@@ -2,6 +2,7 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { PageTotals } from '#shared/answers/page.ts';
+import { rowsOf } from '../query.ts';
 import { remembered } from '../remembered.ts';
 import { type Choice, chosenUnits } from './chosen.ts';
 import { hasInventoryFilter, queryUnits, unitsSql } from './units.ts';
@@ -41,7 +42,7 @@ export function inventoryCounts(
       if (!filtered) return record.statement<[object], Kind>(EVERYTHING).all({ account });
       const columns = sql`${itemIdentitySql} AS matchKey, ${ROWS_AND_UNITS}`;
       const query = queryUnits(chosenUnits(record, account, choice), columns, BY_KIND);
-      return record.statement<unknown[], Kind>(query.sql).all(...query.params);
+      return rowsOf(record, query);
     };
     for (const kind of remembered(record, account, `counts ${choice.name}`, count, choice.asOf)) {
       kinds.add(kind.matchKey);

@@ -11,12 +11,13 @@ import type { InventoryFilter } from '#shared/commands/types.ts';
 import { wearBandSql } from '#shared/items/wear.ts';
 import { listedUnitsSql, standingListings } from '../listings/standing.ts';
 import { answerPage, openPage, type PageRequest } from '../page.ts';
+import { rowsOf, valuesOf } from '../query.ts';
 import { remembered } from '../remembered.ts';
 import { distinctScopeAccounts, inventoryFingerprint } from '../scope.ts';
 import { type Choice, choiceOf, chosenUnits } from './chosen.ts';
 import { cannotTradeUnitSql, queryUnits, unitsSql, withList } from './units.ts';
 
-const MOST_GROUPS = 5000;
+const groupCap = 5000;
 
 const staleGroups: StalePage = {
   kind: 'stale-page',
@@ -104,12 +105,12 @@ function sumKinds<Row extends { matchKey: string }>(
         `,
         params: [from, to],
       });
-      return record.statement<unknown[], Row>(query.sql).all(...query.params);
+      return rowsOf<Row>(record, query);
     };
     const question = `${by} ${from} ${choice.name}`;
     const held = remembered(record, account, question, derive, choice.asOf);
     groups += new Set(held.map(({ matchKey }) => matchKey)).size;
-    if (groups > MOST_GROUPS) return tooMany(record, accounts, choice);
+    if (groups > groupCap) return tooMany(record, accounts, choice);
     rows.push(...held);
   }
   return rows;
@@ -128,13 +129,12 @@ function tooMany(
       () => {
         const kinds = sql`COUNT(DISTINCT ${itemIdentitySql})`;
         const query = queryUnits(chosenUnits(record, account, choice), kinds);
-        const count = record.statement<unknown[], number>(query.sql).pluck();
-        return count.get(...query.params) ?? 0;
+        return valuesOf<number>(record, query)[0] ?? 0;
       },
       choice.asOf,
     );
   const groups = accounts.reduce((all, account) => all + kindsOf(account), 0);
-  return { kind: 'needs-filter', groups, cap: MOST_GROUPS };
+  return { kind: 'needs-filter', groups, cap: groupCap };
 }
 
 const sum = (rows: readonly { quantity: number }[]) =>

@@ -79,12 +79,10 @@ export function pageInventorySorted(
     { ...request, filter: bound },
     {
       domain: 'inventory',
-      // Asked for only when no quicker way leads to the rows.
-      get query() {
-        return partsOf(record, accounts, choice, sort).map((units) =>
+      query: () =>
+        partsOf(record, accounts, choice, sort).map((units) =>
           queryUnits(withList(units, PLACES, places), keyColumns(sort, descending)),
-        );
-      },
+        ),
       sortKeys: SORT_KEYS[sort],
       total: () => inventoryCounts(record, accounts, choice),
       seek: (after, count, total) => {

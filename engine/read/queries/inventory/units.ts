@@ -6,8 +6,7 @@ import { placeholders, type Sql, sql } from '#engine/db/sql.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { carrierConditions } from '../applied.ts';
-import { allOf } from '../conditions.ts';
-import type { Query } from '../paging.ts';
+import { allOf, type Query, valuesOf } from '../query.ts';
 
 export const cannotTradeUnitSql = cannotTradeSql(sql`item`);
 
@@ -258,8 +257,5 @@ export function unitsInOrder(
     sql: sql`${behind} ORDER BY ${order} LIMIT ?`,
     params: [...(after ?? []), limit],
   });
-  return record
-    .statement<unknown[], string>(query.sql)
-    .pluck()
-    .all(...query.params);
+  return valuesOf(record, query);
 }

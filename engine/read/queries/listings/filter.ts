@@ -1,9 +1,8 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { ListingFilter } from '#shared/commands/types.ts';
-import { appliedConditions } from '../applied.ts';
-import { allOf } from '../conditions.ts';
-import type { Query } from '../paging.ts';
+import { appliedAccessoryClauses } from '../applied.ts';
+import { allOf, type Query } from '../query.ts';
 import { standingListings, venueListingsQuery } from './standing.ts';
 
 /** The pattern that finds the text anywhere, with its own % and _ taken as they stand. */
@@ -53,7 +52,7 @@ function listingsFilter(filter: ListingFilter): { lists: Query; where: Query } {
     )`);
   }
   const unit = { accountId: sql`accountId`, localId: sql`localId` };
-  conditions.push(...appliedConditions(filter.applied ?? [], unit));
+  conditions.push(...appliedAccessoryClauses(filter.applied ?? [], unit));
 
   const bands = (filter.wearBands ?? []).flatMap(({ matchKeys, minWear, maxWear }) =>
     matchKeys.map((key) => [key, minWear, maxWear]),

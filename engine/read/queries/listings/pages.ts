@@ -11,6 +11,7 @@ import type { Page, StalePage } from '#shared/answers/page.ts';
 import type { ListingFilter } from '#shared/commands/types.ts';
 import type { PageRequest } from '../page.ts';
 import { keysetPage } from '../paging.ts';
+import { rowsOf } from '../query.ts';
 import { distinctScopeAccounts } from '../scope.ts';
 import { listingsQuery } from './filter.ts';
 import { pendingPriceChanges } from './price-changes.ts';
@@ -45,20 +46,18 @@ export function pageListings(
 ): Page<ListingRow> | StalePage {
   const { sort = 'name', direction = 'asc', filter = {} } = request;
   const accounts = distinctScopeAccounts(record, request.accountIds);
-  const listings = listingsQuery(record, accounts, filter);
   const sortValue = listingsSortSql(sort, direction === 'desc');
+  const keys = () => {
+    const { sql: listings, params } = listingsQuery(record, accounts, filter);
+    const columns = sql`${sortValue} AS sortValue, accountId, venue, listingId, number`;
+    return { sql: sql`SELECT ${columns} FROM (${listings})`, params };
+  };
   return keysetPage<ListingRow>(
     record,
     { ...request, sort, direction },
     {
       domain: 'listings',
-      query: {
-        sql: sql`
-          SELECT ${sortValue} AS sortValue, accountId, venue, listingId, number
-          FROM (${listings.sql})
-        `,
-        params: listings.params,
-      },
+      query: () => [keys()],
       sortKeys: ['sortValue', 'accountId', 'venue', 'listingId'],
       rows: (found) => rowsOfListings(record, found as unknown as ListingKey[]),
     },
@@ -77,10 +76,7 @@ const PACING: Readonly<Record<ListingVenue, PriceChangePacing>> = {
 function rowsOfListings(record: RecordConnection, keys: readonly ListingKey[]): ListingRow[] {
   const listings = (['STEAM', 'CSFLOAT'] as const).flatMap((venue) => {
     const numbers = keys.filter((key) => key.venue === venue).map(({ number }) => number);
-    const query = venueListingsQuery(venue, numbers);
-    return record
-      .statement<unknown[], StandingListing & { number: number }>(query.sql)
-      .all(...query.params);
+    return rowsOf<StandingListing & { number: number }>(record, venueListingsQuery(venue, numbers));
   });
   const rows = new Map<number, ListingRow>();
   for (const accountId of new Set(keys.map((key) => key.accountId))) {

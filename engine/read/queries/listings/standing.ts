@@ -6,7 +6,7 @@ import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { ListingVenue } from '#shared/answers/listings.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
-import type { Query } from '../paging.ts';
+import type { Query } from '../query.ts';
 import { remembered } from '../remembered.ts';
 import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
 
@@ -19,7 +19,7 @@ const SHARED = sql`
   listing.local_id AS localId,
   listing.asset_id AS assetId,
   ${firstSeenAtSql(sql`listing`)} AS firstSeenAt,
-    ${lastSeenSql(sql`listing`)}
+  ${lastSeenSql(sql`listing`)}
 `;
 
 const lastDone = (hopKind: Sql) => sql`(

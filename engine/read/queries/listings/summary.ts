@@ -3,6 +3,7 @@ import { type Sql, sql } from '#engine/db/sql.ts';
 import type { ListingsSummary } from '#shared/answers/listings.ts';
 import type { ListingFilter } from '#shared/commands/types.ts';
 import { venueCoverage } from '../coverage.ts';
+import { rowsOf } from '../query.ts';
 import { distinctScopeAccounts } from '../scope.ts';
 import { listingsQuery } from './filter.ts';
 
@@ -22,11 +23,10 @@ export function listingsSummary(
   const { filter = {} } = request;
   const summed = <Row>(asked: ListingFilter, columns: Sql, by: Sql) => {
     const listings = listingsQuery(record, accounts, asked);
-    return record
-      .statement<unknown[], Row>(
-        sql`SELECT ${columns} FROM (${listings.sql}) GROUP BY ${by} ORDER BY ${by}`,
-      )
-      .all(...listings.params);
+    return rowsOf<Row>(record, {
+      sql: sql`SELECT ${columns} FROM (${listings.sql}) GROUP BY ${by} ORDER BY ${by}`,
+      params: listings.params,
+    });
   };
   const { venue: _venue, state: _state, ...anyState } = filter;
   return {

@@ -10,7 +10,7 @@ import { csfloatBuyOrders } from './csfloat.ts';
 import type { OrderKey } from './placed.ts';
 import { steamBuyOrders } from './steam.ts';
 
-const MOST_ROWS = 1000;
+const bookRowLimit = 1000;
 
 // One look over all orders: an index leads to each single one of an account, which takes longer.
 const BUY_ORDERS = sql`
@@ -51,7 +51,7 @@ export function buyOrdersBook(
   const coverage = venueCoverage(record, accounts, 'csfloat-buy-orders');
   return boundResponse({
     kind: 'book',
-    rows: rows.slice(0, MOST_ROWS),
+    rows: rows.slice(0, bookRowLimit),
     total: open.length,
     money: moneyOf(open),
     coverage,

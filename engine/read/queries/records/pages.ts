@@ -8,9 +8,9 @@ import type {
   OrderRow,
   TradeRecordRow,
 } from '#shared/answers/records.ts';
-import { allOf } from '../conditions.ts';
 import type { PageRequest } from '../page.ts';
-import { keysetPage, type Query } from '../paging.ts';
+import { keysetPage } from '../paging.ts';
+import { allOf, type Query } from '../query.ts';
 import { distinctScopeAccounts } from '../scope.ts';
 
 interface RecordsRequest extends Pick<PageRequest, 'accountIds' | 'pageSize' | 'cursor'> {

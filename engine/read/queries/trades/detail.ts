@@ -14,15 +14,21 @@ import type {
 } from '#shared/answers/trades.ts';
 import { readOutcome } from '../coverage.ts';
 import type { PageRequest } from '../page.ts';
-import { keysetPage, type Query } from '../paging.ts';
+import { keysetPage } from '../paging.ts';
+import type { Query } from '../query.ts';
 import { boundResponse, distinctScopeAccounts } from '../scope.ts';
 import { resolveTradeEntry } from './entries.ts';
 import { linesOf, type TradeLineScope, tradeLineIdentitiesSql, tradeLineScope } from './lines.ts';
+import { csfloatCheck } from './origin.ts';
 import { tradeEntryRow } from './rows.ts';
 
-const TIMELINE_LIMIT = 100;
-const GROUP_LIMIT = 500;
-const COVERAGE_SURFACES = ['steam-trade-offers', 'steam-trade-history', 'csfloat-trades'] as const;
+const tradeTimelineLimit = 100;
+const tradeGroupLimit = 500;
+const tradeCoverageSurfaces = [
+  'steam-trade-offers',
+  'steam-trade-history',
+  'csfloat-trades',
+] as const;
 
 /** Everything the record knows of one trade; null when it knows no such trade. */
 export function readTradeEntry(
@@ -34,7 +40,7 @@ export function readTradeEntry(
   distinctScopeAccounts(record, [accountId]);
   const entry = resolveTradeEntry(record, accountId, entryKey, now);
   if (!entry) return null;
-  const { row, scope, origin } = tradeEntryRow(record, entry);
+  const { row, scope, origin } = tradeEntryRow(record, entry, csfloatCheck(record, accountId));
   const offer = entry.offerId === null ? null : tradeOffer(record, accountId, entry.offerId);
   const trade = entry.tradeId === null ? null : executedTrade(record, accountId, entry.tradeId);
   const firstSeen = offer?.first_seen_obs ?? trade?.first_seen_obs;
@@ -60,10 +66,10 @@ export function readTradeEntry(
     tradeProtectedUntil: scope ? protectedUntil(record, scope) : null,
     transfer: origin.transfer,
     csfloat: origin.csfloat,
-    coverage: COVERAGE_SURFACES.map((surface) => readOutcome(record, accountId, surface)),
+    coverage: tradeCoverageSurfaces.map((surface) => readOutcome(record, accountId, surface)),
     timeline: timelineOf(record, entry),
-    groups: groups.slice(0, GROUP_LIMIT),
-    groupsTruncated: groups.length > GROUP_LIMIT,
+    groups: groups.slice(0, tradeGroupLimit),
+    groupsTruncated: groups.length > tradeGroupLimit,
   });
 }
 
@@ -93,7 +99,7 @@ function itemGroups(record: RecordConnection, scope: TradeLineScope): TradeItemG
       FROM (${lines})
       GROUP BY side, groupKey ORDER BY side, groupKey LIMIT ?
     `)
-    .all(...linesOf(scope), GROUP_LIMIT + 1);
+    .all(...linesOf(scope), tradeGroupLimit + 1);
 }
 
 function protectedUntil(record: RecordConnection, scope: TradeLineScope): string | null {
@@ -119,7 +125,7 @@ const TIMELINE = sql`
 function timelineOf(record: RecordConnection, entry: TradeEntry): TradeTimelineEvent[] {
   return record
     .statement<unknown[], TradeTimelineEvent>(TIMELINE)
-    .all(entry.accountId, entry.offerId, entry.tradeId, TIMELINE_LIMIT);
+    .all(entry.accountId, entry.offerId, entry.tradeId, tradeTimelineLimit);
 }
 
 /** The lines of one side of a trade, or of one group of its items. */

@@ -8,8 +8,7 @@ import type {
   TradePhase,
   TradeStage,
 } from '#shared/answers/trades.ts';
-import { allOf } from '../conditions.ts';
-import type { Query } from '../paging.ts';
+import { allOf, type Query } from '../query.ts';
 
 const CURRENT_STAGES: readonly TradeStage[] = ['to-be-confirmed', 'reversal-period'];
 
@@ -244,7 +243,10 @@ interface Reach {
 }
 
 const EVERYTHING: Reach = { offers: sql``, trades: sql`` };
-const ONE: Reach = { offers: sql`WHERE offer.offer_id = ?`, trades: sql`AND trade.trade_id = ?` };
+const NAMED: Reach = {
+  offers: sql`WHERE offer.offer_id IN (SELECT value FROM json_each(?))`,
+  trades: sql`AND trade.trade_id IN (SELECT value FROM json_each(?))`,
+};
 
 // An entry is as new as the latest of these times.
 const TOUCHED_SINCE: Reach = {
@@ -337,12 +339,29 @@ const WHOLE_ENTRY = sql`
   ${TRANSFER_STATE} AS transferState
 `;
 
-const ONE_ENTRY = sql`
-  WITH mine AS (${SCOPE}) ${tradeActivitySql(WHOLE_ENTRY, sql`TRUE`, ONE)}
+const NAMED_ENTRIES = sql`
+  WITH mine AS MATERIALIZED (${SCOPE}) ${tradeActivitySql(WHOLE_ENTRY, sql`TRUE`, NAMED)}
 `;
 
+/** The account's entries with those keys, in no order. */
+export function tradeEntries(
+  record: RecordConnection,
+  accountId: string,
+  entryKeys: readonly string[],
+  now: string,
+): TradeEntry[] {
+  const ids = (prefix: string) =>
+    JSON.stringify(
+      entryKeys.filter((key) => key.startsWith(prefix)).map((key) => key.slice(prefix.length)),
+    );
+  return record
+    .statement<unknown[], Omit<TradeEntry, 'phase'>>(NAMED_ENTRIES)
+    .all(now, JSON.stringify([accountId]), ids('offer:'), ids('trade:'))
+    .map((entry) => Object.assign(entry, { phase: phaseOf(entry.stage) }));
+}
+
 const CARRYING_OFFER = sql`
-  SELECT MIN(offer_id) FROM trade_offer WHERE account_id = ? AND trade_id = ?
+  SELECT 'offer:' || MIN(offer_id) FROM trade_offer WHERE account_id = ? AND trade_id = ?
 `;
 
 /** The entry of a key. A trade that an offer carried is told by that offer. */
@@ -353,16 +372,7 @@ export function resolveTradeEntry(
   now: string,
 ): TradeEntry | null {
   const [kind, id = ''] = entryKey.split(':', 2);
-  const tradeId = kind === 'trade' ? id : null;
-  const offerId =
-    tradeId === null
-      ? id
-      : (record
-          .statement<[string, string], string | null>(CARRYING_OFFER)
-          .pluck()
-          .get(accountId, tradeId) ?? null);
-  const found = record
-    .statement<unknown[], Omit<TradeEntry, 'phase'>>(ONE_ENTRY)
-    .get(now, JSON.stringify([accountId]), offerId, offerId === null ? tradeId : null);
-  return found ? { ...found, phase: phaseOf(found.stage) } : null;
+  const carrying = record.statement<[string, string], string | null>(CARRYING_OFFER).pluck();
+  const carrier = kind === 'trade' ? carrying.get(accountId, id) : null;
+  return tradeEntries(record, accountId, [carrier ?? entryKey], now)[0] ?? null;
 }

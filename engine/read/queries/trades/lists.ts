@@ -5,15 +5,17 @@ import type { TradeEntry, TradeListRow, TradeSummaryCount } from '#shared/answer
 import { partOf } from '../../turns.ts';
 import type { PageRequest } from '../page.ts';
 import { keysetPage, mergedRows, type Order, rowsInOrder } from '../paging.ts';
+import { rowsOf } from '../query.ts';
 import { boundResponse, distinctScopeAccounts, revisionOf } from '../scope.ts';
 import {
   type Asked,
   phaseOf,
-  resolveTradeEntry,
   type TradeFilter,
+  tradeEntries,
   tradeKeysQuery,
   tradeWordsQuery,
 } from './entries.ts';
+import { csfloatCheck } from './origin.ts';
 import { tradeEntryRow } from './rows.ts';
 
 type TradesListRequest = Pick<PageRequest, 'accountIds' | 'pageSize' | 'cursor'> & TradeFilter;
@@ -59,20 +61,27 @@ export function pageTradeEntries(
     { accountIds, pageSize, cursor, filter, direction: 'desc' },
     {
       domain: 'trades-list',
-      query: keysOf(),
+      query: keysOf,
       sortKeys: NEWEST_FIRST.keys,
       seek: (after, count, { rows }) =>
         after === undefined && rows > count ? latest(count, rows) : undefined,
-      rows: (found) =>
-        found.flatMap((key) => {
-          // Later pages tell each trade as it was when the list was made, or a list of one stage
-          // would show others.
-          const { accountId, entryKey, now: chosenAt } = key as unknown as EntryKey;
-          const entry = resolveTradeEntry(record, accountId, entryKey, chosenAt);
-          return entry ? [tradeEntryRow(record, entry).row] : [];
-        }),
+      rows: (found) => rowsOfEntries(record, found as unknown as EntryKey[]),
     },
   );
+}
+
+function rowsOfEntries(record: RecordConnection, keys: readonly EntryKey[]): TradeListRow[] {
+  const rows = new Map<string, TradeListRow>();
+  // Later pages tell each trade as it was when the list was made, or a list of one stage would show
+  // others.
+  for (const [accountId, chosenAt] of new Map(keys.map((key) => [key.accountId, key.now]))) {
+    const mine = keys.filter((key) => key.accountId === accountId).map((key) => key.entryKey);
+    const check = csfloatCheck(record, accountId);
+    for (const entry of tradeEntries(record, accountId, mine, chosenAt)) {
+      rows.set(`${accountId} ${entry.entryKey}`, tradeEntryRow(record, entry, check).row);
+    }
+  }
+  return keys.flatMap(({ accountId, entryKey }) => rows.get(`${accountId} ${entryKey}`) ?? []);
 }
 
 /** How many trades there are of each sort. */
@@ -99,10 +108,11 @@ export function summariseTrades(
 
 function countWords(record: RecordConnection, asked: Asked): Omit<TradeSummaryCount, 'phase'>[] {
   const words = tradeWordsQuery(asked);
-  return record
-    .statement<unknown[], Omit<TradeSummaryCount, 'phase'>>(sql`
+  return rowsOf(record, {
+    sql: sql`
       SELECT stage, origin, flow, COUNT(*) AS count FROM (${words.sql})
       GROUP BY stage, origin, flow
-    `)
-    .all(...words.params);
+    `,
+    params: words.params,
+  });
 }

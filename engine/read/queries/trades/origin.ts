@@ -28,12 +28,13 @@ export function tradeOrigin(
   record: RecordConnection,
   entry: TradeEntry,
   scope: TradeLineScope | null,
+  check: CsfloatCheckAt,
 ): TradeOrigin {
   const nothing = { csfloatCheck: null, transfer: null, csfloat: [] };
   const other = () => ({
     ...nothing,
     origin: 'other' as const,
-    csfloatCheck: csfloatCheck(record, entry),
+    csfloatCheck: check(entry.createdAt),
   });
   // Most trades are of this class, and it already says that the search below would find nothing.
   if (entry.originClass === 'other') return other();
@@ -192,11 +193,16 @@ function numberOf(value: unknown): number | null {
   return typeof value === 'number' ? value : null;
 }
 
-/** Whether CSFloat could have been found behind a trade, had it been there. */
-function csfloatCheck(record: RecordConnection, entry: TradeEntry): CsfloatCheck {
-  const { accountId, createdAt } = entry;
+/** Whether CSFloat could have been found behind a trade made at that time, had it been there. */
+export type CsfloatCheckAt = (createdAt: string) => CsfloatCheck;
+
+export function csfloatCheck(record: RecordConnection, accountId: string): CsfloatCheckAt {
   const whole = latestCompleteObservation(record, accountId, 'csfloat-trades');
-  if (whole && whole.started_at >= createdAt) return 'unmatched';
+  const later = whyNotRead(record, accountId);
+  return (createdAt) => (whole && whole.started_at >= createdAt ? 'unmatched' : later);
+}
+
+function whyNotRead(record: RecordConnection, accountId: string): CsfloatCheck {
   const connected = connection(record, accountId);
   if (!connected || connected.credential_ref === null || connected.status === 'DISCONNECTED') {
     return 'not-connected';

@@ -9,23 +9,23 @@ import {
   tradeLineIdentitiesSql,
   tradeLineScope,
 } from './lines.ts';
-import { type TradeOrigin, tradeOrigin } from './origin.ts';
+import { type CsfloatCheckAt, type TradeOrigin, tradeOrigin } from './origin.ts';
 
 /** What a list shows of an entry, and what it was made from. */
 export function tradeEntryRow(
   record: RecordConnection,
   entry: TradeEntry,
+  check: CsfloatCheckAt,
 ): { scope: TradeLineScope | null; origin: TradeOrigin; row: TradeListRow } {
   const scope = tradeLineScope(record, entry);
-  const origin = tradeOrigin(record, entry, scope);
+  const origin = tradeOrigin(record, entry, scope, check);
   const sides = scope ? sidesOf(record, scope) : [];
   const [first, second] = scope ? leadingLines(record, scope, sides) : [];
   const quantity = (wanted: Side['side']) =>
     sides.find(({ side }) => side === wanted)?.quantity ?? 0;
   const prices = origin.csfloat.map((trade) => trade.priceCents);
   const priced = prices.filter((cents) => cents !== null);
-  const row: TradeListRow = {
-    ...entry,
+  const row: TradeListRow = Object.assign({}, entry, {
     giveQuantity: quantity('GIVE'),
     receiveQuantity: quantity('RECEIVE'),
     origin: origin.origin,
@@ -38,7 +38,7 @@ export function tradeEntryRow(
     transferCommandId: origin.transfer?.commandId ?? null,
     ...(first ? shown(first) : nothingShown),
     second: second ? { side: second.side, ...shown(second) } : null,
-  };
+  });
   return { scope, origin, row };
 }
 
@@ -52,7 +52,7 @@ const nothingShown = {
   hashName: null,
 };
 
-function shown(line: TradeLineIdentity) {
+function shown(line: Line) {
   const { identitySource, matchKey, defIndex, paintIndex, quality, paintWear, hashName } = line;
   return { identitySource, matchKey, defIndex, paintIndex, quality, paintWear, hashName };
 }
@@ -75,12 +75,15 @@ function sidesOf(record: RecordConnection, { source, accountId, id }: TradeLineS
   return record.statement<[string, string], Side>(SIDES[source]).all(accountId, id);
 }
 
+const SHOWN = sql`side, groupKey, identitySource, matchKey, defIndex, paintIndex, quality, paintWear, hashName`;
+type Line = Pick<TradeLineIdentity, 'side' | 'groupKey' | keyof typeof nothingShown>;
+
 const LINE = forEachSource(
-  (source) => sql`SELECT * FROM (${tradeLineIdentitiesSql[source]}) WHERE lineKey = ?`,
+  (source) => sql`SELECT ${SHOWN} FROM (${tradeLineIdentitiesSql[source]}) WHERE lineKey = ?`,
 );
 const LINES_OF_SIDE = forEachSource(
   (source) => sql`
-    SELECT * FROM (${tradeLineIdentitiesSql[source]}) WHERE side = ? ORDER BY lineKey
+    SELECT ${SHOWN} FROM (${tradeLineIdentitiesSql[source]}) WHERE side = ? ORDER BY lineKey
   `,
 );
 
@@ -89,14 +92,14 @@ function leadingLines(
   record: RecordConnection,
   scope: TradeLineScope,
   sides: readonly Side[],
-): TradeLineIdentity[] {
+): Line[] {
   const lines = linesOf(scope);
   if (sides.length !== 1) {
-    const lineOf = record.statement<unknown[], TradeLineIdentity>(LINE[scope.source]);
+    const lineOf = record.statement<unknown[], Line>(LINE[scope.source]);
     return sides.flatMap((side) => lineOf.get(...lines, side.firstLine) ?? []);
   }
-  const inOrder = record.statement<unknown[], TradeLineIdentity>(LINES_OF_SIDE[scope.source]);
-  const leading: TradeLineIdentity[] = [];
+  const inOrder = record.statement<unknown[], Line>(LINES_OF_SIDE[scope.source]);
+  const leading: Line[] = [];
   // A trade can move hundreds of one thing, so read on only until something else comes.
   for (const line of inOrder.iterate(...lines, sides[0]?.side)) {
     if (leading.length < 2) leading.push(line);

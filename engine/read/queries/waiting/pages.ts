@@ -5,7 +5,7 @@ import { lastRead } from '../coverage.ts';
 import { boundResponse, distinctScopeAccounts } from '../scope.ts';
 import { type WaitingThing, waitingThings } from './things.ts';
 
-const MOST_ROWS = 500;
+const waitingRowLimit = 500;
 
 /** What waits for the person, the oldest first, and how lately Steam was asked about it. */
 export function pageWaiting(
@@ -20,7 +20,7 @@ export function pageWaiting(
     kind: 'page',
     rows: things
       .sort(oldestFirst)
-      .slice(0, MOST_ROWS)
+      .slice(0, waitingRowLimit)
       .map((thing) => withConfirmation(record, thing)),
     coverage: accounts.flatMap((accountId) =>
       surfaces.map((surface) => ({ accountId, surface, ...lastRead(record, accountId, surface) })),

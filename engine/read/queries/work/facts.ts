@@ -3,7 +3,7 @@ import { sql } from '#engine/db/sql.ts';
 import type { Fact, FactsAnswer, FactsCursor } from '#shared/answers/work.ts';
 import { distinctScopeAccounts } from '../scope.ts';
 
-const MOST_FACTS = 100;
+const factsLimit = 100;
 
 const FACTS = sql`
   SELECT id, kind, at, payload_json
@@ -19,9 +19,9 @@ export function factsSince(
   record: RecordConnection,
   request: { accountId: string; after: FactsCursor | null; limit?: number | undefined },
 ): FactsAnswer {
-  const { accountId, after, limit = MOST_FACTS } = request;
+  const { accountId, after, limit = factsLimit } = request;
   distinctScopeAccounts(record, [accountId]);
-  const most = Math.min(Math.max(limit, 1), MOST_FACTS);
+  const most = Math.min(Math.max(limit, 1), factsLimit);
   const found = record
     .statement<[string, string, string, number], StoredFact>(FACTS)
     .all(accountId, after?.at ?? '', after?.id ?? '', most + 1);

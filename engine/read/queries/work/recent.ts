@@ -2,7 +2,7 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { sqlList, stepStates } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 
-export const RECENT_COMMANDS = 25;
+export const recentCommandLimit = 25;
 
 // A command was touched when any of its hops was, on whatever account; one without hops when it was
 // submitted.
@@ -46,11 +46,11 @@ export function recentCommands(
     record
       .statement<[object], string>(TOUCHED_SINCE)
       .pluck()
-      .all({ since, accounts: JSON.stringify(accounts), limit: RECENT_COMMANDS });
+      .all({ since, accounts: JSON.stringify(accounts), limit: recentCommandLimit });
   // The last days hold enough commands on a busy desk, and years of work need not be looked at.
   for (const days of [1, 10, 100]) {
     const found = touchedSince(new Date(Date.parse(now) - days * DAY_MS).toISOString());
-    if (found.length === RECENT_COMMANDS) return found;
+    if (found.length === recentCommandLimit) return found;
   }
   return touchedSince('');
 }

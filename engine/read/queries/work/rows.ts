@@ -8,7 +8,7 @@ import {
 } from '#engine/db/work/member-state.ts';
 import type { OpenWorkRow } from '#shared/answers/work.ts';
 import { partOf } from '../../turns.ts';
-import { RECENT_COMMANDS, recentCommands } from './recent.ts';
+import { recentCommandLimit, recentCommands } from './recent.ts';
 import { latestWorkFirst, pickedWork } from './selection.ts';
 
 export type ShownWork = Omit<
@@ -65,7 +65,7 @@ const ofStack = (value: Sql): Sql => sql`
 `;
 const STACK_KEY = sql`MAX(def_index) || '::' || MAX(quality) || ':' || MAX(kit)`;
 
-const MOST_ROWS = 1000;
+const openWorkRowLimit = 1000;
 
 const PICKED = sql`
   WITH ${pickedWork} SELECT command, member, hop FROM picked ORDER BY ${latestWorkFirst}
@@ -122,8 +122,8 @@ export function workRows(
     const found = record.statement<[object]>(PICKED).all({
       accounts: JSON.stringify(accounts),
       recent: JSON.stringify(recentCommands(record, accounts, now)),
-      commands: RECENT_COMMANDS,
-      rows: MOST_ROWS,
+      commands: recentCommandLimit,
+      rows: openWorkRowLimit,
     });
     return JSON.stringify(found);
   });
