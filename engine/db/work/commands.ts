@@ -45,13 +45,13 @@ const INSERT_COMMAND = sql`
 
 export function insertCommand(record: RecordConnection, row: NewCommand): void {
   record.statement<[object]>(INSERT_COMMAND).run({
-    preparing: 0,
-    manifest_token: null,
-    observed_completed: 0,
-    revision: 1,
-    filter_json: null,
-    authority: 'HUMAN',
     ...row,
+    preparing: row.preparing ?? 0,
+    manifest_token: row.manifest_token ?? null,
+    observed_completed: row.observed_completed ?? 0,
+    revision: row.revision ?? 1,
+    filter_json: row.filter_json ?? null,
+    authority: row.authority ?? 'HUMAN',
   });
 }
 

@@ -31,7 +31,7 @@ export function stateOf(action: ActionRow | undefined): StepState {
   }
 }
 
-/** Brings an open hop to where its action stands. One that fails takes its later hops along. */
+/** Brings an open hop to where its action stands. One that fails stops the later hops of its item. */
 export function reflectAction(record: RecordConnection, hop: StepRow, now: string): StepRow {
   if (hop.action_id === null || isFinalStep(hop)) return hop;
   const carried = action(record, hop.action_id);
@@ -39,7 +39,10 @@ export function reflectAction(record: RecordConnection, hop: StepRow, now: strin
   if (state === hop.state) return hop;
   const observationId = carried?.resolved_by_obs ?? null;
   if (state === 'FAILED') {
-    failHop(record, hop, carried?.error ?? hop.reason, now, observationId);
+    const reason = carried?.error ?? hop.reason;
+    // Hops about no item are no chain: an account accepts the offers of several senders side by side.
+    if (hop.local_id === null) settleStep(record, hop.id, 'FAILED', observationId, now, reason);
+    else failHop(record, hop, reason, now, observationId);
   } else if (state === 'DONE') {
     settleStep(record, hop.id, 'DONE', observationId, now);
   } else {
@@ -67,10 +70,11 @@ export function refuse(
   record.transaction(() => {
     const hop = stepByAction(record, actionId);
     if (hop === undefined || isFinalStep(hop)) return;
-    if (action(record, actionId)?.state === 'READY') {
-      setActionState(record, actionId, 'FAILED', now, message);
-    }
-    failHop(record, hop, message, now);
+    const state = action(record, actionId)?.state;
+    if (state === 'READY') setActionState(record, actionId, 'FAILED', now, message);
+    // What went out, by another task or before its answer could be stored, may have taken effect.
+    // Its hop goes on following it, or the trader would ask for the same change again.
+    if (state === 'READY' || state === 'FAILED') failHop(record, hop, message, now);
     mirror(record, actionId, now);
   });
 }

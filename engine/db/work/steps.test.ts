@@ -121,6 +121,17 @@ test('an action that fails for good takes the later hops along', () => {
   expect(command(record, 'c1')?.state).toBe('PARTIAL');
 });
 
+test("one sender's offer that cannot be accepted does not stop another's", () => {
+  const [first] = putChain(record, 'c1', null, ['ACCEPT', 'ACCEPT']);
+  const accept = sendAction(
+    record,
+    putAction(record, first, 'trade.accept'),
+    'DEFINITIVELY_REJECTED',
+  );
+  work.mirror(accept.id, now());
+  expect(states('c1')).toEqual(['FAILED', 'QUEUED']);
+});
+
 test('stopping takes back only what the venue has not heard', () => {
   const [unsent, refused, sent] = ['ak', 'awp', 'm4'].map((localId) => {
     if (localId === 'm4') putItem(record, 'anna', localId);
@@ -154,6 +165,22 @@ test('a call that fails is the end of its hop, and the caller hears why', async 
   expect(rowsOf(record, 'SELECT state FROM action')).toEqual([{ state: 'READY' }]);
 });
 
+test.each([
+  ['RUNNING', ['SENT', 'QUEUED']],
+  ['AWAITING_OBSERVATION', ['AWAITING_OBSERVATION', 'QUEUED']],
+  ['DONE', ['DONE', 'QUEUED']],
+  ['FAILED', ['FAILED', 'STOPPED']],
+] as const)('a call that fails while its action is %s leaves the hops %j', async (state, hops) => {
+  const chain = putChain(record, 'c1', 'ak', ['DELIST', 'STORE']);
+  const delist = putAction(record, chain[0], 'REMOVE_SELL_LISTING');
+  const call = async () => {
+    setActionState(record, delist.id, state, now());
+    throw new Error('database or disk is full');
+  };
+  await expect(work.send(delist.id, call, record)).rejects.toThrow('disk is full');
+  expect(states('c1')).toEqual(hops);
+});
+
 test('a command with one hop is written once', () => {
   const cancel = () =>
     work.lone(
@@ -182,6 +209,7 @@ test('open hops are found by their command, kind and target', () => {
   putChain(record, 'c1', 'ak', ['STORE']);
   const ids = (hops: { id: string }[]) => hops.map((hop) => hop.id);
   expect(ids(work.open('anna'))).toHaveLength(2);
+  expect(ids(work.open('anna', []))).toHaveLength(2);
   expect(ids(work.open('anna', ['STORE']))).toEqual(['c1:ak:0']);
   expect(ids(work.openOf('anna', ['CSFLOAT_DELIVER']))).toEqual([sale.id]);
   expect(work.openOf('anna', ['CSFLOAT_DELIVER'], ['CSFLOAT_SEND'])).toEqual([]);

@@ -159,16 +159,18 @@ const OPEN_STEPS = sql`
   ORDER BY work_step.created_at, work_step.ordinal, work_step.id
 `;
 
+/** Where no kind is named, every kind is meant. */
+const kindsOrAll = (kinds: readonly StepKind[]): string | null =>
+  kinds.length === 0 ? null : JSON.stringify(kinds);
+
 export function openSteps(
   record: RecordConnection,
   accountId: string,
-  kinds?: readonly StepKind[],
+  kinds: readonly StepKind[] = [],
 ): StepRow[] {
-  return record.statement<[object], StepRow>(OPEN_STEPS).all({
-    accountId,
-    kinds: kinds === undefined ? null : JSON.stringify(kinds),
-    commandKinds: null,
-  });
+  return record
+    .statement<[object], StepRow>(OPEN_STEPS)
+    .all({ accountId, kinds: kindsOrAll(kinds), commandKinds: null });
 }
 
 /** The open hops of commands of some kinds. */
@@ -176,14 +178,12 @@ export function openStepsOf(
   record: RecordConnection,
   accountId: string,
   commandKinds: readonly string[],
-  kinds?: readonly StepKind[],
+  kinds: readonly StepKind[] = [],
 ): StepRow[] {
   if (commandKinds.length === 0) return [];
-  return record.statement<[object], StepRow>(OPEN_STEPS).all({
-    accountId,
-    kinds: kinds === undefined ? null : JSON.stringify(kinds),
-    commandKinds: JSON.stringify(commandKinds),
-  });
+  return record
+    .statement<[object], StepRow>(OPEN_STEPS)
+    .all({ accountId, kinds: kindsOrAll(kinds), commandKinds: JSON.stringify(commandKinds) });
 }
 
 const OPEN_FOR_TARGET = sql`
