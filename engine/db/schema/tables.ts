@@ -11,8 +11,11 @@ export function tableExists(raw: Database, name: string): boolean {
   );
 }
 
-export function columnsOf(raw: Database, table: string): string[] {
-  return raw.prepare<[string], string>('SELECT name FROM pragma_table_info(?)').pluck().all(table);
+export function columnExists(raw: Database, table: string, column: string): boolean {
+  return (
+    raw.prepare('SELECT 1 FROM pragma_table_info(?) WHERE name = ?').get(table, column) !==
+    undefined
+  );
 }
 
 /** Appends the column, unless the table lacks altogether or already has it. */
@@ -22,8 +25,7 @@ export function addColumnIfMissing(
   column: string,
   declaration: string,
 ): void {
-  const columns = columnsOf(raw, table);
-  if (columns.length === 0 || columns.includes(column)) return;
+  if (!tableExists(raw, table) || columnExists(raw, table, column)) return;
   raw.exec(`ALTER TABLE ${table} ADD COLUMN ${column} ${declaration}`);
 }
 

@@ -1,4 +1,4 @@
-import { columnsOf, rebuildAsDeclared } from '../tables.ts';
+import { columnExists, rebuildAsDeclared } from '../tables.ts';
 import { earlierHopFailed, hopStateOfAction, type OldAction, type WorkConversion } from './hops.ts';
 
 interface Member {
@@ -52,7 +52,7 @@ const MEMBER_COLUMNS = [
  */
 export function convertMemberChains(work: WorkConversion): void {
   const { raw } = work;
-  if (!columnsOf(raw, 'command_member').includes('action_id')) return;
+  if (!columnExists(raw, 'command_member', 'action_id')) return;
   for (const member of raw.prepare<[], Member>(MEMBERS).all()) convertMember(work, member);
   rebuildAsDeclared(raw, 'command_member', null, MEMBER_COLUMNS);
 }

@@ -115,6 +115,8 @@ test('stacks become items, and work that named their assets names them', () => {
     UPDATE schema_migration SET version = 24;
     CREATE TABLE commodity_handle (account_id, asset_id, def_index, quality, stack_key, location,
       casket_id, last_seen_obs, quantity);
+    CREATE TABLE inventory_backup_commodity_handle (account_id, asset_id);
+    CREATE TABLE inventory_backup_commodity_stack (account_id, stack_key);
   `);
   old.put('commodity_handle', {
     account_id: 'anna',
@@ -161,6 +163,7 @@ test('stacks become items, and work that named their assets names them', () => {
       location_obs: 1,
     },
   ]);
+  expect(old.rows("SELECT name FROM sqlite_schema WHERE name GLOB '*commodity*'")).toEqual([]);
   const unit = items[1]?.local_id;
   expect(old.rows('SELECT target_id, resource_key FROM action ORDER BY id')).toEqual([
     { target_id: unit, resource_key: `item:${unit}` },

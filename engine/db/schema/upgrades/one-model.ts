@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 import {
   addColumnIfMissing,
   type CopiedColumn,
-  columnsOf,
+  columnExists,
   rebuildAsDeclared,
   tableExists,
 } from '../tables.ts';
@@ -135,8 +135,8 @@ function rebuildWithout(
   old: readonly string[],
   columns: readonly CopiedColumn[],
 ): void {
-  const present = columnsOf(raw, table);
-  if (old.some((column) => present.includes(column))) rebuildAsDeclared(raw, table, null, columns);
+  const isOld = old.some((column) => columnExists(raw, table, column));
+  if (isOld) rebuildAsDeclared(raw, table, null, columns);
 }
 
 function rebuildHistoryAndItems(raw: Database): void {
@@ -150,7 +150,7 @@ function rebuildHistoryAndItems(raw: Database): void {
     'observation_id',
     ['hash_name', "json_extract(raw_json, '$.asset.market_hash_name')"],
   ]);
-  const renamed = columnsOf(raw, 'item').includes('current_asset_id');
+  const renamed = columnExists(raw, 'item', 'current_asset_id');
   rebuildWithout(
     raw,
     'item',
@@ -371,7 +371,7 @@ function rebuildTrades(raw: Database): void {
 
 function nameCommandsOfGoals(raw: Database): void {
   addColumnIfMissing(raw, 'desired_state', 'command_id', 'TEXT REFERENCES command(id)');
-  if (!columnsOf(raw, 'desired_state').includes('basis')) return;
+  if (!columnExists(raw, 'desired_state', 'basis')) return;
   raw.exec(`
     UPDATE desired_state SET command_id = basis WHERE basis IN (SELECT id FROM command)
   `);

@@ -201,3 +201,12 @@ test('what others said of an asset, and how far walks had come, find their new p
     { surface: 'event', revision: 4, cursor_json: '{}' },
   ]);
 });
+
+test('rows that do not come out as many as went in take the whole step back', () => {
+  for (const revision of [4, 5]) {
+    old.put('read_revision', { account_id: 'anna', surface: 'item', revision });
+  }
+  expect(() => old.upgrade()).toThrow(/Error: Migration 29: 1 revision rows for 2 counters$/);
+  expect(old.rows('SELECT version FROM schema_migration')).toEqual([{ version: 28 }]);
+  expect(old.rows('SELECT * FROM read_revision')).toHaveLength(2);
+});

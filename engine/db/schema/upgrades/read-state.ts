@@ -24,12 +24,17 @@ const CSFLOAT = `
 
 /** Moves what other sources than the game said of an asset into one table. */
 export function convertAssetEvidence(raw: Database): void {
-  for (const [table, move] of [
-    ['trade_inventory_item', COMMUNITY],
-    ['csfloat_inventory', CSFLOAT],
+  for (const [table, source, move] of [
+    ['trade_inventory_item', 'community', COMMUNITY],
+    ['csfloat_inventory', 'csfloat', CSFLOAT],
   ] as const) {
     if (!tableExists(raw, table)) continue;
     raw.exec(move);
+    requireSameCount(
+      raw,
+      { rows: `asset_evidence WHERE source = '${source}'`, called: `${source} evidence rows` },
+      { rows: table, called: `rows of ${table}` },
+    );
     raw.exec(`DROP TABLE ${table}`);
   }
 }
@@ -42,25 +47,53 @@ const CHECKPOINTS = `
   FROM observation_checkpoint
 `;
 
-// WHERE stands between SELECT and ON CONFLICT in any case, or SQLite would read a join there.
-const REVISIONS = `
-  INSERT INTO surface_state (account_id, surface, revision)
-  SELECT account_id, surface, revision FROM read_revision
-  WHERE revision > 0 AND surface IN (
+const COUNTERS = `
+  read_revision WHERE revision > 0 AND surface IN (
     'work', 'item', 'storage_unit', 'market_history', 'venue_order', 'event', 'command_member',
     'trade_offer', 'executed_trade', 'economic_event', 'marketplace'
   )
+`;
+
+const REVISIONS = `
+  INSERT INTO surface_state (account_id, surface, revision)
+  SELECT account_id, surface, revision FROM ${COUNTERS}
   ON CONFLICT (account_id, surface, scope_id) DO UPDATE SET revision = excluded.revision
 `;
 
 /** Moves how far walks had come, and what the pages of the window were counted by, into one table. */
 export function convertSurfaceState(raw: Database): void {
-  for (const [table, move] of [
-    ['observation_checkpoint', CHECKPOINTS],
-    ['read_revision', REVISIONS],
-  ] as const) {
-    if (!tableExists(raw, table)) continue;
-    raw.exec(move);
-    raw.exec(`DROP TABLE ${table}`);
+  if (tableExists(raw, 'observation_checkpoint')) {
+    raw.exec(CHECKPOINTS);
+    requireSameCount(
+      raw,
+      { rows: 'surface_state WHERE cursor_json IS NOT NULL', called: 'coverage rows' },
+      { rows: 'observation_checkpoint', called: 'checkpoints' },
+    );
+    raw.exec('DROP TABLE observation_checkpoint');
+  }
+  if (tableExists(raw, 'read_revision')) {
+    raw.exec(REVISIONS);
+    requireSameCount(
+      raw,
+      { rows: 'surface_state WHERE revision > 0', called: 'revision rows' },
+      { rows: COUNTERS, called: 'counters' },
+    );
+    raw.exec('DROP TABLE read_revision');
+  }
+}
+
+interface Counted {
+  /** What stands after FROM. */
+  rows: string;
+  called: string;
+}
+
+/** An old table goes only when each of its rows has become one new row. */
+function requireSameCount(raw: Database, moved: Counted, old: Counted): void {
+  const [after, before] = [moved, old].map(({ rows }) =>
+    raw.prepare(`SELECT COUNT(*) FROM ${rows}`).pluck().get(),
+  );
+  if (after !== before) {
+    throw new Error(`Migration 29: ${after} ${moved.called} for ${before} ${old.called}`);
   }
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Database } from 'better-sqlite3';
-import { addColumnIfMissing, columnsOf, tableExists } from '../tables.ts';
+import { addColumnIfMissing, columnExists, tableExists } from '../tables.ts';
 
 /** Units that stand in for one another, from when they had a table of their own. */
 interface Handle {
@@ -16,6 +16,14 @@ interface Handle {
   kit?: string | null;
   reserved_command?: string | null;
 }
+
+const STACK_TABLES = [
+  'commodity_handle',
+  'commodity_stack',
+  'fungible_stack',
+  'inventory_backup_commodity_handle',
+  'inventory_backup_commodity_stack',
+];
 
 /** Makes every unit a row of `item`, whether or not another can stand in for it. */
 export function foldStacksIntoItems(raw: Database): void {
@@ -33,15 +41,11 @@ export function foldStacksIntoItems(raw: Database): void {
   );
   raw.exec("UPDATE item SET group_key = stable_key || ':-' WHERE group_key = ''");
   if (tableExists(raw, 'commodity_handle')) foldHandles(raw);
-  for (const table of ['commodity_handle', 'commodity_stack', 'fungible_stack']) {
-    raw.exec(`DROP TABLE IF EXISTS ${table}`);
-  }
+  for (const table of STACK_TABLES) raw.exec(`DROP TABLE IF EXISTS ${table}`);
 }
 
 function foldHandles(raw: Database): void {
-  const asset = columnsOf(raw, 'item').includes('current_asset_id')
-    ? 'current_asset_id'
-    : 'asset_id';
+  const asset = columnExists(raw, 'item', 'current_asset_id') ? 'current_asset_id' : 'asset_id';
   const add = raw.prepare<[object]>(`
     INSERT OR IGNORE INTO item (
       local_id, account_id, def_index, quality, stable_key, group_key, ${asset}, location,
