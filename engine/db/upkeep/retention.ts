@@ -14,13 +14,14 @@ export interface RetentionSweep {
   deleted: number;
 }
 
-// Freshness is judged by the latest read of a scope, so that one stays however old it is.
+// Freshness is judged by the latest read of a scope, so that one stays however old it is. All of
+// them are found in one pass: looking for a newer read row by row would, for a surface that is no
+// longer read, go through every later read of the account each time.
 const OUTDATED = sql`
-  SELECT old.id FROM observation AS old
-  WHERE old.account_id = @accountId AND old.started_at < @cutoff AND EXISTS (
-    SELECT 1 FROM observation AS newer INDEXED BY observation_scope
-    WHERE newer.account_id = old.account_id AND newer.scope_kind IS old.scope_kind
-      AND newer.scope_id IS old.scope_id AND newer.id > old.id AND newer.surface = old.surface
+  SELECT id FROM observation
+  WHERE account_id = @accountId AND started_at < @cutoff AND id NOT IN (
+    SELECT MAX(id) FROM observation WHERE account_id = @accountId
+    GROUP BY surface, scope_kind, scope_id
   )
 `;
 
