@@ -13,6 +13,7 @@ import type { GcItem } from '#shared/venues/gc-items.ts';
 
 const UNITS = 10_000;
 const ROUNDS = 5;
+const MOST_TIMES_BARE = 3;
 
 const folder = mkdtempSync(join(tmpdir(), 'kestrova-bench-'));
 const now = () => '2026-03-02T12:00:00.000Z';
@@ -101,10 +102,17 @@ for (let round = 0; round < ROUNDS; round += 1) {
 rmSync(folder, { recursive: true });
 
 const bareTime = median(bare);
-const line = (name: string, time: number) =>
+
+function line(name: string, time: number): void {
+  const rate = Math.round(UNITS / time).toLocaleString('en');
+  const times = time / bareTime;
+  const verdict =
+    times > MOST_TIMES_BARE ? `  SHOULD take at most ${MOST_TIMES_BARE} times as long` : '';
   console.log(
-    `${name.padEnd(38)} ${Math.round(UNITS / time).toLocaleString('en')} units/s, ${(time / bareTime).toFixed(2)} times the bare inserts`,
+    `${name.padEnd(38)} ${rate} units/s, ${times.toFixed(2)} times the bare inserts${verdict}`,
   );
+}
+
 line('bare prepared inserts', bareTime);
 line('a first read of 10,000 units', median(first));
 line('a second read of the same units', median(again));
