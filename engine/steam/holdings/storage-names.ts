@@ -8,7 +8,7 @@ import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 
-const NAME_MAX_CHARS = 20;
+const storageUnitNameMaxChars = 20;
 
 export interface RenameParams {
   casketId: string;
@@ -22,8 +22,8 @@ export function validateStorageUnitName(name: string): string | null {
   if (name === '') return 'A storage unit name cannot be empty';
   // An emoji is one character, though the text counts it twice.
   const { length } = [...name];
-  if (length > NAME_MAX_CHARS) {
-    return `A storage unit name is at most ${NAME_MAX_CHARS} characters; this one is ${length}`;
+  if (length > storageUnitNameMaxChars) {
+    return `A storage unit name is at most ${storageUnitNameMaxChars} characters; this one is ${length}`;
   }
   if (/[\p{Cc}\p{Cf}]/u.test(name)) return 'A storage unit name cannot contain control characters';
   return null;

@@ -7,7 +7,7 @@ import type { SteamPersona } from '../libraries/steam-client.ts';
 import type { SteamClientPool } from './client-pool.ts';
 
 /** What Steam shows for an account without a picture. */
-const DEFAULT_AVATAR_HASH = 'fef49e7fa7e1997310d705b2a6158ff8dc1cdfeb';
+const defaultAvatarHash = 'fef49e7fa7e1997310d705b2a6158ff8dc1cdfeb';
 
 /** Reads people's names and pictures over an account's own client. */
 export class PersonaReader implements PersonaPort {
@@ -29,7 +29,7 @@ export class PersonaReader implements PersonaPort {
 export function normaliseAvatarHash(hash: SteamPersona['avatar_hash']): string | null {
   const text = (typeof hash === 'string' ? hash : hash?.toString('hex'))?.toLowerCase() ?? '';
   if (!/^[0-9a-f]{40}$/.test(text)) return null;
-  return /^0+$/.test(text) ? DEFAULT_AVATAR_HASH : text;
+  return /^0+$/.test(text) ? defaultAvatarHash : text;
 }
 
 /** Reads the account's own persona into the record. Answers 0 when nobody is signed in to read it. */

@@ -10,7 +10,7 @@ export class SavedSignIns {
   constructor(private readonly vault: Vault) {}
 
   async token(accountId: string): Promise<string | null> {
-    const stored = await this.vault.get(keyOf(accountId));
+    const stored = await this.vault.get(refreshTokenKey(accountId));
     const newest = stored && this.newest(stored);
     // The write that failed is tried again.
     if (newest !== stored) this.saveNewest(accountId);
@@ -18,7 +18,7 @@ export class SavedSignIns {
   }
 
   store(accountId: string, token: string): Promise<void> {
-    return this.locks.run(accountId, () => this.vault.set(keyOf(accountId), token));
+    return this.locks.run(accountId, () => this.vault.set(refreshTokenKey(accountId), token));
   }
 
   renew(accountId: string, older: string, token: string): void {
@@ -28,7 +28,7 @@ export class SavedSignIns {
   }
 
   forget(accountId: string): Promise<void> {
-    return this.locks.run(accountId, () => this.vault.delete(keyOf(accountId)));
+    return this.locks.run(accountId, () => this.vault.delete(refreshTokenKey(accountId)));
   }
 
   private newest(token: string): string {
@@ -42,14 +42,14 @@ export class SavedSignIns {
    */
   private saveNewest(accountId: string): void {
     const save = async () => {
-      const stored = await this.vault.get(keyOf(accountId));
+      const stored = await this.vault.get(refreshTokenKey(accountId));
       const newest = stored && this.newest(stored);
-      if (newest && newest !== stored) await this.vault.set(keyOf(accountId), newest);
+      if (newest && newest !== stored) await this.vault.set(refreshTokenKey(accountId), newest);
     };
     this.locks.run(accountId, save).catch(() => {});
   }
 }
 
-function keyOf(accountId: string): string {
+function refreshTokenKey(accountId: string): string {
   return `steam-refresh-token:${accountId}`;
 }
