@@ -100,7 +100,7 @@ test.each([
   ['an item that left a storage unit', removed('3'), null, { 3: UNIT }],
   ['an item that nobody knew', removed('9'), { change: 'removed' }, {}],
 ])('the loops hear of %s only when it is news', (_what, event, news, moved) => {
-  inventory.applyEvents('anna', [event]);
+  inventory.applyEvent('anna', event);
   expect(places()).toMatchObject(moved);
   const observed = { kind: 'observed', surface: 'gc-event', complete: true };
   expect(signals).toMatchObject(news ? [observed, { kind: 'gc-item', ...news }] : [observed]);

@@ -3,7 +3,6 @@ import { isHiddenGcItem } from '#engine/db/holdings/keys.ts';
 import { replaceUnits } from '#engine/db/holdings/units.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { noteFault } from '#engine/kernel/faults.ts';
-import type { Signal } from '#engine/kernel/signals.ts';
 import { errorText } from '#shared/errors.ts';
 import type { GcItemEvent } from '#shared/venues/gc-session.ts';
 import { storeEvent } from './item-events.ts';
@@ -19,7 +18,7 @@ interface Loop {
 
 /** Keeps the main inventory of each account: by whole looks, and by what the game tells between. */
 export class InventoryService {
-  private readonly loops = new Map<string, Loop>();
+  private readonly eventLoops = new Map<string, Loop>();
 
   constructor(private readonly context: EngineContext) {}
 
@@ -49,11 +48,11 @@ export class InventoryService {
 
   /** Stores from now on what the game tells of the account. Answers what ends that. */
   startEventLoop(accountId: string): () => void {
-    if (this.loops.has(accountId)) {
+    if (this.eventLoops.has(accountId)) {
       throw new Error(`GC event loop already active for ${accountId}`);
     }
     const loop = { stopped: false };
-    this.loops.set(accountId, loop);
+    this.eventLoops.set(accountId, loop);
     void this.listen(accountId, loop);
     return () => {
       loop.stopped = true;
@@ -61,33 +60,38 @@ export class InventoryService {
   }
 
   stopAllEventLoops(): void {
-    for (const loop of this.loops.values()) loop.stopped = true;
-    this.loops.clear();
+    for (const loop of this.eventLoops.values()) loop.stopped = true;
+    this.eventLoops.clear();
+  }
+
+  applyEvent(accountId: string, event: GcItemEvent): void {
+    try {
+      this.store(accountId, [event]);
+    } catch (error) {
+      const { kind: change } = event;
+      noteFault(this.context, accountId, 'gc-event-error', { change, message: errorText(error) });
+      if (change === 'disconnected') return;
+      // Has the whole account looked at, which makes up for it.
+      this.context.signals.emit({ kind: 'gc-item', accountId, change });
+    }
   }
 
   /** Stores events in the order in which the game told them. */
   applyEvents(accountId: string, events: readonly GcItemEvent[]): void {
-    const { database, signals } = this.context;
-    let news: Signal[];
     try {
-      news = database.transaction(() =>
-        events.flatMap((event) => storeEvent(this.context, accountId, event)),
-      );
-    } catch (error) {
-      const [event] = events;
-      if (events.length === 1 && event) this.passOver(accountId, event, error);
+      this.store(accountId, events);
+    } catch {
       // One that cannot be stored must not take the others with it.
-      else for (const one of events) this.applyEvents(accountId, [one]);
-      return;
+      for (const event of events) this.applyEvent(accountId, event);
     }
-    for (const signal of news) signals.emit(signal);
   }
 
-  private passOver(accountId: string, { kind: change }: GcItemEvent, error: unknown): void {
-    noteFault(this.context, accountId, 'gc-event-error', { change, message: errorText(error) });
-    if (change === 'disconnected') return;
-    // Has the whole account looked at, which makes up for it.
-    this.context.signals.emit({ kind: 'gc-item', accountId, change });
+  private store(accountId: string, events: readonly GcItemEvent[]): void {
+    const { database, signals } = this.context;
+    const news = database.transaction(() =>
+      events.flatMap((event) => storeEvent(this.context, accountId, event)),
+    );
+    for (const signal of news) signals.emit(signal);
   }
 
   private async listen(accountId: string, loop: Loop): Promise<void> {
@@ -104,7 +108,7 @@ export class InventoryService {
     } catch {
       // The session ended before it was listened to. The next connect starts again.
     } finally {
-      if (this.loops.get(accountId) === loop) this.loops.delete(accountId);
+      if (this.eventLoops.get(accountId) === loop) this.eventLoops.delete(accountId);
     }
   }
 }
