@@ -103,6 +103,8 @@ export interface AuthPort {
   forgetSignIn(accountId: string): Promise<void>;
   hasStoredCredential(accountId: string): Promise<boolean>;
   status(accountId: string): Promise<SteamAuthStatus>;
+  /** Why Steam no longer takes the saved sign-in, whoever brought it there; null while it does. */
+  rejection(accountId: string): string | null;
 }
 
 /** One session with the CS2 game coordinator per account. Its changes never throw. */

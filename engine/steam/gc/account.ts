@@ -2,10 +2,11 @@ import type { Clock } from '#engine/kernel/clock.ts';
 import type { GcConnectionStatus } from '#shared/venues/gc-session.ts';
 import type { OpenCoordinatorClient } from '../libraries/coordinator-client.ts';
 import type { SteamClientPool } from '../session/client-pool.ts';
+import { SignInRejected } from '../session/steam-line.ts';
 import { GcSession } from './session.ts';
 import { GcStanding } from './standing.ts';
 
-const CONNECT_ATTEMPTS = 2;
+const gcConnectAttempts = 2;
 
 export interface Connected {
   connected: true;
@@ -64,7 +65,7 @@ export class GcAccount {
       } catch (error) {
         this.refuseSignedOut();
         if (standing.blockedApp !== null) throw standing.blockedBy(standing.blockedApp);
-        if (attempt === CONNECT_ATTEMPTS) throw standing.unreachable(error);
+        if (attempt === gcConnectAttempts) throw standing.unreachable(error);
         standing.note(
           `the CS2 Game Coordinator did not answer attempt ${attempt}; trying once more`,
         );
@@ -88,6 +89,8 @@ export class GcAccount {
       return this.session;
     } catch (error) {
       this.refuseSignedOut();
+      // Without a sign-in nobody would ever hear that the other computer has stopped playing.
+      if (error instanceof SignInRejected) this.standing.released();
       throw this.standing.unreachable(error);
     }
   }

@@ -5,6 +5,7 @@ import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { steamItem } from '#sandbox/steam/items.ts';
 import { answerAfter, openSteamContext } from '#sandbox/steam/testing.ts';
 import type { SteamWorld } from '#sandbox/steam/world.ts';
+import type { GameCoordinatorClient } from './client.ts';
 import { encodeNameItem } from './messages.ts';
 
 const UNIT = '40000000001';
@@ -44,7 +45,7 @@ const connect = (ms = 5000) => after(ms, gc.connect('anna', 30_000));
 const generation = () => gc.connectionStatus('anna').generation ?? Number.NaN;
 
 test('a name is written as the game reads it', () => {
-  expect(encodeNameItem('0', '40000000001', 'Été').toString('hex')).toBe(
+  expect(encodeNameItem(0, '40000000001', 'Été').toString('hex')).toBe(
     '08001081a0be8195012205c38974c3a9',
   );
 });
@@ -99,6 +100,18 @@ test('an inventory that never came is no empty one', async () => {
   world.account('anna').items = [];
   await connect();
   expect((await gc.getInventorySnapshot('anna')).items).toEqual([]);
+});
+
+test('a game that starts anew without the inventory is not read from memory', async () => {
+  await connect();
+  world.behaviour.sendsInventory = false;
+  world.coordinatorsOf(world.account('anna'))[0]?.restart();
+  world.take('anna', RIFLE);
+  await expect(gc.getInventorySnapshot('anna')).rejects.toThrow('it did not send the inventory');
+
+  world.behaviour.sendsInventory = true;
+  await connect();
+  expect((await gc.getInventorySnapshot('anna')).items.map(({ id }) => id)).toEqual([UNIT, CASE]);
 });
 
 test('moves and names are told apart from what never happened', async () => {
@@ -234,6 +247,7 @@ test('what a replaced client still says is not heard', async () => {
   replaced?.emit('disconnected', 3);
   replaced?.emit('error', new Error('late'));
   expect(world.opened).toHaveLength(2);
+  expect((gc as GameCoordinatorClient).client('anna')).toBe(world.opened[1]);
   expect(gc.connectionStatus('anna').state).toBe('CONNECTED');
 });
 

@@ -15,16 +15,16 @@ import {
   CS2,
   type OpenCoordinatorClient,
 } from '../libraries/coordinator-client.ts';
+import type { SteamClient } from '../libraries/steam-client.ts';
 import type { SteamClientPool } from '../session/client-pool.ts';
 import { type Connected, GcAccount } from './account.ts';
 import { answerOfMove, type CasketMove, moveProof } from './casket-moves.ts';
 import { toGcItem } from './items.ts';
 import { encodeNameItem, NAME_ITEM } from './messages.ts';
-import type { GcSession } from './session.ts';
+import { type GcSession, gcOperationTimeoutMs } from './session.ts';
 import type { GcStanding } from './standing.ts';
 
-const CASKET_MOVE_MS = 5000;
-const NAMING_MS = 30_000;
+const casketMoveWaitMs = 5000;
 
 /** Reads and changes what accounts own in the game. Everything it tells carries its generation. */
 export class GameCoordinatorClient implements GcPort {
@@ -57,6 +57,11 @@ export class GameCoordinatorClient implements GcPort {
       observedAt: null,
     } as const;
     return this.accounts.get(accountId)?.status() ?? never;
+  }
+
+  /** The Steam client of the live session, for whoever sends the game messages of his own. */
+  client(accountId: string): SteamClient {
+    return this.live(accountId).session.steam;
   }
 
   // ---- What the account owns ----
@@ -130,8 +135,8 @@ export class GameCoordinatorClient implements GcPort {
           news.kind === 'notice' && news.type === NAME_ITEM && news.itemIds[0] === itemId
             ? news.itemIds
             : undefined,
-        () => session.steam.sendToGC(CS2, NAME_ITEM, {}, encodeNameItem('0', itemId, name)),
-        NAMING_MS,
+        () => session.steam.sendToGC(CS2, NAME_ITEM, {}, encodeNameItem(0, itemId, name)),
+        gcOperationTimeoutMs,
         `notification ${NAME_ITEM} timeout`,
       );
       const evidence = `NameItem notification for ${itemId}; the label is proven by a later unit observation`;
@@ -152,7 +157,7 @@ export class GameCoordinatorClient implements GcPort {
       const proof = await waits.until(
         moveProof(move),
         ask,
-        CASKET_MOVE_MS,
+        casketMoveWaitMs,
         'casket operation timeout',
       );
       return answerOfMove(proof);

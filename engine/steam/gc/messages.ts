@@ -17,7 +17,7 @@ function varint(value: string | number): Buffer {
 }
 
 /** Names an item with a name tag. A storage unit needs none, and then `toolId` is 0. */
-export function encodeNameItem(toolId: string, itemId: string, name: string): Buffer {
+export function encodeNameItem(toolId: string | 0, itemId: string, name: string): Buffer {
   const text = Buffer.from(name);
   return Buffer.concat([
     head(1, VARINT),

@@ -6,13 +6,14 @@ import {
   type OpenCoordinatorClient,
 } from '../libraries/coordinator-client.ts';
 import type { SteamClient } from '../libraries/steam-client.ts';
+import { tokenRefusal } from '../libraries/tokens.ts';
 import { Pending, within } from '../pending.ts';
 import { noteHearers } from './hearers.ts';
 import { toGcItem } from './items.ts';
 import { type GcStanding, isLoggedInElsewhere } from './standing.ts';
 import { Waits } from './waits.ts';
 
-const LOAD_MS = 30_000;
+export const gcOperationTimeoutMs = 30_000;
 
 /** A client at the game coordinator on one Steam client, until either is of no more use. */
 export class GcSession {
@@ -92,7 +93,7 @@ export class GcSession {
             if (error) contents.reject(error);
             else contents.resolve(true);
           }),
-        LOAD_MS,
+        gcOperationTimeoutMs,
         'casket contents timeout',
       );
     } finally {
@@ -148,7 +149,11 @@ export class GcSession {
   private arrive(): void {
     const { inventory } = this.client;
     if (!inventory) {
-      this.greeting?.reject(new Error('it did not send the inventory'));
+      // From here on the library passes over all news of items: what is known here would go stale.
+      const error = new Error('it did not send the inventory');
+      if (this.connected) this.standing.unreachable(error);
+      this.connected = false;
+      this.greeting?.reject(error);
       return;
     }
     this.owned = new Map(inventory.map((item) => [item.id, item]));
@@ -184,6 +189,8 @@ export class GcSession {
     });
     steam.on('error', (error) => {
       this.connected = false;
+      // A client whose sign-in was taken back hears no more of who plays elsewhere.
+      if (tokenRefusal(error)) standing.released();
       if (isLoggedInElsewhere(error)) standing.blockedBy(standing.blockedApp ?? CS2);
       else standing.note(`Steam client error: ${error.message}`);
       this.greeting?.reject(error);

@@ -61,6 +61,8 @@ export type OpenSteamClient = (clock: Clock) => SteamClient;
 
 /** Steam answers within a second, or the answer was lost. */
 const RENEWAL_MS = 20_000;
+/** After so long the library no longer knows what an answer belongs to. */
+const FORGOTTEN_MS = 120_000;
 
 function mendedSteamUser() {
   const SteamUser = loadLibrary('steam-user');
@@ -68,6 +70,8 @@ function mendedSteamUser() {
     /** It was told to log off, or has given up. */
     private isOver = false;
     private mended: TokenSession | undefined;
+    /** Ends when no answer to a renewal can come any more. */
+    private renewal: Promise<void> | undefined;
 
     constructor(private readonly clock: Clock) {
       super({
@@ -136,6 +140,7 @@ function mendedSteamUser() {
           this._logOnDetails.access_token = session.refreshToken;
           this.emit('refreshToken', session.refreshToken);
         });
+        this.renewal = within(this.clock, renewal, FORGOTTEN_MS, 'no answer').catch(() => {});
         await within(this.clock, renewal, RENEWAL_MS, 'no answer').catch(() => {});
         // What is left of this logon must not be done to the next one.
         if (this.isOver || this._loginSession !== session) await new Promise(() => {});
@@ -150,10 +155,14 @@ function mendedSteamUser() {
     private mendCookies(session: TokenSession): void {
       const getCookies = session.getWebCookies.bind(session);
       session.getWebCookies = async () => {
+        const asked = session.refreshToken;
         try {
           return await getCookies();
         } catch (error) {
-          if (tokenRefusal(error as SteamError)) {
+          if (!tokenRefusal(error as SteamError)) throw error;
+          // Its successor may be on the way. The library then asks again, with that one.
+          await this.renewal;
+          if (session.refreshToken === asked) {
             this.emit('error', error as SteamError);
             this.logOff();
           }

@@ -5,8 +5,8 @@ import { within } from '../pending.ts';
 import type { SavedSignIns } from './saved-sign-ins.ts';
 import { SignInRejected, SteamLine } from './steam-line.ts';
 
-const LOGON_MS = 60_000;
-const CLOSE_GRACE_MS = 1500;
+const steamLogonTimeoutMs = 60_000;
+const closeGraceMs = 1500;
 
 interface LoggedOn {
   user: SteamClient;
@@ -34,7 +34,7 @@ export class SteamClientPool {
 
   async connect(
     accountId: string,
-    { timeoutMs = LOGON_MS, expectedSteamId64 }: Wanted = {},
+    { timeoutMs = steamLogonTimeoutMs, expectedSteamId64 }: Wanted = {},
   ): Promise<LoggedOn> {
     const line = await this.lineOf(accountId);
     const steamId64 = await within(
@@ -57,7 +57,7 @@ export class SteamClientPool {
     await this.connect(accountId, wanted);
     const line = this.lines.get(accountId);
     if (!line) throw new Error(`Steam client session for ${accountId} is not active`);
-    const { timeoutMs = LOGON_MS } = wanted;
+    const { timeoutMs = steamLogonTimeoutMs } = wanted;
     const session = await within(
       this.clock,
       line.webSession(refused),
@@ -65,6 +65,12 @@ export class SteamClientPool {
       `Steam web session for ${accountId} did not complete within ${timeoutMs}ms`,
     );
     return { ...session, cookies: [...session.cookies] };
+  }
+
+  /** What Steam said when it refused the account's sign-in, until somebody tries it again. */
+  rejection(accountId: string): string | null {
+    const failure = this.lines.get(accountId)?.failure;
+    return failure instanceof SignInRejected ? failure.message : null;
   }
 
   /** A person wants the account connected, or it is time to try again. */
@@ -80,7 +86,7 @@ export class SteamClientPool {
   }
 
   /** Logs every client off for good, and waits a moment for Steam to take notice. */
-  async closeAll(graceMs = CLOSE_GRACE_MS): Promise<void> {
+  async closeAll(graceMs = closeGraceMs): Promise<void> {
     this.closed = true;
     const lines = [...this.lines.values()];
     this.lines.clear();

@@ -5,7 +5,7 @@ import type { LoginClient } from '../libraries/login-client.ts';
 import type { SteamError } from '../libraries/steam-client.ts';
 import { Pending } from '../pending.ts';
 
-const LOGIN_MS = 180_000;
+const loginTimeoutMs = 180_000;
 /** Steam's result code for a code that came after the approval on the phone. */
 const APPROVED_ALREADY = 29;
 
@@ -23,14 +23,14 @@ export class Login {
     /** Takes a sign-in over that Steam has accepted. */
     complete: (login: Login) => Promise<SignedIn>,
   ) {
-    this.expiresAtMs = clock.now().getTime() + LOGIN_MS;
-    client.loginTimeout = LOGIN_MS;
+    this.expiresAtMs = clock.now().getTime() + loginTimeoutMs;
+    client.loginTimeout = loginTimeoutMs;
     client.on('remoteInteraction', () => {
       if (this.isOpen()) this.current = { kind: 'pending', remoteInteraction: true };
     });
     client.on('timeout', () => this.expire());
     // The library watches the time only while it asks for an approval on the phone.
-    void clock.sleep(LOGIN_MS).then(() => this.expire());
+    void clock.sleep(loginTimeoutMs).then(() => this.expire());
     client.on('error', (error) => this.fail(error));
     client.on('authenticated', () => {
       // The library tells it twice when it asks Steam twice.
@@ -54,6 +54,7 @@ export class Login {
   }
 
   state(): LoginState {
+    this.expireWhenDue();
     return { ...this.current };
   }
 
@@ -63,6 +64,7 @@ export class Login {
   }
 
   async submitCode(code: string): Promise<SignedIn> {
+    this.expireWhenDue();
     // The phone may have been quicker than the code.
     if (this.accepted || !this.isOpen()) return this.outcome();
     try {
@@ -85,7 +87,7 @@ export class Login {
 
   /** Nobody asks for it any more. */
   isForgotten(): boolean {
-    return this.clock.now().getTime() >= this.expiresAtMs + LOGIN_MS;
+    return this.clock.now().getTime() >= this.expiresAtMs + loginTimeoutMs;
   }
 
   private succeed(signedIn: SignedIn): void {
@@ -93,6 +95,11 @@ export class Login {
     const { accountName, steamId64 } = signedIn;
     this.current = { kind: 'confirmed', accountName, steamId64 };
     this.done.resolve(signedIn);
+  }
+
+  /** Timers stand still while the computer sleeps. */
+  private expireWhenDue(): void {
+    if (this.clock.now().getTime() >= this.expiresAtMs) this.expire();
   }
 
   private expire(): void {

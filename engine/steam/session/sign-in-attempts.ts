@@ -71,9 +71,16 @@ export class SignInAttempts {
   }
 
   async cancel(sessionHandle: string): Promise<void> {
+    const { database, ports } = this.context;
     const attempt = this.attempts.get(sessionHandle);
     if (attempt) attempt.cancelled = true;
-    await this.context.ports.auth.cancelLogin(sessionHandle);
+    const state = await ports.auth.pollQrLogin(sessionHandle).catch(() => null);
+    await ports.auth.cancelLogin(sessionHandle);
+    if (!attempt || state?.kind !== 'confirmed') return;
+    // The phone had said yes, and the window had not heard of it. A sign-in that belongs to no
+    // account of the desk could never be removed.
+    const accountId = attempt.boundId || normaliseSteamUsername(state.accountName);
+    if (!database.account(accountId)) await ports.auth.forgetSignIn(accountId);
   }
 
   private bindOnce(attempt: Attempt, signedIn: SignedIn): Promise<SignedInAccount> {

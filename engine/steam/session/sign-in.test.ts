@@ -5,6 +5,7 @@ import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { answerAfter } from '#sandbox/steam/testing.ts';
 import { refreshToken } from '#sandbox/steam/tokens.ts';
 import { SteamWorld } from '#sandbox/steam/world.ts';
+import { errorText } from '#shared/errors.ts';
 import { SteamClientPool } from './client-pool.ts';
 import { PersonaReader } from './personas.ts';
 import { SavedSignIns } from './saved-sign-ins.ts';
@@ -166,10 +167,37 @@ test('a renewed token outlives its client, also before the vault has it', async 
 test('a token that is renewed late is saved all the same', async () => {
   secrets.set(KEY, tokenOf('anna', new Date(clock.now().getTime() - 150 * DAY_MS)));
   world.behaviour.arrange('web-logon', 'late');
-  expect(await after(30_000, auth.refreshSession('anna'))).toMatchObject({ kind: 'authed' });
-  await clock.forward(90_000);
+  // Steam has ended the older token, and refuses cookies for it while the newer one is on its way.
+  expect(await after(61_000, auth.refreshSession('anna'))).toContain('did not complete');
+  await clock.forward(40_000);
   expect(world.judgeToken(secrets.get(KEY) ?? '')).toBe(world.account('anna'));
+  expect(await after(0, auth.refreshSession('anna'))).toMatchObject({ kind: 'authed' });
   expect(world.opened).toHaveLength(1);
+});
+
+test('a token whose successor never arrives asks for a new sign-in', async () => {
+  secrets.set(KEY, tokenOf('anna', new Date(clock.now().getTime() - 150 * DAY_MS)));
+  world.behaviour.arrange('web-logon', 'silent');
+  await after(125_000, auth.refreshSession('anna'));
+  expect(auth.rejection('anna')).toContain('it was revoked');
+  expect(world.linesOf('anna')).toEqual([]);
+});
+
+test('without a saved sign-in no client is opened', async () => {
+  const asked = [pool.connect('ben'), auth.refreshSession('ben'), auth.getWebSession('ben')];
+  expect(await Promise.all(asked.map((answer) => answer.catch(errorText)))).toEqual([
+    'No Steam refresh token for ben',
+    'No refresh token stored for ben',
+    'No refresh token stored for ben',
+  ]);
+  expect(world.opened).toEqual([]);
+});
+
+test("somebody else's sign-in does not pass for the account's", async () => {
+  const [anna, ben] = ['anna', 'ben'].map((name) => world.account(name).steamId64);
+  expect(await after(2000, pool.connect('anna', { expectedSteamId64: ben }))).toBe(
+    `Steam refresh token belongs to ${anna}, expected ${ben}`,
+  );
 });
 
 test.each([
@@ -336,6 +364,13 @@ test('a QR code is scanned, approved and remembered, or it runs out', async () =
   expect(await after(0, auth.submitGuardCode(unseen.sessionHandle, 'K3STR'))).toBe(
     'Steam login timed out',
   );
+});
+
+test('a sign-in has run out when the computer wakes, before any timer says so', async () => {
+  const prompt = await after(1000, auth.beginCredentialLogin('cleo', 'cleo', 'cleo-password'));
+  const { sessionHandle, expiresAtMs } = prompt as { sessionHandle: string; expiresAtMs: number };
+  clock.now = () => new Date(expiresAtMs);
+  expect(await auth.pollQrLogin(sessionHandle)).toEqual({ kind: 'expired' });
 });
 
 test('a cancelled sign-in is over, and leaves nothing of an account that nobody had', async () => {

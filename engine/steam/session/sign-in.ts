@@ -17,7 +17,6 @@ import {
 import type { SteamClientPool } from './client-pool.ts';
 import { Login } from './login.ts';
 import type { SavedSignIns } from './saved-sign-ins.ts';
-import { SignInRejected } from './steam-line.ts';
 
 /** Signs accounts in to Steam, and knows who has been signed in since the engine started. */
 export class SteamSignIn implements AuthPort {
@@ -71,15 +70,14 @@ export class SteamSignIn implements AuthPort {
 
   async refreshSession(accountId: string): Promise<SignedIn> {
     this.pool.welcome(accountId);
-    if (!(await this.saved.token(accountId))) {
-      throw new Error(`No refresh token stored for ${accountId}`);
-    }
-    const { steamId64 } = await this.webSession(accountId);
+    await this.requireSaved(accountId);
+    const { steamId64 } = await this.pool.getWebSession(accountId);
     return this.note(accountId, { kind: 'authed', accountName: accountId, steamId64 });
   }
 
   async getWebSession(accountId: string, refused?: WebSession): Promise<WebSession> {
-    const session = await this.webSession(accountId, refused);
+    if (!this.signedIn.has(accountId)) await this.requireSaved(accountId);
+    const session = await this.pool.getWebSession(accountId, { refused });
     if (!this.signedIn.has(accountId)) {
       const { steamId64 } = session;
       this.note(accountId, { kind: 'authed', accountName: accountId, steamId64 });
@@ -101,7 +99,12 @@ export class SteamSignIn implements AuthPort {
     return (await this.saved.token(accountId)) !== null;
   }
 
+  rejection(accountId: string): string | null {
+    return this.pool.rejection(accountId);
+  }
+
   async status(accountId: string): Promise<SteamAuthStatus> {
+    if (this.rejection(accountId) !== null) this.signedIn.delete(accountId);
     const signedIn = this.signedIn.get(accountId);
     if (signedIn) {
       const { steamId64, accountName } = signedIn;
@@ -140,12 +143,9 @@ export class SteamSignIn implements AuthPort {
     return this.note(accountId, { kind: 'authed', accountName, steamId64 });
   }
 
-  private async webSession(accountId: string, refused?: WebSession): Promise<WebSession> {
-    try {
-      return await this.pool.getWebSession(accountId, { refused });
-    } catch (error) {
-      if (error instanceof SignInRejected) this.signedIn.delete(accountId);
-      throw error;
+  private async requireSaved(accountId: string): Promise<void> {
+    if (!(await this.saved.token(accountId))) {
+      throw new Error(`No refresh token stored for ${accountId}`);
     }
   }
 

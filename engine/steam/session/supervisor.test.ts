@@ -48,6 +48,7 @@ beforeEach(() => {
       signedIn
         ? { kind: 'authenticated', accountName, steamId64: STEAM_ID }
         : { kind: 'signed-out' },
+    rejection: () => null,
     signOut: async () => {
       signedIn = false;
     },

@@ -15,10 +15,10 @@ import { syncPersona } from './personas.ts';
 import { SignInAttempts } from './sign-in-attempts.ts';
 
 const GC_CONNECT_MS = 30_000;
-const LOOP_MS = 10_000;
+const superviseLoopMs = 10_000;
 /** Whoever plays on another computer is not asked again sooner. */
-const BLOCKED_ELSEWHERE_MS = 60_000;
-const RECONNECT = 'session:reconnect';
+const blockedElsewhereHoldMs = 60_000;
+const reconnectBackoffKey = 'session:reconnect';
 
 /** What the engine starts and ends with an account's connection. */
 interface SessionHooks {
@@ -45,14 +45,14 @@ export class SessionSupervisor {
   private readonly signedOut = new Set<string>();
   /** The accounts whose work was told to go on, and has not been stopped since. */
   private readonly started = new Set<string>();
-  private readonly watches = new Map<string, Watch>();
+  private readonly supervised = new Map<string, Watch>();
   private stopped = false;
   private services: Pick<Partial<Services>, 'inventoryService'> = {};
   private hooks: Partial<SessionHooks> = {};
 
   constructor(
     private readonly context: EngineContext,
-    private readonly backoff = new BackoffTable(),
+    private readonly reconnectBackoff = new BackoffTable(),
   ) {
     this.attempts = new SignInAttempts(context, (accountId) => this.signedOut.delete(accountId));
   }
@@ -93,7 +93,7 @@ export class SessionSupervisor {
   }
 
   supervises(accountId: string): boolean {
-    return this.watches.has(accountId);
+    return this.supervised.has(accountId);
   }
 
   /** A person wants the account connected. Whatever fails becomes its last error. */
@@ -116,7 +116,8 @@ export class SessionSupervisor {
 
   async connection(accountId: string): Promise<SteamConnection> {
     const { auth, gc } = this.context.ports;
-    let lastError = this.lastError.get(accountId) ?? null;
+    // Steam takes a sign-in back also from an account that nobody is connecting.
+    let lastError = auth.rejection(accountId) ?? this.lastError.get(accountId) ?? null;
     let steam: SteamAuthStatus = { kind: 'expired', reason: 'no-refresh-token' };
     try {
       steam = await auth.status(accountId);
@@ -139,8 +140,8 @@ export class SessionSupervisor {
 
   stopSupervising(): void {
     this.stopped = true;
-    for (const watch of this.watches.values()) watch.end.abort();
-    this.watches.clear();
+    for (const watch of this.supervised.values()) watch.end.abort();
+    this.supervised.clear();
   }
 
   private async reconnect(accountId: string, cs2: boolean): Promise<SteamConnection> {
@@ -218,9 +219,9 @@ export class SessionSupervisor {
   }
 
   private supervise(accountId: string): void {
-    if (this.stopped || this.watches.has(accountId)) return;
+    if (this.stopped || this.supervised.has(accountId)) return;
     const watch = { end: new AbortController(), lastSeen: null };
-    this.watches.set(accountId, watch);
+    this.supervised.set(accountId, watch);
     this.keepWatch(accountId, watch);
   }
 
@@ -229,12 +230,12 @@ export class SessionSupervisor {
     while (!signal.aborted) {
       // A vault that cannot be read now may be open in ten seconds. The account must not be
       // left alone over it.
-      await this.look(accountId, watch).catch(() => {});
-      await this.context.ports.clock.sleep(LOOP_MS, signal);
+      await this.superviseOnce(accountId, watch).catch(() => {});
+      await this.context.ports.clock.sleep(superviseLoopMs, signal);
     }
   }
 
-  private async look(accountId: string, watch: Watch): Promise<void> {
+  private async superviseOnce(accountId: string, watch: Watch): Promise<void> {
     const { ports, signals } = this.context;
     const { state, detail, observedAt } = ports.gc.connectionStatus(accountId);
     // A command may have brought the account back between two looks, and what it missed is missing.
@@ -244,21 +245,27 @@ export class SessionSupervisor {
       signals.emit({ kind: 'gc-session', accountId, state, ...(detail && { detail }) });
     }
     if (state === 'CONNECTED') {
-      this.backoff.succeed(accountId, RECONNECT);
+      this.reconnectBackoff.succeed(accountId, reconnectBackoffKey);
       return;
     }
     const mayTry = () =>
       !this.stopped && !this.signedOut.has(accountId) && !this.handshakes.has(accountId);
-    const notBeforeMs = this.backoff.state(accountId, RECONNECT)?.notBeforeMs ?? 0;
+    const notBeforeMs =
+      this.reconnectBackoff.state(accountId, reconnectBackoffKey)?.notBeforeMs ?? 0;
     if (!mayTry() || this.nowMs() < notBeforeMs) return;
     if (!(await ports.auth.hasStoredCredential(accountId)) || !mayTry()) return;
 
     const { phase } = await this.reconnect(accountId, true);
     if (phase === 'CONNECTED') return;
     if (state === 'BLOCKED_ELSEWHERE') {
-      this.backoff.hold(accountId, RECONNECT, BLOCKED_ELSEWHERE_MS, this.nowMs());
+      this.reconnectBackoff.hold(
+        accountId,
+        reconnectBackoffKey,
+        blockedElsewhereHoldMs,
+        this.nowMs(),
+      );
     } else {
-      this.backoff.fail(accountId, RECONNECT, LOOP_MS, this.nowMs());
+      this.reconnectBackoff.fail(accountId, reconnectBackoffKey, superviseLoopMs, this.nowMs());
     }
   }
 

@@ -32,7 +32,11 @@ export async function serveSignIn(
   const serve = SERVICES[name];
   if (!serve) return undefined;
   const operation = name === 'GenerateAccessTokenForApp' ? 'web-logon' : 'sign-in';
-  return (await world.behaviour.perform(operation)) ? serve(world, body) : undefined;
+  let served: Answer | undefined;
+  const isTold = await world.behaviour.perform(operation, () => {
+    served = serve(world, body);
+  });
+  return isTold ? served : undefined;
 }
 
 const SERVICES: Record<string, (world: SteamWorld, body: Buffer) => Answer> = {
