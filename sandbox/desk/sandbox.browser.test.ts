@@ -5,6 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { SteamConnection } from '#shared/answers/accounts.ts';
 import { type OpenDesk, openDesk } from './open-desk.ts';
+import { signIn } from './sign-in.ts';
 
 const PROGRAM = resolve('dist/sandbox/sandbox-desk.js');
 
@@ -20,18 +21,6 @@ afterEach(async () => {
   await desk?.ended;
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
-
-async function openCard(page: Page, button: string): Promise<void> {
-  await page.locator(`::-p-text(${button})`).click();
-  await page.waitForSelector('[role=dialog] input:focus');
-}
-
-async function typePassword(page: Page, accountName: string): Promise<void> {
-  await page.keyboard.type(accountName);
-  await page.keyboard.press('Tab');
-  await page.keyboard.type(`${accountName}-password`);
-  await page.keyboard.press('Enter');
-}
 
 /** Waits until every account has reached the game, as the desk itself sees it. */
 async function connected(page: Page, accountIds: string[]): Promise<void> {
@@ -49,24 +38,14 @@ async function connected(page: Page, accountIds: string[]): Promise<void> {
 test('three accounts sign in, each in its own way, and come back by themselves', async () => {
   desk = await openDesk(folder, PROGRAM);
   let { page } = desk;
-  const cardIsGone = () => page.waitForSelector('[role=dialog]', { hidden: true });
 
-  await openCard(page, 'Add your first account');
-  await typePassword(page, 'cora');
-  await page.waitForSelector('.guard-code:focus');
-  await page.keyboard.type('K3STR');
-  await page.keyboard.press('Enter');
-  await cardIsGone();
-
-  await openCard(page, 'Add account');
-  await typePassword(page, 'finn');
+  await signIn(page, 'cora', 'K3STR');
   // Finn sees the request on his phone.
-  await cardIsGone();
-
-  await openCard(page, 'Add account');
+  await signIn(page, 'finn');
+  await page.locator('.account-add').click();
   await page.locator('::-p-aria(QR code)').click();
   await page.locator('::-p-aria(Show QR code)').click();
-  await cardIsGone();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
   await connected(page, ['cora', 'finn', 'quinn']);
 
   expect(await desk.close()).toBe(0);
