@@ -8,7 +8,7 @@ type Kind = MessageToEngine['kind'];
 type MessageOf<Wanted extends Kind> = Extract<MessageToEngine, { kind: Wanted }>;
 
 /** The process that talks to its parent: this one, or a test's. */
-export type ChildProcess = Pick<NodeJS.Process, 'send' | 'on'>;
+export type ChildProcess = Pick<NodeJS.Process, 'send' | 'on' | 'connected'>;
 
 /**
  * The engine's line to its shell. It listens from the first moment; a message nobody handles yet
@@ -31,7 +31,10 @@ export class ParentChannel {
       if (message) this.receive(message);
     });
     // A shell that crashed cannot ask for anything any more, least of all for an orderly end.
-    self.on('disconnect', () => this.receive({ kind: 'shutdown' }));
+    // It may have gone while this program was still being loaded.
+    const shellGone = () => this.receive({ kind: 'shutdown' });
+    if (self.connected) self.on('disconnect', shellGone);
+    else shellGone();
   }
 
   handle<Wanted extends Kind>(kind: Wanted, handler: (message: MessageOf<Wanted>) => void): void {

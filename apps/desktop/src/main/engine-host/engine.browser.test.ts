@@ -174,6 +174,22 @@ test('a record of a newer desk is refused by name and left alone', async () => {
   expect(readFileSync(record).equals(before)).toBe(true);
 });
 
+test('an engine whose shell has gone before it could listen does not stay behind', async () => {
+  // Held back until the line is cut, and kept as busy as an engine with accounts is.
+  const program = join(userData, 'late.mjs');
+  writeFileSync(
+    program,
+    `setInterval(() => {}, 1000);
+    if (process.connected) await new Promise((cut) => process.once('disconnect', cut));
+    await import(${JSON.stringify(pathToFileURL(entry).href)});`,
+  );
+  const child = fork(program, [record], { execArgv: [], stdio: 'ignore' });
+  processes.push(child);
+  child.disconnect();
+  await vi.waitFor(() => expect(child.exitCode).toBe(0), { timeout: 20_000 });
+  expect(existsSync(lock)).toBe(false);
+});
+
 test('an engine whose shell is killed ends by itself and lets go of the record', async () => {
   const shell = `
     const engine = require('node:child_process').fork(${JSON.stringify(entry)}, [${JSON.stringify(record)}]);
