@@ -1,3 +1,4 @@
+import type { Protocol } from 'puppeteer-core';
 import { errorText } from '#shared/errors.ts';
 import {
   type PageCall,
@@ -9,6 +10,8 @@ import type { ProtocolSession } from './connection.ts';
 
 type Answers = Record<string, (payload: unknown) => Promise<unknown>>;
 
+type ScriptWorld = Protocol.Runtime.ExecutionContextDescription;
+
 const DELIVER = `function (text) { globalThis.${RECEIVE_IN_PAGE}?.(text); }`;
 
 /** Calls and notices between the shell and the one document of a page that may make them. */
@@ -16,7 +19,7 @@ export class PageChannel {
   readonly #session: ProtocolSession;
   readonly #answers: Answers;
   /** The document's script world; none while no document of the origin is there. */
-  #document: number | undefined;
+  #document: ScriptWorld | undefined;
 
   /** Frames within the page and documents of another origin are not heard. */
   constructor(session: ProtocolSession, frameId: string, origin: string, answers: Answers) {
@@ -24,18 +27,19 @@ export class PageChannel {
     this.#answers = answers;
     session.on('Runtime.executionContextCreated', ({ context }) => {
       const { isDefault, frameId: frame } = context.auxData ?? {};
-      if (isDefault && frame === frameId && context.origin === origin) this.#document = context.id;
+      if (isDefault && frame === frameId && context.origin === origin) this.#document = context;
     });
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
-      if (executionContextId === this.#document) this.#document = undefined;
+      if (executionContextId === this.#document?.id) this.#document = undefined;
     });
     session.on('Runtime.executionContextsCleared', () => {
       this.#document = undefined;
     });
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      if (name !== POST_TO_SHELL || executionContextId !== this.#document) return;
+      const document = this.#document;
+      if (name !== POST_TO_SHELL || executionContextId !== document?.id) return;
       const call = readCall(payload);
-      if (call) void this.#take(call, executionContextId);
+      if (call) void this.#take(call, document);
     });
   }
 
@@ -45,7 +49,7 @@ export class PageChannel {
     }
   }
 
-  async #take({ id, channel, payload }: PageCall, document: number): Promise<void> {
+  async #take({ id, channel, payload }: PageCall, document: ScriptWorld): Promise<void> {
     try {
       const answer = Object.hasOwn(this.#answers, channel) && this.#answers[channel];
       if (!answer) throw new Error('The shell does not answer on this channel.');
@@ -57,10 +61,12 @@ export class PageChannel {
   }
 
   /** JSON keeps null and an absent value apart. A document that has gone meanwhile gets nothing. */
-  #deliver(document: number, message: PageMessage): void {
+  #deliver(document: ScriptWorld, message: PageMessage): void {
+    if (document !== this.#document) return;
     this.#session.tell('Runtime.callFunctionOn', {
       functionDeclaration: DELIVER,
-      executionContextId: document,
+      // The plain number starts again in each new process, and so do a new page's calls.
+      uniqueContextId: document.uniqueId,
       arguments: [{ value: JSON.stringify(message) }],
     });
   }
