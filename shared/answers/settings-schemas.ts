@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { textOf } from '#shared/commands/fields.ts';
 import { THEME_PREFERENCES } from '#shared/themes/themes.ts';
 
 // The strict forms of the shell's own documents, from which the commands that change them take
@@ -37,7 +38,7 @@ export const hostUrlSchema = z
 
 export const engineConnectionSchema = z.discriminatedUnion('kind', [
   z.strictObject({ kind: z.literal('local') }),
-  z.strictObject({ kind: z.literal('remote'), url: hostUrlSchema, label: z.string().max(64) }),
+  z.strictObject({ kind: z.literal('remote'), url: hostUrlSchema, label: textOf(0, 64) }),
 ]);
 export type EngineConnection = z.infer<typeof engineConnectionSchema>;
 

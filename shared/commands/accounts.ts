@@ -1,14 +1,14 @@
 import { z } from 'zod';
-import { accountId, accountIds, accountScope, command, text, uuid } from './fields.ts';
+import { accountId, accountIds, accountScope, command, text, textOf, uuid } from './fields.ts';
 
-const accountName = z.string().min(1).max(64);
+const accountName = textOf(1, 64);
 
 /** Signing in, the accounts the engine holds, their sessions, and how eagerly they are read. */
 export const accountCommands = [
   command('auth.beginQr'),
   command('auth.pollQr', { sessionHandle: uuid }),
   command('auth.credentials', { username: text, password: text }),
-  command('auth.guard', { sessionHandle: uuid, code: z.string().min(4).max(10) }),
+  command('auth.guard', { sessionHandle: uuid, code: textOf(4, 10) }),
   command('auth.cancel', { sessionHandle: uuid }),
   command('auth.refresh', { accountId }),
 

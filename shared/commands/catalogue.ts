@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { accountId, accountScope, command, marketName, searchText } from './fields.ts';
+import { accountId, accountScope, command, marketName, searchText, textOf } from './fields.ts';
 
 const limit = z.int().min(1).max(25).optional();
 
@@ -28,8 +28,8 @@ export const catalogueCommands = [
       .array(
         z.strictObject({
           kind: z.enum(['weapon', 'type', 'collection', 'rarity']),
-          text: z.string().min(1).max(200),
-          rarityId: z.string().max(64).optional(),
+          text: textOf(1, 200),
+          rarityId: textOf(0, 64).optional(),
         }),
       )
       .min(1)

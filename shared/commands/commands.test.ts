@@ -69,6 +69,12 @@ test.each<[string, Record<string, unknown>, Record<string, unknown>, string]>([
     'name',
   ],
   [
+    'storage.rename',
+    { accountId, casketId: '1', name: '🔪'.repeat(10) },
+    { name: '🔪'.repeat(11) },
+    'name',
+  ],
+  [
     'store.precheck',
     { members: [member], destinations: {} },
     { destinations: undefined },
@@ -122,6 +128,12 @@ test.each<[string, Record<string, unknown>, Record<string, unknown>, string]>([
     'history.times',
     { accountIds, filter: { since: '2026-01-02T03:04:05+01:00' } },
     { filter: { since: 'today' } },
+    'filter.since',
+  ],
+  [
+    'history.times',
+    { accountIds, filter: { since: '2026-01-02T03:04Z' } },
+    { filter: { since: '2026-01-02T03:04' } },
     'filter.since',
   ],
   ['orders.detail', { accountId, id: '1' }, { id: '' }, 'id'],

@@ -7,6 +7,7 @@ import {
   cursor,
   listingId,
   localIdText,
+  textOf,
   uuid,
 } from './fields.ts';
 import { buyOrderConstraints } from './filters.ts';
@@ -17,11 +18,11 @@ const venue = z.literal('csfloat');
 const priceCents = z.int().min(3);
 
 const change = { commandId: uuid, accountId, authority: authority.optional() };
-const tradeId = z.string().min(1).max(64);
+const tradeId = textOf(1, 64);
 
 /** An account's CSFloat connection, and its stall, listings, buy orders and deliveries there. */
 export const csfloatCommands = [
-  command('marketplace.connect', { accountId, venue, apiKey: z.string().min(1).max(512) }),
+  command('marketplace.connect', { accountId, venue, apiKey: textOf(1, 512) }),
   command('marketplace.disconnect', {
     accountId,
     venue,
@@ -59,7 +60,7 @@ export const csfloatCommands = [
 
   command('csfloat.buyOrderCreate', {
     ...change,
-    marketHashName: z.string().min(1).max(256),
+    marketHashName: textOf(1, 256),
     maxPriceCents: priceCents,
     quantity: z.int().min(1).max(249),
   }),
@@ -81,6 +82,6 @@ export const csfloatCommands = [
       .min(1)
       .max(100),
   }),
-  command('csfloat.deliveryRefresh', { accountId, operationId: z.string().max(128) }),
-  command('csfloat.cannotDeliver', { accountId, operationId: z.string().min(1).max(128) }),
+  command('csfloat.deliveryRefresh', { accountId, operationId: textOf(0, 128) }),
+  command('csfloat.cannotDeliver', { accountId, operationId: textOf(1, 128) }),
 ] as const;

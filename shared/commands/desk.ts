@@ -9,7 +9,7 @@ import {
   promptsSettingsSchema,
   timeSettingsSchema,
 } from '../answers/settings-schemas.ts';
-import { accountId, command } from './fields.ts';
+import { accountId, command, textOf } from './fields.ts';
 
 /** Where a page of the engine host is laid over the window, in window pixels. */
 const hostPageBoundsSchema = z.strictObject({
@@ -29,13 +29,13 @@ export const deskCommands = [
   command('engine.status'),
   command('engine.connect', {
     url: hostUrlSchema,
-    label: z.string().max(64),
+    label: textOf(0, 64),
     // Left empty, the token stored for this address is used.
-    token: z.string().max(512),
+    token: textOf(0, 512),
   }),
   command('engine.disconnect'),
   command('engine.pages'),
-  command('engine.showPage', { id: z.string().min(1).max(64), bounds: hostPageBoundsSchema }),
+  command('engine.showPage', { id: textOf(1, 64), bounds: hostPageBoundsSchema }),
   command('engine.hidePage'),
 
   command('settings.read'),

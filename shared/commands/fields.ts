@@ -19,6 +19,27 @@ type CommandSchema<Type extends string, Fields extends z.ZodRawShape = {}> = z.Z
   z.core.$strict
 >;
 
+/**
+ * Text of a bounded length, in UTF-16 code units as the window's fields and the engine count it.
+ * The validator's own bounds count code points, and would let twice as many emoji through.
+ */
+export function textOf(minimum: number, maximum: number) {
+  return z.string().check(({ value: input, issues }) => {
+    const bound = { origin: 'string', inclusive: true, input, continue: true };
+    if (input.length < minimum) issues.push({ ...bound, code: 'too_small', minimum });
+    if (input.length > maximum) issues.push({ ...bound, code: 'too_big', maximum });
+  });
+}
+
+/** An ISO-8601 date and time, to the minute or finer, that ends in "Z" or, if allowed, an offset. */
+function instantOf(zone: { offset: boolean }) {
+  const toTheMinute = z.iso.datetime({ ...zone, precision: z.TimePrecision.Minute });
+  return z.union([z.iso.datetime(zone), toTheMinute], { error: 'Invalid ISO datetime' });
+}
+
+export const utcInstant = instantOf({ offset: false });
+export const instant = instantOf({ offset: true });
+
 /** The engine's id of a Steam account. */
 export const accountId = z.string().min(1);
 
@@ -27,12 +48,12 @@ export const uuid = z.guid();
 
 /** An item's id where a command changes holdings; reads and CSFloat take it as plain text. */
 export const localId = uuid;
-export const localIdText = z.string().min(1).max(128);
+export const localIdText = textOf(1, 128);
 
 export const text = z.string().min(1);
-export const listingId = z.string().min(1).max(64);
-export const marketName = z.string().min(1).max(200);
-export const searchText = z.string().max(200);
+export const listingId = textOf(1, 64);
+export const marketName = textOf(1, 200);
+export const searchText = textOf(0, 200);
 
 export const whole = z.int();
 export const atLeastOne = z.int().min(1);
@@ -50,7 +71,7 @@ export const authority = z.enum(['HUMAN', 'STRATEGY']);
 export const pageSize = z.int().min(1).max(250).optional();
 
 /** `nextCursor` of the page before, handed back as it came. */
-export const cursor = z.string().min(1).max(4096).optional();
+export const cursor = textOf(1, 4096).optional();
 
 /** The cursor of reads whose length only the engine bounds. */
 export const openCursor = text.optional();

@@ -1,7 +1,15 @@
 import { z } from 'zod';
-import { accountId, fraction, localIdText, paintSeed, searchText, whole } from './fields.ts';
+import {
+  accountId,
+  fraction,
+  localIdText,
+  paintSeed,
+  searchText,
+  textOf,
+  whole,
+} from './fields.ts';
 
-const matchKey = z.string().max(64);
+const matchKey = textOf(0, 64);
 const matchKeys = z.array(matchKey).max(20_000);
 
 /** Holdings of these kinds whose float lies in the range, both ends included. */
@@ -33,7 +41,7 @@ const appliedRequirement = z.union([
 export const filterChip = z.strictObject({
   kind: z.enum(['item', 'name', 'category', 'rarity', 'collection', 'norm', 'applied']),
   text: searchText,
-  rarityId: z.string().max(64).optional(),
+  rarityId: textOf(0, 64).optional(),
   quality: z.enum(['stattrak', 'souvenir', 'normal']).optional(),
   op: z.enum(['>', '>=', '<', '<=', '=']).optional(),
   value: fraction.optional(),
@@ -78,14 +86,14 @@ const searchTexts = z.array(searchText).max(32);
 export const listingFilterSchema = z.strictObject({
   ...itemFilter,
   venue: z.enum(['STEAM', 'CSFLOAT']).optional(),
-  state: z.string().max(64).optional(),
+  state: textOf(0, 64).optional(),
   search: searchTexts.optional(),
   holdings: z
     .array(
       z.strictObject({
         accountId,
         localId: localIdText,
-        assetId: z.string().max(64).nullish(),
+        assetId: textOf(0, 64).nullish(),
       }),
     )
     .max(250)

@@ -11,6 +11,7 @@ import {
   page,
   pageSize,
   text,
+  textOf,
   uuid,
 } from './fields.ts';
 import { inventoryFilterSchema, keyOrder } from './filters.ts';
@@ -52,7 +53,7 @@ export const holdingsCommands = [
   command('storage.contentsPage', { accountIds: accountScope, pageSize, cursor, casketId: text }),
   command('storage.store', move),
   command('storage.retrieve', move),
-  command('storage.rename', { accountId, casketId: text, name: z.string().min(1).max(20) }),
+  command('storage.rename', { accountId, casketId: text, name: textOf(1, 20) }),
   command('store.precheck', {
     members: z.array(z.strictObject(member)).max(1000).optional(),
     manifestToken: uuid.optional(),

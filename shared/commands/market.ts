@@ -11,6 +11,8 @@ import {
   openCursor,
   pageSize,
   text,
+  textOf,
+  utcInstant,
   uuid,
 } from './fields.ts';
 import { buyOrderFilterSchema, listingFilterSchema } from './filters.ts';
@@ -59,7 +61,7 @@ export const marketCommands = [
   command('buyOrders.read', {
     accountIds: accountScope,
     filter: buyOrderFilterSchema.optional(),
-    endedSince: z.iso.datetime().optional(),
+    endedSince: utcInstant.optional(),
   }),
   command('buyOrders.refresh', {
     accountIds: accountScope,
@@ -76,7 +78,7 @@ export const marketCommands = [
     lines: z
       .array(
         z.strictObject({
-          entryKey: z.string().min(1).max(128),
+          entryKey: textOf(1, 128),
           quantity: z.int().min(1).max(100),
           unitPriceCents: z.int().min(0),
           // The shell sets it from the entry key, whatever was sent.

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { accountId, command, page, text } from './fields.ts';
+import { accountId, command, instant, page, text } from './fields.ts';
 import { recordFilter } from './filters.ts';
 
 const recordsPage = { ...page, filter: recordFilter.optional() };
@@ -16,7 +16,7 @@ export const recordCommands = [
   command('history.detail', oneRecord),
   command('history.times', {
     ...page,
-    filter: z.strictObject({ since: z.iso.datetime({ offset: true }).optional() }).optional(),
+    filter: z.strictObject({ since: instant.optional() }).optional(),
   }),
   command('history.coverage', { accountId }),
 

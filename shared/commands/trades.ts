@@ -8,6 +8,7 @@ import {
   localId,
   page,
   pageSize,
+  textOf,
   uuid,
 } from './fields.ts';
 
@@ -58,7 +59,7 @@ export const tradeCommands = [
     accountId,
     entryKey: tradeEntryKey,
     side: z.enum(['GIVE', 'RECEIVE']),
-    groupKey: z.string().min(1).max(600).optional(),
+    groupKey: textOf(1, 600).optional(),
     pageSize,
     cursor,
   }),
