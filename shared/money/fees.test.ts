@@ -92,9 +92,11 @@ test.each([-1, 1.5, LARGEST_CENTS + 1, Number.NaN])('a price of %d is refused', 
 
 test('terms that cannot be used are refused by name', () => {
   expect(() => buyerPaysFor('steam', 100)).toThrow(/^Steam Community Market charges by/);
-  expect(() => buyerPaysFor('steam', 100, { walletCurrency: 21, at: 'soon' })).toThrow(
-    "a fee's time must be an instant, not soon",
-  );
+  for (const at of ['soon', 'week 3', null as never]) {
+    expect(() => buyerPaysFor('steam', 100, { walletCurrency: 21, at })).toThrow(
+      `a fee's time must be an instant, not ${at}`,
+    );
+  }
 });
 
 test('a listing states what its marketplace asks for', () => {
