@@ -66,7 +66,7 @@ test.each<[keyof ShellFetches, string, string | null, RequestInit['redirect']]>(
   ['releasePolicyFetch', RELEASE_POLICY_URL, 'caller', undefined],
   ['catalogueFetch', `${API}/free/v1/catalogue/en/index.json`, userAgent(), undefined],
   ['csfloatSchemaFetch', CSFLOAT_SCHEMA_URL, 'caller', undefined],
-  ['marketFetch', `${API}/free/v1/fx-rates.json`, userAgent(), 'error'],
+  ['marketFetch', `${API}/free/v1/fx-rates.json`, userAgent(), undefined],
   ['marketFetch', `${STEAM}/market/orderbook`, 'caller', 'error'],
   ['memberFetch', `${API}/member/v1/steam/prices.json`, userAgent(), 'error'],
   ['memberAccountFetch', `${MEMBER_ORIGIN}/api/desktop/me`, userAgent(), undefined],

@@ -53,9 +53,8 @@ export function guardedFetches(send: Send): ShellFetches {
     async marketFetch(url, { headers, signal } = {}) {
       const { protocol, host } = new URL(url);
       if (protocol !== 'https:') throw new Error(`market-data: refused ${protocol}//${host}`);
-      const options: RequestInit = { headers, signal, redirect: 'error' };
-      if (host === CATALOGUE_HOST) return catalogueFetch(url, options);
-      if (host === STEAM_MARKET_HOST) return send(url, options);
+      if (host === CATALOGUE_HOST) return catalogueFetch(url, { headers, signal });
+      if (host === STEAM_MARKET_HOST) return send(url, { headers, signal, redirect: 'error' });
       throw new Error(`market-data: refused ${host}`);
     },
 
