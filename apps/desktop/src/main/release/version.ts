@@ -1,6 +1,6 @@
 export const APP_VERSION = '0.2.4';
 
-const PARTS = /^(\d+)\.(\d+)\.(\d+)(?:-([0-9A-Za-z.-]+))?$/;
+const VERSION_PATTERN = /^(\d+)\.(\d+)\.(\d+)(?:-([0-9A-Za-z.-]+))?$/;
 
 interface Version {
   numbers: readonly [number, number, number];
@@ -8,11 +8,11 @@ interface Version {
 }
 
 export function isVersion(text: string): boolean {
-  return PARTS.test(text);
+  return VERSION_PATTERN.test(text);
 }
 
 function parseVersion(text: string): Version {
-  const [, major, minor, patch, prerelease] = PARTS.exec(text) ?? [];
+  const [, major, minor, patch, prerelease] = VERSION_PATTERN.exec(text) ?? [];
   if (major === undefined) throw new Error(`not a version: ${text}`);
   return {
     numbers: [Number(major), Number(minor), Number(patch)],
