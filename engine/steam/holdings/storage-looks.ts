@@ -1,6 +1,8 @@
 import { isHiddenGcItem } from '#engine/db/holdings/keys.ts';
 import { setStorageUnitContents, storeListedUnits } from '#engine/db/holdings/storage-units.ts';
 import { replaceUnits } from '#engine/db/holdings/units.ts';
+import { latestOfRef } from '#engine/db/reads/surfaces.ts';
+import { casketRef } from '#engine/db/work/evidence.ts';
 import { storageUnitCapacity } from '#engine/db/work/preconditions.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type { CasketContentsRecord } from '#shared/venues/gc-session.ts';
@@ -8,7 +10,8 @@ import { lookAt } from './looks.ts';
 
 /**
  * Looks at the list of an account's storage units, and answers the observation. The game does not
- * tell what is stored by other hands, but here the count gives it away.
+ * tell what is stored by other hands, but here the count gives it away. Nothing else comes back to
+ * a storage unit whose look has failed too often, so it is named each time until one succeeds.
  */
 export async function lookAtUnits(context: EngineContext, accountId: string): Promise<number> {
   const { database, ports, signals } = context;
@@ -20,9 +23,8 @@ export async function lookAtUnits(context: EngineContext, accountId: string): Pr
     judge: (units) => ({ complete: true, totalExpected: units.length }),
     store(units, id) {
       for (const { casketId, containsCount } of units) {
-        const known = database.storageUnit(accountId, casketId);
-        const isKnown = known && known.contents_obs !== null;
-        if (!isKnown || known.contains_count !== containsCount) changed.push(casketId);
+        const look = latestOfRef(database, accountId, casketRef(casketId));
+        if (!look?.complete || look.total_expected !== containsCount) changed.push(casketId);
       }
       storeListedUnits(database, accountId, units, id);
     },

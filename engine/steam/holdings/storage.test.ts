@@ -175,6 +175,15 @@ test('a storage unit whose count has changed is worth a look', async () => {
   for (const one of world.coordinatorsOf(world.account('anna'))) one.tellChange(OTHER_UNIT);
   await storage.syncUnits('anna');
   expect(worthALook).toEqual([OTHER_UNIT]);
+
+  // It stays so until a look has seen all of it.
+  world.behaviour.arrange('load-contents', 'lost');
+  await after(31_000, storage.syncCasket('anna', OTHER_UNIT));
+  await storage.syncUnits('anna');
+  expect(worthALook).toEqual([OTHER_UNIT, OTHER_UNIT]);
+  await after(1000, storage.syncCasket('anna', OTHER_UNIT));
+  await storage.syncUnits('anna');
+  expect(worthALook).toHaveLength(2);
 });
 
 test('a new name is sent, and proven by what the game then shows', async () => {
