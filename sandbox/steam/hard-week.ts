@@ -1,61 +1,98 @@
-import type { TradingDatabase } from '#engine/db/database.ts';
-import type { ManualClock } from '#engine/kernel/testing/clock.ts';
-import { type SteamAccount, steamAccount } from './accounts.ts';
+import { TradingDatabase } from '#engine/db/database.ts';
+import { TradingEngine } from '#engine/kernel/engine.ts';
+import type { EnginePorts } from '#engine/kernel/ports.ts';
+import { ManualClock } from '#engine/kernel/testing/clock.ts';
+import { openSteam } from '#engine/steam/open-steam.ts';
+import { dice } from '../dice.ts';
+import { steamAccount } from './accounts.ts';
 import { STORAGE_UNIT, type SteamItem, steamItem } from './items.ts';
-import type { SteamWorld } from './world.ts';
+import { signedInVault } from './testing.ts';
+import { SteamWorld } from './world.ts';
 
 const MINUTE_MS = 60_000;
 const WEEK_MS = 7 * 24 * 60 * MINUTE_MS;
 const DROPS = 50;
-/** The longest pause between two tries to reconnect, and the try itself. */
-const BACK_WITHIN_MS = 16 * MINUTE_MS;
+/** The longest pause between two tries to reconnect, the try itself, and the reads after it. */
+const BACK_WITHIN_MS = 20 * MINUTE_MS;
+/** A look into a storage unit that failed too often is left to the hourly look at their list. */
+const LOOKED_INTO_WITHIN_MS = 90 * MINUTE_MS;
 const STORAGE_ID = '102';
+const LOOSE = 'the inventory';
 
-export function weekAccounts(): SteamAccount[] {
-  return [
+/**
+ * Runs the whole engine through a week in which the line drops fifty times at random, and answers
+ * what was wrong whenever it had been calm for so long that everyone must be back.
+ */
+export async function faultsOfHardWeek(seed: number): Promise<string[]> {
+  const clock = new ManualClock();
+  const accounts = [
     steamAccount('anna', 1, { items: [steamItem('101', 7), steamItem(STORAGE_ID, STORAGE_UNIT)] }),
     steamAccount('ben', 2, { items: [steamItem('201', 9)] }),
     steamAccount('cleo', 3),
   ];
+  const world = new SteamWorld(clock, accounts);
+  const database = new TradingDatabase(':memory:', clock.text);
+  const { ports } = openSteam(signedInVault(accounts, clock.now()), clock, world);
+  const enginePorts: Partial<EnginePorts> = { clock, ...ports };
+  const engine = new TradingEngine(database, enginePorts as EnginePorts, () => {});
+  const { sessions } = engine.services;
+  if (!sessions) throw new Error('The engine has no sessions.');
+  for (const { accountName, steamId64 } of accounts) {
+    database.addAccount(accountName, steamId64, accountName, clock.text());
+    void sessions.connect(accountName);
+  }
+  await clock.forward(MINUTE_MS);
+
+  const faults: string[] = [];
+  await liveThroughWeek(world, clock, dice(seed), async (withStored) => {
+    for (const { accountName, items } of accounts) {
+      const note = (fault: string) => faults.push(`${clock.text()} ${accountName} ${fault}`);
+      const { phase } = await sessions.connection(accountName);
+      const clients = world.linesOf(accountName).length;
+      if (phase !== 'CONNECTED' || clients !== 1) note(`is ${phase} with ${clients} clients`);
+      const counts = (place: string) => withStored || place.endsWith(LOOSE);
+      const owned = whereabouts(items).filter(counts).join(', ');
+      const recorded = recordedWhereabouts(database, accountName).filter(counts).join(', ');
+      if (recorded !== owned) note(`owns ${owned}; the record says ${recorded}`);
+    }
+  });
+  engine.shutdown();
+  database.close();
+  return faults;
 }
 
-/**
- * A week in which the line drops fifty times at random. `look` is called whenever it has been calm
- * for so long that everyone must be back.
- */
-export async function liveThroughWeek(
+async function liveThroughWeek(
   world: SteamWorld,
   clock: ManualClock,
   random: () => number,
-  look: () => Promise<void>,
+  look: (withStored: boolean) => Promise<void>,
 ): Promise<void> {
   const startMs = clock.now().getTime();
   const passedMs = () => clock.now().getTime() - startMs;
   const drops = Array.from({ length: DROPS }, () => random() * WEEK_MS).sort((a, b) => a - b);
   for (const [index, dropMs] of drops.entries()) {
     await clock.forward(dropMs - passedMs());
-    trade(world, random);
-    await misfortune(world, clock, random);
+    // Steam never gives an item the number of another.
+    trade(world, random, String(1000 + index));
+    await misfortune(world, clock, random, String(2000 + index));
     const calmMs = (drops[index + 1] ?? Number.POSITIVE_INFINITY) - passedMs();
     if (calmMs < BACK_WITHIN_MS) continue;
     await clock.forward(BACK_WITHIN_MS);
-    await look();
+    await look(false);
+    if (calmMs < BACK_WITHIN_MS + LOOKED_INTO_WITHIN_MS) continue;
+    world.behaviour.calmDown();
+    await clock.forward(LOOKED_INTO_WITHIN_MS);
+    await look(true);
   }
-  world.behaviour.calmDown();
 }
 
 /** Gives and takes an item while the desk still listens, or has just stopped to. */
-function trade(world: SteamWorld, random: () => number): void {
+function trade(world: SteamWorld, random: () => number, newId: string): void {
   const { accountName, items } = world.account('anna');
   const loose = items.filter((item) => item.defIndex !== STORAGE_UNIT && item.casketId === null);
   const gone = loose[Math.floor(random() * loose.length)];
   if (gone && random() < 0.5) world.take(accountName, gone.id);
-  if (random() < 0.5) world.give(accountName, steamItem(nextId(items), 7));
-}
-
-/** Steam never gives an item the number of another. */
-function nextId(items: readonly SteamItem[]): string {
-  return String(Math.max(1000, ...items.map(({ id }) => Number(id))) + 1);
+  if (random() < 0.5) world.give(accountName, steamItem(newId, 7));
 }
 
 /** The line never just drops: what goes wrong next decides who comes back, and how. */
@@ -63,11 +100,12 @@ async function misfortune(
   world: SteamWorld,
   clock: ManualClock,
   random: () => number,
+  newId: string,
 ): Promise<void> {
   const { accountName, items } = world.account('anna');
   // What the game gives and a person puts away meanwhile, nobody tells the desk.
   const casketId = random() < 0.3 ? STORAGE_ID : null;
-  items.push(steamItem(nextId(items), 7, { casketId }));
+  items.push(steamItem(newId, 7, { casketId }));
   if (random() < 0.1) {
     // The game starts anew, and its clients hear no more of it than another welcome.
     for (const game of world.coordinatorsOf(world.account(accountName))) game.restart();
@@ -93,7 +131,7 @@ async function misfortune(
       world.behaviour.arrange('coordinator-greeting', 'lost', 4);
       break;
     case 4:
-      world.behaviour.arrange('load-contents', random() < 0.5 ? 'lost' : 'late', 2);
+      world.behaviour.arrange('load-contents', random() < 0.5 ? 'lost' : 'late', 5);
       break;
     case 5:
       world.playElsewhere(accountName, 570);
@@ -111,7 +149,7 @@ async function misfortune(
 
 /** What an account owns and where it lies, in an order that two lists can be compared in. */
 export function whereabouts(items: readonly Pick<SteamItem, 'id' | 'casketId'>[]): string[] {
-  return items.map(({ id, casketId }) => `${id} in ${casketId ?? 'the inventory'}`).sort();
+  return items.map(({ id, casketId }) => `${id} in ${casketId ?? LOOSE}`).sort();
 }
 
 /** The same as the trading record has it. */
