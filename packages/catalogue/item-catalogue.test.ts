@@ -8,9 +8,10 @@ import { CatalogueSource } from './source.ts';
 test('many pages ask for unknown items, and one pass answers for them all', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kestrova-items-'));
   const asked: string[] = [];
+  let published: object | null = null;
   const fetch = async (url: string) => {
     asked.push(url);
-    return new Response(null, { status: 404 });
+    return published ? Response.json(published) : new Response(null, { status: 404 });
   };
   let nowMs = Date.parse('2026-03-01T10:00:00Z');
   const items = new ItemCatalogue({
@@ -27,5 +28,18 @@ test('many pages ask for unknown items, and one pass answers for them all', asyn
   nowMs += 5 * 60_000;
   await Promise.all([items.resolvePending(), items.resolvePending(), items.resolvePending()]);
   expect(asked).toHaveLength(1);
+
+  published = {
+    key: '7:282:4:',
+    market_hash_name_base: 'AK-47 | Redline',
+    wear_suffixed: true,
+    category: 'Rifle',
+  };
+  nowMs += 30 * 60_000;
+  expect(await Promise.all([items.resolvePending(), items.resolvePending()])).toEqual([
+    true,
+    false,
+  ]);
+  expect(items.catalogue.entry('7:282:4:')?.category).toBe('Rifle');
   rmSync(folder, { recursive: true });
 });

@@ -70,11 +70,16 @@ test('ten requests for one picture make one download, which a restart still has'
   expect(restarted.stats()).toMatchObject({ files: 1, bytes: 3, hits: 1, fetched: 0 });
 });
 
-test('a picture stored while the folder is still being read counts once', async () => {
-  await openCache().handle(picture('a'));
-  const cache = openCache();
-  await Promise.all([cache.handle(picture('a')), cache.open()]);
-  expect(cache.stats()).toMatchObject({ files: 1, bytes: 3 });
+test('a picture stored while the folder is still being read counts once, whichever ends first', async () => {
+  const storedFirst = openCache();
+  await storedFirst.handle(picture('a'));
+  await storedFirst.open();
+  expect(storedFirst.stats()).toMatchObject({ files: 1, bytes: 3 });
+
+  const readFirst = openCache();
+  upstream = () => readFirst.open().then(() => png());
+  await readFirst.handle(picture('a'));
+  expect(readFirst.stats()).toMatchObject({ files: 1, bytes: 3, fetched: 1 });
 });
 
 test('six downloads run at once, the seventh when one of them ends', async () => {
