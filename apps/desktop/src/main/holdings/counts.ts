@@ -58,6 +58,11 @@ export class HoldingsCounts {
     }
   }
 
+  /** Another engine holds other accounts, even under the same names. */
+  forgetAll(): void {
+    this.#sets.clear();
+  }
+
   #setOf(accountIds: readonly string[]): AccountSet {
     const accounts = new Set(accountIds);
     const id = [...accounts].sort().join('\0');

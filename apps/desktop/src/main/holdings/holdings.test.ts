@@ -93,6 +93,13 @@ describe('counts of what accounts hold', () => {
     expect(holdings.asked).toBe(4);
   });
 
+  test('of an earlier engine are not shown while those of the next cannot be read', async () => {
+    await counts.get(['ada']);
+    counts.forgetAll();
+    holdings.failure = new Error('engine away');
+    expect(await counts.get(['ada'])).toEqual({ counts: null, pending: false });
+  });
+
   test('that cannot be read are asked for again after half a minute', async () => {
     holdings.failure = new Error('engine away');
     expect(await counts.get(['ada'])).toEqual({ counts: null, pending: false });
