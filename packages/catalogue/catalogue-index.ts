@@ -120,14 +120,6 @@ export class CatalogueIndex {
     return { kind: 'unresolved', reason: this.#misses.get(key)?.reason ?? 'not-in-revision' };
   }
 
-  resolveAll(keys: Iterable<string>): Map<string, Lookup> {
-    const lookups = new Map<string, Lookup>();
-    for (const key of keys) {
-      if (!lookups.has(key)) lookups.set(key, this.lookup(key));
-    }
-    return lookups;
-  }
-
   collection(id: string | null): CatalogueCollection | null {
     return (id !== null && this.#collections.get(id)) || null;
   }

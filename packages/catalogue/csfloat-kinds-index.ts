@@ -1,8 +1,10 @@
 import type { CsfloatItemClass, CsfloatSupport } from '#shared/answers/catalogue.ts';
+import { isObject } from './documents.ts';
 import {
   CHARM,
   CHARM_ATTRIBUTE,
   HIGHLIGHT_ATTRIBUTE,
+  isId,
   MUSIC_ATTRIBUTE,
   MUSIC_KIT,
   PATCH,
@@ -163,14 +165,6 @@ export function isKindsDocument(value: unknown): value is CsfloatKindsDocument {
       return Array.isArray(ids) && ids.length > 0 && ids.every(Number.isSafeInteger);
     })
   );
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
-function isId(text: string): boolean {
-  return /^\d{1,9}$/.test(text);
 }
 
 function idsOf(map: Record<string, unknown>): number[] {

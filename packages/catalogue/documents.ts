@@ -154,7 +154,7 @@ function parseJson(text: string, path: string): unknown {
   }
 }
 
-function isText(value: unknown): value is string {
+export function isText(value: unknown): value is string {
   return typeof value === 'string';
 }
 
@@ -162,11 +162,13 @@ function isAbsent(value: unknown): value is null | undefined {
   return value === null || value === undefined;
 }
 
+export function isObject(value: unknown): value is Fields {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
 function objectAt(value: unknown, path: string): Fields {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) {
-    throw new CatalogueParseError(`${path} is not an object`);
-  }
-  return value as Fields;
+  if (!isObject(value)) throw new CatalogueParseError(`${path} is not an object`);
+  return value;
 }
 
 function requireSchema({ schema }: Fields, path: string): void {

@@ -2,6 +2,7 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Rarity } from '#shared/answers/catalogue.ts';
 import { replaceFile, uniqueSuffix } from '#shared/files.ts';
+import { isObject, isText } from './documents.ts';
 import type { CatalogueCollection, CatalogueEntry, CatalogueGeneration } from './entries.ts';
 import type { CatalogueMiss } from './misses.ts';
 
@@ -47,7 +48,6 @@ export async function readGeneration(file: string): Promise<CatalogueGeneration 
 type Check = (value: unknown) => boolean;
 type Form<T> = Readonly<Record<keyof T, Check>>;
 
-const isText: Check = (value) => typeof value === 'string';
 const isNumber: Check = (value) => typeof value === 'number';
 const isBoolean: Check = (value) => typeof value === 'boolean';
 const orNull =
@@ -79,9 +79,9 @@ const COLLECTION: Form<CatalogueCollection> = {
 };
 
 function hasForm<T>(form: Form<T>, value: unknown): value is T {
-  if (typeof value !== 'object' || value === null) return false;
+  if (!isObject(value)) return false;
   for (const field in form) {
-    if (!form[field]((value as Record<string, unknown>)[field])) return false;
+    if (!form[field](value[field])) return false;
   }
   return true;
 }

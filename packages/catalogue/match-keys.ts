@@ -16,17 +16,20 @@ interface MatchKeyParts {
   kit: ReadonlyMap<number, number>;
 }
 
-const ID = /^\d{1,9}$/;
+/** Whether the text is a definition index, a paint index or a kit id. */
+export function isId(text: string): boolean {
+  return /^\d{1,9}$/.test(text);
+}
 
 export function parseMatchKey(matchKey: string): MatchKeyParts | null {
   const [def = '', paint = '', , kit, ...rest] = matchKey.split(':');
-  if (kit === undefined || rest.length > 0 || !ID.test(def) || (paint && !ID.test(paint))) {
+  if (kit === undefined || rest.length > 0 || !isId(def) || (paint && !isId(paint))) {
     return null;
   }
   const attributes = new Map<number, number>();
   for (const piece of kit.split(',')) {
     const [attribute = '', value = ''] = piece.split('=');
-    if (ID.test(attribute) && ID.test(value)) attributes.set(Number(attribute), Number(value));
+    if (isId(attribute) && isId(value)) attributes.set(Number(attribute), Number(value));
   }
   return { def: Number(def), paint: paint ? Number(paint) : null, kit: attributes };
 }

@@ -1,6 +1,7 @@
 import type { CatalogueIndex } from '../catalogue-index.ts';
 import type { CsfloatKinds } from '../csfloat-kinds.ts';
 import type { CatalogueEntry } from '../entries.ts';
+import { addTo } from '../lists.ts';
 import { foldText } from '../text.ts';
 import { QUALITY_ORDER, qualityOf, stripQuality, stripWearSuffix } from './names.ts';
 
@@ -29,7 +30,7 @@ export function nameIndexOf(catalogue: CatalogueIndex): NameIndex {
     const name = foldText(entry.marketHashNameBase);
     const kept = entries.get(name);
     if (!kept || (!kept.image && entry.image)) entries.set(name, entry);
-    listAt(keys, name).push(entry.key);
+    addTo(keys, name, entry.key);
 
     const plain = foldText(stripQuality(entry.marketHashNameBase));
     const names = qualities.get(plain) ?? new Set();
@@ -46,12 +47,6 @@ export function nameIndexOf(catalogue: CatalogueIndex): NameIndex {
       ]),
     ),
   };
-}
-
-function listAt<T>(lists: Map<string, T[]>, key: string): T[] {
-  const list = lists.get(key) ?? [];
-  lists.set(key, list);
-  return list;
 }
 
 export function entryByName({ names }: KnownItems, name: string | null): CatalogueEntry | null {

@@ -2,6 +2,7 @@ import type { CollectionTile, Rarity } from '#shared/answers/catalogue.ts';
 import { cachedImageUrl } from '#shared/images.ts';
 import type { CatalogueIndex } from '../catalogue-index.ts';
 import type { CatalogueEntry } from '../entries.ts';
+import { addTo } from '../lists.ts';
 import { collectionKindOf, isSkinEntry, skinOf, weaponNameOf } from '../skins.ts';
 import { foldText, inOrder } from '../text.ts';
 import { type Worded, wordsOf } from './ranking.ts';
@@ -22,9 +23,9 @@ export function browseIndexOf(catalogue: CatalogueIndex): BrowseIndex {
   for (const entry of catalogue.allEntries()) {
     if (!isSkinEntry(entry)) continue;
     const weapon = weaponNameOf(entry);
-    if (weapon) add(byWeapon, foldText(weapon), entry);
-    if (entry.collectionId) add(byCollection, entry.collectionId, entry);
-    add(byCategory, entry.category, entry);
+    if (weapon) addTo(byWeapon, foldText(weapon), entry);
+    if (entry.collectionId) addTo(byCollection, entry.collectionId, entry);
+    addTo(byCategory, entry.category, entry);
   }
   return {
     weapons: [...byWeapon.values()].flatMap((entries) => {
@@ -53,12 +54,6 @@ export function browseIndexOf(catalogue: CatalogueIndex): BrowseIndex {
       })
       .sort(newestFirst),
   };
-}
-
-function add(groups: Map<string, CatalogueEntry[]>, key: string, entry: CatalogueEntry): void {
-  const group = groups.get(key);
-  if (group) group.push(entry);
-  else groups.set(key, [entry]);
 }
 
 function skinsAmong(entries: readonly CatalogueEntry[] = []): number {

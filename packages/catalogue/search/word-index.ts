@@ -1,3 +1,4 @@
+import { addTo } from '../lists.ts';
 import { wordsIn } from './ranking.ts';
 
 /**
@@ -9,11 +10,7 @@ export function rowsContaining<Row extends { haystack: string }>(
 ): (text: string, isWanted: (row: Row) => boolean) => Row[] {
   const rowsByWord = new Map<string, Row[]>();
   for (const row of rows) {
-    for (const word of wordsIn(row.haystack)) {
-      const having = rowsByWord.get(word);
-      if (having) having.push(row);
-      else rowsByWord.set(word, [row]);
-    }
+    for (const word of wordsIn(row.haystack)) addTo(rowsByWord, word, row);
   }
   const words = [...rowsByWord.keys()].sort();
 
