@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { BuyOrderStatus, MarketBuyOrder } from '#shared/venues/steam-market.ts';
+import { reservedWalletCents } from '../ledger/buy-orders.ts';
 import {
   openTestRecord,
   putAccount,
@@ -8,7 +9,7 @@ import {
   rowsOf,
   type TestRecord,
 } from '../testing.ts';
-import { setActionState } from '../work/actions.ts';
+import { type ActionRow, setActionState } from '../work/actions.ts';
 import { putAction, putChain, sendAction } from '../work/testing.ts';
 import type { VenueOrderRow } from './orders.ts';
 import { VenueOrders } from './venue-orders.ts';
@@ -57,19 +58,19 @@ function tell(row: VenueOrderRow, said: BuyOrderStatus): number {
 }
 
 /** A request for ten cases at 100 cents each, sent and not yet seen. */
-function request(commandId = 'c1') {
+function request(commandId = 'c1', marketHashName = 'Case') {
   const hop = putChain(record, commandId, null, ['BUY_ORDER_CREATE'])[0];
   const made = putAction(record, hop, 'CREATE_BUY_ORDER');
-  const terms = { marketHashName: 'Case', priceTotalCents: 1000, quantity: 10 };
+  const terms = { marketHashName, priceTotalCents: 1000, quantity: 10 };
   orders.openBuy(made, terms, record.now());
   return sendAction(record, made);
 }
 
-function reserve(cents: number): void {
+function reserve(cents: number, kind = 'BUY_ORDER', id = '5'): void {
   putRow(record, 'reservation', {
     account_id: 'anna',
-    ref_kind: 'BUY_ORDER',
-    ref_id: '5',
+    ref_kind: kind,
+    ref_id: id,
     amount_cents: cents,
     state: 'ACTIVE',
   });
@@ -100,6 +101,40 @@ test('a request that failed became no order', () => {
   walk([shown('5')]);
   expect(orders.byAction('anna', refused.id)?.state).toBe('ENDED_NOT_APPLIED');
   expect(orders.countStandingSteamBuyOrders('anna')).toBe(1);
+});
+
+test.each<[string, (ours: ActionRow) => void]>([
+  ['is proven absent', (ours) => orders.endNotApplied(ours, null, record.now())],
+  [
+    'was refused',
+    (ours) => {
+      setActionState(record, ours.id, 'FAILED', record.now(), 'refused');
+      record.clock.forward(1);
+      walk([]);
+    },
+  ],
+  [
+    'became an order that Steam closed',
+    () => {
+      walk([shown('5')]);
+      walk([], { '5': status(false, 0) });
+    },
+  ],
+  [
+    'became an order that a person closed',
+    (ours) => {
+      walk([shown('5')]);
+      walk([]);
+      orders.close('anna', ours.id, 'cancelled', record.now());
+    },
+  ],
+])('money that a kill left under a request is free once it %s', (_end, end) => {
+  const ours = request();
+  const other = request('c2', 'Capsule');
+  reserve(1000, 'BUY_ORDER_ACTION', ours.id);
+  reserve(300, 'BUY_ORDER_ACTION', other.id);
+  end(ours);
+  expect(reservedWalletCents(record, 'anna')).toBe(300);
 });
 
 test('an order that only the page lacks stands', () => {

@@ -1,10 +1,9 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { settleBuyOrderReservation } from '#engine/db/ledger/buy-orders.ts';
 import { observation } from '#engine/db/reads/observations.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { BuyOrderStatus, MarketBuyOrder } from '#shared/venues/steam-market.ts';
-import { endOrder, endUnseenRequestsSql, type OrderDecision } from './endings.ts';
+import { endNotApplied, endOrder, freeMoneyOf, type OrderDecision } from './endings.ts';
 import { order as orderById, unendedSql, type VenueOrderRow } from './orders.ts';
 
 const STEAM_BUY = sql`account_id = ? AND venue = 'steam' AND side = 'BUY'`;
@@ -83,14 +82,14 @@ const SET_UNEXPLAINED = sql`
 `;
 
 // A request that failed before this walk began became no order, and must not count as standing.
-const END_FAILED_REQUESTS = sql`
-  ${endUnseenRequestsSql}
-    AND venue = 'steam' AND side = 'BUY' AND state = 'SUBMITTED'
-    AND EXISTS (
-      SELECT 1 FROM action JOIN observation ON observation.id = @observationId
-      WHERE action.id = venue_order.action_id AND action.state = 'FAILED'
-        AND action.updated_at < observation.started_at
-    )
+const FAILED_REQUESTS = sql`
+  SELECT action.account_id, action.id
+  FROM venue_order
+  JOIN action ON action.id = venue_order.action_id
+  JOIN observation ON observation.id = ?
+  WHERE venue_order.account_id = ? AND venue = 'steam' AND side = 'BUY'
+    AND venue_order.state = 'SUBMITTED' AND action.state = 'FAILED'
+    AND action.updated_at < observation.started_at
 `;
 
 /**
@@ -117,7 +116,10 @@ export function observeSteamBuyOrders(
     for (const order of buyOrders) {
       writeBuyOrder(record, accountId, order, requests.get(order.buyOrderId), observationId, now);
     }
-    record.statement<[object]>(END_FAILED_REQUESTS).run({ accountId, observationId, now });
+    const failed = record
+      .statement<[number, string], { account_id: string; id: string }>(FAILED_REQUESTS)
+      .all(observationId, accountId);
+    for (const action of failed) endNotApplied(record, action, observationId, now);
     touch(record, accountId, 'venue_order');
   });
 }
@@ -305,9 +307,7 @@ export function endSteamBuyOrder(
       },
       now,
     );
-    if (row.venue_order_id !== null) {
-      settleBuyOrderReservation(record, accountId, row.venue_order_id);
-    }
+    freeMoneyOf(record, row);
   });
 }
 

@@ -3,6 +3,7 @@ import { settleBuyOrderReservation } from '#engine/db/ledger/buy-orders.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import type { OrderConfidence, OrderState } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
 import { order, type VenueOrderRow } from './orders.ts';
 
 /** What the evidence says of an order, in a sentence and a state. */
@@ -34,13 +35,47 @@ export function endOrder(
   });
 }
 
-/** Begins the ending of requests that became no order, now that a walk proved them absent. */
-export const endUnseenRequestsSql = sql`
+const RELEASE_REQUEST_MONEY = sql`
+  UPDATE reservation SET state = 'RELEASED'
+  WHERE account_id = ? AND ref_kind = 'BUY_ORDER_ACTION' AND ref_id = ?
+    AND state IN ('ACTIVE', 'SUBMITTED_UNOBSERVED')
+`;
+
+/**
+ * Frees what an ended Steam buy order still holds. Money is reserved under the request and handed
+ * to the order in a later transaction, so after a kill it may lie under either.
+ */
+export function freeMoneyOf(record: RecordConnection, ended: VenueOrderRow): void {
+  if (ended.venue !== 'steam' || ended.side !== 'BUY') return;
+  record.statement(RELEASE_REQUEST_MONEY).run(ended.account_id, ended.action_id);
+  if (ended.venue_order_id !== null) {
+    settleBuyOrderReservation(record, ended.account_id, ended.venue_order_id);
+  }
+}
+
+const END_UNSEEN = sql`
   UPDATE venue_order SET
     state = 'ENDED_NOT_APPLIED', confidence = 'proven', ended_at = @now,
     end_evidence = @observationId, end_reason = 'Complete observation proved request absent'
-  WHERE account_id = @accountId AND first_seen_obs IS NULL
+  WHERE account_id = @accountId AND action_id = @actionId AND first_seen_obs IS NULL
+  RETURNING *
 `;
+
+/** Ends our own order that no walk ever showed, now that one proved the request absent. */
+export function endNotApplied(
+  record: RecordConnection,
+  { account_id: accountId, id: actionId }: Pick<ActionRow, 'account_id' | 'id'>,
+  observationId: number | null,
+  now: string,
+): void {
+  record.transaction(() => {
+    const ended = record
+      .statement<[object], VenueOrderRow>(END_UNSEEN)
+      .get({ accountId, actionId, observationId, now });
+    if (ended !== undefined) freeMoneyOf(record, ended);
+    touch(record, accountId, 'venue_order');
+  });
+}
 
 const CLOSE = sql`
   UPDATE venue_order SET
@@ -72,9 +107,7 @@ export function closeOrder(
       reason: `Closed by a person as ${as}`,
       now,
     }) as VenueOrderRow;
-    if (closed.side === 'BUY' && closed.venue_order_id !== null) {
-      settleBuyOrderReservation(record, accountId, closed.venue_order_id);
-    }
+    freeMoneyOf(record, closed);
     touch(record, accountId, 'venue_order');
     return closed;
   });

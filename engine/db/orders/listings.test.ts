@@ -83,6 +83,16 @@ test('a walk binds our request to the listing that it became', () => {
   expect(orders.committedAssets('anna')).toEqual(new Set(['asset:ak', 'asset:awp']));
 });
 
+test('a request sent again takes up its own row, and nothing about it is proven any more', () => {
+  const ours = request();
+  orders.endNotApplied(ours, putObservation(record, 'anna', 'steam-market'), record.now());
+  expect(orders.commitment('anna', 'ak')).toBeUndefined();
+  orders.open(ours, 'steam', record.now());
+  expect(rowsOf(record, 'SELECT state, confidence, end_evidence FROM venue_order')).toEqual([
+    { state: 'SUBMITTED', confidence: 'unknown', end_evidence: null },
+  ]);
+});
+
 function putRequest(orderId: string, state: OrderState): void {
   putRow(record, 'venue_order', {
     account_id: 'anna',

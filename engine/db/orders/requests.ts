@@ -5,7 +5,6 @@ import { sql } from '#engine/db/sql.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { actionParams } from '#engine/db/work/goals.ts';
 import type { BuyOrderRequest } from '#shared/venues/steam-market.ts';
-import { endUnseenRequestsSql } from './endings.ts';
 import { orderByAction, unendedSellSql } from './orders.ts';
 
 const RIVAL = sql`
@@ -17,7 +16,8 @@ const RIVAL = sql`
 
 const REOPEN = sql`
   UPDATE venue_order SET
-    state = 'SUBMITTED', ended_at = NULL, end_reason = NULL, end_evidence = NULL
+    state = 'SUBMITTED', confidence = 'unknown', ended_at = NULL, end_reason = NULL,
+    end_evidence = NULL
   WHERE account_id = ? AND order_id = ?
 `;
 
@@ -93,22 +93,6 @@ export function openBuyOrder(
     });
     touch(record, accountId, 'venue_order');
     return actionId;
-  });
-}
-
-const END_NOT_APPLIED = sql`${endUnseenRequestsSql} AND action_id = @actionId`;
-
-/** Ends our own order that no walk ever showed, now that one proved the request absent. */
-export function endNotApplied(
-  record: RecordConnection,
-  action: ActionRow,
-  observationId: number | null,
-  now: string,
-): void {
-  const { account_id: accountId, id: actionId } = action;
-  record.transaction(() => {
-    record.statement<[object]>(END_NOT_APPLIED).run({ accountId, actionId, observationId, now });
-    touch(record, accountId, 'venue_order');
   });
 }
 

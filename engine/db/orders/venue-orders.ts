@@ -9,7 +9,7 @@ import {
   steamBuyOrder,
   steamBuyOrders,
 } from './buy-orders.ts';
-import { closeOrder, endOrder } from './endings.ts';
+import { closeOrder, endNotApplied, endOrder } from './endings.ts';
 import {
   observeSteamListings,
   priceChangeSentSince,
@@ -32,7 +32,7 @@ import {
   steamListing,
   unseenSellRequests,
 } from './orders.ts';
-import { bindUnseenSale, endNotApplied, openBuyOrder, openOrder } from './requests.ts';
+import { bindUnseenSale, openBuyOrder, openOrder } from './requests.ts';
 
 /** The book of venue orders, as services hold it. */
 export class VenueOrders extends RecordStore {

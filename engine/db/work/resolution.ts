@@ -1,5 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { endNotApplied } from '#engine/db/orders/requests.ts';
+import { endNotApplied } from '#engine/db/orders/endings.ts';
 import { observation } from '#engine/db/reads/observations.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { ActionRow } from './actions.ts';
