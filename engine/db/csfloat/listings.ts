@@ -1,5 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { liveOrderSql } from '#engine/db/orders/orders.ts';
+import { liveOrderSql, ordersOfItemSql } from '#engine/db/orders/orders.ts';
 import { sql } from '#engine/db/sql.ts';
 import {
   csfloatEndedWordsSql,
@@ -29,8 +29,10 @@ const CONTRACTS = sql`
     o.opened_at, o.first_seen_obs
   FROM venue_order AS o
   JOIN csfloat_order AS told ON told.account_id = o.account_id AND told.order_id = o.order_id
-  WHERE o.account_id = @accountId AND o.venue = 'csfloat' AND o.side = 'SELL'
+  WHERE o.venue = 'csfloat' AND o.side = 'SELL'
 `;
+
+const CONTRACT = sql`${CONTRACTS} AND o.account_id = ? AND o.venue_order_id = ?`;
 
 /** The listing in whatever state it is. */
 export function contract(
@@ -38,9 +40,7 @@ export function contract(
   accountId: string,
   listingId: string,
 ): ContractRow | undefined {
-  return record
-    .statement<[object], ContractRow>(sql`${CONTRACTS} AND o.venue_order_id = @listingId`)
-    .get({ accountId, listingId });
+  return record.statement<[string, string], ContractRow>(CONTRACT).get(accountId, listingId);
 }
 
 /** Leaves out what was known or opened before an attempt that looks for its own listing. */
@@ -50,6 +50,10 @@ export interface ContractWindow {
   knownBefore: number;
 }
 
+const CONTRACTS_OF_ITEM = sql`
+  ${CONTRACTS} AND o.rowid IN (${ordersOfItemSql}) ORDER BY o.opened_at, o.order_id
+`;
+
 export function contractsFor(
   record: RecordConnection,
   accountId: string,
@@ -58,10 +62,7 @@ export function contractsFor(
   window?: ContractWindow,
 ): ContractRow[] {
   const rows = record
-    .statement<[object], ContractRow>(sql`
-      ${CONTRACTS} AND (o.local_id = @localId OR o.asset_id = @assetId)
-      ORDER BY o.opened_at, o.order_id
-    `)
+    .statement<[object], ContractRow>(CONTRACTS_OF_ITEM)
     .all({ accountId, localId, assetId });
   if (!window) return rows;
   const createdAfter = Date.parse(window.createdAfter);
@@ -82,6 +83,18 @@ const SALE_IS_OVER = sql`
   )
 `;
 
+const UNSETTLED = sql`
+  ${CONTRACTS}
+    AND o.rowid IN (
+      ${ordersOfItemSql}
+      UNION ALL
+      SELECT rowid FROM venue_order
+      WHERE @orUnidentified AND account_id = @accountId AND local_id IS NULL
+    )
+    AND told.state_word NOT IN ${csfloatEndedWordsSql} AND NOT (${SALE_IS_OVER})
+  ORDER BY o.opened_at, o.order_id
+`;
+
 /**
  * The listings that still bind an item. With `orUnidentified` also those whose item we could not
  * tell, since any of them may be this one.
@@ -93,14 +106,9 @@ export function unsettledContracts(
   assetId: string,
   orUnidentified: boolean,
 ): ContractRow[] {
-  const unidentified = orUnidentified ? sql`OR o.local_id IS NULL` : sql``;
   return record
-    .statement<[object], ContractRow>(sql`
-      ${CONTRACTS} AND (o.local_id = @localId OR o.asset_id = @assetId ${unidentified})
-        AND told.state_word NOT IN ${csfloatEndedWordsSql} AND NOT (${SALE_IS_OVER})
-      ORDER BY o.opened_at, o.order_id
-    `)
-    .all({ accountId, localId, assetId });
+    .statement<[object], ContractRow>(UNSETTLED)
+    .all({ accountId, localId, assetId, orUnidentified: orUnidentified ? 1 : 0 });
 }
 
 const IN_STALL = sql`

@@ -190,13 +190,19 @@ export function earliestOpenedAt(
     .get(accountId, venue) as string | null;
 }
 
+/**
+ * The row ids of the orders that name an item by its local id or its asset. Asked with OR, a
+ * record without statistics reads every order the account ever had.
+ */
+export const ordersOfItemSql = sql`
+  SELECT rowid FROM venue_order WHERE account_id = @accountId AND local_id = @localId
+  UNION ALL
+  SELECT rowid FROM venue_order WHERE account_id = @accountId AND asset_id = @assetId
+`;
+
 const COMMITMENT = sql`
   SELECT * FROM venue_order
-  WHERE rowid IN (
-      SELECT rowid FROM venue_order WHERE account_id = @accountId AND local_id = @localId
-      UNION ALL
-      SELECT rowid FROM venue_order WHERE account_id = @accountId AND asset_id = @assetId
-    )
+  WHERE rowid IN (${ordersOfItemSql})
     AND ${unendedSellSql(O)} AND (@venue IS NULL OR venue = @venue)
   ORDER BY first_seen_obs IS NULL OR gone_obs IS NOT NULL, opened_at, order_id
   LIMIT 1
