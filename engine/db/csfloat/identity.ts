@@ -1,25 +1,12 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { type ItemRow, itemByAssetId } from '#engine/db/holdings/items.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { CsfloatItem } from '#shared/venues/csfloat.ts';
 
-interface Unit {
-  local_id: string;
-  asset_id: string | null;
-  def_index: number;
-  paint_index: number | null;
-  quality: number;
-}
-
 const SAME_PAINT = sql`
-  SELECT local_id, asset_id, def_index, paint_index, quality
-  FROM item INDEXED BY item_account_paint_wear
+  SELECT local_id, asset_id FROM item INDEXED BY item_account_paint_wear
   WHERE account_id = ? AND paint_wear = ? AND def_index = ? AND paint_index = ? AND paint_seed = ?
     AND quality = ?
-`;
-
-const BY_ASSET = sql`
-  SELECT local_id, asset_id, def_index, paint_index, quality
-  FROM item WHERE account_id = ? AND asset_id = ?
 `;
 
 /**
@@ -39,12 +26,12 @@ export function associate(
     quality !== undefined
   ) {
     const twins = record
-      .statement<unknown[], Unit>(SAME_PAINT)
+      .statement<unknown[], Pick<ItemRow, 'local_id' | 'asset_id'>>(SAME_PAINT)
       .all(accountId, floatValue, defIndex, paintIndex, paintSeed, quality);
     if (twins.length === 1) return twins[0]?.local_id ?? null;
     if (twins.length > 1) return twins.find((unit) => unit.asset_id === assetId)?.local_id ?? null;
   }
-  const unit = record.statement<[string, string], Unit>(BY_ASSET).get(accountId, assetId);
+  const unit = itemByAssetId(record, accountId, assetId);
   if (!unit) return null;
   const unpainted =
     unit.paint_index === null && paintIndex === undefined && floatValue === undefined;

@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { itemByAssetId } from '#engine/db/holdings/items.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import { observation, previousCompleteObservation } from '#engine/db/reads/observations.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
@@ -183,8 +184,6 @@ function ownRequest(
   return likely.length === 1 ? likely[0] : undefined;
 }
 
-const HOLDER = sql`SELECT local_id FROM item WHERE account_id = ? AND asset_id = ?`;
-
 const UPSERT_LISTING = sql`
   INSERT INTO venue_order (
     account_id, order_id, venue, side, local_id, asset_id, hash_name, venue_order_id, price_cents,
@@ -233,9 +232,8 @@ function writeListing(
     seen.known ??
     orderByVenueId(record, accountId, 'steam', listingId) ??
     ownRequest(record, accountId, asset.assetId);
-  const holder = record
-    .statement<[string, string | null], { local_id: string }>(HOLDER)
-    .get(accountId, asset.assetId);
+  const holder =
+    asset.assetId === null ? undefined : itemByAssetId(record, accountId, asset.assetId);
   const localId = holder?.local_id ?? own?.local_id ?? null;
   const orderId = own?.order_id ?? listingId;
   record.statement<[object]>(UPSERT_LISTING).run({

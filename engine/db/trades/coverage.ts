@@ -1,7 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { checkpoint } from '#engine/db/reads/checkpoints.ts';
 import { sql } from '#engine/db/sql.ts';
-import { fieldsOf, wholeOrNull } from '#engine/db/stored-json.ts';
+import { fieldsOf, parseJsonObject, wholeOrNull } from '#engine/db/stored-json.ts';
 
 /**
  * How much of an account's trade history the record holds: one unbroken span. Steam lists the
@@ -39,7 +39,7 @@ export function historyCoverage(
 ): TradeHistoryCoverage | null {
   const stored = checkpoint(record, accountId, 'steam-trade-history');
   if (stored === undefined) return null;
-  const cursor = fieldsOf(JSON.parse(stored.cursor_json));
+  const cursor = parseJsonObject(stored.cursor_json);
   const afterTimeSeconds = wholeOrNull(cursor.afterTimeSeconds);
   const afterTradeId = text(cursor.afterTradeId);
   if (afterTimeSeconds === null || afterTradeId === null) return null;
