@@ -3,15 +3,44 @@ import { type Sql, sql } from '#engine/db/sql.ts';
 
 /**
  * Runs `work` in one transaction with foreign keys switched off, so that rows can go in any order,
- * no cascade takes others along, and no deletion searches every table for who names the row.
+ * no cascade takes others along, and no deletion searches every table for who names the row. If it
+ * leaves rows pointing at nothing, it is taken back and fails with `Dangling`.
  */
-export function withoutForeignKeys<Result>(record: RecordConnection, work: () => Result): Result {
+export function withoutForeignKeys<Result>(
+  record: RecordConnection,
+  Dangling: new (pairs: string[]) => Error,
+  work: () => Result,
+): Result {
+  // What pointed at nothing before is not this work's doing.
+  const known = new Set(violations(record).map(foreignKeyRowText));
   record.raw.pragma('foreign_keys = OFF');
   try {
-    return record.transaction(work);
+    return record.transaction(() => {
+      const result = work();
+      const pairs = violations(record)
+        .filter((row) => !known.has(foreignKeyRowText(row)))
+        .map(({ table, parent }) => `${table} → ${parent}`);
+      if (pairs.length > 0) throw new Dangling([...new Set(pairs)]);
+      return result;
+    });
   } finally {
     record.raw.pragma('foreign_keys = ON');
   }
+}
+
+interface Violation {
+  table: string;
+  rowid: number | null;
+  parent: string;
+  fkid: number;
+}
+
+function violations(record: RecordConnection): Violation[] {
+  return record.raw.pragma('foreign_key_check') as Violation[];
+}
+
+function foreignKeyRowText({ table, rowid, parent, fkid }: Violation): string {
+  return `${table}:${rowid}:${parent}:${fkid}`;
 }
 
 /** The record's own word for a table or column, read from its schema, as SQL can name it. */

@@ -63,9 +63,7 @@ function purge(record: RecordConnection, accountId: string, mode: PurgeMode): Ac
     throw new Error('An account purge cannot run inside another transaction');
   }
   const deleted: Record<string, number> = {};
-  // What pointed at nothing before is no reason to keep the account.
-  const known = new Set(violations(record).map(foreignKeyRowText));
-  withoutForeignKeys(record, () => {
+  withoutForeignKeys(record, AccountPurgeError, () => {
     const reason = refusal(record, accountId);
     if (reason !== null) throw new AccountPurgeRefused(reason);
     const drop = (table: string, where: Sql, parameters: object) => {
@@ -75,30 +73,10 @@ function purge(record: RecordConnection, accountId: string, mode: PurgeMode): Ac
       if (changes > 0) deleted[table] = (deleted[table] ?? 0) + changes;
     };
     deleteRows(record, accountId, mode, drop);
-    const left = violations(record).filter((row) => !known.has(foreignKeyRowText(row)));
-    if (left.length > 0) {
-      const pairs = left.map(({ table, parent }) => `${table} → ${parent}`);
-      throw new AccountPurgeError([...new Set(pairs)]);
-    }
   });
   record.raw.exec('VACUUM');
   record.raw.pragma('wal_checkpoint(TRUNCATE)');
   return { accountId, mode, deleted };
-}
-
-interface Violation {
-  table: string;
-  rowid: number | null;
-  parent: string;
-  fkid: number;
-}
-
-function violations(record: RecordConnection): Violation[] {
-  return record.raw.pragma('foreign_key_check') as Violation[];
-}
-
-function foreignKeyRowText({ table, rowid, parent, fkid }: Violation): string {
-  return `${table}:${rowid}:${parent}:${fkid}`;
 }
 
 // A command with a single hop has no members.

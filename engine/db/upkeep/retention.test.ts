@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { events } from '#engine/db/reads/events.ts';
 import { openTestRecord, putAccount, putItem, putObservation, rowsOf } from '../testing.ts';
-import { RetentionSweeper } from './retention.ts';
+import { RetentionError, RetentionSweeper } from './retention.ts';
 
 const day = 86_400_000;
 
@@ -58,6 +58,22 @@ test('only reads that are old, surpassed and cited nowhere go', () => {
   expect(events(record, 'anna')).toHaveLength(1);
   record.raw.exec(`UPDATE item SET location_obs = NULL WHERE local_id = 'i1'`);
   expect(retention.sweep('anna', now).deleted).toBe(1);
+  expect(record.raw.pragma('foreign_keys', { simple: true })).toBe(1);
+});
+
+test('a sweep that would leave a row without its proof takes itself back', () => {
+  const [old, recent] = [daysAgo(100), daysAgo(1)];
+  putItem(record, 'anna', 'i1', { last_seen_obs: recent });
+  // A citation that appears only after the sweep has looked for them.
+  record.raw.exec(`
+    CREATE TRIGGER late AFTER DELETE ON observation BEGIN UPDATE item SET location_obs = OLD.id; END
+  `);
+  const sweep = () => retention.sweep('anna', record.now());
+  expect(sweep).toThrow(RetentionError);
+  expect(sweep).toThrow(
+    'The sweep would leave rows pointing at a deleted observation: item → observation',
+  );
+  expect([kept(), events(record, 'anna')]).toEqual([[old, recent], []]);
   expect(record.raw.pragma('foreign_keys', { simple: true })).toBe(1);
 });
 

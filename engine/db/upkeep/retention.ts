@@ -14,6 +14,16 @@ export interface RetentionSweep {
   deleted: number;
 }
 
+export class RetentionError extends Error {
+  override readonly name = 'RetentionError';
+  readonly dangling: string[];
+
+  constructor(dangling: string[]) {
+    super(`The sweep would leave rows pointing at a deleted observation: ${dangling.join(', ')}`);
+    this.dangling = dangling;
+  }
+}
+
 // Freshness is judged by the latest read of a scope, so that one stays however old it is. All of
 // them are found in one pass: looking for a newer read row by row would, for a surface that is no
 // longer read, go through every later read of the account each time.
@@ -39,7 +49,7 @@ function sweep(
   const outdated = record.statement<[object], number>(OUTDATED).pluck().all({ accountId, cutoff });
   // Looking for citations reads the whole record, so look only when there is something to delete.
   if (outdated.length === 0) return { accountId, cutoff, deleted: 0 };
-  const deleted = withoutForeignKeys(record, () => {
+  const deleted = withoutForeignKeys(record, RetentionError, () => {
     const { changes } = record.statement(deleteUncited(record)).run(JSON.stringify(outdated));
     if (changes > 0) {
       const payload = { deleted: changes, cutoff, retentionDays: days };
