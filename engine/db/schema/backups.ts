@@ -13,7 +13,7 @@ import type { Database } from 'better-sqlite3';
 
 const BACKUPS_KEPT = 3;
 const BACKUP_NAME = /^trading-v\d+-(.+)\.sqlite$/;
-const UNFINISHED_NAME = /^trading-v\d+-.+\.sqlite\.partial$/;
+const UNFINISHED_NAME = /^trading-v\d+-.+\.sqlite\.partial(-journal)?$/;
 
 export class SchemaBackupError extends Error {
   override readonly name = 'SchemaBackupError';
@@ -42,7 +42,7 @@ export function backupBeforeUpgrade(
   try {
     mkdirSync(folder, { recursive: true });
     if (existsSync(target)) throw new Error(`${target} already exists`);
-    rmSync(unfinished, { force: true });
+    removeFiles(folder, unfinishedOf);
     raw.prepare('VACUUM INTO ?').run(unfinished);
     // SQLite does not wait until such a copy is on the disk, and the upgrade relies on it.
     const file = openSync(unfinished, 'r+');
@@ -53,23 +53,30 @@ export function backupBeforeUpgrade(
     }
     renameSync(unfinished, target);
   } catch (error) {
+    // SQLite leaves what it wrote, and on a full disk that is all the room there was.
+    removeFiles(folder, unfinishedOf);
     throw new SchemaBackupError(target, error);
   }
-  pruneBackups(folder);
+  removeFiles(folder, surplusOf);
   return target;
 }
 
-function pruneBackups(folder: string): void {
+function unfinishedOf(names: string[]): string[] {
+  return names.filter((name) => UNFINISHED_NAME.test(name));
+}
+
+function surplusOf(names: string[]): string[] {
+  const timeOf = (name: string) => BACKUP_NAME.exec(name)?.[1] ?? '';
+  return names
+    .filter((name) => BACKUP_NAME.test(name))
+    .sort((a, b) => (timeOf(a) < timeOf(b) ? 1 : -1))
+    .slice(BACKUPS_KEPT);
+}
+
+function removeFiles(folder: string, choose: (names: string[]) => string[]): void {
   try {
-    const names = readdirSync(folder);
-    const timeOf = (name: string) => BACKUP_NAME.exec(name)?.[1] ?? '';
-    const surplus = names
-      .filter((name) => BACKUP_NAME.test(name))
-      .sort((a, b) => (timeOf(a) < timeOf(b) ? 1 : -1))
-      .slice(BACKUPS_KEPT);
-    const unfinished = names.filter((name) => UNFINISHED_NAME.test(name));
-    for (const name of [...surplus, ...unfinished]) rmSync(join(folder, name), { force: true });
+    for (const name of choose(readdirSync(folder))) rmSync(join(folder, name), { force: true });
   } catch {
-    // An old copy too many never keeps the record shut.
+    // A file too many never keeps the record shut.
   }
 }

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import SqliteDatabase, { type Database } from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { noon } from '../testing.ts';
+import { backupBeforeUpgrade } from './backups.ts';
 import { openRecord, runMigrations, SchemaNewerThanAppError } from './install.ts';
 import { migrations } from './migrations.ts';
 import { splitSchema } from './objects.ts';
@@ -174,6 +175,21 @@ test('without a backup there is no upgrade', () => {
   const raw = new SqliteDatabase(path);
   expect(versions(raw)).toEqual([29]);
   raw.close();
+});
+
+test('a backup that fills the disk gives the room back', () => {
+  const fillsDisk = {
+    prepare: () => ({
+      run(target: string) {
+        for (const file of [target, `${target}-journal`]) writeFileSync(file, 'half of it');
+        throw new Error('database or disk is full');
+      },
+    }),
+  } as unknown as Database;
+  expect(() => backupBeforeUpgrade(fillsDisk, path, 29, noon)).toThrow(
+    '(database or disk is full)',
+  );
+  expect(readdirSync(join(folder, 'backups'))).toEqual([]);
 });
 
 test('a step that fails takes back its own work and keeps the steps before it', () => {
