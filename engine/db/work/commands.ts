@@ -101,15 +101,18 @@ export function setCommandState(
 }
 
 // A member still PREPARED has no hops yet: its account's part of the command has not begun.
+// This is asked after every hop, and hops end in their order: from the back an open one is found at
+// once, however many thousands are done.
 const SETTLE_COMMAND = sql`
   UPDATE command SET state = CASE
     WHEN EXISTS (SELECT 1 FROM work_step WHERE command_id = command.id AND state = 'FAILED')
     THEN 'PARTIAL' ELSE 'COMPLETE' END
   WHERE id = ? AND state IN ('ADMITTED', 'RUNNING')
-    AND NOT EXISTS (
-      SELECT 1 FROM work_step
+    AND (
+      SELECT 1 FROM work_step INDEXED BY work_step_command
       WHERE command_id = command.id AND work_step.state IN ${openStepStatesSql}
-    )
+      ORDER BY ordinal DESC, work_step.rowid DESC LIMIT 1
+    ) IS NULL
     AND NOT EXISTS (
       SELECT 1 FROM command_member
       WHERE command_id = command.id AND command_member.state = 'PREPARED'
