@@ -64,13 +64,11 @@ export const reservationStates = [
   'RELEASED',
   'CONSUMED',
 ] as const;
-export type ReservationState = (typeof reservationStates)[number];
 
 export const storageUnitStates = ['ACTIVE', 'FULL', 'DISABLED'] as const;
 export type StorageUnitState = (typeof storageUnitStates)[number];
 
 export const parseStates = ['PARSED', 'UNPARSEABLE'] as const;
-export type ParseState = (typeof parseStates)[number];
 
 export const venues = ['steam', 'csfloat'] as const;
 export type Venue = (typeof venues)[number];

@@ -2,6 +2,7 @@ import type { StepState } from '../alphabets.ts';
 import { tableExists } from '../tables.ts';
 import {
   type ConvertedHop,
+  casketOf,
   earlierHopFailed,
   hopStateOfAction,
   type OldAction,
@@ -158,10 +159,6 @@ function visibilityState(operation: Operation, retrieved: StepState): StepState 
   if (operation.state === 'AWAITING_VENUE') return 'AWAITING_OBSERVATION';
   if (operation.action_id !== null) return 'DONE';
   return operation.state === 'FAILED' ? 'FAILED' : 'QUEUED';
-}
-
-export function casketOf(move: OldAction | undefined): string | undefined {
-  return JSON.parse(move?.params_json ?? 'null')?.casketId;
 }
 
 function convertSingle(work: WorkConversion, operation: Operation): void {

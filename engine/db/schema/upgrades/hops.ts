@@ -53,6 +53,11 @@ export function hopStateOfAction(action: OldAction | undefined): StepState {
   }
 }
 
+/** The storage unit that a move is about. */
+export function casketOf(move: OldAction | undefined): string | undefined {
+  return JSON.parse(move?.params_json ?? 'null')?.casketId;
+}
+
 /** How a recovered action becomes a command with one hop. */
 export interface RecoveredHop {
   commandKind: string;

@@ -1,6 +1,6 @@
+import { parseJsonObject } from '#engine/db/stored-json.ts';
 import { tableExists } from '../tables.ts';
 import { hopStateOfAction, type OldAction, type WorkConversion } from './hops.ts';
-import { parsedOr } from './selections.ts';
 
 const LONE = `
   SELECT * FROM action
@@ -21,7 +21,7 @@ export function convertLoneActions(work: WorkConversion): void {
     : undefined;
   for (const action of raw.prepare<[], OldAction>(LONE).all()) {
     const { id, account_id, created_at } = action;
-    const params = parsedOr<Record<string, unknown>>(action.params_json, {});
+    const params = parseJsonObject(action.params_json);
     const { kind, target, terms } = hopOf(action, params);
     const isRetrying = action.state === 'READY' && action.resolution === 'OBSERVED_NOT_APPLIED';
     const state = isRetrying ? 'RETRYING' : hopStateOfAction(action);

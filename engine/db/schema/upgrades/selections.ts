@@ -1,3 +1,4 @@
+import { parseJson } from '#engine/db/stored-json.ts';
 import { tableExists } from '../tables.ts';
 import type { WorkConversion } from './hops.ts';
 
@@ -51,8 +52,8 @@ export function convertSelectionManifests(work: WorkConversion): void {
       preparing: state === 'DRAFT' ? 1 : 0,
       revision,
       filter: JSON.stringify({
-        accountIds: parsedOr(manifest.account_ids_json, []),
-        filter: parsedOr(manifest.filter_json, {}),
+        accountIds: parseJson(manifest.account_ids_json) ?? [],
+        filter: parseJson(manifest.filter_json) ?? {},
       }),
     });
     for (const member of selected.all(token, revision)) {
@@ -64,12 +65,4 @@ export function convertSelectionManifests(work: WorkConversion): void {
   }
   raw.exec('DROP TABLE selection_member');
   raw.exec('DROP TABLE selection_manifest');
-}
-
-export function parsedOr<Value>(text: string | null, otherwise: Value): Value {
-  try {
-    return JSON.parse(text ?? 'null') ?? otherwise;
-  } catch {
-    return otherwise;
-  }
 }

@@ -1,6 +1,5 @@
 import { tableExists } from '../tables.ts';
-import { casketOf } from './csfloat-operations.ts';
-import { hopStateOfAction, type OldAction, type WorkConversion } from './hops.ts';
+import { casketOf, hopStateOfAction, type OldAction, type WorkConversion } from './hops.ts';
 
 interface Batch {
   command_id: string;
