@@ -1,7 +1,7 @@
 import { createRoot } from 'react-dom/client';
 import { App } from './app/app.tsx';
 import { startAppearance } from './lib/appearance/store.ts';
-import { refreshCurrency } from './lib/money/currency.ts';
+import { startCurrency } from './lib/money/currency.ts';
 import { startTime } from './lib/time/zone.ts';
 
 // `npm run window` opens the page in an ordinary browser, where no shell answers.
@@ -11,5 +11,5 @@ const root = document.getElementById('root');
 if (!root) throw new Error('Renderer root element is missing');
 
 // Nothing is drawn before its theme, its currency and its time zone are known.
-await Promise.all([startAppearance(), refreshCurrency(), startTime()]);
+await Promise.all([startAppearance(), startCurrency(), startTime()]);
 createRoot(root).render(<App />);

@@ -2,9 +2,11 @@ import {
   type AccountLaunch,
   type AppearanceSettings,
   type AppliedValueSettings,
+  type CurrencySettings,
   type DesktopSettings,
   launchFor,
   type PromptsSettings,
+  type TimeSettings,
 } from '#shared/answers/settings.ts';
 import type { CommandOf, DesktopCommand, DesktopCommandType } from '#shared/commands/types.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
@@ -60,6 +62,8 @@ export const engine = {
   writeLaunch: (accountId: string, launch: AccountLaunch) =>
     invoke({ type: 'settings.launch', accountId, launch }),
   writePrompts: (prompts: PromptsSettings) => invoke({ type: 'settings.prompts', prompts }),
+  writeCurrency: (currency: CurrencySettings) => invoke({ type: 'settings.currency', currency }),
+  writeTime: (time: TimeSettings) => invoke({ type: 'settings.time', time }),
   writeAppliedValue: (appliedValue: AppliedValueSettings) =>
     invoke({ type: 'settings.appliedValue', appliedValue }),
 
@@ -74,6 +78,7 @@ export const engine = {
 
   readValuation: (accountIds: readonly string[]) =>
     invoke({ type: 'portfolio.valuation', accountIds: [...accountIds] }),
+  marketFx: () => invoke({ type: 'market.fx' }),
   itemPage: (name: string, accountIds: readonly string[]) =>
     invoke({ type: 'item.page', name, accountIds: [...accountIds] }),
   itemWatch: (name: string, accountId?: string) =>
@@ -185,13 +190,13 @@ export async function listAccountsWhenReady(
   intervalMs = 250,
   stillWanted: () => boolean = () => true,
 ): Promise<AnswerTo<'accounts.list'>> {
-  let failure: unknown = new Error('The Engine Runtime was never asked for the account list');
+  let failure = new Error('The Engine Runtime was never asked for the account list');
   for (let attempt = 0; attempt < attempts; attempt += 1) {
     if (!stillWanted()) return [];
     try {
       return await engine.listAccounts();
     } catch (error) {
-      failure = error;
+      failure = error instanceof Error ? error : new Error(String(error));
       await new Promise((resolve) => setTimeout(resolve, intervalMs));
     }
   }

@@ -5,8 +5,9 @@ import {
   type DesktopSettings,
 } from '#shared/answers/settings.ts';
 import type { FxRates } from '#shared/money/amounts.ts';
-import { engine, invoke } from '../engine.ts';
+import { engine } from '../engine.ts';
 import { createStore, useStore } from '../store.ts';
+import { Turns } from '../turns.ts';
 
 export interface CurrencySnapshot {
   settings: CurrencySettings;
@@ -15,11 +16,13 @@ export interface CurrencySnapshot {
   fx: FxRates | null;
 }
 
-const currencyStore = createStore<CurrencySnapshot>({
+export const currencyStore = createStore<CurrencySnapshot>({
   settings: DEFAULT_SETTINGS.currency,
   base: baseCurrencyOf(DEFAULT_SETTINGS),
   fx: null,
 });
+
+const turns = new Turns();
 
 export function useCurrency(): CurrencySnapshot {
   return useStore(currencyStore);
@@ -27,20 +30,20 @@ export function useCurrency(): CurrencySnapshot {
 
 /** Reads the base currency and the latest rates; without an answer what is known stays. */
 export async function refreshCurrency(): Promise<void> {
+  const turn = turns.next();
   try {
     const [settings, fx] = await Promise.all([engine.settings(), readFx()]);
-    publish(settings, fx);
+    if (turns.take(turn)) publish(settings, fx);
   } catch {
     // Amounts are told in their own currency meanwhile.
   }
 }
 
-async function readFx(): Promise<FxRates | null> {
-  try {
-    return await invoke({ type: 'market.fx' });
-  } catch {
-    return null;
-  }
+/** The first read, which the window waits for before it draws. */
+export const startCurrency = refreshCurrency;
+
+function readFx(): Promise<FxRates | null> {
+  return engine.marketFx().catch(() => null);
 }
 
 export async function chooseBaseCurrency(code: string): Promise<void> {
@@ -53,7 +56,10 @@ export async function setAccountPagesInBase(on: boolean): Promise<void> {
 
 async function write(change: Partial<CurrencySettings>): Promise<void> {
   const currency = { ...currencyStore.read().settings, ...change };
-  publish(await invoke({ type: 'settings.currency', currency }));
+  const stored = await engine.writeCurrency(currency);
+  // Reads that are still on their way were asked before this choice was stored.
+  turns.take(turns.next());
+  publish(stored);
 }
 
 function publish(settings: Pick<DesktopSettings, 'currency'>, fx = currencyStore.read().fx): void {

@@ -11,7 +11,7 @@ type CurrencyName = number | string | null | undefined;
 
 /** The digits in the currency's own way, without its symbol. */
 export function formatUnits(cents: number, currency: Currency): string {
-  const absolute = Math.abs(cents);
+  const absolute = Math.round(Math.abs(cents));
   const units = currency.wholeUnits ? Math.floor(absolute / 100 + 0.5) : Math.floor(absolute / 100);
   const fraction = currency.wholeUnits
     ? ''
@@ -88,7 +88,8 @@ export function formatUsd(cents: number | null | undefined): string {
 
 /** The cents of a price a person typed, or nothing where it is no price above zero. */
 export function parseMoney(text: string): number | null {
-  const match = /^(\d+)(?:\.(\d{0,2}))?$/.exec(text.trim().replace(/^[^\d.]+/, ''));
+  // A currency's sign may lead. A comma or a minus may not: ",50" is no 50.00, and "-5" no 5.00.
+  const match = /^[^\d.,−-]*(\d+)(?:\.(\d{0,2}))?$/.exec(text.trim());
   if (match === null) return null;
   const [, units = '', fraction = ''] = match;
   const cents = Number(units) * 100 + Number(fraction.padEnd(2, '0'));

@@ -1,4 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { deskOf } from '../../testing/fixtures.ts';
+import { StandIn } from '../../testing/stand-in.ts';
+import { chooseBaseCurrency, currencyStore, refreshCurrency } from './currency.ts';
 import { feeTermsNow, noteWalletMinimums } from './fee-terms.ts';
 import {
   amountParts,
@@ -18,6 +21,7 @@ test.each([
   [123456, 5, '1234,56 руб. RUB'],
   [-500, 1, '$-5.00 USD'],
   [5, 1, '$0.05 USD'],
+  [199.5, 1, '$2.00 USD'],
   [1234, 99, '12.34 code 99'],
   [-1234, 'xyz', '-12.34 XYZ'],
   [1234, null, '12.34 (currency unknown)'],
@@ -40,6 +44,8 @@ test.each([
   ['0', null],
   ['0.00', null],
   ['.5', null],
+  [',50', null],
+  ['-5', null],
   ['12.345', null],
   ['1,234.56', null],
   ['12 USD', null],
@@ -71,4 +77,16 @@ test('the minimum fee of a wallet is forgotten when the engine no longer states 
   expect(feeTermsNow(21).walletMinimumCents).toBe(2);
   noteWalletMinimums([{ currency: 21, walletMinimumCents: 0 }]);
   expect(feeTermsNow(21).walletMinimumCents).toBeNull();
+});
+
+test('a slow read does not take back the currency that was chosen meanwhile', async () => {
+  let answerRates = (_rates: null) => {};
+  const rates = new Promise<null>((resolve) => (answerRates = resolve));
+  vi.stubGlobal('window', { trading: new StandIn({ ...deskOf([]), 'market.fx': () => rates }) });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const read = refreshCurrency();
+  await chooseBaseCurrency('EUR');
+  answerRates(null);
+  await read;
+  expect(currencyStore.read().base).toBe('EUR');
 });

@@ -1,8 +1,14 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { deskOf } from '../../testing/fixtures.ts';
+import { StandIn } from '../../testing/stand-in.ts';
 import { createClock } from './clock.ts';
-import { formatRelative, freshness, relativeTime } from './format.ts';
+import { formatClock, formatRelative, freshness, relativeTime } from './format.ts';
+import { chooseTimeZone } from './zone.ts';
 
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 const noon = Date.parse('2026-06-01T12:00:00.000Z');
 const secondsAgo = (seconds: number) => new Date(noon - seconds * 1000).toISOString();
@@ -47,6 +53,15 @@ test('texts that are no time say so', () => {
     'soon',
     '',
   ]);
+});
+
+test('times follow the chosen zone, and the system where the browser does not know it', async () => {
+  vi.stubGlobal('window', { trading: new StandIn(deskOf([])) });
+  const bySystem = formatClock(noon);
+  await chooseTimeZone('Asia/Kathmandu');
+  expect(formatClock(noon)).toMatch(/45/);
+  await chooseTimeZone('Moon/Tycho');
+  expect(formatClock(noon)).toBe(bySystem);
 });
 
 test('listeners share one timer, and none is left when they have gone', () => {

@@ -1,5 +1,5 @@
 import type { DesktopSettings, TimeSettings } from '#shared/answers/settings.ts';
-import { engine, invoke } from '../engine.ts';
+import { engine } from '../engine.ts';
 import { createStore, useStore } from '../store.ts';
 
 const UTC = 'UTC';
@@ -20,7 +20,7 @@ export const timeZoneStore = createStore<TimeZoneSnapshot>({
 });
 
 // Building a formatter costs far more than using it.
-const formatters = new Map<Intl.DateTimeFormatOptions, Intl.DateTimeFormat>();
+const formatters = new Map<string, Intl.DateTimeFormat>();
 
 function systemZone(): string {
   try {
@@ -31,11 +31,12 @@ function systemZone(): string {
 }
 
 export function inZone(options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
-  let formatter = formatters.get(options);
+  const key = JSON.stringify(options);
+  let formatter = formatters.get(key);
   if (formatter === undefined) {
     const timeZone = timeZoneStore.read().resolved;
     formatter = new Intl.DateTimeFormat(undefined, { ...options, timeZone });
-    formatters.set(options, formatter);
+    formatters.set(key, formatter);
   }
   return formatter;
 }
@@ -51,16 +52,26 @@ export async function startTime(): Promise<void> {
 
 /** Nothing stands for the zone of the operating system. */
 export async function chooseTimeZone(zone: string | null): Promise<void> {
-  publish(await invoke({ type: 'settings.time', time: { zone } }));
+  publish(await engine.writeTime({ zone }));
 }
 
 function publish({ time }: Pick<DesktopSettings, 'time'>): void {
   formatters.clear();
   timeZoneStore.publish({
     settings: time,
-    resolved: time.zone ?? SYSTEM_ZONE,
+    resolved: time.zone && isKnown(time.zone) ? time.zone : SYSTEM_ZONE,
     system: SYSTEM_ZONE,
   });
+}
+
+/** The shell may know a zone that an older browser does not; writing a time in it would throw. */
+function isKnown(timeZone: string): boolean {
+  try {
+    new Intl.DateTimeFormat(undefined, { timeZone });
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 export function useTimeZone(): TimeZoneSnapshot {
