@@ -22,23 +22,21 @@ test.each(THEME_IDS)('everybody can read and use every control in "%s"', async (
 test('Escape closes one thing at a time, the tip before the dialog around it', async () => {
   const page = await stage.openScene('kit');
   await press(page, 'Open a dialog');
-  await page.waitForSelector('.modal');
+  await page.waitForSelector('.modal:focus-within');
   // A locator waits until the dialog has come to rest.
   await page.locator('.modal .tip-button').hover();
   await page.waitForSelector('.tip');
   await page.keyboard.press('Escape');
   await gone(page, '.tip');
   expect(await dialogs(page)).toBe(1);
-  const handled = page.evaluate(
-    () =>
-      new Promise((resolve) => {
-        const ask = (event: Event) => setTimeout(() => resolve(event.defaultPrevented));
-        window.addEventListener('keydown', ask, true);
-      }),
-  );
+  const heard = await page.evaluateHandle(() => {
+    const keys: KeyboardEvent[] = [];
+    window.addEventListener('keydown', (key) => keys.push(key), true);
+    return keys;
+  });
   await page.keyboard.press('Escape');
   await gone(page, '[role="dialog"]');
-  expect(await handled).toBe(true);
+  expect(await heard.evaluate((keys) => keys.map((key) => key.defaultPrevented))).toEqual([true]);
 });
 
 test('a tip goes as soon as anything scrolls', async () => {
@@ -58,7 +56,7 @@ test('what cannot be undone takes the exact phrase, and stays open while it runs
     );
 
   await press(page, 'Remove north_desk');
-  await page.waitForSelector('.modal');
+  await page.waitForSelector('.modal input:focus');
   await page.keyboard.type('North_desk');
   expect(await enabled()).toBe(false);
   await page.$eval('.modal input', (input) => (input as HTMLInputElement).select());
@@ -69,6 +67,7 @@ test('what cannot be undone takes the exact phrase, and stays open while it runs
   await page.waitForSelector('::-p-text(Removing…)');
   await page.keyboard.press('Escape');
   await page.mouse.click(20, 400);
+  await page.keyboard.press('F2');
   await page.waitForSelector('.modal [role="alert"]');
   expect(await page.$eval('.modal [role="alert"]', (alert) => alert.textContent)).toBe(
     'The engine is not running',
@@ -102,6 +101,7 @@ test('a tile tells its presses and its keys apart', async () => {
 test('a picture that failed is fetched again once the network is back', async () => {
   const page = await stage.openScene('kit');
   const late = 'img[alt="A late picture"]';
+  await page.waitForSelector('.scene');
   await gone(page, late);
 
   await page.setRequestInterception(true);

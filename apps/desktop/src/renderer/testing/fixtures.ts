@@ -2,6 +2,7 @@ import type { AccountEntry, SteamConnection } from '#shared/answers/accounts.ts'
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { AccountHoldings, HoldingsCounts } from '#shared/answers/portfolio.ts';
 import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
+import { signingIn } from './sign-in-fixtures.ts';
 import type { StandInAnswers } from './stand-in.ts';
 
 const READ_AT = new Date(Date.now() - 4 * 60_000).toISOString();
@@ -109,7 +110,7 @@ const wallet = (balanceCents: number) => ({
   observedAt: READ_AT,
 });
 
-/** What a shell with these accounts answers; settings and connections keep what is written. */
+/** What a shell with these accounts answers; settings, sign-ins and connections are kept. */
 export function deskOf(
   accounts: AccountEntry[],
   rows: AccountHoldings[] = accounts.map((account) => holdings(account.id)),
@@ -124,7 +125,9 @@ export function deskOf(
     connected.set(row.accountId, row);
     return row;
   };
+  const listed = new Map(accounts.map((account) => [account.id, account]));
   return {
+    ...signingIn((id) => listed.set(id, listed.get(id) ?? accountEntry(id))),
     'settings.read': () => settings,
     'settings.write': ({ appearance }) => (settings = { ...settings, appearance }),
     'settings.launch': ({ accountId, launch }) =>
@@ -133,7 +136,7 @@ export function deskOf(
     'settings.time': ({ time }) => (settings = { ...settings, time }),
     'market.fx': () => null,
     'engine.status': () => ({ kind: 'local', desktopVersion: '0.2.4' }),
-    'accounts.list': () => accounts,
+    'accounts.list': () => [...listed.values()],
     'portfolio.read': ({ accountIds }) => rows.filter((row) => accountIds.includes(row.accountId)),
     'session.status': ({ accountIds }) => accountIds.map(connectionOf),
     'session.connect': ({ accountId, cs2 = true }) =>

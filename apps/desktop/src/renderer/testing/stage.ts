@@ -16,9 +16,28 @@ export function setStage(): Pick<WindowBrowser, 'openWindow' | 'openScene'> {
   afterEach(() => browser?.clear());
   afterAll(() => browser?.close());
   return {
-    openWindow: (...what) => opened().openWindow(...what),
-    openScene: (...what) => opened().openScene(...what),
+    openWindow: (...what) =>
+      opened()
+        .openWindow(...what)
+        .then(keepLooking),
+    openScene: (...what) =>
+      opened()
+        .openScene(...what)
+        .then(keepLooking),
   };
+}
+
+/**
+ * A wait for `::-p-text(…)` looks again only when an element or an attribute changes. Without this
+ * beat it would sleep through a change of the words alone, or of the focus.
+ */
+async function keepLooking(page: Page): Promise<Page> {
+  const beat = () => {
+    setInterval(() => document.head?.toggleAttribute('data-beat'), 100);
+  };
+  await page.evaluateOnNewDocument(beat);
+  await page.evaluate(beat);
+  return page;
 }
 
 /** What an accessibility checker finds on the page that would keep a person from using it. */

@@ -241,7 +241,10 @@ export default function Kit() {
         confirmLabel="Remove the account"
         busyLabel="Removing…"
         onConfirm={async () => {
-          await new Promise((resolve) => setTimeout(resolve, 500));
+          // It runs until the visitor of the scene presses F2.
+          await new Promise<void>((resolve) => {
+            window.addEventListener('keydown', ({ key }) => key === 'F2' && resolve(), true);
+          });
           throw new Error('The engine is not running');
         }}
         onClose={close}
