@@ -14,7 +14,7 @@ interface PagedGridProps<Row> {
   label: string;
   /** Keep the same function while scope, filter and sort stay: another one begins a new read. */
   load: PageLoader<Row>;
-  render: (row: Row) => ReactNode;
+  render: (row: Row, position: number) => ReactNode;
   rowKey: (row: Row) => string;
   onRows?: (rows: readonly Row[]) => void;
   emptyTitle?: string;
@@ -111,7 +111,7 @@ export function PagedGrid<Row>({
                   position={line * columns + column}
                   className="tile-place"
                 >
-                  {render(row)}
+                  {render(row, line * columns + column)}
                 </Cell>
               ))}
             </div>

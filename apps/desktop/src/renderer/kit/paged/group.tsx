@@ -37,10 +37,13 @@ export function GroupBlock({
   const tabIndex = useTabIndex();
   return (
     <>
+      {/* biome-ignore lint/a11y: the keyboard has the button that covers the row */}
       <div
         className="row group-row"
         data-open={open || undefined}
         data-selected={selected || undefined}
+        // What has a hover text lies above that button, and a press on it means the row too.
+        onClick={({ target }) => (target as Element).closest('button') || onToggle()}
       >
         <Thumbnail url={imageUrl} name={name} />
         <button

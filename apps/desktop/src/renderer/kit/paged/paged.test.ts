@@ -90,6 +90,21 @@ test('a failure keeps the rows and its sentence until the next question', async 
   expect(reader.store.read().error).toBe('');
 });
 
+test('the pages of a new read never follow those of the read before it', async () => {
+  const old = reading('endless');
+  const next = reading('endless');
+  const { reader } = old;
+  reader.open(old.load);
+  await old.asked[0]!.answer(page('old', 'old cursor'));
+  reader.close();
+  reader.open(next.load);
+  await next.asked[0]!.answer({ kind: 'needs-filter' });
+  reader.next();
+  expect(next.asked[1]!.cursor).toBeUndefined();
+  await next.asked[1]!.answer(page('new'));
+  expect(reader.store.read().rows).toEqual(['new']);
+});
+
 test('a turning list keeps eight pages, goes back over them and reads forward afresh', async () => {
   const { reader, load, asked } = reading('turning');
   reader.open(load);

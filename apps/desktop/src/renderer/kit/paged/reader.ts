@@ -29,6 +29,8 @@ export interface PagedView<Row> {
   fromTop: number;
   loading: boolean;
   error: string;
+  /** The last question brought no page, so the list asks no further by itself. */
+  halted: boolean;
 }
 
 const KEPT_PAGES = 8;
@@ -46,12 +48,14 @@ export class PageReader<Row> {
     fromTop: 0,
     loading: false,
     error: '',
+    halted: false,
   });
   private readonly mode: PageMode;
   private readonly landed: (view: PagedView<Row>) => void;
   private load: PageLoader<Row> | undefined;
+  /** The loader whose pages are shown; after a failure that may still be an earlier one. */
+  private source: PageLoader<Row> | undefined;
   private ticket = 0;
-  private inFlight = false;
 
   constructor(mode: PageMode, landed: (view: PagedView<Row>) => void) {
     this.mode = mode;
@@ -65,7 +69,6 @@ export class PageReader<Row> {
 
   close(): void {
     this.ticket += 1;
-    this.inFlight = false;
     this.load = undefined;
   }
 
@@ -75,8 +78,11 @@ export class PageReader<Row> {
 
   /** Reads on behind the page that is shown last. */
   next(): void {
-    const cursor = nextCursorOf(this.store.read(), this.mode);
-    if (cursor && !this.inFlight) void this.fetch(cursor);
+    const view = this.store.read();
+    const cursor = nextCursorOf(view, this.mode);
+    if (!cursor || view.loading) return;
+    // The pages of two reads make no list, so the present one begins at its top.
+    void this.fetch(this.source === this.load ? cursor : undefined);
   }
 
   /** Shows the page before as it was read. */
@@ -92,7 +98,7 @@ export class PageReader<Row> {
     this.ticket += 1;
     const ticket = this.ticket;
     const isLatest = () => ticket === this.ticket;
-    this.inFlight = true;
+    let halted = true;
     this.change({ loading: true, error: '' });
     try {
       let follows = cursor !== undefined;
@@ -102,14 +108,15 @@ export class PageReader<Row> {
         follows = false;
         answer = await load();
       }
-      if (isLatest() && isPage(answer)) this.land(answer, follows);
-    } catch (error) {
-      if (isLatest()) this.change({ error: sentenceOf(error) });
-    } finally {
-      if (isLatest()) {
-        this.inFlight = false;
-        this.change({ loading: false });
+      if (isLatest() && isPage(answer)) {
+        halted = false;
+        this.source = load;
+        this.land(answer, follows);
       }
+    } catch (error) {
+      if (isLatest()) this.change({ error: sentenceOf(error) || String(error) });
+    } finally {
+      if (isLatest()) this.change({ loading: false, halted });
     }
   }
 

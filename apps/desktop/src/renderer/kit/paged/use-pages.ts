@@ -97,7 +97,7 @@ export function useViewport(
 
 /** Asks for the next page when the scroll has come near the end; answers the test to run on a scroll. */
 export function useLoadMore<Row>(
-  { reader, rows, nextCursor, loading, error }: Pages<Row>,
+  { reader, rows, nextCursor, loading, halted }: Pages<Row>,
   viewport: RefObject<HTMLElement | null>,
   layout: number,
   enabled = true,
@@ -107,10 +107,10 @@ export function useLoadMore<Row>(
     if (!enabled || element === null || nextCursor === null || loading) return;
     if (nearEnd(element.scrollTop, element.clientHeight, element.scrollHeight)) reader.next();
   };
-  // A page that failed is asked for again only when the person scrolls.
+  // A page that did not come is asked for again only when the person scrolls.
   // biome-ignore lint/correctness/useExhaustiveDependencies: what moves the end of the list
   useEffect(() => {
-    if (error === '') loadMore();
+    if (!halted) loadMore();
   }, [rows.length, layout, nextCursor, loading]);
   return loadMore;
 }
