@@ -1,3 +1,4 @@
+import type { WheelEvent } from 'react';
 import type { SteamConnection } from '#shared/answers/accounts.ts';
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { AccountHoldings } from '#shared/answers/portfolio.ts';
@@ -43,7 +44,13 @@ export function AccountBar({
     describeConnection(connections.find((row) => row.accountId === accountId));
   return (
     <div className="account-bar">
-      <div className="account-tabs" role="tablist" aria-label="Accounts" onKeyDown={moveAlongTabs}>
+      <div
+        className="account-tabs"
+        role="tablist"
+        aria-label="Accounts"
+        onKeyDown={moveAlongTabs}
+        onWheel={scrollSideways}
+      >
         <button
           type="button"
           role="tab"
@@ -94,6 +101,15 @@ export function AccountBar({
   );
 }
 
+/** Most mice have no wheel for sideways, and would never reach the last of many accounts. */
+function scrollSideways({ currentTarget, deltaX, deltaY }: WheelEvent<HTMLElement>) {
+  if (deltaX === 0) currentTarget.scrollLeft += deltaY;
+}
+
+function bringIntoSight(tab: HTMLElement | null) {
+  tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+}
+
 interface AccountTabProps {
   account: AccountCard;
   summary: ReturnType<typeof describeConnection>;
@@ -125,6 +141,7 @@ function AccountTab({
   ];
   return (
     <button
+      ref={selected ? bringIntoSight : undefined}
       type="button"
       role="tab"
       className="account-tab"

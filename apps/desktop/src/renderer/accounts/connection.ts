@@ -84,3 +84,29 @@ export function describeConnection(connection: SteamConnection | undefined): Con
       };
   }
 }
+
+export type AccountAction = 'connecting' | 'none' | 'sign-in' | 'connect';
+
+/** The one thing a person can do about an account's connection. */
+export function accountAction(
+  phase: SteamConnection['phase'] | undefined,
+  hasSavedCredential: boolean,
+  connecting: boolean,
+): AccountAction {
+  if (connecting) return 'connecting';
+  switch (phase) {
+    case 'CONNECTING':
+      return 'connecting';
+    case 'CONNECTED':
+      return 'none';
+    case 'EXPIRED':
+      return 'sign-in';
+    case 'SIGNED_OUT':
+    case undefined:
+      return hasSavedCredential ? 'connect' : 'sign-in';
+    case 'STEAM_ONLY':
+    case 'BLOCKED_ELSEWHERE':
+    case 'DISCONNECTED':
+      return 'connect';
+  }
+}

@@ -1,39 +1,34 @@
+import type { Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
-import { accountEntry, deskOf } from '../../testing/fixtures.ts';
+import { accountEntry, deskOf, steamConnection } from '../../testing/fixtures.ts';
 import { seriousFaults, setStage } from '../../testing/stage.ts';
 import { StandIn } from '../../testing/stand-in.ts';
 
 const stage = setStage();
 
-const north = {
-  kind: 'authed' as const,
-  accountId: 'north',
-  accountName: 'north',
-  steamId64: '76561198000000001',
-};
+const steam = () => new StandIn(deskOf([]));
 
-function steam(): StandIn {
-  return new StandIn({
-    ...deskOf([]),
-    'auth.credentials': () => ({
-      kind: 'guard-prompt',
-      sessionHandle: 'login',
-      methods: ['device-code'],
-      expiresAtMs: 0,
-    }),
-    'auth.pollQr': () => ({ kind: 'pending', remoteInteraction: false }),
-    'auth.guard': () => north,
-    'auth.cancel': () => ({ kind: 'cancelled' }),
-    'session.connect': () => {
-      throw new Error('Not part of this test');
-    },
-  });
+/** Tabs on until the control with these words has the focus, and presses it. */
+async function pressByKeys(page: Page, words: string): Promise<void> {
+  await page.waitForSelector(
+    `button:enabled::-p-text(${words}), button:enabled ::-p-text(${words})`,
+  );
+  const isThere = () =>
+    page.evaluate(
+      (text) => document.querySelector('button:focus')?.textContent?.includes(text),
+      words,
+    );
+  for (let step = 0; !(await isThere()); step += 1) {
+    if (step > 30) throw new Error(`The Tab key never reaches "${words}".`);
+    await page.keyboard.press('Tab');
+  }
+  await page.keyboard.press('Enter');
 }
 
 test('an account is added by keyboard alone, with password and code', async () => {
   const shell = steam();
   const page = await stage.openWindow(shell);
-  await page.locator('::-p-text(Add your first account)').click();
+  await pressByKeys(page, 'Add your first account');
   await page.waitForSelector('[role=dialog] input:focus');
   await page.keyboard.type('north');
   await page.keyboard.press('Tab');
@@ -42,7 +37,6 @@ test('an account is added by keyboard alone, with password and code', async () =
   await page.waitForSelector('.guard-code:focus');
   expect(await seriousFaults(page)).toEqual([]);
   await page.keyboard.type('ab-12 3');
-  shell.answer({ 'accounts.list': () => [accountEntry('north')] });
   await page.keyboard.press('Enter');
   await page.waitForSelector('[role=dialog]', { hidden: true });
   expect(shell.sent('auth.guard')).toMatchObject([{ code: 'AB123' }]);
@@ -58,4 +52,36 @@ test('Escape leaves the card, and a press beside it does not', async () => {
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role=dialog]', { hidden: true });
   await page.waitForSelector('::-p-text(Add your first account):focus');
+});
+
+test('a QR code is shown, given up and renewed by keyboard alone', async () => {
+  const shell = steam();
+  const page = await stage.openWindow(shell);
+  await pressByKeys(page, 'Add your first account');
+  await pressByKeys(page, 'QR code');
+  await pressByKeys(page, 'Show QR code');
+  await page.waitForSelector('img[alt="Steam sign-in QR code"]');
+  expect(await seriousFaults(page)).toEqual([]);
+  await pressByKeys(page, 'Cancel');
+  shell.answer({ 'auth.pollQr': () => ({ kind: 'expired' }) });
+  await pressByKeys(page, 'Show QR code');
+  await page.waitForSelector('::-p-text(This code expired)');
+  shell.answer({ 'auth.pollQr': () => ({ kind: 'pending', remoteInteraction: true }) });
+  await pressByKeys(page, 'Show a new code');
+  await page.waitForSelector('::-p-text(Your phone has the request)');
+  await pressByKeys(page, 'Back to the accounts');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  expect(shell.sent('auth.beginQr')).toHaveLength(3);
+});
+
+test('a saved account is reconnected by keyboard alone', async () => {
+  const dropped = steamConnection('north', { phase: 'SIGNED_OUT', steam: { kind: 'signed-out' } });
+  const shell = new StandIn(deskOf([accountEntry('north')], [], [dropped]));
+  shell.fail('session.connect', 'Steam did not answer.', 1);
+  const page = await stage.openWindow(shell);
+  await pressByKeys(page, 'Add account');
+  await page.waitForSelector('.saved-accounts');
+  expect(await seriousFaults(page)).toEqual([]);
+  await pressByKeys(page, 'Reconnect as');
+  await page.waitForSelector('::-p-text(Connected as north)');
 });

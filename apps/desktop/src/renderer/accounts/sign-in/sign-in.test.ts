@@ -1,13 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { StandIn } from '../../testing/stand-in.ts';
 import { type ReportedAccount, SignIn } from './sign-in.ts';
-import {
-  classifyFailure,
-  describeGuardMethods,
-  describeQr,
-  failureOf,
-  waitingDetail,
-} from './wording.ts';
+import { classifyFailure, describeGuardMethods, describeQr, waitingDetail } from './wording.ts';
 
 const account = { accountId: 'north', accountName: 'North', steamId64: '76561198000000001' };
 const prompt = {
@@ -125,6 +119,31 @@ test('the code on the screen survives two failed questions and ends at the third
   });
 });
 
+test('the code that was given up for a new one leaves no failure behind', async () => {
+  signIn.choose('qr');
+  await signIn.showQr();
+  shell.fail('auth.pollQr', 'Steam login session qr is no longer active');
+  shell.delay('auth.beginQr', 1500);
+  signIn.abandon();
+  const attempt = signIn.showQr();
+  await vi.advanceTimersByTimeAsync(1500);
+  await attempt;
+  expect(signIn.store.read()).toMatchObject({ stage: { kind: 'qr' }, failure: null });
+});
+
+test('what a login says after it was given up does not end the next attempt', async () => {
+  await signIn.submit();
+  shell.answer({ 'auth.pollQr': () => ({ kind: 'confirmed', ...account }) });
+  shell.delay('auth.pollQr', 500);
+  await vi.advanceTimersByTimeAsync(1000);
+  signIn.startOver();
+  shell.delay('auth.credentials', 9000);
+  void signIn.submit();
+  await vi.advanceTimersByTimeAsync(500);
+  expect(reported).toEqual([]);
+  expect(signIn.store.read().pending).toMatchObject({ step: 'starting-credentials' });
+});
+
 test('a code that comes after the person chose the password is called off', async () => {
   signIn.choose('qr');
   shell.delay('auth.beginQr', 1000);
@@ -170,7 +189,7 @@ test.each([
   ['Accounts are signed in on the engine host.', 'Sign-in failed', /^Accounts are signed in on/],
   ['', 'Sign-in failed', /^Steam gave no reason\.$/],
 ])('"%s" reads "%s"', (message, title, detail) => {
-  const failure = failureOf(new Error(message), 'refreshing');
+  const failure = classifyFailure(new Error(message));
   expect(failure.title).toBe(title);
   expect(failure.detail).toMatch(detail);
 });

@@ -1,9 +1,10 @@
 import QRCode from 'qrcode';
 import type { AccountLoginState, GuardMethod, SignedInAccount } from '#shared/answers/accounts.ts';
+import { ResponseDeadlineError } from '../../lib/deadline.ts';
 import { engine } from '../../lib/engine.ts';
 import { createStore } from '../../lib/store.ts';
 import { isGuardCodeSendable, normaliseGuardCode, type SignInStep } from '../steam-guard.ts';
-import { classifyFailure, failureOf, type SignInFailure } from './wording.ts';
+import { classifyFailure, deadlineFailure, type SignInFailure } from './wording.ts';
 
 export type ReportedAccount = Omit<SignedInAccount, 'kind'>;
 
@@ -132,10 +133,11 @@ export class SignIn {
     });
   }
 
-  /** Gives up the wait that is shown; a code on the screen stays there. */
+  /** Gives up the wait that is shown; a QR code that has ended keeps offering a new one. */
   cancelWait(): void {
     this.abandon();
-    if (this.#state.stage.kind !== 'qr') this.#enter(FORM);
+    const { stage } = this.#state;
+    if (stage.kind !== 'qr' || stage.login.kind === 'pending') this.#enter(FORM);
   }
 
   /** Back to the start form, also from a code that is on the screen. */
@@ -152,12 +154,14 @@ export class SignIn {
   /** The card is gone; a sign-in that Steam still finishes is reported all the same. */
   close(): void {
     this.#closed = true;
-    clearInterval(this.#poll);
+    this.#stopFollowing();
   }
 
   /** Calls off what Steam still waits for. */
   abandon(): void {
     this.#ticket += 1;
+    // A login that was called off answers "no longer active", which is no failure to show.
+    this.#stopFollowing();
     const { stage } = this.#state;
     this.#change({ pending: null });
     if (stage.kind !== 'form') cancelAtSteam(stage.sessionHandle);
@@ -174,7 +178,8 @@ export class SignIn {
     try {
       await work(isNewest);
     } catch (error) {
-      if (isNewest()) this.#fail(failureOf(error, step));
+      const timedOut = error instanceof ResponseDeadlineError;
+      if (isNewest()) this.#fail(timedOut ? deadlineFailure(step) : classifyFailure(error));
     } finally {
       if (isNewest()) this.#change({ pending: null });
     }
@@ -205,16 +210,22 @@ export class SignIn {
   }
 
   #enter(stage: SignInStage): void {
-    clearInterval(this.#poll);
+    this.#stopFollowing();
     this.#change({ stage });
     if (stage.kind !== 'form') this.#follow(stage.sessionHandle);
+  }
+
+  /** Answers that are still on their way count no more. */
+  #stopFollowing(): void {
+    clearInterval(this.#poll);
+    this.#poll = undefined;
   }
 
   /** Asks every second how the login stands: a phone may approve it without a code. */
   #follow(sessionHandle: string): void {
     let failures = 0;
     const poll = setInterval(async () => {
-      const isCurrent = () => poll === this.#poll && !this.#closed;
+      const isCurrent = () => poll === this.#poll;
       try {
         const login = await engine.pollQrLogin(sessionHandle);
         if (!isCurrent()) return;

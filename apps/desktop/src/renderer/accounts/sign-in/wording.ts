@@ -1,5 +1,5 @@
 import type { GuardMethod, LoginState } from '#shared/answers/accounts.ts';
-import { RESPONSE_DEADLINE_MS, ResponseDeadlineError } from '../../lib/deadline.ts';
+import { RESPONSE_DEADLINE_MS } from '../../lib/deadline.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import { METHOD_NAMES, type SignInStep, stepLabel } from '../steam-guard.ts';
 
@@ -28,9 +28,8 @@ export function waitingDetail(step: SignInStep, elapsedMs: number): string | nul
     : `Waiting on Steam (${seconds}s).`;
 }
 
-/** What a failure of this step means. */
-export function failureOf(error: unknown, step: SignInStep): SignInFailure {
-  if (!(error instanceof ResponseDeadlineError)) return classifyFailure(error);
+/** What it means that this step got no answer in time. */
+export function deadlineFailure(step: SignInStep): SignInFailure {
   const seconds = Math.round(RESPONSE_DEADLINE_MS / 1000);
   return {
     title: 'Steam did not answer',

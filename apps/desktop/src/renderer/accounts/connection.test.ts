@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { steamConnection } from '../testing/fixtures.ts';
+import { accountAction, describeConnection } from './connection.ts';
+
+test.each([
+  ['CONNECTED', true, 'live', 'Steam + CS2', 'none'],
+  ['CONNECTING', true, 'partial', 'connecting', 'connecting'],
+  ['STEAM_ONLY', true, 'partial', 'Steam only', 'connect'],
+  ['BLOCKED_ELSEWHERE', true, 'blocked', 'CS2 in use elsewhere', 'connect'],
+  ['SIGNED_OUT', true, 'offline', 'signed out', 'connect'],
+  ['SIGNED_OUT', false, 'offline', 'signed out', 'sign-in'],
+  ['EXPIRED', true, 'offline', 'session expired', 'sign-in'],
+  ['EXPIRED', false, 'offline', 'not connected', 'sign-in'],
+  [undefined, true, 'offline', 'signed out', 'connect'],
+] as const)('%s, saved %s: %s, "%s", offers %s', (phase, saved, tone, label, action) => {
+  const connection = phase && steamConnection('a', { phase, hasSavedCredential: saved });
+  expect(describeConnection(connection)).toMatchObject({ tone, label, gcReady: tone === 'live' });
+  expect(accountAction(phase, saved, false)).toBe(action);
+  expect(accountAction(phase, saved, true)).toBe('connecting');
+});
