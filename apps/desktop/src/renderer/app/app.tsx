@@ -32,7 +32,8 @@ export function App() {
         data-pinned={sidebar.pinned || undefined}
       >
         <Sidebar desk={desk} state={state} form={sidebar} />
-        <main className="main" onPointerDown={sidebar.makeRoom}>
+        {/* Not before the press ends, or what it was meant for would slide away under it. */}
+        <main className="main" onPointerUp={sidebar.makeRoom}>
           <AccountBar
             accounts={state.accounts}
             holdings={state.holdings}

@@ -29,6 +29,7 @@ export class Desk {
   readonly #accountTurns = new Turns();
   readonly #portfolioTurns = new Turns();
   readonly #holdTurns = new Turns();
+  readonly #engineTurns = new Turns();
   readonly #followChanges = merged(() => this.refreshPortfolio());
   /** What the last poll failed with. */
   #silence: DeskState['status'] | undefined;
@@ -60,11 +61,10 @@ export class Desk {
   }
 
   async #readEngineStatus(): Promise<void> {
-    try {
-      this.change({ engineStatus: await engine.engineStatus() });
-    } catch {
-      return;
-    }
+    const turn = this.#engineTurns.next();
+    const engineStatus = await engine.engineStatus().catch(() => null);
+    if (!engineStatus || !this.#engineTurns.take(turn)) return;
+    this.change({ engineStatus });
     this.#tellScope();
     void this.connections.sweep();
   }
@@ -173,7 +173,7 @@ export class Desk {
       const refreshHolds = await engine.readRefreshStatus(accountIdsOf(this.state));
       if (this.#holdTurns.take(turn)) this.change({ refreshHolds });
     } catch {
-      // As above.
+      // The next poll asks again.
     }
   }
 }

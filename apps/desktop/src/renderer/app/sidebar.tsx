@@ -1,4 +1,5 @@
-import { Fragment } from 'react';
+import { Fragment, type Ref, useRef } from 'react';
+import { flushSync } from 'react-dom';
 import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import { IconButton } from '../kit/button.tsx';
 import { type GlyphName, Icon } from '../kit/icon.tsx';
@@ -19,9 +20,17 @@ export function Sidebar({ desk, state, form }: SidebarProps) {
   const hasAccounts = state.accounts.length > 0;
   const sections = listedSections(hasAccounts);
   const current = currentSection(state.section, hasAccounts);
+  const pin = useRef<HTMLButtonElement>(null);
+
+  /** Both buttons that expand the rail go with it, so the keyboard gets a new place. */
+  function expand() {
+    flushSync(form.expand);
+    pin.current?.focus();
+  }
+
   return (
     <nav id="sidebar" className="sidebar" aria-label="Sections">
-      <Brand form={form} />
+      <Brand form={form} pinRef={pin} onExpand={expand} />
       {GROUPS.map((group) => {
         const entries = sections.filter((entry) => entry.group === group);
         if (entries.length === 0) return null;
@@ -55,14 +64,20 @@ export function Sidebar({ desk, state, form }: SidebarProps) {
           label="Expand navigation"
           aria-expanded={false}
           aria-controls="sidebar"
-          onClick={form.expand}
+          onClick={expand}
         />
       )}
     </nav>
   );
 }
 
-function Brand({ form }: { form: SidebarForm }) {
+interface BrandProps {
+  form: SidebarForm;
+  pinRef: Ref<HTMLButtonElement>;
+  onExpand: () => void;
+}
+
+function Brand({ form, pinRef, onExpand }: BrandProps) {
   if (form.collapsed) {
     return (
       <button
@@ -70,7 +85,7 @@ function Brand({ form }: { form: SidebarForm }) {
         className="brand"
         aria-label="Expand navigation"
         title="Expand navigation"
-        onClick={form.expand}
+        onClick={onExpand}
       >
         <BrandMark size={22} />
       </button>
@@ -81,6 +96,7 @@ function Brand({ form }: { form: SidebarForm }) {
       <BrandMark size={22} />
       <span className="brand-name">Kestrova</span>
       <IconButton
+        ref={pinRef}
         size="sm"
         icon={form.pinned ? 'pin-filled' : 'pin'}
         label={form.pinned ? 'Unpin navigation' : 'Pin navigation'}

@@ -1,7 +1,9 @@
 import type { Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
+import { THEME_IDS } from '#shared/themes/theme.ts';
 import { accountEntry, deskOf, tradersDesk } from '../testing/fixtures.ts';
+import { engineHolding, manyHoldings } from '../testing/holdings.ts';
 import { seriousFaults, setStage } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 
@@ -23,7 +25,7 @@ async function groundOf(page: Page, theme: string): Promise<string> {
 test('a desk without accounts reads "Ready" and offers to add the first', async () => {
   const page = await stage.openWindow(new StandIn(deskOf([])));
   await page.waitForSelector('::-p-text(Add your first account)');
-  expect(await page.$eval('.status-line', (line) => line.textContent)).toBe('Ready');
+  await page.waitForSelector('.status-line ::-p-text(Ready)');
   expect(await seriousFaults(page)).toEqual([]);
 });
 
@@ -47,7 +49,8 @@ test('the chosen theme is on the page before anything is drawn', async () => {
 test('a shell that is slow to name the theme gets two seconds, then the default stays', async () => {
   const shell = new StandIn(deskOf([]));
   shell.answer({ 'settings.read': withTheme('light') });
-  shell.delay('settings.read', 2500);
+  // The first to ask is the theme.
+  shell.delay('settings.read', 50_000, 1);
   const page = await stage.openWindow(shell);
   await page.waitForSelector('.app');
   expect(await groundOf(page, 'dark')).toBe('#0b0f14');
@@ -70,6 +73,7 @@ test('the whole frame works by keyboard', async () => {
   const shell = new StandIn(tradersDesk());
   const page = await stage.openWindow(shell);
   await page.waitForSelector('::-p-text(north_desk)');
+  await page.waitForSelector('.status-line ::-p-text(Ready)');
   const focused = () =>
     page.evaluate(() => {
       const { activeElement } = document;
@@ -89,7 +93,8 @@ test('the whole frame works by keyboard', async () => {
   await page.keyboard.press('ArrowRight');
   await page.keyboard.press('Enter');
   await page.waitForSelector('::-p-text(Connect this account)');
-  expect(shell.sent('refresh.scope').at(-1)?.accountIds).toEqual(['north_desk']);
+  const onScreen = () => shell.sent('refresh.scope').at(-1)?.accountIds;
+  await expect.poll(onScreen, { timeout: 30_000 }).toEqual(['north_desk']);
   expect(await seriousFaults(page)).toEqual([]);
 });
 
@@ -110,11 +115,51 @@ test('a press on the page folds the sidebar unless it is pinned, also the next t
   await settles(56);
   await page.reload();
   await settles(56);
+  await page.waitForSelector('.status-line ::-p-text(Ready)');
   expect(await seriousFaults(page)).toEqual([]);
-  await page.click('.sidebar-toggle');
+  await page.focus('.sidebar-toggle');
+  await page.keyboard.press('Enter');
   await settles(232);
-  await page.click('[aria-label="Pin navigation"]');
+  await page.waitForSelector('[aria-label="Pin navigation"]:focus');
+  await page.keyboard.press('Space');
   await page.click('.content');
   await page.waitForSelector('[aria-label="Unpin navigation"]');
   expect(await width()).toBe(232);
+});
+
+test('the press that folds the sidebar still reaches what it was meant for', async () => {
+  const page = await stage.openWindow(new StandIn(tradersDesk()));
+  await page.locator('.account-tab ::-p-text(north_desk)').click({ delay: 300 });
+  await page.waitForSelector('.app[data-collapsed]');
+  expect(
+    await page.$eval('.account-tab[aria-selected=true] .name', (name) => name.textContent),
+  ).toBe('north_desk');
+});
+
+test('the wheel of a plain mouse reaches the last of forty accounts', async () => {
+  const accounts = Array.from({ length: 40 }, (_, index) => accountEntry(`account_${index}`));
+  const page = await stage.openWindow(new StandIn(deskOf(accounts)));
+  const last = await page.waitForSelector('.account-tab ::-p-text(account_39)');
+  expect(await last?.isIntersectingViewport()).toBe(false);
+  await page.hover('.account-tab');
+  await page.mouse.wheel({ deltaY: 10_000 });
+  await expect.poll(() => last?.isIntersectingViewport(), { timeout: 30_000 }).toBe(true);
+});
+
+test.each(THEME_IDS)('everybody can read and use every view in "%s"', async (theme) => {
+  const shell = new StandIn({ ...tradersDesk(), ...engineHolding(manyHoldings(60), []) });
+  shell.answer({ 'settings.read': withTheme(theme) });
+  const page = await stage.openWindow(shell);
+  await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]);
+  for (const [press, shown] of [
+    ['.account-tab ::-p-text(pier_nine)', '.metrics'],
+    ['.group-row .row-press', '.copy-row'],
+    ['::-p-text(Tiles)', '.tile'],
+    ['.tile', '.tile[aria-selected=true]'],
+    ['.account-add', '.saved-accounts'],
+  ] as const) {
+    await page.locator(press).click();
+    await page.waitForSelector(shown);
+    expect(await seriousFaults(page), shown).toEqual([]);
+  }
 });
