@@ -13,6 +13,7 @@ import {
 } from '../testing.ts';
 import { VenueConnectionStore } from './connections.ts';
 import { CsfloatLedger } from './csfloat-ledger.ts';
+import type { ContractWindow } from './listings.ts';
 
 const minute = 60_000;
 const seller = '76561198000000001';
@@ -65,6 +66,23 @@ test('the time CSFloat gives a listing is kept in the form that sorts by time', 
   expect(opened('2026-03-01T08:00:00.123456Z', '2')).toBe('2026-03-01T08:00:00.123Z');
   expect(opened('', '3')).toBe(noon);
   expect(opened('soon', '4')).toBe(noon);
+});
+
+test('a request can have made only those listings of its item that are newer than itself', () => {
+  const earlier = '2026-03-02T11:59:59.999Z';
+  const ofItem = (listingId: string, assetId: string, createdAt = noon) =>
+    listing({ listingId, createdAt, item: { ...listing().item, assetId } });
+  const watermark = stall();
+  ledger.observeStall('anna', watermark, [ofItem('known', 'a1')]);
+  const since = [ofItem('new', 'a1'), ofItem('old', 'a1', earlier), ofItem('other', 'a2')];
+  ledger.observeStall('anna', stall(), since);
+  putAccount(record, 'ben');
+  ledger.observeStall('ben', putObservation(record, 'ben', 'csfloat-stall'), [ofItem('his', 'a1')]);
+
+  const found = (window?: ContractWindow) =>
+    ledger.contractsFor('anna', 'ak', 'a1', window).map((row) => row.listing_id);
+  expect(found()).toEqual(['old', 'known', 'new']);
+  expect(found({ createdAfter: noon, knownBefore: watermark })).toEqual(['new']);
 });
 
 test('only a cancel that went out makes the withdrawal ours', () => {

@@ -93,6 +93,30 @@ test('a request sent again takes up its own row, and nothing about it is proven 
   ]);
 });
 
+test('a request given up as absent holds its item again once the history shows its sale', () => {
+  const ours = request();
+  request('awp');
+  walk(seen('L2', 'awp'));
+  orders.endNotApplied(ours, putObservation(record, 'anna', 'steam-market'), record.now());
+  expect(orders.unseenSellRequests('anna', 'steam').map((row) => row.order_id)).toEqual([ours.id]);
+  orders.bindUnseenSale('anna', ours.id, 'L1', 'AK');
+  expect(orders.commitment('anna', 'ak')).toMatchObject({
+    venue_order_id: 'L1',
+    hash_name: 'AK',
+    state: 'SUBMITTED',
+    ended_at: null,
+  });
+});
+
+test('only a listing that still stands at the asked price proves a request', () => {
+  walk(seen('L1', 'ak', 100), seen('L2', 'awp', 120));
+  expect(orders.openSteamListingAt('anna', 'ak', 100)?.venue_order_id).toBe('L1');
+  expect(orders.openSteamListingAt('anna', 'ak', 120)).toBeUndefined();
+  walk(seen('L2', 'awp', 120));
+  expect(orders.openSteamListingAt('anna', 'ak', 100)).toBeUndefined();
+  expect(orders.openSteamListings('anna').map((row) => row.venue_order_id)).toEqual(['L2']);
+});
+
 function putRequest(orderId: string, state: OrderState): void {
   putRow(record, 'venue_order', {
     account_id: 'anna',
