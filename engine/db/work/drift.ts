@@ -42,7 +42,9 @@ function activeGoals(
   );
 }
 
-// The listing must be one that this goal made, not one that ended before it was set.
+// The listing must be one that this goal made, not one that ended before it was set. Or one
+// that a command made since: the upgrade of an old record gives a goal's action to a hop and leaves
+// the goal standing, which would then list again what the trader has taken off the market.
 const LISTING_ENDED = sql`
   SELECT 1
   FROM venue_order AS listing
@@ -53,6 +55,11 @@ const LISTING_ENDED = sql`
       SELECT 1 FROM action
       WHERE desired_id = @goalId AND kind = 'CREATE_SELL_LISTING'
         AND created_at <= seen.finished_at
+      UNION ALL
+      SELECT 1 FROM work_step AS hop JOIN action ON action.id = hop.action_id
+      WHERE hop.account_id = @accountId AND hop.local_id = @localId
+        AND action.kind = 'CREATE_SELL_LISTING'
+        AND action.created_at BETWEEN @setAt AND seen.finished_at
     )
     AND NOT EXISTS (
       SELECT 1 FROM venue_order AS live
@@ -65,7 +72,12 @@ const LISTING_ENDED = sql`
 function listingEnded(record: RecordConnection, goal: GoalRow): boolean {
   const ended = record
     .statement<[object]>(LISTING_ENDED)
-    .get({ accountId: goal.account_id, localId: goal.target_id, goalId: goal.id });
+    .get({
+      accountId: goal.account_id,
+      localId: goal.target_id,
+      goalId: goal.id,
+      setAt: goal.created_at,
+    });
   return ended !== undefined;
 }
 

@@ -12,7 +12,7 @@ import {
 import { startAttempt } from './attempts.ts';
 import { suspendDriftedGoals } from './drift.ts';
 import { actionAnsweredAt, evidenceGrade, locationGrade, provesAction } from './evidence.ts';
-import { createDesiredAction, currentDesiredState, type NewGoal } from './goals.ts';
+import { createDesiredAction, currentDesiredState, type NewGoal, upsertDesired } from './goals.ts';
 import {
   ObservationRequired,
   type Precondition,
@@ -187,16 +187,28 @@ const listAt = (): NewGoal => ({
   now: now(),
 });
 
-test.each([
-  ['made by the goal', 0, 'Listing ended outside this goal; review before relisting'],
-  ['older than the goal', -MINUTE, null],
-])('a goal whose listing is gone, %s', (_case, seenMs, reason) => {
-  putItem(record, 'anna', 'ak');
+const ended = 'Listing ended outside this goal; review before relisting';
+const listByGoal = () =>
   createDesiredAction(record, {
     ...listAt(),
     actionKind: 'CREATE_SELL_LISTING',
     resourceKey: 'item:ak',
   });
+const listByCommand = () =>
+  putAction(record, putChain(record, 'c1', 'ak', ['LIST'])[0], 'CREATE_SELL_LISTING');
+const setGoal = () => upsertDesired(record, listAt());
+
+test.each([
+  ['made by the goal', [listByGoal], 0, ended],
+  ['older than the goal', [listByGoal], -MINUTE, null],
+  ['made by the command that took over its action', [setGoal, listByCommand], 0, ended],
+  ['made by a command before it', [listByCommand, setGoal], 0, null],
+])('a goal whose listing is gone, %s', (_case, steps, seenMs, reason) => {
+  putItem(record, 'anna', 'ak');
+  for (const step of steps) {
+    step();
+    record.clock.forward(1000);
+  }
   const finished_at = new Date(Date.parse(now()) + seenMs).toISOString();
   const seen = putObservation(record, 'anna', 'steam-market', { finished_at });
   putRow(record, 'venue_order', {
