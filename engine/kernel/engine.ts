@@ -1,6 +1,7 @@
 import { Selections } from '#engine/commands/selections.ts';
 import type { TradingDatabase } from '#engine/db/database.ts';
 import { RetentionSweeper } from '#engine/db/upkeep/retention.ts';
+import { ListingPlanner } from '#engine/db/work/listing-planner.ts';
 import { inventoryRows, selectUnits } from '#engine/read/queries/inventory/units.ts';
 import { Views } from '#engine/read/views.ts';
 import { InventoryService } from '#engine/steam/holdings/inventory.ts';
@@ -8,6 +9,7 @@ import { StorageService } from '#engine/steam/holdings/storage.ts';
 import { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
 import type { EngineContext } from './context.ts';
 import { Drivers } from './drivers.ts';
+import { ConvergenceService } from './goals/convergence.ts';
 import { Governors } from './governors.ts';
 import { KeyedLocks } from './locks.ts';
 import type { EnginePorts } from './ports.ts';
@@ -79,6 +81,14 @@ export class TradingEngine {
       },
       announce,
     );
+    services.listingPlanner = new ListingPlanner(database);
+    services.convergenceService = new ConvergenceService(context, {
+      planner: services.listingPlanner,
+      settle: settler,
+      reads: services.reads,
+      storage: services.storageService,
+      market: services.marketService,
+    });
     context.signals.subscribe((signal) => drivers.hear(signal));
   }
 

@@ -2,6 +2,7 @@ import type { Surface } from '#engine/db/reads/surfaces.ts';
 import type { Authority } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { CommandRow } from '#engine/db/work/commands.ts';
+import type { ListingPlanner } from '#engine/db/work/listing-planner.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type {
   CredentialLoginAnswer,
@@ -42,6 +43,7 @@ export interface Services {
   csfloatBuying: CsfloatBuying;
   csfloatDelivery: CsfloatDelivery;
   confirmations: Confirmations;
+  listingPlanner: ListingPlanner;
   convergenceService: Convergence;
 }
 
@@ -118,6 +120,7 @@ interface MarketHistory extends History {
 interface MarketService {
   reconcile(accountId: string, observationId: number): void;
   orders: MarketHistory;
+  executeSellListing(actionId: string): Promise<MutationAnswer>;
   queueDelist(accountId: string, listingId: string): ActionRow;
   executeDelist(actionId: string): Promise<MutationAnswer>;
 }

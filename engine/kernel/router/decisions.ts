@@ -22,12 +22,13 @@ export function authorityHandlers({ database, now }: EngineContext) {
   } satisfies Handlers;
 }
 
-/** A person's word on a goal that the venue's state contradicts. */
-export function conflictHandlers(
-  services: GcSessionServices & Pick<Services, 'convergenceService'>,
+/** What the desk would do next for its goals, and a person's word on one that it has put aside. */
+export function goalHandlers(
+  services: GcSessionServices & Pick<Services, 'listingPlanner' | 'convergenceService'>,
   { database, now }: EngineContext,
 ) {
   return {
+    'goals.preview': ({ accountId }) => services.listingPlanner.preview(accountId),
     'conflicts.resolve': async ({ accountId, desiredId, resolution }) => {
       const goal = database.resolveGoalConflict(accountId, desiredId, resolution, now());
       if (resolution === 'resume') {

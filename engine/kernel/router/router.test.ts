@@ -42,6 +42,7 @@ beforeEach(() => {
     'csfloatSelling',
     'csfloatBuying',
     'csfloatDelivery',
+    'convergenceService',
   ];
   for (const name of names) Object.assign(engine.services, { [name]: service(name) });
   putAccount(engine.context.database, 'anna');
@@ -74,7 +75,11 @@ const ask = (command: { type: string; [field: string]: unknown }) =>
   engineCommandRouter(engine)(command);
 
 const uuid = '00000000-0000-4000-8000-000000000001';
-const gcSession = ['inventoryService.connectGc anna', 'inventoryService.startEventLoop anna'];
+const gcSession = [
+  'inventoryService.connectGc anna',
+  'convergenceService.start anna',
+  'inventoryService.startEventLoop anna',
+];
 
 test('a command that nobody answers is refused by its name', async () => {
   await expect(ask({ type: 'constructor' })).rejects.toThrow(
@@ -82,14 +87,13 @@ test('a command that nobody answers is refused by its name', async () => {
   );
 });
 
-test('with every service there, only the preview of listing goals is left unanswered', async () => {
-  Object.assign(engine.services, { convergenceService: service('convergenceService') });
+test('with every service there, no command is left unanswered', async () => {
   const unanswered: string[] = [];
   for (const type of runtimeCommandTypes) {
     const said = await ask({ type }).then(() => '', errorText);
     if (said.includes('has no handler')) unanswered.push(type);
   }
-  expect(unanswered).toEqual(['goals.preview']);
+  expect(unanswered).toEqual([]);
 });
 
 test('accounts come with their picture, whatever the letters of its name', async () => {
@@ -137,6 +141,7 @@ test.each([
   ['orders.read', []],
   ['plan.read', []],
   ['conflicts.read', []],
+  ['goals.preview', []],
   ['market.read', { listings: [], buyOrders: [], wallet: null }],
   ['facts.since', { rows: [], cursor: null, more: false }],
   ['history.coverage', [{ observedAt: null }, { observedAt: null }]],

@@ -4,7 +4,7 @@ import type { Services } from '../services.ts';
 import { accountHandlers } from './accounts.ts';
 import { commandHandlers } from './commands.ts';
 import { csfloatOrderHandlers, deliveryHandlers, marketplaceHandlers } from './csfloat.ts';
-import { authorityHandlers, conflictHandlers } from './decisions.ts';
+import { authorityHandlers, goalHandlers } from './decisions.ts';
 import type { Handlers } from './handlers.ts';
 import { inventoryHandlers } from './inventory.ts';
 import { buyOrderHandlers, listingHandlers } from './market.ts';
@@ -42,7 +42,9 @@ export function engineCommandRouter({ context, services, settler, views }: Tradi
   join(['selections'], selectionHandlers);
   join(['transfers'], (built) => transferHandlers(built, context));
   join(['marketService'], (built) => listingHandlers(built, context));
-  join(['inventoryService', 'convergenceService'], (built) => conflictHandlers(built, context));
+  join(['inventoryService', 'listingPlanner', 'convergenceService'], (built) =>
+    goalHandlers(built, context),
+  );
   join(['inventoryService', 'csfloatSelling', 'csfloatBuying'], (built) =>
     csfloatOrderHandlers(built, views),
   );
