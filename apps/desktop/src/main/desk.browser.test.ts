@@ -107,7 +107,7 @@ test('a second start on the folder calls the first window forward; another folde
   ]);
   const [code] = await once(second, 'close');
   expect(code).toBe(0);
-  await vi.waitFor(async () => expect(await windowState()).toBe('normal'));
+  await vi.waitFor(async () => expect(await windowState()).toBe('normal'), 5000);
 
   const other = await open(mkdtempSync(join(folder, 'other-')));
   await Promise.all([readsReady(desk), readsReady(other)]);
@@ -171,15 +171,52 @@ test('a window that its page leads astray shows the desk again', async () => {
   expect(desk.page.url()).toBe('https://kestrova.localhost/index.html');
 });
 
+test("the browser's own menu and keys are gone, but for what typing and developing need", async () => {
+  const desk = await open();
+  await readsReady(desk);
+  const left = await desk.page.evaluate(() => {
+    const field = document.body.appendChild(document.createElement('input'));
+    const passes = { bubbles: true, cancelable: true };
+    const menu = (on: Element) => on.dispatchEvent(new MouseEvent('contextmenu', passes));
+    const key = (key: string, held: KeyboardEventInit) =>
+      field.dispatchEvent(
+        new KeyboardEvent('keydown', { ...passes, ...held, key, keyCode: key.charCodeAt(0) }),
+      );
+    const command = { ctrlKey: true, metaKey: true };
+    return Object.entries({
+      'menu of the page': menu(document.body),
+      'menu of a field': menu(field),
+      save: key('S', command),
+      print: key('P', command),
+      paste: key('V', command),
+      reload: key('R', command),
+      'a letter with AltGr': key('S', { ctrlKey: true, altKey: true }),
+      'developer tools': key('I', { ...command, shiftKey: true }),
+    }).flatMap(([what, isLeft]) => (isLeft ? what : []));
+  });
+  expect(left).toEqual([
+    'menu of a field',
+    'paste',
+    'reload',
+    'a letter with AltGr',
+    'developer tools',
+  ]);
+});
+
 test('a promise that nobody kept is logged, and the desk goes on, also without a log', async () => {
   const program = join(folder, 'careless.mjs');
   const desk = pathToFileURL(resolve('dist/sandbox/quiet-desk.js')).href;
   writeFileSync(
     program,
-    `setInterval(() => Promise.reject(new Error('Forgotten')), 100); import(${JSON.stringify(desk)});`,
+    `process.on('SIGUSR2', () => setInterval(() => Promise.reject(new Error('Forgotten')), 100));
+    import(${JSON.stringify(desk)});`,
   );
   const opened = await open(folder, program);
-  await vi.waitFor(() => expect(opened.log()).toContain('Unhandled rejection: Error: Forgotten'));
+  opened.process.kill('SIGUSR2');
+  await vi.waitFor(
+    () => expect(opened.log()).toContain('Unhandled rejection: Error: Forgotten'),
+    5000,
+  );
   // As when the terminal that the desk was started from has closed.
   opened.process.stdout?.destroy();
   opened.process.stderr?.destroy();

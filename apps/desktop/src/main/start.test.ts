@@ -82,14 +82,14 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
-function run(): Promise<void> {
+function run(packaged = false): Promise<void> {
   return runDesk({
     platform,
     userData: folder,
     built: folder,
     engineEntry: join(folder, 'engine.mjs'),
     send: async () => new Response(null, { status: 503 }),
-    packaged: false,
+    packaged,
   });
 }
 
@@ -134,6 +134,13 @@ test('the stored choices of the trader hold from the first moment', async () => 
   await vi.waitFor(() =>
     expect(window.setColours).toHaveBeenCalledWith(expect.objectContaining({ scheme: 'system' })),
   );
+  platform.quit();
+  await ended;
+});
+
+test('an installed desk offers no developer tools', async () => {
+  const ended = run(true);
+  expect(platform.opened?.developerTools).toBe(false);
   platform.quit();
   await ended;
 });

@@ -60,6 +60,7 @@ export async function runDesk(options: DeskOptions): Promise<void> {
     minWidth: 980,
     minHeight: 680,
     colours: coloursOf(settings.current().appearance),
+    developerTools: !options.packaged,
   });
   const tellWindow = (notice: ChangeNotification) =>
     void opening.then((window) => window.send(CHANGE_CHANNEL, notice)).catch(() => {});

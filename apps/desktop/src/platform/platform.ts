@@ -24,6 +24,8 @@ export interface WindowOptions {
   minWidth: number;
   minHeight: number;
   colours: WindowColours;
+  /** Whether F12 and its like open the developer tools. */
+  developerTools: boolean;
 }
 
 /** The colours behind a page, which show before it has drawn itself. */

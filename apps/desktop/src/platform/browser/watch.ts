@@ -10,7 +10,7 @@ export interface WindowReport {
 
 /**
  * Runs beside the page, in a world that the page's scripts cannot see, since the debugging protocol
- * does not tell of focus and minimising. Also keeps a dropped file from replacing the desk.
+ * does not tell of focus and minimising.
  */
 export const WATCH_SCRIPT = `
   const darkMode = matchMedia('(prefers-color-scheme: dark)');
@@ -22,8 +22,5 @@ export const WATCH_SCRIPT = `
   for (const event of ['focus', 'blur', 'resize']) addEventListener(event, tell);
   darkMode.addEventListener('change', tell);
   document.addEventListener('visibilitychange', tell);
-  for (const event of ['dragover', 'drop']) {
-    addEventListener(event, (drag) => drag.preventDefault());
-  }
   tell();
 `;

@@ -7,6 +7,7 @@ import type {
   WindowOptions,
   WindowState,
 } from '../platform.ts';
+import { withoutBrowserControls } from './controls.ts';
 import type { OpenedPage } from './only-page.ts';
 import { PageChannel } from './page-channel.ts';
 import { serveRequests } from './requests.ts';
@@ -48,7 +49,7 @@ export class BrowserWindow implements DesktopWindow {
       session.send('Runtime.addBinding', { name: REPORT, executionContextName: WATCH_WORLD }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: page.bridge }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: WATCH_SCRIPT,
+        source: withoutBrowserControls(this.#options.developerTools) + WATCH_SCRIPT,
         worldName: WATCH_WORLD,
       }),
     ]);
