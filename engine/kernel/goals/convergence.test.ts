@@ -232,7 +232,7 @@ test('while nobody can list, a goal stays as it is', async () => {
 test('an account has one heartbeat, which outlives a failed tick and ends with the engine', async () => {
   const { convergence, clock, database, planner, settle } = await openDesk();
   const ticks = vi.spyOn(settle, 'hold');
-  vi.spyOn(planner, 'preview').mockImplementationOnce(() => {
+  vi.spyOn(planner, 'goals').mockImplementationOnce(() => {
     throw new Error('The disk is full');
   });
   convergence.start('anna');

@@ -62,7 +62,10 @@ export class Tick {
         await this.read(needs);
         continue;
       }
-      const actions = this.plan();
+      const goals = this.goals().filter((goal) => this.mayGoOn(goal));
+      // So it is for nearly every account on every beat, and all was judged a moment ago.
+      if (goals.length === 0) return this.counts;
+      const actions = this.plan(goals);
       if (actions.length === 0) break;
       for (const action of actions) if (!stop.aborted) await this.send(action);
       this.scopesRead.clear();
@@ -71,17 +74,23 @@ export class Tick {
     return this.counts;
   }
 
+  private goals(): GoalRow[] {
+    const { planner, market } = this.collaborators;
+    return market ? planner.goals(this.accountId) : [];
+  }
+
   /** What the planner wants to see, and what would prove the changes that were sent for goals. */
   private needs(): ReadNeed[] {
     const { database } = this.context;
-    const { planner, market } = this.collaborators;
+    const { planner } = this.collaborators;
     const needs = new Map<string, ReadNeed>();
     const add = (ref: SurfaceRef, startedAfter: string) => {
       const name = scopeKey(ref);
       if (this.scopesRead.has(name) || (needs.get(name)?.startedAfter ?? '') > startedAfter) return;
       needs.set(name, { ref, startedAfter, priority: 'work' });
     };
-    for (const decision of market ? planner.preview(this.accountId) : []) {
+    for (const goal of this.goals()) {
+      const decision = planner.next(this.accountId, goal.target_id);
       if (decision.kind !== 'OBSERVE') continue;
       add({ surface: decision.surface, scope: decision.scope }, this.startedAt);
     }
@@ -108,12 +117,10 @@ export class Tick {
   }
 
   /** The actions to send now. Goals that cannot go on are put aside. */
-  private plan(): ActionRow[] {
+  private plan(goals: readonly GoalRow[]): ActionRow[] {
     const { accountId } = this;
     const { database, now } = this.context;
-    const { planner, market } = this.collaborators;
-    const goals = market ? planner.goals(accountId).filter((goal) => this.mayGoOn(goal)) : [];
-    if (goals.length === 0) return [];
+    const { planner } = this.collaborators;
     if (this.counts.mutations === 0) {
       const taken =
         database.countMainItems(accountId) + retrievalsUnderWay(database, accountId, '');
