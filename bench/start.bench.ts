@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { runDesk } from '#main/start.ts';
+import { startApp } from '#main/start.ts';
 import { BrowserHost } from '#platform/browser-host.ts';
 import { findBrowser } from '#platform/browsers.ts';
 import type { DesktopWindow, Platform } from '#platform/platform.ts';
@@ -57,7 +57,7 @@ async function showDesk(userData: string): Promise<void> {
       };
     },
   };
-  await runDesk({
+  await startApp({
     platform,
     userData,
     built,

@@ -4,7 +4,7 @@ import { parseArgs } from 'node:util';
 import { BrowserHost, type BrowserHostOptions } from '#platform/browser-host.ts';
 import { errorText, outliveOversights } from '#shared/errors.ts';
 import type { Send } from './fetches/fetches.ts';
-import { runDesk } from './start.ts';
+import { startApp } from './start.ts';
 import { applicationDataFolder, openUserData } from './user-data.ts';
 
 interface Collaborators extends Pick<BrowserHostOptions, 'browserArgs' | 'keyring'> {
@@ -42,7 +42,7 @@ async function run({ built, engineEntry, send, ...host }: Collaborators): Promis
     console.info('Kestrova is already open; its window comes forward.');
     return;
   }
-  await runDesk({
+  await startApp({
     platform,
     userData,
     built,

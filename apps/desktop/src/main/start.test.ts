@@ -9,7 +9,7 @@ import type {
   WindowOptions,
   WindowState,
 } from '#platform/platform.ts';
-import { runDesk } from './start.ts';
+import { startApp } from './start.ts';
 
 /** An engine that remembers what it was asked, and answers "accounts.list" with all of it. */
 const ENGINE = `
@@ -83,7 +83,7 @@ afterEach(() => {
 });
 
 function run(packaged = false): Promise<void> {
-  return runDesk({
+  return startApp({
     platform,
     userData: folder,
     built: folder,

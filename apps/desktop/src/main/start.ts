@@ -40,7 +40,7 @@ interface DeskOptions {
  * Builds the shell's services in their order, opens the window, and ends when the desk has closed.
  * What opens in the background never holds the window back.
  */
-export async function runDesk(options: DeskOptions): Promise<void> {
+export async function startApp(options: DeskOptions): Promise<void> {
   const { platform, userData } = options;
   const fetches = guardedFetches(options.send);
   const now = () => new Date();
@@ -67,6 +67,10 @@ export async function runDesk(options: DeskOptions): Promise<void> {
   const notices = new Notices(tellWindow);
 
   const holdingsCounts = new HoldingsCounts((command) => engineHost.invoke(command));
+  const relayEngineNotice = (notice: ChangeNotification) => {
+    holdingsCounts.forget(notice.accountId);
+    tellWindow(notice);
+  };
   const engineHost = new EngineHost({
     desktopVersion: APP_VERSION,
     local: () =>
@@ -75,10 +79,7 @@ export async function runDesk(options: DeskOptions): Promise<void> {
         entry: options.engineEntry,
         vault,
         checkout: () => Promise.reject(new Error('This desk cannot show a Steam checkout yet.')),
-        onNotice: (notice) => {
-          holdingsCounts.forget(notice.accountId);
-          tellWindow(notice);
-        },
+        onNotice: relayEngineNotice,
         onReady: () => {
           const enabled = settings.current().csfloat.protection;
           background(engineHost.invoke({ type: 'csfloat.protection', enabled }));
@@ -105,26 +106,20 @@ export async function runDesk(options: DeskOptions): Promise<void> {
     (error) => console.warn('Image cache unavailable; art will be fetched every time', error),
   );
 
-  const catalogue = startCatalogue({
-    userData,
-    firstCopy,
-    fetches,
-    announce: () => notices.announce('catalogue'),
-  });
+  const announceCatalogue = () => notices.announce('catalogue');
+  const catalogue = startCatalogue({ userData, firstCopy, fetches, announce: announceCatalogue });
+  const resolvePendingMisses = async () => {
+    if (await catalogue.resolvePending()) announceCatalogue();
+  };
 
   const screenScope = new ScreenScope(engineHost);
-  const route = createRouter({
+  const routeCommand = createRouter({
     engineHost,
     settings,
     notifications,
     catalogue,
     holdingsCounts,
-    lookUpMisses: () =>
-      background(
-        catalogue.resolvePending().then((isAnyFound) => {
-          if (isAnyFound) notices.announce('catalogue');
-        }),
-      ),
+    lookUpMisses: () => background(resolvePendingMisses()),
     releasePolicy,
     updater: developmentUpdater,
     packaged: options.packaged,
@@ -148,7 +143,7 @@ export async function runDesk(options: DeskOptions): Promise<void> {
         [`${WINDOW_ORIGIN}/`]: windowFiles(join(options.built, 'window')),
         'kv-image://': (url) => images.handle(url),
       },
-      answers: { 'trading:command': answerWindow(route) },
+      answers: { 'trading:command': answerWindow(routeCommand) },
     });
   };
   try {
