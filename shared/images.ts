@@ -48,6 +48,10 @@ export function imageUrl(ref: string | null | undefined, size: number = 128): st
   return plainImageUrl(ref);
 }
 
+export function isLoadableImageRef(value: unknown): value is string {
+  return typeof value === 'string' && imageUrl(value) !== null;
+}
+
 function plainImageUrl(ref: string): string | null {
   if (!ref.startsWith('https://') || ref.includes('..') || !URL.canParse(ref)) return null;
   const url = new URL(ref);

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { Rarity } from '#shared/answers/catalogue.ts';
-import { imageUrl } from '#shared/images.ts';
+import { isLoadableImageRef } from '#shared/images.ts';
 import type { CatalogueCollection, CatalogueEntry } from './entries.ts';
 
 // The maker's documents, checked to the last field. One that breaks a rule is refused whole.
@@ -138,7 +138,7 @@ export function parseCollections(json: unknown): CatalogueCollection[] {
     return {
       id: textAt(collection, 'id', path),
       name: textAt(collection, 'name', path),
-      image: isText(icon) && imageUrl(icon) ? icon : image,
+      image: isLoadableImageRef(icon) ? icon : image,
       releaseDate: isText(released) && DATE.test(released) ? released : null,
     };
   });
@@ -218,7 +218,7 @@ function booleanAt(fields: Fields, field: string, path: string): boolean {
 
 function optionalImageAt({ image }: Fields, path: string): string | null {
   if (isAbsent(image)) return null;
-  if (!isText(image) || !imageUrl(image)) {
+  if (!isLoadableImageRef(image)) {
     throw new CatalogueParseError(`${path}.image is not a loadable reference`);
   }
   return image;
