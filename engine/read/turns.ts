@@ -24,21 +24,18 @@ interface Progress {
 
 let turn: (Progress & { endsAt: number }) | undefined;
 
-/** Ends the turn of a long read behind that part. What comes before must not have to be done again. */
-export function giveWay(part: string): void {
-  if (turn === undefined) return;
-  turn.reached.add(part);
-  if (performance.now() > turn.endsAt) throw new TurnIsOver();
-}
-
-/** A part of a long read, which its next turns need not do again while the revision stands. */
+/**
+ * A part of a long read, behind which its turn may end. The next turns need not do it again while
+ * the revision stands.
+ */
 export function partOf<Value>(name: string, revision: string, derive: () => Value): Value {
   if (turn === undefined) return derive();
   const noted = turn.notes.get(name);
   if (noted?.revision === revision) return noted.value as Value;
   const value = derive();
   turn.notes.set(name, { revision, value });
-  giveWay(name);
+  turn.reached.add(name);
+  if (performance.now() > turn.endsAt) throw new TurnIsOver();
   return value;
 }
 

@@ -10,10 +10,16 @@ export const WEAR_TIER_LIMITS = [
   { band: 4, code: 'BS', label: 'Battle-Scarred', max: 1.01 },
 ] as const satisfies readonly { band: WearBand; code: string; label: string; max: number }[];
 
+/** The wear band of a float; null where the item has none. */
+export function wearBandOf(float: number | null): WearBand | null {
+  if (float === null) return null;
+  return WEAR_TIER_LIMITS.find(({ max }) => float < max)?.band ?? 4;
+}
+
 /** SQL written in this code base, as the record's `sql` tag makes it. */
 type Sql = string & { readonly sql: true };
 
-/** The wear band of a float column; null where the item has no float. */
+/** The same of a float column. */
 export function wearBandSql(column: Sql): Sql {
   const tiers = WEAR_TIER_LIMITS.slice(0, -1).map(
     ({ band, max }) => `WHEN ${column}<${max} THEN ${band}`,

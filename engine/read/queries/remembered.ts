@@ -1,7 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { latestObservation } from '#engine/db/reads/observations.ts';
 import { sql } from '#engine/db/sql.ts';
-import { giveWay } from '../turns.ts';
+import { partOf } from '../turns.ts';
 
 // Summing an account's units takes longer than all else a page needs, and they change seldom. So
 // the sums of each account are kept until its units, its orders or Steam's word on its assets move.
@@ -32,8 +32,13 @@ class Answers {
   private readonly byQuestion = new Map<string, Answer>();
   private rows = 0;
 
-  find(question: string): Answer | undefined {
-    return this.byQuestion.get(question);
+  /** The answer for that state of its account, which then is the last to go. */
+  find(question: string, mark: string): Answer | undefined {
+    const answer = this.byQuestion.get(question);
+    if (answer?.mark !== mark) return undefined;
+    this.byQuestion.delete(question);
+    this.byQuestion.set(question, answer);
+    return answer;
   }
 
   /** Puts the answer last. What its account has left behind goes, and the first ones of too many. */
@@ -59,6 +64,12 @@ class Answers {
 
 const answersByRecord = new WeakMap<RecordConnection, Answers>();
 
+function answersOf(record: RecordConnection): Answers {
+  const answers = answersByRecord.get(record) ?? new Answers();
+  answersByRecord.set(record, answers);
+  return answers;
+}
+
 /**
  * What `derive` makes of the account's units, derived again only after they moved. The question has
  * to name everything else that the answer depends on. An answer that time alone changes is taken as
@@ -71,18 +82,36 @@ export function remembered<Value>(
   derive: () => Value,
   asOf?: string,
 ): Value {
-  const answers = answersByRecord.get(record) ?? new Answers();
-  answersByRecord.set(record, answers);
+  const answers = answersOf(record);
   const name = `${accountId}|${question}`;
   const mark = markOf(record, accountId);
-  const known = answers.find(name);
-  if (known?.mark === mark && (asOf === undefined || asOf === known.asOf)) {
-    answers.keep(name, known);
-    return known.value as Value;
-  }
-  const value = derive();
-  const rows = Array.isArray(value) ? value.length : 1;
-  answers.keep(name, { accountId, mark, asOf, value, rows });
-  giveWay(name);
-  return value;
+  const known = answers.find(name, mark);
+  if (known && (asOf === undefined || asOf === known.asOf)) return known.value as Value;
+  // A long read notes it too, so that it gets to its end even where not all its answers can be kept.
+  return partOf(name, mark, () => {
+    const value = derive();
+    const rows = Array.isArray(value) ? value.length : 1;
+    answers.keep(name, { accountId, mark, asOf, value, rows });
+    return value;
+  });
+}
+
+/** The answer to that question, if it is remembered and still holds. */
+export function recalled<Value>(
+  record: RecordConnection,
+  accountId: string,
+  question: string,
+): Value | undefined {
+  const known = answersOf(record).find(`${accountId}|${question}`, markOf(record, accountId));
+  return known?.value as Value | undefined;
+}
+
+/** A step on the way to an answer, which a long read does not do again until the account moves. */
+export function partOfAccount<Value>(
+  record: RecordConnection,
+  accountId: string,
+  step: string,
+  derive: () => Value,
+): Value {
+  return partOf(`${accountId}|${step}`, markOf(record, accountId), derive);
 }

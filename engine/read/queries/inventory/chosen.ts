@@ -2,8 +2,10 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { valuesOf } from '../query.ts';
-import { remembered } from '../remembered.ts';
+import { recalled, remembered } from '../remembered.ts';
 import { sha256Json } from '../scope.ts';
+import { type HeldKind, readKinds } from './held.ts';
+import { sieve } from './sieve.ts';
 import {
   hasInventoryFilter,
   hasTimeFilter,
@@ -12,6 +14,12 @@ import {
   type UnitSelection,
   withList,
 } from './units.ts';
+
+// The page opens on all that the accounts hold, and a trader then searches it again and again. SQLite
+// would go through every unit for each search. So what was read for that first summary stays in
+// memory, at some 150 bytes a unit, and searches sieve it for as long as the account has not moved.
+
+const EVERYTHING = 'everything held';
 
 /** What a request wants of the units, in the terms by which sums of them are remembered. */
 export interface Choice {
@@ -30,22 +38,44 @@ export function choiceOf(
   return { filter, name: sha256Json(filter), now, asOf };
 }
 
+/** The chosen units of one account by kind, where they can be had without asking the record. */
+export function kindsAtHand(
+  record: RecordConnection,
+  accountId: string,
+  { filter }: Choice,
+): HeldKind[] | null {
+  const everything = recalled<HeldKind[]>(record, accountId, EVERYTHING);
+  return everything ? sieve(everything, filter) : null;
+}
+
+/** The chosen units of one account by kind. */
+export function chosenKinds(
+  record: RecordConnection,
+  accountId: string,
+  choice: Choice,
+): HeldKind[] {
+  const { filter, name, now } = choice;
+  const read = () => readKinds(record, accountId, name, selectUnits([accountId], filter, now));
+  if (!hasInventoryFilter(filter)) return remembered(record, accountId, EVERYTHING, read);
+  return kindsAtHand(record, accountId, choice) ?? read();
+}
+
 const FEW = 2000;
 
 /**
- * The chosen units of one account. A page counts them, orders them and reads them, so few of them are
- * looked for once and named by their row numbers from then on. Those hold while the engine runs: the
- * record is only packed anew before anybody reads it.
+ * The chosen units of one account, to be queried. A page counts them, orders them and reads them, so
+ * few of them are looked for once and named by their row numbers from then on.
  */
 export function chosenUnits(
   record: RecordConnection,
   accountId: string,
-  { filter, name, now, asOf }: Choice,
+  choice: Choice,
 ): UnitSelection {
-  const units = selectUnits([accountId], filter, now);
-  if (!hasInventoryFilter(filter)) return units;
-  const few = remembered(record, accountId, `units ${name}`, () => findFew(record, units), asOf);
-  if (few === null) return units;
+  const { filter, name, now, asOf } = choice;
+  if (!hasInventoryFilter(filter)) return selectUnits([accountId], filter, now);
+  const find = () => findFew(record, accountId, choice);
+  const few = remembered(record, accountId, `units ${name}`, find, asOf);
+  if (few === null) return selectUnits([accountId], filter, now);
   const named = { ...selectUnits([accountId], {}, now), from: sql`few CROSS JOIN item` };
   return withList(
     { ...named, where: { sql: sql`item.rowid = few.number`, params: [] } },
@@ -55,8 +85,13 @@ export function chosenUnits(
 }
 
 /** The row numbers of the units, unless they are many. */
-function findFew(record: RecordConnection, units: UnitSelection): string | null {
-  const query = queryUnits(units, sql`item.rowid`, { sql: sql`LIMIT ?`, params: [FEW + 1] });
-  const found = valuesOf<number>(record, query);
+function findFew(record: RecordConnection, accountId: string, choice: Choice): string | null {
+  const lookUp = () => {
+    const units = selectUnits([accountId], choice.filter, choice.now);
+    const query = queryUnits(units, sql`item.rowid`, { sql: sql`LIMIT ?`, params: [FEW + 1] });
+    return valuesOf<number>(record, query);
+  };
+  const atHand = kindsAtHand(record, accountId, choice);
+  const found = atHand?.flatMap(({ units }) => units.map(({ number }) => number)) ?? lookUp();
   return found.length > FEW ? null : JSON.stringify(found);
 }

@@ -4,7 +4,8 @@ import { sql } from '#engine/db/sql.ts';
 import type { PageTotals } from '#shared/answers/page.ts';
 import { rowsOf } from '../query.ts';
 import { remembered } from '../remembered.ts';
-import { type Choice, chosenUnits } from './chosen.ts';
+import { type Choice, chosenUnits, kindsAtHand } from './chosen.ts';
+import { quantityOf } from './held.ts';
 import { hasInventoryFilter, queryUnits, unitsSql } from './units.ts';
 
 interface Kind {
@@ -40,6 +41,14 @@ export function inventoryCounts(
   for (const account of accounts) {
     const count = (): Kind[] => {
       if (!filtered) return record.statement<[object], Kind>(EVERYTHING).all({ account });
+      const atHand = kindsAtHand(record, account, choice);
+      if (atHand) {
+        return atHand.map(({ matchKey, units }) => ({
+          matchKey,
+          rows: units.length,
+          quantity: quantityOf(units),
+        }));
+      }
       const columns = sql`${itemIdentitySql} AS matchKey, ${ROWS_AND_UNITS}`;
       const query = queryUnits(chosenUnits(record, account, choice), columns, BY_KIND);
       return rowsOf(record, query);

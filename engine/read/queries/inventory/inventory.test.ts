@@ -212,6 +212,7 @@ describe('kinds', () => {
     put('e');
     touch(record, 'anna', 'item');
     expect(groups({ cursor: first.nextCursor }).kind).toBe('stale-page');
+    expect(groups({ filter: { location: 'MAIN' } })).toMatchObject({ total: { quantity: 28 } });
     expect(groups()).toMatchObject({ total: { quantity: 29 } });
   });
 

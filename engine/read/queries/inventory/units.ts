@@ -72,7 +72,7 @@ export interface UnitSelection {
   where: Query;
 }
 
-function hasWearFilter(filter: InventoryFilter): boolean {
+export function hasWearFilter(filter: InventoryFilter): boolean {
   return [filter.minWear, filter.maxWear, filter.paintSeed, filter.wearBands].some(
     (field) => field !== undefined,
   );

@@ -1,0 +1,132 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { itemIdentitySql } from '#engine/db/schema/text.ts';
+import { sql } from '#engine/db/sql.ts';
+import type { ListingVenue } from '#shared/answers/listings.ts';
+import { listedUnitsSql, standingListings } from '../listings/standing.ts';
+import { rowsOf, valuesOf } from '../query.ts';
+import { partOfAccount } from '../remembered.ts';
+import { cannotTradeUnitSql, queryUnits, type UnitSelection, unitsSql } from './units.ts';
+
+/** What sums and the usual searches need to know of a unit. */
+export interface HeldUnit {
+  /** Its row number. That holds while the engine runs: the record is only packed before it is read. */
+  number: number;
+  quantity: number;
+  isIndividual: boolean;
+  location: 'MAIN' | 'CASKET';
+  casketId: string | null;
+  wear: number | null;
+  seed: number | null;
+  listedOnSteam: boolean;
+  listedOnCsfloat: boolean;
+  cannotTrade: boolean;
+  /** What Steam Community says of its asset; null when it has not said. */
+  marketable: 0 | 1 | null;
+}
+
+/** Units of one account that share a match key, and with it definition, paint and quality. */
+export interface HeldKind {
+  matchKey: string;
+  defIndex: number;
+  paintIndex: number | null;
+  quality: number;
+  units: HeldUnit[];
+}
+
+export function quantityOf(rows: readonly { quantity: number }[]): number {
+  return rows.reduce((total, { quantity }) => total + quantity, 0);
+}
+
+/** So many units are read in the time for which a long read may hold the thread. */
+const SLICE = 2500;
+
+/** Reads selected units of one account, in the order of their match keys. `name` says which they are. */
+export function readKinds(
+  record: RecordConnection,
+  accountId: string,
+  name: string,
+  selected: UnitSelection,
+): HeldKind[] {
+  const part = <Value>(what: string, derive: () => Value) =>
+    partOfAccount(record, accountId, `${what} of ${name}`, derive);
+  // In the order in which they are stored, where they are read quickest.
+  const numbers = part('numbers', () =>
+    valuesOf<number>(record, queryUnits(selected, sql`item.rowid`)).sort((a, b) => a - b),
+  );
+  if (numbers.length === 0) return [];
+  const told = part('what venues say', () => toldByVenues(record, accountId));
+  const slices = Array.from({ length: Math.ceil(numbers.length / SLICE) }, (_, slice) =>
+    part(`slice ${slice}`, () =>
+      readSlice(record, numbers.slice(slice * SLICE, (slice + 1) * SLICE), told),
+    ),
+  );
+  const kinds = new Map<string, HeldKind>();
+  for (const kind of slices.flat()) {
+    const known = kinds.get(kind.matchKey);
+    if (known) known.units.push(...kind.units);
+    else kinds.set(kind.matchKey, { ...kind, units: [...kind.units] });
+  }
+  return [...kinds.values()].sort((one, other) => (one.matchKey < other.matchKey ? -1 : 1));
+}
+
+const MARKETABLE = sql`
+  SELECT unit.rowid AS number, evidence.marketable
+  FROM asset_evidence AS evidence CROSS JOIN item AS unit INDEXED BY item_asset
+    ON unit.account_id = evidence.account_id AND unit.asset_id = evidence.asset_id
+  WHERE evidence.account_id = ? AND evidence.source = 'community'
+`;
+
+/** Few units are listed, and of few Steam Community says anything, so both are gathered first. */
+function toldByVenues(record: RecordConnection, accountId: string) {
+  const listedOn = (venue: ListingVenue) => {
+    const listings = JSON.stringify(standingListings(record, [accountId], venue));
+    return new Set(valuesOf<number>(record, { sql: listedUnitsSql, params: [listings] }));
+  };
+  type Evidence = Pick<HeldUnit, 'number' | 'marketable'>;
+  const evidence = rowsOf<Evidence>(record, { sql: MARKETABLE, params: [accountId] });
+  return {
+    steam: listedOn('STEAM'),
+    csfloat: listedOn('CSFLOAT'),
+    marketable: new Map(evidence.map(({ number, marketable }) => [number, marketable])),
+  };
+}
+
+const UNITS = sql`
+  SELECT item.rowid AS number, ${itemIdentitySql} AS matchKey, item.def_index AS defIndex,
+    item.paint_index AS paintIndex, item.quality, ${unitsSql} AS quantity,
+    item.unit_kind = 'individual' AS isIndividual, item.location = 'MAIN' AS isInMain,
+    item.casket_id AS casketId, item.paint_wear AS wear, item.paint_seed AS seed,
+    ${cannotTradeUnitSql} AS cannotTrade
+  FROM json_each(?) AS wanted CROSS JOIN item ON item.rowid = wanted.value
+`;
+
+type UnitRow = Omit<HeldKind, 'units'> &
+  Pick<HeldUnit, 'number' | 'quantity' | 'casketId' | 'wear' | 'seed'> &
+  Record<'isIndividual' | 'isInMain' | 'cannotTrade', 0 | 1>;
+
+function readSlice(
+  record: RecordConnection,
+  numbers: readonly number[],
+  told: ReturnType<typeof toldByVenues>,
+): HeldKind[] {
+  const kinds = new Map<string, HeldKind>();
+  for (const row of rowsOf<UnitRow>(record, { sql: UNITS, params: [JSON.stringify(numbers)] })) {
+    const { number, matchKey, defIndex, paintIndex, quality } = row;
+    const kind = kinds.get(matchKey) ?? { matchKey, defIndex, paintIndex, quality, units: [] };
+    kinds.set(matchKey, kind);
+    kind.units.push({
+      number,
+      quantity: row.quantity,
+      isIndividual: row.isIndividual === 1,
+      location: row.isInMain ? 'MAIN' : 'CASKET',
+      casketId: row.casketId,
+      wear: row.wear,
+      seed: row.seed,
+      listedOnSteam: told.steam.has(number),
+      listedOnCsfloat: told.csfloat.has(number),
+      cannotTrade: row.cannotTrade === 1,
+      marketable: told.marketable.get(number) ?? null,
+    });
+  }
+  return [...kinds.values()];
+}
