@@ -13,7 +13,10 @@ export interface PageCall {
   payload: unknown;
 }
 
-/** What the shell sends a page, written as JSON: the answer to a call, or a notice. */
+/**
+ * What the shell sends a page: the answer to a call, or a notice. It is written as JSON, and a long
+ * one is then deflated and written as base64.
+ */
 export type PageMessage =
   | { kind: 'answer'; id: number; value?: unknown }
   | { kind: 'failure'; id: number; message: string }

@@ -1,3 +1,4 @@
+import { deflateSync } from 'node:zlib';
 import { beforeEach, expect, test, vi } from 'vitest';
 import {
   type PageCall,
@@ -40,11 +41,21 @@ test('a number that JSON would lose is refused, not sent as null', async () => {
   expect(calls).toEqual([]);
 });
 
-test('a removed listener hears no more, the others do', () => {
+test('a removed listener hears no more, the others do', async () => {
   const [heard, gone] = [vi.fn(), vi.fn()];
   port.listen('news', heard);
   port.listen('news', gone)();
   tell({ kind: 'notice', channel: 'news', payload: 1 });
-  expect(heard).toHaveBeenCalledWith(1);
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(1));
   expect(gone).not.toHaveBeenCalled();
+});
+
+test('a packed answer arrives whole, and before what was sent after it', async () => {
+  const arrived: unknown[] = [];
+  port.listen('news', (news) => arrived.push(news));
+  void port.invoke('a', null).then((answer) => arrived.push(answer));
+  const answer: PageMessage = { kind: 'answer', id: calls[0]?.id ?? 0, value: '★ StatTrak™' };
+  page[RECEIVE_IN_PAGE]?.(deflateSync(JSON.stringify(answer)).toString('base64'));
+  tell({ kind: 'notice', channel: 'news', payload: 'changed' });
+  await vi.waitFor(() => expect(arrived).toEqual(['★ StatTrak™', 'changed']));
 });

@@ -30,6 +30,20 @@ function refuseLostNumbers(_field: string, value: unknown): unknown {
   return value;
 }
 
+async function readMessage(text: string): Promise<PageMessage> {
+  if (text.startsWith('{')) return JSON.parse(text);
+  const packed = atob(text);
+  const bytes = new Uint8Array(packed.length);
+  for (let at = 0; at < bytes.length; at += 1) bytes[at] = packed.charCodeAt(at);
+  const source = new ReadableStream({
+    start(stream) {
+      stream.enqueue(bytes);
+      stream.close();
+    },
+  });
+  return new Response(source.pipeThrough(new DecompressionStream('deflate'))).json();
+}
+
 /** Takes the wire to the shell away from the page's own scripts, and answers its operations. */
 export function openPort(page: Wire): PagePort {
   const post = page[POST_TO_SHELL];
@@ -38,8 +52,7 @@ export function openPort(page: Wire): PagePort {
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
   let sequence = 0;
 
-  function receive(text: string): void {
-    const message: PageMessage = JSON.parse(text);
+  function take(message: PageMessage): void {
     if (message.kind === 'notice') {
       for (const listener of [...(listeners.get(message.channel) ?? [])]) listener(message.payload);
       return;
@@ -48,6 +61,11 @@ export function openPort(page: Wire): PagePort {
     callers.delete(message.id);
     if (message.kind === 'answer') caller?.resolve(message.value);
     else caller?.reject(new Error(message.message));
+  }
+  // A notice must not overtake an answer that is still being unpacked: that answer is the older news.
+  let taken = Promise.resolve();
+  function receive(text: string): void {
+    taken = taken.then(() => readMessage(text).then(take).catch(console.error));
   }
   Object.defineProperty(page, RECEIVE_IN_PAGE, { value: receive });
 

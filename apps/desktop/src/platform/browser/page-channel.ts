@@ -1,3 +1,4 @@
+import { constants, deflateSync } from 'node:zlib';
 import type { Protocol } from 'puppeteer-core';
 import { errorText } from '#shared/errors.ts';
 import {
@@ -60,16 +61,27 @@ export class PageChannel {
     }
   }
 
-  /** JSON keeps null and an absent value apart. A document that has gone meanwhile gets nothing. */
+  /** A document that has gone meanwhile gets nothing. */
   #deliver(document: ScriptWorld, message: PageMessage): void {
     if (document !== this.#document) return;
     this.#session.tell('Runtime.callFunctionOn', {
       functionDeclaration: DELIVER,
       // The plain number starts again in each new process, and so do a new page's calls.
       uniqueContextId: document.uniqueId,
-      arguments: [{ value: JSON.stringify(message) }],
+      arguments: [{ value: writeMessage(message) }],
     });
   }
+}
+
+// The browser copies, recodes and compiles every character on its way into the page. For a page of
+// rows that takes several times as long as packing and unpacking it.
+const LONGEST_UNPACKED = 20_000;
+
+/** JSON keeps null and an absent value apart. */
+function writeMessage(message: PageMessage): string {
+  const text = JSON.stringify(message);
+  if (text.length <= LONGEST_UNPACKED) return text;
+  return deflateSync(text, { level: constants.Z_BEST_SPEED }).toString('base64');
 }
 
 /** Scripts of the page can tamper with what its bridge writes, so anything may arrive. */
