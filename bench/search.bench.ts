@@ -88,6 +88,13 @@ async function watchLists(page: Page): Promise<void> {
   });
 }
 
+/** Waits until the list that was just asked for is read, and its pictures have had their time. */
+async function listStands(page: Page): Promise<void> {
+  await pause(100);
+  await page.waitForSelector('.list:not([aria-busy=true])');
+  await pause(500);
+}
+
 /** Types, takes the first suggestion, and answers how long its list took. */
 async function waitFor(page: Page, text: string): Promise<number> {
   await page.focus('[aria-label="Filter inventory"]');
@@ -99,8 +106,7 @@ async function waitFor(page: Page, text: string): Promise<number> {
     polling: 20,
   });
   await page.keyboard.press('Backspace');
-  // The list without the chip is read again, and takes its time.
-  await pause(1000);
+  await listStands(page);
   return wait.jsonValue();
 }
 
@@ -110,7 +116,7 @@ async function printWaits(page: Page): Promise<void> {
   for (const view of ['Grouped', 'Tiles']) {
     await page.locator(`::-p-text(${view})`).click();
     await page.waitForSelector(view === 'Tiles' ? '.tile' : '.group-row');
-    await pause(1000);
+    await listStands(page);
     const waits: [string, number][] = [];
     for (const text of SEARCHES) waits.push([text, await waitFor(page, text)]);
     waits.sort(([, one], [, other]) => one - other);
