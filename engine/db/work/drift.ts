@@ -70,14 +70,12 @@ const LISTING_ENDED = sql`
 `;
 
 function listingEnded(record: RecordConnection, goal: GoalRow): boolean {
-  const ended = record
-    .statement<[object]>(LISTING_ENDED)
-    .get({
-      accountId: goal.account_id,
-      localId: goal.target_id,
-      goalId: goal.id,
-      setAt: goal.created_at,
-    });
+  const ended = record.statement<[object]>(LISTING_ENDED).get({
+    accountId: goal.account_id,
+    localId: goal.target_id,
+    goalId: goal.id,
+    setAt: goal.created_at,
+  });
   return ended !== undefined;
 }
 
