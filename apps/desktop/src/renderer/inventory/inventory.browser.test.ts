@@ -135,6 +135,25 @@ test('a list that began empty fills by itself, and rests once it is used', async
   expect(shell.sent('inventory.groups')).toHaveLength(asked);
 });
 
+test('a name that is being changed leaves the keys to the search when the trader goes there', async () => {
+  const shell = shellWith(300);
+  shell.answer(engineHolding([item, ...manyHoldings(300)], [unit]));
+  const page = await stage.openWindow(shell);
+  await page.locator('::-p-text(Tiles)').click();
+  await page.locator('.tile ::-p-text(Redline reserve)').click();
+  await page.locator('::-p-aria(Rename Redline reserve)').click();
+  await page.waitForSelector('[aria-label="New name"]:focus');
+  await page.click('[aria-label="Filter inventory"]');
+  await page.keyboard.type('fn');
+  await pressed(page, 'Enter');
+  await page.waitForSelector('.chip');
+  await page.keyboard.type('st');
+  const typedIn = (label: string) =>
+    page.$eval(`input[aria-label="${label}"]`, ({ value }) => value);
+  expect(await typedIn('New name')).toBe('Redline reserve');
+  expect(await typedIn('Filter inventory')).toBe('st');
+});
+
 test('a storage unit takes a new name, and shows what it holds', async () => {
   const shell = shellWith(300);
   shell.answer(engineHolding([item, ...manyHoldings(300)], [unit]));

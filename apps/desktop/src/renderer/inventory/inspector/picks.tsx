@@ -33,7 +33,7 @@ export function Picks({ rows, subject, ...props }: PicksProps) {
   const viewport = useRef<HTMLElement>(null);
   const subjectKey = subject ? selectionKey(subject) : undefined;
   const [openKey, setOpenKey] = useState(subjectKey);
-  useEffect(() => setOpenKey(subjectKey), [subjectKey]);
+  useEffect(() => setOpenKey((open) => subjectKey ?? open), [subjectKey]);
   const list = useRowWindow(viewport, {
     rows,
     rowKey: selectionKey,

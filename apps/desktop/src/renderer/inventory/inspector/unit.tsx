@@ -27,13 +27,18 @@ export function UnitName({ unit, onSettled }: UnitNameProps) {
   const [note, setNote] = useState<RenameNote | null>(null);
   const shown = unitName(unit);
   const pencil = useRef<HTMLButtonElement>(null);
+  const field = useRef<HTMLInputElement>(null);
   const wasEditing = useRef(false);
   const isEditing = name !== null;
-  // The form leaves with the focus in it, which goes back to where it came from.
+  // Pencil and form take each other's place, and the focus goes along unless it was put elsewhere.
   useLayoutEffect(() => {
-    if (wasEditing.current && document.activeElement === document.body) pencil.current?.focus();
+    const { activeElement, body } = document;
+    const isHere = activeElement === body || field.current?.form?.contains(activeElement);
+    if (isHere && !busy && (isEditing || wasEditing.current)) {
+      (field.current ?? pencil.current)?.focus();
+    }
     wasEditing.current = isEditing;
-  }, [isEditing]);
+  }, [isEditing, busy]);
   const wanted = (name ?? '').trim();
   const unchanged = wanted === '' || wanted === unit.label;
 
@@ -80,7 +85,7 @@ export function UnitName({ unit, onSettled }: UnitNameProps) {
       ) : (
         <form aria-label={`Rename ${shown}`} onSubmit={submit} onKeyDown={leave}>
           <input
-            ref={(field) => field?.focus()}
+            ref={field}
             className="input"
             aria-label="New name"
             placeholder="New name"
