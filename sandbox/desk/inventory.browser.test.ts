@@ -86,3 +86,20 @@ test('a storage unit gets a new name, and Steam shows it', async () => {
   await page.waitForSelector('.chip ::-p-text(Storage unit: Capsules 2026)');
   await page.waitForSelector('.list-head ::-p-text(250 records)');
 }, 60_000);
+
+test('"Select all" of a group takes its own copies, whatever else the search finds', async () => {
+  await signIn(page, 'finn');
+  await page.waitForSelector('.metrics ::-p-text(220)');
+  await page.locator('.account-tab ::-p-text(All accounts)').click();
+  await page.locator('::-p-aria(Grouped)').click();
+  await search('famas');
+  await takeFirst('FAMAS');
+  // Cora holds one of them, Finn four, and both hold other skins of that rifle.
+  const djinns = '.group-row:has([aria-label^="Expand FAMAS | Djinn"])';
+  await page.waitForSelector(`.list[aria-busy=false] ${djinns}`);
+  const [, finns] = await page.$$(djinns);
+  await finns?.hover();
+  await (await finns?.$('.row-action'))?.click();
+  await page.waitForSelector('::-p-text(4 items selected)');
+  expect(await texts('.group-row .picked')).toEqual(['4 selected']);
+}, 60_000);
