@@ -95,11 +95,8 @@ test('"Select all" of a group takes its own copies, whatever else the search fin
   await search('famas');
   await takeFirst('FAMAS');
   // Cora holds one of them, Finn four, and both hold other skins of that rifle.
-  const djinns = '.group-row:has([aria-label^="Expand FAMAS | Djinn"])';
-  await page.waitForSelector(`.list[aria-busy=false] ${djinns}`);
-  const [, finns] = await page.$$(djinns);
-  await finns?.hover();
-  await (await finns?.$('.row-action'))?.click();
+  await page.locator('.list[aria-busy=false] [aria-label="Expand FAMAS | Djinn"]').hover();
+  await page.locator('[aria-label="Select all FAMAS | Djinn"]').click();
   await page.waitForSelector('::-p-text(4 items selected)');
   expect(await texts('.group-row .picked')).toEqual(['4 selected']);
 }, 60_000);

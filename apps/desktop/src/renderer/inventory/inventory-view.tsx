@@ -247,18 +247,6 @@ export function InventoryView({
             </Button>
           )}
         </div>
-        {message && (
-          <Notice
-            role="status"
-            tone={message.tone}
-            title={message.title}
-            action={
-              <IconButton size="sm" icon="x" label="Dismiss" onClick={() => setMessage(null)} />
-            }
-          >
-            {message.detail}
-          </Notice>
-        )}
         {layout === 'tiles' ? (
           <InventoryTiles {...view} order={tileOrder} multiAccount={accountIds.length > 1} />
         ) : (
@@ -273,6 +261,19 @@ export function InventoryView({
               void selectAll([group.accountId], { ...filter, matchKeys: [group.matchKey] })
             }
           />
+        )}
+        {/* Above the list, it would push another row's "Select all" under the pointer. */}
+        {message && (
+          <Notice
+            role="status"
+            tone={message.tone}
+            title={message.title}
+            action={
+              <IconButton size="sm" icon="x" label="Dismiss" onClick={() => setMessage(null)} />
+            }
+          >
+            {message.detail}
+          </Notice>
         )}
       </InspectorSplit>
       {detailed && (
