@@ -4,6 +4,7 @@ import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import { Avatar, AvatarStack } from '../kit/avatar.tsx';
 import { type GlyphName, Icon } from '../kit/icon.tsx';
+import { bringIntoSight } from '../kit/into-sight.ts';
 import type { Tone } from '../kit/marks.tsx';
 import { moveAlongTabs } from '../kit/toggles.tsx';
 import { formatAmount } from '../lib/money/format.ts';
@@ -104,10 +105,6 @@ export function AccountBar({
 /** Most mice have no wheel for sideways, and would never reach the last of many accounts. */
 function scrollSideways({ currentTarget, deltaX, deltaY }: WheelEvent<HTMLElement>) {
   if (deltaX === 0) currentTarget.scrollLeft += deltaY;
-}
-
-function bringIntoSight(tab: HTMLElement | null) {
-  tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
 }
 
 interface AccountTabProps {

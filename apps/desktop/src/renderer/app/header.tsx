@@ -27,9 +27,11 @@ export function Header({ state, badgeRef, actionsRef }: HeaderProps) {
       </h1>
       <span ref={badgeRef} className="page-badge" />
       {hold && (
-        <Caption icon="pause" tone="warn">
-          Not refreshing: {describeHold(hold)}
-        </Caption>
+        <span className="hold" title={`Not refreshing: ${describeHold(hold)}`}>
+          <Caption icon="pause" tone="warn">
+            Not refreshing: {describeHold(hold)}
+          </Caption>
+        </span>
       )}
       {selected > 0 && (
         <Caption icon="list-checks" tone="accent">

@@ -59,7 +59,7 @@ export function AvatarStack({ accounts, size = 26 }: AvatarStackProps) {
         <Avatar key={name} name={name} photo={photo} size={size} />
       ))}
       {(others > 0 || accounts.length === 0) && (
-        <span className="avatar chip" style={{ '--size': `${size}px` } as CSSProperties}>
+        <span className="avatar" data-others style={{ '--size': `${size}px` } as CSSProperties}>
           {chip}
         </span>
       )}

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import type { VenueId } from '../lib/marketplaces.ts';
 
 /** The product's mark; it stands beside its name, so it says nothing itself. */
 export function BrandMark({ size = 28 }: { size?: number }) {
@@ -10,8 +11,6 @@ export function BrandMark({ size = 28 }: { size?: number }) {
     </svg>
   );
 }
-
-export type VenueId = 'steam' | 'csfloat';
 
 const MARKS: Readonly<Record<VenueId, { label: string; drawing: ReactNode }>> = {
   steam: {

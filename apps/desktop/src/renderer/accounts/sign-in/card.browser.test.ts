@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
-import { accountEntry, deskOf, steamConnection } from '../../testing/fixtures.ts';
+import { accountEntry, deskOf, steamConnection, tradersDesk } from '../../testing/fixtures.ts';
 import { seriousFaults, setStage } from '../../testing/stage.ts';
 import { StandIn } from '../../testing/stand-in.ts';
 
@@ -84,4 +84,18 @@ test('a saved account is reconnected by keyboard alone', async () => {
   expect(await seriousFaults(page)).toEqual([]);
   await pressByKeys(page, 'Reconnect as');
   await page.waitForSelector('::-p-text(Connected as north)');
+});
+
+test('a refusal is seen in the smallest window, below the saved accounts too', async () => {
+  const page = await stage.openWindow(new StandIn(tradersDesk()));
+  await page.setViewport({ width: 980, height: 680 });
+  await page.locator('.account-add').click();
+  await page.waitForSelector('.saved-accounts');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type('north');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('wrong');
+  await page.keyboard.press('Enter');
+  const refusal = await page.waitForSelector('[role=dialog] [role=alert]');
+  expect(await refusal?.isIntersectingViewport({ threshold: 0.9 })).toBe(true);
 });

@@ -3,6 +3,7 @@ import { Avatar } from '../../kit/avatar.tsx';
 import { Button } from '../../kit/button.tsx';
 import { Field } from '../../kit/fields.tsx';
 import { Icon } from '../../kit/icon.tsx';
+import { bringIntoSight } from '../../kit/into-sight.ts';
 import { Caption } from '../../kit/marks.tsx';
 import { Overlay, OverlayTitle } from '../../kit/overlays.tsx';
 import { Notice } from '../../kit/panels.tsx';
@@ -130,8 +131,17 @@ export function SignInCard({ onSignedIn, onClose, connected, title, account }: S
             </Button>
           </div>
         )}
-        {state.pending && <Progress {...state.pending} onCancel={() => signIn.cancelWait()} />}
-        {state.failure && !busy && <FailureNotice failure={state.failure} />}
+        {/* Below a few saved accounts, the end of the card lies beyond the window's edge. */}
+        {state.pending && (
+          <div ref={bringIntoSight} className="outcome">
+            <Progress {...state.pending} onCancel={() => signIn.cancelWait()} />
+          </div>
+        )}
+        {state.failure && !busy && (
+          <div ref={bringIntoSight} className="outcome">
+            <FailureNotice failure={state.failure} />
+          </div>
+        )}
       </div>
       <footer>
         <Button size="sm" variant="ghost" icon="arrow-left" onClick={leave}>

@@ -58,7 +58,7 @@ export function PagedGrid<Row>({
   const idle = !loading && error === '';
 
   return (
-    <div className="list" aria-busy={loading}>
+    <div className="list" data-tiles aria-busy={loading}>
       <ListHead total={pages.total} noun={noun}>
         {header}
       </ListHead>
