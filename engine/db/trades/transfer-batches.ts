@@ -8,11 +8,10 @@ import { type Fields, parseJsonObject } from '#engine/db/stored-json.ts';
 import { latestAttempt } from '#engine/db/work/attempts.ts';
 import { type StepRow, step } from '#engine/db/work/steps.ts';
 import { type TransferDetailRow, transferDetail } from '#engine/db/work/transfer-details.ts';
+import { accountIdFromSteamId64 } from '#shared/steam-id.ts';
 import type { TradeLineRow, TradeSide } from './lines.ts';
 import { tradeOffer } from './offers.ts';
 import { isBatchEnded, type TransferState, transferWords } from './transfers.ts';
-
-const FIRST_STEAM_ID64 = 76561197960265728n;
 
 /** One Steam asset that a transfer gives away. */
 export interface TransferAsset {
@@ -152,7 +151,7 @@ function link(
   const row = account(record, accountId);
   if (!row || row.trade_token === null || row.trade_token_obs === null) return null;
   return {
-    partner_account_id: String(BigInt(row.steam_id64) - FIRST_STEAM_ID64),
+    partner_account_id: accountIdFromSteamId64(row.steam_id64),
     token: row.trade_token,
     observation_id: row.trade_token_obs,
   };

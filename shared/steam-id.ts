@@ -7,3 +7,8 @@ export function steamId64FromAccountId(accountId: string): string | null {
   const id = BigInt(accountId);
   return id >= 1n && id <= LAST_ACCOUNT_ID ? String(id + FIRST_STEAM_ID64) : null;
 }
+
+/** The account id by which a trade offer names the account with that SteamID64. */
+export function accountIdFromSteamId64(steamId64: string): string {
+  return String(BigInt(steamId64) - FIRST_STEAM_ID64);
+}
