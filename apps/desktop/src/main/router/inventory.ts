@@ -11,8 +11,18 @@ import type { ShellServices } from './services.ts';
 /** Holdings are searched for and put in order by names, which the engine does not know. */
 export function inventoryAnswers(services: ShellServices): Answers {
   const { engineHost, catalogue, lookUpMisses } = services;
-  const resolved = <Command extends { filter?: InventoryFilter }>(command: Command) =>
-    withFilter(command, resolveFilter(catalogue.catalogue, command.filter));
+
+  let lastFilter: { asked: string; resolved: InventoryFilter | undefined } | null = null;
+  /** A chip can stand for most of the catalogue, so later pages keep what it meant for the first. */
+  function resolved<Command extends { filter?: InventoryFilter; cursor?: string | null }>(
+    command: Command,
+  ): Command {
+    const asked = JSON.stringify(command.filter ?? {});
+    if (!command.cursor || lastFilter?.asked !== asked) {
+      lastFilter = { asked, resolved: resolveFilter(catalogue.catalogue, command.filter) };
+    }
+    return withFilter(command, lastFilter.resolved);
+  }
 
   let cachedKeyOrder: { view: string; keyOrder: string[] } | null = null;
   /** A view's later pages keep the order that its first page was given. */
