@@ -151,6 +151,8 @@ test.each(THEME_IDS)('everybody can read and use every view in "%s"', async (the
   shell.answer({ 'settings.read': withTheme(theme) });
   const page = await stage.openWindow(shell);
   await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]);
+  // The tabs take their places once the wallets are known.
+  await page.waitForSelector('.account-tab [data-age]');
   for (const [press, shown] of [
     ['.account-tab ::-p-text(pier_nine)', '.metrics'],
     ['.group-row .row-press', '.copy-row'],

@@ -58,15 +58,21 @@ test('a QR code is shown, given up and renewed by keyboard alone', async () => {
   const shell = steam();
   const page = await stage.openWindow(shell);
   await pressByKeys(page, 'Add your first account');
+  await page.waitForSelector('[role=dialog] input:focus');
   await pressByKeys(page, 'QR code');
   await pressByKeys(page, 'Show QR code');
   await page.waitForSelector('img[alt="Steam sign-in QR code"]');
   expect(await seriousFaults(page)).toEqual([]);
   await pressByKeys(page, 'Cancel');
-  shell.answer({ 'auth.pollQr': () => ({ kind: 'expired' }) });
+  await page.waitForSelector('.qr-start');
+  // The second code expires, and the third is scanned.
+  const isThird = () => shell.sent('auth.beginQr').length === 3;
+  shell.answer({
+    'auth.pollQr': () =>
+      isThird() ? { kind: 'pending', remoteInteraction: true } : { kind: 'expired' },
+  });
   await pressByKeys(page, 'Show QR code');
   await page.waitForSelector('::-p-text(This code expired)');
-  shell.answer({ 'auth.pollQr': () => ({ kind: 'pending', remoteInteraction: true }) });
   await pressByKeys(page, 'Show a new code');
   await page.waitForSelector('::-p-text(Your phone has the request)');
   await pressByKeys(page, 'Back to the accounts');
@@ -81,6 +87,7 @@ test('a saved account is reconnected by keyboard alone', async () => {
   const page = await stage.openWindow(shell);
   await pressByKeys(page, 'Add account');
   await page.waitForSelector('.saved-accounts');
+  await page.waitForSelector('[role=dialog] input:focus');
   expect(await seriousFaults(page)).toEqual([]);
   await pressByKeys(page, 'Reconnect as');
   await page.waitForSelector('::-p-text(Connected as north)');
@@ -89,7 +96,7 @@ test('a saved account is reconnected by keyboard alone', async () => {
 test('a refusal is seen in the smallest window, below the saved accounts too', async () => {
   const page = await stage.openWindow(new StandIn(tradersDesk()));
   await page.setViewport({ width: 980, height: 680 });
-  await page.locator('.account-add').click();
+  await pressByKeys(page, 'Add account');
   await page.waitForSelector('.saved-accounts');
   await page.waitForSelector('[role=dialog] input:focus');
   await page.keyboard.type('north');

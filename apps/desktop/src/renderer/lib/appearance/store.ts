@@ -33,19 +33,19 @@ export async function startAppearance(): Promise<void> {
   } catch {
     // The default theme stands in until the trader chooses one or the window loads again.
   }
-  show(preference);
+  refreshAppearance(preference);
   darkQuery?.addEventListener('change', () => {
-    if (appearance.read().preference === 'system') show('system');
+    if (appearance.read().preference === 'system') refreshAppearance('system');
   });
 }
 
 /** Paints a theme once the shell has stored it, so that a failure changes nothing. */
 export async function chooseTheme(preference: ThemePreference): Promise<void> {
   const stored = await engine.writeAppearance({ theme: preference });
-  show(stored.appearance.theme);
+  refreshAppearance(stored.appearance.theme);
 }
 
-function show(preference: ThemePreference): void {
+function refreshAppearance(preference: ThemePreference): void {
   // Where the page cannot tell, the system counts as dark.
   const theme = resolveTheme(preference, darkQuery?.matches ?? true);
   paint(theme);
