@@ -52,17 +52,19 @@ export function keysetPage<Row = KeyRow>(
   const { accounts, size, revision, after } = page;
   const order = { keys: read.sortKeys, descending: request.direction === 'desc' };
 
-  const ofParts = <Value>(what: string, derive: (part: Query) => Value): Value[] => {
-    const { query } = read;
-    const parts = typeof query === 'function' ? query() : [query];
-    return parts.map((part, index) => partOf(`${what} ${index}`, revision, () => derive(part)));
-  };
-  const orderedRows = (count: number) => {
-    const lists = ofParts('rows', (part) => rowsInOrder(record, part, order, after, count));
-    return mergedRows(lists, order, count);
-  };
+  const parts = () => (typeof read.query === 'function' ? read.query() : [read.query]);
+  const orderedRows = (count: number) =>
+    parts().reduce<KeyRow[]>(
+      (found, part, index) =>
+        partOf(`rows ${index}`, revision, () =>
+          mergedRows([found, rowsInOrder(record, part, order, after, count)], order, count),
+        ),
+      [],
+    );
   const countAll = (): PageTotals => {
-    const rows = ofParts('count', (part) => countRows(record, part)).reduce((a, b) => a + b, 0);
+    const rows = parts()
+      .map((part, index) => partOf(`count ${index}`, revision, () => countRows(record, part)))
+      .reduce((all, count) => all + count, 0);
     return { handles: rows, quantity: rows, groups: rows, rows };
   };
 
@@ -135,7 +137,7 @@ export function rowsInOrder(
 
 /** The first rows of lists that are in that order already, as one list. */
 export function mergedRows(lists: readonly KeyRow[][], order: Order, count: number): KeyRow[] {
-  if (lists.length === 1) return lists.flat();
+  if (lists.filter((list) => list.length > 0).length < 2) return lists.flat().slice(0, count);
   const turn = order.descending ? -1 : 1;
   const compare = (one: KeyRow, other: KeyRow) => {
     for (const key of order.keys) {
