@@ -76,9 +76,10 @@ export function listingsQuery(
 ): Query {
   const venues = (['STEAM', 'CSFLOAT'] as const)
     .filter((venue) => filter.venue === undefined || filter.venue === venue)
-    .map((venue) =>
-      venueListingsQuery(venue, standingListings(record, accounts, venue), filter.state),
-    );
+    .map((venue) => {
+      const numbers = standingListings(record, accounts, venue);
+      return venueListingsQuery(venue, numbers, sql`listing.rowid AS number`, filter.state);
+    });
   const { lists, where } = listingsFilter(filter);
   return {
     sql: sql`

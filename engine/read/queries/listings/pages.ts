@@ -65,40 +65,40 @@ export function pageListings(
 }
 
 /** A listing as the list was ordered by it, with the row number of its order. */
-type ListingKey = Pick<ListingRow, 'accountId' | 'venue'> & { number: number };
-type StandingListing = Omit<ListingRow, 'nextPriceChangeAt' | 'authority' | 'pendingPriceChange'>;
+type ListingKey = Pick<ListingRow, 'accountId' | 'venue' | 'listingId'> & { number: number };
 
 const PACING: Readonly<Record<ListingVenue, PriceChangePacing>> = {
   STEAM: priceChangePacing.steam,
   CSFLOAT: priceChangePacing.csfloat,
 };
 
+const nameOf = ({ accountId, venue, listingId }: Omit<ListingKey, 'number'>) =>
+  `${accountId} ${venue} ${listingId}`;
+
+const STILL_TO_TELL = sql`NULL AS nextPriceChangeAt, NULL AS authority, NULL AS pendingPriceChange`;
+
 function rowsOfListings(record: RecordConnection, keys: readonly ListingKey[]): ListingRow[] {
-  const listings = (['STEAM', 'CSFLOAT'] as const).flatMap((venue) => {
+  const listings = [...new Set(keys.map(({ venue }) => venue))].flatMap((venue) => {
     const numbers = keys.filter((key) => key.venue === venue).map(({ number }) => number);
-    return rowsOf<StandingListing & { number: number }>(record, venueListingsQuery(venue, numbers));
+    return rowsOf<ListingRow>(record, venueListingsQuery(venue, numbers, STILL_TO_TELL));
   });
-  const rows = new Map<number, ListingRow>();
   for (const accountId of new Set(keys.map((key) => key.accountId))) {
     const mine = listings.filter((listing) => listing.accountId === accountId);
     const localIds = mine.flatMap(({ localId }) => localId ?? []);
-    const deciders = new Map(
+    const deciders = new Map<string | null, ListingRow['authority']>(
       authorityOf(record, accountId, localIds).map(({ localId, authority }) => [
         localId,
         authority,
       ]),
     );
     const priceChanges = pendingPriceChanges(record, accountId);
-    for (const { number, ...listing } of mine) {
-      const { venue, listingId, localId, lastPriceChangeAt } = listing;
-      rows.set(number, {
-        ...listing,
-        nextPriceChangeAt:
-          lastPriceChangeAt === null ? null : nextPriceChangeAt(lastPriceChangeAt, PACING[venue]),
-        authority: (localId !== null && deciders.get(localId)) || null,
-        pendingPriceChange: (venue === 'STEAM' && priceChanges.get(listingId)) || null,
-      });
+    for (const listing of mine) {
+      const { venue, listingId, localId, lastPriceChangeAt: changedAt } = listing;
+      listing.nextPriceChangeAt = changedAt && nextPriceChangeAt(changedAt, PACING[venue]);
+      listing.authority = deciders.get(localId) ?? null;
+      if (venue === 'STEAM') listing.pendingPriceChange = priceChanges.get(listingId) ?? null;
     }
   }
-  return keys.flatMap(({ number }) => rows.get(number) ?? []);
+  const rows = new Map(listings.map((listing) => [nameOf(listing), listing]));
+  return keys.flatMap((key) => rows.get(nameOf(key)) ?? []);
 }

@@ -1,18 +1,16 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { walletCurrencySql } from '#engine/db/ledger/wallet-terms.ts';
 import { liveSellSql } from '#engine/db/orders/orders.ts';
-import type { Venue } from '#engine/db/schema/alphabets.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { ListingVenue } from '#shared/answers/listings.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
-import type { Query } from '../query.ts';
+import { type Query, rowsOf } from '../query.ts';
 import { remembered } from '../remembered.ts';
 import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
 
 /** What both venues say of a listing. `listing` is its order, `told` what only its venue says. */
 const SHARED = sql`
-  listing.rowid AS number,
   listing.account_id AS accountId,
   listing.venue_order_id AS listingId,
   listing.hash_name AS hashName,
@@ -85,7 +83,6 @@ const CSFLOAT_COLUMNS = sql`
 `;
 
 interface VenueListings {
-  name: Venue;
   columns: Sql;
   /** The table with what only this venue says, and its word for the state there. */
   told: Sql;
@@ -94,13 +91,11 @@ interface VenueListings {
 
 const VENUES: Readonly<Record<ListingVenue, VenueListings>> = {
   STEAM: {
-    name: 'steam',
     columns: STEAM_COLUMNS,
     told: sql`steam_order`,
     state: sql`told.raw_bucket`,
   },
   CSFLOAT: {
-    name: 'csfloat',
     columns: CSFLOAT_COLUMNS,
     told: sql`csfloat_order`,
     state: sql`told.state_word`,
@@ -125,7 +120,7 @@ export function standingListings(
   return accounts.flatMap((accountId) => {
     const standing = remembered(record, accountId, 'listings', () => {
       type Listing = { venue: ListingVenue; number: number };
-      const found = record.statement<[string], Listing>(STANDING).all(accountId);
+      const found = rowsOf<Listing>(record, { sql: STANDING, params: [accountId] });
       const on = (there: ListingVenue) =>
         found.filter((listing) => listing.venue === there).map(({ number }) => number);
       return { STEAM: on('STEAM'), CSFLOAT: on('CSFLOAT') };
@@ -143,16 +138,20 @@ export const listedUnitsSql = sql`
     AND (unit.local_id = listing.local_id OR unit.asset_id = listing.asset_id)
 `;
 
-/** What is told of the listings with those row numbers, or of those among them in that state. */
+/**
+ * What is told of the listings with those row numbers, or of those among them in that state, with
+ * `more` columns behind it.
+ */
 export function venueListingsQuery(
   venue: ListingVenue,
   numbers: readonly number[],
+  more: Sql,
   state?: string,
 ): Query {
   const { columns, told, state: itsState } = VENUES[venue];
   return {
     sql: sql`
-      SELECT ${columns}
+      SELECT ${columns}, ${more}
       FROM json_each(?) AS standing
       CROSS JOIN venue_order AS listing ON listing.rowid = standing.value
       JOIN ${told} AS told

@@ -1,5 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { type Sql, sql } from '#engine/db/sql.ts';
+import { sql } from '#engine/db/sql.ts';
 import type { ListingsSummary } from '#shared/answers/listings.ts';
 import type { ListingFilter } from '#shared/commands/types.ts';
 import { venueCoverage } from '../coverage.ts';
@@ -7,12 +7,27 @@ import { rowsOf } from '../query.ts';
 import { distinctScopeAccounts } from '../scope.ts';
 import { listingsQuery } from './filter.ts';
 
-const MONEY = sql`
-  venue, currency, COUNT(*) AS listings, COALESCE(SUM(buyerPriceCents), 0) AS buyerPriceCents,
+type Money = ListingsSummary['money'][number];
+type State = ListingsSummary['states'][number];
+
+const SUMS = sql`
+  venue, state, currency, COUNT(*) AS listings, SUM(buyerPriceCents) AS buyerPriceCents,
   SUM(receiveCents) AS receiveCents
 `;
 
-const STATES = sql`venue, state, COUNT(*) AS listings`;
+const MONEY = sql`
+  SELECT value ->> 'venue' AS venue, value ->> 'currency' AS currency,
+    SUM(value ->> 'listings') AS listings,
+    COALESCE(SUM(value ->> 'buyerPriceCents'), 0) AS buyerPriceCents,
+    SUM(value ->> 'receiveCents') AS receiveCents
+  FROM json_each(?) GROUP BY 1, 2 ORDER BY 1, 2
+`;
+
+const STATES = sql`
+  SELECT value ->> 'venue' AS venue, value ->> 'state' AS state,
+    SUM(value ->> 'listings') AS listings
+  FROM json_each(?) GROUP BY 1, 2 ORDER BY 1, 2
+`;
 
 /** What the accounts' listings come to, and how lately the venues were read. */
 export function listingsSummary(
@@ -20,19 +35,20 @@ export function listingsSummary(
   request: { accountIds: readonly string[]; filter?: ListingFilter | undefined },
 ): ListingsSummary {
   const accounts = distinctScopeAccounts(record, request.accountIds);
-  const { filter = {} } = request;
-  const summed = <Row>(asked: ListingFilter, columns: Sql, by: Sql) => {
-    const listings = listingsQuery(record, accounts, asked);
-    return rowsOf<Row>(record, {
-      sql: sql`SELECT ${columns} FROM (${listings.sql}) GROUP BY ${by} ORDER BY ${by}`,
-      params: listings.params,
-    });
-  };
-  const { venue: _venue, state: _state, ...anyState } = filter;
+  // The states are counted whatever venue and state are asked for, so one look serves for both.
+  const { venue, state, ...anyState } = request.filter ?? {};
+  const listings = listingsQuery(record, accounts, anyState);
+  const sums = rowsOf<Money & State>(record, {
+    sql: sql`SELECT ${SUMS} FROM (${listings.sql}) GROUP BY venue, state, currency`,
+    params: listings.params,
+  });
+  const asked = sums.filter(
+    (sum) => sum.venue === (venue ?? sum.venue) && sum.state === (state ?? sum.state),
+  );
   return {
     accountIds: accounts,
-    money: summed(filter, MONEY, sql`venue, currency`),
-    states: summed(anyState, STATES, sql`venue, state`),
+    money: rowsOf(record, { sql: MONEY, params: [JSON.stringify(asked)] }),
+    states: rowsOf(record, { sql: STATES, params: [JSON.stringify(sums)] }),
     coverage: venueCoverage(record, accounts, 'csfloat-stall'),
   };
 }

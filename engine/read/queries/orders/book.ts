@@ -5,29 +5,23 @@ import type { Venue } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { BookRow, BuyOrdersBook } from '#shared/answers/orders.ts';
 import { venueCoverage } from '../coverage.ts';
+import { rowsOf } from '../query.ts';
 import { boundResponse, distinctScopeAccounts } from '../scope.ts';
 import { csfloatBuyOrders } from './csfloat.ts';
-import type { OrderKey } from './placed.ts';
 import { steamBuyOrders } from './steam.ts';
 
 const bookRowLimit = 1000;
 
 // One look over all orders: an index leads to each single one of an account, which takes longer.
 const BUY_ORDERS = sql`
-  SELECT venue, account_id AS accountId, order_id AS orderId FROM venue_order NOT INDEXED
+  SELECT venue, rowid AS number FROM venue_order NOT INDEXED
   WHERE side = 'BUY' AND first_seen_obs IS NOT NULL
-    AND account_id IN (SELECT value FROM json_each(@accounts))
+    AND account_id IN (SELECT value FROM json_each(?))
     AND (
       IIF(venue = 'steam', ${unendedSql(sql`venue_order`)}, gone_obs IS NULL)
-      OR ended_at >= @endedSince
+      OR ended_at >= ?
     )
 `;
-
-interface FoundOrder {
-  venue: Venue;
-  accountId: string;
-  orderId: string;
-}
 
 /** The buy orders of the accounts that stand, and with a date those that ended since then. */
 export function buyOrdersBook(
@@ -36,13 +30,12 @@ export function buyOrdersBook(
 ): BuyOrdersBook {
   const accounts = distinctScopeAccounts(record, request.accountIds);
   const endedSince = request.endedSince ? new Date(request.endedSince).toISOString() : null;
-  const found = record
-    .statement<[object], FoundOrder>(BUY_ORDERS)
-    .all({ accounts: JSON.stringify(accounts), endedSince });
+  const found = rowsOf<{ venue: Venue; number: number }>(record, {
+    sql: BUY_ORDERS,
+    params: [JSON.stringify(accounts), endedSince],
+  });
   const on = (venue: Venue) =>
-    found
-      .filter((order) => order.venue === venue)
-      .map(({ accountId, orderId }): OrderKey => [accountId, orderId]);
+    found.filter((order) => order.venue === venue).map(({ number }) => number);
   const rows = [
     ...steamBuyOrders(record, on('steam')),
     ...csfloatBuyOrders(record, on('csfloat')),

@@ -11,7 +11,8 @@ import { type Sql, sql } from '#engine/db/sql.ts';
 import type { BookRow } from '#shared/answers/orders.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
-import { type OrderKey, placedColumns, placedOrders } from './placed.ts';
+import { rowsOf } from '../query.ts';
+import { placedColumns, placedOrders } from './placed.ts';
 
 const hopsAbout = (kind: Sql): Sql => sql`
   FROM work_step AS hop INDEXED BY work_step_target
@@ -118,10 +119,8 @@ function editOf(
   };
 }
 
-/** What CSFloat and the record say of those buy orders. */
-export function csfloatBuyOrders(record: RecordConnection, keys: readonly OrderKey[]): BookRow[] {
-  return record
-    .statement<[string], CsfloatOrder>(CSFLOAT_ORDERS)
-    .all(JSON.stringify(keys))
-    .map(csfloatBuyOrderRow);
+/** What CSFloat and the record say of the buy orders with those row numbers. */
+export function csfloatBuyOrders(record: RecordConnection, numbers: readonly number[]): BookRow[] {
+  const query = { sql: CSFLOAT_ORDERS, params: [JSON.stringify(numbers)] };
+  return rowsOf<CsfloatOrder>(record, query).map(csfloatBuyOrderRow);
 }

@@ -1,9 +1,6 @@
 import { sql } from '#engine/db/sql.ts';
 import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
 
-/** An order by its account and its id in the record. */
-export type OrderKey = readonly [accountId: string, orderId: string];
-
 /** What the record says of a buy order on either venue. */
 export const placedColumns = sql`
   placed.account_id AS accountId,
@@ -19,8 +16,7 @@ export const placedColumns = sql`
   ${lastSeenSql(sql`placed`)}
 `;
 
-/** The orders with the keys that are bound as a list. */
+/** The orders with the row numbers that are bound as a list. */
 export const placedOrders = sql`
-  json_each(?) AS asked CROSS JOIN venue_order AS placed
-    ON placed.account_id = asked.value ->> 0 AND placed.order_id = asked.value ->> 1
+  json_each(?) AS asked CROSS JOIN venue_order AS placed ON placed.rowid = asked.value
 `;

@@ -3,7 +3,8 @@ import { walletCurrencySql } from '#engine/db/ledger/wallet-terms.ts';
 import { unendedSql } from '#engine/db/orders/orders.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { BookRow } from '#shared/answers/orders.ts';
-import { type OrderKey, placedColumns, placedOrders } from './placed.ts';
+import { rowsOf } from '../query.ts';
+import { placedColumns, placedOrders } from './placed.ts';
 
 const IS_OPEN = unendedSql(sql`placed`);
 
@@ -55,10 +56,8 @@ function steamBookRow(order: SteamOrder): BookRow {
   });
 }
 
-/** What Steam and the record say of those buy orders. */
-export function steamBuyOrders(record: RecordConnection, keys: readonly OrderKey[]): BookRow[] {
-  return record
-    .statement<[string], SteamOrder>(STEAM_ORDERS)
-    .all(JSON.stringify(keys))
-    .map(steamBookRow);
+/** What Steam and the record say of the buy orders with those row numbers. */
+export function steamBuyOrders(record: RecordConnection, numbers: readonly number[]): BookRow[] {
+  const query = { sql: STEAM_ORDERS, params: [JSON.stringify(numbers)] };
+  return rowsOf<SteamOrder>(record, query).map(steamBookRow);
 }
