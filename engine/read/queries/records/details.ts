@@ -1,6 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { checkpoint } from '#engine/db/reads/checkpoints.ts';
 import { sql } from '#engine/db/sql.ts';
+import { parseJsonObject } from '#engine/db/stored-json.ts';
 import { historyCoverage as tradeHistoryCoverage } from '#engine/db/trades/coverage.ts';
 import { executedTrade } from '#engine/db/trades/executed.ts';
 import { type TradeLineRow, tradeLines } from '#engine/db/trades/lines.ts';
@@ -118,7 +119,7 @@ export function historyCoverage(record: RecordConnection, accountId: string): Hi
 
 function marketCoverage(record: RecordConnection, accountId: string): Covered {
   const stored = checkpoint(record, accountId, 'steam-market-history');
-  const cursor = stored ? (JSON.parse(stored.cursor_json) as Record<string, unknown>) : {};
+  const cursor = stored ? parseJsonObject(stored.cursor_json) : {};
   const { coveredCount: covered, remaining, stopped } = cursor;
   if (!isWhole(covered) || !isWhole(remaining)) return nothingCovered;
   return {

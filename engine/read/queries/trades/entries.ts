@@ -8,7 +8,8 @@ import type {
   TradePhase,
   TradeStage,
 } from '#shared/answers/trades.ts';
-import { allOf, type Query } from '../query.ts';
+import { allOf, type Query, rowsOf } from '../query.ts';
+import { saleSays } from './lines.ts';
 
 const CURRENT_STAGES: readonly TradeStage[] = ['to-be-confirmed', 'reversal-period'];
 
@@ -45,7 +46,7 @@ const ACCOUNTS = sql`
   scope AS MATERIALIZED (${SCOPE}), mine AS MATERIALIZED (SELECT * FROM scope WHERE id = ?)
 `;
 
-const OFFERS = sql`
+const offersIn = (from: Sql): Sql => sql`
   SELECT mine.id AS accountId, 'offer:' || offer.offer_id AS entryKey,
     offer.offer_id AS offerId, offer.trade_id AS tradeId, offer.direction,
     offer.status AS offerStatus, trade.status AS tradeStatus,
@@ -59,45 +60,46 @@ const OFFERS = sql`
     COALESCE(offer.settlement_date, trade.settled_at) AS settlesAt,
     trade.reverses_trade_id AS reversesTradeId,
     offer.message, IIF(offer.direction = 'SENT', 0, 1) AS canon,
-    mine.now, mine.on_csfloat, peer.id AS peerAccountId
-  FROM mine
-  CROSS JOIN trade_offer AS offer ON offer.account_id = mine.id
+    mine.now, mine.steam_id64 AS ownSteamId64, mine.on_csfloat, peer.id AS peerAccountId
+  FROM ${from}
   LEFT JOIN executed_trade AS trade
     ON trade.account_id = offer.account_id AND trade.trade_id = offer.trade_id
   LEFT JOIN account AS peer
     ON peer.id <> offer.account_id AND peer.steam_id64 = ${COUNTERPARTY}
 `;
 
-const TRADES_WITHOUT_OFFER = sql`
+const bareTradesIn = (from: Sql): Sql => sql`
   SELECT mine.id AS accountId, 'trade:' || trade.trade_id AS entryKey, NULL AS offerId,
     trade.trade_id AS tradeId, NULL AS direction, NULL AS offerStatus,
     trade.status AS tradeStatus, trade.counterparty_steam_id64 AS counterpartySteamId64,
     1 AS listed, MAX(trade.initiated_at, COALESCE(trade.updated_at, '')) AS sortAt,
     trade.initiated_at AS createdAt, trade.initiated_at AS acceptedAt,
     trade.settled_at AS settlesAt, trade.reverses_trade_id AS reversesTradeId, NULL AS message,
-    2 AS canon, mine.now, mine.on_csfloat, peer.id AS peerAccountId
-  FROM mine
-  CROSS JOIN executed_trade AS trade ON trade.account_id = mine.id
+    2 AS canon, mine.now, mine.steam_id64 AS ownSteamId64, mine.on_csfloat,
+    peer.id AS peerAccountId
+  FROM ${from}
+  LEFT JOIN trade_offer AS carrier
+    ON carrier.account_id = trade.account_id AND carrier.trade_id = trade.trade_id
   LEFT JOIN account AS peer
     ON peer.id <> trade.account_id AND peer.steam_id64 = trade.counterparty_steam_id64
-  WHERE NOT EXISTS (
-    SELECT 1 FROM trade_offer AS offer
-    WHERE offer.account_id = trade.account_id AND offer.trade_id = trade.trade_id
-  )
+  WHERE carrier.trade_id IS NULL
 `;
 
-// The other side of a transfer is always an account of the record, so it is found by that account.
+// The other side of a transfer is always an account of the record: it is found by that account, and
+// no hop is looked for behind the many trades with strangers.
+const WITH_PEER = sql`entry.peerAccountId IS NOT NULL`;
+
 const TRANSFER_STATE = sql`
   COALESCE((
     SELECT send.state FROM work_step AS send
     WHERE send.account_id = entry.accountId AND send.offer_id = entry.offerId
       AND send.kind = 'SEND'
-  ), (
+  ), IIF(${WITH_PEER}, (
     SELECT send.state FROM work_step AS send
     JOIN transfer_detail AS detail ON detail.step_id = send.id
     WHERE send.account_id = entry.peerAccountId AND send.offer_id = entry.offerId
       AND detail.destination_account_id = entry.accountId
-  ))
+  ), NULL))
 `;
 
 const STAGE = sql`
@@ -105,7 +107,7 @@ const STAGE = sql`
     WHEN entry.tradeStatus IN ('ROLLED_BACK', 'REVERSED') THEN 'reversed'
     WHEN (entry.tradeStatus = 'COMPLETE' OR entry.offerStatus = 'ACCEPTED')
       AND entry.settlesAt > entry.now THEN 'reversal-period'
-    WHEN ${TRANSFER_STATE} IN ${openStepStatesSql} THEN 'to-be-confirmed'
+    WHEN ${WITH_PEER} AND ${TRANSFER_STATE} IN ${openStepStatesSql} THEN 'to-be-confirmed'
     WHEN entry.tradeStatus = 'COMPLETE' THEN 'finalized'
     WHEN entry.tradeStatus = 'FAILED' THEN 'ended'
     WHEN entry.tradeStatus IS NOT NULL OR entry.offerStatus = 'ACCEPTED' THEN 'to-be-confirmed'
@@ -116,28 +118,41 @@ const STAGE = sql`
   END
 `;
 
-/**
- * Whether any line of the entry meets a condition. The lines are those of the trade, and those of
- * the offer that no trade has taken over.
- */
+// The lines of an entry are those of its trade, and those of its offer that no trade has taken over.
+const OF_TRADE = sql`line.account_id = entry.accountId AND line.trade_id = entry.tradeId`;
+const OF_OFFER = sql`
+  line.account_id = entry.accountId AND line.offer_id = entry.offerId AND +line.trade_id IS NULL
+`;
+
+const tradeHas = (condition: Sql, joined = sql``): Sql => sql`
+  entry.tradeId IS NOT NULL
+  AND EXISTS (SELECT 1 FROM trade_line AS line ${joined} WHERE ${OF_TRADE} AND ${condition})
+`;
+const offerHas = (condition: Sql, joined = sql``): Sql => sql`
+  entry.offerId IS NOT NULL
+  AND EXISTS (SELECT 1 FROM trade_line AS line ${joined} WHERE ${OF_OFFER} AND ${condition})
+`;
+
 function anyLine(condition: Sql, joined = sql``): Sql {
-  return sql`(
-    EXISTS (
-      SELECT 1 FROM trade_line AS line ${joined}
-      WHERE line.account_id = entry.accountId AND line.trade_id = entry.tradeId AND ${condition}
-    ) OR EXISTS (
-      SELECT 1 FROM trade_line AS line ${joined}
-      WHERE line.account_id = entry.accountId AND line.offer_id = entry.offerId
-        AND +line.trade_id IS NULL AND ${condition}
-    )
-  )`;
+  return sql`(${tradeHas(condition, joined)} OR ${offerHas(condition, joined)})`;
 }
 
-const GIVES = anyLine(sql`line.side = 'GIVE'`);
-const RECEIVES = anyLine(sql`line.side = 'RECEIVE'`);
+const GIVE = sql`line.side = 'GIVE'`;
+const RECEIVE = sql`line.side = 'RECEIVE'`;
 
+// One look at the trade's lines tells most; the offer's are asked only for a side that is missing.
 const FLOW = sql`
-  CASE ${GIVES} * 2 + ${RECEIVES} WHEN 3 THEN 'both' WHEN 2 THEN 'out' WHEN 1 THEN 'in' ELSE 'none' END
+  CASE IIF(entry.tradeId IS NULL, NULL, (
+    SELECT 2 * MAX(${GIVE}) + MAX(${RECEIVE}) FROM trade_line AS line WHERE ${OF_TRADE}
+  ))
+    WHEN 3 THEN 'both'
+    WHEN 2 THEN IIF(${offerHas(RECEIVE)}, 'both', 'out')
+    WHEN 1 THEN IIF(${offerHas(GIVE)}, 'both', 'in')
+    ELSE IIF(
+      ${offerHas(GIVE)}, IIF(${offerHas(RECEIVE)}, 'both', 'out'),
+      IIF(${offerHas(RECEIVE)}, 'in', 'none')
+    )
+  END
 `;
 
 function transferSend(condition: Sql): Sql {
@@ -149,79 +164,74 @@ function transferSend(condition: Sql): Sql {
 
 // An offer of ours carries the transfer's command in its message until its hop knows the offer.
 const IS_TRANSFER = sql`(
-  ${transferSend(sql`send.account_id = entry.accountId AND send.offer_id = entry.offerId`)}
-  OR entry.peerAccountId IS NOT NULL
-    AND ${transferSend(sql`send.account_id = entry.peerAccountId AND send.offer_id = entry.offerId`)}
+  ${WITH_PEER} AND ${transferSend(sql`
+    send.account_id IN (entry.accountId, entry.peerAccountId) AND send.offer_id = entry.offerId
+  `)}
   OR entry.message LIKE 'Kestrova transfer %'
     AND ${transferSend(sql`send.command_id = substr(entry.message, 19) AND send.offer_id IS NULL`)}
 )`;
 
-// Of a sale of ours the item went to the buyer, of a purchase it came from the seller.
-const OTHER_PARTY = sql`
-  CASE line.side
-    WHEN 'GIVE' THEN
-      IIF(sale.seller_steam_id = own.steam_id64, sale.data_json ->> '$.buyerSteamId', NULL)
-    WHEN 'RECEIVE' THEN
-      IIF(sale.seller_steam_id = own.steam_id64, NULL, sale.seller_steam_id)
-  END
+// The offers that CSFloat names for its trades, and those that the desk sent for them.
+const CSFLOAT_OFFERS = sql`
+  SELECT account_id, offer_id FROM csfloat_trade
+  UNION ALL
+  SELECT send.account_id, send.offer_id FROM work_step AS send INDEXED BY work_step_offer
+  CROSS JOIN csfloat_trade AS sale
+    ON sale.account_id = send.account_id AND sale.trade_id = send.target_id
+  WHERE send.offer_id IS NOT NULL AND send.kind = 'CSFLOAT_SEND'
 `;
 
-const CARRIES_CSFLOAT_TRADE = anyLine(
-  sql`${OTHER_PARTY} = entry.counterpartySteamId64`,
+/** The buyer of a `sale` of the account with that Steam id, the seller of a purchase. */
+const otherParty = (own: Sql): Sql =>
+  sql`IIF(sale.seller_steam_id = ${own}, ${saleSays(sql`buyerSteamId`)}, sale.seller_steam_id)`;
+
+// Of a sale of ours the item went to the buyer, of a purchase it came from the seller.
+const MOVED_CSFLOAT_ITEM = anyLine(
   sql`
-    JOIN account AS own ON own.id = line.account_id
+    (${GIVE}) = (sale.seller_steam_id = entry.ownSteamId64)
+    AND ${otherParty(sql`entry.ownSteamId64`)} = entry.counterpartySteamId64
+  `,
+  sql`
     CROSS JOIN csfloat_trade AS sale
       ON sale.account_id = line.account_id AND sale.asset_id = line.asset_id
   `,
 );
 
-// For a whole list the few lines with an item of CSFloat are gathered first, and entries looked up.
-const CARRIED = sql`
-  SELECT line.account_id, line.trade_id, IIF(line.trade_id IS NULL, line.offer_id, NULL) AS offer_id,
-    ${OTHER_PARTY} AS party
-  FROM mine AS own
-  CROSS JOIN trade_line AS line ON line.account_id = own.id
-  CROSS JOIN csfloat_trade AS sale
-    ON sale.account_id = line.account_id AND sale.asset_id = line.asset_id
-  WHERE line.asset_id IN (SELECT asset_id FROM csfloat_trade)
+const IS_MARKETPLACE = sql`
+  EXISTS (
+    SELECT 1 FROM (${CSFLOAT_OFFERS})
+    WHERE account_id = entry.accountId AND offer_id = entry.offerId
+  ) OR ${MOVED_CSFLOAT_ITEM}
 `;
 
-const AMONG_CARRIED = sql`(
-  (entry.accountId, entry.tradeId, entry.counterpartySteamId64) IN (
-    SELECT account_id, trade_id, party FROM carried
-  ) OR (entry.accountId, entry.offerId, entry.counterpartySteamId64) IN (
-    SELECT account_id, offer_id, party FROM carried
-  )
-)`;
+// The same for all entries of an account. Its offers and parties on CSFloat are gathered once, and
+// only what went to or came from such a party has its lines looked at.
+const AMONG_MARKETPLACE = sql`
+  entry.offerId IN (
+    SELECT offer_id FROM (${CSFLOAT_OFFERS}) WHERE account_id = (SELECT id FROM mine)
+  ) OR entry.counterpartySteamId64 IN (
+    SELECT ${otherParty(sql`mine.steam_id64`)}
+    FROM mine CROSS JOIN csfloat_trade AS sale ON sale.account_id = mine.id
+  ) AND ${MOVED_CSFLOAT_ITEM}
+`;
 
-function originClassSql(carriesCsfloatTrade: Sql): Sql {
+function originClassSql(isMarketplace: Sql): Sql {
   return sql`
     CASE
       WHEN ${IS_TRANSFER} THEN 'transfers'
-      WHEN entry.on_csfloat AND (
-        EXISTS (
-          SELECT 1 FROM csfloat_trade AS sale
-          WHERE sale.account_id = entry.accountId AND sale.offer_id = entry.offerId
-        ) OR EXISTS (
-          SELECT 1 FROM work_step AS send
-          JOIN csfloat_trade AS sale
-            ON sale.account_id = send.account_id AND sale.trade_id = send.target_id
-          WHERE send.account_id = entry.accountId AND send.offer_id = entry.offerId
-            AND send.kind = 'CSFLOAT_SEND'
-        ) OR ${carriesCsfloatTrade}
-      ) THEN 'marketplace'
-      WHEN entry.peerAccountId IS NOT NULL THEN 'transfers'
+      WHEN entry.on_csfloat AND (${isMarketplace}) THEN 'marketplace'
+      WHEN ${WITH_PEER} THEN 'transfers'
       ELSE 'other'
     END
   `;
 }
 
-const ORIGIN_CLASS = originClassSql(AMONG_CARRIED);
+const ORIGIN_CLASS = originClassSql(AMONG_MARKETPLACE);
 
 // A trade between two accounts in scope has an entry on both. The sent offer tells it best, then
 // the received one, then the bare trade.
 const TOLD_BY_ITS_TWIN = sql`(
-  entry.peerAccountId IN (SELECT id FROM scope) AND (
+  ${WITH_PEER} AND entry.peerAccountId IN (SELECT id FROM scope) AND (
     EXISTS (
       SELECT 1 FROM trade_offer AS twin
       WHERE twin.account_id = entry.peerAccountId
@@ -242,30 +252,49 @@ interface Reach {
   trades: Sql;
 }
 
-const EVERYTHING: Reach = { offers: sql``, trades: sql`` };
-const NAMED: Reach = {
-  offers: sql`WHERE offer.offer_id IN (SELECT value FROM json_each(?))`,
-  trades: sql`AND trade.trade_id IN (SELECT value FROM json_each(?))`,
-};
+const ALL_OFFERS = offersIn(
+  sql`mine CROSS JOIN trade_offer AS offer ON offer.account_id = mine.id`,
+);
+// The bound that every id meets makes SQLite walk the trades by id, as it looks up their offers.
+const ALL_TRADES = bareTradesIn(
+  sql`mine CROSS JOIN executed_trade AS trade ON trade.account_id = mine.id AND trade.trade_id >= ''`,
+);
+
+const EVERYTHING: Reach = { offers: ALL_OFFERS, trades: ALL_TRADES };
 
 // An entry is as new as the latest of these times.
 const TOUCHED_SINCE: Reach = {
   offers: sql`
+    ${ALL_OFFERS}
     WHERE offer.updated_at >= ? OR offer.trade_id IN (
       SELECT trade_id FROM executed_trade
       WHERE account_id = (SELECT id FROM mine) AND (initiated_at >= ? OR updated_at >= ?)
     )
   `,
-  trades: sql`AND (trade.initiated_at >= ? OR trade.updated_at >= ?)`,
+  trades: sql`${ALL_TRADES} AND (trade.initiated_at >= ? OR trade.updated_at >= ?)`,
+};
+
+// Those of a bound list, each by its account and its id.
+const NAMED: Reach = {
+  offers: offersIn(sql`
+    json_each(?) AS named CROSS JOIN mine ON mine.id = named.value ->> 0
+    CROSS JOIN trade_offer AS offer
+      ON offer.account_id = mine.id AND offer.offer_id = named.value ->> 1
+  `),
+  trades: bareTradesIn(sql`
+    json_each(?) AS named CROSS JOIN mine ON mine.id = named.value ->> 0
+    CROSS JOIN executed_trade AS trade
+      ON trade.account_id = mine.id AND trade.trade_id = named.value ->> 1
+  `),
 };
 
 /** `columns` and `where` take from `entry` what they need, and what is not asked for costs nothing. */
 function tradeActivitySql(columns: Sql, where: Sql, { offers, trades }: Reach): Sql {
   // Each half stands for itself, so that SQLite computes only what the columns and conditions use.
   return sql`
-    SELECT ${columns} FROM (${OFFERS} ${offers}) AS entry WHERE ${where}
+    SELECT ${columns} FROM (${offers}) AS entry WHERE ${where}
     UNION ALL
-    SELECT ${columns} FROM (${TRADES_WITHOUT_OFFER} ${trades}) AS entry WHERE ${where}
+    SELECT ${columns} FROM (${trades}) AS entry WHERE ${where}
   `;
 }
 
@@ -286,10 +315,7 @@ function tradeActivityQuery(
   const reach = since === undefined ? EVERYTHING : TOUCHED_SINCE;
   const times = (count: number) => (since === undefined ? [] : new Array(count).fill(since));
   return {
-    sql: sql`
-      WITH ${ACCOUNTS}, carried AS MATERIALIZED (${CARRIED})
-      ${tradeActivitySql(columns, where.sql, reach)}
-    `,
+    sql: sql`WITH ${ACCOUNTS} ${tradeActivitySql(columns, where.sql, reach)}`,
     params: [
       now,
       JSON.stringify(accounts),
@@ -318,8 +344,8 @@ export function tradeKeysQuery(asked: Asked, filter: TradeFilter, since?: string
     where.push({ sql: sql`${STAGE} ${inPhase}`, params: [] });
   }
   if (origin) where.push({ sql: sql`${ORIGIN_CLASS} = ?`, params: [origin] });
-  if (flow === 'out') where.push({ sql: GIVES, params: [] });
-  else if (flow === 'in') where.push({ sql: RECEIVES, params: [] });
+  if (flow === 'out') where.push({ sql: anyLine(GIVE), params: [] });
+  else if (flow === 'in') where.push({ sql: anyLine(RECEIVE), params: [] });
   else if (flow) where.push({ sql: sql`${FLOW} IN (?, 'both')`, params: [flow] });
   const columns = sql`entry.sortAt, entry.accountId, entry.entryKey, entry.now`;
   return tradeActivityQuery(asked, columns, where, since);
@@ -334,7 +360,7 @@ export function tradeWordsQuery(asked: Asked): Query {
 const WHOLE_ENTRY = sql`
   entry.accountId, entry.entryKey, entry.offerId, entry.tradeId, entry.direction,
   entry.offerStatus, entry.tradeStatus, entry.counterpartySteamId64, entry.peerAccountId,
-  ${STAGE} AS stage, ${originClassSql(CARRIES_CSFLOAT_TRADE)} AS originClass, ${FLOW} AS flow,
+  NULL AS phase, ${STAGE} AS stage, ${originClassSql(IS_MARKETPLACE)} AS originClass, ${FLOW} AS flow,
   entry.listed, entry.sortAt, entry.createdAt, entry.acceptedAt, entry.settlesAt, entry.reversesTradeId,
   ${TRANSFER_STATE} AS transferState
 `;
@@ -343,21 +369,29 @@ const NAMED_ENTRIES = sql`
   WITH mine AS MATERIALIZED (${SCOPE}) ${tradeActivitySql(WHOLE_ENTRY, sql`TRUE`, NAMED)}
 `;
 
-/** The account's entries with those keys, in no order. */
+export type EntryKey = Pick<TradeEntry, 'accountId' | 'entryKey'>;
+
+/** The entries with those keys, in their order. */
 export function tradeEntries(
   record: RecordConnection,
-  accountId: string,
-  entryKeys: readonly string[],
+  keys: readonly EntryKey[],
   now: string,
 ): TradeEntry[] {
+  const accounts = JSON.stringify([...new Set(keys.map(({ accountId }) => accountId))]);
   const ids = (prefix: string) =>
     JSON.stringify(
-      entryKeys.filter((key) => key.startsWith(prefix)).map((key) => key.slice(prefix.length)),
+      keys
+        .filter(({ entryKey }) => entryKey.startsWith(prefix))
+        .map(({ accountId, entryKey }) => [accountId, entryKey.slice(prefix.length)]),
     );
-  return record
-    .statement<unknown[], Omit<TradeEntry, 'phase'>>(NAMED_ENTRIES)
-    .all(now, JSON.stringify([accountId]), ids('offer:'), ids('trade:'))
-    .map((entry) => Object.assign(entry, { phase: phaseOf(entry.stage) }));
+  const params = [now, accounts, ids('offer:'), ids('trade:')];
+  const nameOf = ({ accountId, entryKey }: EntryKey) => `${accountId} ${entryKey}`;
+  const entries = new Map<string, TradeEntry>();
+  for (const entry of rowsOf<TradeEntry>(record, { sql: NAMED_ENTRIES, params })) {
+    entry.phase = phaseOf(entry.stage);
+    entries.set(nameOf(entry), entry);
+  }
+  return keys.flatMap((key) => entries.get(nameOf(key)) ?? []);
 }
 
 const CARRYING_OFFER = sql`
@@ -374,5 +408,5 @@ export function resolveTradeEntry(
   const [kind, id = ''] = entryKey.split(':', 2);
   const carrying = record.statement<[string, string], string | null>(CARRYING_OFFER).pluck();
   const carrier = kind === 'trade' ? carrying.get(accountId, id) : null;
-  return tradeEntries(record, accountId, [carrier ?? entryKey], now)[0] ?? null;
+  return tradeEntries(record, [{ accountId, entryKey: carrier ?? entryKey }], now)[0] ?? null;
 }

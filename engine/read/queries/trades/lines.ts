@@ -3,6 +3,7 @@ import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { TradeEntry } from '#shared/answers/trades.ts';
 import { IDENTITY_ATTRIBUTES, QUALITY_ATTRIBUTES } from '#shared/items/keys.ts';
+import { type Query, valuesOf } from '../query.ts';
 
 /** Which lines belong to an entry: those of its trade, or those of an offer that moved nothing yet. */
 export interface TradeLineScope {
@@ -16,17 +17,12 @@ const HAS_LINES = sql`SELECT 1 FROM trade_line WHERE account_id = ? AND trade_id
 
 export function tradeLineScope(record: RecordConnection, entry: TradeEntry): TradeLineScope | null {
   const { accountId, offerId, tradeId, peerAccountId } = entry;
-  const ofTrade = tradeId !== null && {
-    accountId,
-    source: 'trade' as const,
-    id: tradeId,
-    peerAccountId,
-  };
-  if (ofTrade && record.statement(HAS_LINES).get(accountId, ofTrade.id) !== undefined) {
-    return ofTrade;
+  const hasLines = () =>
+    valuesOf(record, { sql: HAS_LINES, params: [accountId, tradeId] }).length > 0;
+  if (tradeId !== null && (offerId === null || hasLines())) {
+    return { accountId, source: 'trade', id: tradeId, peerAccountId };
   }
-  if (offerId !== null) return { accountId, source: 'offer', id: offerId, peerAccountId };
-  return ofTrade || null;
+  return offerId === null ? null : { accountId, source: 'offer', id: offerId, peerAccountId };
 }
 
 type LineSource = TradeLineScope['source'];
@@ -54,12 +50,17 @@ function keysSql(table: Readonly<Record<number, unknown>>): Sql {
   return Object.keys(table).map(Number).join(', ') as Sql;
 }
 
-const saleItem = (field: Sql) => sql`json_extract(sale.data_json, '$.listing.item.${field}')`;
+/** A field of what CSFloat said of a `sale`. SQLite would fail the whole list over one broken text. */
+export function saleSays(path: Sql): Sql {
+  return sql`CASE WHEN json_valid(sale.data_json) THEN sale.data_json ->> '$.${path}' END`;
+}
+
+const saleItem = (field: Sql) => saleSays(sql`listing.item.${field}`);
 
 // The unit is the one we hold or held; failing that, the one that the other own account holds.
 // These are joins and not subqueries, because SQLite looks a subquery up again at each mention.
-const LINES_WITH_EVIDENCE = sql`
-  SELECT line.account_id AS accountId, line.line_key AS lineKey, line.side,
+const withEvidence = (lines: Sql, peerAccountId: Sql): Sql => sql`
+  SELECT line.rowid AS number, line.account_id AS accountId, line.line_key AS lineKey, line.side,
     line.asset_id AS assetId, line.new_asset_id AS newAssetId, line.class_id AS classId,
     line.instance_id AS instanceId, line.quantity,
     json_type(line.attributes_json, '$.missing') IS 'true' AS missing,
@@ -69,18 +70,18 @@ const LINES_WITH_EVIDENCE = sql`
     unit.tradable_after AS tradableAfter, unit.def_index, unit.paint_index, unit.quality,
     unit.kit, unit.paint_wear, unit.paint_seed, line.market_hash_name,
     sale.trade_id AS csfloatTradeId,
-    json_extract(sale.data_json, '$.listing.priceCents') AS csfloatPriceCents,
+    ${saleSays(sql`listing.priceCents`)} AS csfloatPriceCents,
     ${saleItem(sql`defIndex`)} AS sale_def, ${saleItem(sql`paintIndex`)} AS sale_paint,
     ${saleItem(sql`quality`)} AS sale_quality, ${saleItem(sql`floatValue`)} AS sale_wear,
     ${saleItem(sql`paintSeed`)} AS sale_seed, ${saleItem(sql`marketHashName`)} AS sale_name
-  FROM trade_line AS line
+  FROM ${lines}
   LEFT JOIN item AS named
     ON named.local_id = line.local_id AND named.account_id = line.account_id
   LEFT JOIN item AS owned
     ON named.local_id IS NULL AND owned.account_id = line.account_id
       AND owned.asset_id = IIF(line.side = 'GIVE', line.asset_id, line.new_asset_id)
   LEFT JOIN item AS theirs
-    ON theirs.account_id = ?
+    ON theirs.account_id = ${peerAccountId}
       AND theirs.asset_id = IIF(line.side = 'GIVE', line.new_asset_id, line.asset_id)
   LEFT JOIN item AS unit
     ON unit.local_id = COALESCE(named.local_id, owned.local_id, theirs.local_id)
@@ -111,35 +112,49 @@ const MATCH_KEY = sql`
 
 const HASH_NAME = sql`COALESCE(market_hash_name, sale_name)`;
 
-/** What each line was: a unit of the record, else what CSFloat or Steam called it. */
+// What each line was: a unit of the record, else what CSFloat or Steam called it.
+const TRADED_ITEM = sql`
+  CASE
+    WHEN own_id IS NOT NULL THEN 'holding'
+    WHEN unit_id IS NOT NULL THEN 'peer-holding'
+    WHEN ${KIND_TOLD} THEN 'csfloat-listing'
+    WHEN ${HASH_NAME} IS NOT NULL THEN 'market-name'
+    ELSE 'none'
+  END AS identitySource,
+  ${MATCH_KEY} AS matchKey,
+  CASE WHEN unit_id IS NOT NULL THEN def_index WHEN ${KIND_TOLD} THEN sale_def END AS defIndex,
+  CASE WHEN unit_id IS NOT NULL THEN paint_index WHEN ${KIND_TOLD} THEN sale_paint END
+    AS paintIndex,
+  CASE WHEN unit_id IS NOT NULL THEN quality WHEN ${KIND_TOLD} THEN sale_quality END AS quality,
+  COALESCE(paint_wear, sale_wear) AS paintWear, ${HASH_NAME} AS hashName,
+  COALESCE('key:' || NULLIF(${MATCH_KEY}, ''), 'name:' || ${HASH_NAME}, 'line:' || lineKey)
+    AS groupKey
+`;
+
+/** The lines of a scope with all that is known of them. It binds what `linesOf` answers. */
 export const tradeLineIdentitiesSql = forEachSource(
   (source) => sql`
-      SELECT accountId, lineKey, side, assetId, newAssetId, classId, instanceId, quantity, missing,
-        CASE
-          WHEN own_id IS NOT NULL THEN 'holding'
-          WHEN unit_id IS NOT NULL THEN 'peer-holding'
-          WHEN ${KIND_TOLD} THEN 'csfloat-listing'
-          WHEN ${HASH_NAME} IS NOT NULL THEN 'market-name'
-          ELSE 'none'
-        END AS identitySource,
-        unit_id AS localId, holderAccountId, location, casketId, endReason, tradeProtectedUntil,
-        tradableAfter, ${MATCH_KEY} AS matchKey,
-        CASE WHEN unit_id IS NOT NULL THEN def_index WHEN ${KIND_TOLD} THEN sale_def END
-          AS defIndex,
-        CASE WHEN unit_id IS NOT NULL THEN paint_index WHEN ${KIND_TOLD} THEN sale_paint END
-          AS paintIndex,
-        CASE WHEN unit_id IS NOT NULL THEN quality WHEN ${KIND_TOLD} THEN sale_quality END
-          AS quality,
-        COALESCE(paint_wear, sale_wear) AS paintWear, COALESCE(paint_seed, sale_seed) AS paintSeed,
-        ${HASH_NAME} AS hashName, csfloatTradeId, csfloatPriceCents,
-        COALESCE(
-          'key:' || NULLIF(${MATCH_KEY}, ''), 'name:' || ${HASH_NAME}, 'line:' || lineKey
-        ) AS groupKey
-      FROM (${LINES_WITH_EVIDENCE} WHERE ${tradeEntryScopeSql[source]})
+    SELECT accountId, lineKey, side, assetId, newAssetId, classId, instanceId, quantity, missing,
+      unit_id AS localId, holderAccountId, location, casketId, endReason, tradeProtectedUntil,
+      tradableAfter, ${TRADED_ITEM}, COALESCE(paint_seed, sale_seed) AS paintSeed, csfloatTradeId,
+      csfloatPriceCents
+    FROM (${withEvidence(sql`trade_line AS line`, sql`?`)} WHERE ${tradeEntryScopeSql[source]})
   `,
 );
 
-/** What stands for the placeholders of such a text. */
 export function linesOf({ accountId, id, peerAccountId }: TradeLineScope): unknown[] {
   return [peerAccountId, accountId, id];
+}
+
+const NUMBERED_LINES = sql`
+  SELECT number, side, lineKey, ${TRADED_ITEM}
+  FROM (${withEvidence(
+    sql`json_each(?) AS asked CROSS JOIN trade_line AS line ON line.rowid = asked.value ->> 0`,
+    sql`asked.value ->> 1`,
+  )})
+`;
+
+/** What was traded in the lines with those row numbers, each with the peer account of its entry. */
+export function tradedItemsQuery(lines: readonly (readonly [number, string | null])[]): Query {
+  return { sql: NUMBERED_LINES, params: [JSON.stringify(lines)] };
 }

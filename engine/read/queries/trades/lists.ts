@@ -1,26 +1,26 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { Page, StalePage } from '#shared/answers/page.ts';
-import type { TradeEntry, TradeListRow, TradeSummaryCount } from '#shared/answers/trades.ts';
+import type { TradeListRow, TradeSummaryCount } from '#shared/answers/trades.ts';
 import { partOf } from '../../turns.ts';
 import type { PageRequest } from '../page.ts';
 import { keysetPage, mergedRows, type Order, rowsInOrder } from '../paging.ts';
 import { rowsOf } from '../query.ts';
-import { boundResponse, distinctScopeAccounts, revisionOf } from '../scope.ts';
+import { boundResponse, distinctScopeAccounts, revisionOf, writesOf } from '../scope.ts';
 import {
   type Asked,
+  type EntryKey,
   phaseOf,
   type TradeFilter,
   tradeEntries,
   tradeKeysQuery,
   tradeWordsQuery,
 } from './entries.ts';
-import { csfloatCheck } from './origin.ts';
-import { tradeEntryRow } from './rows.ts';
+import { tradeEntryRows } from './rows.ts';
 
 type TradesListRequest = Pick<PageRequest, 'accountIds' | 'pageSize' | 'cursor'> & TradeFilter;
 
-type EntryKey = Pick<TradeEntry, 'accountId' | 'entryKey'> & { now: string };
+type ChosenKey = EntryKey & { now: string };
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 const NEWEST_FIRST: Order = { keys: ['sortAt', 'accountId', 'entryKey'], descending: true };
@@ -39,11 +39,11 @@ export function pageTradeEntries(
     flow: flow ?? null,
   };
   const accounts = distinctScopeAccounts(record, accountIds);
-  const revision = revisionOf(record, accounts);
   const keysOf = (since?: string) =>
     accounts.map((accountId) => tradeKeysQuery({ accountId, accounts, now }, request, since));
   // A list is mostly made of the last weeks, and years need not be put in order for its first page.
   const latest = (count: number, ofAll: number) => {
+    const revision = revisionOf(record, accounts);
     for (const days of ofAll > 20 * count ? [30, 300] : [300]) {
       const since = new Date(Date.parse(now) - days * DAY_MS).toISOString();
       const lists = keysOf(since).map((keys, index) =>
@@ -65,23 +65,18 @@ export function pageTradeEntries(
       sortKeys: NEWEST_FIRST.keys,
       seek: (after, count, { rows }) =>
         after === undefined && rows > count ? latest(count, rows) : undefined,
-      rows: (found) => rowsOfEntries(record, found as unknown as EntryKey[]),
+      rows: (found) => rowsOfEntries(record, found as unknown as ChosenKey[]),
     },
   );
 }
 
-function rowsOfEntries(record: RecordConnection, keys: readonly EntryKey[]): TradeListRow[] {
-  const rows = new Map<string, TradeListRow>();
+function rowsOfEntries(record: RecordConnection, keys: readonly ChosenKey[]): TradeListRow[] {
   // Later pages tell each trade as it was when the list was made, or a list of one stage would show
   // others.
-  for (const [accountId, chosenAt] of new Map(keys.map((key) => [key.accountId, key.now]))) {
-    const mine = keys.filter((key) => key.accountId === accountId).map((key) => key.entryKey);
-    const check = csfloatCheck(record, accountId);
-    for (const entry of tradeEntries(record, accountId, mine, chosenAt)) {
-      rows.set(`${accountId} ${entry.entryKey}`, tradeEntryRow(record, entry, check).row);
-    }
-  }
-  return keys.flatMap(({ accountId, entryKey }) => rows.get(`${accountId} ${entryKey}`) ?? []);
+  const chosenAt = keys[0]?.now;
+  if (chosenAt === undefined) return [];
+  const entries = partOf('entries', writesOf(record), () => tradeEntries(record, keys, chosenAt));
+  return tradeEntryRows(record, entries).map(({ row }) => row);
 }
 
 /** How many trades there are of each sort. */

@@ -4,7 +4,7 @@ import { connection } from '#engine/db/csfloat/connections.ts';
 import { type CsfloatTradeRow, saleEnding } from '#engine/db/csfloat/sales.ts';
 import { latestCompleteObservation, latestObservation } from '#engine/db/reads/observations.ts';
 import { sql } from '#engine/db/sql.ts';
-import { parseJsonObject } from '#engine/db/stored-json.ts';
+import { fieldsOf, parseJsonObject } from '#engine/db/stored-json.ts';
 import { tradeOffer } from '#engine/db/trades/offers.ts';
 import { transferBatch } from '#engine/db/trades/transfer-batches.ts';
 import type {
@@ -14,7 +14,7 @@ import type {
   TradeEntry,
   TradeOriginWord,
 } from '#shared/answers/trades.ts';
-import { forEachSource, type TradeLineScope, tradeEntryScopeSql } from './lines.ts';
+import { forEachSource, saleSays, type TradeLineScope, tradeEntryScopeSql } from './lines.ts';
 
 /** Where a trade came from, with the evidence for it. */
 export interface TradeOrigin {
@@ -28,17 +28,17 @@ export function tradeOrigin(
   record: RecordConnection,
   entry: TradeEntry,
   scope: TradeLineScope | null,
-  check: CsfloatCheckAt,
+  check: CsfloatCheckOf,
 ): TradeOrigin {
   const nothing = { csfloatCheck: null, transfer: null, csfloat: [] };
   const other = () => ({
     ...nothing,
     origin: 'other' as const,
-    csfloatCheck: check(entry.createdAt),
+    csfloatCheck: check(entry),
   });
-  // Most trades are of this class, and it already says that the search below would find nothing.
+  // The class already says which of the searches below would find nothing.
   if (entry.originClass === 'other') return other();
-  const transfer = ownTransferOf(record, entry);
+  const transfer = entry.originClass === 'transfers' ? ownTransferOf(record, entry) : null;
   if (transfer) return { ...nothing, origin: 'own-transfer', transfer };
   const csfloat = csfloatTradesOf(record, entry, scope);
   if (csfloat.length > 0) return { ...nothing, origin: csfloatOrigin(csfloat), csfloat };
@@ -127,7 +127,7 @@ const SALES_OF_ASSETS = forEachSource(
       ON sale.account_id = line.account_id AND sale.asset_id = line.asset_id
     WHERE ${tradeEntryScopeSql[source]} AND IIF(
       sale.seller_steam_id = ?,
-      line.side = 'GIVE' AND json_extract(sale.data_json, '$.buyerSteamId') = ?,
+      line.side = 'GIVE' AND ${saleSays(sql`buyerSteamId`)} = ?,
       line.side = 'RECEIVE' AND sale.seller_steam_id = ?
     )
     ORDER BY sale.trade_id
@@ -185,21 +185,24 @@ function matchOf(
   };
 }
 
-function fieldsOf(value: unknown): Record<string, unknown> {
-  return typeof value === 'object' && value !== null ? { ...value } : {};
-}
-
 function numberOf(value: unknown): number | null {
   return typeof value === 'number' ? value : null;
 }
 
-/** Whether CSFloat could have been found behind a trade made at that time, had it been there. */
-export type CsfloatCheckAt = (createdAt: string) => CsfloatCheck;
+/** Whether CSFloat could have been found behind a trade, had it been there. */
+export type CsfloatCheckOf = (entry: TradeEntry) => CsfloatCheck;
 
-export function csfloatCheck(record: RecordConnection, accountId: string): CsfloatCheckAt {
-  const whole = latestCompleteObservation(record, accountId, 'csfloat-trades');
-  const later = whyNotRead(record, accountId);
-  return (createdAt) => (whole && whole.started_at >= createdAt ? 'unmatched' : later);
+/** The check for the entries of one read: it asks about each of their accounts once. */
+export function csfloatCheck(record: RecordConnection): CsfloatCheckOf {
+  const accounts = new Map<string, { readAt: string | undefined; later: CsfloatCheck }>();
+  return ({ accountId, createdAt }) => {
+    const known = accounts.get(accountId) ?? {
+      readAt: latestCompleteObservation(record, accountId, 'csfloat-trades')?.started_at,
+      later: whyNotRead(record, accountId),
+    };
+    accounts.set(accountId, known);
+    return known.readAt !== undefined && known.readAt >= createdAt ? 'unmatched' : known.later;
+  };
 }
 
 function whyNotRead(record: RecordConnection, accountId: string): CsfloatCheck {

@@ -1,46 +1,77 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { sql } from '#engine/db/sql.ts';
-import type { TradeEntry, TradeLineIdentity, TradeListRow } from '#shared/answers/trades.ts';
+import type { TradeSide } from '#engine/db/trades/lines.ts';
+import type { TradedItem, TradeEntry, TradeListRow } from '#shared/answers/trades.ts';
+import { partOf } from '../../turns.ts';
+import { rowsOf } from '../query.ts';
+import { writesOf } from '../scope.ts';
 import {
   forEachSource,
   linesOf,
   type TradeLineScope,
+  tradedItemsQuery,
   tradeEntryScopeSql,
   tradeLineIdentitiesSql,
   tradeLineScope,
 } from './lines.ts';
-import { type CsfloatCheckAt, type TradeOrigin, tradeOrigin } from './origin.ts';
+import { csfloatCheck, type TradeOrigin, tradeOrigin } from './origin.ts';
 
 /** What a list shows of an entry, and what it was made from. */
-export function tradeEntryRow(
+interface TradeEntryRow {
+  scope: TradeLineScope | null;
+  origin: TradeOrigin;
+  row: TradeListRow;
+}
+
+export function tradeEntryRows(
   record: RecordConnection,
+  entries: readonly TradeEntry[],
+): TradeEntryRow[] {
+  // Every trade of a page may have moved hundreds of things, so each is a part for itself.
+  const writes = writesOf(record);
+  const moved = entries.map((entry, index) =>
+    partOf(`sides ${index}`, writes, () => {
+      const scope = tradeLineScope(record, entry);
+      return { entry, scope, sides: scope ? sidesOf(record, scope) : [] };
+    }),
+  );
+  const lines = partOf('first lines', writes, () => firstLines(record, moved));
+  const check = csfloatCheck(record);
+  return moved.map(({ entry, scope, sides }, index) =>
+    partOf(`row ${index}`, writes, () => {
+      // One line of each side, else two that differ: what tells the trade best in two pictures.
+      const [first, opposite] = sides.map(({ firstLine }) => lines.get(firstLine));
+      const hasMore = scope && first && sides.length === 1 && sides[0]?.lines !== 1;
+      const second = hasMore ? lineBeside(record, scope, first) : opposite;
+      const origin = tradeOrigin(record, entry, scope, check);
+      return { scope, origin, row: rowOf(entry, origin, sides, first, second) };
+    }),
+  );
+}
+
+function rowOf(
   entry: TradeEntry,
-  check: CsfloatCheckAt,
-): { scope: TradeLineScope | null; origin: TradeOrigin; row: TradeListRow } {
-  const scope = tradeLineScope(record, entry);
-  const origin = tradeOrigin(record, entry, scope, check);
-  const sides = scope ? sidesOf(record, scope) : [];
-  const [first, second] = scope ? leadingLines(record, scope, sides) : [];
-  const quantity = (wanted: Side['side']) =>
-    sides.find(({ side }) => side === wanted)?.quantity ?? 0;
-  const prices = origin.csfloat.map((trade) => trade.priceCents);
-  const priced = prices.filter((cents) => cents !== null);
-  const row: TradeListRow = Object.assign({}, entry, {
+  { origin, csfloatCheck, csfloat, transfer }: TradeOrigin,
+  sides: readonly Side[],
+  first: Line | undefined,
+  second: Line | undefined,
+): TradeListRow {
+  const quantity = (wanted: TradeSide) => sides.find(({ side }) => side === wanted)?.quantity ?? 0;
+  const prices = csfloat.flatMap(({ priceCents }) => priceCents ?? []);
+  const allPriced = csfloat.length > 0 && prices.length === csfloat.length;
+  return Object.assign({}, entry, first ? shown(first) : nothingShown, {
     giveQuantity: quantity('GIVE'),
     receiveQuantity: quantity('RECEIVE'),
-    origin: origin.origin,
-    csfloatCheck: origin.csfloatCheck,
-    csfloatTrades: prices.length,
-    csfloatPriceCents:
-      prices.length > 0 && priced.length === prices.length
-        ? priced.reduce((sum, cents) => sum + cents, 0)
-        : null,
-    transferCommandId: origin.transfer?.commandId ?? null,
-    ...(first ? shown(first) : nothingShown),
-    second: second ? { side: second.side, ...shown(second) } : null,
+    origin,
+    csfloatCheck,
+    csfloatTrades: csfloat.length,
+    csfloatPriceCents: allPriced ? prices.reduce((sum, cents) => sum + cents, 0) : null,
+    transferCommandId: transfer?.commandId ?? null,
+    second: second ? Object.assign(shown(second), { side: second.side }) : null,
   });
-  return { scope, origin, row };
 }
+
+type Line = TradedItem & { side: TradeSide; lineKey: string; groupKey: string };
 
 const nothingShown = {
   identitySource: null,
@@ -52,59 +83,62 @@ const nothingShown = {
   hashName: null,
 };
 
-function shown(line: Line) {
+function shown(line: Line): TradedItem {
   const { identitySource, matchKey, defIndex, paintIndex, quality, paintWear, hashName } = line;
   return { identitySource, matchKey, defIndex, paintIndex, quality, paintWear, hashName };
 }
 
 interface Side {
-  side: TradeLineIdentity['side'];
+  side: TradeSide;
   quantity: number;
-  firstLine: string;
+  lines: number;
+  /** The row number of the line with the first key. */
+  firstLine: number;
 }
 
+// SQLite takes the row number from the line that has the lowest key.
 const SIDES = forEachSource(
   (source) => sql`
-    SELECT side, SUM(quantity) AS quantity, MIN(line_key) AS firstLine
+    SELECT side, SUM(quantity) AS quantity, COUNT(*) AS lines, rowid AS firstLine, MIN(line_key)
     FROM trade_line AS line WHERE ${tradeEntryScopeSql[source]} GROUP BY side ORDER BY side DESC
   `,
 );
 
 /** What moved on each side, RECEIVE first. */
 function sidesOf(record: RecordConnection, { source, accountId, id }: TradeLineScope): Side[] {
-  return record.statement<[string, string], Side>(SIDES[source]).all(accountId, id);
+  return rowsOf(record, { sql: SIDES[source], params: [accountId, id] });
 }
 
-const SHOWN = sql`side, groupKey, identitySource, matchKey, defIndex, paintIndex, quality, paintWear, hashName`;
-type Line = Pick<TradeLineIdentity, 'side' | 'groupKey' | keyof typeof nothingShown>;
+/** By their row numbers, in one statement: to get it ready takes longer than to tell a line. */
+function firstLines(
+  record: RecordConnection,
+  moved: readonly { entry: TradeEntry; sides: readonly Side[] }[],
+): Map<number, Line> {
+  const asked = moved.flatMap(({ entry, sides }) =>
+    sides.map(({ firstLine }) => [firstLine, entry.peerAccountId] as const),
+  );
+  const found = rowsOf<Line & { number: number }>(record, tradedItemsQuery(asked));
+  return new Map(found.map((line) => [line.number, line]));
+}
 
-const LINE = forEachSource(
-  (source) => sql`SELECT ${SHOWN} FROM (${tradeLineIdentitiesSql[source]}) WHERE lineKey = ?`,
-);
-const LINES_OF_SIDE = forEachSource(
+const NEXT_LINE = forEachSource(
   (source) => sql`
-    SELECT ${SHOWN} FROM (${tradeLineIdentitiesSql[source]}) WHERE side = ? ORDER BY lineKey
+    SELECT side, lineKey, groupKey, identitySource, matchKey, defIndex, paintIndex, quality,
+      paintWear, hashName
+    FROM (${tradeLineIdentitiesSql[source]})
+    WHERE side = ? AND lineKey > ? AND groupKey IS NOT ? ORDER BY lineKey LIMIT 1
   `,
 );
 
-/** One line of each side, else two that differ: what tells the trade best in two pictures. */
-function leadingLines(
+/** The next line on the side of the first with something else in it, or else just the next. */
+function lineBeside(
   record: RecordConnection,
   scope: TradeLineScope,
-  sides: readonly Side[],
-): Line[] {
-  const lines = linesOf(scope);
-  if (sides.length !== 1) {
-    const lineOf = record.statement<unknown[], Line>(LINE[scope.source]);
-    return sides.flatMap((side) => lineOf.get(...lines, side.firstLine) ?? []);
-  }
-  const inOrder = record.statement<unknown[], Line>(LINES_OF_SIDE[scope.source]);
-  const leading: Line[] = [];
-  // A trade can move hundreds of one thing, so read on only until something else comes.
-  for (const line of inOrder.iterate(...lines, sides[0]?.side)) {
-    if (leading.length < 2) leading.push(line);
-    else if (line.groupKey !== leading[0]?.groupKey) leading[1] = line;
-    if (leading.length === 2 && leading[0]?.groupKey !== leading[1]?.groupKey) break;
-  }
-  return leading;
+  first: Line,
+): Line | undefined {
+  const next = (otherThan: string | null) => {
+    const params = [...linesOf(scope), first.side, first.lineKey, otherThan];
+    return rowsOf<Line>(record, { sql: NEXT_LINE[scope.source], params })[0];
+  };
+  return next(first.groupKey) ?? next(null);
 }

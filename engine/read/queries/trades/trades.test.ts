@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import {
   noon,
   openTestRecord,
@@ -16,6 +16,7 @@ import { putChain } from '#engine/db/work/testing.ts';
 import { insertTransferDetail } from '#engine/db/work/transfer-details.ts';
 import type { Page } from '#shared/answers/page.ts';
 import type { TradeLineIdentity, TradeListRow } from '#shared/answers/trades.ts';
+import { inTurns } from '../../turns.ts';
 import { pageTradeItems, readTradeEntry } from './detail.ts';
 import type { TradeFilter } from './entries.ts';
 import { pageTradeEntries, summariseTrades } from './lists.ts';
@@ -255,6 +256,21 @@ test('trades are counted and filtered by what they moved', () => {
   ]);
 });
 
+test.each([
+  [['GIVE'], [], 'out'],
+  [['GIVE'], ['GIVE'], 'out'],
+  [['GIVE'], ['RECEIVE'], 'both'],
+  [['RECEIVE'], ['RECEIVE'], 'in'],
+  [['RECEIVE'], ['GIVE'], 'both'],
+  [['GIVE', 'RECEIVE'], [], 'both'],
+  [[], ['RECEIVE'], 'in'],
+] as const)('a trade of %j from an offer of %j flows %s', (traded, offered, flow) => {
+  putOffer('77', 'ACCEPTED', { trade_id: 't1' });
+  for (const side of traded) putLine({ offerId: '77', tradeId: 't1' }, side, 'a1');
+  for (const side of offered) putLine({ offerId: '77' }, side, 'a1');
+  expect(list({ flow: flow === 'both' ? 'out' : flow })).toMatchObject([{ flow }]);
+});
+
 test('an old trade that changed lately is among the newest', () => {
   const [longAgo, lately] = ['2024-01-01T12:00:00.000Z', '2026-02-28T12:00:00.000Z'];
   putOffer('offered', 'ACCEPTED', { trade_id: 't1', updated_at: longAgo });
@@ -323,6 +339,25 @@ test('pages go from new to old without losing a trade', () => {
   expect(seen).toEqual(['offer:2', 'offer:3', 'offer:1']);
 });
 
+test('a page that takes many turns tells the trades as they are at its end', async ({
+  onTestFinished,
+}) => {
+  putOffer('1', 'ACTIVE');
+  putLine({ offerId: '1' }, 'GIVE', 'a1');
+  // Each look at the clock ends the turn. The line comes when the first row is half made.
+  let looks = 0;
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => 1000 * looks++);
+  onTestFinished(() => clock.mockRestore());
+  let turns = 0;
+  const rows = await inTurns(() => {
+    turns += 1;
+    if (turns === 6) putLine({ offerId: '1' }, 'RECEIVE', 'b1');
+    return list();
+  });
+  expect(turns).toBeGreaterThan(6);
+  expect(rows).toMatchObject([{ flow: 'both', giveQuantity: 1, receiveQuantity: 1 }]);
+});
+
 describe('the origin of a trade', () => {
   test('a transfer is known by its offer, and before that by its message', () => {
     const command = putTransfer(null);
@@ -382,6 +417,29 @@ describe('the origin of a trade', () => {
       ['offer:77', 'marketplace'],
     ]);
     expect(found('other')).toEqual([['trade:t2', 'other']]);
+  });
+
+  test('a sale is known by the offer that the desk sent for it, before CSFloat names that', () => {
+    putOffer('77', 'ACTIVE');
+    putOffer('78', 'ACTIVE');
+    putCsfloatTrade('1', 'a1');
+    putChain(record, 'c1', null, ['CSFLOAT_SEND']);
+    record.raw.exec(`UPDATE work_step SET target_id = '1', offer_id = '77'`);
+    expect(list({ origin: 'marketplace' })).toMatchObject([
+      { entryKey: 'offer:77', originClass: 'marketplace', origin: 'csfloat-sale' },
+    ]);
+    expect(entry('offer:77')?.csfloat).toMatchObject([{ evidence: 'own-delivery' }]);
+  });
+
+  test('a sale whose stored words cannot be read is told without them', () => {
+    putOffer('77', 'ACCEPTED');
+    putOffer('78', 'ACCEPTED');
+    putLine({ offerId: '77' }, 'GIVE', 'a1', { market_hash_name: 'AK' });
+    putCsfloatTrade('1', 'a1', { offerId: '77' });
+    record.raw.exec(`UPDATE csfloat_trade SET data_json = '{"listing":'`);
+    expect(list({ origin: 'marketplace' })).toMatchObject([
+      { origin: 'csfloat-sale', hashName: 'AK', csfloatPriceCents: null },
+    ]);
   });
 
   test('a trade that CSFloat did not carry says how sure that is', () => {

@@ -1,5 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { sql } from '#engine/db/sql.ts';
+import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { Fact, FactsAnswer, FactsCursor } from '#shared/answers/work.ts';
 import { distinctScopeAccounts } from '../scope.ts';
 
@@ -27,7 +28,7 @@ export function factsSince(
     .all(accountId, after?.at ?? '', after?.id ?? '', most + 1);
   const rows = found
     .slice(0, most)
-    .map(({ payload_json, ...fact }) => ({ ...fact, payload: payloadOf(payload_json) }));
+    .map(({ payload_json, ...fact }) => ({ ...fact, payload: parseJsonObject(payload_json) }));
   const last = rows.at(-1);
   return {
     accountId,
@@ -35,14 +36,4 @@ export function factsSince(
     cursor: last ? { at: last.at, id: last.id } : after,
     more: found.length > most,
   };
-}
-
-function payloadOf(text: string): Record<string, unknown> {
-  try {
-    const payload: unknown = JSON.parse(text);
-    const isRecord = typeof payload === 'object' && payload !== null && !Array.isArray(payload);
-    return isRecord ? (payload as Record<string, unknown>) : {};
-  } catch {
-    return {};
-  }
 }

@@ -8,6 +8,8 @@ import {
 } from '#engine/db/work/member-state.ts';
 import type { OpenWorkRow } from '#shared/answers/work.ts';
 import { partOf } from '../../turns.ts';
+import { rowsOf } from '../query.ts';
+import { writesOf } from '../scope.ts';
 import { recentCommandLimit, recentCommands } from './recent.ts';
 import { latestWorkFirst, pickedWork } from './selection.ts';
 
@@ -71,9 +73,6 @@ const PICKED = sql`
   WITH ${pickedWork} SELECT command, member, hop FROM picked ORDER BY ${latestWorkFirst}
 `;
 
-// Not every write about work moves a revision, and what is picked has to fit what is told of it.
-const WRITES = sql`SELECT total_changes()`;
-
 const ROWS = sql`
   SELECT c.id AS commandId, COALESCE(m.account_id, s.account_id) AS accountId,
     c.kind AS commandKind, c.state AS commandState, c.authority, c.created_at AS submittedAt,
@@ -117,8 +116,8 @@ export function workRows(
   accounts: readonly string[],
   now: string,
 ): StoredWork[] {
-  const writes = String(record.statement<[], number>(WRITES).pluck().get());
-  const picked = partOf('picked', writes, () => {
+  // Not every write about work moves a revision, and what is picked has to fit what is told of it.
+  const picked = partOf('picked', writesOf(record), () => {
     const found = record.statement<[object]>(PICKED).all({
       accounts: JSON.stringify(accounts),
       recent: JSON.stringify(recentCommands(record, accounts, now)),
@@ -127,5 +126,5 @@ export function workRows(
     });
     return JSON.stringify(found);
   });
-  return record.statement<[string], StoredWork>(ROWS).all(picked);
+  return rowsOf(record, { sql: ROWS, params: [picked] });
 }
