@@ -13,12 +13,12 @@ const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 
 /** How long the work takes, and for how long of that it holds the thread. `prepare` is not part of it. */
 export async function measure(
   work: () => unknown,
-  prepare: () => void = () => {},
+  prepare: () => unknown = () => {},
 ): Promise<Measured> {
   const times: number[] = [];
   const holds: number[] = [];
   for (let run = 0; run < RUNS; run += 1) {
-    prepare();
+    await prepare();
     const start = performance.now();
     let turn = start;
     let longest = 0;
@@ -57,6 +57,11 @@ export function printBeside(barest: Measured, what: string, ours: Measured): voi
   const times = ours.medianMs / barest.medianMs;
   const misses = times > MOST_TIMES_BARE ? [`take at most ${MOST_TIMES_BARE} times as long`] : [];
   print(what, ours, `${times.toFixed(2)} times the barest SQL`, misses);
+}
+
+/** One line for a read that may take its time, as long as others get their turn. */
+export function printHeld(what: string, ours: Measured): void {
+  print(what, ours, '', []);
 }
 
 /** One line for a page behind the first ones. */

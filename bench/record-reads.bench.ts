@@ -2,7 +2,7 @@ import { touch } from '#engine/db/reads/revisions.ts';
 import { Views } from '#engine/read/views.ts';
 import type { Page } from '#shared/answers/page.ts';
 import { buildLargeRecord } from './large-record.ts';
-import { measure, printBeside, printLater } from './measure.ts';
+import { measure, printBeside, printHeld, printLater } from './measure.ts';
 
 // How long a trader with ten accounts and two years of trading waits for what is for sale, under
 // way and written down, beside the barest SQL that yields the same rows and totals. Every first page
@@ -117,11 +117,16 @@ for (const [name, read, barest] of lists) {
   const first = await measure(() => page(null), everyAccountMoves);
   printBeside(await measure(barest), `first page of ${name}`, first);
   // The second page orders what the following ones are cut from.
-  let cursor = await page(await page(null));
-  const later = await measure(async () => {
+  let cursor: string | null = null;
+  const turnPage = async () => {
     cursor = await page(cursor);
-  });
-  printLater('  a later page', later);
+  };
+  const fromTheStart = async () => {
+    everyAccountMoves();
+    cursor = await page(null);
+  };
+  printHeld('  the second page', await measure(turnPage, fromTheStart));
+  printLater('  a later page', await measure(turnPage));
 }
 
 const MEMBERS = `command_member AS m JOIN command AS c ON c.id = m.command_id
