@@ -2,7 +2,7 @@ import { type Sql, sql } from '#engine/db/sql.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import type { Query } from './query.ts';
 
-export type AppliedRequirement = NonNullable<InventoryFilter['applied']>[number];
+type AppliedRequirement = NonNullable<InventoryFilter['applied']>[number];
 
 const SLOTS: ReadonlySet<string> = new Set(['sticker-slot', 'charm-slot']);
 

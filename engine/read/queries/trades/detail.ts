@@ -19,7 +19,7 @@ import type { Query } from '../query.ts';
 import { boundResponse, distinctScopeAccounts } from '../scope.ts';
 import { resolveTradeEntry } from './entries.ts';
 import { linesOf, type TradeLineScope, tradeLineIdentitiesSql, tradeLineScope } from './lines.ts';
-import { tradeEntryRows } from './rows.ts';
+import { tradeEntryRow } from './rows.ts';
 
 const tradeTimelineLimit = 100;
 const tradeGroupLimit = 500;
@@ -38,9 +38,8 @@ export function readTradeEntry(
   const { accountId, entryKey } = request;
   distinctScopeAccounts(record, [accountId]);
   const entry = resolveTradeEntry(record, accountId, entryKey, now);
-  const [told] = entry ? tradeEntryRows(record, [entry]) : [];
-  if (!entry || !told) return null;
-  const { row, scope, origin } = told;
+  if (!entry) return null;
+  const { row, scope, origin } = tradeEntryRow(record, entry);
   const offer = entry.offerId === null ? null : tradeOffer(record, accountId, entry.offerId);
   const trade = entry.tradeId === null ? null : executedTrade(record, accountId, entry.tradeId);
   const firstSeen = offer?.first_seen_obs ?? trade?.first_seen_obs;

@@ -1,5 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { openStepStatesSql, sqlList } from '#engine/db/schema/alphabets.ts';
+import { sqlList } from '#engine/db/schema/alphabets.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type {
   TradeEntry,
@@ -9,13 +9,18 @@ import type {
   TradeStage,
 } from '#shared/answers/trades.ts';
 import { allOf, type Query, rowsOf } from '../query.ts';
-import { saleSays } from './lines.ts';
-
-const CURRENT_STAGES: readonly TradeStage[] = ['to-be-confirmed', 'reversal-period'];
-
-export function phaseOf(stage: TradeStage): TradePhase {
-  return CURRENT_STAGES.includes(stage) ? 'current' : 'past';
-}
+import {
+  CURRENT_STAGES,
+  FLOW,
+  GIVES,
+  ORIGIN_CLASS,
+  ORIGIN_CLASS_IN_LIST,
+  phaseOf,
+  RECEIVES,
+  STAGE,
+  TRANSFER_STATE,
+  WITH_PEER,
+} from './words.ts';
 
 export interface TradeFilter {
   phase?: TradePhase | undefined;
@@ -84,149 +89,6 @@ const bareTradesIn = (from: Sql): Sql => sql`
     ON peer.id <> trade.account_id AND peer.steam_id64 = trade.counterparty_steam_id64
   WHERE carrier.trade_id IS NULL
 `;
-
-// The other side of a transfer is always an account of the record: it is found by that account, and
-// no hop is looked for behind the many trades with strangers.
-const WITH_PEER = sql`entry.peerAccountId IS NOT NULL`;
-
-const TRANSFER_STATE = sql`
-  COALESCE((
-    SELECT send.state FROM work_step AS send
-    WHERE send.account_id = entry.accountId AND send.offer_id = entry.offerId
-      AND send.kind = 'SEND'
-  ), IIF(${WITH_PEER}, (
-    SELECT send.state FROM work_step AS send
-    JOIN transfer_detail AS detail ON detail.step_id = send.id
-    WHERE send.account_id = entry.peerAccountId AND send.offer_id = entry.offerId
-      AND detail.destination_account_id = entry.accountId
-  ), NULL))
-`;
-
-const STAGE = sql`
-  CASE
-    WHEN entry.tradeStatus IN ('ROLLED_BACK', 'REVERSED') THEN 'reversed'
-    WHEN (entry.tradeStatus = 'COMPLETE' OR entry.offerStatus = 'ACCEPTED')
-      AND entry.settlesAt > entry.now THEN 'reversal-period'
-    WHEN ${WITH_PEER} AND ${TRANSFER_STATE} IN ${openStepStatesSql} THEN 'to-be-confirmed'
-    WHEN entry.tradeStatus = 'COMPLETE' THEN 'finalized'
-    WHEN entry.tradeStatus = 'FAILED' THEN 'ended'
-    WHEN entry.tradeStatus IS NOT NULL OR entry.offerStatus = 'ACCEPTED' THEN 'to-be-confirmed'
-    WHEN entry.listed
-      AND entry.offerStatus IN ('ACTIVE', 'PENDING_CONFIRMATION', 'ESCROW', 'UNKNOWN')
-      THEN 'to-be-confirmed'
-    ELSE 'ended'
-  END
-`;
-
-// The lines of an entry are those of its trade, and those of its offer that no trade has taken over.
-const OF_TRADE = sql`line.account_id = entry.accountId AND line.trade_id = entry.tradeId`;
-const OF_OFFER = sql`
-  line.account_id = entry.accountId AND line.offer_id = entry.offerId AND +line.trade_id IS NULL
-`;
-
-const tradeHas = (condition: Sql, joined = sql``): Sql => sql`
-  entry.tradeId IS NOT NULL
-  AND EXISTS (SELECT 1 FROM trade_line AS line ${joined} WHERE ${OF_TRADE} AND ${condition})
-`;
-const offerHas = (condition: Sql, joined = sql``): Sql => sql`
-  entry.offerId IS NOT NULL
-  AND EXISTS (SELECT 1 FROM trade_line AS line ${joined} WHERE ${OF_OFFER} AND ${condition})
-`;
-
-function anyLine(condition: Sql, joined = sql``): Sql {
-  return sql`(${tradeHas(condition, joined)} OR ${offerHas(condition, joined)})`;
-}
-
-const GIVE = sql`line.side = 'GIVE'`;
-const RECEIVE = sql`line.side = 'RECEIVE'`;
-
-// One look at the trade's lines tells most; the offer's are asked only for a side that is missing.
-const FLOW = sql`
-  CASE IIF(entry.tradeId IS NULL, NULL, (
-    SELECT 2 * MAX(${GIVE}) + MAX(${RECEIVE}) FROM trade_line AS line WHERE ${OF_TRADE}
-  ))
-    WHEN 3 THEN 'both'
-    WHEN 2 THEN IIF(${offerHas(RECEIVE)}, 'both', 'out')
-    WHEN 1 THEN IIF(${offerHas(GIVE)}, 'both', 'in')
-    ELSE IIF(
-      ${offerHas(GIVE)}, IIF(${offerHas(RECEIVE)}, 'both', 'out'),
-      IIF(${offerHas(RECEIVE)}, 'in', 'none')
-    )
-  END
-`;
-
-function transferSend(condition: Sql): Sql {
-  return sql`EXISTS (
-    SELECT 1 FROM work_step AS send JOIN transfer_detail AS detail ON detail.step_id = send.id
-    WHERE ${condition} AND entry.accountId IN (detail.account_id, detail.destination_account_id)
-  )`;
-}
-
-// An offer of ours carries the transfer's command in its message until its hop knows the offer.
-const IS_TRANSFER = sql`(
-  ${WITH_PEER} AND ${transferSend(sql`
-    send.account_id IN (entry.accountId, entry.peerAccountId) AND send.offer_id = entry.offerId
-  `)}
-  OR entry.message LIKE 'Kestrova transfer %'
-    AND ${transferSend(sql`send.command_id = substr(entry.message, 19) AND send.offer_id IS NULL`)}
-)`;
-
-// The offers that CSFloat names for its trades, and those that the desk sent for them.
-const CSFLOAT_OFFERS = sql`
-  SELECT account_id, offer_id FROM csfloat_trade
-  UNION ALL
-  SELECT send.account_id, send.offer_id FROM work_step AS send INDEXED BY work_step_offer
-  CROSS JOIN csfloat_trade AS sale
-    ON sale.account_id = send.account_id AND sale.trade_id = send.target_id
-  WHERE send.offer_id IS NOT NULL AND send.kind = 'CSFLOAT_SEND'
-`;
-
-/** The buyer of a `sale` of the account with that Steam id, the seller of a purchase. */
-const otherParty = (own: Sql): Sql =>
-  sql`IIF(sale.seller_steam_id = ${own}, ${saleSays(sql`buyerSteamId`)}, sale.seller_steam_id)`;
-
-// Of a sale of ours the item went to the buyer, of a purchase it came from the seller.
-const MOVED_CSFLOAT_ITEM = anyLine(
-  sql`
-    (${GIVE}) = (sale.seller_steam_id = entry.ownSteamId64)
-    AND ${otherParty(sql`entry.ownSteamId64`)} = entry.counterpartySteamId64
-  `,
-  sql`
-    CROSS JOIN csfloat_trade AS sale
-      ON sale.account_id = line.account_id AND sale.asset_id = line.asset_id
-  `,
-);
-
-const IS_MARKETPLACE = sql`
-  EXISTS (
-    SELECT 1 FROM (${CSFLOAT_OFFERS})
-    WHERE account_id = entry.accountId AND offer_id = entry.offerId
-  ) OR ${MOVED_CSFLOAT_ITEM}
-`;
-
-// The same for all entries of an account. Its offers and parties on CSFloat are gathered once, and
-// only what went to or came from such a party has its lines looked at.
-const AMONG_MARKETPLACE = sql`
-  entry.offerId IN (
-    SELECT offer_id FROM (${CSFLOAT_OFFERS}) WHERE account_id = (SELECT id FROM mine)
-  ) OR entry.counterpartySteamId64 IN (
-    SELECT ${otherParty(sql`mine.steam_id64`)}
-    FROM mine CROSS JOIN csfloat_trade AS sale ON sale.account_id = mine.id
-  ) AND ${MOVED_CSFLOAT_ITEM}
-`;
-
-function originClassSql(isMarketplace: Sql): Sql {
-  return sql`
-    CASE
-      WHEN ${IS_TRANSFER} THEN 'transfers'
-      WHEN entry.on_csfloat AND (${isMarketplace}) THEN 'marketplace'
-      WHEN ${WITH_PEER} THEN 'transfers'
-      ELSE 'other'
-    END
-  `;
-}
-
-const ORIGIN_CLASS = originClassSql(AMONG_MARKETPLACE);
 
 // A trade between two accounts in scope has an entry on both. The sent offer tells it best, then
 // the received one, then the bare trade.
@@ -343,9 +205,9 @@ export function tradeKeysQuery(asked: Asked, filter: TradeFilter, since?: string
     const inPhase = phase === 'current' ? sql`IN ${current}` : sql`NOT IN ${current}`;
     where.push({ sql: sql`${STAGE} ${inPhase}`, params: [] });
   }
-  if (origin) where.push({ sql: sql`${ORIGIN_CLASS} = ?`, params: [origin] });
-  if (flow === 'out') where.push({ sql: anyLine(GIVE), params: [] });
-  else if (flow === 'in') where.push({ sql: anyLine(RECEIVE), params: [] });
+  if (origin) where.push({ sql: sql`${ORIGIN_CLASS_IN_LIST} = ?`, params: [origin] });
+  if (flow === 'out') where.push({ sql: GIVES, params: [] });
+  else if (flow === 'in') where.push({ sql: RECEIVES, params: [] });
   else if (flow) where.push({ sql: sql`${FLOW} IN (?, 'both')`, params: [flow] });
   const columns = sql`entry.sortAt, entry.accountId, entry.entryKey, entry.now`;
   return tradeActivityQuery(asked, columns, where, since);
@@ -353,14 +215,14 @@ export function tradeKeysQuery(asked: Asked, filter: TradeFilter, since?: string
 
 /** The words of every entry of an account that no twin tells. */
 export function tradeWordsQuery(asked: Asked): Query {
-  const columns = sql`${STAGE} AS stage, ${ORIGIN_CLASS} AS origin, ${FLOW} AS flow`;
+  const columns = sql`${STAGE} AS stage, ${ORIGIN_CLASS_IN_LIST} AS origin, ${FLOW} AS flow`;
   return tradeActivityQuery(asked, columns, [ONCE]);
 }
 
 const WHOLE_ENTRY = sql`
   entry.accountId, entry.entryKey, entry.offerId, entry.tradeId, entry.direction,
   entry.offerStatus, entry.tradeStatus, entry.counterpartySteamId64, entry.peerAccountId,
-  NULL AS phase, ${STAGE} AS stage, ${originClassSql(IS_MARKETPLACE)} AS originClass, ${FLOW} AS flow,
+  NULL AS phase, ${STAGE} AS stage, ${ORIGIN_CLASS} AS originClass, ${FLOW} AS flow,
   entry.listed, entry.sortAt, entry.createdAt, entry.acceptedAt, entry.settlesAt, entry.reversesTradeId,
   ${TRANSFER_STATE} AS transferState
 `;

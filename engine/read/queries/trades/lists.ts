@@ -10,13 +10,13 @@ import { boundResponse, distinctScopeAccounts, revisionOf, writesOf } from '../s
 import {
   type Asked,
   type EntryKey,
-  phaseOf,
   type TradeFilter,
   tradeEntries,
   tradeKeysQuery,
   tradeWordsQuery,
 } from './entries.ts';
 import { tradeEntryRows } from './rows.ts';
+import { phaseOf } from './words.ts';
 
 type TradesListRequest = Pick<PageRequest, 'accountIds' | 'pageSize' | 'cursor'> & TradeFilter;
 

@@ -190,7 +190,7 @@ function numberOf(value: unknown): number | null {
 }
 
 /** Whether CSFloat could have been found behind a trade, had it been there. */
-export type CsfloatCheckOf = (entry: TradeEntry) => CsfloatCheck;
+type CsfloatCheckOf = (entry: TradeEntry) => CsfloatCheck;
 
 /** The check for the entries of one read: it asks about each of their accounts once. */
 export function csfloatCheck(record: RecordConnection): CsfloatCheckOf {

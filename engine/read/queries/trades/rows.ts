@@ -23,6 +23,10 @@ interface TradeEntryRow {
   row: TradeListRow;
 }
 
+export function tradeEntryRow(record: RecordConnection, entry: TradeEntry): TradeEntryRow {
+  return tradeEntryRows(record, [entry])[0] as TradeEntryRow;
+}
+
 export function tradeEntryRows(
   record: RecordConnection,
   entries: readonly TradeEntry[],

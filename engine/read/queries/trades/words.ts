@@ -1,0 +1,162 @@
+import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
+import { type Sql, sql } from '#engine/db/sql.ts';
+import type { TradePhase, TradeStage } from '#shared/answers/trades.ts';
+import { saleSays } from './lines.ts';
+
+// The words that a trade is filtered and counted by: its phase, stage, flow and origin. The pieces of
+// SQL read them from an `entry`, and ask the cheap questions first since a list asks every trade.
+
+export const CURRENT_STAGES: readonly TradeStage[] = ['to-be-confirmed', 'reversal-period'];
+
+export function phaseOf(stage: TradeStage): TradePhase {
+  return CURRENT_STAGES.includes(stage) ? 'current' : 'past';
+}
+
+// The other side of a transfer is always an account of the record: it is found by that account, and
+// no hop is looked for behind the many trades with strangers.
+export const WITH_PEER = sql`entry.peerAccountId IS NOT NULL`;
+
+export const TRANSFER_STATE = sql`
+  COALESCE((
+    SELECT send.state FROM work_step AS send
+    WHERE send.account_id = entry.accountId AND send.offer_id = entry.offerId
+      AND send.kind = 'SEND'
+  ), IIF(${WITH_PEER}, (
+    SELECT send.state FROM work_step AS send
+    JOIN transfer_detail AS detail ON detail.step_id = send.id
+    WHERE send.account_id = entry.peerAccountId AND send.offer_id = entry.offerId
+      AND detail.destination_account_id = entry.accountId
+  ), NULL))
+`;
+
+export const STAGE = sql`
+  CASE
+    WHEN entry.tradeStatus IN ('ROLLED_BACK', 'REVERSED') THEN 'reversed'
+    WHEN (entry.tradeStatus = 'COMPLETE' OR entry.offerStatus = 'ACCEPTED')
+      AND entry.settlesAt > entry.now THEN 'reversal-period'
+    WHEN ${WITH_PEER} AND ${TRANSFER_STATE} IN ${openStepStatesSql} THEN 'to-be-confirmed'
+    WHEN entry.tradeStatus = 'COMPLETE' THEN 'finalized'
+    WHEN entry.tradeStatus = 'FAILED' THEN 'ended'
+    WHEN entry.tradeStatus IS NOT NULL OR entry.offerStatus = 'ACCEPTED' THEN 'to-be-confirmed'
+    WHEN entry.listed
+      AND entry.offerStatus IN ('ACTIVE', 'PENDING_CONFIRMATION', 'ESCROW', 'UNKNOWN')
+      THEN 'to-be-confirmed'
+    ELSE 'ended'
+  END
+`;
+
+// The lines of an entry are those of its trade, and those of its offer that no trade has taken over.
+const OF_TRADE = sql`line.account_id = entry.accountId AND line.trade_id = entry.tradeId`;
+const OF_OFFER = sql`
+  line.account_id = entry.accountId AND line.offer_id = entry.offerId AND +line.trade_id IS NULL
+`;
+
+const tradeHas = (condition: Sql, joined = sql``): Sql => sql`
+  entry.tradeId IS NOT NULL
+  AND EXISTS (SELECT 1 FROM trade_line AS line ${joined} WHERE ${OF_TRADE} AND ${condition})
+`;
+const offerHas = (condition: Sql, joined = sql``): Sql => sql`
+  entry.offerId IS NOT NULL
+  AND EXISTS (SELECT 1 FROM trade_line AS line ${joined} WHERE ${OF_OFFER} AND ${condition})
+`;
+
+function anyLine(condition: Sql, joined = sql``): Sql {
+  return sql`(${tradeHas(condition, joined)} OR ${offerHas(condition, joined)})`;
+}
+
+const GIVE = sql`line.side = 'GIVE'`;
+const RECEIVE = sql`line.side = 'RECEIVE'`;
+
+export const GIVES = anyLine(GIVE);
+export const RECEIVES = anyLine(RECEIVE);
+
+// One look at the trade's lines tells most; the offer's are asked only for a side that is missing.
+export const FLOW = sql`
+  CASE IIF(entry.tradeId IS NULL, NULL, (
+    SELECT 2 * MAX(${GIVE}) + MAX(${RECEIVE}) FROM trade_line AS line WHERE ${OF_TRADE}
+  ))
+    WHEN 3 THEN 'both'
+    WHEN 2 THEN IIF(${offerHas(RECEIVE)}, 'both', 'out')
+    WHEN 1 THEN IIF(${offerHas(GIVE)}, 'both', 'in')
+    ELSE IIF(
+      ${offerHas(GIVE)}, IIF(${offerHas(RECEIVE)}, 'both', 'out'),
+      IIF(${offerHas(RECEIVE)}, 'in', 'none')
+    )
+  END
+`;
+
+function transferSend(condition: Sql): Sql {
+  return sql`EXISTS (
+    SELECT 1 FROM work_step AS send JOIN transfer_detail AS detail ON detail.step_id = send.id
+    WHERE ${condition} AND entry.accountId IN (detail.account_id, detail.destination_account_id)
+  )`;
+}
+
+// An offer of ours carries the transfer's command in its message until its hop knows the offer.
+const IS_TRANSFER = sql`(
+  ${WITH_PEER} AND ${transferSend(sql`
+    send.account_id IN (entry.accountId, entry.peerAccountId) AND send.offer_id = entry.offerId
+  `)}
+  OR entry.message LIKE 'Kestrova transfer %'
+    AND ${transferSend(sql`send.command_id = substr(entry.message, 19) AND send.offer_id IS NULL`)}
+)`;
+
+// The offers that CSFloat names for its trades, and those that the desk sent for them.
+const CSFLOAT_OFFERS = sql`
+  SELECT account_id, offer_id FROM csfloat_trade
+  UNION ALL
+  SELECT send.account_id, send.offer_id FROM work_step AS send INDEXED BY work_step_offer
+  CROSS JOIN csfloat_trade AS sale
+    ON sale.account_id = send.account_id AND sale.trade_id = send.target_id
+  WHERE send.offer_id IS NOT NULL AND send.kind = 'CSFLOAT_SEND'
+`;
+
+/** The buyer of a `sale` of the account with that Steam id, the seller of a purchase. */
+const otherParty = (own: Sql): Sql =>
+  sql`IIF(sale.seller_steam_id = ${own}, ${saleSays(sql`buyerSteamId`)}, sale.seller_steam_id)`;
+
+// Of a sale of ours the item went to the buyer, of a purchase it came from the seller.
+const MOVED_CSFLOAT_ITEM = anyLine(
+  sql`
+    (${GIVE}) = (sale.seller_steam_id = entry.ownSteamId64)
+    AND ${otherParty(sql`entry.ownSteamId64`)} = entry.counterpartySteamId64
+  `,
+  sql`
+    CROSS JOIN csfloat_trade AS sale
+      ON sale.account_id = line.account_id AND sale.asset_id = line.asset_id
+  `,
+);
+
+const IS_MARKETPLACE = sql`
+  EXISTS (
+    SELECT 1 FROM (${CSFLOAT_OFFERS})
+    WHERE account_id = entry.accountId AND offer_id = entry.offerId
+  ) OR ${MOVED_CSFLOAT_ITEM}
+`;
+
+// The same for all entries of an account. Its offers and parties on CSFloat are gathered once, and
+// only what went to or came from such a party has its lines looked at.
+const AMONG_MARKETPLACE = sql`
+  entry.offerId IN (
+    SELECT offer_id FROM (${CSFLOAT_OFFERS}) WHERE account_id = (SELECT id FROM mine)
+  ) OR entry.counterpartySteamId64 IN (
+    SELECT ${otherParty(sql`mine.steam_id64`)}
+    FROM mine CROSS JOIN csfloat_trade AS sale ON sale.account_id = mine.id
+  ) AND ${MOVED_CSFLOAT_ITEM}
+`;
+
+function originClassSql(isMarketplace: Sql): Sql {
+  return sql`
+    CASE
+      WHEN ${IS_TRANSFER} THEN 'transfers'
+      WHEN entry.on_csfloat AND (${isMarketplace}) THEN 'marketplace'
+      WHEN ${WITH_PEER} THEN 'transfers'
+      ELSE 'other'
+    END
+  `;
+}
+
+/** For a few entries of any accounts. */
+export const ORIGIN_CLASS = originClassSql(IS_MARKETPLACE);
+/** For all entries of the one account in `mine`. */
+export const ORIGIN_CLASS_IN_LIST = originClassSql(AMONG_MARKETPLACE);
