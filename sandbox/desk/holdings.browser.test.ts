@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { Page as Rows } from '#shared/answers/page.ts';
-import { invoke, type OpenDesk, openDesk } from './open-desk.ts';
+import { invoke, type OpenDesk, openDesk, shows } from './open-desk.ts';
 
 const PROGRAM = resolve('dist/sandbox/sandbox-desk.js');
 
@@ -64,7 +64,7 @@ test('what lies in storage is there after the sign-in, and a new name outlives t
   desk = await openDesk(folder, PROGRAM);
   page = desk.page;
   await openUnits(page);
-  await page.waitForSelector('::-p-text(Été 2026)');
+  await shows(page, '::-p-text(Été 2026)');
   // Not only the record says so: the game does, too.
   await page.waitForFunction(
     async () => {

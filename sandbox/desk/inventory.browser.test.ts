@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type OpenDesk, openDesk } from './open-desk.ts';
+import { type OpenDesk, openDesk, shows } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'kestrova-inventory-'));
@@ -34,7 +34,7 @@ async function search(text: string): Promise<void> {
 
 /** Takes the first suggestion once it says what is meant. */
 async function takeFirst(suggestion: string): Promise<void> {
-  await page.waitForSelector(`[role=option][aria-selected=true] ::-p-text(${suggestion})`);
+  await shows(page, `[role=option][aria-selected=true] ::-p-text(${suggestion})`);
   await page.keyboard.press('Enter');
 }
 
@@ -46,7 +46,7 @@ test('a new trader finds the five most worn AK-47s kept in storage units', async
   // The list fills by itself while the desk looks into the new account.
   await page.waitForSelector('.group-row');
   // What lies in storage is there once the account's summary counts it.
-  await page.waitForSelector('.metrics ::-p-text(1,950)');
+  await shows(page, '.metrics ::-p-text(1,950)');
   await search('ak-47');
   await takeFirst('AK-47');
   await search('storage');
@@ -79,17 +79,17 @@ test('a storage unit gets a new name, and Steam shows it', async () => {
   await pressWithControl('a');
   await page.keyboard.type('Capsules 2026');
   await page.keyboard.press('Enter');
-  await page.waitForSelector('::-p-text(Steam shows “Capsules 2026”)');
-  await page.waitForSelector('.tile ::-p-text(Capsules 2026)');
+  await shows(page, '::-p-text(Steam shows “Capsules 2026”)');
+  await shows(page, '.tile ::-p-text(Capsules 2026)');
 
   await page.locator('::-p-text(Show items in storage unit)').click();
-  await page.waitForSelector('.chip ::-p-text(Storage unit: Capsules 2026)');
-  await page.waitForSelector('.list-head ::-p-text(250 records)');
+  await shows(page, '.chip ::-p-text(Storage unit: Capsules 2026)');
+  await shows(page, '.list-head ::-p-text(250 records)');
 }, 60_000);
 
 test('"Select all" of a group takes its own copies, whatever else the search finds', async () => {
   await signIn(page, 'finn');
-  await page.waitForSelector('.metrics ::-p-text(220)');
+  await shows(page, '.metrics ::-p-text(220)');
   await page.locator('.account-tab ::-p-text(All accounts)').click();
   await page.locator('::-p-aria(Grouped)').click();
   await search('famas');
@@ -97,6 +97,6 @@ test('"Select all" of a group takes its own copies, whatever else the search fin
   // Cora holds one of them, Finn four, and both hold other skins of that rifle.
   await page.locator('.list[aria-busy=false] [aria-label="Expand FAMAS | Djinn"]').hover();
   await page.locator('[aria-label="Select all FAMAS | Djinn"]').click();
-  await page.waitForSelector('::-p-text(4 items selected)');
+  await shows(page, '::-p-text(4 items selected)');
   expect(await texts('.group-row .picked')).toEqual(['4 selected']);
 }, 60_000);

@@ -25,6 +25,11 @@ export function invoke<Answer>(
   return page.evaluate((sent) => window.trading?.invoke?.(sent), command) as Promise<Answer>;
 }
 
+/** Looks in every frame: a plain wait would sleep through a change of the words alone. */
+export async function shows(page: Page, selector: string): Promise<void> {
+  await page.waitForSelector(selector, { visible: true });
+}
+
 const PROGRAM = resolve('dist/sandbox/quiet-desk.js');
 
 /** Starts the built desk on a user-data folder and finds its window. */
