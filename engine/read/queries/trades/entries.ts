@@ -13,8 +13,7 @@ import {
   CURRENT_STAGES,
   FLOW,
   GIVES,
-  ORIGIN_CLASS,
-  ORIGIN_CLASS_IN_LIST,
+  originClassSql,
   phaseOf,
   RECEIVES,
   STAGE,
@@ -29,7 +28,7 @@ export interface TradeFilter {
   flow?: TradeFlow | undefined;
 }
 
-const SCOPE = sql`
+const OWNERS = sql`
   SELECT account.id, account.steam_id64, ? AS now,
     (
       SELECT id FROM observation INDEXED BY observation_account_surface
@@ -38,7 +37,7 @@ const SCOPE = sql`
       ORDER BY id DESC LIMIT 1
     ) AS last_walk,
     EXISTS (SELECT 1 FROM csfloat_trade WHERE account_id = account.id) AS on_csfloat
-  FROM account WHERE account.id IN (SELECT value FROM json_each(?))
+  FROM account
 `;
 
 // Steam leaves the other party out of some trades; the text is empty then.
@@ -46,10 +45,14 @@ const COUNTERPARTY = sql`
   COALESCE(NULLIF(trade.counterparty_steam_id64, ''), offer.counterparty_steam_id64)
 `;
 
-// The account whose entries are asked for, and all that are in view with it.
+// The account whose entries are asked for, all that are in view with it, and its suspects.
 const ACCOUNTS = sql`
-  scope AS MATERIALIZED (${SCOPE}), mine AS MATERIALIZED (SELECT * FROM scope WHERE id = ?)
+  mine AS MATERIALIZED (${OWNERS} WHERE account.id = ?),
+  scope AS NOT MATERIALIZED (SELECT value FROM json_each(?)),
+  suspect AS NOT MATERIALIZED (SELECT value FROM json_each(?))
 `;
+
+const ORIGIN_CLASS = originClassSql(sql`COALESCE(entry.offerId, entry.tradeId) IN suspect`);
 
 const offersIn = (from: Sql): Sql => sql`
   SELECT mine.id AS accountId, 'offer:' || offer.offer_id AS entryKey,
@@ -93,7 +96,7 @@ const bareTradesIn = (from: Sql): Sql => sql`
 // A trade between two accounts in scope has an entry on both. The sent offer tells it best, then
 // the received one, then the bare trade.
 const TOLD_BY_ITS_TWIN = sql`(
-  ${WITH_PEER} AND entry.peerAccountId IN (SELECT id FROM scope) AND (
+  ${WITH_PEER} AND entry.peerAccountId IN scope AND (
     EXISTS (
       SELECT 1 FROM trade_offer AS twin
       WHERE twin.account_id = entry.peerAccountId
@@ -165,10 +168,12 @@ export interface Asked {
   accountId: string;
   accounts: readonly string[];
   now: string;
+  /** Its `csfloatSuspects`, where the origin of its trades is asked for. */
+  suspects?: string | undefined;
 }
 
 function tradeActivityQuery(
-  { accountId, accounts, now }: Asked,
+  { accountId, accounts, now, suspects = '[]' }: Asked,
   columns: Sql,
   conditions: readonly Query[],
   since?: string,
@@ -180,8 +185,9 @@ function tradeActivityQuery(
     sql: sql`WITH ${ACCOUNTS} ${tradeActivitySql(columns, where.sql, reach)}`,
     params: [
       now,
-      JSON.stringify(accounts),
       accountId,
+      JSON.stringify(accounts),
+      suspects,
       ...times(3),
       ...where.params,
       ...times(2),
@@ -205,7 +211,7 @@ export function tradeKeysQuery(asked: Asked, filter: TradeFilter, since?: string
     const inPhase = phase === 'current' ? sql`IN ${current}` : sql`NOT IN ${current}`;
     where.push({ sql: sql`${STAGE} ${inPhase}`, params: [] });
   }
-  if (origin) where.push({ sql: sql`${ORIGIN_CLASS_IN_LIST} = ?`, params: [origin] });
+  if (origin) where.push({ sql: sql`${ORIGIN_CLASS} = ?`, params: [origin] });
   if (flow === 'out') where.push({ sql: GIVES, params: [] });
   else if (flow === 'in') where.push({ sql: RECEIVES, params: [] });
   else if (flow) where.push({ sql: sql`${FLOW} IN (?, 'both')`, params: [flow] });
@@ -215,20 +221,21 @@ export function tradeKeysQuery(asked: Asked, filter: TradeFilter, since?: string
 
 /** The words of every entry of an account that no twin tells. */
 export function tradeWordsQuery(asked: Asked): Query {
-  const columns = sql`${STAGE} AS stage, ${ORIGIN_CLASS_IN_LIST} AS origin, ${FLOW} AS flow`;
+  const columns = sql`${STAGE} AS stage, ${ORIGIN_CLASS} AS origin, ${FLOW} AS flow`;
   return tradeActivityQuery(asked, columns, [ONCE]);
 }
 
 const WHOLE_ENTRY = sql`
   entry.accountId, entry.entryKey, entry.offerId, entry.tradeId, entry.direction,
   entry.offerStatus, entry.tradeStatus, entry.counterpartySteamId64, entry.peerAccountId,
-  NULL AS phase, ${STAGE} AS stage, ${ORIGIN_CLASS} AS originClass, ${FLOW} AS flow,
+  NULL AS phase, ${STAGE} AS stage, ${originClassSql(sql`entry.on_csfloat`)} AS originClass, ${FLOW} AS flow,
   entry.listed, entry.sortAt, entry.createdAt, entry.acceptedAt, entry.settlesAt, entry.reversesTradeId,
   ${TRANSFER_STATE} AS transferState
 `;
 
 const NAMED_ENTRIES = sql`
-  WITH mine AS MATERIALIZED (${SCOPE}) ${tradeActivitySql(WHOLE_ENTRY, sql`TRUE`, NAMED)}
+  WITH mine AS MATERIALIZED (${OWNERS})
+  ${tradeActivitySql(WHOLE_ENTRY, sql`TRUE`, NAMED)}
 `;
 
 export type EntryKey = Pick<TradeEntry, 'accountId' | 'entryKey'>;
@@ -239,14 +246,13 @@ export function tradeEntries(
   keys: readonly EntryKey[],
   now: string,
 ): TradeEntry[] {
-  const accounts = JSON.stringify([...new Set(keys.map(({ accountId }) => accountId))]);
   const ids = (prefix: string) =>
     JSON.stringify(
       keys
         .filter(({ entryKey }) => entryKey.startsWith(prefix))
         .map(({ accountId, entryKey }) => [accountId, entryKey.slice(prefix.length)]),
     );
-  const params = [now, accounts, ids('offer:'), ids('trade:')];
+  const params = [now, ids('offer:'), ids('trade:')];
   const nameOf = ({ accountId, entryKey }: EntryKey) => `${accountId} ${entryKey}`;
   const entries = new Map<string, TradeEntry>();
   for (const entry of rowsOf<TradeEntry>(record, { sql: NAMED_ENTRIES, params })) {

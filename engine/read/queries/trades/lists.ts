@@ -16,7 +16,7 @@ import {
   tradeWordsQuery,
 } from './entries.ts';
 import { tradeEntryRows } from './rows.ts';
-import { phaseOf } from './words.ts';
+import { csfloatSuspects, phaseOf } from './words.ts';
 
 type TradesListRequest = Pick<PageRequest, 'accountIds' | 'pageSize' | 'cursor'> & TradeFilter;
 
@@ -40,7 +40,9 @@ export function pageTradeEntries(
   };
   const accounts = distinctScopeAccounts(record, accountIds);
   const keysOf = (since?: string) =>
-    accounts.map((accountId) => tradeKeysQuery({ accountId, accounts, now }, request, since));
+    askedOfEach(record, accounts, now, origin !== undefined).map((asked) =>
+      tradeKeysQuery(asked, request, since),
+    );
   // A list is mostly made of the last weeks, and years need not be put in order for its first page.
   const latest = (count: number, ofAll: number) => {
     const revision = revisionOf(record, accounts);
@@ -70,6 +72,23 @@ export function pageTradeEntries(
   );
 }
 
+function askedOfEach(
+  record: RecordConnection,
+  accounts: readonly string[],
+  now: string,
+  withOrigin: boolean,
+): Asked[] {
+  const suspects = withOrigin
+    ? partOf('suspects', revisionOf(record, accounts), () => csfloatSuspects(record))
+    : undefined;
+  return accounts.map((accountId) => ({
+    accountId,
+    accounts,
+    now,
+    suspects: suspects?.get(accountId),
+  }));
+}
+
 function rowsOfEntries(record: RecordConnection, keys: readonly ChosenKey[]): TradeListRow[] {
   // Later pages tell each trade as it was when the list was made, or a list of one stage would show
   // others.
@@ -88,9 +107,9 @@ export function summariseTrades(
   const accounts = distinctScopeAccounts(record, request.accountIds);
   const revision = revisionOf(record, accounts);
   const counts = new Map<string, TradeSummaryCount>();
-  for (const accountId of accounts) {
-    const count = () => countWords(record, { accountId, accounts, now });
-    for (const counted of partOf(accountId, revision, count)) {
+  for (const asked of askedOfEach(record, accounts, now, true)) {
+    const count = () => countWords(record, asked);
+    for (const counted of partOf(`words ${asked.accountId}`, revision, count)) {
       const { stage, origin, flow } = counted;
       const words = `${phaseOf(stage)} ${stage} ${origin} ${flow}`;
       const count = counted.count + (counts.get(words)?.count ?? 0);

@@ -1,3 +1,4 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { TradePhase, TradeStage } from '#shared/answers/trades.ts';
@@ -111,15 +112,14 @@ const CSFLOAT_OFFERS = sql`
   WHERE send.offer_id IS NOT NULL AND send.kind = 'CSFLOAT_SEND'
 `;
 
-/** The buyer of a `sale` of the account with that Steam id, the seller of a purchase. */
-const otherParty = (own: Sql): Sql =>
-  sql`IIF(sale.seller_steam_id = ${own}, ${saleSays(sql`buyerSteamId`)}, sale.seller_steam_id)`;
-
 // Of a sale of ours the item went to the buyer, of a purchase it came from the seller.
 const MOVED_CSFLOAT_ITEM = anyLine(
   sql`
-    (${GIVE}) = (sale.seller_steam_id = entry.ownSteamId64)
-    AND ${otherParty(sql`entry.ownSteamId64`)} = entry.counterpartySteamId64
+    entry.counterpartySteamId64 = IIF(
+      sale.seller_steam_id = entry.ownSteamId64,
+      IIF(${GIVE}, ${saleSays(sql`buyerSteamId`)}, NULL),
+      IIF(${RECEIVE}, sale.seller_steam_id, NULL)
+    )
   `,
   sql`
     CROSS JOIN csfloat_trade AS sale
@@ -134,29 +134,36 @@ const IS_MARKETPLACE = sql`
   ) OR ${MOVED_CSFLOAT_ITEM}
 `;
 
-// The same for all entries of an account. Its offers and parties on CSFloat are gathered once, and
-// only what went to or came from such a party has its lines looked at.
-const AMONG_MARKETPLACE = sql`
-  entry.offerId IN (
-    SELECT offer_id FROM (${CSFLOAT_OFFERS}) WHERE account_id = (SELECT id FROM mine)
-  ) OR entry.counterpartySteamId64 IN (
-    SELECT ${otherParty(sql`mine.steam_id64`)}
-    FROM mine CROSS JOIN csfloat_trade AS sale ON sale.account_id = mine.id
-  ) AND ${MOVED_CSFLOAT_ITEM}
+// No index leads from an item to its lines. To read them all in a row is still quicker than to look
+// at those of each entry.
+const SUSPECTS = sql`
+  SELECT account_id AS accountId, JSON_GROUP_ARRAY(id) AS ids
+  FROM (
+    SELECT line.account_id, COALESCE(offer.offer_id, line.trade_id, line.offer_id) AS id
+    FROM trade_line AS line NOT INDEXED
+    LEFT JOIN trade_offer AS offer
+      ON offer.account_id = line.account_id AND offer.trade_id = line.trade_id
+    WHERE line.asset_id IN (SELECT asset_id FROM csfloat_trade)
+    UNION ALL
+    SELECT * FROM (${CSFLOAT_OFFERS}) WHERE offer_id IS NOT NULL
+  )
+  GROUP BY account_id
 `;
 
-function originClassSql(isMarketplace: Sql): Sql {
+/** By account, the entries that CSFloat may lie behind: a JSON list of offer ids, else trade ids. */
+export function csfloatSuspects(record: RecordConnection): Map<string, string> {
+  const found = record.statement<[], { accountId: string; ids: string }>(SUSPECTS).all();
+  return new Map(found.map(({ accountId, ids }) => [accountId, ids]));
+}
+
+/** CSFloat is looked for only behind the entries that meet the condition. */
+export function originClassSql(isSuspect: Sql): Sql {
   return sql`
     CASE
       WHEN ${IS_TRANSFER} THEN 'transfers'
-      WHEN entry.on_csfloat AND (${isMarketplace}) THEN 'marketplace'
+      WHEN ${isSuspect} AND (${IS_MARKETPLACE}) THEN 'marketplace'
       WHEN ${WITH_PEER} THEN 'transfers'
       ELSE 'other'
     END
   `;
 }
-
-/** For a few entries of any accounts. */
-export const ORIGIN_CLASS = originClassSql(IS_MARKETPLACE);
-/** For all entries of the one account in `mine`. */
-export const ORIGIN_CLASS_IN_LIST = originClassSql(AMONG_MARKETPLACE);
