@@ -49,7 +49,10 @@ function nameKinds({ raw }: RecordConnection): void {
     UPDATE item SET def_index = ?, paint_index = ? WHERE def_index = ? AND paint_index IS ?
   `);
   const ofType = (type: ItemType) => table.filter((row) => row.type === type && !row.isDefault);
-  const skins = ofType('weapon').values();
+  // The table goes weapon by weapon, and a trader holds skins of all of them.
+  const skins = ofType('weapon')
+    .filter((_, index) => index % 4 === 0)
+    .values();
   const cases = ofType('case').values();
   const kinds = raw.prepare('SELECT DISTINCT def_index, paint_index FROM item').raw().all();
   // Upwards of all indexes in use first, so that no kind takes another's place.

@@ -5,7 +5,7 @@ import { valuesOf } from '../query.ts';
 import { recalled, remembered } from '../remembered.ts';
 import { sha256Json } from '../scope.ts';
 import { type HeldKind, readKinds } from './held.ts';
-import { sieve } from './sieve.ts';
+import { type Sieve, sieveOf } from './sieve.ts';
 import {
   hasInventoryFilter,
   hasTimeFilter,
@@ -38,6 +38,9 @@ export function choiceOf(
   return { filter, name: sha256Json(filter), now, asOf };
 }
 
+/** A filter can name most of the catalogue, so its sieve is made once for all accounts. */
+const sieves = new WeakMap<InventoryFilter, Sieve | null>();
+
 /** The chosen units of one account by kind, where they can be had without asking the record. */
 export function kindsAtHand(
   record: RecordConnection,
@@ -45,7 +48,9 @@ export function kindsAtHand(
   { filter }: Choice,
 ): HeldKind[] | null {
   const everything = recalled<HeldKind[]>(record, accountId, EVERYTHING);
-  return everything ? sieve(everything, filter) : null;
+  if (!everything) return null;
+  if (!sieves.has(filter)) sieves.set(filter, sieveOf(filter));
+  return sieves.get(filter)?.(everything) ?? null;
 }
 
 /** The chosen units of one account by kind. */

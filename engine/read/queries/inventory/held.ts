@@ -55,18 +55,34 @@ export function readKinds(
   );
   if (numbers.length === 0) return [];
   const told = part('what venues say', () => toldByVenues(record, accountId));
-  const slices = Array.from({ length: Math.ceil(numbers.length / SLICE) }, (_, slice) =>
-    part(`slice ${slice}`, () =>
-      readSlice(record, numbers.slice(slice * SLICE, (slice + 1) * SLICE), told),
-    ),
-  );
-  const kinds = new Map<string, HeldKind>();
-  for (const kind of slices.flat()) {
-    const known = kinds.get(kind.matchKey);
-    if (known) known.units.push(...kind.units);
-    else kinds.set(kind.matchKey, { ...kind, units: [...kind.units] });
+  const slices = Array.from({ length: Math.ceil(numbers.length / SLICE) }, (_, slice) => {
+    const wanted = () => JSON.stringify(numbers.slice(slice * SLICE, (slice + 1) * SLICE));
+    return part(`slice ${slice}`, () =>
+      rowsOf<UnitRow>(record, { sql: UNITS, params: [wanted()] }),
+    );
+  });
+
+  const byKind = new Map<string, [UnitRow, ...UnitRow[]]>();
+  for (const slice of slices) {
+    for (const row of slice) {
+      const rows = byKind.get(row.matchKey);
+      if (rows) rows.push(row);
+      else byKind.set(row.matchKey, [row]);
+    }
   }
-  return [...kinds.values()].sort((one, other) => (one.matchKey < other.matchKey ? -1 : 1));
+  // Made kind by kind, the units lie in memory as they are gone through, which is much quicker.
+  return [...byKind.values()]
+    .sort(([one], [other]) => (one.matchKey < other.matchKey ? -1 : 1))
+    .map((rows) => {
+      const [{ matchKey, defIndex, paintIndex, quality }] = rows;
+      return {
+        matchKey,
+        defIndex,
+        paintIndex,
+        quality,
+        units: rows.map((row) => unitOf(row, told)),
+      };
+    });
 }
 
 const MARKETABLE = sql`
@@ -104,29 +120,19 @@ type UnitRow = Omit<HeldKind, 'units'> &
   Pick<HeldUnit, 'number' | 'quantity' | 'casketId' | 'wear' | 'seed'> &
   Record<'isIndividual' | 'isInMain' | 'cannotTrade', 0 | 1>;
 
-function readSlice(
-  record: RecordConnection,
-  numbers: readonly number[],
-  told: ReturnType<typeof toldByVenues>,
-): HeldKind[] {
-  const kinds = new Map<string, HeldKind>();
-  for (const row of rowsOf<UnitRow>(record, { sql: UNITS, params: [JSON.stringify(numbers)] })) {
-    const { number, matchKey, defIndex, paintIndex, quality } = row;
-    const kind = kinds.get(matchKey) ?? { matchKey, defIndex, paintIndex, quality, units: [] };
-    kinds.set(matchKey, kind);
-    kind.units.push({
-      number,
-      quantity: row.quantity,
-      isIndividual: row.isIndividual === 1,
-      location: row.isInMain ? 'MAIN' : 'CASKET',
-      casketId: row.casketId,
-      wear: row.wear,
-      seed: row.seed,
-      listedOnSteam: told.steam.has(number),
-      listedOnCsfloat: told.csfloat.has(number),
-      cannotTrade: row.cannotTrade === 1,
-      marketable: told.marketable.get(number) ?? null,
-    });
-  }
-  return [...kinds.values()];
+function unitOf(row: UnitRow, told: ReturnType<typeof toldByVenues>): HeldUnit {
+  const { number, quantity, casketId, wear, seed } = row;
+  return {
+    number,
+    quantity,
+    isIndividual: row.isIndividual === 1,
+    location: row.isInMain ? 'MAIN' : 'CASKET',
+    casketId,
+    wear,
+    seed,
+    listedOnSteam: told.steam.has(number),
+    listedOnCsfloat: told.csfloat.has(number),
+    cannotTrade: row.cannotTrade === 1,
+    marketable: told.marketable.get(number) ?? null,
+  };
 }

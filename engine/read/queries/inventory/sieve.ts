@@ -2,11 +2,16 @@ import type { InventoryFilter } from '#shared/commands/types.ts';
 import type { HeldKind, HeldUnit } from './held.ts';
 import { hasInventoryFilter, hasWearFilter } from './units.ts';
 
+type WearBand = NonNullable<InventoryFilter['wearBands']>[number];
+
+/** Answers those of the units that a filter lets through. */
+export type Sieve = (kinds: readonly HeldKind[]) => HeldKind[];
+
 /**
- * Those of the units that the filter lets through, or null when it asks for something that only the
- * record can tell. It has to agree with `selectUnits`, and is some fifty times as quick.
+ * The filter as a sieve, or null when it asks for something that only the record can tell. It has to
+ * agree with `selectUnits`.
  */
-export function sieve(kinds: readonly HeldKind[], filter: InventoryFilter): HeldKind[] | null {
+export function sieveOf(filter: InventoryFilter): Sieve | null {
   const { location, casketId, listed, matchKeys, minWear, maxWear, paintSeed, wearBands, ...rest } =
     filter;
   if (hasInventoryFilter(rest)) return null;
@@ -21,15 +26,26 @@ export function sieve(kinds: readonly HeldKind[], filter: InventoryFilter): Held
     (maxWear === undefined || (unit.wear !== null && unit.wear <= maxWear)) &&
     (paintSeed === undefined || unit.seed === paintSeed);
   const named = matchKeys && new Set(matchKeys);
-  const bands = wearBands?.map((band) => ({ ...band, named: new Set(band.matchKeys) }));
+  const bands = wearBands && bandsByKind(wearBands);
 
-  return kinds.flatMap((kind) => {
-    if (named && !named.has(kind.matchKey)) return [];
-    const itsBands = bands?.filter((band) => band.named.has(kind.matchKey));
-    const isInBand = ({ wear }: HeldUnit) =>
-      itsBands === undefined ||
-      (wear !== null && itsBands.some((band) => wear >= band.minWear && wear <= band.maxWear));
-    const units = kind.units.filter((unit) => passes(unit) && isInBand(unit));
-    return units.length > 0 ? [{ ...kind, units }] : [];
-  });
+  return (kinds) =>
+    kinds.flatMap((kind) => {
+      if (named && !named.has(kind.matchKey)) return [];
+      let units = kind.units.filter(passes);
+      if (bands) units = units.filter(liesIn(bands.get(kind.matchKey) ?? []));
+      return units.length > 0 ? [{ ...kind, units }] : [];
+    });
+}
+
+function bandsByKind(wearBands: readonly WearBand[]): Map<string, WearBand[]> {
+  const byKind = new Map<string, WearBand[]>();
+  for (const band of wearBands) {
+    for (const key of band.matchKeys) byKind.set(key, [...(byKind.get(key) ?? []), band]);
+  }
+  return byKind;
+}
+
+function liesIn(bands: readonly WearBand[]): (unit: HeldUnit) => boolean {
+  return ({ wear }) =>
+    wear !== null && bands.some(({ minWear, maxWear }) => wear >= minWear && wear <= maxWear);
 }
