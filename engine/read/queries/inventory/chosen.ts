@@ -4,8 +4,8 @@ import type { InventoryFilter } from '#shared/commands/types.ts';
 import { valuesOf } from '../query.ts';
 import { recalled, remembered } from '../remembered.ts';
 import { sha256Json } from '../scope.ts';
-import { type HeldKind, readKinds } from './held.ts';
-import { type Sieve, sieveOf } from './sieve.ts';
+import { type HeldKind, numbersOf, readKinds } from './held.ts';
+import { sieveOf, sieveOfNumbers } from './sieve.ts';
 import {
   hasInventoryFilter,
   hasTimeFilter,
@@ -38,9 +38,6 @@ export function choiceOf(
   return { filter, name: sha256Json(filter), now, asOf };
 }
 
-/** A filter can name most of the catalogue, so its sieve is made once for all accounts. */
-const sieves = new WeakMap<InventoryFilter, Sieve | null>();
-
 /** The chosen units of one account by kind, where they can be had without asking the record. */
 export function kindsAtHand(
   record: RecordConnection,
@@ -48,9 +45,7 @@ export function kindsAtHand(
   { filter }: Choice,
 ): HeldKind[] | null {
   const everything = recalled<HeldKind[]>(record, accountId, EVERYTHING);
-  if (!everything) return null;
-  if (!sieves.has(filter)) sieves.set(filter, sieveOf(filter));
-  return sieves.get(filter)?.(everything) ?? null;
+  return (everything && sieveOf(filter)?.(everything)) ?? null;
 }
 
 /** The chosen units of one account by kind. */
@@ -60,9 +55,13 @@ export function chosenKinds(
   choice: Choice,
 ): HeldKind[] {
   const { filter, name, now } = choice;
-  const read = () => readKinds(record, accountId, name, selectUnits([accountId], filter, now));
+  const selected = () => selectUnits([accountId], filter, now);
+  const read = () => readKinds(record, accountId, name, selected());
   if (!hasInventoryFilter(filter)) return remembered(record, accountId, EVERYTHING, read);
-  return kindsAtHand(record, accountId, choice) ?? read();
+  const everything = recalled<HeldKind[]>(record, accountId, EVERYTHING);
+  if (!everything) return read();
+  // What only the record can tell, it tells by row numbers: the units need not be read again.
+  return (sieveOf(filter) ?? sieveOfNumbers(numbersOf(record, selected())))(everything);
 }
 
 const FEW = 2000;

@@ -37,6 +37,10 @@ export function quantityOf(rows: readonly { quantity: number }[]): number {
   return rows.reduce((total, { quantity }) => total + quantity, 0);
 }
 
+export function numbersOf(record: RecordConnection, selected: UnitSelection): number[] {
+  return valuesOf(record, queryUnits(selected, sql`item.rowid`));
+}
+
 /** So many units are read in the time for which a long read may hold the thread. */
 const SLICE = 2500;
 
@@ -50,9 +54,7 @@ export function readKinds(
   const part = <Value>(what: string, derive: () => Value) =>
     partOfAccount(record, accountId, `${what} of ${name}`, derive);
   // In the order in which they are stored, where they are read quickest.
-  const numbers = part('numbers', () =>
-    valuesOf<number>(record, queryUnits(selected, sql`item.rowid`)).sort((a, b) => a - b),
-  );
+  const numbers = part('numbers', () => numbersOf(record, selected).sort((a, b) => a - b));
   if (numbers.length === 0) return [];
   const told = part('what venues say', () => toldByVenues(record, accountId));
   const slices = Array.from({ length: Math.ceil(numbers.length / SLICE) }, (_, slice) => {

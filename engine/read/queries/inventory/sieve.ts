@@ -5,7 +5,10 @@ import { hasInventoryFilter, hasWearFilter } from './units.ts';
 type WearBand = NonNullable<InventoryFilter['wearBands']>[number];
 
 /** Answers those of the units that a filter lets through. */
-export type Sieve = (kinds: readonly HeldKind[]) => HeldKind[];
+type Sieve = (kinds: readonly HeldKind[]) => HeldKind[];
+
+/** A filter can name most of the catalogue, so its sieve is made once for all accounts. */
+const sieves = new WeakMap<InventoryFilter, Sieve>();
 
 /**
  * The filter as a sieve, or null when it asks for something that only the record can tell. It has to
@@ -15,6 +18,8 @@ export function sieveOf(filter: InventoryFilter): Sieve | null {
   const { location, casketId, listed, matchKeys, minWear, maxWear, paintSeed, wearBands, ...rest } =
     filter;
   if (hasInventoryFilter(rest)) return null;
+  const known = sieves.get(filter);
+  if (known) return known;
 
   const individualOnly = hasWearFilter(filter);
   const passes = (unit: HeldUnit) =>
@@ -28,13 +33,26 @@ export function sieveOf(filter: InventoryFilter): Sieve | null {
   const named = matchKeys && new Set(matchKeys);
   const bands = wearBands && bandsByKind(wearBands);
 
+  const sieve = keeping(({ matchKey, units }) => {
+    if (named && !named.has(matchKey)) return [];
+    const passed = units.filter(passes);
+    return bands ? passed.filter(liesIn(bands.get(matchKey) ?? [])) : passed;
+  });
+  sieves.set(filter, sieve);
+  return sieve;
+}
+
+/** Lets the units with those row numbers through. */
+export function sieveOfNumbers(numbers: readonly number[]): Sieve {
+  const wanted = new Set(numbers);
+  return keeping(({ units }) => units.filter(({ number }) => wanted.has(number)));
+}
+
+function keeping(unitsOf: (kind: HeldKind) => HeldUnit[]): Sieve {
   return (kinds) =>
-    kinds.flatMap((kind) => {
-      if (named && !named.has(kind.matchKey)) return [];
-      let units = kind.units.filter(passes);
-      if (bands) units = units.filter(liesIn(bands.get(kind.matchKey) ?? []));
-      return units.length > 0 ? [{ ...kind, units }] : [];
-    });
+    kinds
+      .map((kind) => ({ ...kind, units: unitsOf(kind) }))
+      .filter(({ units }) => units.length > 0);
 }
 
 function bandsByKind(wearBands: readonly WearBand[]): Map<string, WearBand[]> {
