@@ -67,7 +67,7 @@ export function buildLargeRecord(accounts = 10, places = 20): LargeRecord {
       if (casketId !== null) {
         record.raw
           .prepare("INSERT INTO storage_unit VALUES (?, ?, ?, ?, ?, 'FULL', ?)")
-          .run(accountId, casketId, `Unit ${place}`, units.length, observation, observation);
+          .run(accountId, casketId, `Shelf ${place}`, units.length, observation, observation);
       }
     }
   }

@@ -15,31 +15,15 @@ import { buildLargeRecord } from './large-record.ts';
 // ten that hold 200,000.
 
 const LIMIT_MS = 100;
-/** Each is asked once in each view, so that no answer is remembered from the one before. */
+/**
+ * Every kind of chip that narrows the items. Each is asked once in each view, so that no answer is
+ * remembered from the one before.
+ */
 const SEARCHES = [
-  'fn',
-  'ft',
-  'bs',
-  'inv',
-  'storage',
-  'listed',
-  'st',
-  'normal',
-  'covert',
-  'classified',
-  'milspec',
-  'f < 0.1',
-  'f > 0.9',
-  '0.2-0.3',
-  'nf < 0.01',
-  '#661',
-  'stickered',
-  'ak-47',
-  'awp',
-  'deagle',
-  'm4a1-s',
-  'case',
-  'rifle',
+  ...['ak-47', 'awp', 'desert eagle', 'm4a1-s', 'glock', 'case', 'asiimov'],
+  ...['covert', 'classified', 'milspec', 'st', 'normal', 'chroma collection'],
+  ...['fn', 'ft', 'bs', 'f < 0.1', 'f > 0.9', '0.2-0.3', 'nf < 0.01', '#661', 'stickered'],
+  ...['inv', 'storage', 'listed', 'tradable', 'locked'],
 ];
 
 /** Makes the record's kinds those of real items, so that they have names to search for. */
@@ -113,7 +97,8 @@ async function waitFor(page: Page, text: string): Promise<number> {
   return wait.jsonValue();
 }
 
-async function printWaits(page: Page): Promise<void> {
+/** `ownNames` are an account and a storage unit to search for. */
+async function printWaits(page: Page, ownNames: readonly string[]): Promise<void> {
   await page.waitForSelector('.group-row');
   await watchLists(page);
   for (const view of ['Grouped', 'Tiles']) {
@@ -121,13 +106,14 @@ async function printWaits(page: Page): Promise<void> {
     await page.waitForSelector(view === 'Tiles' ? '.tile' : '.group-row');
     await listStands(page);
     const waits: [string, number][] = [];
-    for (const text of SEARCHES) waits.push([text, await waitFor(page, text)]);
+    for (const text of [...SEARCHES, ...ownNames]) waits.push([text, await waitFor(page, text)]);
     waits.sort(([, one], [, other]) => one - other);
     const [, median = Number.NaN] = waits[waits.length >> 1] ?? [];
+    const [, slow = Number.NaN] = waits[(waits.length * 3) >> 2] ?? [];
     const [text, worst = Number.NaN] = waits.at(-1) ?? [];
     const verdict = median < LIMIT_MS ? '' : `, and should take less than ${LIMIT_MS} ms`;
     console.log(
-      `  ${view.padEnd(8)} ${median.toFixed(0)} ms${verdict}; at worst ${worst.toFixed(0)} ms ("${text}")`,
+      `  ${view.padEnd(8)} ${median.toFixed(0)} ms${verdict}; one in four over ${slow.toFixed(0)} ms; at worst ${worst.toFixed(0)} ms ("${text}")`,
     );
   }
 }
@@ -164,13 +150,13 @@ await withDesk('sandbox-desk', async ({ page }) => {
   await signIn(page, 'quinn');
   await holdingsRead(page);
   await page.reload();
-  await printWaits(page);
+  await printWaits(page, ['finn', 'Trade-ups']);
 });
 
 console.log('200,000 items');
 await withDesk(
   'quiet-desk',
-  ({ page }) => printWaits(page),
+  ({ page }) => printWaits(page, ['trader3', 'Shelf 12']),
   (folder) => {
     const { record, close } = buildLargeRecord();
     nameKinds(record);
