@@ -1,9 +1,10 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
+import type { TradeSide } from '#engine/db/trades/lines.ts';
 import type { TradeEntry } from '#shared/answers/trades.ts';
 import { IDENTITY_ATTRIBUTES, QUALITY_ATTRIBUTES } from '#shared/items/keys.ts';
-import { type Query, valuesOf } from '../query.ts';
+import { type Query, rowsOf } from '../query.ts';
 
 /** Which lines belong to an entry: those of its trade, or those of an offer that moved nothing yet. */
 export interface TradeLineScope {
@@ -11,18 +12,8 @@ export interface TradeLineScope {
   source: 'trade' | 'offer';
   id: string;
   peerAccountId: string | null;
-}
-
-const HAS_LINES = sql`SELECT 1 FROM trade_line WHERE account_id = ? AND trade_id = ? LIMIT 1`;
-
-export function tradeLineScope(record: RecordConnection, entry: TradeEntry): TradeLineScope | null {
-  const { accountId, offerId, tradeId, peerAccountId } = entry;
-  const hasLines = () =>
-    valuesOf(record, { sql: HAS_LINES, params: [accountId, tradeId] }).length > 0;
-  if (tradeId !== null && (offerId === null || hasLines())) {
-    return { accountId, source: 'trade', id: tradeId, peerAccountId };
-  }
-  return offerId === null ? null : { accountId, source: 'offer', id: offerId, peerAccountId };
+  /** What they come to, RECEIVE first. */
+  sides: Side[];
 }
 
 type LineSource = TradeLineScope['source'];
@@ -45,6 +36,33 @@ export const tradeEntryScopeSql: Readonly<Record<LineSource, Sql>> = {
   trade: sql`line.account_id = ? AND line.trade_id = ?`,
   offer: sql`line.account_id = ? AND line.offer_id = ? AND +line.trade_id IS NULL`,
 };
+
+/** What moved on one side of a trade. */
+export interface Side {
+  side: TradeSide;
+  quantity: number;
+  lines: number;
+  /** The row number of the line with the first key. */
+  firstLine: number;
+}
+
+// SQLite takes the row number from the line that has the lowest key.
+const SIDES = forEachSource(
+  (source) => sql`
+    SELECT side, SUM(quantity) AS quantity, COUNT(*) AS lines, rowid AS firstLine, MIN(line_key)
+    FROM trade_line AS line WHERE ${tradeEntryScopeSql[source]} GROUP BY side ORDER BY side DESC
+  `,
+);
+
+export function tradeLineScope(record: RecordConnection, entry: TradeEntry): TradeLineScope | null {
+  const { accountId, offerId, tradeId, peerAccountId } = entry;
+  const scope = (source: LineSource, id: string) => {
+    const sides = rowsOf<Side>(record, { sql: SIDES[source], params: [accountId, id] });
+    return { accountId, source, id, peerAccountId, sides };
+  };
+  const ofTrade = tradeId === null ? null : scope('trade', tradeId);
+  return offerId === null || ofTrade?.sides.length ? ofTrade : scope('offer', offerId);
+}
 
 function keysSql(table: Readonly<Record<number, unknown>>): Sql {
   return Object.keys(table).map(Number).join(', ') as Sql;

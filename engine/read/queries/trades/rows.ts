@@ -8,9 +8,9 @@ import { writesOf } from '../scope.ts';
 import {
   forEachSource,
   linesOf,
+  type Side,
   type TradeLineScope,
   tradedItemsQuery,
-  tradeEntryScopeSql,
   tradeLineIdentitiesSql,
   tradeLineScope,
 } from './lines.ts';
@@ -33,16 +33,15 @@ export function tradeEntryRows(
 ): TradeEntryRow[] {
   // Every trade of a page may have moved hundreds of things, so each is a part for itself.
   const writes = writesOf(record);
-  const moved = entries.map((entry, index) =>
-    partOf(`sides ${index}`, writes, () => {
-      const scope = tradeLineScope(record, entry);
-      return { entry, scope, sides: scope ? sidesOf(record, scope) : [] };
-    }),
+  const scopes = entries.map((entry, index) =>
+    partOf(`scope ${index}`, writes, () => tradeLineScope(record, entry)),
   );
-  const lines = partOf('first lines', writes, () => firstLines(record, moved));
+  const lines = partOf('first lines', writes, () => firstLines(record, scopes));
   const check = csfloatCheck(record);
-  return moved.map(({ entry, scope, sides }, index) =>
+  return entries.map((entry, index) =>
     partOf(`row ${index}`, writes, () => {
+      const scope = scopes[index] ?? null;
+      const sides = scope?.sides ?? [];
       // One line of each side, else two that differ: what tells the trade best in two pictures.
       const [first, opposite] = sides.map(({ firstLine }) => lines.get(firstLine));
       const hasMore = scope && first && sides.length === 1 && sides[0]?.lines !== 1;
@@ -92,34 +91,13 @@ function shown(line: Line): TradedItem {
   return { identitySource, matchKey, defIndex, paintIndex, quality, paintWear, hashName };
 }
 
-interface Side {
-  side: TradeSide;
-  quantity: number;
-  lines: number;
-  /** The row number of the line with the first key. */
-  firstLine: number;
-}
-
-// SQLite takes the row number from the line that has the lowest key.
-const SIDES = forEachSource(
-  (source) => sql`
-    SELECT side, SUM(quantity) AS quantity, COUNT(*) AS lines, rowid AS firstLine, MIN(line_key)
-    FROM trade_line AS line WHERE ${tradeEntryScopeSql[source]} GROUP BY side ORDER BY side DESC
-  `,
-);
-
-/** What moved on each side, RECEIVE first. */
-function sidesOf(record: RecordConnection, { source, accountId, id }: TradeLineScope): Side[] {
-  return rowsOf(record, { sql: SIDES[source], params: [accountId, id] });
-}
-
 /** By their row numbers, in one statement: to get it ready takes longer than to tell a line. */
 function firstLines(
   record: RecordConnection,
-  moved: readonly { entry: TradeEntry; sides: readonly Side[] }[],
+  scopes: readonly (TradeLineScope | null)[],
 ): Map<number, Line> {
-  const asked = moved.flatMap(({ entry, sides }) =>
-    sides.map(({ firstLine }) => [firstLine, entry.peerAccountId] as const),
+  const asked = scopes.flatMap(
+    (scope) => scope?.sides.map(({ firstLine }) => [firstLine, scope.peerAccountId] as const) ?? [],
   );
   const found = rowsOf<Line & { number: number }>(record, tradedItemsQuery(asked));
   return new Map(found.map((line) => [line.number, line]));
