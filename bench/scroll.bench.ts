@@ -51,7 +51,7 @@ for (const [view, row] of [
   const within = times.filter((time) => time <= LIMIT_MS).length / times.length;
   const slowest = times[Math.floor(times.length * 0.95)] ?? Number.NaN;
   console.log(
-    `${view}: ${(within * 100).toFixed(0)} of 100 frames within ${LIMIT_MS} ms, 95 of 100 within ${slowest.toFixed(0)} ms; ${grown.toFixed(1)} MB more in use afterwards`,
+    `${view}: ${(within * 100).toFixed(0)} of 100 frames within ${LIMIT_MS} ms (${slowest.toFixed(1)} ms at the 95th percentile); ${grown.toFixed(1)} MB more in use afterwards`,
   );
 }
 await browser.close();
