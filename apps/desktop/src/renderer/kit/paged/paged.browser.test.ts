@@ -106,3 +106,32 @@ test('of a hundred thousand rows only those near the viewport are ever drawn', a
   await scrollTo(page, 0.5);
   await page.waitForSelector('[aria-label="Expand Group 50005"]');
 });
+
+test.each([
+  ['its rest falls due right behind the next leap', [500], true],
+  ['it leaps away and back before anything is drawn', [500, 200], false],
+])('a list shows where the scroll ended when %s', async (_, leaps, restsAtOnce) => {
+  const page = await stage.openScene('paged&list=endless&rows=1000&page=1000');
+  await page.waitForSelector('.group-row');
+  await page.$eval(
+    '.scroll',
+    async (viewport, rows, restsAtOnce) => {
+      // Scrolls and timers come when the test says, in an order that only a busy machine gives.
+      addEventListener('scroll', (event) => event.isTrusted && event.stopPropagation(), true);
+      const timers: (() => void)[] = [];
+      Object.assign(window, { setTimeout: (due: () => void) => -timers.push(due) });
+      const leapTo = (row: number) => {
+        viewport.scrollTop = (viewport.scrollHeight * row) / 1000;
+        viewport.dispatchEvent(new Event('scroll'));
+      };
+      leapTo(200);
+      while (timers.length === 0) await new Promise(requestAnimationFrame);
+      rows.forEach(leapTo);
+      if (restsAtOnce) timers[0]?.();
+    },
+    leaps,
+    restsAtOnce,
+  );
+  await pause(500);
+  await page.waitForSelector(`[aria-label="Expand Group ${leaps.at(-1)}"]`, { timeout: 10_000 });
+});

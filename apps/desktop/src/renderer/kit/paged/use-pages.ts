@@ -64,17 +64,22 @@ export function useViewport(
   const [latest, setLatest] = useState({ fromTop, scrollTop: 0, hasLeapt: true });
   const at = latest.fromTop === fromTop ? latest : { fromTop, scrollTop: 0, hasLeapt: true };
   const { scrollTop, hasLeapt } = at;
+  // The drawing may lag behind the scroll, so what is to be drawn next is taken from here alone.
   const offset = useRef(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the list began anew, so show its top
   useLayoutEffect(() => {
     // To scroll a list that is at its top would cost a layout.
     if (offset.current > 0) viewport.current?.scrollTo({ top: 0 });
+    offset.current = 0;
   }, [viewport, fromTop]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each leap begins the rest anew
   useEffect(() => {
     if (!hasLeapt) return;
-    const timer = setTimeout(() => setLatest({ fromTop, scrollTop, hasLeapt: false }), REST_MS);
+    const timer = setTimeout(() => {
+      setLatest({ fromTop, scrollTop: inSteps(offset.current, step), hasLeapt: false });
+    }, REST_MS);
     return () => clearTimeout(timer);
-  }, [fromTop, scrollTop, hasLeapt]);
+  }, [fromTop, scrollTop, hasLeapt, step]);
   useLayoutEffect(() => {
     const element = viewport.current;
     if (element === null) return;
@@ -87,12 +92,16 @@ export function useViewport(
   const onScroll = () => {
     const before = offset.current;
     offset.current = viewport.current?.scrollTop ?? 0;
-    const next = Math.floor(offset.current / step) * step;
-    if (next === scrollTop) return;
+    const next = inSteps(offset.current, step);
+    if (next === inSteps(before, step)) return;
     const isLeap = Math.abs(offset.current - before) > height;
     startTransition(() => setLatest({ fromTop, scrollTop: next, hasLeapt: isLeap }));
   };
   return { scrollTop, height, hasLeapt, onScroll };
+}
+
+function inSteps(offset: number, step: number): number {
+  return Math.floor(offset / step) * step;
 }
 
 /** Asks for the next page when the scroll has come near the end; answers the test to run on a scroll. */
