@@ -1,7 +1,7 @@
+import { type Fields, isObject } from '#shared/json.ts';
+
 // The record keeps some of what venues said as JSON text, written by any version of the desk.
 // What is not as expected reads as not said.
-
-export type Fields = Record<string, unknown>;
 
 /** Null for no text and for one that is no JSON. */
 export function parseJson(text: string | null | undefined): unknown {
@@ -10,10 +10,6 @@ export function parseJson(text: string | null | undefined): unknown {
   } catch {
     return null;
   }
-}
-
-export function isObject(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 /** Empty for anything but an object. */

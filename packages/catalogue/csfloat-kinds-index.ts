@@ -1,5 +1,5 @@
 import type { CsfloatItemClass, CsfloatSupport } from '#shared/answers/catalogue.ts';
-import { isObject } from './documents.ts';
+import { isObject } from '#shared/json.ts';
 import {
   CHARM,
   CHARM_ATTRIBUTE,

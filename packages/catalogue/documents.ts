@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { Rarity } from '#shared/answers/catalogue.ts';
 import { isLoadableImageRef } from '#shared/images.ts';
+import { type Fields, isObject } from '#shared/json.ts';
 import type { CatalogueCollection, CatalogueEntry } from './entries.ts';
 
 // The maker's documents, checked to the last field. One that breaks a rule is refused whole.
@@ -144,8 +145,6 @@ export function parseCollections(json: unknown): CatalogueCollection[] {
   });
 }
 
-type Fields = Record<string, unknown>;
-
 function parseJson(text: string, path: string): unknown {
   try {
     return JSON.parse(text);
@@ -160,10 +159,6 @@ export function isText(value: unknown): value is string {
 
 function isAbsent(value: unknown): value is null | undefined {
   return value === null || value === undefined;
-}
-
-export function isObject(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function objectAt(value: unknown, path: string): Fields {

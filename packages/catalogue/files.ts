@@ -2,7 +2,8 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Rarity } from '#shared/answers/catalogue.ts';
 import { replaceFile, uniqueSuffix } from '#shared/files.ts';
-import { isObject, isText } from './documents.ts';
+import { isObject } from '#shared/json.ts';
+import { isText } from './documents.ts';
 import type { CatalogueCollection, CatalogueEntry, CatalogueGeneration } from './entries.ts';
 import type { CatalogueMiss } from './misses.ts';
 

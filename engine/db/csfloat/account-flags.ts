@@ -1,5 +1,6 @@
-import { type Fields, parseJson } from '#engine/db/stored-json.ts';
+import { parseJson } from '#engine/db/stored-json.ts';
 import type { CsfloatRestriction } from '#shared/answers/csfloat.ts';
+import type { Fields } from '#shared/json.ts';
 import type { CsfloatPastRestriction } from '#shared/venues/csfloat.ts';
 
 export function parseRestrictions(text: string | null): CsfloatPastRestriction[] {

@@ -1,5 +1,5 @@
-import { type Fields, isObject } from '#engine/db/stored-json.ts';
 import type { OrderConstraint } from '#shared/answers/orders.ts';
+import { type Fields, isObject } from '#shared/json.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
 
 const constraintWireKeys = [

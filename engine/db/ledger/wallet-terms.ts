@@ -25,9 +25,15 @@ export function latestWalletTerms(record: RecordConnection, accountId: string): 
   type Row = { currency: number; market_minimum_cents: number | null };
   const wallet = record.statement<[string], Row>(LATEST_WALLET).get(accountId);
   if (wallet === undefined) return null;
-  const minimum = wallet.market_minimum_cents;
-  const stated = Number.isInteger(minimum) && Number(minimum) >= 1;
-  return { currency: wallet.currency, marketMinimumCents: stated ? minimum : null };
+  return {
+    currency: wallet.currency,
+    marketMinimumCents: statedMinimum(wallet.market_minimum_cents),
+  };
+}
+
+/** The market minimum that a wallet named, where it can be one. */
+export function statedMinimum(cents: number | null): number | null {
+  return cents !== null && Number.isInteger(cents) && cents >= 1 ? cents : null;
 }
 
 /** The fee terms of a price in a currency, or in the wallet's own. A minimum holds in one currency only. */

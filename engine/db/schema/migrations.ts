@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
-import { addColumnIfMissing, rebuildAsDeclared } from './tables.ts';
-import { bringIntoOneModel, WORK_STEP_COLUMNS } from './upgrades/one-model.ts';
+import { addColumnIfMissing } from './tables.ts';
+import { allowNewStepKinds, bringIntoOneModel } from './upgrades/one-model.ts';
 import { foldStacksIntoItems } from './upgrades/stacks.ts';
 
 /**
@@ -18,9 +18,6 @@ export interface Migration {
 
 /** Whatever these once changed, a later step replaces it, and no record stops in between. */
 const replacedLater = (): void => {};
-
-const allowNewStepKinds = (raw: Database): void =>
-  rebuildAsDeclared(raw, 'work_step', "'EDIT_PRICE'", WORK_STEP_COLUMNS);
 
 const READ = 'INTEGER REFERENCES observation(id)';
 

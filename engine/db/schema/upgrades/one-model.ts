@@ -46,7 +46,7 @@ const COMMAND_COLUMNS = [
   'observed_completed',
 ];
 
-export const WORK_STEP_COLUMNS: readonly string[] = [
+const WORK_STEP_COLUMNS = [
   'id',
   'command_id',
   'account_id',
@@ -66,6 +66,10 @@ export const WORK_STEP_COLUMNS: readonly string[] = [
   'updated_at',
 ];
 
+export function allowNewStepKinds(raw: Database): void {
+  rebuildAsDeclared(raw, 'work_step', "'EDIT_PRICE'", WORK_STEP_COLUMNS);
+}
+
 // The conversions look actions up by these. They go again when the work is converted.
 const LOOKUPS = ['target_id', 'resource_key', 'desired_id'];
 
@@ -78,7 +82,7 @@ export function bringIntoOneModel(raw: Database): void {
   dropTriggers(raw);
   rebuildAsDeclared(raw, 'action', 'step_id', ACTION_COLUMNS);
   rebuildAsDeclared(raw, 'command', "'DRAFT'", COMMAND_COLUMNS);
-  rebuildAsDeclared(raw, 'work_step', "'EDIT_PRICE'", WORK_STEP_COLUMNS);
+  allowNewStepKinds(raw);
 
   for (const column of LOOKUPS) raw.exec(`CREATE INDEX upgrade_${column} ON action(${column})`);
   const work = new WorkConversion(raw);

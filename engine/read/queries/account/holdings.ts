@@ -2,6 +2,7 @@ import { account } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { currentStatus } from '#engine/db/csfloat/connections.ts';
 import { externalOrderCommitmentCents, reservedWalletCents } from '#engine/db/ledger/buy-orders.ts';
+import { statedMinimum } from '#engine/db/ledger/wallet-terms.ts';
 import {
   type BuyOrderAdmissionHook,
   buyOrderAdmissionPolicy,
@@ -97,10 +98,6 @@ const LATEST_WALLET = sql`
 
 function latestWallet(record: RecordConnection, accountId: string): Wallet | null {
   return record.statement<[string], Wallet>(LATEST_WALLET).get(accountId) ?? null;
-}
-
-function statedMinimum(cents: number | null): number | null {
-  return cents !== null && Number.isInteger(cents) && cents >= 1 ? cents : null;
 }
 
 function stampOf(

@@ -108,12 +108,12 @@ export function summariseTrades(
   const revision = revisionOf(record, accounts);
   const counts = new Map<string, TradeSummaryCount>();
   for (const asked of askedOfEach(record, accounts, now, true)) {
-    const count = () => countWords(record, asked);
-    for (const counted of partOf(`words ${asked.accountId}`, revision, count)) {
-      const { stage, origin, flow } = counted;
-      const words = `${phaseOf(stage)} ${stage} ${origin} ${flow}`;
-      const count = counted.count + (counts.get(words)?.count ?? 0);
-      counts.set(words, { phase: phaseOf(stage), stage, origin, flow, count });
+    const counted = partOf(`words ${asked.accountId}`, revision, () => countWords(record, asked));
+    for (const { stage, origin, flow, count } of counted) {
+      const phase = phaseOf(stage);
+      const words = `${phase} ${stage} ${origin} ${flow}`;
+      const before = counts.get(words)?.count ?? 0;
+      counts.set(words, { phase, stage, origin, flow, count: before + count });
     }
   }
   const inOrder = [...counts].sort(([one], [other]) => (one < other ? -1 : 1));

@@ -2,7 +2,8 @@ import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { EngineConnection, FactCursor, NotificationsState } from '#shared/answers/settings.ts';
 import { factCursorSchema, notificationsStateSchema } from '#shared/answers/settings-schemas.ts';
-import { isRecord, readEntries, StoredDocument } from '../settings/document.ts';
+import { isObject } from '#shared/json.ts';
+import { readEntries, StoredDocument } from '../settings/document.ts';
 
 const FILE = 'notifications-state.json';
 
@@ -30,7 +31,7 @@ export class NotificationsStateStore extends StoredDocument<NotificationsState> 
 
 /** An account whose watermark cannot be read is followed anew, without announcing its past. */
 function readNotificationsState(value: unknown): NotificationsState | null {
-  if (!isRecord(value) || value.version !== 1) return null;
+  if (!isObject(value) || value.version !== 1) return null;
   const accounts = readEntries(value.accounts, (entry) => {
     const watermark = factCursorSchema.nullable().safeParse(entry.watermark);
     return watermark.success ? { watermark: watermark.data } : null;

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import type { z } from 'zod';
 import { moveAside, processSuffix, replaceFileSync } from '#shared/files.ts';
+import { isObject } from '#shared/json.ts';
 
 type LoadResult = 'absent' | 'quarantined' | 'loaded';
 
@@ -88,20 +89,16 @@ export class StoredDocument<T> {
   }
 }
 
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
 /** Reads the entries of a map one by one; an entry that reads as null is dropped. */
 export function readEntries<T>(
   value: unknown,
   read: (entry: Record<string, unknown>) => T | null,
 ): Record<string, T> {
   const kept: [string, T][] = [];
-  if (isRecord(value)) {
+  if (isObject(value)) {
     for (const [key, entry] of Object.entries(value)) {
       // Copied on, this key would replace the map's prototype instead of naming an account.
-      if (key === '' || key === '__proto__' || !isRecord(entry)) continue;
+      if (key === '' || key === '__proto__' || !isObject(entry)) continue;
       const result = read(entry);
       if (result !== null) kept.push([key, result]);
     }

@@ -14,14 +14,15 @@ import {
   promptsSettingsSchema,
   timeSettingsSchema,
 } from '#shared/answers/settings-schemas.ts';
-import { isRecord, readEntries } from './document.ts';
+import { isObject } from '#shared/json.ts';
+import { readEntries } from './document.ts';
 
 /**
  * Reads a document that another build or an editor may have written. Whatever fails takes its
  * default and all else is kept; null means that this is no settings document at all.
  */
 export function readSettingsLeniently(value: unknown): DesktopSettings | null {
-  if (!isRecord(value) || typeof value.version !== 'number') return null;
+  if (!isObject(value) || typeof value.version !== 'number') return null;
   const defaults = DEFAULT_SETTINGS;
   return {
     version: 1,
@@ -48,7 +49,7 @@ function fieldByField<T extends object>(
   value: unknown,
   defaults: T,
 ): T {
-  const fields = isRecord(value) ? value : {};
+  const fields = isObject(value) ? value : {};
   const kept = Object.entries(schema.shape)
     .filter(([field, form]) => z.safeParse(form, fields[field]).success)
     .map(([field]) => [field, fields[field]]);

@@ -1,4 +1,4 @@
-/** As the `ref` of an element: scrolls no further than it takes to show it when it appears. */
-export function bringIntoSight(element: HTMLElement | null): void {
+/** Scrolls no further than it takes to show the element; as its `ref`, when it appears. */
+export function bringIntoSight(element: Element | null | undefined): void {
   element?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
 }

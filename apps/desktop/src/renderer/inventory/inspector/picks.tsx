@@ -3,6 +3,7 @@ import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import { type AccountCard, ownerName } from '../../accounts/account-card.ts';
 import { IconButton } from '../../kit/button.tsx';
 import { Icon } from '../../kit/icon.tsx';
+import { bringIntoSight } from '../../kit/into-sight.ts';
 import { InspectorAccessories } from '../../kit/items/accessories.tsx';
 import { RowSpace, useRowWindow } from '../../kit/paged/row-space.tsx';
 import { useTabIndex } from '../../kit/paged/walk.tsx';
@@ -43,9 +44,7 @@ export function Picks({ rows, subject, ...props }: PicksProps) {
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: another one was opened
   useLayoutEffect(() => {
-    viewport.current
-      ?.querySelector('.row-place[data-expanded]')
-      ?.scrollIntoView({ block: 'nearest' });
+    bringIntoSight(viewport.current?.querySelector('.row-place[data-expanded]'));
   }, [openKey]);
   return (
     <section

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { Icon } from '../../kit/icon.tsx';
+import { bringIntoSight } from '../../kit/into-sight.ts';
 import type { ChipKind, SearchChip } from './chip.ts';
 import { addChip, removeChip } from './edit.ts';
 import { chipLabel } from './label.ts';
@@ -232,7 +233,7 @@ interface OptionProps {
 function Option({ id, selected, label, detail, onPoint, onTake }: OptionProps) {
   const option = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    if (selected) option.current?.scrollIntoView({ block: 'nearest' });
+    if (selected) bringIntoSight(option.current);
   }, [selected]);
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the box, which keeps the focus, hears the keys

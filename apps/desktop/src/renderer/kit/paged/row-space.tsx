@@ -13,7 +13,7 @@ interface WindowedRows<Row> {
   beginning: number;
 }
 
-export interface RowWindow<Row> extends Required<Pick<WindowedRows<Row>, 'rows' | 'rowKey'>> {
+export interface RowWindow<Row> extends Pick<WindowedRows<Row>, 'rows' | 'rowKey'> {
   rowHeight: number;
   sight: Viewport;
   walk: Walk;

@@ -8,6 +8,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { bringIntoSight } from '../into-sight.ts';
 
 /** The Tab key reaches one cell of a list and then leaves it; the arrow keys walk among the cells. */
 const ReachedByTab = createContext(true);
@@ -128,7 +129,7 @@ function focusControl(cell: HTMLElement, wanted: number): void {
     control?.focus({ preventScroll: true });
     // A control that shows only under the pointer cannot take it.
     if (control && control === document.activeElement) {
-      control.scrollIntoView({ block: 'nearest' });
+      bringIntoSight(control);
       return;
     }
   }

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { isObject } from '#shared/json.ts';
 import { formatDateTime, formatRelative } from '../../lib/time/format.ts';
 import { humanize } from '../../lib/words/text.ts';
 import { Icon } from '../icon.tsx';
@@ -40,12 +41,6 @@ const INSTANT = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}/;
 /** A code of the desk, such as ENDED_FILLED. */
 const CODE = /^[A-Z][A-Z_]+$/;
 
-type Fields = Record<string, unknown>;
-
-function isRecord(value: unknown): value is Fields {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
 interface DetailViewProps {
   data: unknown;
   /** The record stands inside another one, which says the technical things. */
@@ -63,7 +58,7 @@ export function DetailView({ data, nested = false }: DetailViewProps) {
       />
     );
   }
-  if (!isRecord(data)) return String(data);
+  if (!isObject(data)) return String(data);
 
   const fields = Object.entries(data);
   const technical = fields.filter(([key]) => TECHNICAL_KEYS.has(key));
@@ -100,7 +95,7 @@ export function renderValue(key: string, value: unknown): ReactNode {
     return MONEY_KEY.test(key) ? (value / 100).toFixed(2) : value.toLocaleString();
   }
   if (Array.isArray(value)) return renderList(value);
-  if (isRecord(value)) return <DetailView data={value} nested />;
+  if (isObject(value)) return <DetailView data={value} nested />;
   const text = String(value);
   if (INSTANT.test(text) && !Number.isNaN(Date.parse(text))) {
     return (
@@ -115,7 +110,7 @@ export function renderValue(key: string, value: unknown): ReactNode {
 function renderList(list: unknown[]): ReactNode {
   const [first] = list;
   if (list.length === 0) return <Quiet>None</Quiet>;
-  if (!isRecord(first)) return list.join(', ');
+  if (!isObject(first)) return list.join(', ');
   const columns = Object.keys(first).filter((key) => !TECHNICAL_KEYS.has(key));
   return (
     <table className="table">
@@ -131,7 +126,7 @@ function renderList(list: unknown[]): ReactNode {
           // biome-ignore lint/suspicious/noArrayIndexKey: the rows of a record never change places.
           <tr key={index}>
             {columns.map((column) => (
-              <td key={column}>{renderValue(column, isRecord(row) ? row[column] : undefined)}</td>
+              <td key={column}>{renderValue(column, isObject(row) ? row[column] : undefined)}</td>
             ))}
           </tr>
         ))}

@@ -1,0 +1,6 @@
+export type Fields = Record<string, unknown>;
+
+/** Whether a parsed value has named fields: neither null nor a list does. */
+export function isObject(value: unknown): value is Fields {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
