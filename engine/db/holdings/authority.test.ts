@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { openTestRecord, putAccount, rowsOf } from '../testing.ts';
 import { insertCommand, insertCommandMember } from '../work/commands.ts';
 import { insertStep } from '../work/steps.ts';
-import { ItemAuthority } from './authority.ts';
+import { ItemAuthority, strategyAuthorityProblem, takeBackForPerson } from './authority.ts';
 
 let record: ReturnType<typeof openTestRecord>;
 let items: ItemAuthority;
@@ -84,4 +84,32 @@ test('a person takes back only what a strategy holds', () => {
   items.takeBack('anna', ['i1', 'i2', 'i3'], 'c1', day(3));
   expect(goals().slice(2)).toEqual([{ target_id: 'i1', intent: 'HUMAN', command_id: 'c1' }]);
   expect(items.say('anna', ['i1'])[0]?.authority).toBe('HUMAN');
+});
+
+const named = (...localIds: string[]) =>
+  localIds.map((localId) => ({ accountId: 'anna', localId }));
+const handOver = '; a strategy may act on it once they hand it over';
+
+test.each([
+  [{ members: named('free', 'given') }, null],
+  [{ members: named('free'), force: true }, 'Only a person may change a price inside the interval'],
+  [{ members: [{ accountId: 'anna' }] }, 'A strategy names each item it acts on, never a group'],
+  [{ members: named('free', 'kept', 'used') }, `A person kept item kept${handOver}`],
+  [{ members: named('used') }, `A person acted on item used (command c1)${handOver}`],
+])('a strategy that asks for %j hears %s, and a person nothing', (request, problem) => {
+  putCommand('c1', day(1));
+  putMember('c1', 'used');
+  items.set('anna', ['kept'], 'HUMAN', day(1));
+  items.set('anna', ['given'], 'STRATEGY', day(1));
+  expect(strategyAuthorityProblem(record, { ...request, authority: 'STRATEGY' })).toBe(problem);
+  expect(strategyAuthorityProblem(record, request)).toBeNull();
+});
+
+test("only a person's command takes its items back", () => {
+  putCommand('c1', day(3));
+  items.set('anna', ['i1'], 'STRATEGY', day(1));
+  takeBackForPerson(record, 'STRATEGY', 'c1', named('i1'), day(2));
+  expect(items.say('anna', ['i1'])[0]?.authority).toBe('STRATEGY');
+  takeBackForPerson(record, undefined, 'c1', [...named('i1'), { accountId: 'anna' }], day(3));
+  expect(items.say('anna', ['i1'])[0]).toMatchObject({ authority: 'HUMAN', commandId: 'c1' });
 });

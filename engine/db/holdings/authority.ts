@@ -109,6 +109,60 @@ function takeBack(
   set(record, accountId, given, 'HUMAN', now, commandId);
 }
 
+/** An item that a command names. A request for any units of a group has no local id. */
+interface NamedItem {
+  accountId: string;
+  localId?: string | null;
+}
+
+function localIdsByAccount(members: readonly NamedItem[]): Map<string, string[]> {
+  const named = new Map<string, string[]>();
+  for (const { accountId, localId } of members) {
+    if (localId == null) continue;
+    const localIds = named.get(accountId) ?? [];
+    localIds.push(localId);
+    named.set(accountId, localIds);
+  }
+  return named;
+}
+
+/** Why a strategy may not ask for this, in a sentence; null when it may, or when a person asks. */
+export function strategyAuthorityProblem(
+  record: RecordConnection,
+  request: { authority?: Authority; force?: boolean; members: readonly NamedItem[] },
+): string | null {
+  const { authority, force, members } = request;
+  if (authority !== 'STRATEGY') return null;
+  if (force) return 'Only a person may change a price inside the interval';
+  if (members.some(({ localId }) => localId == null)) {
+    return 'A strategy names each item it acts on, never a group';
+  }
+  for (const [accountId, localIds] of localIdsByAccount(members)) {
+    const held = authorityOf(record, accountId, localIds).find((of) => of.authority === 'HUMAN');
+    if (held === undefined) continue;
+    const why =
+      held.commandId === null
+        ? `A person kept item ${held.localId}`
+        : `A person acted on item ${held.localId} (command ${held.commandId})`;
+    return `${why}; a strategy may act on it once they hand it over`;
+  }
+  return null;
+}
+
+/** Takes the items of a person's command back from the strategies that hold them. */
+export function takeBackForPerson(
+  record: RecordConnection,
+  authority: Authority | undefined,
+  commandId: string,
+  members: readonly NamedItem[],
+  now: string,
+): void {
+  if (authority === 'STRATEGY') return;
+  for (const [accountId, localIds] of localIdsByAccount(members)) {
+    takeBack(record, accountId, localIds, commandId, now);
+  }
+}
+
 /** Who may decide about an item: a person, or a strategy acting for one. */
 export class ItemAuthority extends RecordStore {
   readonly say = on(this.record, authorityOf);
