@@ -1,4 +1,5 @@
 import type { MoneyFigure } from '../money/amounts.ts';
+import type { PriceBasis } from '../money/prices.ts';
 import type { AppliedAccessory } from './inventory.ts';
 
 export type AccessoryFamily = 'sticker' | 'patch' | 'charm';
@@ -22,7 +23,7 @@ export interface AccessoryFields {
 
 export interface ReferencePrice {
   figure: MoneyFigure;
-  basis: 'mid' | 'ask-only' | 'bid-only';
+  basis: PriceBasis;
 }
 
 interface AppliedShare {
