@@ -1,10 +1,12 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { liveOrderSql, ordersOfItemSql } from '#engine/db/orders/orders.ts';
+import { liveOrderSql, ordersOfItemSql, unendedSellSql } from '#engine/db/orders/orders.ts';
 import { sql } from '#engine/db/sql.ts';
 import {
-  csfloatEndedWordsSql,
+  csfloatOpenSaleSql,
   csfloatSettledSaleWordsSql,
   csfloatTradeSettledSql,
+  csfloatUnclosedSql,
+  csfloatUntoldSaleSql,
 } from './words.ts';
 
 export interface ContractRow {
@@ -83,15 +85,32 @@ const SALE_IS_OVER = sql`
   )
 `;
 
+const SOLD_UNTOLD = sql`
+  SELECT rowid FROM venue_order INDEXED BY order_sale_untold
+  WHERE account_id = @accountId AND ${csfloatUntoldSaleSql}
+`;
+
+const UNIDENTIFIED = sql`
+  SELECT rowid FROM venue_order INDEXED BY order_resource
+  WHERE account_id = @accountId AND local_id IS NULL AND ${unendedSellSql(sql`venue_order`)}
+  UNION ALL
+  ${SOLD_UNTOLD} AND local_id IS NULL
+  UNION ALL
+  SELECT sold.rowid FROM csfloat_trade AS sale INDEXED BY csfloat_trade_open
+  CROSS JOIN venue_order AS sold INDEXED BY order_venue_id
+    ON sold.account_id = sale.account_id AND sold.venue = 'csfloat'
+      AND sold.venue_order_id = sale.listing_id
+  WHERE sale.account_id = @accountId AND ${csfloatOpenSaleSql} AND sold.local_id IS NULL
+`;
+
 const UNSETTLED = sql`
   ${CONTRACTS}
     AND o.rowid IN (
       ${ordersOfItemSql}
       UNION ALL
-      SELECT rowid FROM venue_order
-      WHERE @orUnidentified AND account_id = @accountId AND local_id IS NULL
+      SELECT * FROM (${UNIDENTIFIED}) WHERE @orUnidentified
     )
-    AND told.state_word NOT IN ${csfloatEndedWordsSql} AND NOT (${SALE_IS_OVER})
+    AND ${csfloatUnclosedSql} AND NOT (${SALE_IS_OVER})
   ORDER BY o.opened_at, o.order_id
 `;
 
@@ -125,15 +144,20 @@ const UNEXPLAINED = sql`
   SELECT o.venue_order_id
   FROM venue_order AS o
   JOIN csfloat_order AS told ON told.account_id = o.account_id AND told.order_id = o.order_id
-  WHERE o.account_id = ? AND o.venue = 'csfloat' AND o.side = 'SELL'
-    AND told.state_word NOT IN ${csfloatEndedWordsSql}
+  WHERE o.venue = 'csfloat' AND o.rowid IN (
+      SELECT rowid FROM venue_order INDEXED BY order_state_page
+      WHERE account_id = @accountId AND ${unendedSellSql(sql`venue_order`)}
+      UNION ALL
+      ${SOLD_UNTOLD}
+    )
+    AND ${csfloatUnclosedSql}
     AND NOT (${liveOrderSql(sql`o`)})
     AND NOT (told.state_word = 'sold' AND EXISTS (
       SELECT 1 FROM csfloat_trade AS sale
       WHERE sale.account_id = o.account_id AND sale.listing_id = o.venue_order_id
     ))
   ORDER BY o.opened_at, o.order_id
-  LIMIT ?
+  LIMIT @limit
 `;
 
 /** Listings that the stall no longer shows and nothing explained: each needs a read of its own. */
@@ -142,5 +166,5 @@ export function unexplainedListings(
   accountId: string,
   limit = 250,
 ): string[] {
-  return record.statement<[string, number], string>(UNEXPLAINED).pluck().all(accountId, limit);
+  return record.statement<[object], string>(UNEXPLAINED).pluck().all({ accountId, limit });
 }

@@ -50,24 +50,39 @@ export function listingState(
   }
 }
 
-// A sale is read again for months. Its end stays where the first read of it put it.
-const STANDS = sql`state = excluded.state AND confidence = excluded.confidence`;
+// A sale is read again for months. Its end stays where the first read of it put it. So does the end
+// that a person gave a listing, for as long as CSFloat has no other word for it.
+const STANDS = sql`
+  (state = excluded.state AND confidence = excluded.confidence) OR (
+    confidence = 'asserted' AND @word = (
+      SELECT state_word FROM csfloat_order WHERE account_id = @accountId AND order_id = @listingId
+    )
+  )
+`;
+
+/** A sold listing counts as filled from the moment its sale is on file. */
+const FILLED = sql`
+  SELECT 1 FROM csfloat_trade INDEXED BY csfloat_trade_listing
+  WHERE @word = 'sold' AND account_id = @accountId AND listing_id = @listingId
+`;
 
 const PUT_LISTING = sql`
   INSERT INTO venue_order (
     account_id, order_id, venue, side, local_id, asset_id, hash_name, venue_order_id, price_cents,
-    currency, state, confidence, opened_at, ended_at, end_reason, end_evidence
+    currency, filled, state, confidence, opened_at, ended_at, end_reason, end_evidence
   ) VALUES (
     @accountId, @listingId, 'csfloat', 'SELL', @localId, @assetId, @hashName, @listingId,
-    @priceCents, @currency, @state, @confidence, @openedAt, @endedAt, @endReason, @endEvidence
+    @priceCents, @currency, (${FILLED}), @state, @confidence, @openedAt, @endedAt, @endReason,
+    @endEvidence
   )
   ON CONFLICT (account_id, order_id) DO UPDATE SET
     local_id = COALESCE(excluded.local_id, local_id),
     asset_id = excluded.asset_id,
     hash_name = excluded.hash_name,
     price_cents = excluded.price_cents,
-    state = excluded.state,
-    confidence = excluded.confidence,
+    filled = excluded.filled,
+    state = IIF(${STANDS}, state, excluded.state),
+    confidence = IIF(${STANDS}, confidence, excluded.confidence),
     ended_at = IIF(${STANDS}, ended_at, excluded.ended_at),
     end_reason = IIF(${STANDS}, end_reason, excluded.end_reason),
     end_evidence = IIF(${STANDS}, end_evidence, excluded.end_evidence)
@@ -117,6 +132,7 @@ export function publishContract(
       hashName: listing.item.marketHashName,
       priceCents: listing.priceCents,
       currency: CSFLOAT_CURRENCY,
+      word: listing.state,
       state,
       confidence,
       openedAt: createdAt ?? read.finished_at,

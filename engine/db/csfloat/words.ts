@@ -4,6 +4,11 @@ import { sql } from '#engine/db/sql.ts';
 // so "sold" is not among the words that end it.
 export const csfloatEndedWordsSql = sql`('delisted', 'cancelled', 'refunded')`;
 
+/** A listing `o`, of which CSFloat has `told`, that neither CSFloat nor a person has closed. */
+export const csfloatUnclosedSql = sql`(
+  told.state_word NOT IN ${csfloatEndedWordsSql} AND o.confidence <> 'asserted'
+)`;
+
 /** The words after which a sale changes no more. */
 export const csfloatSettledSaleWordsSql = sql`('verified', 'failed', 'cancelled')`;
 
@@ -12,3 +17,14 @@ export const csfloatTradeSettledSql = sql`(
   json_extract(data_json, '$.offerState') IS 3
   OR json_extract(data_json, '$.verifySaleAt') IS NOT NULL
 )`;
+
+// Sales pile up for years. An index holds the few of each of these two kinds, and SQLite takes it
+// only for a query that asks in the same words.
+
+/** A sale that may still change. */
+export const csfloatOpenSaleSql = sql`state_word NOT IN ${csfloatSettledSaleWordsSql}`;
+
+/** A listing that CSFloat calls sold, and whose sale no read has shown yet. */
+export const csfloatUntoldSaleSql = sql`
+  venue = 'csfloat' AND side = 'SELL' AND state = 'ENDED_FILLED' AND filled IS NULL
+`;

@@ -1,6 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { VenueConnectionStore } from '../csfloat/connections.ts';
 import { CsfloatLedger } from '../csfloat/csfloat-ledger.ts';
+import { closeOrder } from '../orders/endings.ts';
+import { order } from '../orders/orders.ts';
 import { noon, openTestRecord, putAccount, putItem, putObservation, putRow } from '../testing.ts';
 import { adoptCommand } from '../work/commands.ts';
 import { insertStep } from '../work/steps.ts';
@@ -35,16 +37,16 @@ const list = (state: string, known = item, listingId = '900') =>
     putObservation(record, 'anna', 'csfloat-stall'),
   );
 
-const sell = (known = item, offerState = 2) =>
+const sell = (known = item, offerState = 2, tradeId = '40', listingId = '900', state = 'pending') =>
   csfloat.publishTrade(
     'anna',
     {
-      tradeId: '40',
-      listingId: '900',
+      tradeId,
+      listingId,
       sellerSteamId: seller,
       buyerSteamId: '76561198000000002',
       listing: {
-        listingId: '900',
+        listingId,
         createdAt: noon,
         type: 'buy_now',
         state: 'sold',
@@ -52,7 +54,7 @@ const sell = (known = item, offerState = 2) =>
         item: known,
         raw: null,
       },
-      state: 'pending',
+      state,
       createdAt: noon,
       acceptedAt: null,
       offerId: '77',
@@ -122,6 +124,51 @@ test('a sale of an item we could not tell stands in the way of promises only', (
   list('listed', unknown, '901');
   expect(refusal('csfloat-list')).toBe('CSFloat listing 901 has unresolved item identity');
 });
+
+test('a listing closed by hand lets go of its item until CSFloat says something new', () => {
+  list('frozen');
+  expect(refusal('storage')).toBe('Item is committed to CSFloat listing 900 (frozen)');
+  const closed = closeOrder(record, 'anna', '900', 'cancelled', record.now());
+  record.clock.forward(1000);
+  list('frozen');
+  expect(order(record, 'anna', '900')).toEqual(closed);
+  expect(refusal('storage')).toBeNull();
+  expect(csfloatCommittedAssets(record, 'anna').size).toBe(0);
+  expect(csfloat.unexplainedListings('anna')).toEqual([]);
+
+  list('listed');
+  expect(order(record, 'anna', '900')).toMatchObject({ state: 'OPEN', ended_at: null });
+  expect(refusal('storage')).toBe('Item is committed to CSFloat listing 900 (listed)');
+});
+
+test('a sold listing of an item we could not tell stands in the way until its sale is over', () => {
+  const unknown = { ...item, assetId: 'elsewhere' };
+  list('sold', unknown);
+  expect(refusal('csfloat-list')).toBe('CSFloat listing 900 has unresolved item identity');
+  sell(unknown, 3, '40', '900', 'queued');
+  expect(refusal('csfloat-list')).toBe('CSFloat listing 900 has unresolved item identity');
+  sell(unknown, 3, '40', '900', 'verified');
+  expect(refusal('csfloat-list')).toBeNull();
+});
+
+test('sales that are over cost nothing when an item is asked about', () => {
+  // The quickest of many tries is what the work costs, however busy the machine is.
+  const costAfter = (from: number, to: number) => {
+    record.transaction(() => {
+      for (let n = from; n < to; n += 1) {
+        sell({ ...item, assetId: `gone${n}` }, 3, `t${n}`, `l${n}`, 'verified');
+      }
+    });
+    const tries = Array.from({ length: 200 }, () => {
+      const start = performance.now();
+      refusal('csfloat-list');
+      return performance.now() - start;
+    });
+    return Math.min(...tries);
+  };
+  const few = costAfter(0, 30);
+  expect(costAfter(30, 3000) / few).toBeLessThan(5);
+}, 60_000);
 
 test('a delivery is not stopped by the sale it delivers', () => {
   sell();

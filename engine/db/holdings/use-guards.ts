@@ -4,9 +4,9 @@ import { connection } from '#engine/db/csfloat/connections.ts';
 import { fresh } from '#engine/db/csfloat/freshness.ts';
 import { unsettledContracts } from '#engine/db/csfloat/listings.ts';
 import {
-  csfloatEndedWordsSql,
-  csfloatSettledSaleWordsSql,
+  csfloatOpenSaleSql,
   csfloatTradeSettledSql,
+  csfloatUnclosedSql,
 } from '#engine/db/csfloat/words.ts';
 import { commitment } from '#engine/db/orders/orders.ts';
 import { marketplaceProtection } from '#engine/db/protection.ts';
@@ -194,11 +194,9 @@ function ownTargets(
   };
 }
 
-// The index holds the state, so the many sales that are over cost no look at their rows.
 const OWED = sql`
-  FROM csfloat_trade INDEXED BY csfloat_trade_asset
-  WHERE account_id = @accountId AND state_word NOT IN ${csfloatSettledSaleWordsSql}
-    AND seller_steam_id = @sellerSteamId
+  FROM csfloat_trade INDEXED BY csfloat_trade_open
+  WHERE account_id = @accountId AND ${csfloatOpenSaleSql} AND seller_steam_id = @sellerSteamId
 `;
 
 const OWED_SALES = sql`
@@ -233,7 +231,7 @@ const LISTED_ASSETS = sql`
   SELECT o.asset_id FROM venue_order AS o
   JOIN csfloat_order AS told ON told.account_id = o.account_id AND told.order_id = o.order_id
   WHERE o.account_id = ? AND o.venue = 'csfloat' AND o.side = 'SELL' AND o.asset_id IS NOT NULL
-    AND told.state_word NOT IN ${csfloatEndedWordsSql}
+    AND ${csfloatUnclosedSql}
 `;
 
 /** The assets that work on CSFloat, its listings or its sales hold. */

@@ -10,6 +10,7 @@ import {
   type TestRecord,
 } from '../testing.ts';
 import { type ActionRow, setActionState } from '../work/actions.ts';
+import { send } from '../work/mirror.ts';
 import { putAction, putChain, sendAction } from '../work/testing.ts';
 import type { VenueOrderRow } from './orders.ts';
 import { VenueOrders } from './venue-orders.ts';
@@ -245,4 +246,20 @@ test('only orders with units left are worth asking Steam about', () => {
   walk([shown('5'), shown('6', 0), shown('7')]);
   const missing = orders.buyOrdersMissingFrom('anna', new Set(['7']));
   expect(missing.map((row) => row.venue_order_id)).toEqual(['5']);
+});
+
+test('an order that waits for the phone keeps waiting when its continuation cannot be sent', async () => {
+  const { id } = request();
+  reserve(1000, 'BUY_ORDER_ACTION', id);
+  record.raw.exec("UPDATE action SET state = 'READY', resolution = 'AWAITING_CONFIRMATION'");
+  const refused = send(record, id, () => Promise.reject(new Error('Circuit open')), record);
+  await expect(refused).rejects.toThrow('Circuit open');
+
+  record.clock.forward(1000);
+  walk([]);
+  expect(rowsOf(record, 'SELECT state FROM work_step')).toEqual([{ state: 'SENT' }]);
+  expect(rowsOf(record, 'SELECT state FROM venue_order')).toEqual([{ state: 'SUBMITTED' }]);
+  expect(reservedWalletCents(record, 'anna')).toBe(1000);
+  walk([shown('5')]);
+  expect(buyOrder().action_id).toBe(id);
 });

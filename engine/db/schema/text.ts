@@ -1,3 +1,4 @@
+import { csfloatOpenSaleSql, csfloatUntoldSaleSql } from '#engine/db/csfloat/words.ts';
 import { type Sql, sql } from '../sql.ts';
 import {
   actionStates,
@@ -640,6 +641,8 @@ CREATE TABLE IF NOT EXISTS csfloat_trade (
 CREATE INDEX IF NOT EXISTS csfloat_trade_asset ON csfloat_trade(account_id, asset_id, state_word);
 CREATE INDEX IF NOT EXISTS csfloat_trade_listing ON csfloat_trade(account_id, listing_id);
 CREATE INDEX IF NOT EXISTS csfloat_trade_offer ON csfloat_trade(account_id, offer_id);
+CREATE INDEX IF NOT EXISTS csfloat_trade_open ON csfloat_trade(account_id) WHERE ${csfloatOpenSaleSql};
+CREATE INDEX IF NOT EXISTS order_sale_untold ON venue_order(account_id) WHERE ${csfloatUntoldSaleSql};
 
 CREATE TABLE IF NOT EXISTS venue_conflict (
   account_id TEXT NOT NULL REFERENCES account(id) ON DELETE CASCADE,

@@ -60,7 +60,10 @@ export function mirror(record: RecordConnection, actionId: string, now: string):
   });
 }
 
-/** Ends a hop whose action could not be sent. One that has already ended stays as it is. */
+/**
+ * Ends a hop whose action could not be sent. One that has already ended stays as it is, and so does
+ * one that waits for the phone: its first request reached the venue, and may still take effect.
+ */
 export function refuse(
   record: RecordConnection,
   actionId: string,
@@ -70,11 +73,12 @@ export function refuse(
   record.transaction(() => {
     const hop = stepByAction(record, actionId);
     if (hop === undefined || isFinalStep(hop)) return;
-    const state = action(record, actionId)?.state;
-    if (state === 'READY') setActionState(record, actionId, 'FAILED', now, message);
+    const refused = action(record, actionId);
+    const unsent = refused?.state === 'READY' && refused.resolution !== 'AWAITING_CONFIRMATION';
+    if (unsent) setActionState(record, actionId, 'FAILED', now, message);
     // What went out, by another task or before its answer could be stored, may have taken effect.
     // Its hop goes on following it, or the trader would ask for the same change again.
-    if (state === 'READY' || state === 'FAILED') failHop(record, hop, message, now);
+    if (unsent || refused?.state === 'FAILED') failHop(record, hop, message, now);
     mirror(record, actionId, now);
   });
 }

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { openTestRecord, putAccount, putItem, rowsOf, type TestRecord } from '../testing.ts';
 import { setActionState } from './actions.ts';
 import { command, insertCommandMember, setCommandMember, setCommandState } from './commands.ts';
-import { reviveRefusedAction } from './resolution.ts';
+import { resolveAction, reviveRefusedAction } from './resolution.ts';
 import { hopNow, look, putAction, putChain, sendAction } from './testing.ts';
 import { WorkSteps } from './work-steps.ts';
 
@@ -109,6 +109,20 @@ test('a failed hop stops the later hops of its item and no others', () => {
   ]);
   expect(hopNow(record, chain[2]).reason).toBe('An earlier hop failed');
   expect(hopNow(record, other).state).toBe('QUEUED');
+});
+
+test('a later hop whose request is out outlives the failed one, until it is proven', () => {
+  const chain = putChain(record, 'c1', 'ak', ['RETRIEVE', 'LIST', 'DELIST']);
+  const listing = sendAction(record, putAction(record, chain[1], 'CREATE_SELL_LISTING'));
+  work.failHop(hopNow(record, chain[0]), 'Steam kept it', now());
+  work.mirror(listing.id, now());
+  expect(states('c1')).toEqual(['FAILED', 'AWAITING_OBSERVATION', 'STOPPED']);
+  expect(command(record, 'c1')?.state).toBe('ADMITTED');
+
+  resolveAction(record, listing, look(record), true, now());
+  work.mirror(listing.id, now());
+  expect(states('c1')).toEqual(['FAILED', 'DONE', 'STOPPED']);
+  expect(command(record, 'c1')?.state).toBe('PARTIAL');
 });
 
 test('an action that fails for good takes the later hops along', () => {

@@ -313,6 +313,15 @@ export function failHop(
   });
 }
 
+const REQUEST_IS_OUT = sql`
+  SELECT 1 FROM action
+  WHERE id = ? AND (
+    state IN ('RUNNING', 'AWAITING_OBSERVATION', 'DONE')
+    OR (state = 'READY' AND resolution = 'AWAITING_CONFIRMATION')
+  )
+`;
+
+/** Stops the later hops of an item. One whose request is out stays open until it is proven. */
 export function stopLater(
   record: RecordConnection,
   hop: StepRow,
@@ -321,9 +330,9 @@ export function stopLater(
 ): void {
   record.transaction(() => {
     for (const later of hops(record, hop)) {
-      if (later.ordinal > hop.ordinal && !isFinalStep(later)) {
-        settleStep(record, later.id, 'STOPPED', null, now, reason);
-      }
+      if (later.ordinal <= hop.ordinal || isFinalStep(later)) continue;
+      if (record.statement(REQUEST_IS_OUT).get(later.action_id) !== undefined) continue;
+      settleStep(record, later.id, 'STOPPED', null, now, reason);
     }
   });
 }

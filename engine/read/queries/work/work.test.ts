@@ -113,6 +113,7 @@ describe('which rows are shown', () => {
   test('all that is open, and of what ended only the 25 commands touched last', () => {
     work('old-open');
     work('old-done', 'LIST', { state: 'DONE' });
+    member('old-done', 'item-without-hop');
     work('old-blocked', 'LIST', { reason: 'Connect CS2 first' });
     for (let index = 0; index < 25; index += 1) {
       record.clock.forward(1000);
@@ -121,6 +122,7 @@ describe('which rows are shown', () => {
     expect(open().map((row) => row.memberId)).toEqual([
       ...Array.from({ length: 25 }, (_, index) => `item-c${24 - index}`),
       'item-old-open',
+      'item-without-hop',
     ]);
   });
 
