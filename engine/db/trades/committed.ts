@@ -1,6 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { type OfferStatus, openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { placeholders, sql } from '#engine/db/sql.ts';
+import { openOfferStatuses } from './offers.ts';
 
 export interface CommittedAsset {
   asset_id: string;
@@ -51,4 +52,20 @@ export function committedTradeAssets(
     ...record.statement<string[], CommittedAsset>(promisedByOffers).all(accountId, ...statuses),
     ...record.statement<[string], CommittedAsset>(PROMISED_BY_TRANSFERS).all(accountId),
   ];
+}
+
+const SEND_TAKEN = sql`
+  SELECT 1 FROM work_step AS hop INDEXED BY work_step_account_state
+  JOIN attempt ON attempt.action_id = hop.action_id
+  WHERE hop.account_id = ? AND hop.state IN ${openStepStatesSql} AND hop.kind = 'SEND'
+    AND attempt.outcome = 'SUBMITTED'
+`;
+
+/** Whether Steam must have an offer of the account: it showed an open one, or said it took one. */
+export function expectsOffers(record: RecordConnection, accountId: string): boolean {
+  const committed = committedTradeAssets(record, accountId, openOfferStatuses);
+  return (
+    committed.some(({ offer_id }) => !offer_id.startsWith('command:')) ||
+    record.statement(SEND_TAKEN).get(accountId) !== undefined
+  );
 }

@@ -1,5 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { checkpoint } from '#engine/db/reads/checkpoints.ts';
+import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
 import { sql } from '#engine/db/sql.ts';
 import { fieldsOf, parseJsonObject, wholeOrNull } from '#engine/db/stored-json.ts';
 
@@ -93,4 +94,34 @@ function rereadOf(value: unknown): TradeHistoryCoverage['reread'] | null {
 
 function text(value: unknown): string | null {
   return typeof value === 'string' ? value : null;
+}
+
+const OLDEST_UNSETTLED = sql`
+  SELECT MIN(at) FROM (
+    SELECT initiated_at AS at FROM executed_trade
+    WHERE account_id = @accountId AND initiated_at >= @since
+      AND (status IN ('PENDING', 'ESCROW', 'UNKNOWN') OR settled_at >= @lastWalkAt)
+    UNION ALL
+    SELECT updated_at FROM trade_offer AS offer
+    WHERE account_id = @accountId AND status = 'ACCEPTED' AND updated_at >= @since
+      AND trade_id IS NOT NULL
+      AND NOT EXISTS (
+        SELECT 1 FROM executed_trade AS trade
+        WHERE trade.account_id = offer.account_id AND trade.trade_id = offer.trade_id
+      )
+  )
+`;
+
+/**
+ * When the oldest trade since that instant began that may have changed after the last whole walk,
+ * or that an accepted offer names and no walk has shown.
+ */
+export function oldestUnsettledTradeAt(
+  record: RecordConnection,
+  accountId: string,
+  since: string,
+): string | null {
+  const lastWalk = latestCompleteObservation(record, accountId, 'steam-trade-history');
+  const terms = { accountId, since, lastWalkAt: lastWalk?.started_at ?? '' };
+  return record.statement<[object], string | null>(OLDEST_UNSETTLED).pluck().get(terms) ?? null;
 }

@@ -2,6 +2,7 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import type { OfferStatus } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
+import type { Fields } from '#shared/json.ts';
 import { addStatusEvent } from './status-events.ts';
 
 export interface TradeOfferRow {
@@ -60,6 +61,17 @@ export const openOfferStatuses: readonly OfferStatus[] = [
 
 /** Steam's state codes after which an offer can never move its items. */
 export const endedOfferStateCodes: readonly number[] = [1, 4, 5, 6, 7, 8, 10];
+
+export const confirmationFlags = [
+  'needs_mobile_confirmation',
+  'needs_mobile_app_confirmation',
+  'needs_email_confirmation',
+] as const;
+
+/** Whether Steam answered a request about an offer by asking the person to confirm it. */
+export function asksForConfirmation(answer: Fields): boolean {
+  return confirmationFlags.some((flag) => answer[flag] === true);
+}
 
 const OFFER = sql`SELECT * FROM trade_offer WHERE account_id = ? AND offer_id = ?`;
 

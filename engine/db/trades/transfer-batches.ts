@@ -11,7 +11,7 @@ import { type TransferDetailRow, transferDetail } from '#engine/db/work/transfer
 import type { Fields } from '#shared/json.ts';
 import { accountIdFromSteamId64 } from '#shared/steam-id.ts';
 import type { TradeLineRow, TradeSide } from './lines.ts';
-import { tradeOffer } from './offers.ts';
+import { asksForConfirmation, tradeOffer } from './offers.ts';
 import { isBatchEnded, type TransferState, transferWords } from './transfers.ts';
 
 /** One Steam asset that a transfer gives away. */
@@ -112,10 +112,7 @@ function words(
   const offer =
     send.offer_id === null ? undefined : tradeOffer(record, send.account_id, send.offer_id);
   const answer = accept?.action_id ? attemptResponse(record, accept.action_id) : {};
-  const acceptNeedsConfirmation =
-    answer.needs_mobile_confirmation === true ||
-    answer.needs_mobile_app_confirmation === true ||
-    answer.needs_email_confirmation === true;
+  const acceptNeedsConfirmation = asksForConfirmation(answer);
   return transferWords({ retrieves, send, accept, cancel, offer, acceptNeedsConfirmation });
 }
 

@@ -1,0 +1,99 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { economicEvent, postEconomicEvent } from '#engine/db/ledger/postings.ts';
+import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
+import { sql } from '#engine/db/sql.ts';
+import { type ExecutedTradeRow, executedTrade } from './executed.ts';
+import { type TradeLineRow, tradeLines } from './lines.ts';
+
+/**
+ * Posts what a stored trade gave and took, or that this was undone. Each line is posted once,
+ * however often this is asked.
+ */
+export function postTradeEffects(
+  record: RecordConnection,
+  accountId: string,
+  tradeId: string,
+): void {
+  const trade = executedTrade(record, accountId, tradeId);
+  if (trade?.status !== 'COMPLETE' && trade?.status !== 'ROLLED_BACK') return;
+  const lines = tradeLines(record, accountId, { tradeId });
+  record.transaction(() => {
+    if (trade.status === 'ROLLED_BACK') {
+      for (const line of lines) postRollback(record, trade, line);
+      return;
+    }
+    const unproven = assetsOnTheirWay(record, trade);
+    for (const line of lines) {
+      if (!unproven.has(line.asset_id)) postTradeEffect(record, trade, line);
+    }
+  });
+}
+
+const ON_THEIR_WAY = sql`
+  SELECT json_extract(member.input_json, '$.assetId')
+  FROM account AS other
+  JOIN work_step AS send INDEXED BY work_step_account_state
+    ON send.account_id IN (@accountId, other.id) AND send.state IN ${openStepStatesSql}
+  JOIN transfer_detail AS detail ON detail.step_id = send.id
+  JOIN command_member AS member
+    ON member.command_id = send.command_id AND member.account_id = send.account_id
+  WHERE other.steam_id64 = @otherSteamId64
+    AND detail.destination_account_id IN (@accountId, other.id)
+`;
+
+/**
+ * What open transfers between the two sides of a trade carry. They post it themselves once both
+ * inventories prove it. A trade with anybody else is none of theirs, whatever it gave.
+ */
+function assetsOnTheirWay(record: RecordConnection, trade: ExecutedTradeRow): Set<string> {
+  const sides = { accountId: trade.account_id, otherSteamId64: trade.counterparty_steam_id64 };
+  return new Set(record.statement<[object], string>(ON_THEIR_WAY).pluck().all(sides));
+}
+
+function postingOf(line: TradeLineRow) {
+  return {
+    accountId: line.account_id,
+    quantity: line.quantity,
+    tradeId: line.trade_id,
+    observationId: line.observation_id,
+  };
+}
+
+function postTradeEffect(
+  record: RecordConnection,
+  trade: ExecutedTradeRow,
+  line: TradeLineRow,
+): void {
+  postEconomicEvent(
+    record,
+    {
+      ...postingOf(line),
+      sourceKey: line.line_key,
+      kind: line.side === 'RECEIVE' ? 'TRADE_RECEIPT' : 'TRADE_DISPOSAL',
+      occurredAt: trade.settled_at ?? trade.updated_at ?? trade.initiated_at,
+    },
+    record.now(),
+  );
+}
+
+const CORRECTED = sql`
+  SELECT 1 FROM economic_event
+  WHERE account_id = @accountId AND source_key BETWEEN @key || ':rollback:' AND @key || ':rollback;'
+`;
+
+function postRollback(record: RecordConnection, trade: ExecutedTradeRow, line: TradeLineRow): void {
+  if (economicEvent(record, line.account_id, line.line_key) === undefined) return;
+  // A rollback may go from one of Steam's codes to another, but it undoes the trade only once.
+  if (record.statement(CORRECTED).get({ accountId: line.account_id, key: line.line_key })) return;
+  postEconomicEvent(
+    record,
+    {
+      ...postingOf(line),
+      sourceKey: `${line.line_key}:rollback:${trade.status_code}`,
+      kind: 'CORRECTION',
+      correctsSourceKey: line.line_key,
+      occurredAt: trade.updated_at ?? trade.settled_at ?? trade.initiated_at,
+    },
+    record.now(),
+  );
+}

@@ -1,0 +1,253 @@
+import { fieldsOf, wholeOrNull } from '#engine/db/stored-json.ts';
+import { type Fields, isObject } from '#shared/json.ts';
+import type {
+  ExecutedTradeRecord,
+  HoldDurations,
+  TradeAsset,
+  TradeHistoryPage,
+  TradeInventoryItem,
+  TradeInventoryPage,
+  TradeOfferRecord,
+  TradeOffersPage,
+} from '#shared/venues/steam-trades.ts';
+
+// Steam's answers about trades, as records. One bad row fails its page: a page with a row left
+// out would be taken for proof that the row is gone.
+
+export const CS2_APP_ID = 730;
+export const CS2_CONTEXT_ID = '2';
+const EPOCH = new Date(0).toISOString();
+
+export function isDigits(value: unknown): value is string {
+  return typeof value === 'string' && /^\d+$/.test(value);
+}
+
+function textOf(value: unknown): string | undefined {
+  return value === undefined || value === null || value === '' ? undefined : String(value);
+}
+
+/** Steam writes some numbers as texts. */
+function integerOf(value: unknown): number | null {
+  return wholeOrNull(typeof value === 'string' && value.trim() !== '' ? Number(value) : value);
+}
+
+function countOf(value: unknown): number | null {
+  const count = wholeOrNull(value);
+  return count !== null && count >= 0 ? count : null;
+}
+
+function requireInteger(row: Fields, field: string): number {
+  const value = integerOf(row[field]);
+  if (value === null) throw new Error(`Trade field ${field} is not an integer`);
+  return value;
+}
+
+function timeOf(seconds: unknown): string | undefined {
+  if (typeof seconds !== 'number' || !(seconds > 0)) return undefined;
+  const time = new Date(seconds * 1000);
+  return Number.isNaN(time.getTime()) ? undefined : time.toISOString();
+}
+
+function rowsOf(list: unknown): Fields[] {
+  return Array.isArray(list) ? list.map(fieldsOf) : [];
+}
+
+function isListOrAbsent(value: unknown): boolean {
+  return value === undefined || Array.isArray(value);
+}
+
+/** Those of the fields that Steam gave. */
+function given<Some extends object>(fields: Some): { [Name in keyof Some]?: Some[Name] & {} } {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value != null)) as {
+    [Name in keyof Some]?: Some[Name] & {};
+  };
+}
+
+type Describe = (asset: Fields) => Fields;
+
+function describerOf(descriptions: unknown): Describe {
+  const keyOf = (row: Fields) => `${row.classid}_${row.instanceid ?? '0'}`;
+  const described = rowsOf(descriptions).filter(({ classid }) => classid != null);
+  const byKey = new Map(described.map((row) => [keyOf(row), row]));
+  return (asset) => byKey.get(keyOf(asset)) ?? {};
+}
+
+function assetOf(row: Fields, describe: Describe): TradeAsset {
+  const quantity = integerOf(row.amount) ?? 0;
+  const assetId = textOf(row.assetid);
+  const contextId = textOf(row.contextid);
+  if (quantity < 1 || assetId === undefined || contextId === undefined) {
+    throw new Error('Malformed trade asset or quantity');
+  }
+  const { market_hash_name, type, tradable, marketable } = describe(row);
+  return {
+    appId: requireInteger(row, 'appid'),
+    contextId,
+    assetId,
+    classId: textOf(row.classid) ?? '',
+    instanceId: textOf(row.instanceid) ?? '0',
+    quantity,
+    ...given({
+      newAssetId: textOf(row.new_assetid),
+      missing: row.missing === true ? (true as const) : null,
+      marketHashName: typeof market_hash_name === 'string' ? market_hash_name : null,
+      type: typeof type === 'string' ? type : null,
+      tradable: tradable == null ? null : Boolean(tradable),
+      marketable: marketable == null ? null : Boolean(marketable),
+    }),
+  };
+}
+
+function assetsOf(list: unknown, describe: Describe): TradeAsset[] {
+  return rowsOf(list).map((row) => assetOf(row, describe));
+}
+
+function responseOf(body: unknown, method: string): Fields {
+  const { response } = fieldsOf(body);
+  if (!isObject(response)) throw new Error(`${method} returned no response object`);
+  return response;
+}
+
+export function readHoldDurations(body: unknown): HoldDurations {
+  const response = fieldsOf(fieldsOf(body).response);
+  const secondsOf = (side: unknown) => countOf(fieldsOf(side).escrow_end_duration_seconds);
+  const mySeconds = secondsOf(response.my_escrow);
+  const theirSeconds = secondsOf(response.their_escrow);
+  if (mySeconds === null || theirSeconds === null) {
+    throw new Error('Trade hold durations are unknown');
+  }
+  return { mySeconds, theirSeconds };
+}
+
+const isFlag = (value: unknown) => value === 0 || value === 1;
+
+export function readInventoryPage(body: unknown, cursor: string | undefined): TradeInventoryPage {
+  const page = fieldsOf(body);
+  const total = countOf(page.total_inventory_count);
+  const isWellFormed =
+    page.success === 1 &&
+    isListOrAbsent(page.assets) &&
+    isListOrAbsent(page.descriptions) &&
+    isFlag(page.more_items ?? 0);
+  if (total === null || !isWellFormed) throw new Error('Malformed trade inventory');
+  const describe = describerOf(page.descriptions);
+  const items = rowsOf(page.assets).map((row) => inventoryItemOf(row, describe));
+  if (page.more_items !== 1) return { items, total, nextCursor: null };
+  const nextCursor = textOf(page.last_assetid);
+  if (!isDigits(nextCursor) || nextCursor === cursor || items.length === 0) {
+    throw new Error('Trade inventory cursor did not advance');
+  }
+  return { items, total, nextCursor };
+}
+
+function inventoryItemOf(row: Fields, describe: Describe): TradeInventoryItem {
+  const { appId, contextId, assetId, quantity, classId, instanceId, marketHashName } = assetOf(
+    row,
+    describe,
+  );
+  const { tradable, marketable, name } = describe(row);
+  const isOfTheGame = appId === CS2_APP_ID && contextId === CS2_CONTEXT_ID && isDigits(assetId);
+  if (!isOfTheGame || !isFlag(tradable)) throw new Error('Trade eligibility is unknown');
+  return {
+    appId,
+    contextId,
+    assetId,
+    quantity,
+    classId,
+    instanceId,
+    tradable: tradable === 1,
+    name: marketHashName ?? textOf(name) ?? '',
+    ...(isFlag(marketable) && { marketable: marketable === 1 }),
+  };
+}
+
+export function readOffersPage(body: unknown): TradeOffersPage {
+  const response = responseOf(body, 'GetTradeOffers');
+  const { trade_offers_sent: sent, trade_offers_received: received } = response;
+  if (!isListOrAbsent(sent) || !isListOrAbsent(received)) {
+    throw new Error('Malformed trade offers bucket');
+  }
+  const nextCursor = countOf(response.next_cursor ?? 0);
+  if (nextCursor === null) throw new Error('Malformed trade offers cursor');
+  const describe = describerOf(response.descriptions);
+  return {
+    success: true,
+    sent: rowsOf(sent).map((row) => offerOf(row, 'sent', describe)),
+    received: rowsOf(received).map((row) => offerOf(row, 'received', describe)),
+    nextCursor: nextCursor > 0 ? nextCursor : null,
+  };
+}
+
+function offerOf(
+  row: Fields,
+  direction: TradeOfferRecord['direction'],
+  describe: Describe,
+): TradeOfferRecord {
+  const offerId = textOf(row.tradeofferid);
+  if (offerId === undefined) throw new Error('Trade offer has no tradeofferid');
+  const createdAt = timeOf(row.time_created) ?? EPOCH;
+  return {
+    offerId,
+    counterpartyId: textOf(row.accountid_other) ?? '',
+    direction,
+    state: requireInteger(row, 'trade_offer_state'),
+    createdAt,
+    updatedAt: timeOf(row.time_updated) ?? createdAt,
+    give: assetsOf(row.items_to_give, describe),
+    receive: assetsOf(row.items_to_receive, describe),
+    raw: row,
+    ...given({
+      tradeId: textOf(row.tradeid),
+      confirmationMethod: wholeOrNull(row.confirmation_method),
+      escrowUntil: timeOf(row.escrow_end_date),
+      expiresAt: timeOf(row.expiration_time),
+      settlementDate: timeOf(row.settlement_date),
+      message: typeof row.message === 'string' ? textOf(row.message) : null,
+    }),
+  };
+}
+
+export function readHistoryPage(body: unknown, isFirstPage: boolean): TradeHistoryPage {
+  const response = responseOf(body, 'GetTradeHistory');
+  const { trades, more } = response;
+  const totalTrades = countOf(response.total_trades);
+  if (!isListOrAbsent(trades)) throw new Error('Malformed trade history bucket');
+  if (trades === undefined && totalTrades !== 0) {
+    throw new Error(
+      'GetTradeHistory returned no trades: an empty envelope is not the end of the history',
+    );
+  }
+  const rows = rowsOf(trades);
+  if (isFirstPage && rows.length === 0 && totalTrades !== 0) {
+    throw new Error('GetTradeHistory returned a total with no trades');
+  }
+  if (more !== undefined && typeof more !== 'boolean') {
+    throw new Error('Malformed trade history continuation');
+  }
+  const describe = describerOf(response.descriptions);
+  return {
+    success: true,
+    trades: rows.map((row) => tradeOf(row, describe)),
+    more: more === true,
+    totalTrades,
+  };
+}
+
+function tradeOf(row: Fields, describe: Describe): ExecutedTradeRecord {
+  const tradeId = textOf(row.tradeid);
+  if (tradeId === undefined) throw new Error('Trade history row has no tradeid');
+  return {
+    tradeId,
+    counterpartySteamId64: textOf(row.steamid_other) ?? '',
+    status: requireInteger(row, 'status'),
+    initiatedAt: timeOf(row.time_init) ?? EPOCH,
+    given: assetsOf(row.assets_given, describe),
+    received: assetsOf(row.assets_received, describe),
+    raw: row,
+    ...given({
+      updatedAt: timeOf(row.time_mod),
+      settledAt: timeOf(row.time_settlement),
+      rollbackOf: textOf(row.rollback_trade),
+    }),
+  };
+}
