@@ -4,7 +4,7 @@ import { csfloatSurfaces, type Surface } from '#engine/db/reads/surfaces.ts';
 import type { Clock } from '#engine/kernel/clock.ts';
 import { TradingEngine } from '#engine/kernel/engine.ts';
 import type { EnginePorts, Vault } from '#engine/kernel/ports.ts';
-import { proofDemandOf, walkersOf } from '#engine/kernel/readers.ts';
+import { walkersOf } from '#engine/kernel/readers.ts';
 import { proofDemand } from '#engine/kernel/refresh/demand.ts';
 import { RefreshScheduler } from '#engine/kernel/refresh/scheduler.ts';
 import type { Walker, Walkers } from '#engine/kernel/refresh/walkers.ts';
@@ -40,7 +40,7 @@ export interface Surroundings {
 export class EngineRun {
   readonly database: TradingDatabase;
   readonly engine: TradingEngine;
-  readonly services: Partial<Services>;
+  readonly services: Services;
   readonly work: PlayedWork;
   readonly loops: LoopClock;
   killed = false;
@@ -55,7 +55,7 @@ export class EngineRun {
     // No power fails in this world, nobody else opens the record, and a day should take a minute.
     this.database.raw.pragma('synchronous = OFF');
     this.database.raw.pragma('locking_mode = EXCLUSIVE');
-    this.steam = openSteam(vault, this.clock, world);
+    this.steam = openSteam(vault, this.clock, world, () => Promise.reject(new Error('No web')));
     const ports = { clock: this.clock, ...this.steam.ports } as unknown as EnginePorts;
     this.engine = new TradingEngine(this.database, ports, () => {});
     this.services = this.engine.services;
@@ -120,13 +120,19 @@ export class EngineRun {
     );
 
     services.reads?.stop();
-    const { sessions, storageService } = services;
+    const { sessions } = services;
     const owners = { REMOVE_SELL_LISTING: work, CANCEL_BUY_ORDER: work, CSFLOAT_CANCEL: work };
-    const moves = proofDemandOf({ storageService }, database);
+    const moves = (accountId: string) =>
+      proofDemand(
+        database,
+        accountId,
+        { STORE_IN_CASKET: services.storageService, RETRIEVE_FROM_CASKET: services.storageService },
+        [],
+      );
     services.reads = new RefreshScheduler(
       { ...context, ports: { ...ports, clock: this.loops } },
       {
-        walkers: this.walkers(walkersOf(services, database)),
+        walkers: this.walkers(walkersOf(() => services, database)),
         settled: (accountId) => settler.settled(accountId),
         handshake: (accountId) => sessions?.handshake(accountId),
         supervises: (accountId) => sessions?.supervises(accountId) ?? false,

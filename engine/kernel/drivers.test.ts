@@ -25,7 +25,7 @@ function driving() {
         ),
     },
   ) as Services;
-  return { drivers: new Drivers(services, database), database, calls };
+  return { drivers: new Drivers(() => services, database), database, calls };
 }
 
 const always = ['transfers.schedule', 'retry.schedule'];

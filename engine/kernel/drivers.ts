@@ -5,13 +5,13 @@ import type { Signal } from './signals.ts';
 /** Wakes, starts and stops the services that carry work on by themselves. */
 export class Drivers {
   constructor(
-    private readonly services: Partial<Services>,
+    private readonly services: () => Services,
     private readonly database: TradingDatabase,
   ) {}
 
   /** An account's waiting work was judged by what was seen on these surfaces. */
   wake(accountId: string, surfaces: ReadonlySet<string>): void {
-    const { services } = this;
+    const services = this.services();
     const sawAnyOf = (...names: string[]) => names.some((name) => surfaces.has(name));
 
     if ([...surfaces].some((surface) => surface.startsWith('csfloat-'))) {
@@ -21,7 +21,7 @@ export class Drivers {
       services.csfloatSelling?.schedule(accountId);
     }
     services.transfers?.schedule(accountId);
-    services.retry?.schedule(accountId);
+    services.retry.schedule(accountId);
     if (sawAnyOf('steam-market', 'steam-trade-offers')) {
       services.confirmations?.schedule(accountId);
     }
@@ -29,12 +29,12 @@ export class Drivers {
       services.commands?.advanceSteps(accountId);
     }
     if (sawAnyOf('gc-event') && this.wantsListings(accountId)) {
-      services.convergenceService?.schedule(accountId);
+      services.convergenceService.schedule(accountId);
     }
   }
 
   hear(signal: Signal): void {
-    const { services } = this;
+    const services = this.services();
     const { accountId } = signal;
     if (signal.kind === 'mutation-settled') {
       // Steam may want the new price confirmed on the phone.
@@ -50,37 +50,37 @@ export class Drivers {
 
   /** The account reached the game coordinator: everything that waited for it may go on. */
   startAccount(accountId: string): void {
-    const { services } = this;
-    services.convergenceService?.start(accountId);
-    services.reads?.start(accountId);
+    const services = this.services();
+    services.convergenceService.start(accountId);
+    services.reads.start(accountId);
     // Each command writes down itself why it could not go on.
     services.commands?.resume(accountId).catch(() => {});
     services.csfloatSelling?.schedule(accountId);
     services.csfloatBuying?.schedule(accountId);
-    services.retry?.schedule(accountId);
+    services.retry.schedule(accountId);
     services.confirmations?.schedule(accountId);
   }
 
   stopAccount(accountId: string): void {
-    const { services } = this;
-    services.reads?.stopAccount(accountId);
-    services.retry?.stopAccount(accountId);
+    const services = this.services();
+    services.reads.stopAccount(accountId);
+    services.retry.stopAccount(accountId);
     services.confirmations?.stopAccount(accountId);
   }
 
   /** First what sends, then what reads, then what listens. */
   stop(): void {
-    const { services } = this;
+    const services = this.services();
     services.commands?.shutdown();
-    services.retry?.stop();
+    services.retry.stop();
     services.confirmations?.stop();
     services.transfers?.stop();
     services.csfloatSelling?.stop();
     services.csfloatBuying?.stop();
-    services.reads?.stop();
-    services.sessions?.stopSupervising();
-    services.convergenceService?.stop();
-    services.inventoryService?.stopAllEventLoops();
+    services.reads.stop();
+    services.sessions.stopSupervising();
+    services.convergenceService.stop();
+    services.inventoryService.stopAllEventLoops();
   }
 
   private wantsListings(accountId: string): boolean {

@@ -23,7 +23,7 @@ import { SignalBus } from './signals.ts';
 /** Builds every service once and tells each whom it works with. What they do, they do themselves. */
 export class TradingEngine {
   readonly context: EngineContext;
-  readonly services: Partial<Services> = {};
+  readonly services: Services;
   readonly settler: SettleCoordinator;
   readonly views: Views;
   private readonly drivers: Drivers;
@@ -44,51 +44,63 @@ export class TradingEngine {
     };
     this.context = context;
     this.views = new Views(database, context.now);
-    this.drivers = new Drivers(this.services, database);
+    // Who needs many services, or one that needs him too, asks for them only when he is at work.
+    const built = () => this.services;
+    const drivers = new Drivers(built, database);
     // Signals are heard in this order: work is judged before it is read again or driven on.
-    this.settler = new SettleCoordinator(context, this.services, (accountId, surfaces) =>
-      this.drivers.wake(accountId, surfaces),
-    );
-    const { services, drivers, settler } = this;
-    services.inventoryService = new InventoryService(context);
-    services.storageService = new StorageService(context);
+    const settler = new SettleCoordinator(context, built, drivers.wake.bind(drivers));
     const sessions = new SessionSupervisor(context);
-    sessions.attachRuntime(services, {
-      startConvergence: (accountId) => drivers.startAccount(accountId),
-      startReads: (accountId) => services.reads?.start(accountId),
-      stopReads: (accountId) => drivers.stopAccount(accountId),
-    });
-    services.sessions = sessions;
-
-    services.selections = new Selections(context, (accountIds, filter, after, limit) =>
-      inventoryRows(database, selectUnits(accountIds, filter, context.now()), after, limit),
-    );
-    services.retry = new RetryService(context, sendersOf(services));
-
-    const histories = historiesOf(services);
+    const histories = historiesOf(built);
     const retention = new RetentionSweeper(database);
-    services.reads = new RefreshScheduler(
+    const reads = new RefreshScheduler(
       context,
       {
-        walkers: walkersOf(services, database),
-        settled: (accountId) => settler.settled(accountId),
+        walkers: walkersOf(built, database),
+        settled: settler.settled.bind(settler),
         handshake: (accountId) => sessions.handshake(accountId),
         supervises: (accountId) => sessions.supervises(accountId),
-        demand: proofDemandOf(services, database),
-        isBackfilling: (accountId, surface) =>
-          histories[surface]?.backfillPending(accountId) === true,
+        demand: proofDemandOf(built, database),
+        isBackfilling: (accountId, surface) => histories[surface]?.(accountId) === true,
         sweep: (accountId) => retention.sweep(accountId, context.now()),
       },
       announce,
     );
-    services.listingPlanner = new ListingPlanner(database);
-    services.convergenceService = new ConvergenceService(context, {
-      planner: services.listingPlanner,
+    const retry = new RetryService(context, sendersOf(built));
+
+    const inventoryService = new InventoryService(context);
+    const storageService = new StorageService(context);
+    sessions.attachRuntime(
+      { inventoryService },
+      {
+        startConvergence: (accountId) => drivers.startAccount(accountId),
+        startReads: (accountId) => reads.start(accountId),
+        stopReads: (accountId) => drivers.stopAccount(accountId),
+      },
+    );
+    const selections = new Selections(context, (accountIds, filter, after, limit) =>
+      inventoryRows(database, selectUnits(accountIds, filter, context.now()), after, limit),
+    );
+    const listingPlanner = new ListingPlanner(database);
+    const convergenceService = new ConvergenceService(context, {
+      planner: listingPlanner,
       settle: settler,
-      reads: services.reads,
-      storage: services.storageService,
-      market: services.marketService,
+      reads,
+      storage: storageService,
+      market: undefined,
     });
+
+    this.drivers = drivers;
+    this.settler = settler;
+    this.services = {
+      reads,
+      retry,
+      sessions,
+      inventoryService,
+      storageService,
+      selections,
+      listingPlanner,
+      convergenceService,
+    };
     context.signals.subscribe((signal) => drivers.hear(signal));
   }
 

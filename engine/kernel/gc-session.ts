@@ -1,7 +1,6 @@
 import type { Services } from './services.ts';
 
-export type GcSessionServices = Pick<Services, 'inventoryService'> &
-  Partial<Pick<Services, 'convergenceService'>>;
+export type GcSessionServices = Pick<Services, 'inventoryService' | 'convergenceService'>;
 
 /** Connects the account to the game coordinator, and hears what it says, before a command needs it. */
 export async function ensureGcSession(
@@ -9,7 +8,7 @@ export async function ensureGcSession(
   accountId: string,
 ): Promise<void> {
   await inventoryService.connectGc(accountId);
-  convergenceService?.start(accountId);
+  convergenceService.start(accountId);
   try {
     inventoryService.startEventLoop(accountId);
   } catch (error) {

@@ -4,81 +4,69 @@ import { type ProofOwner, proofDemand } from './refresh/demand.ts';
 import type { ProofDemand } from './refresh/due.ts';
 import { type Walkers, walkedTo } from './refresh/walkers.ts';
 import type { Sender } from './retry.ts';
-import type { History, Services } from './services.ts';
+import type { Services } from './services.ts';
+
+// A line of these tables reaches for its service when it is used, so it does not matter which of
+// them was built first.
 
 /** Which service reads each surface. A surface that nobody reads yet is left alone. */
-export function walkersOf(
-  { inventoryService, sessions, storageService }: Partial<Services>,
-  database: TradingDatabase,
-): Walkers {
+export function walkersOf(services: () => Services, database: TradingDatabase): Walkers {
   return {
-    ...(inventoryService && {
-      'gc-inventory': async (accountId) =>
-        walkedTo(database, accountId, await inventoryService.sync(accountId)),
-    }),
-    ...(storageService && {
-      'gc-storage-units': async (accountId) =>
-        walkedTo(database, accountId, await storageService.syncUnits(accountId)),
-      'gc-casket': async (accountId, casketId) => {
-        const { observationId, transport } = await storageService.syncCasket(accountId, casketId);
-        const walked = walkedTo(database, accountId, observationId);
-        return { ...walked, overWire: transport === 'wire' };
-      },
-    }),
-    ...(sessions && {
-      'steam-persona': async (accountId) => {
-        const observationId = await sessions.syncPersona(accountId);
-        return observationId === 0
-          ? { kind: 'no-session' }
-          : walkedTo(database, accountId, observationId);
-      },
-    }),
+    'gc-inventory': async (accountId) =>
+      walkedTo(database, accountId, await services().inventoryService.sync(accountId)),
+    'gc-storage-units': async (accountId) =>
+      walkedTo(database, accountId, await services().storageService.syncUnits(accountId)),
+    'gc-casket': async (accountId, casketId) => {
+      const looked = await services().storageService.syncCasket(accountId, casketId);
+      const walked = walkedTo(database, accountId, looked.observationId);
+      return { ...walked, overWire: looked.transport === 'wire' };
+    },
+    'steam-persona': async (accountId) => {
+      const observationId = await services().sessions.syncPersona(accountId);
+      return observationId === 0
+        ? { kind: 'no-session' }
+        : walkedTo(database, accountId, observationId);
+    },
   };
 }
 
-/** Which service reads on where the history behind a surface is not complete. */
-export function historiesOf({
-  marketService,
-  tradeService,
-}: Partial<Services>): Readonly<Partial<Record<Surface, History>>> {
+/** Whether older pages of the history behind a surface are still to be read. */
+export function historiesOf(
+  services: () => Services,
+): Readonly<Partial<Record<Surface, (accountId: string) => boolean | undefined>>> {
   return {
-    ...(marketService && { 'steam-market-history': marketService.orders }),
-    ...(tradeService && { 'steam-trade-history': tradeService }),
+    'steam-market-history': (id) => services().marketService?.orders.backfillPending(id),
+    'steam-trade-history': (id) => services().tradeService?.backfillPending(id),
   };
 }
 
 /** Tells the reads that would prove what waits of an account. */
 export function proofDemandOf(
-  services: Partial<Services>,
+  services: () => Services,
   database: TradingDatabase,
 ): (accountId: string) => ProofDemand[] {
-  const owners = proofOwnersOf(services);
-  return (accountId) => [
-    ...proofDemand(database, accountId, owners, services.commands?.dispatching() ?? []),
-    ...(services.marketService?.orders.standingNeeds(accountId) ?? []),
-  ];
+  return (accountId) => {
+    const { commands, marketService } = services();
+    return [
+      ...proofDemand(database, accountId, proofOwnersOf(services()), commands?.dispatching() ?? []),
+      ...(marketService?.orders.standingNeeds(accountId) ?? []),
+    ];
+  };
 }
 
 /** Which service knows the reads that prove an action of each kind. */
-function proofOwnersOf({
-  storageService,
-}: Partial<Services>): Readonly<Record<string, ProofOwner>> {
+function proofOwnersOf(services: Services): Readonly<Record<string, ProofOwner>> {
   return {
-    ...(storageService && {
-      STORE_IN_CASKET: storageService,
-      RETRIEVE_FROM_CASKET: storageService,
-      RENAME_CASKET: storageService,
-    }),
+    STORE_IN_CASKET: services.storageService,
+    RETRIEVE_FROM_CASKET: services.storageService,
+    RENAME_CASKET: services.storageService,
   };
 }
 
 /** Which service sends a change again that its venue did not take. */
-export function sendersOf({
-  marketService,
-  buyOrderService,
-}: Partial<Services>): ReadonlyMap<string, Sender> {
-  const senders = new Map<string, Sender>();
-  if (marketService) senders.set('REMOVE_SELL_LISTING', (id) => marketService.executeDelist(id));
-  if (buyOrderService) senders.set('CANCEL_BUY_ORDER', (id) => buyOrderService.executeCancel(id));
-  return senders;
+export function sendersOf(services: () => Services): ReadonlyMap<string, Sender> {
+  return new Map<string, Sender>([
+    ['REMOVE_SELL_LISTING', async (id) => services().marketService?.executeDelist(id)],
+    ['CANCEL_BUY_ORDER', async (id) => services().buyOrderService?.executeCancel(id)],
+  ]);
 }

@@ -4,12 +4,8 @@ import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { CommandRow } from '#engine/db/work/commands.ts';
 import type { ListingPlanner } from '#engine/db/work/listing-planner.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
-import type {
-  CredentialLoginAnswer,
-  LoginState,
-  QrLoginChallenge,
-  SteamConnection,
-} from '#shared/answers/accounts.ts';
+import type { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
+import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { RefreshStatus } from '#shared/answers/refresh.ts';
 import type { SelectionStatus } from '#shared/answers/selection.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
@@ -28,24 +24,27 @@ import type { ProofDemand } from './refresh/due.ts';
 export interface Services {
   reads: Reads;
   retry: Retry;
-  sessions: Sessions;
+  sessions: SessionSupervisor;
   inventoryService: InventoryService;
   storageService: StorageService;
-  marketService: MarketService;
-  buyOrderService: BuyOrderService;
-  tradeService: History;
+  marketService?: MarketService;
+  buyOrderService?: BuyOrderService;
+  tradeService?: History;
   selections: Selections;
-  commands: Commands;
-  transfers: Transfers;
-  inGameStore: InGameStore;
-  csfloatAccount: CsfloatAccount;
-  csfloatSelling: CsfloatSelling;
-  csfloatBuying: CsfloatBuying;
-  csfloatDelivery: CsfloatDelivery;
-  confirmations: Confirmations;
+  commands?: Commands;
+  transfers?: Transfers;
+  inGameStore?: InGameStore;
+  csfloatAccount?: CsfloatAccount;
+  csfloatSelling?: CsfloatSelling;
+  csfloatBuying?: CsfloatBuying;
+  csfloatDelivery?: CsfloatDelivery;
+  confirmations?: Confirmations;
   listingPlanner: ListingPlanner;
   convergenceService: Convergence;
 }
+
+/** These services, once they are built. */
+export type Built<Name extends keyof Services> = Required<Pick<Services, Name>>;
 
 /** The refresh scheduler as the engine and its router use it. */
 export interface Reads extends ReadsFacade {
@@ -62,24 +61,6 @@ export interface Reads extends ReadsFacade {
   /** Something was written that the account's next read depends on. */
   reconsider(accountId: string): void;
   announce(accountId: string, surfaces: string[]): void;
-}
-
-interface Sessions {
-  beginQrLogin(): Promise<QrLoginChallenge>;
-  pollQrLogin(sessionHandle: string): Promise<LoginState>;
-  beginCredentialLogin(username: string, password: string): Promise<CredentialLoginAnswer>;
-  submitGuardCode(sessionHandle: string, code: string): Promise<unknown>;
-  cancelLogin(sessionHandle: string): Promise<void>;
-  connect(accountId: string, options?: { cs2?: boolean }): Promise<SteamConnection>;
-  connection(accountId: string): Promise<SteamConnection>;
-  signOut(accountId: string): Promise<SteamConnection>;
-  /** A connect that is under way. */
-  handshake(accountId: string): Promise<void> | undefined;
-  /** The account is brought back to the game coordinator without being asked for. */
-  supervises(accountId: string): boolean;
-  /** Answers 0 while Steam has not signed the account in. */
-  syncPersona(accountId: string): Promise<number>;
-  stopSupervising(): void;
 }
 
 export interface InventoryService {
@@ -216,7 +197,7 @@ interface CsfloatAccount {
   connect(accountId: string, apiKey: string): Promise<unknown>;
   disconnect(accountId: string, mode: 'disconnect' | 'forget'): Promise<void>;
   forgetKeys(accountId: string): Promise<void>;
-  status(accountId: string): { status: string };
+  status(accountId: string): MarketplaceStatus;
   updateStall(
     accountId: string,
     patch: { away?: boolean; stallPublic?: boolean },

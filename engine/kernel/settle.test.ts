@@ -25,8 +25,10 @@ function settling(judge: (line: string) => void = () => {}) {
     csfloatBuying: { reconcile: () => note('buying') },
     confirmations: { reconcile: () => note('confirmations') },
   } as unknown as Services;
-  const settler = new SettleCoordinator(context, services, (_account, surfaces) =>
-    note(`wakes for ${[...surfaces].join(' ')}`),
+  const settler = new SettleCoordinator(
+    context,
+    () => services,
+    (_account, surfaces) => note(`wakes for ${[...surfaces].join(' ')}`),
   );
   const observed = (surface: string, complete = true, scopeId?: string) =>
     context.signals.emit({

@@ -32,7 +32,7 @@ export class SettleCoordinator implements SettleFacade {
 
   constructor(
     private readonly context: EngineContext,
-    private readonly services: Partial<Services>,
+    private readonly services: () => Services,
     private readonly wake: (accountId: string, surfaces: ReadonlySet<string>) => void,
   ) {
     this.unsubscribe = context.signals.subscribe((signal) => this.onSignal(signal));
@@ -127,7 +127,7 @@ export class SettleCoordinator implements SettleFacade {
   }
 
   private reconcile(accountId: string, items: Debt['items']): void {
-    const { services } = this;
+    const services = this.services();
     const step = (name: string, judge: () => void) => {
       try {
         judge();
@@ -136,7 +136,7 @@ export class SettleCoordinator implements SettleFacade {
       }
     };
     const itemIds = items === 'all' ? undefined : [...items];
-    step('storage', () => services.storageService?.reconcile(accountId, itemIds));
+    step('storage', () => services.storageService.reconcile(accountId, itemIds));
     const seen = this.context.database.latestObservation(accountId, 'steam-market');
     if (seen?.complete === 1) {
       step('market', () => services.marketService?.reconcile(accountId, seen.id));

@@ -1,5 +1,6 @@
 import type { Clock } from '#engine/kernel/clock.ts';
 import type { EnginePorts, Vault } from '#engine/kernel/ports.ts';
+import type { SendWeb } from '#engine/kernel/web.ts';
 import { GameCoordinatorClient } from './gc/client.ts';
 import type { OpenCoordinatorClient } from './libraries/coordinator-client.ts';
 import type { OpenLoginClient } from './libraries/login-client.ts';
@@ -8,9 +9,10 @@ import { SteamClientPool } from './session/client-pool.ts';
 import { PersonaReader } from './session/personas.ts';
 import { SavedSignIns } from './session/saved-sign-ins.ts';
 import { SteamSignIn } from './session/sign-in.ts';
+import { SignedInWeb } from './session/signed-in-web.ts';
 
 /** Where the clients of Steam come from: the real libraries, or a simulated Steam. */
-interface SteamLibraries {
+export interface SteamLibraries {
   openSteamClient: OpenSteamClient;
   openLoginClient: OpenLoginClient;
   openCoordinatorClient: OpenCoordinatorClient;
@@ -23,12 +25,15 @@ export function openSteam(
   vault: Vault,
   clock: Clock,
   libraries: SteamLibraries,
+  send: SendWeb,
 ): { ports: SteamPorts; close(): Promise<void> } {
   const signIns = new SavedSignIns(vault);
   const pool = new SteamClientPool(signIns, libraries.openSteamClient, clock);
+  const auth = new SteamSignIn(signIns, libraries.openLoginClient, pool, clock);
+  const web = new SignedInWeb(auth, send);
   return {
     ports: {
-      auth: new SteamSignIn(signIns, libraries.openLoginClient, pool, clock),
+      auth,
       gc: new GameCoordinatorClient(pool, libraries.openCoordinatorClient, clock),
       persona: new PersonaReader(pool),
     },

@@ -3,21 +3,24 @@ import { dirname, join } from 'node:path';
 import { parseItemTable } from '#catalogue/maker/table.ts';
 import { SystemClock } from '#engine/kernel/clock.ts';
 import { runEngine } from '#engine/kernel/entry/entry.ts';
-import type { EnginePorts } from '#engine/kernel/ports.ts';
-import { openSteam } from '#engine/steam/open-steam.ts';
-import { keepWorld } from '../steam/kept-world.ts';
+import { openVenues } from '#engine/kernel/entry/open-venues.ts';
 import { letPeopleAnswer } from '../steam/people.ts';
 import { threeTraders } from '../steam/traders.ts';
+import { newWorldState } from '../world.ts';
+import { openDoor } from './door.ts';
+import { keepWorld } from './kept-world.ts';
 
 const ITEMS = join(import.meta.dirname, '../../packages/catalogue/maker/items/items.tsv');
 
-// The real engine. What it knows of Steam is played by a world that is kept beside its record.
+// The real engine. What it knows of the venues is played by a world that is kept beside its record.
 await runEngine((vault) => {
   const clock = new SystemClock();
-  const record = process.argv[2] ?? '';
-  const cast = () => threeTraders(parseItemTable(readFileSync(ITEMS, 'utf8')), clock.now());
-  const world = keepWorld(join(dirname(record), 'steam-world.json'), clock, cast);
-  letPeopleAnswer(world);
-  const steam = openSteam(vault, clock, world);
-  return { ports: { clock, ...steam.ports } as EnginePorts, close: steam.close };
+  const userData = dirname(process.argv[2] ?? '');
+  const world = keepWorld(join(userData, 'sandbox-world.json'), clock, () => {
+    const table = parseItemTable(readFileSync(ITEMS, 'utf8'));
+    return newWorldState(threeTraders(table, clock.now()));
+  });
+  letPeopleAnswer(world.steam);
+  openDoor(userData, world);
+  return openVenues({ vault, clock, wire: world.web.wire, libraries: world.steam });
 });

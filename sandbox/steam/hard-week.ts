@@ -1,13 +1,13 @@
 import { TradingDatabase } from '#engine/db/database.ts';
 import { TradingEngine } from '#engine/kernel/engine.ts';
-import type { EnginePorts } from '#engine/kernel/ports.ts';
+import { openVenues } from '#engine/kernel/entry/open-venues.ts';
 import { ManualClock } from '#engine/kernel/testing/clock.ts';
-import { openSteam } from '#engine/steam/open-steam.ts';
 import { dice } from '../dice.ts';
+import { newWorldState, SandboxWorld } from '../world.ts';
 import { steamAccount } from './accounts.ts';
 import { STORAGE_UNIT, type SteamItem, steamItem } from './items.ts';
 import { signedInVault } from './testing.ts';
-import { SteamWorld } from './world.ts';
+import type { SteamWorld } from './world.ts';
 
 const MINUTE_MS = 60_000;
 const WEEK_MS = 7 * 24 * 60 * MINUTE_MS;
@@ -30,13 +30,12 @@ export async function faultsOfHardWeek(seed: number): Promise<string[]> {
     steamAccount('ben', 2, { items: [steamItem('201', 9)] }),
     steamAccount('cleo', 3),
   ];
-  const world = new SteamWorld(clock, accounts);
+  const { steam: world, web } = new SandboxWorld(clock, newWorldState(accounts));
   const database = new TradingDatabase(':memory:', clock.text);
-  const { ports } = openSteam(signedInVault(accounts, clock.now()), clock, world);
-  const enginePorts: Partial<EnginePorts> = { clock, ...ports };
-  const engine = new TradingEngine(database, enginePorts as EnginePorts, () => {});
+  const vault = signedInVault(accounts, clock.now());
+  const { ports } = openVenues({ vault, clock, wire: web.wire, libraries: world });
+  const engine = new TradingEngine(database, ports, () => {});
   const { sessions } = engine.services;
-  if (!sessions) throw new Error('The engine has no sessions.');
   for (const { accountName, steamId64 } of accounts) {
     database.addAccount(accountName, steamId64, accountName, clock.text());
     void sessions.connect(accountName);

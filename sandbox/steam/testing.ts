@@ -1,4 +1,5 @@
 import { SystemClock } from '#engine/kernel/clock.ts';
+import { openVenues } from '#engine/kernel/entry/open-venues.ts';
 import type { Vault } from '#engine/kernel/ports.ts';
 import { idle, type ManualClock } from '#engine/kernel/testing/clock.ts';
 import { openTestContext, type TestContext } from '#engine/kernel/testing/context.ts';
@@ -7,19 +8,20 @@ import {
   openCoordinatorClient,
 } from '#engine/steam/libraries/coordinator-client.ts';
 import { openSteamClient } from '#engine/steam/libraries/steam-client.ts';
-import { openSteam } from '#engine/steam/open-steam.ts';
+import { newWorldState, SandboxWorld } from '../world.ts';
 import type { SteamAccount } from './accounts.ts';
 import type { SteamItem } from './items.ts';
 import { refreshToken } from './tokens.ts';
 import { welcome } from './wire/game-server.ts';
-import { SteamWorld } from './world.ts';
+import type { SteamWorld } from './world.ts';
 
 /** What a service receives, over a simulated Steam to which the accounts are signed in. */
 export function openSteamContext(...accounts: SteamAccount[]): TestContext & { world: SteamWorld } {
   const context = openTestContext();
   const { clock, database, now, ports } = context;
-  const world = new SteamWorld(clock, accounts);
-  Object.assign(ports, openSteam(signedInVault(accounts, clock.now()), clock, world).ports);
+  const { steam: world, web } = new SandboxWorld(clock, newWorldState(accounts));
+  const vault = signedInVault(accounts, clock.now());
+  Object.assign(ports, openVenues({ vault, clock, wire: web.wire, libraries: world }).ports);
   for (const { accountName, steamId64 } of accounts) {
     database.addAccount(accountName, steamId64, accountName, now());
   }

@@ -1,3 +1,5 @@
+import type { WorkAuthority } from './work.ts';
+
 /** One unit, or one stack of units that stand in for one another. */
 export interface InventoryRow {
   accountId: string;
@@ -96,7 +98,15 @@ export interface RenameAnswer {
   actionId: string;
   outcome: 'SUBMITTED' | 'AMBIGUOUS' | 'DEFINITIVELY_REJECTED';
   /** "DONE" once Steam shows the name. */
-  state: string;
+  state: string | null;
   /** The name that the unit has now. */
   label: string | null;
+}
+
+export interface HoldingAuthority {
+  localId: string;
+  /** Null for an item that nobody has decided about yet. */
+  authority: WorkAuthority | null;
+  since: string | null;
+  commandId: string | null;
 }

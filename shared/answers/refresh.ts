@@ -28,3 +28,12 @@ export interface RefreshStatus {
   reason?: string;
   heldSurface?: string;
 }
+
+/** How one read of a venue went, in the form the window shows. */
+export interface ReadOutcome {
+  observationId: number | null;
+  complete: boolean;
+  pagesWalked: number;
+  totalExpected: number | null;
+  error?: string;
+}

@@ -145,3 +145,23 @@ export interface WaitingAnswer {
     complete: 0 | 1;
   }[];
 }
+
+/** A change that is ready to be sent, with its terms. */
+export interface PlannedAction {
+  actionId: string;
+  kind: string;
+  targetId: string;
+  desiredVersion: number;
+  resourceKey: string;
+  params: unknown;
+}
+
+/** A goal that the venue's state contradicts, and what a person can answer to it. */
+export interface GoalConflict {
+  id: string;
+  targetId: string;
+  reason: string;
+  blockedUntil: string | null;
+  suspendedAt: string | null;
+  resolutions: readonly ['resume', 'adopt'];
+}

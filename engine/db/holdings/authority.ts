@@ -3,14 +3,7 @@ import type { Authority } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { on, RecordStore } from '#engine/db/store.ts';
 import { upsertDesired } from '#engine/db/work/goals.ts';
-
-export interface HoldingAuthority {
-  localId: string;
-  /** Null for an item that nobody has decided about yet. */
-  authority: Authority | null;
-  since: string | null;
-  commandId: string | null;
-}
+import type { HoldingAuthority } from '#shared/answers/inventory.ts';
 
 // Deliveries and confirmations follow from an earlier decision, so they decide nothing themselves.
 // HUMAN sorts before STRATEGY.

@@ -11,17 +11,12 @@ import {
   runtimeLockPath,
 } from '#shared/runtime-lock.ts';
 import { TradingEngine } from '../engine.ts';
-import type { EnginePorts, Vault } from '../ports.ts';
+import type { Vault } from '../ports.ts';
 import { engineCommandRouter, type Route } from '../router/router.ts';
 import { CheckoutBridge, VaultBridge } from './bridges.ts';
+import type { Venues } from './open-venues.ts';
 import { ParentChannel } from './parent-channel.ts';
 import { runPurge } from './purge.ts';
-
-/** The clients of the venues, and how to take leave of them. */
-interface Venues {
-  ports: EnginePorts;
-  close(): Promise<void>;
-}
 
 type OpenVenues = (vault: Vault, checkout: CheckoutBridge) => Venues;
 

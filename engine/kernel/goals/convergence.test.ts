@@ -100,11 +100,15 @@ async function openDesk({ atHand = 0, canList = true } = {}) {
     storageService,
     marketService: market,
   } as object as Services;
-  const settle = new SettleCoordinator(context, services, () => {});
+  const settle = new SettleCoordinator(
+    context,
+    () => services,
+    () => {},
+  );
   const reads = new RefreshScheduler(
     context,
     {
-      walkers: { ...walkersOf(services, database), 'steam-market': market.walk },
+      walkers: { ...walkersOf(() => services, database), 'steam-market': market.walk },
       settled: (accountId) => settle.settled(accountId),
       handshake: () => undefined,
       supervises: () => false,

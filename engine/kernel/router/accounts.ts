@@ -26,7 +26,9 @@ export function accountHandlers({ database, ports, now }: EngineContext) {
       accountId: database.ensureAccount(accountId, steamId64, accountName, now()),
     }),
     'accounts.clearable': ({ accountId }) => ({ refusal: purge.refusal(accountId) }),
-    'csfloat.protection': ({ enabled }) => database.setMarketplaceProtection(enabled),
+    'csfloat.protection': ({ enabled }) => {
+      database.setMarketplaceProtection(enabled);
+    },
   } satisfies Handlers;
 }
 

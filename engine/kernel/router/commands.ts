@@ -4,10 +4,10 @@ import { draftAccounts } from '#engine/db/work/drafts.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
 import type { EngineContext } from '../context.ts';
 import type { PersonReads } from '../person-reads.ts';
-import type { CommandRequest, Services } from '../services.ts';
+import type { Built, CommandRequest, Services } from '../services.ts';
 import { argumentsOf, type Handlers } from './handlers.ts';
 
-type CommandServices = Pick<Services, 'commands'> & Partial<Pick<Services, 'csfloatAccount'>>;
+type CommandServices = Built<'commands'> & Pick<Services, 'csfloatAccount'>;
 
 /** Selections, and the commands that move or list what they hold. */
 export function commandHandlers(

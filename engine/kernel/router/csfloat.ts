@@ -5,12 +5,12 @@ import { errorText } from '#shared/errors.ts';
 import type { EngineContext } from '../context.ts';
 import { ensureGcSession, type GcSessionServices } from '../gc-session.ts';
 import type { PersonReads } from '../person-reads.ts';
-import type { Services } from '../services.ts';
+import type { Built } from '../services.ts';
 import { argumentsOf, type Handlers } from './handlers.ts';
 
 /** An account's connection to CSFloat. */
 export function marketplaceHandlers(
-  { csfloatAccount }: Pick<Services, 'csfloatAccount'>,
+  { csfloatAccount }: Built<'csfloatAccount'>,
   person: PersonReads,
 ) {
   return {
@@ -36,7 +36,7 @@ const hopAnswer = ({ id, account_id, state }: StepRow) => ({ id, accountId: acco
 
 /** Listings and buy orders on CSFloat. */
 export function csfloatOrderHandlers(
-  services: GcSessionServices & Pick<Services, 'csfloatSelling' | 'csfloatBuying'>,
+  services: GcSessionServices & Built<'csfloatSelling' | 'csfloatBuying'>,
   views: Views,
 ) {
   const { csfloatSelling, csfloatBuying } = services;
@@ -114,7 +114,7 @@ export function csfloatOrderHandlers(
 
 /** Handing over what was sold on CSFloat. */
 export function deliveryHandlers(
-  services: GcSessionServices & Pick<Services, 'csfloatDelivery'>,
+  services: GcSessionServices & Built<'csfloatDelivery'>,
   { database }: EngineContext,
 ) {
   const { csfloatDelivery } = services;

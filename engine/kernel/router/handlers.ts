@@ -1,7 +1,12 @@
+import type { EngineAnswerTo } from '#shared/answers/table.ts';
 import type { CommandOf, RuntimeCommandType } from '#shared/commands/types.ts';
 
 /** What answers each type of command; a type without a line is refused by name. */
-export type Handlers = { [Type in RuntimeCommandType]?: (command: CommandOf<Type>) => unknown };
+export type Handlers = {
+  [Type in RuntimeCommandType]?: (
+    command: CommandOf<Type>,
+  ) => EngineAnswerTo<Type> | Promise<EngineAnswerTo<Type>>;
+};
 
 /** What a command asks for, without its type. */
 export function argumentsOf<Command extends { type: string }>({

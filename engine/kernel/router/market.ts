@@ -1,12 +1,12 @@
 import type { Views } from '#engine/read/views.ts';
 import type { EngineContext } from '../context.ts';
 import type { PersonReads } from '../person-reads.ts';
-import type { Services } from '../services.ts';
+import type { Built, Services } from '../services.ts';
 import type { Handlers } from './handlers.ts';
 
 /** Single listings on the Steam Community Market, and what the market pays for an item. */
 export function listingHandlers(
-  { marketService }: Pick<Services, 'marketService'>,
+  { marketService }: Built<'marketService'>,
   { ports }: EngineContext,
 ) {
   return {
@@ -18,8 +18,7 @@ export function listingHandlers(
   } satisfies Handlers;
 }
 
-type BuyOrderServices = Pick<Services, 'buyOrderService' | 'reads'> &
-  Partial<Pick<Services, 'confirmations'>>;
+type BuyOrderServices = Built<'buyOrderService' | 'reads'> & Pick<Services, 'confirmations'>;
 
 export function buyOrderHandlers(
   { buyOrderService, reads, confirmations }: BuyOrderServices,

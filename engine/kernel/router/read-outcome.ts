@@ -1,3 +1,4 @@
+import type { ReadOutcome } from '#shared/answers/refresh.ts';
 import type { ReadRefusal, ReadResult } from '../context.ts';
 
 const refusalWords: Record<ReadRefusal['reason'], string> = {
@@ -7,15 +8,6 @@ const refusalWords: Record<ReadRefusal['reason'], string> = {
   incomplete: 'the walk did not complete',
   withdrawn: 'the read was withdrawn before it ran',
 };
-
-/** How one read of a venue went, in the form the window shows. */
-interface ReadOutcome {
-  observationId: number | null;
-  complete: boolean;
-  pagesWalked: number;
-  totalExpected: number | null;
-  error?: string;
-}
 
 export function readOutcome(result: ReadResult): ReadOutcome {
   if (result.kind === 'refused') {

@@ -8,7 +8,7 @@ import { argumentsOf, type Handlers } from './handlers.ts';
 /** What the desk has written down, domain by domain. */
 export function recordHandlers({ database }: EngineContext, views: Views) {
   const detailOf =
-    (domain: RecordDomain) =>
+    <Domain extends RecordDomain>(domain: Domain) =>
     ({ accountId, id }: { accountId: string; id: string }) =>
       recordDetail(database, domain, accountId, id);
   return {

@@ -1,6 +1,6 @@
 import type { TradingEngine } from '../engine.ts';
 import { PersonReads } from '../person-reads.ts';
-import type { Services } from '../services.ts';
+import type { Built, Services } from '../services.ts';
 import { accountHandlers } from './accounts.ts';
 import { commandHandlers } from './commands.ts';
 import { csfloatOrderHandlers, deliveryHandlers, marketplaceHandlers } from './csfloat.ts';
@@ -21,46 +21,35 @@ import { transferHandlers } from './transfers.ts';
 export type Route = (command: { type: string }) => Promise<unknown>;
 
 export function engineCommandRouter({ context, services, settler, views }: TradingEngine): Route {
-  const handlers = new Map<string, (command: never) => unknown>();
   /** Joins a family of commands, unless a service that it cannot do without is not built yet. */
   const join = <Name extends keyof Services>(
     needed: Name[],
-    family: (services: Pick<Services, Name>) => Handlers,
-  ) => {
-    if (!needed.every((name) => services[name])) return;
-    for (const [type, handler] of Object.entries(family(services as Pick<Services, Name>))) {
-      handlers.set(type, handler);
-    }
-  };
+    family: (services: Services & Built<Name>) => Handlers,
+  ) => (needed.every((name) => services[name]) ? family(services as Services & Built<Name>) : {});
 
-  join([], () => accountHandlers(context));
-  join([], () => authorityHandlers(context));
-  join([], () => inventoryHandlers(views));
-  join([], () => readHandlers(views));
-  join([], () => recordHandlers(context, views));
-  join(['sessions'], sessionHandlers);
-  join(['selections'], selectionHandlers);
-  join(['transfers'], (built) => transferHandlers(built, context));
-  join(['marketService'], (built) => listingHandlers(built, context));
-  join(['inventoryService', 'listingPlanner', 'convergenceService'], (built) =>
-    goalHandlers(built, context),
-  );
-  join(['inventoryService', 'csfloatSelling', 'csfloatBuying'], (built) =>
-    csfloatOrderHandlers(built, views),
-  );
-  join(['inventoryService', 'csfloatDelivery'], (built) => deliveryHandlers(built, context));
-  if (services.reads) {
-    const person = new PersonReads(context, services.reads, settler);
-    join(['reads'], (built) => refreshHandlers(built, person));
-    join(['inventoryService'], (built) => gameReadHandlers(built, person));
-    join(['inventoryService', 'storageService'], (built) =>
-      storageUnitHandlers(built, person, context),
-    );
-    join(['commands'], (built) => commandHandlers(built, person, context));
-    join(['reads', 'buyOrderService'], (built) => buyOrderHandlers(built, person, context, views));
-    join(['inventoryService', 'inGameStore'], (built) => storeHandlers(built, person));
-    join(['csfloatAccount'], (built) => marketplaceHandlers(built, person));
-  }
+  const person = new PersonReads(context, services.reads, settler);
+  const families: Handlers[] = [
+    accountHandlers(context),
+    authorityHandlers(context),
+    inventoryHandlers(views),
+    readHandlers(views),
+    recordHandlers(context, views),
+    sessionHandlers(services),
+    selectionHandlers(services),
+    goalHandlers(services, context),
+    refreshHandlers(services, person),
+    gameReadHandlers(services, person),
+    storageUnitHandlers(services, person, context),
+    join(['commands'], (built) => commandHandlers(built, person, context)),
+    join(['transfers'], (built) => transferHandlers(built, context)),
+    join(['marketService'], (built) => listingHandlers(built, context)),
+    join(['buyOrderService'], (built) => buyOrderHandlers(built, person, context, views)),
+    join(['inGameStore'], (built) => storeHandlers(built, person)),
+    join(['csfloatAccount'], (built) => marketplaceHandlers(built, person)),
+    join(['csfloatSelling', 'csfloatBuying'], (built) => csfloatOrderHandlers(built, views)),
+    join(['csfloatDelivery'], (built) => deliveryHandlers(built, context)),
+  ];
+  const handlers = new Map<string, (command: never) => unknown>(families.flatMap(Object.entries));
 
   return async (command) => {
     const handler = handlers.get(command.type);

@@ -1,11 +1,11 @@
 import { ensureGcSession, type GcSessionServices } from '../gc-session.ts';
 import type { PersonReads } from '../person-reads.ts';
-import type { Services } from '../services.ts';
+import type { Built } from '../services.ts';
 import type { Handlers } from './handlers.ts';
 
 /** Buying from the CS2 in-game store. */
 export function storeHandlers(
-  services: GcSessionServices & Pick<Services, 'inGameStore'>,
+  services: GcSessionServices & Built<'inGameStore'>,
   person: PersonReads,
 ) {
   const { inGameStore } = services;

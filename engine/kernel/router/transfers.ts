@@ -1,17 +1,14 @@
 import { draft, draftMembers } from '#engine/db/work/drafts.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
 import type { EngineContext } from '../context.ts';
-import type { Services, TransferMember } from '../services.ts';
+import type { Built, TransferMember } from '../services.ts';
 import type { Handlers } from './handlers.ts';
 
 const transferMemberLimit = 6200;
 const longestPlan = 1024 * 1024;
 
 /** Moving items between the trader's own accounts. */
-export function transferHandlers(
-  { transfers }: Pick<Services, 'transfers'>,
-  { database }: EngineContext,
-) {
+export function transferHandlers({ transfers }: Built<'transfers'>, { database }: EngineContext) {
   const membersOf = ({
     members = [],
     manifestToken,

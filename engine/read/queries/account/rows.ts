@@ -1,10 +1,12 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import type { StorageUnitRow } from '#engine/db/holdings/storage-units.ts';
 import { unendedSql, type VenueOrderRow } from '#engine/db/orders/orders.ts';
-import { latestObservation, type ObservationRow } from '#engine/db/reads/observations.ts';
+import { latestObservation } from '#engine/db/reads/observations.ts';
 import { sql } from '#engine/db/sql.ts';
 import { actions } from '#engine/db/work/actions.ts';
 import { actionParams } from '#engine/db/work/goals.ts';
+import type { EngineAnswers } from '#shared/answers/table.ts';
+import type { GoalConflict, PlannedAction } from '#shared/answers/work.ts';
 
 const STORAGE_UNITS = sql`SELECT * FROM storage_unit WHERE account_id = ? ORDER BY casket_id`;
 
@@ -16,16 +18,6 @@ const ORDERS = sql`SELECT * FROM venue_order WHERE account_id = ? ORDER BY opene
 
 export function venueOrders(record: RecordConnection, accountId: string): VenueOrderRow[] {
   return record.statement<[string], VenueOrderRow>(ORDERS).all(accountId);
-}
-
-/** A change that is ready to be sent, with its terms. */
-interface PlannedAction {
-  actionId: string;
-  kind: string;
-  targetId: string;
-  desiredVersion: number;
-  resourceKey: string;
-  params: unknown;
 }
 
 /** What the desk would send for the account now, the oldest wish first. */
@@ -47,16 +39,6 @@ const CONFLICTS = sql`
   WHERE account_id = ? AND superseded_by IS NULL AND suspended_reason IS NOT NULL
   ORDER BY suspended_at, id
 `;
-
-/** A goal that the venue's state contradicts, and what a person can answer to it. */
-interface GoalConflict {
-  id: string;
-  targetId: string;
-  reason: string;
-  blockedUntil: string | null;
-  suspendedAt: string | null;
-  resolutions: readonly ['resume', 'adopt'];
-}
 
 export function goalConflicts(record: RecordConnection, accountId: string): GoalConflict[] {
   return record
@@ -97,18 +79,14 @@ const WALLET = sql`
 `;
 
 /** All that the record holds of an account on the Steam market, ended or not, column by column. */
-interface MarketView {
-  listings: unknown[];
-  buyOrders: unknown[];
-  wallet: unknown;
-  latestObservation: ObservationRow | undefined;
-}
-
-export function marketView(record: RecordConnection, accountId: string): MarketView {
+export function marketView(
+  record: RecordConnection,
+  accountId: string,
+): EngineAnswers['market.read'] {
   return {
-    listings: record.statement<[string]>(LISTINGS).all(accountId),
-    buyOrders: record.statement<[string]>(BUY_ORDERS).all(accountId),
-    wallet: record.statement<[string]>(WALLET).get(accountId) ?? null,
+    listings: record.statement<[string], object>(LISTINGS).all(accountId),
+    buyOrders: record.statement<[string], object>(BUY_ORDERS).all(accountId),
+    wallet: record.statement<[string], object>(WALLET).get(accountId) ?? null,
     latestObservation: latestObservation(record, accountId, 'steam-market'),
   };
 }

@@ -1,5 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { authorityOf, type HoldingAuthority } from '#engine/db/holdings/authority.ts';
+import { authorityOf } from '#engine/db/holdings/authority.ts';
+import type { HoldingAuthority } from '#shared/answers/inventory.ts';
 import { boundResponse, distinctScopeAccounts } from '../scope.ts';
 
 const MOST_ITEMS = 1000;

@@ -1,4 +1,5 @@
 import type { EngineHostStatus } from '#shared/answers/engine-host.ts';
+import type { EngineAnswerTo } from '#shared/answers/table.ts';
 import type { RuntimeCommand } from '#shared/commands/types.ts';
 import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
 import type { LocalEngine } from './local-engine.ts';
@@ -24,8 +25,11 @@ export class EngineHost {
     await this.#engine.start().catch(() => {});
   }
 
-  async invoke(command: RuntimeCommand): Promise<unknown> {
-    return this.#running().invoke(command);
+  /** Here the types cross from one process to the other: the engine is checked by the same table. */
+  async invoke<Command extends RuntimeCommand>(
+    command: Command,
+  ): Promise<EngineAnswerTo<Command['type']>> {
+    return (await this.#running().invoke(command)) as EngineAnswerTo<Command['type']>;
   }
 
   status(): EngineHostStatus {

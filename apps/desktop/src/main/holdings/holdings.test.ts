@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { itemsNamed } from '#catalogue/testing.ts';
-import type { CommandOf } from '#shared/commands/types.ts';
+import type { InventoryGroupRow } from '#shared/answers/inventory.ts';
+import type { Page } from '#shared/answers/page.ts';
 import { withAccessories } from './accessories.ts';
 import { HoldingsCounts } from './counts.ts';
+import type { AskGroups } from './groups.ts';
 import { nameOrder } from './name-order.ts';
 
 const group = (matchKey: string, quantity = 1, minWear: number | null = null) => ({
@@ -20,7 +22,7 @@ class PagedHoldings {
   failure: Error | null = null;
   answer: Promise<void> = Promise.resolve();
 
-  ask = async ({ cursor }: CommandOf<'inventory.groups'>) => {
+  ask: AskGroups = async ({ cursor }) => {
     this.asked += 1;
     await this.answer;
     if (this.failure) throw this.failure;
@@ -31,7 +33,8 @@ class PagedHoldings {
     }
     const start = Number(cursor ?? 0);
     const next = start + 2 < this.groups.length ? String(start + 2) : null;
-    return { kind: 'page', rows: this.groups.slice(start, start + 2), nextCursor: next };
+    const page = { kind: 'page', rows: this.groups.slice(start, start + 2), nextCursor: next };
+    return page as Page<InventoryGroupRow>;
   };
 }
 

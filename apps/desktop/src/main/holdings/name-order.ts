@@ -1,7 +1,7 @@
 import type { KnownItems } from '#catalogue/naming/known-items.ts';
-import { enrich, type UnnamedRow } from '#catalogue/naming/rows.ts';
+import { enrich } from '#catalogue/naming/rows.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
-import { type AskGroups, type HeldGroup, readGroups } from './groups.ts';
+import { type AskGroups, readGroups } from './groups.ts';
 
 const COLLATOR = new Intl.Collator('en', { numeric: true, sensitivity: 'base' });
 
@@ -12,7 +12,7 @@ export async function nameOrder(
   accountIds: readonly string[],
   filter: InventoryFilter | undefined,
 ): Promise<string[]> {
-  const answer = await readGroups<HeldGroup & UnnamedRow>(ask, accountIds, filter);
+  const answer = await readGroups(ask, accountIds, filter);
   switch (answer.kind) {
     case 'changing':
       throw new Error(

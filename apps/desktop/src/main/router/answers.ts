@@ -1,8 +1,11 @@
+import type { AnswerTo } from '#shared/answers/table.ts';
 import type { CommandOf, DesktopCommand, DesktopCommandType } from '#shared/commands/types.ts';
 
 /** What one family of commands answers. */
 export type Answers = {
-  readonly [Type in DesktopCommandType]?: (command: CommandOf<Type>) => unknown;
+  readonly [Type in DesktopCommandType]?: (
+    command: CommandOf<Type>,
+  ) => AnswerTo<Type> | Promise<AnswerTo<Type>>;
 };
 
 /** Answers a command, or lets it pass to the next step; a refusal is thrown. */

@@ -1,6 +1,5 @@
 import { resolveFilter } from '#catalogue/filters/filters.ts';
 import { enrich, type UnnamedRow } from '#catalogue/naming/rows.ts';
-import type { ItemAccessories } from '#shared/answers/inventory.ts';
 import type { CommandOf, InventoryFilter } from '#shared/commands/types.ts';
 import { describeAccessories, withAccessories } from '../holdings/accessories.ts';
 import { nameOrder } from '../holdings/name-order.ts';
@@ -40,10 +39,10 @@ export function inventoryAnswers(services: ShellServices): Answers {
     'inventory.page': async (command) => {
       const page = resolved(command);
       const answer = await engineHost.invoke(page.sort === 'name' ? await byName(page) : page);
-      return changeRows<ItemOfAccount>(answer, (rows) => describeItems(services, rows));
+      return changeRows(answer, (rows) => describeItems(services, rows));
     },
     'inventory.groups': async (command) =>
-      changeRows<UnnamedRow>(await engineHost.invoke(resolved(command)), (rows) => {
+      changeRows(await engineHost.invoke(resolved(command)), (rows) => {
         lookUpMisses();
         return rows.map((row) => enrich(catalogue, row));
       }),
@@ -59,10 +58,13 @@ export function inventoryAnswers(services: ShellServices): Answers {
   };
 }
 
-export type ItemOfAccount = UnnamedRow & { accountId: string; localId: string | null };
+type ItemOfAccount = UnnamedRow & { accountId: string; localId: string | null };
 
 /** Gives single items their names, their pictures and what is applied to them. */
-export function describeItems(services: ShellServices, rows: readonly ItemOfAccount[]) {
+export function describeItems<Row extends ItemOfAccount>(
+  services: ShellServices,
+  rows: readonly Row[],
+) {
   services.lookUpMisses();
   return withAccessories(
     rows.map((row) => enrich(services.catalogue, row)),
@@ -76,5 +78,5 @@ async function readAccessories(
   localIds: string[],
 ) {
   const answer = await engineHost.invoke({ type: 'inventory.accessories', accountId, localIds });
-  return describeAccessories(catalogue.catalogue, answer as ItemAccessories[]);
+  return describeAccessories(catalogue.catalogue, answer);
 }

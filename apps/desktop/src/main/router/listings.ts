@@ -1,10 +1,9 @@
 import { markBuyOrderMatches } from '#catalogue/filters/buy-order-matches.ts';
 import { resolveListingFilter } from '#catalogue/filters/filters.ts';
 import { enrichBuyOrder } from '#catalogue/naming/buy-orders.ts';
-import type { BookRow } from '#shared/answers/orders.ts';
 import type { ListingFilter } from '#shared/commands/types.ts';
 import type { Answers } from './answers.ts';
-import { describeItems, type ItemOfAccount } from './inventory.ts';
+import { describeItems } from './inventory.ts';
 import { changeRows, withFilter } from './rows.ts';
 import type { ShellServices } from './services.ts';
 
@@ -16,14 +15,14 @@ export function listingAnswers(services: ShellServices): Answers {
 
   return {
     'listings.page': async (command) =>
-      changeRows<ItemOfAccount>(await engineHost.invoke(resolved(command)), (rows) =>
+      changeRows(await engineHost.invoke(resolved(command)), (rows) =>
         describeItems(services, rows),
       ),
     'listings.summary': (command) => engineHost.invoke(resolved(command)),
 
     // The engine answers all orders. Which of them a filter means is said here, row by row.
     'buyOrders.read': async ({ filter, ...command }) =>
-      changeRows<BookRow>(await engineHost.invoke(command), (rows) => {
+      changeRows(await engineHost.invoke(command), (rows) => {
         const named = rows.map((row) => enrichBuyOrder(catalogue, row));
         return markBuyOrderMatches(catalogue, named, filter);
       }),

@@ -1,4 +1,3 @@
-import type { AccountEntry } from '#shared/answers/accounts.ts';
 import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import { currencyById } from '#shared/money/currencies.ts';
 import type { Answers } from './answers.ts';
@@ -11,7 +10,7 @@ export function portfolioAnswers({ engineHost, settings }: ShellServices): Answe
       holdings.flatMap(({ accountId, currency }) => (currency ? [[accountId, currency]] : [])),
     );
     if (currencies.size === 0) return;
-    const accounts = (await engineHost.invoke({ type: 'accounts.list' })) as AccountEntry[];
+    const accounts = await engineHost.invoke({ type: 'accounts.list' });
     const first = accounts.find(({ id }) => currencies.has(id));
     const currency = first ? currencies.get(first.id) : [...currencies.values()][0];
     const code = currencyById(currency)?.code;
@@ -20,7 +19,7 @@ export function portfolioAnswers({ engineHost, settings }: ShellServices): Answe
 
   return {
     'portfolio.read': async (command) => {
-      const holdings = (await engineHost.invoke(command)) as AccountHoldings[];
+      const holdings = await engineHost.invoke(command);
       if (settings.current().currency.base === null) {
         await pinBaseCurrency(holdings).catch((error) => {
           console.warn('Could not choose a base currency from the wallets', error);

@@ -19,11 +19,11 @@ class ListeningEngine {
   readonly answers: Record<string, unknown> = {};
   purge: PurgeResult | Error = new Error('no purge expected');
 
-  status = () => ({ kind: this.kind });
+  status = () => ({ kind: this.kind, desktopVersion: '0.1.0' });
 
-  async invoke(command: { type: string }): Promise<unknown> {
+  async invoke(command: { type: string }): Promise<never> {
     this.asked.push(command);
-    return this.answers[command.type];
+    return this.answers[command.type] as never;
   }
 
   async restartWithPurge(_request: PurgeRequest): Promise<PurgeResult> {

@@ -1,6 +1,7 @@
 import type { ItemCatalogue } from '#catalogue/item-catalogue.ts';
+import type { EngineHostStatus } from '#shared/answers/engine-host.ts';
 import type { AppearanceSettings } from '#shared/answers/settings.ts';
-import type { RuntimeCommand } from '#shared/commands/types.ts';
+import type { AskEngine } from '#shared/answers/table.ts';
 import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
 import type { HoldingsCounts } from '../holdings/counts.ts';
 import type { NotificationsStateStore } from '../notifications/watermarks.ts';
@@ -11,8 +12,8 @@ import type { SettingsStore } from '../settings/store.ts';
 /** Whom the router asks. */
 export interface ShellServices {
   engineHost: {
-    invoke(command: RuntimeCommand): Promise<unknown>;
-    status(): { kind: 'local' | 'remote' };
+    invoke: AskEngine;
+    status(): EngineHostStatus;
     restartWithPurge(purge: PurgeRequest): Promise<PurgeResult>;
   };
   settings: SettingsStore;

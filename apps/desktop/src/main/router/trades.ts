@@ -1,5 +1,4 @@
 import { enrichTradeEntry, enrichTradeItem, enrichTradeRow } from '#catalogue/naming/rows.ts';
-import type { TradeEntryDetail, TradeLineIdentity, TradeListRow } from '#shared/answers/trades.ts';
 import type { Answers } from './answers.ts';
 import { changeRows } from './rows.ts';
 import type { ShellServices } from './services.ts';
@@ -7,17 +6,17 @@ import type { ShellServices } from './services.ts';
 export function tradeAnswers({ engineHost, catalogue, lookUpMisses }: ShellServices): Answers {
   return {
     'trades.list': async (command) =>
-      changeRows<TradeListRow>(await engineHost.invoke(command), (rows) => {
+      changeRows(await engineHost.invoke(command), (rows) => {
         lookUpMisses();
         return rows.map((row) => enrichTradeRow(catalogue, row));
       }),
     'trades.items': async (command) =>
-      changeRows<TradeLineIdentity>(await engineHost.invoke(command), (rows) => {
+      changeRows(await engineHost.invoke(command), (rows) => {
         lookUpMisses();
         return rows.map((row) => enrichTradeItem(catalogue, row));
       }),
     'trades.entry': async (command) => {
-      const entry = (await engineHost.invoke(command)) as TradeEntryDetail | null;
+      const entry = await engineHost.invoke(command);
       if (!entry) return entry;
       lookUpMisses();
       return enrichTradeEntry(catalogue, entry);

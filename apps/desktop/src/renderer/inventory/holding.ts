@@ -4,7 +4,7 @@ import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { VenueId } from '../lib/marketplaces.ts';
 
 /** A unit or a stack that an account holds, named and pictured. */
-export type HoldingRow = Named<InventoryRow> & AccessoryFields;
+export type HoldingRow = Named<InventoryRow> & Partial<AccessoryFields>;
 
 const STORAGE_UNIT_DEF_INDEX = 1201;
 

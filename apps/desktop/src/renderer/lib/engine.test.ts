@@ -46,7 +46,9 @@ test('accounts go out in groups of 32 and come back as one list', async () => {
 });
 
 test('"cs2" and the scope travel only as far as they were said', async () => {
-  const shell = new StandIn({ 'refresh.scope': () => null });
+  const shell = new StandIn({
+    'refresh.scope': ({ accountIds }) => ({ kind: 'scoped', accountIds }),
+  });
   openPage(shell);
   await engine.connectAccount('north').catch(() => {});
   await engine.connectAccount('north', { cs2: false }).catch(() => {});

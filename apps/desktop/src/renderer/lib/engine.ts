@@ -8,9 +8,9 @@ import {
   type PromptsSettings,
   type TimeSettings,
 } from '#shared/answers/settings.ts';
+import type { AnswerTo } from '#shared/answers/table.ts';
 import type { CommandOf, DesktopCommand, DesktopCommandType } from '#shared/commands/types.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
-import type { AnswerTo } from './answers.ts';
 import { DesktopBridgeUnavailableError } from './bridge.ts';
 import { withDeadline } from './deadline.ts';
 

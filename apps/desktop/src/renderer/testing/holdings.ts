@@ -123,7 +123,19 @@ export function engineHolding(
     },
     'inventory.groups': ({ accountIds, filter, pageSize = DEFAULT_PAGE, cursor }) =>
       pageOf(groupsOf(matching(accountIds, filter)), pageSize, cursor),
-    'inventory.detail': ({ id }) => ({ local_id: id }),
+    'inventory.detail': ({ accountId, id }) => ({
+      local_id: id,
+      account_id: accountId,
+      def_index: 7,
+      paint_index: null,
+      paint_wear: null,
+      paint_seed: null,
+      quality: 4,
+      location: 'MAIN',
+      casket_id: null,
+      tradable_after: null,
+      trade_protected_until: null,
+    }),
     'selection.matching': ({ accountIds, filter }) => {
       const { length } = matching(accountIds, filter);
       const counts = { handles: length, quantity: length };

@@ -1,6 +1,6 @@
+import type { AnswerTo } from '#shared/answers/table.ts';
 import type { CommandOf, DesktopCommandType } from '#shared/commands/types.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
-import type { AnswerTo } from '../lib/answers.ts';
 import type { TradingBridge } from '../lib/bridge.ts';
 
 /** What the shell would answer: a function of the command, for any command a test is about. */

@@ -1,0 +1,31 @@
+import type { EngineRig } from '#sandbox/engine-rig.ts';
+import type { SteamAccount } from '#sandbox/steam/accounts.ts';
+import type { RuntimeCommand } from '#shared/commands/types.ts';
+
+/** What an area is given to play with. */
+export interface Table {
+  rig: EngineRig;
+  random(): number;
+  pick<Choice>(choices: readonly Choice[]): Choice | undefined;
+  /** A new id for a command, the same in every run with this seed. */
+  commandId(): string;
+  /** A trader asks for something and does not wait. The desk may refuse, but must not break. */
+  ask(command: RuntimeCommand): void;
+  /** Something happened that must not. */
+  fault(sentence: string): void;
+}
+
+export interface Move {
+  /** How often, beside the others. */
+  weight: number;
+  play(account: SteamAccount): void;
+}
+
+/** One kind of trading in the soak. It is made before the engine first connects, and may furnish the world. */
+export type Area = (table: Table) => {
+  moves: Record<string, Move>;
+  /** The faults have ended: people do what still waits for them. Called until all is at rest. */
+  windDown?(): void;
+  /** Where the record differs from the sandbox's truth, once all should be at rest. */
+  judge(): string[];
+};

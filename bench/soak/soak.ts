@@ -1,0 +1,188 @@
+import { dice } from '#sandbox/dice.ts';
+import { EngineRig } from '#sandbox/engine-rig.ts';
+import { type SteamAccount, steamAccount } from '#sandbox/steam/accounts.ts';
+import { STORAGE_UNIT, type SteamItem, steamItem } from '#sandbox/steam/items.ts';
+import type { WebFault } from '#sandbox/web/simulated-web.ts';
+import type { Table } from './area.ts';
+import { AREAS, type AreaName } from './areas.ts';
+import { judgeRecord } from './judge.ts';
+
+const MINUTE_MS = 60_000;
+const HOUR_MS = 60 * MINUTE_MS;
+const LOOK_EVERY_MS = 30 * MINUTE_MS;
+/** The desk gives up on some things only after a day. */
+const LONGEST_REST_MS = 26 * HOUR_MS;
+
+const FAULTS_OF_READS: WebFault[] = ['lost', 'limited', 'down', 'old', 'cut'];
+const FAULTS_OF_CHANGES: WebFault[] = [
+  'lost',
+  'limited',
+  'down',
+  'silent',
+  'late',
+  'cut',
+  'garbled',
+];
+/** Errors that nobody throws on purpose. */
+const CRASHES = new Set(['TypeError', 'RangeError', 'ReferenceError', 'SqliteError', 'ZodError']);
+
+export interface SoakPlan {
+  areas: readonly AreaName[];
+  accounts: number;
+  moves: number;
+  hours: number;
+  kills: number;
+  seed: number;
+}
+
+export interface SoakReport {
+  /** What went wrong and should not have. */
+  faults: string[];
+  /** How often each move was played, and each refusal heard. */
+  played: Record<string, number>;
+  refused: Record<string, number>;
+  /** How many actions ended in each way: "CREATE_SELL_LISTING DONE". */
+  actions: Record<string, number>;
+  /** The faults that the venues and the line made. */
+  misfortunes: number;
+}
+
+/** Lives through days on which traders are busy, venues fail, lines drop and the engine dies. */
+export async function soak(plan: SoakPlan): Promise<SoakReport> {
+  const { random: realRandom } = Math;
+  const random = dice(plan.seed);
+  // The engine's own jitter must be the same in every run too.
+  Math.random = dice(plan.seed + 1);
+  const rig = new EngineRig(Array.from({ length: plan.accounts }, (_, index) => trader(index + 1)));
+  try {
+    return await new Soak(plan, rig, random).run();
+  } finally {
+    rig.close();
+    Math.random = realRandom;
+  }
+}
+
+class Soak {
+  private readonly report: SoakReport = {
+    faults: [],
+    played: {},
+    refused: {},
+    actions: {},
+    misfortunes: 0,
+  };
+  private readonly table: Table;
+  private readonly areas;
+  private serial = 0;
+
+  constructor(
+    private readonly plan: SoakPlan,
+    private readonly rig: EngineRig,
+    private readonly random: () => number,
+  ) {
+    this.table = {
+      rig,
+      random,
+      pick: (choices) => choices[Math.floor(random() * choices.length)],
+      commandId: () => `00000000-0000-4000-8000-${String(++this.serial).padStart(12, '0')}`,
+      ask: (command) => void rig.send(command).catch((error) => this.hear(command.type, error)),
+      fault: (sentence) => void this.report.faults.push(`${rig.clock.text()} ${sentence}`),
+    };
+    this.areas = plan.areas.map((name) => AREAS[name](this.table));
+  }
+
+  async run(): Promise<SoakReport> {
+    const { rig, report } = this;
+    await rig.connect();
+    await this.lookAtEverything();
+    await this.trade();
+    report.faults.push(...(await this.comeToRest()));
+    const ends = rig.database.raw.prepare(
+      `SELECT kind || ' ' || state, COUNT(*) FROM action GROUP BY 1 ORDER BY 1`,
+    );
+    report.actions = Object.fromEntries(ends.raw().all() as [string, number][]);
+    return report;
+  }
+
+  private async trade(): Promise<void> {
+    const { plan, rig, random, table } = this;
+    const deck = this.areas
+      .flatMap(({ moves }) => Object.entries(moves))
+      .flatMap((move) => Array.from({ length: move[1].weight }, () => move));
+    rig.world.web.misfortune = ({ method }) => {
+      const isRead = method === 'GET';
+      if (random() >= (isRead ? 0.04 : 0.2)) return undefined;
+      this.report.misfortunes += 1;
+      return table.pick(isRead ? FAULTS_OF_READS : FAULTS_OF_CHANGES);
+    };
+    let kills = 0;
+    for (let played = 1; played <= plan.moves; played += 1) {
+      const account = table.pick(rig.world.state.accounts);
+      const [name, move] = table.pick(deck) ?? [];
+      if (!account || !name || !move) throw new Error('A soak needs an account and a move.');
+      count(this.report.played, name);
+      move.play(account);
+      if (random() < 0.05) this.troubleTheLine(account);
+      if (kills < Math.floor((played * plan.kills) / plan.moves)) {
+        // In the middle of what was just asked for.
+        await rig.clock.forward(random() ** 2 * 5000);
+        kills += 1;
+        rig.restart();
+        for (const accountId of rig.accountIds) table.ask({ type: 'session.connect', accountId });
+      }
+      // Mostly close upon one another, now and then after a long pause.
+      await rig.clock.forward((random() ** 3 * 4 * plan.hours * HOUR_MS) / plan.moves);
+    }
+  }
+
+  private troubleTheLine({ accountName }: SteamAccount): void {
+    const { steam } = this.rig.world;
+    this.report.misfortunes += 1;
+    if (this.random() < 0.5) steam.dropLine(accountName);
+    else steam.dropCoordinator(accountName);
+  }
+
+  /** Once the venues answer and somebody looks, everything that waits is decided. */
+  private async comeToRest(): Promise<string[]> {
+    const { rig, areas } = this;
+    rig.world.web.calmDown();
+    rig.world.steam.behaviour.calmDown();
+    for (let restedMs = LOOK_EVERY_MS; ; restedMs += LOOK_EVERY_MS) {
+      for (const area of areas) area.windDown?.();
+      await rig.clock.forward(LOOK_EVERY_MS);
+      await this.lookAtEverything();
+      const faults = [
+        ...judgeRecord(rig.database, rig.accountIds),
+        ...areas.flatMap((area) => area.judge()),
+      ];
+      if (faults.length === 0 || restedMs >= LONGEST_REST_MS) return faults;
+    }
+  }
+
+  private async lookAtEverything(): Promise<void> {
+    const { rig } = this;
+    await rig.during(rig.send({ type: 'refresh.now', accountIds: rig.accountIds }), HOUR_MS);
+  }
+
+  private hear(type: string, error: Error): void {
+    if (CRASHES.has(error.name)) this.table.fault(`${type} broke: ${error.stack}`);
+    else
+      count(this.report.refused, `${type}: ${error.message.replace(/[\da-f-]*\d[\da-f-]*/g, '#')}`);
+  }
+}
+
+function count(counts: Record<string, number>, name: string): void {
+  counts[name] = (counts[name] ?? 0) + 1;
+}
+
+/** A dozen loose items, and two storage units with five each. An area adds what else it needs. */
+function trader(number: number): SteamAccount {
+  const id = (item: number) => String(number * 100_000 + item);
+  const items: SteamItem[] = Array.from({ length: 12 }, (_, item) => steamItem(id(item), 7));
+  for (const unit of [1000, 2000]) {
+    const casketId = id(unit);
+    items.push(steamItem(casketId, STORAGE_UNIT));
+    for (let item = 1; item <= 5; item += 1)
+      items.push(steamItem(id(unit + item), 7, { casketId }));
+  }
+  return steamAccount(`trader${number}`, number, { items });
+}

@@ -1,0 +1,24 @@
+import { openSteam, type SteamLibraries } from '#engine/steam/open-steam.ts';
+import type { Clock } from '../clock.ts';
+import type { EnginePorts, Vault } from '../ports.ts';
+import { openWeb, type Wire } from '../web.ts';
+
+/** The clients of the venues, and how to take leave of them. */
+export interface Venues {
+  ports: EnginePorts;
+  close(): Promise<void>;
+}
+
+/** All that differs between the desk that ships and one over simulated venues. */
+interface Outside {
+  vault: Vault;
+  clock: Clock;
+  wire: Wire;
+  libraries: SteamLibraries;
+}
+
+export function openVenues({ vault, clock, wire, libraries }: Outside): Venues {
+  const send = openWeb(wire, clock);
+  const steam = openSteam(vault, clock, libraries, send);
+  return { ports: { clock, ...steam.ports } as EnginePorts, close: steam.close };
+}

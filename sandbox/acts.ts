@@ -1,0 +1,16 @@
+import type { SteamItem } from './steam/items.ts';
+import type { WebFault } from './web/simulated-web.ts';
+import type { SandboxWorld } from './world.ts';
+
+/** What a test in another process can do in the world, or ask of it. All of it travels as JSON. */
+export function actsOf(world: SandboxWorld) {
+  const { steam, web } = world;
+  return {
+    state: () => world.state,
+    arrange: (route: string, fault: WebFault, times?: number) => web.arrange(route, fault, times),
+    give: (accountName: string, item: SteamItem) => steam.give(accountName, item),
+    take: (accountName: string, itemId: string) => steam.take(accountName, itemId),
+  };
+}
+
+export type Acts = ReturnType<typeof actsOf>;

@@ -1,0 +1,150 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { TradingDatabase } from '#engine/db/database.ts';
+import type { Clock } from '#engine/kernel/clock.ts';
+import { TradingEngine } from '#engine/kernel/engine.ts';
+import { openVenues } from '#engine/kernel/entry/open-venues.ts';
+import type { Vault } from '#engine/kernel/ports.ts';
+import { engineCommandRouter } from '#engine/kernel/router/router.ts';
+import type { Services } from '#engine/kernel/services.ts';
+import { ManualClock } from '#engine/kernel/testing/clock.ts';
+import type { Wire } from '#engine/kernel/web.ts';
+import type { EngineAnswerTo } from '#shared/answers/table.ts';
+import type { RuntimeCommand } from '#shared/commands/types.ts';
+import { runtimeCommandSchema } from '#shared/commands/vocabulary.ts';
+import type { SteamAccount } from './steam/accounts.ts';
+import { signedInVault } from './steam/testing.ts';
+import { newWorldState, SandboxWorld } from './world.ts';
+
+const MINUTE_MS = 60_000;
+const STEP_MS = 200;
+
+const never = () => new Promise<never>(() => {});
+
+/** One life of the engine's process. Once it is killed, nothing reaches it and nothing leaves it. */
+class EngineLife {
+  readonly database: TradingDatabase;
+  readonly engine: TradingEngine;
+  readonly route: ReturnType<typeof engineCommandRouter>;
+  private readonly closeVenues: () => Promise<void>;
+  private killed = false;
+
+  constructor(path: string, world: SandboxWorld, vault: Vault) {
+    const clock: Clock = {
+      now: () => world.clock.now(),
+      sleep: (ms, signal) => this.whileAlive(() => world.clock.sleep(ms, signal)),
+    };
+    const wire: Wire = (...request) => this.whileAlive(() => world.web.wire(...request));
+    this.database = new TradingDatabase(path, () => clock.now().toISOString());
+    // No power fails in this world, nobody else opens the record, and a day should take a minute.
+    this.database.raw.pragma('synchronous = OFF');
+    this.database.raw.pragma('locking_mode = EXCLUSIVE');
+    const venues = openVenues({ vault, clock, wire, libraries: world.steam });
+    this.closeVenues = venues.close;
+    this.engine = new TradingEngine(this.database, venues.ports, () => {});
+    this.route = engineCommandRouter(this.engine);
+  }
+
+  kill(): void {
+    if (this.killed) return;
+    this.killed = true;
+    this.database.close();
+    void this.closeVenues();
+  }
+
+  whileAlive<Value>(work: () => Promise<Value>): Promise<Value> {
+    if (this.killed) return never();
+    return work().finally(() => this.killed && never());
+  }
+}
+
+/** The real engine over the simulated world, on a clock that moves only when it is told to. */
+export class EngineRig {
+  readonly clock = new ManualClock();
+  readonly world: SandboxWorld;
+  readonly vault: Vault;
+  private readonly folder = mkdtempSync(join(tmpdir(), 'kestrova-rig-'));
+  private life: EngineLife;
+
+  /** The accounts are on file with a saved sign-in, and not connected yet. */
+  constructor(accounts: SteamAccount[]) {
+    this.world = new SandboxWorld(this.clock, newWorldState(accounts));
+    this.vault = signedInVault(accounts, this.clock.now());
+    this.life = this.beginLife();
+    for (const { accountName, steamId64 } of accounts) {
+      this.database.addAccount(accountName, steamId64, accountName, this.clock.text());
+    }
+  }
+
+  get engine(): TradingEngine {
+    return this.life.engine;
+  }
+
+  get services(): Services {
+    return this.life.engine.services;
+  }
+
+  get database(): TradingDatabase {
+    return this.life.database;
+  }
+
+  get accountIds(): string[] {
+    return [...this.world.steam.accounts.keys()];
+  }
+
+  /** Sends a command as the shell would, and lets no time pass. A killed engine never answers. */
+  send<Command extends RuntimeCommand>(command: Command): Promise<EngineAnswerTo<Command['type']>> {
+    const { life } = this;
+    return life.whileAlive(async () => {
+      const answer = await life.route(runtimeCommandSchema.parse(command));
+      return answer === undefined ? answer : JSON.parse(JSON.stringify(answer));
+    });
+  }
+
+  /** Sends a command and lets time pass until it is answered. */
+  ask<Command extends RuntimeCommand>(command: Command): Promise<EngineAnswerTo<Command['type']>> {
+    return this.during(this.send(command));
+  }
+
+  /** Lets time pass until the work has ended. */
+  async during<Value>(work: Promise<Value>, withinMs = 10 * MINUTE_MS): Promise<Value> {
+    let ended = false;
+    const end = () => {
+      ended = true;
+    };
+    work.then(end, end);
+    await this.clock.forward(0);
+    await this.until(() => ended, withinMs);
+    return work;
+  }
+
+  /** Lets time pass until something holds, and fails if it does not come to. */
+  async until(holds: () => unknown, withinMs = 10 * MINUTE_MS): Promise<void> {
+    for (let passedMs = 0; !holds(); passedMs += STEP_MS) {
+      if (passedMs >= withinMs) throw new Error(`Not so after ${withinMs} ms: ${holds}`);
+      await this.clock.forward(STEP_MS);
+    }
+  }
+
+  /** Connects every account as the window does at a start, and waits for no read. */
+  async connect(): Promise<void> {
+    const connect = (accountId: string) => this.send({ type: 'session.connect', accountId });
+    await this.during(Promise.all(this.accountIds.map(connect)));
+  }
+
+  /** The process ends in the middle of whatever it does, and another opens the same record. */
+  restart(): void {
+    this.life.kill();
+    this.life = this.beginLife();
+  }
+
+  close(): void {
+    this.life.kill();
+    rmSync(this.folder, { recursive: true, force: true });
+  }
+
+  private beginLife(): EngineLife {
+    return new EngineLife(join(this.folder, 'trading.sqlite'), this.world, this.vault);
+  }
+}

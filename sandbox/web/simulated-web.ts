@@ -1,0 +1,144 @@
+import type { Clock } from '#engine/kernel/clock.ts';
+import type { Wire, WireRequest, WireResponse } from '#engine/kernel/web.ts';
+
+export interface RouteRequest {
+  method: WireRequest['method'];
+  url: URL;
+  headers: Headers;
+  body: string;
+  /** What the groups of the route's path matched. */
+  captures: string[];
+}
+
+export interface Route {
+  /** What faults are arranged by: "market-sell". */
+  name: string;
+  method: WireRequest['method'];
+  host: string;
+  path: string | RegExp;
+  answer(request: RouteRequest): WireResponse;
+}
+
+/**
+ * Nothing happens, and the answer never comes (`lost`), is 429 (`limited`), 502 (`down`), or what
+ * the same reader was told last time (`old`). Or it happens, and the answer never comes (`silent`),
+ * comes after everyone stopped waiting (`late`), breaks off (`cut`), or is 502 (`garbled`).
+ */
+export type WebFault = 'lost' | 'limited' | 'down' | 'old' | 'silent' | 'late' | 'cut' | 'garbled';
+
+export interface HeardRequest extends RouteRequest {
+  route: string;
+  atMs: number;
+}
+
+const LATE_MS = 90_000;
+const BAD_GATEWAY = '<html><body><h1>502 Bad Gateway</h1></body></html>';
+
+export function json(value: unknown, status = 200, headers: HeadersInit = {}): WireResponse {
+  return { status, headers: new Headers(headers), body: JSON.stringify(value) };
+}
+
+export function page(body: string, status = 200): WireResponse {
+  return { status, headers: new Headers({ 'Content-Type': 'text/html' }), body };
+}
+
+export function redirect(location: string): WireResponse {
+  return { status: 302, headers: new Headers({ Location: location }), body: '' };
+}
+
+/** Every host that the desk may ask, behind the same seam as the network. */
+export class SimulatedWeb {
+  /** There and back. */
+  latencyMs = 150;
+  /** Told of each request that left the desk, before its fate is decided. */
+  readonly listeners = new Set<(request: HeardRequest) => void>();
+  /** Decides the fate of requests for which nothing is arranged. */
+  misfortune: (route: Route) => WebFault | undefined = () => undefined;
+  /** Called once a request has had its effect, before anyone hears of it. */
+  onChange: () => void = () => {};
+  private readonly routes: Route[] = [];
+  private arranged: { route: string; fate: WebFault | WireResponse }[] = [];
+  private readonly lastAnswers = new Map<string, WireResponse>();
+
+  constructor(
+    private readonly clock: Clock,
+    private readonly isOnline: () => boolean,
+  ) {}
+
+  mount(...routes: Route[]): void {
+    this.routes.push(...routes);
+  }
+
+  /** The route's next requests meet a fault, or get this answer and have no effect. */
+  arrange(route: string, fate: WebFault | WireResponse, times = 1): void {
+    if (!this.routes.some(({ name }) => name === route)) {
+      throw new Error(`The simulated web has no route "${route}".`);
+    }
+    for (let time = 0; time < times; time += 1) this.arranged.push({ route, fate });
+  }
+
+  /** Nothing goes wrong any more. */
+  calmDown(): void {
+    this.arranged = [];
+    this.misfortune = () => undefined;
+  }
+
+  /** A list that fills with the requests from now on: those of the named routes, or all. */
+  watch(...routes: string[]): HeardRequest[] {
+    const heard: HeardRequest[] = [];
+    this.listeners.add((request) => {
+      if (routes.length === 0 || routes.includes(request.route)) heard.push(request);
+    });
+    return heard;
+  }
+
+  readonly wire: Wire = async ({ method, url: address, headers, body = '' }) => {
+    const url = new URL(address);
+    const routes = this.routes.filter(({ host }) => host === url.host);
+    if (!this.isOnline() || routes.length === 0) throw lineError('ENOTFOUND');
+    for (const route of routes) {
+      const captures = route.method === method ? match(route.path, url.pathname) : null;
+      if (captures)
+        return this.carry(route, { method, url, headers: new Headers(headers), body, captures });
+    }
+    return page('Not found', 404);
+  };
+
+  private async carry(route: Route, request: RouteRequest): Promise<WireResponse> {
+    const heard = { ...request, route: route.name, atMs: this.clock.now().getTime() };
+    for (const listener of this.listeners) listener(heard);
+    const index = this.arranged.findIndex((fault) => fault.route === route.name);
+    const fate = index < 0 ? this.misfortune(route) : this.arranged.splice(index, 1)[0]?.fate;
+    await this.clock.sleep(this.latencyMs / 2);
+    const answer = typeof fate === 'object' ? fate : this.answer(route, request, fate);
+    await this.clock.sleep(fate === 'late' ? LATE_MS : this.latencyMs / 2);
+    if (fate === 'cut') throw lineError('ECONNRESET');
+    if (fate === 'garbled') return page(BAD_GATEWAY, 502);
+    return answer === null || fate === 'silent' ? new Promise(() => {}) : answer;
+  }
+
+  private answer(route: Route, request: RouteRequest, fault?: WebFault): WireResponse | null {
+    if (fault === 'lost') return null;
+    if (fault === 'limited') return page('Too Many Requests', 429);
+    if (fault === 'down') return page(BAD_GATEWAY, 502);
+    if (request.method !== 'GET') {
+      const answer = route.answer(request);
+      this.onChange();
+      return answer;
+    }
+    const { url, headers } = request;
+    const reader = `${url} ${headers.get('cookie') ?? headers.get('authorization')}`;
+    const answer = (fault === 'old' && this.lastAnswers.get(reader)) || route.answer(request);
+    this.lastAnswers.set(reader, answer);
+    return answer;
+  }
+}
+
+function match(path: string | RegExp, pathname: string): string[] | null {
+  if (typeof path === 'string') return path === pathname ? [] : null;
+  return path.exec(pathname)?.slice(1) ?? null;
+}
+
+function lineError(code: string): Error {
+  return new TypeError('fetch failed', { cause: Object.assign(new Error(code), { code }) });
+}

@@ -1,0 +1,30 @@
+import type { Clock } from '#engine/kernel/clock.ts';
+import type { SteamAccount } from './steam/accounts.ts';
+import { SteamWorld } from './steam/world.ts';
+import { SimulatedWeb } from './web/simulated-web.ts';
+
+/** All that the venues know. Plain data, so that the world can be put away and taken up again. */
+export interface WorldState {
+  accounts: SteamAccount[];
+}
+
+/** A world in which these accounts have done nothing yet. */
+export function newWorldState(accounts: SteamAccount[]): WorldState {
+  return {
+    accounts,
+  };
+}
+
+/** Every simulated venue, over one state, one clock and one web. */
+export class SandboxWorld {
+  readonly steam: SteamWorld;
+  readonly web: SimulatedWeb;
+
+  constructor(
+    readonly clock: Clock,
+    readonly state: WorldState,
+  ) {
+    this.steam = new SteamWorld(clock, state.accounts);
+    this.web = new SimulatedWeb(clock, () => this.steam.online);
+  }
+}

@@ -1,0 +1,241 @@
+import type { DesktopCommandType, RuntimeCommand } from '../commands/types.ts';
+import type { PurgeResult } from '../engine-process.ts';
+import type { FxRates } from '../money/amounts.ts';
+import type { MutationAnswer } from '../venues/mutation.ts';
+import type { OrderBook } from '../venues/order-book.ts';
+import type { AccessoryFields } from './accessories.ts';
+import type {
+  AccountEntry,
+  AccountLoginState,
+  GuardPrompt,
+  QrLoginChallenge,
+  SignedInAccount,
+  SteamConnection,
+} from './accounts.ts';
+import type {
+  AccessoryChoice,
+  CatalogueStatusAnswer,
+  CollectionTile,
+  Named,
+  SkinsPage,
+  Suggestions,
+} from './catalogue.ts';
+import type {
+  CsfloatEligibility,
+  CsfloatOverview,
+  CsfloatPage,
+  MarketplaceStatus,
+} from './csfloat.ts';
+import type { EngineHostStatus } from './engine-host.ts';
+import type {
+  HoldingAuthority,
+  InventoryGroupRow,
+  InventoryPositions,
+  InventoryRow,
+  ItemAccessories,
+  RenameAnswer,
+  StorageUnitRow,
+} from './inventory.ts';
+import type { ListingRow, ListingsSummary } from './listings.ts';
+import type { NamedBuyOrder, NamedTrade, NamedTradeDetail } from './named.ts';
+import type { BuyOrdersBook } from './orders.ts';
+import type { NeedsFilter, Page, StalePage } from './page.ts';
+import type { AccountHoldings } from './portfolio.ts';
+import type {
+  ActivityRow,
+  HistoryCoverage,
+  HistoryRow,
+  HistoryTimeRow,
+  LedgerPageRow,
+  OrderRow,
+  RecordDetails,
+  TradeRecordRow,
+  TransferRow,
+} from './records.ts';
+import type { ReadOutcome, RefreshStatus } from './refresh.ts';
+import type { ReleaseStatus } from './release.ts';
+import type { SelectionStatus } from './selection.ts';
+import type { DesktopSettings } from './settings.ts';
+import type { NotificationsState } from './settings-schemas.ts';
+import type {
+  TradeEntryDetail,
+  TradeLineIdentity,
+  TradeListRow,
+  TradeSummaryCount,
+} from './trades.ts';
+import type {
+  CommandMemberPageRow,
+  FactsAnswer,
+  GoalConflict,
+  OpenWorkRow,
+  PlannedAction,
+  WaitingAnswer,
+  WaitingRow,
+} from './work.ts';
+
+type Paged<Row> = Page<Row> | StalePage;
+
+/** A row as the record has it, column by column. No page of the desk reads its fields. */
+type StoredRow = object;
+
+/** What the engine answers to each command. */
+export interface EngineAnswers {
+  'accounts.add': { accountId: string };
+  'accounts.clearable': { refusal: string | null };
+  'accounts.list': AccountEntry[];
+  'auth.beginQr': QrLoginChallenge;
+  'auth.cancel': { kind: 'cancelled' };
+  'auth.credentials': SignedInAccount | GuardPrompt;
+  'auth.guard': SignedInAccount;
+  'auth.pollQr': AccountLoginState;
+  'auth.refresh': SignedInAccount;
+  'session.connect': SteamConnection;
+  'session.signOut': SteamConnection;
+  'session.status': SteamConnection[];
+
+  /** The surfaces that were read, by account. */
+  'refresh.now': Record<string, string[]>;
+  'refresh.resume': Record<string, string[]>;
+  'refresh.scope': { kind: 'scoped'; accountIds: string[] };
+  'refresh.status': RefreshStatus[];
+  /** What was observed, or null when the read was refused. */
+  'inventory.sync': number | null;
+  'market.history': number | null;
+  'wallet.sync': number | null;
+  'storage.sync': number[];
+  'market.sync': ReadOutcome;
+  'trades.sync': { offers: ReadOutcome; history: ReadOutcome };
+  /** Which venues could be read, by account. */
+  'buyOrders.refresh': Record<string, { STEAM?: boolean; CSFLOAT?: boolean }>;
+
+  'inventory.accessories': ItemAccessories[];
+  'inventory.groups': Paged<InventoryGroupRow> | NeedsFilter;
+  'inventory.page': Paged<InventoryRow>;
+  'inventory.positions': InventoryPositions | NeedsFilter;
+  'inventory.read': StoredRow[];
+  'storage.contentsPage': Paged<InventoryRow>;
+  'storage.page': Paged<StorageUnitRow>;
+  'storage.read': StoredRow[];
+  'storage.rename': RenameAnswer;
+  'authority.read': { kind: 'page'; rows: HoldingAuthority[] };
+  'authority.set': HoldingAuthority[];
+  'selection.capture': SelectionStatus;
+  'selection.exclude': SelectionStatus;
+  'selection.matching': SelectionStatus;
+  'selection.read': SelectionStatus;
+  'portfolio.read': AccountHoldings[];
+
+  'work.open': { rows: OpenWorkRow[] };
+  'waiting.open': WaitingAnswer;
+  'facts.since': FactsAnswer;
+  'plan.read': PlannedAction[];
+  'goals.preview': { kind: string; localId: string; desiredId: string; desiredVersion: number }[];
+  'conflicts.read': GoalConflict[];
+  'conflicts.resolve': StoredRow;
+  'command.membersPage': Paged<CommandMemberPageRow>;
+
+  'listings.page': Paged<ListingRow>;
+  'listings.summary': ListingsSummary;
+  'listing.remove': MutationAnswer;
+  'market.read': {
+    listings: StoredRow[];
+    buyOrders: StoredRow[];
+    wallet: StoredRow | null;
+    latestObservation: StoredRow | undefined;
+  };
+  'steam.orderBook': (OrderBook & { observedAt: string }) | null;
+
+  'buyOrders.read': BuyOrdersBook;
+  'buyOrders.syncStatuses': BuyOrdersBook;
+  'buyOrder.cancel': MutationAnswer;
+  'buyOrder.continue': MutationAnswer;
+
+  'trades.entry': TradeEntryDetail | null;
+  'trades.items': Paged<TradeLineIdentity>;
+  'trades.list': Paged<TradeListRow>;
+  'trades.summary': { counts: TradeSummaryCount[] };
+  'transfers.page': Paged<TransferRow>;
+
+  'activity.detail': RecordDetails['activity'] | null;
+  'activity.page': Paged<ActivityRow>;
+  'history.coverage': HistoryCoverage[];
+  'history.detail': RecordDetails['history'] | null;
+  'history.page': Paged<HistoryRow>;
+  'history.times': Paged<HistoryTimeRow>;
+  'inventory.detail': RecordDetails['inventory'] | null;
+  'ledger.detail': RecordDetails['ledger'] | null;
+  'ledger.page': Paged<LedgerPageRow>;
+  'orders.detail': RecordDetails['orders'] | null;
+  'orders.page': Paged<OrderRow>;
+  'orders.read': StoredRow[];
+  'trades.detail': RecordDetails['trades'] | null;
+  'trades.page': Paged<TradeRecordRow>;
+
+  'marketplace.disconnect': MarketplaceStatus;
+  'marketplace.refresh': MarketplaceStatus;
+  'marketplace.status': MarketplaceStatus;
+  'csfloat.eligibility': CsfloatEligibility[];
+  'csfloat.overview': CsfloatOverview;
+  'csfloat.page': CsfloatPage;
+  'csfloat.protection': undefined;
+  'csfloat.refresh': CsfloatOverview;
+}
+
+/** What the shell answers itself, and what it answers with names and prices added. */
+export interface ShellAnswers {
+  'inventory.accessories': (AccessoryFields & { localId: string })[];
+  'inventory.groups': Paged<Named<InventoryGroupRow>> | NeedsFilter;
+  'inventory.page': Paged<Named<InventoryRow> & Partial<AccessoryFields>>;
+  'listings.page': Paged<Named<ListingRow> & Partial<AccessoryFields>>;
+  'buyOrders.read': WithRows<BuyOrdersBook, NamedBuyOrder>;
+  'work.open': { rows: Named<OpenWorkRow>[] };
+  'waiting.open': WithRows<WaitingAnswer, Named<WaitingRow>>;
+  'trades.entry': NamedTradeDetail | null;
+  'trades.items': Paged<Named<TradeLineIdentity>>;
+  'trades.list': Paged<NamedTrade>;
+
+  'accounts.remove': PurgeResult;
+  'accounts.reset': PurgeResult;
+  'engine.status': EngineHostStatus;
+
+  'catalogue.accessories': AccessoryChoice[];
+  'catalogue.collections': readonly CollectionTile[];
+  'catalogue.skins': SkinsPage;
+  'catalogue.status': CatalogueStatusAnswer;
+  'catalogue.suggest': Suggestions;
+
+  'market.fx': FxRates | null;
+
+  'notifications.seen': NotificationsState;
+  'notifications.state': NotificationsState;
+  'release.check': ReleaseStatus;
+  'release.install': ReleaseStatus;
+  'release.notes': ReleaseStatus;
+  'release.status': ReleaseStatus;
+  'settings.appliedValue': DesktopSettings;
+  'settings.currency': DesktopSettings;
+  'settings.launch': DesktopSettings;
+  'settings.prompts': DesktopSettings;
+  'settings.read': DesktopSettings;
+  'settings.time': DesktopSettings;
+  'settings.write': DesktopSettings;
+}
+
+/** The same answer with other rows. One that has none, such as a stale page, stays as it is. */
+export type WithRows<Answer, Row> = Answer extends { rows: unknown[] }
+  ? Omit<Answer, 'rows'> & { rows: Row[] }
+  : Answer;
+
+/** `unknown` only for a command whose service is not built yet. */
+export type EngineAnswerTo<Type extends DesktopCommandType> = Type extends keyof EngineAnswers
+  ? EngineAnswers[Type]
+  : unknown;
+
+/** What a page gets. */
+export type AnswerTo<Type extends DesktopCommandType> = Type extends keyof ShellAnswers
+  ? ShellAnswers[Type]
+  : EngineAnswerTo<Type>;
+
+export type AskEngine = <Command extends RuntimeCommand>(
+  command: Command,
+) => Promise<EngineAnswerTo<Command['type']>>;
