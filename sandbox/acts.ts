@@ -1,4 +1,5 @@
 import type { SteamItem } from './steam/items.ts';
+import { marketActs } from './steam/market/acts.ts';
 import type { WebFault } from './web/simulated-web.ts';
 import type { SandboxWorld } from './world.ts';
 
@@ -10,6 +11,7 @@ export function actsOf(world: SandboxWorld) {
     arrange: (route: string, fault: WebFault, times?: number) => web.arrange(route, fault, times),
     give: (accountName: string, item: SteamItem) => steam.give(accountName, item),
     take: (accountName: string, itemId: string) => steam.take(accountName, itemId),
+    ...marketActs(world.market, web),
   };
 }
 

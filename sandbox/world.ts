@@ -1,17 +1,22 @@
 import type { Clock } from '#engine/kernel/clock.ts';
 import type { SteamAccount } from './steam/accounts.ts';
+import { SimulatedMarket } from './steam/market/market.ts';
+import { marketRoutes } from './steam/market/routes.ts';
+import { emptyMarket, type MarketState } from './steam/market/state.ts';
 import { SteamWorld } from './steam/world.ts';
 import { SimulatedWeb } from './web/simulated-web.ts';
 
 /** All that the venues know. Plain data, so that the world can be put away and taken up again. */
 export interface WorldState {
   accounts: SteamAccount[];
+  market: MarketState;
 }
 
 /** A world in which these accounts have done nothing yet. */
 export function newWorldState(accounts: SteamAccount[]): WorldState {
   return {
     accounts,
+    market: emptyMarket(),
   };
 }
 
@@ -19,6 +24,7 @@ export function newWorldState(accounts: SteamAccount[]): WorldState {
 export class SandboxWorld {
   readonly steam: SteamWorld;
   readonly web: SimulatedWeb;
+  readonly market: SimulatedMarket;
 
   constructor(
     readonly clock: Clock,
@@ -26,5 +32,7 @@ export class SandboxWorld {
   ) {
     this.steam = new SteamWorld(clock, state.accounts);
     this.web = new SimulatedWeb(clock, () => this.steam.online);
+    this.market = new SimulatedMarket(this.steam, state.market);
+    this.web.mount(...marketRoutes(this.market));
   }
 }

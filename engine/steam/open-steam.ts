@@ -5,6 +5,7 @@ import { GameCoordinatorClient } from './gc/client.ts';
 import type { OpenCoordinatorClient } from './libraries/coordinator-client.ts';
 import type { OpenLoginClient } from './libraries/login-client.ts';
 import type { OpenSteamClient } from './libraries/steam-client.ts';
+import { MarketClient } from './market/client/client.ts';
 import { SteamClientPool } from './session/client-pool.ts';
 import { PersonaReader } from './session/personas.ts';
 import { SavedSignIns } from './session/saved-sign-ins.ts';
@@ -18,7 +19,7 @@ export interface SteamLibraries {
   openCoordinatorClient: OpenCoordinatorClient;
 }
 
-type SteamPorts = Pick<EnginePorts, 'auth' | 'gc' | 'persona'>;
+type SteamPorts = Pick<EnginePorts, 'auth' | 'gc' | 'market' | 'persona'>;
 
 /** Builds everything that reaches Steam over one client for each account. */
 export function openSteam(
@@ -35,6 +36,7 @@ export function openSteam(
     ports: {
       auth,
       gc: new GameCoordinatorClient(pool, libraries.openCoordinatorClient, clock),
+      market: new MarketClient(web, clock),
       persona: new PersonaReader(pool),
     },
     close: () => pool.closeAll(),

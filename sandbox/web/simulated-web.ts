@@ -16,6 +16,8 @@ export interface Route {
   method: WireRequest['method'];
   host: string;
   path: string | RegExp;
+  /** Where several routes share a path: whether the request is this one's. */
+  isFor?(request: RouteRequest): boolean;
   answer(request: RouteRequest): WireResponse;
 }
 
@@ -98,8 +100,8 @@ export class SimulatedWeb {
     if (!this.isOnline() || routes.length === 0) throw lineError('ENOTFOUND');
     for (const route of routes) {
       const captures = route.method === method ? match(route.path, url.pathname) : null;
-      if (captures)
-        return this.carry(route, { method, url, headers: new Headers(headers), body, captures });
+      const request = captures && { method, url, headers: new Headers(headers), body, captures };
+      if (request && route.isFor?.(request) !== false) return this.carry(route, request);
     }
     return page('Not found', 404);
   };

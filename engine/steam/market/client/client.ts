@@ -1,0 +1,304 @@
+import { parseJson } from '#engine/db/stored-json.ts';
+import type { Clock } from '#engine/kernel/clock.ts';
+import { answerOfFailure } from '#engine/kernel/executor/answers.ts';
+import type { MarketPort, WebSession } from '#engine/kernel/ports.ts';
+import type { WebResponse } from '#engine/kernel/web.ts';
+import type { SignedInWeb } from '#engine/steam/session/signed-in-web.ts';
+import { STEAM_MARKET_HOST } from '#shared/hosts.ts';
+import { LARGEST_CENTS } from '#shared/money/fees.ts';
+import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import { orderBookUrl, parseOrderBook } from '#shared/venues/order-book.ts';
+import type { BillingAddress, BuyOrderRequest, MarketWallet } from '#shared/venues/steam-market.ts';
+import {
+  actionAnswer,
+  buyOrderAnswer,
+  cancelAnswer,
+  discardAnswer,
+  priceChangeAnswer,
+  refused,
+  removalAnswer,
+  sellAnswer,
+} from './answers.ts';
+import {
+  CS2_APP_ID,
+  isSuccess,
+  type JsonAnswer,
+  readBuyOrderStatus,
+  readHistoryActionsPage,
+  readHistoryPage,
+  readListingsPage,
+  readTradeFeeTaxRate,
+} from './pages.ts';
+import { readBillingMinimum, readWalletPage } from './wallet-page.ts';
+
+const ORIGIN = `https://${STEAM_MARKET_HOST}`;
+const MARKET = `${ORIGIN}/market`;
+
+const TIMEOUT_MS = 30_000;
+const HISTORY_ACTIONS_TIMEOUT_MS = 10_000;
+const MOST_REQUESTS_OF_A_GET = 8;
+
+const HOUR_MS = 3_600_000;
+const KNOWN_MINIMUM_MS = 6 * HOUR_MS;
+const UNKNOWN_MINIMUM_MS = HOUR_MS;
+
+const FROM_MARKET = { Referer: `${MARKET}/` };
+const ANYTHING = { Accept: '*/*', ...FROM_MARKET };
+const QUERY = { Accept: 'application/json', 'x-valve-request-type': 'queryAction' };
+const ACTION = {
+  Accept: '*/*',
+  'Accept-Language': 'en-US,en;q=0.9',
+  'Content-Type': 'application/json; charset=utf-8',
+  Origin: ORIGIN,
+  Referer: `${MARKET}/activelistings`,
+  'Sec-Fetch-Dest': 'empty',
+  'Sec-Fetch-Mode': 'cors',
+  'Sec-Fetch-Site': 'same-origin',
+  'x-valve-request-type': 'mutationAction',
+};
+
+const NO_PRICE = 'price-must-be-positive-integer-cents';
+const NO_LISTING = 'listing-id-required';
+
+type Form = Record<string, string | number | undefined>;
+
+/** The Community Market of every account. A change is sent once, and fails only before it is sent. */
+export class MarketClient implements MarketPort {
+  private readonly marketMinimums = new Map<
+    string,
+    { currency: number; cents: number | null; askAgainAtMs: number }
+  >();
+
+  constructor(
+    private readonly web: SignedInWeb,
+    private readonly clock: Clock,
+  ) {}
+
+  async getMyListingsPage(accountId: string, start: number, count: number) {
+    const url = `${MARKET}/mylistings/render/?norender=1&start=${start}&count=${count}&l=&query=`;
+    return readListingsPage(jsonOf(await this.get(accountId, url, ANYTHING)), start);
+  }
+
+  async getMyHistoryPage(accountId: string, start: number, count: number) {
+    const url = `${MARKET}/myhistory/render/?norender=1&start=${start}&count=${count}`;
+    return readHistoryPage(jsonOf(await this.get(accountId, url, ANYTHING)), start);
+  }
+
+  async getMyHistoryActionsPage(accountId: string, start: number, count: number) {
+    const url = `${MARKET}/actions?q=QueryMyHistory&qp=${encodeURIComponent(`[${start},${count}]`)}`;
+    const headers = { ...QUERY, Referer: `${MARKET}/history` };
+    const response = await this.get(accountId, url, headers, HISTORY_ACTIONS_TIMEOUT_MS);
+    return readHistoryActionsPage(jsonOf(response), start, count);
+  }
+
+  async getBuyOrderStatus(accountId: string, buyOrderId: string) {
+    const url = ({ sessionId }: WebSession) =>
+      `${MARKET}/getbuyorderstatus/?${encoded({ sessionid: sessionId, buy_orderid: buyOrderId })}`;
+    const headers = { 'X-Requested-With': 'XMLHttpRequest', ...FROM_MARKET };
+    return readBuyOrderStatus(jsonOf(await this.get(accountId, url, headers)));
+  }
+
+  async getTradeFeeTaxRate(accountId: string, billing: BillingAddress) {
+    const url = ({ sessionId }: WebSession) =>
+      `${MARKET}/gettradefeetaxrate/?${encoded({
+        sessionid: sessionId,
+        appid: CS2_APP_ID,
+        billing_state: billing.state,
+        billing_country: billing.country,
+        billing_city: billing.city,
+        billing_postal_code: billing.postalCode,
+      })}`;
+    return readTradeFeeTaxRate(jsonOf(await this.get(accountId, url, FROM_MARKET)));
+  }
+
+  async getWallet(accountId: string): Promise<MarketWallet> {
+    const { status, body } = await this.get(accountId, `${MARKET}/`, FROM_MARKET);
+    if (!isSuccess(status)) throw new Error(`wallet market page failed: HTTP ${status}`);
+    const wallet = readWalletPage(body);
+    const minimum =
+      wallet.marketMinimumCents ?? (await this.marketMinimum(accountId, wallet.currency));
+    const observedAt = this.clock.now().toISOString();
+    return { ...wallet, ...(minimum !== null && { marketMinimumCents: minimum }), observedAt };
+  }
+
+  async getOrderBook(accountId: string, marketHashName: string) {
+    const url = orderBookUrl(marketHashName);
+    const response = await this.get(accountId, url, { ...QUERY, ...FROM_MARKET });
+    const { status, body } = jsonOf(response);
+    const book = parseOrderBook(status, body, response.headers.get('etag'));
+    if (book.kind === 'unknown')
+      throw new Error(`orderbook failed: HTTP ${status}: ${book.detail}`);
+    if (book.kind === 'absent') return null;
+    return { ...book.value, observedAt: this.clock.now().toISOString() };
+  }
+
+  async createSellListing(accountId: string, assetId: string, priceReceiveCents: number) {
+    if (!isPrice(priceReceiveCents)) return refused(NO_PRICE);
+    return this.change(accountId, async (session) => {
+      const form = {
+        appid: CS2_APP_ID,
+        contextid: 2,
+        assetid: assetId,
+        amount: 1,
+        price: priceReceiveCents,
+      };
+      const headers = { Referer: `${ORIGIN}/profiles/${session.steamId64}/inventory` };
+      return sellAnswer(jsonOf(await this.post(session, 'sellitem/', form, headers)));
+    });
+  }
+
+  removeListing(accountId: string, listingId: string) {
+    return this.change(accountId, async (session) => {
+      const path = `removelisting/${encodeURIComponent(listingId)}`;
+      const { status, body } = await this.post(session, path, {}, FROM_MARKET);
+      return removalAnswer(status, body);
+    });
+  }
+
+  async updateListingPrice(
+    accountId: string,
+    listingId: string,
+    priceReceiveCents: number,
+    currency: number,
+  ) {
+    const code = steamCurrencyCode(currency);
+    if (!isPrice(priceReceiveCents)) return refused(NO_PRICE);
+    if (listingId.trim() === '') return refused(NO_LISTING);
+    if (code === null) return refused('currency-must-be-a-steam-currency-code');
+    const action = { m: 'UpdateSellListingPrice', mp: [listingId, priceReceiveCents, code] };
+    return this.marketMutation(accountId, action, (data, raw) =>
+      priceChangeAnswer(data, raw, priceReceiveCents),
+    );
+  }
+
+  async discardListingPriceChange(accountId: string, listingId: string) {
+    if (listingId.trim() === '') return refused(NO_LISTING);
+    const action = { m: 'DiscardSellListingPriceChange', mp: [listingId] };
+    return this.marketMutation(accountId, action, discardAnswer);
+  }
+
+  createBuyOrder(accountId: string, request: BuyOrderRequest) {
+    const { billing, marketHashName, confirmationId } = request;
+    const form = {
+      currency: request.currency,
+      appid: request.appId,
+      market_hash_name: marketHashName,
+      price_total: request.priceTotalCents,
+      quantity: request.quantity,
+      first_name: billing.firstName,
+      last_name: billing.lastName,
+      billing_address: billing.address1,
+      billing_address_two: billing.address2,
+      billing_country: billing.country,
+      billing_city: billing.city,
+      billing_state: billing.state,
+      billing_postal_code: billing.postalCode,
+      save_my_address: 0,
+      tradefee_tax: request.tradeFeeTax,
+      confirmation: confirmationId ?? 0,
+    };
+    const page = `${MARKET}/listings/${CS2_APP_ID}/${encodeURIComponent(marketHashName)}`;
+    return this.change(accountId, async (session) => {
+      const headers = { Referer: page, Origin: ORIGIN };
+      const response = await this.post(session, 'createbuyorder/', form, headers);
+      return buyOrderAnswer(jsonOf(response), confirmationId !== undefined);
+    });
+  }
+
+  cancelBuyOrder(accountId: string, buyOrderId: string) {
+    return this.change(accountId, async (session) => {
+      const form = { buy_orderid: buyOrderId };
+      return cancelAnswer(jsonOf(await this.post(session, 'cancelbuyorder/', form, FROM_MARKET)));
+    });
+  }
+
+  /** Never fails. A minimum that was known outlives a read that tells none. */
+  private async marketMinimum(accountId: string, currency: number): Promise<number | null> {
+    const nowMs = this.clock.now().getTime();
+    const kept = this.marketMinimums.get(accountId);
+    const earlier = kept?.currency === currency ? kept : undefined;
+    if (earlier && nowMs < earlier.askAgainAtMs) return earlier.cents;
+    const told = await this.get(accountId, `${MARKET}/userbillinginfo`, ANYTHING).then(
+      (response) => readBillingMinimum(jsonOf(response), currency),
+      () => null,
+    );
+    const cents = told ?? earlier?.cents ?? null;
+    const askAgainAtMs = nowMs + (told === null ? UNKNOWN_MINIMUM_MS : KNOWN_MINIMUM_MS);
+    this.marketMinimums.set(accountId, { currency, cents, askAgainAtMs });
+    return cents;
+  }
+
+  private get(
+    accountId: string,
+    address: string | ((session: WebSession) => string),
+    headers: Record<string, string>,
+    timeoutMs = TIMEOUT_MS,
+  ): Promise<WebResponse> {
+    return this.web.read(accountId, (session) => {
+      const url = typeof address === 'string' ? address : address(session);
+      return this.web.getPage(session, { url, headers, timeoutMs, checkRedirect });
+    });
+  }
+
+  private async change(
+    accountId: string,
+    send: (session: WebSession) => Promise<MutationAnswer>,
+  ): Promise<MutationAnswer> {
+    return send(await this.web.session(accountId)).catch(answerOfFailure);
+  }
+
+  private post(session: WebSession, path: string, form: Form, headers: Record<string, string>) {
+    return this.web.post(session, {
+      url: `${MARKET}/${path}`,
+      headers: { ...headers, 'Content-Type': 'application/x-www-form-urlencoded; charset=UTF-8' },
+      body: encoded({ sessionid: session.sessionId, ...form }),
+      timeoutMs: TIMEOUT_MS,
+      redirect: 'follow',
+    });
+  }
+
+  private marketMutation(
+    accountId: string,
+    action: { m: string; mp: unknown[] },
+    judge: (data: unknown, raw: JsonAnswer) => MutationAnswer,
+  ): Promise<MutationAnswer> {
+    return this.change(accountId, async (session) => {
+      const { status, body } = await this.web.post(session, {
+        url: `${MARKET}/actions`,
+        headers: ACTION,
+        body: JSON.stringify(action),
+        timeoutMs: TIMEOUT_MS,
+        redirect: 'manual',
+      });
+      return actionAnswer(status, body, judge);
+    });
+  }
+}
+
+/** The account's cookies go along with every request, so none may leave the Community. */
+function checkRedirect({ protocol, host }: URL, asked: readonly URL[]): void {
+  const isCommunity = host === STEAM_MARKET_HOST || host.endsWith(`.${STEAM_MARKET_HOST}`);
+  if (protocol !== 'https:' || !isCommunity) {
+    throw new Error(`Steam redirected off community to ${host}`);
+  }
+  if (asked.length >= MOST_REQUESTS_OF_A_GET) throw new Error('Steam redirected too many times');
+}
+
+function jsonOf({ status, body }: WebResponse): JsonAnswer {
+  return { status, body: parseJson(body) };
+}
+
+function encoded(form: Form): string {
+  const given = Object.entries(form).filter(([, value]) => value !== undefined);
+  return String(new URLSearchParams(given.map(([name, value]) => [name, String(value)])));
+}
+
+function isPrice(cents: number): boolean {
+  return Number.isInteger(cents) && cents > 0 && cents <= LARGEST_CENTS;
+}
+
+/** The market numbers a currency 2000 higher than the wallet does. Either number is taken. */
+function steamCurrencyCode(currency: number): number | null {
+  const id = currency > 2000 ? currency - 2000 : currency;
+  return Number.isInteger(id) && id > 0 && id < 2000 ? 2000 + id : null;
+}

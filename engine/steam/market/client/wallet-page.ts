@@ -1,0 +1,85 @@
+import { fieldsOf, parseJson } from '#engine/db/stored-json.ts';
+import { type Fields, isObject } from '#shared/json.ts';
+import type { MarketWallet } from '#shared/venues/steam-market.ts';
+import { isSuccess, type JsonAnswer } from './pages.ts';
+
+type PageWallet = Omit<MarketWallet, 'observedAt'>;
+
+const WALLET_INFO = /g_rgWalletInfo\s*=\s*(\{.*?\});/s;
+const SCRIPT = /<script\b([^>]*)>(.*?)<\/script>/gis;
+const WALLET_QUERY = 'CurrentUserWalletDetails';
+const SEARCH_DEPTH = 10;
+
+/** The wallet as the market's page tells it: the older page in a variable, the newer in its data. */
+export function readWalletPage(html: string): PageWallet {
+  const assigned = WALLET_INFO.exec(html)?.[1];
+  if (assigned !== undefined) return walletOfInfo(fieldsOf(JSON.parse(assigned)));
+  for (const [, attributes = '', text] of html.matchAll(SCRIPT)) {
+    const query = attributes.includes('type="application/json"') && walletQueryIn(text, 0);
+    if (query) return walletOfQuery(fieldsOf(query.state));
+  }
+  throw new Error('wallet info missing from market page');
+}
+
+function walletOfInfo(info: Fields): PageWallet {
+  const wallet = {
+    balanceCents: Number(info.wallet_balance),
+    delayedBalanceCents: Number(info.wallet_delayed_balance ?? 0),
+    currency: Number(info.wallet_currency),
+  };
+  // A visitor who is not signed in gets the variable too, without a wallet in it.
+  if (Object.values(wallet).some(Number.isNaN)) {
+    throw new Error('wallet info missing from market page');
+  }
+  const marketMinimumCents = minimumOf(info);
+  return { ...wallet, ...(marketMinimumCents !== null && { marketMinimumCents }) };
+}
+
+function walletOfQuery({ status, data }: Fields): PageWallet {
+  if (status !== 'success' || !isObject(data)) {
+    throw new Error('wallet query on the market page did not load');
+  }
+  if (data.has_wallet === false)
+    throw new Error('market page says the account has no Steam wallet');
+  const balanceCents = wholeNumberOf(data.balance);
+  const delayedBalanceCents = wholeNumberOf(data.delayed_balance ?? 0);
+  const currency = wholeNumberOf(data.currency_code);
+  if (balanceCents === null || delayedBalanceCents === null || !currency) {
+    throw new Error('wallet query on the market page is malformed');
+  }
+  return { balanceCents, delayedBalanceCents, currency };
+}
+
+/** The page keeps its data as JSON texts within JSON. */
+function walletQueryIn(value: unknown, depth: number): Fields | undefined {
+  if (depth > SEARCH_DEPTH) return undefined;
+  if (typeof value === 'string') {
+    const mayHold = value.includes(WALLET_QUERY) && /^\s*[{[]/.test(value);
+    return mayHold ? walletQueryIn(parseJson(value), depth + 1) : undefined;
+  }
+  if (typeof value !== 'object' || value === null) return undefined;
+  if (isObject(value) && Array.isArray(value.queryKey) && value.queryKey[0] === WALLET_QUERY) {
+    return value;
+  }
+  for (const member of Object.values(value)) {
+    const query = walletQueryIn(member, depth + 1);
+    if (query) return query;
+  }
+  return undefined;
+}
+
+/** The market minimum of the billing page; null unless it speaks of a wallet in that currency. */
+export function readBillingMinimum({ status, body }: JsonAnswer, currency: number): number | null {
+  const info = fieldsOf(fieldsOf(body).wallet_info);
+  const isOfWallet = isSuccess(status) && wholeNumberOf(info.wallet_currency) === currency;
+  return isOfWallet ? minimumOf(info) : null;
+}
+
+function minimumOf(info: Fields): number | null {
+  return wholeNumberOf(info.wallet_market_minimum) || null;
+}
+
+function wholeNumberOf(value: unknown): number | null {
+  const number = typeof value === 'string' && /^\d+$/.test(value) ? Number(value) : value;
+  return Number.isSafeInteger(number) && (number as number) >= 0 ? (number as number) : null;
+}

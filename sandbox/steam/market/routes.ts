@@ -1,0 +1,134 @@
+import type { WireResponse } from '#engine/kernel/web.ts';
+import { STEAM_MARKET_HOST } from '#shared/hosts.ts';
+import { json, page, type Route, type RouteRequest, redirect } from '../../web/simulated-web.ts';
+import { accountOfCookies, cookieOf } from '../web-sessions.ts';
+import type { SimulatedMarket } from './market.ts';
+import {
+  buyOrderStatus,
+  historyPage,
+  historyQuery,
+  listingsPage,
+  marketPage,
+  walletInfo,
+} from './pages.ts';
+import {
+  cancelBuyOrder,
+  createBuyOrder,
+  discardPriceChange,
+  RESULT,
+  type Reply,
+  removeListing,
+  sellItem,
+  updatePrice,
+} from './rules.ts';
+import { marketAccount } from './state.ts';
+
+/** Answers that Steam gives now and then instead of doing a thing, to be arranged for a route. */
+export const ODD_ANSWERS = {
+  /** To someone whom it takes for a visitor: a listings page that succeeds and shows nothing. */
+  'signed-out-listings': json(listingsPage(marketAccount(), 0, 100)),
+  'signed-out-history': json(historyPage(marketAccount(), '', 0, 500)),
+  login: redirect('/login/home/?goto=market%2F'),
+  bare: json([], 400),
+  'code-25': json({ success: RESULT.limitExceeded }),
+  'code-84': json({ success: RESULT.rateLimited }),
+  'price-edit-unavailable': json({
+    data: { eResult: RESULT.ok, eUpdateResult: RESULT.invalidState },
+  }),
+};
+
+export type OddAnswer = keyof typeof ODD_ANSWERS;
+
+const replied = ({ status, body }: Reply) => json(body, status);
+
+export function marketRoutes(market: SimulatedMarket): Route[] {
+  type Answer = (accountName: string, request: RouteRequest) => WireResponse;
+  const route = (
+    name: string,
+    method: Route['method'],
+    path: Route['path'],
+    answer: Answer,
+    toVisitor = ODD_ANSWERS.login,
+  ): Route => ({
+    name,
+    method,
+    host: STEAM_MARKET_HOST,
+    path,
+    answer: (request) => {
+      const account = accountOfCookies(market.steam, request);
+      return account ? answer(account.accountName, request) : toVisitor;
+    },
+  });
+  /** A form counts only with the session's id in it. */
+  const form = (
+    name: string,
+    path: Route['path'],
+    change: (accountName: string, form: URLSearchParams, captures: string[]) => Reply,
+  ) =>
+    route(
+      name,
+      'POST',
+      path,
+      (accountName, request) => {
+        const fields = new URLSearchParams(request.body);
+        if (fields.get('sessionid') !== cookieOf(request, 'sessionid')) return ODD_ANSWERS.bare;
+        return replied(change(accountName, fields, request.captures));
+      },
+      ODD_ANSWERS.bare,
+    );
+  const action = (name: string, m: string, change: typeof updatePrice): Route => ({
+    ...route(name, 'POST', '/market/actions', (accountName, { body }) =>
+      replied(change(market, accountName, JSON.parse(body).mp)),
+    ),
+    isFor: ({ body }) => JSON.parse(body).m === m,
+  });
+  const rangeOf = ({ url }: RouteRequest) =>
+    [Number(url.searchParams.get('start')), Number(url.searchParams.get('count'))] as const;
+
+  return [
+    route(
+      'market-listings',
+      'GET',
+      '/market/mylistings/render/',
+      (name, request) => json(listingsPage(market.account(name), ...rangeOf(request))),
+      ODD_ANSWERS['signed-out-listings'],
+    ),
+    route('market-history', 'GET', '/market/myhistory/render/', (name, request) => {
+      const { steamId64 } = market.steam.account(name);
+      return json(historyPage(market.account(name), steamId64, ...rangeOf(request)));
+    }),
+    {
+      ...route('market-history-query', 'GET', '/market/actions', (name, { url }) => {
+        const [start, count] = JSON.parse(url.searchParams.get('qp') ?? '[]');
+        return replied(historyQuery(market.account(name), start, count));
+      }),
+      isFor: ({ url }) => url.searchParams.get('q') === 'QueryMyHistory',
+    },
+    route('market-wallet', 'GET', '/market/', (name) => page(marketPage(market.account(name)))),
+    route('market-billing', 'GET', '/market/userbillinginfo', (name) =>
+      json({ wallet_info: walletInfo(market.account(name)) }),
+    ),
+    route('market-tax-rate', 'GET', '/market/gettradefeetaxrate/', () =>
+      json({ success: RESULT.ok, tradefee_addtax: 0, tradefee_taxrate: 0 }),
+    ),
+    route('market-buy-order-status', 'GET', '/market/getbuyorderstatus/', (name, { url }) => {
+      const { buyOrders, wallet } = market.account(name);
+      const order = buyOrders.find(({ id }) => id === url.searchParams.get('buy_orderid'));
+      return json(buyOrderStatus(order, wallet.currency));
+    }),
+    form('market-sell', '/market/sellitem/', (name, fields) =>
+      sellItem(market, name, fields.get('assetid') ?? '', Number(fields.get('price'))),
+    ),
+    form('market-delist', /^\/market\/removelisting\/([^/]+)$/, (name, _fields, [listingId = '']) =>
+      removeListing(market, name, listingId),
+    ),
+    action('market-reprice', 'UpdateSellListingPrice', updatePrice),
+    action('market-discard', 'DiscardSellListingPriceChange', discardPriceChange),
+    form('market-buy-order', '/market/createbuyorder/', (name, fields) =>
+      createBuyOrder(market, name, fields),
+    ),
+    form('market-buy-order-cancel', '/market/cancelbuyorder/', (name, fields) =>
+      cancelBuyOrder(market, name, fields.get('buy_orderid') ?? ''),
+    ),
+  ];
+}

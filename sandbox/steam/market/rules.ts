@@ -1,0 +1,199 @@
+import { STORAGE_UNIT, type SteamItem } from '../items.ts';
+import type { SimulatedMarket } from './market.ts';
+import { type BuyRequest, type BuyTerms, unitsLeft } from './state.ts';
+
+// What Steam does with each change that an account asks for, and what it answers.
+
+export interface Reply {
+  status: number;
+  body: unknown;
+}
+
+export const RESULT = {
+  ok: 1,
+  fail: 2,
+  invalidParameter: 8,
+  invalidState: 11,
+  pending: 22,
+  limitExceeded: 25,
+  duplicate: 29,
+  rateLimited: 84,
+  insufficientFunds: 107,
+};
+
+/** Buy orders together may ask for so many times the wallet. */
+const ORDERS_PER_WALLET = 10;
+const UNTRADABLE = 2;
+const LOCKS = [75, 312];
+const CONFIRMED_BY = { email: 1, phone: 2 };
+
+const ok = (body: unknown): Reply => ({ status: 200, body });
+const notListed = (message: string): Reply => ({ status: 502, body: { success: false, message } });
+const refusal = (success: number, message: string) => ok({ success, message });
+
+export function sellItem(
+  market: SimulatedMarket,
+  accountName: string,
+  assetId: string,
+  priceCents: number,
+): Reply {
+  const { wallet, confirms } = market.account(accountName);
+  const { items } = market.steam.account(accountName);
+  const item = items.find(({ id, casketId }) => id === assetId && casketId === null);
+  if (!item || !isMarketable(item, market.nowMs())) {
+    return notListed(
+      'The item specified is no longer in your inventory or is not allowed to be traded on the Community Market.',
+    );
+  }
+  if (market.listings(accountName).some((listing) => listing.assetId === assetId)) {
+    return notListed(
+      'You already have a listing for this item pending confirmation. Please confirm or cancel the existing listing.',
+    );
+  }
+  if (!(priceCents >= (wallet.marketMinimumCents ?? 1))) {
+    return notListed('There was a problem listing your item. Refresh the page and try again.');
+  }
+  if (wallet.balanceCents + priceCents > wallet.maxBalanceCents) {
+    return notListed(
+      'The price entered plus the sum of outstanding listings would exceed the maximum wallet balance.',
+    );
+  }
+  const waits = confirms.listings;
+  market.list(accountName, { assetId, priceCents, state: waits ? 'to-confirm' : 'active' });
+  return ok({
+    success: true,
+    requires_confirmation: Number(waits),
+    ...(waits && { needs_mobile_confirmation: true, needs_email_confirmation: false }),
+  });
+}
+
+function isMarketable({ defIndex, attributes }: SteamItem, nowMs: number): boolean {
+  if (defIndex === STORAGE_UNIT || UNTRADABLE in attributes) return false;
+  return LOCKS.every((lock) => {
+    const until = attributes[lock];
+    return until === undefined || Buffer.from(until, 'hex').readUInt32LE() * 1000 <= nowMs;
+  });
+}
+
+/** Steam says the same whether or not there was such a listing. */
+export function removeListing(
+  market: SimulatedMarket,
+  accountName: string,
+  listingId: string,
+): Reply {
+  if (market.listings(accountName).some(({ id }) => id === listingId)) {
+    market.delist(accountName, listingId);
+  }
+  return ok([]);
+}
+
+/** The first code says that the request was heard, the second what became of it. */
+export function updatePrice(
+  market: SimulatedMarket,
+  accountName: string,
+  [listingId, priceCents, currencyCode]: unknown[],
+): Reply {
+  const { wallet, confirms } = market.account(accountName);
+  const heard = (eUpdateResult: number, rest: object = {}) =>
+    ok({ data: { eResult: RESULT.ok, eUpdateResult, ...rest } });
+  if (typeof priceCents !== 'number' || currencyCode !== 2000 + wallet.currency) {
+    return ok({ data: { eResult: RESULT.invalidParameter } });
+  }
+  const listing = market.listings(accountName).find(({ id }) => id === listingId);
+  if (!listing) return heard(RESULT.fail);
+  if (listing.state !== 'active') return heard(RESULT.invalidState);
+  if (priceCents < (wallet.marketMinimumCents ?? 1)) return heard(RESULT.invalidParameter);
+  const cooldownMs = listing.cooldownUntilMs - market.nowMs();
+  if (cooldownMs > 0) {
+    return heard(RESULT.rateLimited, { csecCooldown: Math.ceil(cooldownMs / 1000) });
+  }
+  if (priceCents >= listing.priceCents || confirms.lowerPrices === null) {
+    market.reprice(accountName, listing.id, priceCents);
+    return heard(RESULT.ok, { nPrice: priceCents, bRequiresConfirmation: false });
+  }
+  const answer = heard(RESULT.ok, {
+    // The price in effect, which is still the old one.
+    nPrice: listing.priceCents,
+    bRequiresConfirmation: true,
+    eConfirmationMethod: CONFIRMED_BY[confirms.lowerPrices],
+  });
+  listing.pendingPriceCents = priceCents;
+  market.startCooldown(listing);
+  market.onWaiting(accountName, { kind: 'LISTING_PRICE_CHANGE', id: listing.id });
+  return answer;
+}
+
+export function discardPriceChange(
+  market: SimulatedMarket,
+  accountName: string,
+  [listingId]: unknown[],
+): Reply {
+  const listing = market.listings(accountName).find(({ id }) => id === listingId);
+  if (listing?.pendingPriceCents == null) return ok({ data: RESULT.fail });
+  listing.pendingPriceCents = null;
+  return ok({ data: RESULT.ok });
+}
+
+export function createBuyOrder(
+  market: SimulatedMarket,
+  accountName: string,
+  form: URLSearchParams,
+): Reply {
+  const { wallet, confirms, buyRequests } = market.account(accountName);
+  const quantity = Number(form.get('quantity'));
+  const totalCents = Number(form.get('price_total'));
+  const hashName = form.get('market_hash_name') ?? '';
+  const terms = { hashName, quantity, priceCents: Math.floor(totalCents / quantity) };
+  const standing = market.buyOrders(accountName);
+  const earlier = buyRequests.find(
+    (request) => request.confirmationId === form.get('confirmation') && isFor(request, terms),
+  );
+  if (!(terms.priceCents >= 1) || Number(form.get('currency')) !== wallet.currency) {
+    return refusal(RESULT.fail, 'Sorry! We had trouble hearing back from the Steam servers.');
+  }
+  if (earlier?.state === 'placed' || standing.some((order) => order.hashName === hashName)) {
+    return refusal(RESULT.duplicate, 'You already have an active buy order for this item.');
+  }
+  if (totalCents > wallet.balanceCents) {
+    return refusal(RESULT.insufficientFunds, 'You do not have enough funds in your wallet.');
+  }
+  const askedCents = standing.reduce((sum, order) => sum + order.priceCents * unitsLeft(order), 0);
+  if (askedCents + totalCents > ORDERS_PER_WALLET * wallet.balanceCents) {
+    return refusal(RESULT.limitExceeded, 'Your buy orders would exceed ten times your wallet.');
+  }
+  if (earlier?.state === 'confirmed') earlier.state = 'placed';
+  else if (earlier?.state === 'waiting') return askToConfirm(earlier);
+  else if (confirms.buyOrders) {
+    const confirmationId = market.nextId('confirmation');
+    const request: BuyRequest = { ...terms, confirmationId, state: 'waiting' };
+    buyRequests.push(request);
+    market.onWaiting(accountName, { kind: 'BUY_ORDER', id: confirmationId });
+    return askToConfirm(request);
+  }
+  return ok({ success: RESULT.ok, buy_orderid: market.placeBuyOrder(accountName, terms).id });
+}
+
+function isFor(request: BuyRequest, { hashName, priceCents, quantity }: BuyTerms): boolean {
+  return (
+    request.hashName === hashName &&
+    request.priceCents === priceCents &&
+    request.quantity === quantity
+  );
+}
+
+function askToConfirm({ confirmationId }: BuyRequest): Reply {
+  const confirmation = { confirmation_id: confirmationId };
+  return { status: 406, body: { need_confirmation: true, confirmation, success: RESULT.pending } };
+}
+
+export function cancelBuyOrder(
+  market: SimulatedMarket,
+  accountName: string,
+  buyOrderId: string,
+): Reply {
+  if (!market.buyOrders(accountName).some(({ id }) => id === buyOrderId)) {
+    return ok({ success: RESULT.duplicate });
+  }
+  market.cancelBuyOrder(accountName, buyOrderId);
+  return ok({ success: RESULT.ok });
+}

@@ -1,0 +1,130 @@
+/** All that the simulated market knows. Plain data, so that it outlives a restart. */
+export interface MarketState {
+  lastId: number;
+  /** By account name. An account gets its entry when the market first hears of it. */
+  accounts: Record<string, MarketAccount>;
+}
+
+export interface MarketAccount {
+  wallet: Wallet;
+  /** What Steam wants confirmed before it takes effect. */
+  confirms: {
+    listings: boolean;
+    lowerPrices: 'phone' | 'email' | null;
+    buyOrders: boolean;
+  };
+  /** The older market page has the wallet in a variable, the newer in the data of a query. */
+  walletPage: 'variable' | 'query';
+  /** QueryMyHistory refuses pages that start here or deeper. */
+  historyQueryDepth: number | null;
+  /** Every listing it ever had, the oldest first; so too the other lists. */
+  listings: Listing[];
+  buyOrders: BuyOrder[];
+  buyRequests: BuyRequest[];
+  history: HistoryEvent[];
+}
+
+interface Wallet {
+  balanceCents: number;
+  delayedBalanceCents: number;
+  maxBalanceCents: number;
+  currency: number;
+  /** Null where Steam's pages do not name one. */
+  marketMinimumCents: number | null;
+}
+
+export interface Listing {
+  id: string;
+  assetId: string;
+  hashName: string;
+  state: 'to-confirm' | 'on-hold' | 'active' | 'sold' | 'cancelled' | 'declined';
+  /** What the seller receives. */
+  priceCents: number;
+  feeCents: number;
+  createdMs: number;
+  /** It lasts only while the item lies in the inventory. False for an item the game never showed. */
+  needsItem: boolean;
+  /** A lower price that waits for its confirmation. */
+  pendingPriceCents: number | null;
+  /** No other price is taken before this moment. */
+  cooldownUntilMs: number;
+}
+
+export interface BuyTerms {
+  hashName: string;
+  /** The most that one unit may cost. */
+  priceCents: number;
+  quantity: number;
+}
+
+export interface BuyOrder extends BuyTerms {
+  id: string;
+  active: boolean;
+  createdMs: number;
+  purchases: { listingId: string; assetId: string; priceCents: number; feeCents: number }[];
+}
+
+/** A buy order that Steam asked to confirm. It stands once it is confirmed and posted again. */
+export interface BuyRequest extends BuyTerms {
+  confirmationId: string;
+  state: 'waiting' | 'confirmed' | 'declined' | 'placed';
+}
+
+export const EVENT = { listed: 1, cancelled: 2, sold: 3, bought: 4 } as const;
+
+/** A price as one side of a sale has it in its own wallet. */
+export interface Price {
+  currency: number;
+  /** What the seller receives. */
+  cents: number;
+  feeCents: number;
+}
+
+export interface HistoryEvent {
+  type: (typeof EVENT)[keyof typeof EVENT];
+  atMs: number;
+  listingId: string;
+  assetId: string;
+  hashName: string;
+  /** When the listing went live, where Steam remembers it. */
+  listedMs: number | null;
+  /** In the seller's currency. */
+  asked: Price;
+  /** In the buyer's currency; null where nothing was sold. */
+  paid: Price | null;
+}
+
+/** What waits on the phone, or in the mail, of an account's owner. */
+export interface MarketConfirmation {
+  kind: 'SELL_LISTING' | 'LISTING_PRICE_CHANGE' | 'BUY_ORDER';
+  /** The listing's id, or the confirmation's own for a buy order. */
+  id: string;
+}
+
+export const emptyMarket = (): MarketState => ({ lastId: 0, accounts: {} });
+
+/** A hundred dollars, and a phone that is asked for listings and lower prices. */
+export function marketAccount(): MarketAccount {
+  return {
+    wallet: {
+      balanceCents: 10_000,
+      delayedBalanceCents: 0,
+      maxBalanceCents: 200_000,
+      currency: 1,
+      marketMinimumCents: 1,
+    },
+    confirms: { listings: true, lowerPrices: 'phone', buyOrders: false },
+    walletPage: 'variable',
+    historyQueryDepth: null,
+    listings: [],
+    buyOrders: [],
+    buyRequests: [],
+    history: [],
+  };
+}
+
+export function isStanding({ state }: Listing): boolean {
+  return state === 'to-confirm' || state === 'on-hold' || state === 'active';
+}
+
+export const unitsLeft = (order: BuyOrder): number => order.quantity - order.purchases.length;
