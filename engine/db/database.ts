@@ -55,7 +55,13 @@ import {
   unexplainedAttempt,
   unresolvedInFlight,
 } from './work/actions.ts';
-import { definiteRefusals, finishAttempt, latestAttempt, startAttempt } from './work/attempts.ts';
+import {
+  attemptsOf,
+  definiteRefusals,
+  finishAttempt,
+  latestAttempt,
+  startAttempt,
+} from './work/attempts.ts';
 import {
   command,
   commandMembers,
@@ -91,6 +97,7 @@ import {
   awaitConfirmationOf,
   failActionOnObservation,
   markDiscardSent,
+  markObservedApplied,
   resolveAction,
   resolveActionOnAnswer,
   reviveRefusedAction,
@@ -189,6 +196,8 @@ export class TradingDatabase extends RecordConnection {
   readonly resolveAction = on(this, resolveAction);
   readonly resolveActionOnAnswer = on(this, resolveActionOnAnswer);
   readonly awaitConfirmationOf = on(this, awaitConfirmationOf);
+  readonly markObservedApplied = on(this, markObservedApplied);
+  readonly attemptsOf = on(this, attemptsOf);
   readonly markDiscardSent = on(this, markDiscardSent);
   readonly failActionOnObservation = on(this, failActionOnObservation);
   readonly reviveUnheardDiscard = on(this, reviveUnheardDiscard);

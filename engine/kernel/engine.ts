@@ -6,6 +6,8 @@ import { inventoryRows, selectUnits } from '#engine/read/queries/inventory/units
 import { Views } from '#engine/read/views.ts';
 import { InventoryService } from '#engine/steam/holdings/inventory.ts';
 import { StorageService } from '#engine/steam/holdings/storage.ts';
+import { MarketHistoryService } from '#engine/steam/market/history/history.ts';
+import { MarketService } from '#engine/steam/market/listings/market.ts';
 import { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
 import type { EngineContext } from './context.ts';
 import { Drivers } from './drivers.ts';
@@ -69,6 +71,7 @@ export class TradingEngine {
 
     const inventoryService = new InventoryService(context);
     const storageService = new StorageService(context);
+    const marketService = new MarketService(context, new MarketHistoryService(context));
     sessions.attachRuntime(
       { inventoryService },
       {
@@ -86,7 +89,7 @@ export class TradingEngine {
       settle: settler,
       reads,
       storage: storageService,
-      market: undefined,
+      market: marketService,
     });
 
     this.drivers = drivers;
@@ -97,6 +100,7 @@ export class TradingEngine {
       sessions,
       inventoryService,
       storageService,
+      marketService,
       selections,
       listingPlanner,
       convergenceService,

@@ -21,6 +21,17 @@ export function walkersOf(services: () => Services, database: TradingDatabase): 
       const walked = walkedTo(database, accountId, looked.observationId);
       return { ...walked, overWire: looked.transport === 'wire' };
     },
+    'steam-market': async (accountId) => {
+      const { complete, observationId } = await services().marketService.sync(accountId);
+      return { kind: 'walked', complete, observationId };
+    },
+    'steam-market-history': async (accountId, _scopeId, givesWay) => {
+      const { orders } = services().marketService;
+      const observationId = await orders.syncHistory(accountId, undefined, { yield: givesWay });
+      return walkedTo(database, accountId, observationId);
+    },
+    'steam-wallet': async (accountId) =>
+      walkedTo(database, accountId, await services().marketService.syncWallet(accountId)),
     'steam-persona': async (accountId) => {
       const observationId = await services().sessions.syncPersona(accountId);
       return observationId === 0
@@ -35,7 +46,7 @@ export function historiesOf(
   services: () => Services,
 ): Readonly<Partial<Record<Surface, (accountId: string) => boolean | undefined>>> {
   return {
-    'steam-market-history': (id) => services().marketService?.orders.backfillPending(id),
+    'steam-market-history': (id) => services().marketService.orders.backfillPending(id),
     'steam-trade-history': (id) => services().tradeService?.backfillPending(id),
   };
 }
@@ -49,7 +60,7 @@ export function proofDemandOf(
     const { commands, marketService } = services();
     return [
       ...proofDemand(database, accountId, proofOwnersOf(services()), commands?.dispatching() ?? []),
-      ...(marketService?.orders.standingNeeds(accountId) ?? []),
+      ...marketService.orders.standingNeeds(accountId),
     ];
   };
 }
@@ -60,13 +71,17 @@ function proofOwnersOf(services: Services): Readonly<Record<string, ProofOwner>>
     STORE_IN_CASKET: services.storageService,
     RETRIEVE_FROM_CASKET: services.storageService,
     RENAME_CASKET: services.storageService,
+    CREATE_SELL_LISTING: services.marketService,
+    REMOVE_SELL_LISTING: services.marketService,
+    UPDATE_SELL_LISTING_PRICE: services.marketService,
+    DISCARD_SELL_LISTING_PRICE_CHANGE: services.marketService,
   };
 }
 
 /** Which service sends a change again that its venue did not take. */
 export function sendersOf(services: () => Services): ReadonlyMap<string, Sender> {
   return new Map<string, Sender>([
-    ['REMOVE_SELL_LISTING', async (id) => services().marketService?.executeDelist(id)],
+    ['REMOVE_SELL_LISTING', async (id) => services().marketService.executeDelist(id)],
     ['CANCEL_BUY_ORDER', async (id) => services().buyOrderService?.executeCancel(id)],
   ]);
 }

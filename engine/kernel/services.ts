@@ -4,6 +4,7 @@ import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { CommandRow } from '#engine/db/work/commands.ts';
 import type { ListingPlanner } from '#engine/db/work/listing-planner.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
+import type { MarketService } from '#engine/steam/market/listings/market.ts';
 import type { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { RefreshStatus } from '#shared/answers/refresh.ts';
@@ -13,7 +14,6 @@ import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import type { BuyOrderRequest } from '#shared/venues/steam-market.ts';
 import type { ReadsFacade } from './context.ts';
 import type { ProofOwner } from './refresh/demand.ts';
-import type { ProofDemand } from './refresh/due.ts';
 
 /**
  * What the engine, its settling and its router ask of the services, each under the name it has in
@@ -27,7 +27,7 @@ export interface Services {
   sessions: SessionSupervisor;
   inventoryService: InventoryService;
   storageService: StorageService;
-  marketService?: MarketService;
+  marketService: MarketService;
   buyOrderService?: BuyOrderService;
   tradeService?: History;
   selections: Selections;
@@ -90,20 +90,6 @@ export interface StorageService extends ProofOwner {
 export interface History {
   /** Older pages are still to be read. */
   backfillPending(accountId: string): boolean;
-}
-
-interface MarketHistory extends History {
-  close(accountId: string, orderId: string, as: 'cancelled' | 'sold'): unknown;
-  /** The reads that would tell what became of orders that a walk found gone. */
-  standingNeeds(accountId: string): ProofDemand[];
-}
-
-interface MarketService {
-  reconcile(accountId: string, observationId: number): void;
-  orders: MarketHistory;
-  executeSellListing(actionId: string): Promise<MutationAnswer>;
-  queueDelist(accountId: string, listingId: string): ActionRow;
-  executeDelist(actionId: string): Promise<MutationAnswer>;
 }
 
 interface Decided {

@@ -139,7 +139,7 @@ export class SettleCoordinator implements SettleFacade {
     step('storage', () => services.storageService.reconcile(accountId, itemIds));
     const seen = this.context.database.latestObservation(accountId, 'steam-market');
     if (seen?.complete === 1) {
-      step('market', () => services.marketService?.reconcile(accountId, seen.id));
+      step('market', () => services.marketService.reconcile(accountId, seen.id));
       step('buy-orders', () => services.buyOrderService?.reconcile(accountId, seen.id));
     }
     step('in-game-store', () => services.inGameStore?.reconcile(accountId));

@@ -165,6 +165,7 @@ export interface EngineAnswers {
   'inventory.detail': RecordDetails['inventory'] | null;
   'ledger.detail': RecordDetails['ledger'] | null;
   'ledger.page': Paged<LedgerPageRow>;
+  'orders.close': StoredRow;
   'orders.detail': RecordDetails['orders'] | null;
   'orders.page': Paged<OrderRow>;
   'orders.read': StoredRow[];

@@ -20,6 +20,8 @@ export interface BuyOrderFill {
   unitPriceCents: number;
   observationId: number;
   now: string;
+  /** Bought before the desk first looked at the account: posted, but told to nobody. */
+  isHistory?: boolean;
 }
 
 export function buyOrderFillKey(buyOrderId: string, purchasedTotal: number): string {
@@ -62,6 +64,7 @@ export function recordBuyOrderFill(record: RecordConnection, fill: BuyOrderFill)
     );
     if (!posted) return false;
     record.statement(SPEND_RESERVATION).run(delta * unitPriceCents, accountId, buyOrderId);
+    if (fill.isHistory) return true;
     const command = record
       .statement<[string, string], { command_id: string }>(COMMAND_OF_BUY_ORDER)
       .get(accountId, buyOrderId);

@@ -9,14 +9,18 @@ import {
   economicEvent,
   economicEvents,
   evidenceEconomicAmount,
+  lastUnexplainedMovement,
   postEconomicEvent,
 } from './postings.ts';
+import { insertWalletSnapshot } from './wallet-terms.ts';
 
 export class Ledger extends RecordStore {
   readonly postEconomicEvent = on(this.record, postEconomicEvent);
   readonly evidenceEconomicAmount = on(this.record, evidenceEconomicAmount);
   readonly economicEvent = on(this.record, economicEvent);
   readonly economicEvents = on(this.record, economicEvents);
+  readonly lastUnexplainedMovement = on(this.record, lastUnexplainedMovement);
+  readonly insertWalletSnapshot = on(this.record, insertWalletSnapshot);
   readonly recordBuyOrderFill = on(this.record, recordBuyOrderFill);
   readonly settleBuyOrderReservation = on(this.record, settleBuyOrderReservation);
   readonly externalOrderCommitmentCents = on(this.record, externalOrderCommitmentCents);

@@ -148,3 +148,21 @@ const POSTINGS = sql`
 export function economicEvents(record: RecordConnection, accountId: string): LedgerRow[] {
   return record.statement<[string], LedgerRow>(POSTINGS).all(accountId);
 }
+
+const LAST_UNEXPLAINED = sql`
+  SELECT source_key FROM economic_event INDEXED BY economic_event_order
+  WHERE account_id = ? AND order_id = ? AND kind = 'UNEXPLAINED_MOVEMENT'
+  ORDER BY recorded_at DESC, source_key DESC LIMIT 1
+`;
+
+/** The source key of the posting that last said that nothing explains an order's end. */
+export function lastUnexplainedMovement(
+  record: RecordConnection,
+  accountId: string,
+  orderId: string,
+): string | undefined {
+  return record
+    .statement<[string, string], string>(LAST_UNEXPLAINED)
+    .pluck()
+    .get(accountId, orderId);
+}

@@ -1,6 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { FeeTerms } from '#shared/money/fees.ts';
+import type { MarketWallet } from '#shared/venues/steam-market.ts';
 
 /** What the account's wallet says of the fees it pays. */
 export interface WalletTerms {
@@ -49,4 +50,32 @@ export function walletMinimumFor(
     walletMinimumCents:
       terms !== null && terms.currency === walletCurrency ? terms.marketMinimumCents : null,
   };
+}
+
+const INSERT_SNAPSHOT = sql`
+  INSERT INTO wallet_snapshot (
+    account_id, observation_id, observed_at, balance_cents, delayed_balance_cents, currency,
+    market_minimum_cents
+  )
+  VALUES (?, ?, ?, ?, ?, ?, ?)
+`;
+
+export function insertWalletSnapshot(
+  record: RecordConnection,
+  accountId: string,
+  observationId: number,
+  { observedAt, balanceCents, delayedBalanceCents, currency, marketMinimumCents }: MarketWallet,
+): void {
+  const minimum = statedMinimum(marketMinimumCents ?? null);
+  record
+    .statement(INSERT_SNAPSHOT)
+    .run(
+      accountId,
+      observationId,
+      observedAt,
+      balanceCents,
+      delayedBalanceCents,
+      currency,
+      minimum,
+    );
 }

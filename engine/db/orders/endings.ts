@@ -95,7 +95,10 @@ export function closeOrder(
   return record.transaction(() => {
     const standing = order(record, accountId, orderId);
     if (standing === undefined) throw new Error(`Unknown order ${orderId}`);
-    if (standing.state !== 'UNEXPLAINED') {
+    // No later walk decides a quarantined listing that has left, and it would hold its item for good.
+    const isStranded =
+      standing.state === 'QUARANTINED' && standing.side === 'SELL' && standing.gone_obs !== null;
+    if (standing.state !== 'UNEXPLAINED' && !isStranded) {
       throw new Error(
         `Only an unexplained order can be closed by hand; this one is ${standing.state}`,
       );

@@ -1,5 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { itemByAssetId } from '#engine/db/holdings/items.ts';
+import { later } from '#engine/db/instants.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import { observation, previousCompleteObservation } from '#engine/db/reads/observations.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
@@ -46,10 +47,7 @@ export const steamBucketStates: Record<SteamBucket, OrderState> = {
 /** How long after its end a walk may still have missed a price that Steam had already taken. */
 const STATED_PRICE_GUARD_MS = 15 * 60_000;
 /** Steam refuses to change a listing's price again for this long. */
-const PRICE_CHANGE_COOLDOWN_MS = 5 * 60_000;
-
-const later = (instant: string, ms: number): string =>
-  new Date(Date.parse(instant) + ms).toISOString();
+export const PRICE_CHANGE_COOLDOWN_MS = 5 * 60_000;
 
 export function steamWalkTimes(
   record: RecordConnection,

@@ -285,3 +285,7 @@ export function openSteamListingAt(
     .statement<[object], SteamListingRow>(OPEN_LISTING_OF_ITEM)
     .get({ accountId, localId, priceCents });
 }
+
+export function hasEnded({ state }: Pick<VenueOrderRow, 'state'>): boolean {
+  return state.startsWith('ENDED_');
+}

@@ -49,6 +49,31 @@ export function priceChangeIntervalRefusal(change: {
   return `The price of this listing last changed at ${lastChangedAt}; the next change is allowed at ${next}`;
 }
 
+/** What a change of a live Steam listing's price asks for. */
+export interface PriceChangeParams {
+  listingId: string;
+  priceReceiveCents: number;
+  /** The seller price that the listing had when the change was planned. */
+  fromPriceCents: number;
+  currency: number;
+}
+
+/** Why a change that Steam may still hold is taken back. */
+export type DiscardReason = 'stopped' | 'unanswered' | 'deadline';
+
+/** How long a price change may wait for the person's confirmation. */
+export const PRICE_EDIT_DEADLINE_MS = HOUR;
+
+/** The ends of work on a listing that both its proof and its command know. */
+export const listingWorkErrors = {
+  soldDuringChange: 'The listing sold while its price change was open',
+  soldBeforeCancel: 'Sold before the cancel took',
+  leftMarket: 'The listing left the market before its price changed',
+  endedBeforeDiscard: 'The price change ended before its discard was sent',
+  withdrawalUnheard: 'withdrawal-unheard',
+  stopped: 'command-stopped',
+} as const;
+
 const SILENT: PriceChangeAnswer = {
   venueCode: null,
   priceReceiveCents: null,

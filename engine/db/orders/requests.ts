@@ -126,3 +126,37 @@ export function bindUnseenSale(
     touch(record, accountId, 'venue_order');
   });
 }
+
+const DELISTS_SENT = sql`
+  SELECT json_extract(params_json, '$.listingId') FROM action
+  WHERE account_id = ? AND kind = 'REMOVE_SELL_LISTING'
+    AND EXISTS (
+      SELECT 1 FROM attempt
+      WHERE attempt.action_id = action.id AND outcome IS NOT 'DEFINITIVELY_REJECTED'
+    )
+`;
+
+/** The Steam listings that a delist of ours may have reached. */
+export function listingsWeDelisted(record: RecordConnection, accountId: string): Set<string> {
+  return new Set(
+    record.statement<[string], string>(DELISTS_SENT).pluck().all(accountId) as string[],
+  );
+}
+
+const FIRST_SEEN_SINCE = sql`
+  SELECT 1 FROM venue_order INDEXED BY order_resource
+  JOIN observation ON observation.id = venue_order.first_seen_obs
+  WHERE venue_order.account_id = ? AND local_id = ? AND venue = 'steam' AND side = 'SELL'
+    AND observation.finished_at >= ?
+  LIMIT 1
+`;
+
+/** Whether a walk that ended at that instant or later was the first to show a listing of the item. */
+export function listingFirstSeenSince(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+  since: string,
+): boolean {
+  return record.statement(FIRST_SEEN_SINCE).get(accountId, localId, since) !== undefined;
+}

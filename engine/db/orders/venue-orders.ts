@@ -18,6 +18,12 @@ import {
   steamWalkTimes,
 } from './listings.ts';
 import {
+  hasHistoryEvent,
+  hasMarketHistory,
+  historyFacts,
+  storeHistoryEvent,
+} from './market-history.ts';
+import {
   commitment,
   committedAssets,
   earliestOpenedAt,
@@ -32,7 +38,13 @@ import {
   steamListing,
   unseenSellRequests,
 } from './orders.ts';
-import { bindUnseenSale, openBuyOrder, openOrder } from './requests.ts';
+import {
+  bindUnseenSale,
+  listingFirstSeenSince,
+  listingsWeDelisted,
+  openBuyOrder,
+  openOrder,
+} from './requests.ts';
 
 /** The book of venue orders, as services hold it. */
 export class VenueOrders extends RecordStore {
@@ -55,6 +67,13 @@ export class VenueOrders extends RecordStore {
   readonly priceChangeSentSince = on(this.record, priceChangeSentSince);
   readonly stateSteamPrice = on(this.record, stateSteamPrice);
   readonly setRepriceReadyAt = on(this.record, setRepriceReadyAt);
+  readonly listingsWeDelisted = on(this.record, listingsWeDelisted);
+  readonly listingFirstSeenSince = on(this.record, listingFirstSeenSince);
+
+  readonly storeHistoryEvent = on(this.record, storeHistoryEvent);
+  readonly hasHistoryEvent = on(this.record, hasHistoryEvent);
+  readonly hasMarketHistory = on(this.record, hasMarketHistory);
+  readonly historyFacts = on(this.record, historyFacts);
 
   readonly steamBuyOrder = on(this.record, steamBuyOrder);
   readonly steamBuyOrders = on(this.record, steamBuyOrders);

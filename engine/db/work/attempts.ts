@@ -91,6 +91,12 @@ export function latestAttempt(record: RecordConnection, actionId: string): Attem
   return record.statement<[string], AttemptRow>(LATEST_ATTEMPT).get(actionId);
 }
 
+const ATTEMPTS = sql`SELECT * FROM attempt WHERE action_id = ? ORDER BY rowid`;
+
+export function attemptsOf(record: RecordConnection, actionId: string): AttemptRow[] {
+  return record.statement<[string], AttemptRow>(ATTEMPTS).all(actionId);
+}
+
 const ATTEMPT_COUNTS = sql`
   SELECT COUNT(*) AS made, COUNT(*) FILTER (WHERE outcome = 'DEFINITIVELY_REJECTED') AS refused
   FROM attempt WHERE action_id = ?

@@ -1,6 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import { sql } from '#engine/db/sql.ts';
+import { refuse } from './mirror.ts';
 
 const REJECT_UNPREPARED = sql`
   UPDATE command SET
@@ -20,6 +21,17 @@ const AWAIT_INTERRUPTED = sql`
   WHERE state = 'RUNNING'
 `;
 
+// Only the request that made such a command sends it, and that request ended with its engine.
+const NEVER_ATTEMPTED = sql`
+  SELECT action.id
+  FROM account
+  CROSS JOIN action INDEXED BY action_ready ON action.account_id = account.id
+  JOIN work_step ON work_step.action_id = action.id
+  JOIN command ON command.id = work_step.command_id
+  WHERE action.state = 'READY' AND command.kind IN ('DELIST')
+    AND NOT EXISTS (SELECT 1 FROM attempt WHERE attempt.action_id = action.id)
+`;
+
 /**
  * Puts in order what an earlier run left half done. A command whose members were still being
  * written never begins. What was being sent may have arrived, so a later look at the venue decides.
@@ -29,6 +41,9 @@ export function recoverInterruptedActions(record: RecordConnection, now: string)
     record.statement(REJECT_UNPREPARED).run();
     const members = record.statement<[], string>(REJECT_MEMBERS).pluck().all() as string[];
     for (const accountId of new Set(members)) touch(record, accountId, 'command_member');
+    for (const actionId of record.statement<[], string>(NEVER_ATTEMPTED).pluck().all()) {
+      refuse(record, actionId, 'The desk stopped before this was sent; ask for it again', now);
+    }
   });
   record.statement(AWAIT_INTERRUPTED).run(now);
 }

@@ -45,6 +45,20 @@ export function resolveAction(
   });
 }
 
+const MARK_OBSERVED = sql`
+  UPDATE action SET resolution = 'OBSERVED_APPLIED', resolved_by_obs = ?
+  WHERE id = ? AND state = 'AWAITING_OBSERVATION'
+`;
+
+/** The venue shows that it has the request, but the change is not in effect yet. */
+export function markObservedApplied(
+  record: RecordConnection,
+  actionId: string,
+  observationId: number,
+): void {
+  record.statement(MARK_OBSERVED).run(observationId, actionId);
+}
+
 const RESOLVE_ON_ANSWER = sql`
   UPDATE action SET
     state = 'DONE', updated_at = ?, resolution = 'STATED_APPLIED', resolved_by_obs = NULL,

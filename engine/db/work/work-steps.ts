@@ -22,6 +22,7 @@ import {
   stopLater,
   updateStep,
 } from './steps.ts';
+import { stopChain } from './stops.ts';
 import { insertStoreLine, setObservedQuantity, storeLines } from './store-lines.ts';
 import { insertTransferDetail, transferDetail, updateTransferDetail } from './transfer-details.ts';
 
@@ -50,6 +51,7 @@ export class WorkSteps extends RecordStore {
   readonly settle = on(this.record, settleStep);
   readonly failHop = on(this.record, failHop);
   readonly stopLater = on(this.record, stopLater);
+  readonly stopChain = on(this.record, stopChain);
   readonly stopUnsent = on(this.record, stopUnsent);
 
   readonly stateOf = stateOf;

@@ -84,7 +84,7 @@ class PlayedMarket {
 }
 
 /** Anna in the game with three stored rifles, seen so long ago that nothing is known any more. */
-async function openDesk({ atHand = 0, canList = true } = {}) {
+async function openDesk({ atHand = 0 } = {}) {
   const items = [
     steamItem(UNIT, STORAGE_UNIT),
     ...STORED.map((id) => steamItem(id, 7, { casketId: UNIT })),
@@ -125,7 +125,7 @@ async function openDesk({ atHand = 0, canList = true } = {}) {
     reads,
     // A walk that begins in the very millisecond of the answer cannot prove a move absent.
     storage: { execute: (id) => storageService.execute(id).finally(() => clock.sleep(1)) },
-    market: canList ? market : undefined,
+    market,
   });
   await answerAfter(clock, 5 * SECOND, inventoryService.connectGc('anna'));
   inventoryService.startEventLoop('anna');
@@ -224,13 +224,6 @@ test('a market that cannot be read is asked once a tick, and nothing is sent on 
   desk.market.isDown = true;
   await desk.converge();
   expect([desk.market.walks, desk.attempts(), desk.whyAside(goal)]).toEqual([1, 0, null]);
-});
-
-test('while nobody can list, a goal stays as it is', async () => {
-  const desk = await openDesk({ canList: false });
-  const goal = desk.want(FIRST);
-  expect(await desk.converge()).toEqual({ observations: 0, mutations: 0 });
-  expect([desk.inStorage(), desk.whyAside(goal)]).toEqual([3, null]);
 });
 
 test('an account has one heartbeat, which outlives a failed tick and ends with the engine', async () => {

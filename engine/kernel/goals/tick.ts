@@ -18,8 +18,7 @@ export interface ConvergenceCollaborators {
   settle: Pick<SettleFacade, 'hold' | 'settleNow'>;
   reads: Pick<ReadsFacade, 'need'>;
   storage: { execute(actionId: string): Promise<unknown> };
-  /** While nobody can list, goals stay as they are: no item leaves its storage unit for nothing. */
-  market: { executeSellListing(actionId: string): Promise<unknown> } | undefined;
+  market: { executeSellListing(actionId: string): Promise<unknown> };
 }
 
 export interface TickCounts {
@@ -75,8 +74,7 @@ export class Tick {
   }
 
   private goals(): GoalRow[] {
-    const { planner, market } = this.collaborators;
-    return market ? planner.goals(this.accountId) : [];
+    return this.collaborators.planner.goals(this.accountId);
   }
 
   /** What the planner wants to see, and what would prove the changes that were sent for goals. */
@@ -159,7 +157,7 @@ export class Tick {
     const { market, storage } = this.collaborators;
     const goalId = database.goalOf(action);
     try {
-      if (action.kind === 'CREATE_SELL_LISTING') await market?.executeSellListing(action.id);
+      if (action.kind === 'CREATE_SELL_LISTING') await market.executeSellListing(action.id);
       else await storage.execute(action.id);
       this.sendsOfGoal.set(goalId, (this.sendsOfGoal.get(goalId) ?? 0) + 1);
       this.counts.mutations += 1;

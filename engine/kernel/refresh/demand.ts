@@ -3,9 +3,15 @@ import type { SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import { type ActionRow, awaitingActionsBesideMoves } from '#engine/db/work/actions.ts';
 import type { ProofDemand } from './due.ts';
 
-/** What would prove an action: reads begun late enough, or nothing that a read can show. */
+/** What would prove an action: reads begun late enough, a person, or nothing that a read can show. */
 export type ProofNeeds =
-  { kind: 'walks'; walks: { ref: SurfaceRef; startedAfter: string }[] } | { kind: 'none' };
+  | { kind: 'walks'; walks: { ref: SurfaceRef; startedAfter: string }[] }
+  | { kind: 'person'; what: string }
+  | { kind: 'none' };
+
+export function walksAfter(startedAfter: string, refs: readonly SurfaceRef[]): ProofNeeds {
+  return { kind: 'walks', walks: refs.map((ref) => ({ ref, startedAfter })) };
+}
 
 /** The service that knows which reads prove the actions of its kind. */
 export interface ProofOwner {

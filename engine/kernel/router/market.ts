@@ -6,7 +6,7 @@ import type { Handlers } from './handlers.ts';
 
 /** Single listings on the Steam Community Market, and what the market pays for an item. */
 export function listingHandlers(
-  { marketService }: Built<'marketService'>,
+  { marketService }: Pick<Services, 'marketService'>,
   { ports }: EngineContext,
 ) {
   return {

@@ -42,7 +42,7 @@ export function engineCommandRouter({ context, services, settler, views }: Tradi
     storageUnitHandlers(services, person, context),
     join(['commands'], (built) => commandHandlers(built, person, context)),
     join(['transfers'], (built) => transferHandlers(built, context)),
-    join(['marketService'], (built) => listingHandlers(built, context)),
+    listingHandlers(services, context),
     join(['buyOrderService'], (built) => buyOrderHandlers(built, person, context, views)),
     join(['inGameStore'], (built) => storeHandlers(built, person)),
     join(['csfloatAccount'], (built) => marketplaceHandlers(built, person)),

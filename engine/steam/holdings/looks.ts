@@ -11,7 +11,8 @@ interface Look<Seen> {
   read(): Promise<Seen>;
   judge(seen: Seen): {
     complete: boolean;
-    totalExpected: number;
+    totalExpected: number | null;
+    pagesWalked?: number;
     generation?: number;
     error?: string;
   };

@@ -1,0 +1,176 @@
+import type { TradingDatabase } from '#engine/db/database.ts';
+import { later } from '#engine/db/instants.ts';
+import type { OrderDecision } from '#engine/db/orders/endings.ts';
+import { type HistoryFact, historyEventTypes } from '#engine/db/orders/market-history.ts';
+import type { VenueOrderRow } from '#engine/db/orders/orders.ts';
+import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
+import type { ObservationRow } from '#engine/db/reads/observations.ts';
+import {
+  mainInventoryRef,
+  marketHistoryRef,
+  marketRef,
+  type SurfaceRef,
+} from '#engine/db/reads/surfaces.ts';
+import { evidenceGrade, locationGrade, provesAction } from '#engine/db/work/evidence.ts';
+
+/** How long a gone listing waits for a history that cannot be read: two turns of an idle account. */
+const HISTORY_PATIENCE_MS = 2 * 3_600_000;
+
+type Hold = { kind: 'held'; observationId: number } | { kind: 'none' } | { kind: 'unknown' };
+
+/** Whether the item of a listing that is gone is still in the main inventory, by a later look. */
+export function heldAfterEnding(
+  database: TradingDatabase,
+  { account_id: accountId, local_id: localId, gone_obs, last_seen_obs }: VenueOrderRow,
+  now: string,
+): Hold {
+  const gone = database.observation(accountId, gone_obs);
+  if (localId === null || gone === undefined) return { kind: 'none' };
+  const isAfter = (lookId: number, walk: ObservationRow | undefined) => {
+    const look = database.observation(accountId, lookId);
+    return look && walk && look.id > walk.id && look.started_at >= walk.started_at;
+  };
+  const place = locationGrade(database, accountId, localId, 'MAIN', now);
+  if (place.grade === 'SATISFIED') {
+    const { observationId } = place;
+    return isAfter(observationId, gone) ? { kind: 'held', observationId } : { kind: 'unknown' };
+  }
+  const lastSeen = database.observation(accountId, last_seen_obs);
+  if (place.grade === 'UNSATISFIED' && isAfter(place.observationId, lastSeen)) {
+    return { kind: 'none' };
+  }
+  // No walk places an item again that has left, so the look that missed it only grows older.
+  const inventory = freshWalk(database, accountId, mainInventoryRef, now);
+  const hasLeft = database.itemByLocalId(accountId, localId)?.location !== 'MAIN';
+  return hasLeft && inventory && isAfter(inventory.id, gone)
+    ? { kind: 'none' }
+    : { kind: 'unknown' };
+}
+
+/** The newest walk of a surface, when it is whole and young enough to prove an absence. */
+export function freshWalk(
+  database: TradingDatabase,
+  accountId: string,
+  ref: SurfaceRef,
+  now: string,
+): ObservationRow | undefined {
+  const grade = evidenceGrade(database, accountId, ref, now, true);
+  return grade.grade === 'SATISFIED' ? grade.value : undefined;
+}
+
+/** Says how the account's orders ended that the fresh listings walk of this id does not show. */
+export function classifyOrders(
+  database: TradingDatabase,
+  book: VenueOrders,
+  accountId: string,
+  observationId: number,
+  now: string,
+): OrderDecision[] {
+  const market = freshWalk(database, accountId, marketRef, now);
+  if (market?.id !== observationId) return [];
+  const history = freshWalk(database, accountId, marketHistoryRef, now);
+  let delisted: Set<string> | undefined;
+  const weCancelled = (listingId: string) => {
+    delisted ??= book.listingsWeDelisted(accountId);
+    return delisted.has(listingId);
+  };
+  const evidence = { database, book, market, history, now, weCancelled };
+  return book.standingOrders(accountId, 'steam').flatMap((order) => {
+    if (order.state === 'QUARANTINED') return [];
+    const ending = (order.first_seen_obs === null ? ofUnseen : ofGone)(order, evidence);
+    return ending ? [{ orderId: order.order_id, ...ending }] : [];
+  });
+}
+
+interface Evidence {
+  database: TradingDatabase;
+  book: VenueOrders;
+  market: ObservationRow;
+  history: ObservationRow | undefined;
+  now: string;
+  weCancelled(listingId: string): boolean;
+}
+
+type Ending = Omit<OrderDecision, 'orderId'>;
+
+function ofUnseen(order: VenueOrderRow, evidence: Evidence): Ending | undefined {
+  const { database, market, history } = evidence;
+  const action = order.action_id === null ? undefined : database.action(order.action_id);
+  if (action?.state === 'FAILED' && provesAction(database, action, market, true)) {
+    const reason = 'Rejected request is absent from a later complete observation';
+    return { state: 'ENDED_NOT_APPLIED', confidence: 'proven', evidence: market.id, reason };
+  }
+  if (order.side !== 'SELL' || !history || !factsOf(order, evidence).some(isSale)) return undefined;
+  const reason = 'Per-order history records a sale of the asset the request sent';
+  return { state: 'ENDED_FILLED', confidence: 'proven', evidence: history.id, reason };
+}
+
+function ofGone(order: VenueOrderRow, evidence: Evidence): Ending | undefined {
+  if (order.side !== 'SELL' || order.gone_obs === null) return undefined;
+  if (!isWalkLateEnough(order, evidence)) return undefined;
+  const { database, market, history, now, weCancelled } = evidence;
+  const facts = history ? factsOf(order, evidence) : [];
+  const wasSold = facts.some(isSale);
+  const wasCancelled = facts.some(({ event_type }) => event_type === historyEventTypes.cancelled);
+  const hold = heldAfterEnding(database, order, now);
+  const cancelled = (otherwise: OrderDecision['state']) =>
+    weCancelled(order.venue_order_id ?? '') ? 'ENDED_CANCELLED_BY_US' : otherwise;
+
+  if (wasSold && (wasCancelled || hold.kind === 'held')) {
+    const reason = 'History and item evidence contradict each other';
+    return { state: 'QUARANTINED', confidence: 'unknown', evidence: market.id, reason };
+  }
+  if (history && (wasSold || wasCancelled)) {
+    return {
+      state: wasSold ? 'ENDED_FILLED' : cancelled('ENDED_CANCELLED_EXTERNALLY'),
+      confidence: 'proven',
+      evidence: history.id,
+      reason: `Per-order history records ${wasSold ? 'a sale' : 'cancellation'}`,
+    };
+  }
+  if (hold.kind === 'held') {
+    const wasPending = order.state === 'PENDING_EXTERNAL';
+    return {
+      state: cancelled(wasPending ? 'ENDED_LAPSED' : 'ENDED_CANCELLED_EXTERNALLY'),
+      confidence: 'probable',
+      evidence: hold.observationId,
+      reason:
+        'Item still held under its asset id after the listing ended; cancellation is provisional',
+    };
+  }
+  if (hold.kind === 'unknown' || !hasHistoryHadItsSay(order, evidence)) return undefined;
+  const reason = 'No fresh per-order evidence explains the disappearance';
+  return { state: 'UNEXPLAINED', confidence: 'unknown', evidence: market.id, reason };
+}
+
+function isWalkLateEnough(order: VenueOrderRow, { database, market }: Evidence): boolean {
+  const firstSeen = database.observation(order.account_id, order.first_seen_obs);
+  if (firstSeen === undefined || market.started_at <= firstSeen.finished_at) return false;
+  const action = order.action_id === null ? undefined : database.action(order.action_id);
+  if (action === undefined || provesAction(database, action, market, true)) return true;
+  // An answer that an engine stop cut off never comes, but the listing was seen to arrive.
+  const isDecided = action.state !== 'RUNNING' && action.state !== 'AWAITING_OBSERVATION';
+  return isDecided && database.latestAttempt(action.id)?.finished_at === null;
+}
+
+/**
+ * The inventory tells of a sale sooner than the history does. Without this wait every sale would be
+ * posted as an unexplained movement first.
+ */
+function hasHistoryHadItsSay(order: VenueOrderRow, { database, history, now }: Evidence): boolean {
+  const gone = database.observation(order.account_id, order.gone_obs);
+  if (gone === undefined || later(gone.finished_at, HISTORY_PATIENCE_MS) <= now) return true;
+  return history !== undefined && history.id > gone.id && history.started_at >= gone.started_at;
+}
+
+function factsOf(order: VenueOrderRow, { book }: Evidence): HistoryFact[] {
+  if (order.venue_order_id === null) return [];
+  const facts = book.historyFacts(order.account_id, order.venue_order_id);
+  const sinceOpened = facts.filter(({ occurred_at }) => occurred_at >= order.opened_at);
+  // A listing made elsewhere is opened when a walk is stored, and may have sold while that walk read.
+  return sinceOpened.length > 0 ? sinceOpened : facts;
+}
+
+function isSale({ event_type, purchase_id }: HistoryFact): boolean {
+  return event_type === historyEventTypes.sold && purchase_id !== null;
+}

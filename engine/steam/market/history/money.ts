@@ -1,0 +1,49 @@
+import { historyEventTypes } from '#engine/db/orders/market-history.ts';
+import { fieldsOf, wholeOrNull } from '#engine/db/stored-json.ts';
+import type { MarketHistoryEvent } from '#shared/venues/steam-market.ts';
+
+export interface HistoryMoney {
+  kind: 'MARKET_SALE' | 'EXTERNAL_PURCHASE';
+  amountCents: number | null;
+  feeCents: number | null;
+  currency: number | null;
+}
+
+/**
+ * What a sale brought or a purchase cost, in the account's own currency. Buyer and seller may have
+ * different ones: the listing speaks the seller's, and what was paid the buyer's.
+ */
+export function moneyOf({ eventType, purchaseId, raw }: MarketHistoryEvent): HistoryMoney | null {
+  const isSale = eventType === historyEventTypes.sold;
+  if (purchaseId === undefined || (!isSale && eventType !== historyEventTypes.bought)) return null;
+  const purchase = fieldsOf(raw.purchase);
+  const listing = fieldsOf(raw.listing);
+  const paidIn = currencyOf(purchase.currencyid);
+  const listedIn = currencyOf(listing.currencyid);
+  const currency = (isSale ? currencyOf(purchase.received_currencyid) : paidIn) ?? listedIn;
+  const paidFee = !isSale || paidIn === currency ? figureOf(purchase.paid_fee) : null;
+  // Every sale has a fee. Steam writes 0 into the listing where it does not tell it.
+  const listedFee = (listedIn === currency && figureOf(listing.fee)) || null;
+  return {
+    kind: isSale ? 'MARKET_SALE' : 'EXTERNAL_PURCHASE',
+    amountCents: figureOf(isSale ? purchase.received_amount : purchase.paid_amount),
+    feeCents: paidFee ?? listedFee,
+    currency,
+  };
+}
+
+/** Steam sends some of its numbers as text. */
+function figureOf(value: unknown): number | null {
+  return wholeOrNull(typeof value === 'string' && /^\d+$/.test(value) ? Number(value) : value);
+}
+
+/** The history counts currencies from 2000. */
+function currencyOf(value: unknown): number | null {
+  const code = figureOf(value);
+  return code !== null && code >= 2000 ? code - 2000 : code;
+}
+
+export function hashNameOf({ raw }: MarketHistoryEvent): string | null {
+  const name = fieldsOf(raw.asset).market_hash_name;
+  return typeof name === 'string' && name !== '' ? name : null;
+}

@@ -1,0 +1,156 @@
+import { hasEnded, type SteamListingRow } from '#engine/db/orders/orders.ts';
+import { listingWorkErrors } from '#engine/db/orders/price-changes.ts';
+import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
+import type { ObservationRow } from '#engine/db/reads/observations.ts';
+import { mainInventoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import { actionAnsweredAt, locationGrade, provesAction } from '#engine/db/work/evidence.ts';
+import { recordNotApplied } from '#engine/db/work/not-applied.ts';
+import type { WorkSteps } from '#engine/db/work/work-steps.ts';
+import type { EngineContext } from '#engine/kernel/context.ts';
+import { runMutation } from '#engine/kernel/executor/executor.ts';
+import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
+import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import { heldAfterEnding } from '../history/classify.ts';
+import { actionById } from './sells.ts';
+
+interface DelistParams {
+  listingId: string;
+}
+
+/** Takes listings off the market, and finds out whether they left by that or were sold first. */
+export class Delists {
+  constructor(
+    private readonly context: EngineContext,
+    private readonly book: VenueOrders,
+    private readonly steps: WorkSteps,
+  ) {}
+
+  queueLone(accountId: string, listingId: string): ActionRow {
+    const now = this.context.now();
+    const { local_id: localId } = this.shownListing(accountId, listingId);
+    return this.context.database.transaction(() => {
+      const params = { listingId };
+      const input = {
+        accountId,
+        kind: 'DELIST',
+        localId,
+        targetId: listingId,
+        params,
+        now,
+      } as const;
+      const hop = this.steps.lone('DELIST', input);
+      const action = this.queue(accountId, listingId, hop.id);
+      this.steps.attachAction(hop.id, action.id, now);
+      return action;
+    });
+  }
+
+  queue(accountId: string, listingId: string, stepId: string): ActionRow {
+    const { local_id: localId } = this.shownListing(accountId, listingId);
+    return this.context.database.enqueueAction({
+      accountId,
+      actionKind: 'REMOVE_SELL_LISTING',
+      targetId: localId ?? listingId,
+      resourceKey: localId === null ? `listing:${listingId}` : `item:${localId}`,
+      params: { listingId } satisfies DelistParams,
+      now: this.context.now(),
+      stepId,
+    });
+  }
+
+  send(actionId: string): Promise<MutationAnswer> {
+    const { context } = this;
+    const call = () => {
+      const action = actionById(context.database, actionId);
+      return runMutation(context, action, () =>
+        context.ports.market.removeListing(action.account_id, this.listingIdOf(action)),
+      );
+    };
+    return this.steps.send(actionId, call, context);
+  }
+
+  needs(action: ActionRow): ProofNeeds {
+    const answeredAt = actionAnsweredAt(this.context.database, action);
+    return walksAfter(answeredAt, [marketRef, mainInventoryRef]);
+  }
+
+  /** Judges a waiting delist by a fresh, complete walk. */
+  judge(action: ActionRow, walk: ObservationRow): void {
+    const { database } = this.context;
+    const now = this.context.now();
+    const { account_id: accountId } = action;
+    const listingId = this.listingIdOf(action);
+    const listing = this.book.steamListing(accountId, listingId);
+    if (listing === undefined || !provesAction(database, action, walk, true)) return;
+    if (listing.gone_obs === null) {
+      if (listing.last_seen_obs !== walk.id) return;
+      recordNotApplied(database, action, walk.id, 'Steam still shows the listing');
+      return;
+    }
+    if (listing.state === 'ENDED_FILLED' || listing.state === 'QUARANTINED') return;
+    if (this.isItemBack(action, listing, now)) {
+      database.resolveAction(action, walk.id, true, now);
+    } else if (this.itemOf(listing)?.location !== 'MAIN') {
+      database.addEventOnce(accountId, 'delist-unresolved-sale-race', { listingId }, now);
+    }
+  }
+
+  /**
+   * Ends a waiting delist by how its listing ended, where no inventory will ever show the item
+   * again: it was sold, has moved on, or belongs to another game.
+   */
+  followEnding(action: ActionRow, walk: ObservationRow): void {
+    const { database } = this.context;
+    const now = this.context.now();
+    const listing = this.book.steamListing(action.account_id, this.listingIdOf(action));
+    if (listing === undefined || !hasEnded(listing)) return;
+    if (listing.state !== 'ENDED_FILLED') {
+      if (provesAction(database, action, walk, true)) {
+        database.resolveAction(action, walk.id, true, now);
+      }
+    } else if (!this.isCarriedOn(action)) {
+      const evidence = listing.end_evidence ?? walk.id;
+      database.failActionOnObservation(
+        action.id,
+        evidence,
+        listingWorkErrors.soldBeforeCancel,
+        now,
+      );
+      this.steps.mirror(action.id, now);
+    }
+  }
+
+  /** Whether a running chain of hops holds the delist. Its command ends the whole chain by the sale. */
+  private isCarriedOn(action: ActionRow): boolean {
+    const hop = this.steps.byAction(action.id);
+    const command = hop && this.context.database.command(hop.command_id);
+    return command !== undefined && command.kind !== 'DELIST' && command.state !== 'STOPPED';
+  }
+
+  private isItemBack(action: ActionRow, listing: SteamListingRow, now: string): boolean {
+    const { database } = this.context;
+    const localId = this.itemOf(listing)?.local_id;
+    if (localId === undefined) return false;
+    const place = locationGrade(database, action.account_id, localId, 'MAIN', now, action);
+    // A look from before the listing left would show the item though it was sold a moment later.
+    const hold = heldAfterEnding(database, { ...listing, local_id: localId }, now);
+    return place.grade === 'SATISFIED' && hold.kind === 'held';
+  }
+
+  private itemOf({ account_id: accountId, local_id, asset_id }: SteamListingRow) {
+    const { database } = this.context;
+    if (local_id !== null) return database.itemByLocalId(accountId, local_id);
+    return asset_id === null ? undefined : database.itemByAssetId(accountId, asset_id);
+  }
+
+  private shownListing(accountId: string, listingId: string): SteamListingRow {
+    const listing = this.book.steamListing(accountId, listingId);
+    if (listing === undefined) throw new Error(`Unknown listing ${listingId}`);
+    return listing;
+  }
+
+  private listingIdOf(action: ActionRow): string {
+    return this.context.database.actionParams<DelistParams>(action).listingId;
+  }
+}

@@ -1,0 +1,186 @@
+import {
+  type DiscardReason,
+  listingWorkErrors,
+  type PriceChangeParams,
+} from '#engine/db/orders/price-changes.ts';
+import type { ObservationRow } from '#engine/db/reads/observations.ts';
+import { marketRef } from '#engine/db/reads/surfaces.ts';
+import { fieldsOf, parseJson } from '#engine/db/stored-json.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import type { EngineContext } from '#engine/kernel/context.ts';
+import { runMutation } from '#engine/kernel/executor/executor.ts';
+import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
+import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import { actionById } from './sells.ts';
+
+export const DISCARD = 'DISCARD_SELL_LISTING_PRICE_CHANGE';
+
+const SUFFIX = ':discard';
+const discardSendLimit = 4;
+const discardBackoffMs = [30_000, 120_000, 600_000];
+/** A request runs for 30 seconds at most, and Steam may act on it for as long again. */
+const discardLateLandingMs = 60_000;
+const LANDING_AFTER_ANSWER_MS = 30_000;
+const INTERRUPTED = 'process-interrupted-before-outcome';
+
+export const noSendHeard = `Steam answered none of the ${discardSendLimit} sends of this discard; the lower price may still be waiting for its confirmation`;
+
+export interface DiscardParams {
+  listingId: string;
+  why: DiscardReason;
+  /** The walk that still showed the old price. */
+  provedBy?: number;
+}
+
+/** Whether Steam answered, whatever it said. */
+function isHeard(outcome: MutationAnswer['kind'] | null, raw: unknown): boolean {
+  const { status, body } = fieldsOf(raw);
+  return outcome === 'SUBMITTED' || (status === 200 && 'data' in fieldsOf(body));
+}
+
+/** Asks Steam to forget price changes that it may still hold for a confirmation. */
+export class Discards {
+  constructor(private readonly context: EngineContext) {}
+
+  of(change: ActionRow): ActionRow | undefined {
+    return this.context.database.action(`${change.id}${SUFFIX}`);
+  }
+
+  queue(change: ActionRow, why: DiscardReason, provedBy?: number): ActionRow {
+    const { database } = this.context;
+    const now = this.context.now();
+    const { id: actionId, account_id: accountId, step_id: stepId } = change;
+    return database.transaction(() => {
+      const queued = this.of(change);
+      if (queued !== undefined) return queued;
+      if (stepId === null) throw new Error('A price change without a hop');
+      const { listingId } = database.actionParams<PriceChangeParams>(change);
+      const discard = database.enqueueAction({
+        id: `${actionId}${SUFFIX}`,
+        accountId,
+        actionKind: DISCARD,
+        targetId: change.target_id,
+        resourceKey: `price-discard:${stepId}`,
+        params: { listingId, why, provedBy } satisfies DiscardParams,
+        now,
+        stepId,
+      });
+      database.markDiscardSent(actionId, now);
+      // The hop no longer waits for the phone, though its own row is as it was.
+      database.touch(accountId, 'work');
+      database.addEvent(accountId, 'price-change-withdrawn', { actionId, listingId, why }, now);
+      return discard;
+    });
+  }
+
+  async send(discardId: string): Promise<MutationAnswer> {
+    const { context } = this;
+    const discard = actionById(context.database, discardId);
+    const { listingId } = context.database.actionParams<DiscardParams>(discard);
+    const send = () =>
+      context.ports.market.discardListingPriceChange(discard.account_id, listingId);
+    return runMutation(context, discard, send, {
+      record: ({ kind, raw }, at) => this.recordAnswer(discard, isHeard(kind, raw), at),
+      tripsBreaker: ({ kind, raw }) => kind === 'AMBIGUOUS' && !isHeard(kind, raw),
+    });
+  }
+
+  /** Before this many milliseconds since the epoch the discard is not sent again. */
+  dueAt(discard: ActionRow): number {
+    const attempts = this.context.database.attemptsOf(discard.id);
+    const last = attempts.at(-1);
+    if (last === undefined) return Number.NEGATIVE_INFINITY;
+    const backoffMs = discardBackoffMs[Math.min(attempts.length, discardBackoffMs.length) - 1] ?? 0;
+    return Date.parse(last.finished_at ?? last.started_at) + backoffMs;
+  }
+
+  reviveInterrupted(accountId: string): void {
+    const { database } = this.context;
+    const now = this.context.now();
+    for (const discard of database.awaitingActionsOfKinds(accountId, [DISCARD])) {
+      const attempt = database.latestAttempt(discard.id);
+      if (discard.error !== INTERRUPTED || attempt?.finished_at !== null) continue;
+      database.transaction(() => {
+        database.finishAttempt(discard.id, attempt.id, 'AMBIGUOUS', INTERRUPTED, now);
+        this.recordAnswer(discard, false, now);
+        database.addEvent(accountId, 'price-discard-recovered', { actionId: discard.id }, now);
+      });
+    }
+  }
+
+  /** From when on no send of the discard can still land; null while one is to come or under way. */
+  settlesAfter(discard: ActionRow): string | null {
+    const returnedAt = this.returnedAt(discard);
+    const unheard = this.context.database
+      .attemptsOf(discard.id)
+      .findLast(({ outcome, response_ref }) => !isHeard(outcome, parseJson(response_ref)));
+    if (returnedAt === null || unheard === undefined) return returnedAt;
+    const endMs = Math.max(
+      Date.parse(returnedAt),
+      Date.parse(unheard.started_at) + discardLateLandingMs,
+      Date.parse(unheard.finished_at ?? unheard.started_at) + LANDING_AFTER_ANSWER_MS,
+    );
+    return new Date(endMs).toISOString();
+  }
+
+  needs(discard: ActionRow | undefined): ProofNeeds {
+    const settlesAfter = discard ? this.settlesAfter(discard) : null;
+    if (settlesAfter === null || settlesAfter > this.context.now()) return { kind: 'none' };
+    return walksAfter(settlesAfter, [marketRef]);
+  }
+
+  /** Ends the discards whose changes have been decided. */
+  reconcile(accountId: string, walk: ObservationRow): void {
+    const { database } = this.context;
+    const now = this.context.now();
+    const open = [
+      ...database.actions(accountId, 'READY').filter(({ kind }) => kind === DISCARD),
+      ...database.awaitingActionsOfKinds(accountId, [DISCARD]),
+    ];
+    for (const discard of open) {
+      const change = this.changeOf(discard);
+      if (change?.state === 'AWAITING_OBSERVATION') continue;
+      if (discard.state === 'READY') {
+        database.setActionState(discard.id, 'FAILED', now, listingWorkErrors.endedBeforeDiscard);
+        continue;
+      }
+      const returnedAt = this.returnedAt(discard);
+      if (returnedAt === null) continue;
+      const cameTooLate =
+        change?.state === 'DONE' &&
+        change.resolved_by_obs === walk.id &&
+        walk.started_at > returnedAt;
+      if (cameTooLate) {
+        const error = 'The lower price was confirmed before it was discarded';
+        database.failActionOnObservation(discard.id, walk.id, error, now);
+      } else {
+        database.resolveAction(discard, walk.id, true, now);
+      }
+    }
+  }
+
+  private recordAnswer(discard: ActionRow, wasHeard: boolean, at: string): void {
+    const { database } = this.context;
+    const change = this.changeOf(discard);
+    if (change?.state !== 'AWAITING_OBSERVATION') return;
+    if (!wasHeard) {
+      if (database.attemptsOf(discard.id).length < discardSendLimit) {
+        database.reviveUnheardDiscard(discard.id, at);
+        return;
+      }
+      database.setActionState(discard.id, 'FAILED', at, noSendHeard);
+    }
+    database.markDiscardSent(change.id, at);
+  }
+
+  private returnedAt(discard: ActionRow): string | null {
+    if (discard.state === 'READY' || discard.state === 'RUNNING') return null;
+    const attempt = this.context.database.latestAttempt(discard.id);
+    if (attempt !== undefined) return attempt.finished_at;
+    return discard.state === 'FAILED' ? discard.updated_at : null;
+  }
+
+  private changeOf(discard: ActionRow): ActionRow | undefined {
+    return this.context.database.action(discard.id.slice(0, -SUFFIX.length));
+  }
+}

@@ -1,0 +1,156 @@
+import type { TradingDatabase } from '#engine/db/database.ts';
+import { csfloatCommitmentRefusal } from '#engine/db/holdings/use-guards.ts';
+import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
+import type { ObservationRow } from '#engine/db/reads/observations.ts';
+import { mainInventoryRef, marketHistoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import { actionAnsweredAt, evidenceGrade, provesAction } from '#engine/db/work/evidence.ts';
+import { recordNotApplied } from '#engine/db/work/not-applied.ts';
+import {
+  actionPreconditions,
+  preconditionGrades,
+  requirePreconditions,
+} from '#engine/db/work/preconditions.ts';
+import type { EngineContext } from '#engine/kernel/context.ts';
+import { runMutation } from '#engine/kernel/executor/executor.ts';
+import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
+import { LARGEST_CENTS } from '#shared/money/fees.ts';
+import type { MutationAnswer } from '#shared/venues/mutation.ts';
+
+interface SellParams {
+  priceReceiveCents: number;
+}
+
+export function requireSellerPrice(cents: number): void {
+  if (!Number.isInteger(cents) || cents <= 0 || cents > LARGEST_CENTS) {
+    throw new Error('Seller-receives price must be positive integer cents');
+  }
+}
+
+export function actionById(database: TradingDatabase, actionId: string): ActionRow {
+  const action = database.action(actionId);
+  if (action === undefined) throw new Error(`Unknown action ${actionId}`);
+  return action;
+}
+
+/** Puts items on the market, and finds out whether they got there. */
+export class Sells {
+  constructor(
+    private readonly context: EngineContext,
+    private readonly book: VenueOrders,
+  ) {}
+
+  queue(accountId: string, localId: string, priceReceiveCents: number, stepId: string): ActionRow {
+    const { database, now } = this.context;
+    requireSellerPrice(priceReceiveCents);
+    const assetId = this.assetInMain(accountId, localId);
+    const refusal = csfloatCommitmentRefusal(database, accountId, localId, 'steam-list');
+    if (refusal !== null) throw new Error(refusal);
+    const venue = database.marketplaceProtection().preventDuplicates ? null : 'steam';
+    if (this.book.commitment(accountId, localId, assetId, venue)) {
+      throw new Error('Item already has an open sell order');
+    }
+    return database.enqueueAction({
+      accountId,
+      actionKind: 'CREATE_SELL_LISTING',
+      targetId: localId,
+      resourceKey: `item:${localId}`,
+      params: { priceReceiveCents } satisfies SellParams,
+      now: now(),
+      stepId,
+    });
+  }
+
+  async send(actionId: string): Promise<MutationAnswer> {
+    const { context } = this;
+    const { database, ports, now } = context;
+    const action = actionById(database, actionId);
+    const { account_id: accountId, target_id: localId } = action;
+    const assetId = this.assetInMain(accountId, localId);
+    const { priceReceiveCents } = database.actionParams<SellParams>(action);
+    const validate = () => {
+      const words = actionPreconditions.CREATE_SELL_LISTING;
+      requirePreconditions(preconditionGrades(database, accountId, localId, words, now()));
+      if (database.itemByLocalId(accountId, localId)?.asset_id !== assetId) {
+        throw new Error('Item asset changed before listing');
+      }
+    };
+    const send = () => ports.market.createSellListing(accountId, assetId, priceReceiveCents);
+    return runMutation(context, action, send, { validate });
+  }
+
+  needs(action: ActionRow): ProofNeeds {
+    if (this.listingOf(action)?.raw_bucket === 'PENDING_CONFIRMATION') {
+      return { kind: 'person', what: 'Confirm the listing in the Steam mobile app' };
+    }
+    const refs = [marketRef, mainInventoryRef];
+    if (!this.isInMain(action)) refs.push(marketHistoryRef);
+    return walksAfter(actionAnsweredAt(this.context.database, action), refs);
+  }
+
+  /** Judges a waiting request by a fresh, complete walk. */
+  judge(action: ActionRow, walk: ObservationRow): void {
+    const { database } = this.context;
+    const listing = this.listingOf(action);
+    if (listing === undefined) {
+      if (provesAction(database, action, walk, true)) this.judgeAbsent(action, walk);
+      return;
+    }
+    if (listing.last_seen_obs !== walk.id || !provesAction(database, action, walk, false)) return;
+    if (listing.raw_bucket === 'PENDING_CONFIRMATION') {
+      database.markObservedApplied(action.id, walk.id);
+    } else {
+      database.resolveAction(action, walk.id, true, this.context.now());
+    }
+  }
+
+  private judgeAbsent(action: ActionRow, walk: ObservationRow): void {
+    const { database } = this.context;
+    const now = this.context.now();
+    const { id: actionId, account_id: accountId, target_id: localId } = action;
+    const sentAt = database.latestAttempt(actionId)?.started_at ?? action.created_at;
+    const wasShown =
+      action.resolution === 'OBSERVED_APPLIED' ||
+      this.book.listingFirstSeenSince(accountId, localId, sentAt);
+    if (wasShown) {
+      if (action.desired_id !== null) {
+        const reason = 'Listing ended outside this goal; review before relisting';
+        database.suspendGoal(accountId, action.desired_id, reason, now);
+      }
+      database.resolveAction(action, walk.id, true, now);
+      return;
+    }
+    // A listing that sold at once is as absent as one that never was, but its item has left.
+    const inventory = evidenceGrade(database, accountId, mainInventoryRef, now, true, action);
+    if (inventory.grade !== 'SATISFIED' || inventory.value.started_at < walk.started_at) return;
+    if (this.isInMain(action)) {
+      recordNotApplied(database, action, walk.id, 'Steam never showed the listing');
+    } else {
+      database.addEventOnce(accountId, 'listing-unresolved-sale-race', { actionId, localId }, now);
+    }
+  }
+
+  private listingOf(action: ActionRow) {
+    const { database } = this.context;
+    const { account_id: accountId, target_id: localId } = action;
+    const { priceReceiveCents } = database.actionParams<SellParams>(action);
+    const listing = this.book.openSteamListingAt(accountId, localId, priceReceiveCents);
+    // An old page can bring back the listing that the item had before.
+    const isEarlier =
+      listing && listing.action_id !== action.id && listing.opened_at < action.created_at;
+    return isEarlier ? undefined : listing;
+  }
+
+  private isInMain({ account_id, target_id }: ActionRow): boolean {
+    return this.context.database.itemByLocalId(account_id, target_id)?.location === 'MAIN';
+  }
+
+  private assetInMain(accountId: string, localId: string): string {
+    const item = this.context.database.itemByLocalId(accountId, localId);
+    if (item === undefined) throw new Error(`Unknown item ${localId}`);
+    if (item.location !== 'MAIN' || item.asset_id === null) {
+      throw new Error('Item is not available in main inventory');
+    }
+    return item.asset_id;
+  }
+}
