@@ -1,6 +1,5 @@
 import type { DesktopCommandType, RuntimeCommand } from '../commands/types.ts';
 import type { PurgeResult } from '../engine-process.ts';
-import type { FxRates } from '../money/amounts.ts';
 import type { MutationAnswer } from '../venues/mutation.ts';
 import type { OrderBook } from '../venues/order-book.ts';
 import type { AccessoryFields } from './accessories.ts';
@@ -37,6 +36,15 @@ import type {
   StorageUnitRow,
 } from './inventory.ts';
 import type { ListingRow, ListingsSummary } from './listings.ts';
+import type {
+  BookSchedulerStatus,
+  ItemPageAnswer,
+  ItemVariantsAnswer,
+  ItemWatchAnswer,
+  StoredCurve,
+  StoredFxRates,
+  StoredHistory,
+} from './market-data.ts';
 import type { NamedBuyOrder, NamedTrade, NamedTradeDetail } from './named.ts';
 import type { BuyOrdersBook } from './orders.ts';
 import type { NeedsFilter, Page, StalePage } from './page.ts';
@@ -63,6 +71,7 @@ import type {
   TradeListRow,
   TradeSummaryCount,
 } from './trades.ts';
+import type { PortfolioValuation, ValuationSnapshot } from './valuation.ts';
 import type {
   CommandMemberPageRow,
   FactsAnswer,
@@ -205,7 +214,15 @@ export interface ShellAnswers {
   'catalogue.status': CatalogueStatusAnswer;
   'catalogue.suggest': Suggestions;
 
-  'market.fx': FxRates | null;
+  'item.curve': StoredCurve | null;
+  'item.history': StoredHistory | null;
+  'item.page': ItemPageAnswer;
+  'item.variants': ItemVariantsAnswer;
+  'item.watch': ItemWatchAnswer;
+  'market.fx': StoredFxRates | null;
+  'market.status': BookSchedulerStatus;
+  'portfolio.history': ValuationSnapshot[];
+  'portfolio.valuation': PortfolioValuation;
 
   'notifications.seen': NotificationsState;
   'notifications.state': NotificationsState;
