@@ -29,6 +29,15 @@ type NamesMembers = Pick<
   'members' | 'manifestToken' | 'manifestRevision' | 'destinations' | 'priceReceiveCents'
 >;
 
+/** A command carries the token of a selection that is gone, unfinished or changed since. */
+export class UnusableSelection extends Error {}
+
+/** Either could be what the person meant, and to pick one would pass over items in silence. */
+export function refuseMembersBesideManifest(members: readonly unknown[]): void {
+  if (members.length === 0) return;
+  throw new Error('A request names either its items or a frozen selection, not both.');
+}
+
 /** Freezes what a person selected, so that a later change of the inventory adds nothing to it. */
 export class Selections {
   constructor(
@@ -74,6 +83,11 @@ export class Selections {
 
   capture({ accountIds, members }: Omit<CommandOf<'selection.capture'>, 'type'>): SelectionStatus {
     const { database, now } = this.context;
+    for (const accountId of new Set([...accountIds, ...members.map((one) => one.accountId)])) {
+      if (!database.account(accountId)) throw new Error(`The desk has no account ${accountId}.`);
+    }
+    const named = new Set(members.map(({ accountId, localId }) => `${accountId}:${localId}`));
+    if (named.size < members.length) throw new Error('A selection can hold each item only once.');
     const token = randomUUID();
     database.transaction(() => {
       database.insertDraft(token, accountIds, undefined, now(), false);
@@ -119,12 +133,14 @@ export class Selections {
       priceReceiveCents,
     } = request;
     if (manifestToken === undefined) return members;
+    refuseMembersBesideManifest(members);
     const { database } = this.context;
     const draft = database.draft(manifestToken);
-    if (draft?.state !== 'DRAFT' || draft.preparing)
-      throw new Error('Selection token is unexecutable');
+    if (draft?.state !== 'DRAFT' || draft.preparing) {
+      throw new UnusableSelection('Selection token is unexecutable');
+    }
     if (manifestRevision !== undefined && manifestRevision !== draft.revision) {
-      throw new Error('Selection token revision is stale');
+      throw new UnusableSelection('Selection token revision is stale');
     }
     return database.draftMembers(manifestToken).map((member) => {
       const { accountId, memberId, localId = memberId, stackKey, quantity = 1, casketId } = member;

@@ -4,6 +4,9 @@ import type { Signal } from './signals.ts';
 
 /** Wakes, starts and stops the services that carry work on by themselves. */
 export class Drivers {
+  /** What these would send to Steam waits until they are back: sent now, it would fail for good. */
+  private readonly signedOut = new Set<string>();
+
   constructor(
     private readonly services: () => Services,
     private readonly database: TradingDatabase,
@@ -20,13 +23,14 @@ export class Drivers {
     if (sawAnyOf('gc-inventory', 'gc-casket', 'gc-event', 'csfloat-inventory')) {
       services.csfloatSelling?.schedule(accountId);
     }
+    if (this.signedOut.has(accountId)) return;
     services.transfers?.schedule(accountId);
     services.retry.schedule(accountId);
     if (sawAnyOf('steam-market', 'steam-trade-offers')) {
       services.confirmations?.schedule(accountId);
     }
     if (sawAnyOf('steam-market', 'steam-market-history', 'gc-inventory', 'gc-casket', 'gc-event')) {
-      services.commands?.advanceSteps(accountId);
+      services.commands.advanceSteps(accountId);
     }
     if (sawAnyOf('gc-event') && this.wantsListings(accountId)) {
       services.convergenceService.schedule(accountId);
@@ -52,17 +56,26 @@ export class Drivers {
   startAccount(accountId: string): void {
     const services = this.services();
     services.convergenceService.start(accountId);
-    services.reads.start(accountId);
+    this.startReads(accountId);
     // Each command writes down itself why it could not go on.
-    services.commands?.resume(accountId).catch(() => {});
+    services.commands.resume(accountId).catch(() => {});
     services.csfloatSelling?.schedule(accountId);
     services.csfloatBuying?.schedule(accountId);
-    services.retry.schedule(accountId);
     services.confirmations?.schedule(accountId);
+  }
+
+  /** The account is signed in to Steam, with the game coordinator or without. */
+  startReads(accountId: string): void {
+    const services = this.services();
+    this.signedOut.delete(accountId);
+    services.reads.start(accountId);
+    services.retry.schedule(accountId);
   }
 
   stopAccount(accountId: string): void {
     const services = this.services();
+    this.signedOut.add(accountId);
+    services.convergenceService.stopAccount(accountId);
     services.reads.stopAccount(accountId);
     services.retry.stopAccount(accountId);
     services.confirmations?.stopAccount(accountId);
@@ -71,7 +84,7 @@ export class Drivers {
   /** First what sends, then what reads, then what listens. */
   stop(): void {
     const services = this.services();
-    services.commands?.shutdown();
+    services.commands.shutdown();
     services.retry.stop();
     services.confirmations?.stop();
     services.transfers?.stop();

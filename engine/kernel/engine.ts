@@ -1,4 +1,5 @@
 import { Selections } from '#engine/commands/selections.ts';
+import { CommandService } from '#engine/commands/service.ts';
 import type { TradingDatabase } from '#engine/db/database.ts';
 import { RetentionSweeper } from '#engine/db/upkeep/retention.ts';
 import { ListingPlanner } from '#engine/db/work/listing-planner.ts';
@@ -9,6 +10,7 @@ import { StorageService } from '#engine/steam/holdings/storage.ts';
 import { MarketHistoryService } from '#engine/steam/market/history/history.ts';
 import { MarketService } from '#engine/steam/market/listings/market.ts';
 import { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
+import { TradeService } from '#engine/steam/trades/trade-service.ts';
 import type { EngineContext } from './context.ts';
 import { Drivers } from './drivers.ts';
 import { ConvergenceService } from './goals/convergence.ts';
@@ -71,18 +73,25 @@ export class TradingEngine {
 
     const inventoryService = new InventoryService(context);
     const storageService = new StorageService(context);
+    const tradeService = new TradeService(context);
     const marketService = new MarketService(context, new MarketHistoryService(context));
     sessions.attachRuntime(
       { inventoryService },
       {
         startConvergence: (accountId) => drivers.startAccount(accountId),
-        startReads: (accountId) => reads.start(accountId),
+        startReads: (accountId) => drivers.startReads(accountId),
         stopReads: (accountId) => drivers.stopAccount(accountId),
       },
     );
     const selections = new Selections(context, (accountIds, filter, after, limit) =>
       inventoryRows(database, selectUnits(accountIds, filter, context.now()), after, limit),
     );
+    const commands = new CommandService(context, selections, {
+      storage: storageService,
+      market: marketService,
+      reads,
+      settle: settler,
+    });
     const listingPlanner = new ListingPlanner(database);
     const convergenceService = new ConvergenceService(context, {
       planner: listingPlanner,
@@ -100,8 +109,10 @@ export class TradingEngine {
       sessions,
       inventoryService,
       storageService,
+      tradeService,
       marketService,
       selections,
+      commands,
       listingPlanner,
       convergenceService,
     };

@@ -32,6 +32,17 @@ export function walkersOf(services: () => Services, database: TradingDatabase): 
     },
     'steam-wallet': async (accountId) =>
       walkedTo(database, accountId, await services().marketService.syncWallet(accountId)),
+    'steam-trade-inventory': async (accountId) =>
+      walkedTo(database, accountId, await services().tradeService.syncEligibility(accountId)),
+    'steam-trade-offers': async (accountId) => {
+      const { observationId } = await services().tradeService.syncOffers(accountId);
+      return walkedTo(database, accountId, observationId);
+    },
+    'steam-trade-history': async (accountId, _scope, givesWay) => {
+      const { tradeService } = services();
+      const walk = await tradeService.syncHistory(accountId, undefined, { yield: givesWay });
+      return walkedTo(database, accountId, walk.observationId);
+    },
     'steam-persona': async (accountId) => {
       const observationId = await services().sessions.syncPersona(accountId);
       return observationId === 0
@@ -47,7 +58,7 @@ export function historiesOf(
 ): Readonly<Partial<Record<Surface, (accountId: string) => boolean | undefined>>> {
   return {
     'steam-market-history': (id) => services().marketService.orders.backfillPending(id),
-    'steam-trade-history': (id) => services().tradeService?.backfillPending(id),
+    'steam-trade-history': (id) => services().tradeService.backfillPending(id),
   };
 }
 
@@ -59,7 +70,7 @@ export function proofDemandOf(
   return (accountId) => {
     const { commands, marketService } = services();
     return [
-      ...proofDemand(database, accountId, proofOwnersOf(services()), commands?.dispatching() ?? []),
+      ...proofDemand(database, accountId, proofOwnersOf(services()), commands.dispatching()),
       ...marketService.orders.standingNeeds(accountId),
     ];
   };

@@ -1,11 +1,12 @@
+import type { CommandService } from '#engine/commands/service.ts';
 import type { Surface } from '#engine/db/reads/surfaces.ts';
 import type { Authority } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import type { CommandRow } from '#engine/db/work/commands.ts';
 import type { ListingPlanner } from '#engine/db/work/listing-planner.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { MarketService } from '#engine/steam/market/listings/market.ts';
 import type { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
+import type { TradeService } from '#engine/steam/trades/trade-service.ts';
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { RefreshStatus } from '#shared/answers/refresh.ts';
 import type { SelectionStatus } from '#shared/answers/selection.ts';
@@ -29,9 +30,9 @@ export interface Services {
   storageService: StorageService;
   marketService: MarketService;
   buyOrderService?: BuyOrderService;
-  tradeService?: History;
+  tradeService: TradeService;
   selections: Selections;
-  commands?: Commands;
+  commands: CommandService;
   transfers?: Transfers;
   inGameStore?: InGameStore;
   csfloatAccount?: CsfloatAccount;
@@ -112,22 +113,6 @@ export interface Selections {
   captureMatching(request: Omit<CommandOf<'selection.matching'>, 'type'>): Promise<SelectionStatus>;
   exclude(request: Omit<CommandOf<'selection.exclude'>, 'type'>): SelectionStatus;
   read(token: string): SelectionStatus;
-}
-
-/** A command of the trader as the command service takes it. */
-export type CommandRequest = Omit<CommandOf<'command.submit'>, 'type'>;
-
-export interface Commands {
-  prepare(request: CommandRequest): Promise<CommandRow>;
-  stop(commandId: string): Promise<CommandRow>;
-  commandProgress(commandId: string): unknown;
-  precheck(request: Omit<CommandOf<'store.precheck'>, 'type'>): unknown;
-  advanceSteps(accountId: string): void;
-  /** The commands being carried right now. */
-  dispatching(): string[];
-  /** Takes up again what the account's commands had not finished. */
-  resume(accountId: string): Promise<unknown>;
-  shutdown(): void;
 }
 
 /** An item named by its id, or any of a stack. */

@@ -19,6 +19,7 @@ import type {
   SkinsPage,
   Suggestions,
 } from './catalogue.ts';
+import type { CommandAnswer, CommandProgress, StorePrecheck } from './commands.ts';
 import type {
   CsfloatEligibility,
   CsfloatOverview,
@@ -142,6 +143,13 @@ export interface EngineAnswers {
   'conflicts.read': GoalConflict[];
   'conflicts.resolve': StoredRow;
   'command.membersPage': Paged<CommandMemberPageRow>;
+  'command.read': CommandProgress;
+  'command.stop': CommandAnswer;
+  'command.submit': CommandAnswer;
+  'listing.create': CommandAnswer;
+  'storage.retrieve': CommandAnswer;
+  'storage.store': CommandAnswer;
+  'store.precheck': StorePrecheck;
 
   'listings.page': Paged<ListingRow>;
   'listings.summary': ListingsSummary;

@@ -29,6 +29,10 @@ export interface ItemRow {
   end_reason: string | null;
 }
 
+export function isTradeProtected({ trade_protected_until: until }: ItemRow, now: string): boolean {
+  return until !== null && until > now;
+}
+
 const BY_LOCAL_ID = sql`SELECT * FROM item WHERE account_id = ? AND local_id = ?`;
 
 export function itemByLocalId(

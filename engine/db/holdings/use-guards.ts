@@ -42,7 +42,8 @@ export function itemUseRefusal(
   return (
     steamOrderRefusal(record, accountId, localId, use) ??
     csfloatCommitmentRefusal(record, accountId, localId, use, commandId, consent) ??
-    csfloatFreshnessRefusal(record, accountId, use, now)
+    staleCsfloatRead(record, accountId, use, now)?.refusal ??
+    null
   );
 }
 
@@ -71,19 +72,20 @@ function steamOrderRefusal(
     : 'Item has a Steam sell order no walk has explained yet; refresh the market first';
 }
 
-function csfloatFreshnessRefusal(
+/** The read of CSFloat that is too old to tell whether an item is free for this use. */
+export function staleCsfloatRead(
   record: RecordConnection,
   accountId: string,
   use: ItemUse,
   now: string,
-): string | null {
+): { surface: 'csfloat-stall' | 'csfloat-trades'; refusal: string } | null {
   if (isReversible(use) || !connection(record, accountId)) return null;
   if (use === 'steam-list' && !marketplaceProtection(record).preventDuplicates) return null;
   if (!fresh(record, accountId, 'csfloat-stall', now)) {
-    return 'Refresh CSFloat listings before using this item';
+    return { surface: 'csfloat-stall', refusal: 'Refresh CSFloat listings before using this item' };
   }
   if (!fresh(record, accountId, 'csfloat-trades', now)) {
-    return 'Refresh CSFloat sales before using this item';
+    return { surface: 'csfloat-trades', refusal: 'Refresh CSFloat sales before using this item' };
   }
   return null;
 }

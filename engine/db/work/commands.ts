@@ -106,6 +106,7 @@ export function setCommandState(
 const SETTLE_COMMAND = sql`
   UPDATE command SET state = CASE
     WHEN EXISTS (SELECT 1 FROM work_step WHERE command_id = command.id AND state = 'FAILED')
+      OR EXISTS (SELECT 1 FROM command_member WHERE command_id = command.id AND state = 'REJECTED')
     THEN 'PARTIAL' ELSE 'COMPLETE' END
   WHERE id = ? AND state IN ('ADMITTED', 'RUNNING')
     AND (
@@ -122,6 +123,15 @@ const SETTLE_COMMAND = sql`
 /** Ends a running command once nothing of it is left to do. */
 export function settleCommand(record: RecordConnection, id: string): void {
   record.statement<[string]>(SETTLE_COMMAND).run(id);
+}
+
+const NO_LONGER_COMPLETE = sql`
+  UPDATE command SET state = 'PARTIAL' WHERE id = ? AND state = 'COMPLETE'
+`;
+
+/** A command is complete once all of it was sent, so a hop may still fail afterwards. */
+export function noteLateFailure(record: RecordConnection, id: string): void {
+  record.statement<[string]>(NO_LONGER_COMPLETE).run(id);
 }
 
 /** One holding that a command is about, with the terms it was admitted with. */

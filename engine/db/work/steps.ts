@@ -8,6 +8,7 @@ import {
   type StepState,
 } from '#engine/db/schema/alphabets.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
+import { noteLateFailure } from './commands.ts';
 
 /** One hop of a command: one thing to do for one item or one thing at a venue. */
 export interface StepRow {
@@ -310,6 +311,7 @@ export function failHop(
   record.transaction(() => {
     settleStep(record, hop.id, 'FAILED', observationId, now, reason);
     stopLater(record, hop, now);
+    noteLateFailure(record, hop.command_id);
   });
 }
 

@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto';
+import type { CommandInput } from '#engine/commands/admission/members.ts';
 import type { CommandRow } from '#engine/db/work/commands.ts';
 import { draftAccounts } from '#engine/db/work/drafts.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
 import type { EngineContext } from '../context.ts';
 import type { PersonReads } from '../person-reads.ts';
-import type { Built, CommandRequest, Services } from '../services.ts';
+import type { Services } from '../services.ts';
 import { argumentsOf, type Handlers } from './handlers.ts';
 
-type CommandServices = Built<'commands'> & Pick<Services, 'csfloatAccount'>;
+type CommandServices = Pick<Services, 'commands' | 'csfloatAccount'>;
 
 /** Selections, and the commands that move or list what they hold. */
 export function commandHandlers(
@@ -18,7 +19,7 @@ export function commandHandlers(
   const { commands, csfloatAccount } = services;
 
   /** A listing must not meet one on CSFloat that the desk has not seen yet. */
-  const readCsfloatListings = async ({ members = [], manifestToken }: CommandRequest) => {
+  const readCsfloatListings = async ({ members = [], manifestToken }: CommandInput) => {
     const accounts = new Set(members.map((member) => member.accountId));
     if (manifestToken) {
       for (const accountId of draftAccounts(database, manifestToken)) accounts.add(accountId);
@@ -29,9 +30,9 @@ export function commandHandlers(
     }
   };
 
-  const prepare = async (request: CommandRequest): Promise<CommandRow> => {
+  const prepare = async (request: CommandInput): Promise<CommandRow> => {
     if (request.kind === 'LIST' || request.kind === 'RELIST') await readCsfloatListings(request);
-    const command = await commands.prepare(request);
+    const command = commands.prepare(request);
     if (command.state === 'REJECTED') {
       throw new Error(command.reject_reason ?? 'Command rejected');
     }

@@ -40,7 +40,7 @@ export function engineCommandRouter({ context, services, settler, views }: Tradi
     refreshHandlers(services, person),
     gameReadHandlers(services, person),
     storageUnitHandlers(services, person, context),
-    join(['commands'], (built) => commandHandlers(built, person, context)),
+    commandHandlers(services, person, context),
     join(['transfers'], (built) => transferHandlers(built, context)),
     listingHandlers(services, context),
     join(['buyOrderService'], (built) => buyOrderHandlers(built, person, context, views)),

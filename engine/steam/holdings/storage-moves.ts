@@ -1,4 +1,5 @@
 import type { TradingDatabase } from '#engine/db/database.ts';
+import { isTradeProtected } from '#engine/db/holdings/items.ts';
 import { retrievalsUnderWay } from '#engine/db/holdings/slots.ts';
 import type { Consent } from '#engine/db/holdings/use-guards.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
@@ -42,7 +43,7 @@ export function queueStoreStep(
   if (item.location !== 'MAIN' || item.asset_id === null) {
     throw new Error('Item is not in main inventory');
   }
-  if (item.trade_protected_until !== null && item.trade_protected_until > now()) {
+  if (isTradeProtected(item, now())) {
     throw new Error('Trade-protected items cannot be stored');
   }
   const params: MoveParams = {

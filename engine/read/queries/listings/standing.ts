@@ -1,5 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { walletCurrencySql } from '#engine/db/ledger/wallet-terms.ts';
+import { lastDoneSql, lastSteamPriceChangeSql } from '#engine/db/orders/last-price-change.ts';
 import { liveSellSql } from '#engine/db/orders/orders.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
@@ -20,20 +21,6 @@ const SHARED = sql`
   ${lastSeenSql(sql`listing`)}
 `;
 
-const lastDone = (hopKind: Sql) => sql`(
-  SELECT MAX(updated_at) FROM work_step INDEXED BY work_step_target
-  WHERE account_id = listing.account_id AND kind = ${hopKind}
-    AND target_id = listing.venue_order_id AND state = 'DONE'
-)`;
-
-// A price also changes by listing the item again.
-const LISTED_AGAIN_AT = sql`(
-  SELECT action.created_at
-  FROM action JOIN work_step ON work_step.id = action.step_id
-  JOIN command ON command.id = work_step.command_id
-  WHERE action.id = listing.action_id AND command.kind = 'RELIST'
-)`;
-
 const STEAM_COLUMNS = sql`
   ${SHARED},
   'STEAM' AS venue,
@@ -50,9 +37,7 @@ const STEAM_COLUMNS = sql`
   listing.transactable_after AS holdUntil,
   told.raw_bucket IS 'PENDING_CONFIRMATION' AS awaitingConfirmation,
   NULL AS createdAt,
-  NULLIF(MAX(
-    COALESCE(${LISTED_AGAIN_AT}, ''), COALESCE(${lastDone(sql`'EDIT_PRICE'`)}, '')
-  ), '') AS lastPriceChangeAt,
+  ${lastSteamPriceChangeSql} AS lastPriceChangeAt,
   told.reprice_ready_at AS repriceReadyAt
 `;
 
@@ -78,7 +63,7 @@ const CSFLOAT_COLUMNS = sql`
   NULL AS holdUntil,
   0 AS awaitingConfirmation,
   told.created_at AS createdAt,
-  ${lastDone(sql`'CSFLOAT_REPRICE'`)} AS lastPriceChangeAt,
+  ${lastDoneSql(sql`'CSFLOAT_REPRICE'`)} AS lastPriceChangeAt,
   NULL AS repriceReadyAt
 `;
 

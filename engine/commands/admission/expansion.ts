@@ -1,0 +1,48 @@
+import type { CommandMemberRow, CommandRow } from '#engine/db/work/commands.ts';
+import type { SteamCommandKind } from '#engine/db/work/stages.ts';
+import type { CommandContext } from '../context.ts';
+import { admitMember } from './hops.ts';
+import type { MemberInput } from './members.ts';
+import { preflight } from './preflight.ts';
+
+const PAGE = 100;
+
+/**
+ * Admits the prepared members of one account. The world may have changed since they were asked
+ * for, so each is checked once more, and a problem rejects only that one.
+ */
+export async function expandPrepared(
+  context: CommandContext,
+  command: CommandRow,
+  accountId: string,
+  signal: AbortSignal,
+): Promise<void> {
+  let after = '';
+  while (!signal.aborted) {
+    const page = context.work.preparedMembers(command.id, accountId, after, PAGE);
+    for (const member of page) {
+      expand(context, command, member);
+      after = member.local_id;
+    }
+    if (page.length < PAGE) return;
+    await context.ports.clock.sleep(0, signal);
+  }
+}
+
+function expand(context: CommandContext, command: CommandRow, row: CommandMemberRow): void {
+  const { database, work } = context;
+  // Only the commands of these kinds are ever prepared.
+  const kind = command.kind as SteamCommandKind;
+  const member: MemberInput | null = JSON.parse(row.input_json ?? 'null');
+  if (
+    member?.localId !== undefined &&
+    preflight(context, { kind }, [member], 'dispatch') === null
+  ) {
+    admitMember(context, command.id, kind, member);
+    return;
+  }
+  database.transaction(() => {
+    database.setCommandMember(command.id, row.account_id, row.local_id, { state: 'REJECTED' });
+    work.settle(command.id);
+  });
+}

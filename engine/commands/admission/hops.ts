@@ -1,0 +1,148 @@
+import type { ItemRow } from '#engine/db/holdings/items.ts';
+import type { Consent } from '#engine/db/holdings/use-guards.ts';
+import { latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
+import type { PriceChangeParams } from '#engine/db/orders/price-changes.ts';
+import type { StepKind } from '#engine/db/schema/alphabets.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import type { SteamCommandKind } from '#engine/db/work/stages.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
+import type { CommandContext } from '../context.ts';
+import type { MemberInput } from './members.ts';
+
+type HopKind = 'STORE' | 'RETRIEVE' | 'LIST' | 'DELIST' | 'EDIT_PRICE';
+
+/** The terms of a hop, as they were when its member was admitted. Each kind has some of them. */
+export interface HopParams extends Partial<PriceChangeParams> {
+  casketId?: string;
+  consent?: Consent[];
+  forListing?: true;
+}
+
+export function isMoveHop(kind: StepKind): boolean {
+  return kind === 'STORE' || kind === 'RETRIEVE';
+}
+
+/** What is done to an item, in order. */
+export function hopsFor(kind: SteamCommandKind, item: ItemRow): HopKind[] {
+  switch (kind) {
+    case 'STORE':
+    case 'RETRIEVE':
+      return [kind];
+    case 'TRANSFER':
+      return ['RETRIEVE', 'STORE'];
+    case 'LIST':
+      return item.location === 'CASKET' ? ['RETRIEVE', 'LIST'] : ['LIST'];
+    case 'RELIST':
+      return ['DELIST', 'LIST'];
+    case 'DELIST_TO_STORE':
+      return ['DELIST', 'STORE'];
+    case 'REPRICE':
+      return ['EDIT_PRICE'];
+  }
+}
+
+/** Gives a member its hops, and the first of them its action: all of it, or nothing. */
+export function admitMember(
+  context: CommandContext,
+  commandId: string,
+  kind: SteamCommandKind,
+  member: MemberInput,
+): void {
+  const { database, steps, now } = context;
+  const { accountId, localId } = member;
+  database.transaction(() => {
+    const item = database.itemByLocalId(accountId, localId);
+    if (item === undefined) throw new Error(`Unknown item ${localId}`);
+    database.setCommandMember(commandId, accountId, localId, { state: 'QUEUED' });
+    for (const [ordinal, hopKind] of hopsFor(kind, item).entries()) {
+      const params = hopParams(context, kind, hopKind, member, item);
+      const hop = steps.insert({
+        id: `${commandId}:${localId}:${ordinal}`,
+        commandId,
+        accountId,
+        localId,
+        ordinal,
+        kind: hopKind,
+        targetId: hopKind === 'EDIT_PRICE' ? params.listingId : null,
+        params,
+        now: now(),
+      });
+      if (ordinal === 0) admitHop(context, hop, localId);
+    }
+  });
+}
+
+function hopParams(
+  { database, orders }: CommandContext,
+  commandKind: SteamCommandKind,
+  kind: HopKind,
+  member: MemberInput,
+  item: ItemRow,
+): HopParams {
+  const { accountId, localId, priceReceiveCents } = member;
+  const listingNow = () => orders.openSteamListingFor(accountId, localId);
+  switch (kind) {
+    case 'STORE':
+      return { casketId: member.destinationCasketId, consent: member.consent };
+    case 'RETRIEVE':
+      return {
+        casketId: member.sourceCasketId ?? item.casket_id ?? undefined,
+        ...(commandKind === 'LIST' && { forListing: true }),
+      };
+    case 'LIST':
+      return { priceReceiveCents };
+    case 'DELIST':
+      return { listingId: listingNow()?.venue_order_id ?? undefined };
+    case 'EDIT_PRICE': {
+      const listing = listingNow();
+      return {
+        listingId: listing?.venue_order_id ?? undefined,
+        priceReceiveCents,
+        fromPriceCents: listing?.price_cents ?? undefined,
+        currency: latestWalletTerms(database, accountId)?.currency,
+      };
+    }
+  }
+}
+
+/** Queues the action of a hop whose turn has come. */
+export function admitHop(context: CommandContext, hop: StepRow, localId: string): void {
+  const { database, steps, now } = context;
+  database.transaction(() => steps.attachAction(hop.id, queue(context, hop, localId).id, now()));
+}
+
+function queue(context: CommandContext, hop: StepRow, localId: string): ActionRow {
+  const { database, market, orders, steps, storage } = context;
+  const { account_id: accountId, id } = hop;
+  const params = steps.params<HopParams>(hop) ?? {};
+  const { casketId, listingId, priceReceiveCents, fromPriceCents, currency } = params;
+  switch (hop.kind) {
+    case 'STORE':
+      if (!casketId) throw new Error('STORE requires destinationCasketId');
+      return storage.queueStoreStep(accountId, localId, casketId, id, params.consent);
+    case 'RETRIEVE': {
+      const source = casketId ?? database.itemByLocalId(accountId, localId)?.casket_id;
+      if (!source) throw new Error('RETRIEVE requires sourceCasketId');
+      const action = storage.queueRetrieveStep(accountId, localId, source, id, params.forListing);
+      database.reserveMainSlot(accountId, action.id);
+      return action;
+    }
+    case 'LIST':
+      if (!priceReceiveCents) throw new Error('LIST requires a positive seller-receives price');
+      return market.queueSellListingStep(accountId, localId, priceReceiveCents, id);
+    case 'DELIST': {
+      const open = orders.openSteamListingFor(accountId, localId)?.venue_order_id ?? listingId;
+      if (!open) throw new Error(`Item ${localId} has no open listing`);
+      return market.queueDelistStep(accountId, open, id);
+    }
+    case 'EDIT_PRICE': {
+      if (!listingId || !priceReceiveCents || fromPriceCents === undefined || !currency) {
+        throw new Error(`Item ${localId} has no open listing to change the price of`);
+      }
+      const change = { listingId, priceReceiveCents, fromPriceCents, currency };
+      return market.queuePriceUpdateStep(accountId, localId, change, id);
+    }
+    default:
+      throw new Error(`Not a hop of a Steam command: ${hop.kind}`);
+  }
+}

@@ -1,0 +1,77 @@
+import type { ItemRow } from '#engine/db/holdings/items.ts';
+import { latestWalletTerms, walletMinimumFor } from '#engine/db/ledger/wallet-terms.ts';
+import { lastSteamPriceChangeAt } from '#engine/db/orders/last-price-change.ts';
+import { priceChangeIntervalRefusal } from '#engine/db/orders/price-changes.ts';
+import { quoteFromReceive } from '#shared/money/fees.ts';
+import type { CommandContext } from '../context.ts';
+import type { MemberInput } from './members.ts';
+
+export function newListingProblem(
+  { database, orders }: CommandContext,
+  { accountId, localId, priceReceiveCents }: MemberInput,
+  item: ItemRow,
+): string | null {
+  if (!priceReceiveCents) return 'LIST requires a positive seller-receives price';
+  // Left to the market, this one item would hold up all that follow it, and be tried at each start.
+  const venue = database.marketplaceProtection().preventDuplicates ? null : 'steam';
+  const standing = orders.commitment(accountId, localId, item.asset_id, venue);
+  return standing ? `Item ${localId} already has an open sell order` : null;
+}
+
+export function delistChainProblem(
+  { database, orders, now }: CommandContext,
+  kind: 'RELIST' | 'DELIST_TO_STORE',
+  { accountId, localId, priceReceiveCents, force }: MemberInput,
+): string | null {
+  const listing = orders.openSteamListingFor(accountId, localId);
+  if (listing === undefined) return `Item ${localId} has no open listing`;
+  if (kind === 'DELIST_TO_STORE') return null;
+  if (!priceReceiveCents) return 'RELIST requires a positive seller-receives price';
+  return priceChangeIntervalRefusal({
+    venue: 'steam',
+    lastChangedAt: lastSteamPriceChangeAt(database, listing),
+    currentCents: listing.price_cents ?? 0,
+    requestedCents: priceReceiveCents,
+    now: now(),
+    forced: force === true,
+    inPlace: false,
+  });
+}
+
+export function waitingPriceEditProblem(
+  { orders, steps }: CommandContext,
+  { account_id: accountId, local_id: localId }: ItemRow,
+): string | null {
+  const listingId = orders.openSteamListingFor(accountId, localId)?.venue_order_id;
+  if (!listingId || steps.openForTarget(accountId, 'EDIT_PRICE', listingId).length === 0) {
+    return null;
+  }
+  return `Item ${localId} already has a price change waiting on its listing; stop it, or let it finish, before asking for another`;
+}
+
+export function priceEditProblem(
+  { database, orders, now }: CommandContext,
+  { accountId, localId, priceReceiveCents: asked }: MemberInput,
+): string | null {
+  if (!asked) return 'REPRICE requires a positive seller-receives price';
+  const listing = orders.openSteamListingFor(accountId, localId);
+  if (listing === undefined) return `Item ${localId} has no open listing`;
+  if (listing.raw_bucket !== 'ACTIVE') {
+    const why =
+      listing.raw_bucket === 'PENDING_CONFIRMATION'
+        ? 'still waiting for its confirmation in the Steam mobile app'
+        : 'on hold';
+    return `The listing of item ${localId} is ${why}; its price can change once it is live`;
+  }
+  if (listing.price_cents === asked) {
+    return `The listing of item ${localId} is already at that price`;
+  }
+  const wallet = latestWalletTerms(database, accountId);
+  if (wallet === null) {
+    return `The wallet of ${accountId} has not been read yet, so the currency of its listings is not known; refresh the wallet and ask again`;
+  }
+  const quoted = quoteFromReceive('steam', asked, walletMinimumFor(wallet, now())).receiveCents;
+  return quoted === asked
+    ? null
+    : `Steam's lowest seller price in this wallet is ${quoted} cents, and ${asked} was asked for`;
+}

@@ -1,0 +1,98 @@
+import { randomUUID } from 'node:crypto';
+import { takeBackForPerson } from '#engine/db/holdings/authority.ts';
+import { errorText } from '#shared/errors.ts';
+import type { CommandContext } from '../context.ts';
+import { type CommandInput, type MemberInput, memberRow } from './members.ts';
+import { fillsMainInventory, preflight } from './preflight.ts';
+import { overfilledAccount, storeRoomProblem } from './room.ts';
+
+const CHUNK = 250;
+
+/** Writes a new command and its members, a chunk at a time. One problem refuses them all. */
+export class Preparation {
+  private written = 0;
+
+  constructor(
+    private readonly context: CommandContext,
+    private readonly input: CommandInput,
+    private readonly members: readonly MemberInput[],
+  ) {}
+
+  /** Writes the command with its first chunk, or rejects it and fails with the reason. */
+  begin(): void {
+    const { context, input, members } = this;
+    context.database.insertCommand({
+      id: input.commandId,
+      correlation_id: randomUUID(),
+      kind: input.kind,
+      state: 'ADMITTED',
+      reject_reason: null,
+      created_at: context.now(),
+      preparing: 1,
+      manifest_token: input.manifestToken ?? null,
+      authority: input.authority ?? 'HUMAN',
+    });
+    try {
+      const problem = input.kind === 'STORE' ? storeRoomProblem(context, members) : null;
+      if (problem !== null) throw new Error(problem);
+      this.writeChunk();
+    } catch (error) {
+      this.reject(error);
+      throw error;
+    }
+  }
+
+  /** Writes the other chunks. Nobody waits for this, so the command's state tells how it ended. */
+  async complete(signal: AbortSignal): Promise<void> {
+    while (this.written < this.members.length) {
+      // Others want the engine's thread too.
+      await this.context.ports.clock.sleep(0, signal);
+      if (signal.aborted) return;
+      try {
+        this.writeChunk();
+      } catch (error) {
+        return this.reject(error);
+      }
+    }
+  }
+
+  private writeChunk(): void {
+    const { context, input, members } = this;
+    const { database } = context;
+    const end = this.written + CHUNK;
+    const chunk = members.slice(this.written, end);
+    const problem = preflight(context, input, chunk, 'submit');
+    if (problem !== null) throw new Error(problem);
+    // The earlier chunks hold no slots yet.
+    if (fillsMainInventory(input.kind) && overfilledAccount(context, members.slice(0, end))) {
+      throw new Error('Retrieve would exceed main inventory capacity');
+    }
+    database.transaction(() => {
+      for (const member of chunk) {
+        database.insertCommandMember(memberRow(input.commandId, member, 'PREPARED'));
+      }
+      takeBackForPerson(database, input.authority, input.commandId, chunk, context.now());
+      if (end >= members.length) context.work.endPreparation(input.commandId);
+    });
+    this.written += chunk.length;
+  }
+
+  private reject(failure: unknown): void {
+    const { database, work, now } = this.context;
+    const { commandId, kind, manifestToken } = this.input;
+    const reason = errorText(failure);
+    // A selection keeps its own members, and a member of an account that is not there has no place.
+    const unwritten = (manifestToken === undefined ? this.members.slice(this.written) : []).filter(
+      ({ accountId }) => database.account(accountId) !== undefined,
+    );
+    database.transaction(() => {
+      database.setCommandState(commandId, 'REJECTED', reason);
+      for (const member of unwritten) {
+        database.insertCommandMember(memberRow(commandId, member, 'PREPARED'));
+      }
+      for (const accountId of work.endPreparedMembers(commandId, 'REJECTED')) {
+        database.addEvent(accountId, 'command-rejected', { commandId, kind, reason }, now());
+      }
+    });
+  }
+}

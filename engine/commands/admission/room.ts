@@ -1,0 +1,44 @@
+import type { StorageUnitRow } from '#engine/db/holdings/storage-units.ts';
+import { mainInventoryCapacity, storageUnitCapacity } from '#engine/db/work/preconditions.ts';
+import type { CommandContext } from '../context.ts';
+import { type MemberInput, quantitiesBy } from './members.ts';
+
+/** What a storage unit still takes beside what is on its way into it. */
+export function roomIn({ work }: CommandContext, unit: StorageUnitRow): number {
+  const coming = work.storesOnTheirWay(unit.account_id, unit.casket_id);
+  return Math.max(0, storageUnitCapacity - unit.contains_count - coming);
+}
+
+/** Says which storage unit is too small for what is to be stored in it. */
+export function storeRoomProblem(
+  context: CommandContext,
+  members: readonly MemberInput[],
+): string | null {
+  for (const accountId of new Set(members.map((member) => member.accountId))) {
+    const perUnit = quantitiesBy(members, (member) =>
+      member.accountId === accountId ? member.destinationCasketId : undefined,
+    );
+    for (const [casketId, asked] of perUnit) {
+      const unit = context.database.storageUnit(accountId, casketId);
+      if (unit === undefined) continue;
+      const room = roomIn(context, unit);
+      if (asked <= room) continue;
+      const label = unit.label || `Storage unit ${casketId}`;
+      const [noun, verb] = [room === 1 ? 'item' : 'items', asked === 1 ? 'was' : 'were'];
+      return `${label} has room for ${room} more ${noun}, and ${asked} ${verb} selected`;
+    }
+  }
+  return null;
+}
+
+/** The first account whose main inventory could not take its members. */
+export function overfilledAccount(
+  { database }: CommandContext,
+  members: readonly MemberInput[],
+): string | undefined {
+  for (const [accountId, asked] of quantitiesBy(members, (member) => member.accountId)) {
+    const taken = database.countMainItems(accountId) + database.reservedMainSlots(accountId);
+    if (taken + asked > mainInventoryCapacity) return accountId;
+  }
+  return undefined;
+}

@@ -1,0 +1,68 @@
+import type { Consent } from '#engine/db/holdings/use-guards.ts';
+import type { PriceChangeParams } from '#engine/db/orders/price-changes.ts';
+import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import type { CommandWork } from '#engine/db/work/command-work.ts';
+import type { CommandPart } from '#engine/db/work/stages.ts';
+import type { WorkSteps } from '#engine/db/work/work-steps.ts';
+import type { EngineContext, ReadsFacade, SettleFacade } from '#engine/kernel/context.ts';
+import type { MutationAnswer } from '#shared/venues/mutation.ts';
+
+/** What commands ask of the storage service. */
+interface Storage {
+  queueStoreStep(
+    accountId: string,
+    localId: string,
+    casketId: string,
+    stepId: string,
+    consent?: readonly Consent[],
+  ): ActionRow;
+  queueRetrieveStep(
+    accountId: string,
+    localId: string,
+    casketId: string,
+    stepId: string,
+    forListing?: boolean,
+  ): ActionRow;
+  send(actionId: string): Promise<{ answer: Promise<MutationAnswer> }>;
+}
+
+/** What commands ask of the market service. */
+export interface Market {
+  queueSellListingStep(
+    accountId: string,
+    localId: string,
+    priceReceiveCents: number,
+    stepId: string,
+  ): ActionRow;
+  queueDelistStep(accountId: string, listingId: string, stepId: string): ActionRow;
+  queuePriceUpdateStep(
+    accountId: string,
+    localId: string,
+    params: PriceChangeParams,
+    stepId: string,
+  ): ActionRow;
+  executeSellListing(actionId: string): Promise<MutationAnswer>;
+  executeDelist(actionId: string): Promise<MutationAnswer>;
+  executePriceUpdate(actionId: string): Promise<MutationAnswer>;
+}
+
+export interface CommandNeighbours {
+  storage: Storage;
+  market: Market;
+  reads: ReadsFacade & { reconsider(accountId: string): void };
+  settle: SettleFacade;
+}
+
+/** What every room of the command service works with. */
+export interface CommandContext extends EngineContext, CommandNeighbours {
+  readonly work: CommandWork;
+  readonly steps: WorkSteps;
+  readonly orders: VenueOrders;
+  /** Has the part advanced at that time, unless an earlier one is set. */
+  wakeAt(part: CommandPart, atMs: number): void;
+}
+
+export function isGcConnected({ ports }: EngineContext, accountId: string): boolean {
+  return ports.gc.connectionStatus(accountId).state === 'CONNECTED';
+}

@@ -1,0 +1,109 @@
+import { isFinalStep } from '#engine/db/schema/alphabets.ts';
+import { isProvenAbsent } from '#engine/db/work/chain-ends.ts';
+import type { CommandMemberRow } from '#engine/db/work/commands.ts';
+import { evidenceGrade } from '#engine/db/work/evidence.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
+import { errorText } from '#shared/errors.ts';
+import { admitHop, type HopParams, isMoveHop } from '../admission/hops.ts';
+import type { CommandContext } from '../context.ts';
+import { hopGate } from './gate.ts';
+import { reflect } from './reflect.ts';
+import { isDue } from './resends.ts';
+import { noteForProof, type StageRound, type StageRun, type Turn } from './round.ts';
+import { sendMove, sendToMarket } from './sends.ts';
+
+/** Does what can be done now for a member at this stage. */
+export async function advanceMember(
+  context: CommandContext,
+  run: StageRun,
+  round: StageRound,
+  member: CommandMemberRow,
+): Promise<void> {
+  const { orders, work, now } = context;
+  const hop = begunHop(context, member, run.stage.ordinal);
+  const action = hop && work.actionOf(hop);
+  if (hop === undefined || action === undefined) return;
+  const turn = { member, hop, action };
+
+  const isAboutListing = hop.kind === 'DELIST' || hop.kind === 'EDIT_PRICE';
+  if (
+    isAboutListing &&
+    !orders.openSteamListingFor(member.account_id, member.local_id) &&
+    work.soldUnder(hop)
+  ) {
+    return work.endBySale(member, now());
+  }
+  if (action.state !== 'READY') {
+    round.inFlight += 1;
+    return noteForProof(context, round, turn);
+  }
+  if (isMoveHop(hop.kind) && settleLateMove(context, turn)) return;
+  if (!isDue(context, action)) return;
+  if (isMoveHop(hop.kind)) await sendMove(context, round, turn);
+  else if (!waitsWithOthers(context, round, hop)) await sendToMarket(context, round, turn);
+}
+
+/** The member's open hop at this ordinal, once it has its action. */
+function begunHop(
+  context: CommandContext,
+  member: CommandMemberRow,
+  ordinal: number,
+): StepRow | undefined {
+  const { database, steps, work, now } = context;
+  const chainNow = () => steps.hopsOf(member.command_id, member.account_id, member.local_id);
+  for (const hop of chainNow()) reflect(context, hop);
+  const chain = chainNow();
+  const hop = chain.find((one) => !isFinalStep(one));
+  if (hop?.ordinal !== ordinal) return undefined;
+  if (hop.action_id !== null) return hop;
+
+  const previous = chain.find((one) => one.ordinal === ordinal - 1);
+  const gate = hopGate(context, member, hop, previous);
+  const end = (write: () => void) =>
+    database.transaction(() => {
+      write();
+      work.settle(member.command_id);
+      return undefined;
+    });
+  switch (gate.kind) {
+    case 'wait':
+      return undefined;
+    case 'sold':
+      return end(() => work.endBySale(member, now()));
+    case 'done':
+      return end(() => steps.settle(hop.id, 'DONE', gate.observationId, now()));
+    case 'ready':
+      try {
+        admitHop(context, hop, member.local_id);
+        return steps.step(hop.id);
+      } catch (error) {
+        return end(() => steps.failHop(hop, errorText(error), now()));
+      }
+  }
+}
+
+/** The game may make a move after a look has shown it unmade. Sending it again would only fail. */
+function settleLateMove(context: CommandContext, { member, hop, action }: Turn): boolean {
+  const { database, steps, now } = context;
+  if (!isProvenAbsent(action)) return false;
+  const item = database.itemByLocalId(member.account_id, member.local_id);
+  const isRetrieval = hop.kind === 'RETRIEVE';
+  const hasArrived = isRetrieval
+    ? item?.location === 'MAIN'
+    : item?.location === 'CASKET' && item.casket_id === steps.params<HopParams>(hop)?.casketId;
+  if (!item || !hasArrived) return false;
+  database.transaction(() => {
+    database.resolveAction(action, item.location_obs, true, now());
+    database.releaseSlot(member.account_id, action.id, isRetrieval);
+    reflect(context, hop);
+  });
+  return true;
+}
+
+/** The market checks a listing only after its budget let it through, so each refusal costs a turn. */
+function waitsWithOthers({ database, now }: CommandContext, round: StageRound, hop: StepRow) {
+  const isStale = round.waiting
+    .list()
+    .some((ref) => evidenceGrade(database, hop.account_id, ref, now()).grade === 'UNKNOWN');
+  return hop.kind === 'LIST' && isStale;
+}

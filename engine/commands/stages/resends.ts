@@ -1,0 +1,28 @@
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import { ownerAttemptCount } from '#engine/db/work/attempts.ts';
+import { isProvenAbsent } from '#engine/db/work/chain-ends.ts';
+import { resendPlan, resendPolicyOf } from '#engine/db/work/resend.ts';
+import type { Stage } from '#engine/db/work/stages.ts';
+import type { CommandContext } from '../context.ts';
+
+/** When the command sends again what was proven absent; never, where another service does that. */
+function resendAtMs({ database }: CommandContext, absent: ActionRow): number {
+  const policy = resendPolicyOf(absent.kind);
+  if (policy.resend !== 'owner') return Number.POSITIVE_INFINITY;
+  const plan = resendPlan(policy, ownerAttemptCount(database, absent.id), absent.updated_at);
+  return plan.kind === 'again' ? Date.parse(plan.retryAt) : Number.POSITIVE_INFINITY;
+}
+
+/** Whether an action that is ready may go out now: for the first time, or again. */
+export function isDue(context: CommandContext, ready: ActionRow): boolean {
+  return !isProvenAbsent(ready) || resendAtMs(context, ready) <= Date.parse(context.now());
+}
+
+/** The times at which something of the stage is to be sent again, the earliest first. */
+export function resendTimesMs(context: CommandContext, stage: Stage): number[] {
+  return context.work
+    .absentActionsOfStage(stage)
+    .map((absent) => resendAtMs(context, absent))
+    .filter(Number.isFinite)
+    .sort((a, b) => a - b);
+}

@@ -1,0 +1,90 @@
+import {
+  mainInventoryRef,
+  marketRef,
+  type SurfaceRef,
+  scopeKey,
+} from '#engine/db/reads/surfaces.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import type { CommandMemberRow } from '#engine/db/work/commands.ts';
+import { actionAnsweredAt, casketRef } from '#engine/db/work/evidence.ts';
+import type { Stage } from '#engine/db/work/stages.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
+import type { HopParams } from '../admission/hops.ts';
+import type { CommandContext } from '../context.ts';
+
+/** One go at a stage of a command. */
+export interface StageRun {
+  stage: Stage;
+  /** A dispatch asks for reads and waits for them. A wake-up only does what can be done now. */
+  mode: 'dispatch' | 'wake-up';
+  /** Aborts when the command is stopped or the engine ends. */
+  signal: AbortSignal;
+}
+
+/** Reads, each once. */
+export class ReadSet {
+  private readonly refs = new Map<string, SurfaceRef>();
+
+  add(...refs: SurfaceRef[]): void {
+    for (const ref of refs) this.refs.set(scopeKey(ref), ref);
+  }
+
+  has(ref: SurfaceRef): boolean {
+    return this.refs.has(scopeKey(ref));
+  }
+
+  list(): SurfaceRef[] {
+    return [...this.refs.values()];
+  }
+
+  /** Answers them, and is empty again. */
+  take(): SurfaceRef[] {
+    const refs = this.list();
+    this.refs.clear();
+    return refs;
+  }
+}
+
+/** What the passes over a stage gather between two proofs. */
+export class StageRound {
+  sent = 0;
+  /** Hops that were found sent and not yet proven. */
+  inFlight = 0;
+  /** End when the game has answered the moves. */
+  readonly answers: Promise<void>[] = [];
+  /** The reads without which a hop cannot be sent. */
+  readonly waiting = new ReadSet();
+  /** The reads that would prove the hops. */
+  readonly proof = new ReadSet();
+  lastAnswerAt = '';
+
+  answeredAt(instant: string): void {
+    if (instant > this.lastAnswerAt) this.lastAnswerAt = instant;
+  }
+}
+
+/** A member's hop whose turn it is, with the action that carries it. */
+export interface Turn {
+  member: CommandMemberRow;
+  hop: StepRow;
+  action: ActionRow;
+}
+
+export function noteForProof(
+  { database, steps }: CommandContext,
+  round: StageRound,
+  { member, hop, action }: Turn,
+): void {
+  round.answeredAt(actionAnsweredAt(database, action));
+  // The hop that stores the item will want to know what room there is.
+  const storesLater = steps.hops(hop).at(-1)?.kind === 'STORE';
+  const next = storesLater && member.destination !== null ? [casketRef(member.destination)] : [];
+  if (hop.kind === 'LIST') {
+    round.proof.add(marketRef);
+  } else if (hop.kind === 'DELIST') {
+    round.proof.add(marketRef, mainInventoryRef, ...next);
+  } else {
+    const casketId = steps.params<HopParams>(hop)?.casketId;
+    if (casketId !== undefined) round.proof.add(mainInventoryRef, casketRef(casketId), ...next);
+  }
+}

@@ -1,0 +1,97 @@
+import { staleCsfloatRead } from '#engine/db/holdings/use-guards.ts';
+import { accountRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import { ObservationRequired } from '#engine/db/work/preconditions.ts';
+import { errorText } from '#shared/errors.ts';
+import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import { type CommandContext, isGcConnected } from '../context.ts';
+import { reflect } from './reflect.ts';
+import { noteForProof, type StageRound, type Turn } from './round.ts';
+
+/** Sends a move and leaves its answer to the round: the next move waits only for its budget. */
+export async function sendMove(
+  context: CommandContext,
+  round: StageRound,
+  turn: Turn,
+): Promise<void> {
+  const { database, storage, now } = context;
+  const { hop, action } = turn;
+  const { account_id: accountId, id } = action;
+  let answer: Promise<MutationAnswer>;
+  try {
+    if (!isGcConnected(context, accountId)) {
+      throw new Error('CS2 is not connected for this account, so nothing was sent');
+    }
+    // A retrieval that was proven absent gave its slot back.
+    if (hop.kind === 'RETRIEVE') database.reserveMainSlot(accountId, id);
+    ({ answer } = await storage.send(id));
+  } catch (error) {
+    const isResting = errorText(error).startsWith('Circuit open');
+    const reason = 'The Game Coordinator stopped answering, so this was not sent';
+    return notSent(context, round, turn, isResting ? new Error(reason) : error);
+  }
+  const heard = answer.then(({ kind }) => {
+    round.answeredAt(now());
+    if (kind !== 'DEFINITIVELY_REJECTED') database.markSlotSubmitted(accountId, id);
+    reflect(context, hop);
+  });
+  // The pass looks at its answers when it ends. Until then a failure must not end the engine.
+  heard.catch(() => {});
+  round.answers.push(heard);
+  round.sent += 1;
+  noteForProof(context, round, turn);
+  reflect(context, hop);
+}
+
+/** Sends a change to the market and waits for its answer. Tells whether it may have taken effect. */
+export async function sendToMarket(
+  context: CommandContext,
+  round: StageRound,
+  turn: Turn,
+): Promise<boolean> {
+  let answer: MutationAnswer;
+  try {
+    answer = await execute(context, turn.action);
+  } catch (error) {
+    notSent(context, round, turn, error);
+    return false;
+  }
+  reflect(context, turn.hop);
+  if (answer.kind === 'DEFINITIVELY_REJECTED') return false;
+  round.sent += 1;
+  noteForProof(context, round, turn);
+  return true;
+}
+
+function execute({ market }: CommandContext, { id, kind }: ActionRow): Promise<MutationAnswer> {
+  if (kind === 'CREATE_SELL_LISTING') return market.executeSellListing(id);
+  if (kind === 'REMOVE_SELL_LISTING') return market.executeDelist(id);
+  return market.executePriceUpdate(id);
+}
+
+/** A hop that lacks only a read waits for it. Every other refusal ends it. */
+function notSent(context: CommandContext, round: StageRound, turn: Turn, error: unknown): void {
+  const { database, steps, work, now } = context;
+  const { hop, action } = turn;
+  const wanted = lackingRead(context, turn, error);
+  if (wanted !== undefined && database.action(action.id)?.state === 'READY') {
+    round.waiting.add(wanted);
+    return;
+  }
+  database.transaction(() => {
+    steps.refuse(action.id, errorText(error), now());
+    work.follow(hop, now());
+  });
+}
+
+function lackingRead(
+  { database, now }: CommandContext,
+  { hop }: Turn,
+  error: unknown,
+): SurfaceRef | undefined {
+  if (error instanceof ObservationRequired) return error.want;
+  if (hop.kind !== 'LIST') return undefined;
+  // Listing many items takes longer than a look at CSFloat stays fresh.
+  const stale = staleCsfloatRead(database, hop.account_id, 'steam-list', now());
+  return stale?.refusal === errorText(error) ? accountRef(stale.surface) : undefined;
+}

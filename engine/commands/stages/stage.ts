@@ -1,0 +1,182 @@
+import { mainInventoryRef, marketRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
+import { casketRef, evidenceGrade } from '#engine/db/work/evidence.ts';
+import type { CommandPart, Stage } from '#engine/db/work/stages.ts';
+import type { ReadRefusal, ReadResult } from '#engine/kernel/context.ts';
+import type { CommandContext } from '../context.ts';
+import { advanceMember } from './member.ts';
+import { reflectOpen } from './reflect.ts';
+import { resendTimesMs } from './resends.ts';
+import { ReadSet, StageRound, type StageRun } from './round.ts';
+
+const STAGE_RUNS = 32;
+const ROUNDS = 24;
+const PAGE = 100;
+/** A hop that lacks a read is tried again so often, whether or not the read came. */
+const LOOK_AGAIN_MS = 30_000;
+
+/** Takes an account's members through one stage after another, as far as they get for now. */
+export async function advanceMembers(
+  context: CommandContext,
+  { commandId, accountId }: CommandPart,
+  mode: StageRun['mode'],
+  signal: AbortSignal,
+): Promise<void> {
+  let last: number | undefined;
+  for (let runs = 0; runs < STAGE_RUNS && !signal.aborted; runs += 1) {
+    const ordinal = context.work.openStage({ commandId, accountId });
+    if (ordinal === undefined || ordinal === last) return;
+    last = ordinal;
+    const run = { stage: { commandId, accountId, ordinal }, mode, signal };
+    await (mode === 'dispatch' ? runStage(context, run) : touchStage(context, run));
+  }
+}
+
+/** Sends, proves and sends again, until the stage is over or only something else can move it. */
+async function runStage(context: CommandContext, run: StageRun): Promise<void> {
+  const { ports, settle, work } = context;
+  const { stage, signal } = run;
+  const asked = new ReadSet();
+  let round = new StageRound();
+  let isProved = false;
+  for (let rounds = 0; rounds < ROUNDS; rounds += 1) {
+    const stale = staleEvidence(context, stage).filter((ref) => !asked.has(ref));
+    const sentBefore = round.sent;
+    if (stale.length > 0) round.waiting.add(...stale);
+    else await passOverStage(context, run, round);
+    if (signal.aborted) return;
+    // A long pass outlives its reads. As long as it gets on, it may have new ones.
+    if (round.sent > sentBefore) asked.take();
+
+    const waiting = round.waiting.take();
+    const owed = waiting.filter((ref) => !asked.has(ref));
+    if (owed.length > 0) {
+      asked.add(...owed);
+      const refusal = await readOwed(context, run, owed);
+      if (refusal !== null) return afterRefusal(context, stage, refusal);
+      settle.settleNow(stage.accountId);
+      continue;
+    }
+    if (waiting.length > 0) lookAgain(context, stage);
+
+    if (round.sent > 0 || (round.inFlight > 0 && !isProved)) {
+      await proveStage(context, run, round);
+      isProved = true;
+    }
+    if (signal.aborted || work.openStage(stage) !== stage.ordinal) return;
+    const [nextMs] = resendTimesMs(context, stage);
+    if (nextMs === undefined) return;
+    const waitMs = nextMs - ports.clock.now().getTime();
+    if (waitMs <= 0 && round.sent === 0 && waiting.length > 0) return;
+    await ports.clock.sleep(Math.max(0, waitMs), signal);
+    if (signal.aborted) return;
+    round = new StageRound();
+  }
+  lookAgain(context, stage);
+}
+
+/** One pass that waits for no read. What it could not do, it has itself woken for. */
+async function touchStage(context: CommandContext, run: StageRun): Promise<void> {
+  const { stage, signal } = run;
+  const round = new StageRound();
+  await passOverStage(context, run, round);
+  if (signal.aborted) return;
+  const nowMs = context.ports.clock.now().getTime();
+  const waiting = round.waiting.take();
+  // Nobody looks into a storage unit unasked. Each read wakes us, so a recent one has to do.
+  const startedAfter = new Date(nowMs - LOOK_AGAIN_MS).toISOString();
+  for (const ref of waiting) {
+    context.reads.want(stage.accountId, { ref, startedAfter, priority: 'work' });
+  }
+  if (waiting.length > 0) lookAgain(context, stage);
+  const nextMs = resendTimesMs(context, stage).find((atMs) => atMs > nowMs);
+  if (nextMs !== undefined) context.wakeAt(stage, nextMs);
+}
+
+function lookAgain(context: CommandContext, stage: Stage): void {
+  context.wakeAt(stage, context.ports.clock.now().getTime() + LOOK_AGAIN_MS);
+}
+
+/** A session that comes back has everything read by itself, and that wakes the command. */
+function afterRefusal(context: CommandContext, stage: Stage, { reason }: ReadRefusal): void {
+  if (reason === 'breaker' || reason === 'incomplete') lookAgain(context, stage);
+}
+
+/** The looks that the moves of a stage will ask for, and that are too old. */
+function staleEvidence({ database, work, now }: CommandContext, stage: Stage): SurfaceRef[] {
+  const units = work.unitsOfStage(stage);
+  if (units.length === 0) return [];
+  return [mainInventoryRef, ...units.map(casketRef)].filter(
+    (ref) => evidenceGrade(database, stage.accountId, ref, now(), true).grade === 'UNKNOWN',
+  );
+}
+
+/** Gives each member its turn, under the account's lock, and waits for the answers to its moves. */
+async function passOverStage(
+  context: CommandContext,
+  run: StageRun,
+  round: StageRound,
+): Promise<void> {
+  const { locks, ports, work } = context;
+  const { stage, signal } = run;
+  const ableOnly = run.mode === 'wake-up';
+  const page = (after: string, limit = PAGE) =>
+    signal.aborted ? [] : work.membersOfStage(stage, { after, limit, ableOnly });
+  // Most wake-ups find nothing to do, and need not queue behind another command for that.
+  if (page('', 1).length === 0) return;
+  await locks.run(stage.accountId, async () => {
+    try {
+      for (let after = ''; ; ) {
+        const members = page(after);
+        for (const member of members) {
+          if (signal.aborted) return;
+          await advanceMember(context, run, round, member);
+          after = member.local_id;
+        }
+        if (members.length < PAGE) return;
+        await ports.clock.sleep(0, signal);
+      }
+    } finally {
+      await Promise.allSettled(round.answers);
+    }
+  });
+  await Promise.all(round.answers);
+}
+
+function read(
+  { reads, now }: CommandContext,
+  { stage, signal }: StageRun,
+  ref: SurfaceRef,
+): Promise<ReadResult> {
+  return reads.need(stage.accountId, { ref, startedAfter: now(), priority: 'work' }, signal);
+}
+
+async function readOwed(
+  context: CommandContext,
+  run: StageRun,
+  refs: readonly SurfaceRef[],
+): Promise<ReadRefusal | null> {
+  for (const ref of refs) {
+    const result = await read(context, run, ref);
+    if (result.kind === 'refused') return result;
+  }
+  return null;
+}
+
+/** Has read what shows whether the round's hops took effect. Their owners judge them. */
+async function proveStage(
+  context: CommandContext,
+  run: StageRun,
+  round: StageRound,
+): Promise<void> {
+  const { accountId } = run.stage;
+  // Only a read begun after an answer can prove a change absent.
+  if (round.lastAnswerAt >= context.now()) await context.ports.clock.sleep(1, run.signal);
+  // The market first: where an item is counts only when seen after its listing was missed.
+  const refs = new ReadSet();
+  if (round.proof.has(marketRef)) refs.add(marketRef);
+  refs.add(...round.proof.list());
+  for (const ref of refs.list()) await read(context, run, ref);
+  if (run.signal.aborted) return;
+  context.settle.settleNow(accountId);
+  reflectOpen(context, accountId);
+}

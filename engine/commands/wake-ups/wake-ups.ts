@@ -1,0 +1,114 @@
+import type { CommandPart } from '#engine/db/work/stages.ts';
+import { maskSecrets } from '#shared/secrets.ts';
+import type { CommandContext } from '../context.ts';
+import { runAdvance, runDispatch } from '../stages/dispatch.ts';
+import { reflectOpen } from '../stages/reflect.ts';
+import { Alarms } from './alarms.ts';
+import { InFlight } from './in-flight.ts';
+
+const RESUMED_AT_MOST = 50;
+
+/** Decides when a command is carried on. No two pieces of work ever run for the same command. */
+export class WakeUps {
+  readonly inFlight = new InFlight((commandId) => this.afterWork(commandId));
+  /** The accounts for which a command was woken while work for it ran. */
+  private readonly rewake = new Map<string, Set<string>>();
+  private readonly alarms: Alarms;
+
+  constructor(private readonly context: CommandContext) {
+    this.alarms = new Alarms(context.ports.clock);
+  }
+
+  /** Runs work that nobody waits for. When it fails, the command says why. */
+  start(commandId: string, work: (signal: AbortSignal) => Promise<void>): void {
+    const noted = async (signal: AbortSignal) => {
+      try {
+        await work(signal);
+      } catch (error) {
+        // What was stopped stays stopped, and what the engine's end cut short is resumed.
+        if (signal.aborted) return;
+        this.context.database.setCommandState(commandId, 'PARTIAL', maskSecrets(String(error)));
+      }
+    };
+    this.inFlight.track(commandId, noted).catch(() => {});
+  }
+
+  /** Something new was seen of the account. */
+  advanceSteps(accountId: string): void {
+    reflectOpen(this.context, accountId);
+    for (const commandId of this.context.work.advanceable(accountId)) {
+      this.advanceCommand(commandId, [accountId]);
+    }
+  }
+
+  wakeAt({ commandId, accountId }: CommandPart, atMs: number): void {
+    this.alarms.set(`${commandId} ${accountId}`, atMs, () => this.wake(commandId, [accountId]));
+  }
+
+  /** Takes up the account's commands where the record says they stood, and answers which. */
+  async resume(accountId: string): Promise<string[]> {
+    const { work } = this.context;
+    const taken: string[] = [];
+    for (const commandId of work.resumable(accountId, RESUMED_AT_MOST)) {
+      if (this.inFlight.has(commandId)) {
+        this.resumeLater({ commandId, accountId }).catch(() => {});
+      } else {
+        this.dispatchAgain({ commandId, accountId });
+        taken.push(commandId);
+      }
+    }
+    // No timer outlives a restart: each of the others sets its own again.
+    for (const commandId of work.advanceable(accountId)) {
+      if (this.inFlight.has(commandId)) continue;
+      this.advanceCommand(commandId, [accountId]);
+      taken.push(commandId);
+    }
+    await Promise.all(taken.map((commandId) => this.inFlight.settled(commandId)));
+    return taken;
+  }
+
+  stop(): void {
+    this.inFlight.stop();
+    this.alarms.stop();
+  }
+
+  private dispatchAgain({ commandId, accountId }: CommandPart): void {
+    const { context } = this;
+    context.database.addEvent(accountId, 'command-resumed', { commandId }, context.now());
+    this.start(commandId, (signal) => runDispatch(context, commandId, signal));
+  }
+
+  /** The running dispatch may have found this account away, and only a dispatch admits members. */
+  private async resumeLater(part: CommandPart): Promise<void> {
+    const { commandId, accountId } = part;
+    await this.inFlight.settled(commandId);
+    const waiting = this.context.work.preparedMembers(commandId, accountId, '', 1);
+    if (waiting.length > 0) this.dispatchAgain(part);
+  }
+
+  private advanceCommand(commandId: string, accountIds: readonly string[]): void {
+    if (this.inFlight.has(commandId)) {
+      this.rewake.set(commandId, new Set([...(this.rewake.get(commandId) ?? []), ...accountIds]));
+    } else if (accountIds.length > 0) {
+      this.start(commandId, (signal) => runAdvance(this.context, commandId, accountIds, signal));
+    }
+  }
+
+  private wake(commandId: string, accountIds: readonly string[]): void {
+    const { context } = this;
+    for (const accountId of accountIds) reflectOpen(context, accountId);
+    this.advanceCommand(
+      commandId,
+      accountIds.filter((accountId) => context.work.advanceable(accountId).includes(commandId)),
+    );
+  }
+
+  private afterWork(commandId: string): void {
+    const { reads, work } = this.context;
+    const woken = [...(this.rewake.get(commandId) ?? [])];
+    this.rewake.delete(commandId);
+    this.wake(commandId, woken);
+    // The reads that prove its moves are the scheduler's again.
+    for (const accountId of work.accounts(commandId)) reads.reconsider(accountId);
+  }
+}
