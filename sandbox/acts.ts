@@ -1,5 +1,6 @@
 import type { SteamItem } from './steam/items.ts';
 import { marketActs } from './steam/market/acts.ts';
+import { tradeActs } from './steam/trades/acts.ts';
 import type { WebFault } from './web/simulated-web.ts';
 import type { SandboxWorld } from './world.ts';
 
@@ -12,6 +13,7 @@ export function actsOf(world: SandboxWorld) {
     give: (accountName: string, item: SteamItem) => steam.give(accountName, item),
     take: (accountName: string, itemId: string) => steam.take(accountName, itemId),
     ...marketActs(world.market, web),
+    ...tradeActs(world.trades),
   };
 }
 

@@ -3,6 +3,9 @@ import type { SteamAccount } from './steam/accounts.ts';
 import { SimulatedMarket } from './steam/market/market.ts';
 import { marketRoutes } from './steam/market/routes.ts';
 import { emptyMarket, type MarketState } from './steam/market/state.ts';
+import { tradeRoutes } from './steam/trades/routes.ts';
+import { emptyTrades, type TradesState } from './steam/trades/state.ts';
+import { SimulatedTrades } from './steam/trades/trades.ts';
 import { SteamWorld } from './steam/world.ts';
 import { SimulatedWeb } from './web/simulated-web.ts';
 
@@ -10,6 +13,7 @@ import { SimulatedWeb } from './web/simulated-web.ts';
 export interface WorldState {
   accounts: SteamAccount[];
   market: MarketState;
+  trades: TradesState;
 }
 
 /** A world in which these accounts have done nothing yet. */
@@ -17,6 +21,7 @@ export function newWorldState(accounts: SteamAccount[]): WorldState {
   return {
     accounts,
     market: emptyMarket(),
+    trades: emptyTrades(),
   };
 }
 
@@ -25,6 +30,7 @@ export class SandboxWorld {
   readonly steam: SteamWorld;
   readonly web: SimulatedWeb;
   readonly market: SimulatedMarket;
+  readonly trades: SimulatedTrades;
 
   constructor(
     readonly clock: Clock,
@@ -34,5 +40,7 @@ export class SandboxWorld {
     this.web = new SimulatedWeb(clock, () => this.steam.online);
     this.market = new SimulatedMarket(this.steam, state.market);
     this.web.mount(...marketRoutes(this.market));
+    this.trades = new SimulatedTrades(this.steam, state.trades);
+    this.web.mount(...tradeRoutes(this.trades));
   }
 }

@@ -3,7 +3,7 @@
  * ".example" can never be registered, so until one is set here no stranger can answer for them.
  */
 export const CATALOGUE_HOST = 'api.kestrova.example';
-const DOWNLOAD_HOST = 'download.kestrova.example';
+export const DOWNLOAD_HOST = 'download.kestrova.example';
 export const MEMBER_ORIGIN = 'https://www.kestrova.example';
 
 export const RELEASE_POLICY_URL = `https://${DOWNLOAD_HOST}/desktop-policy.json`;
@@ -12,3 +12,4 @@ const CSFLOAT_HOST = 'csfloat.com';
 export const CSFLOAT_SCHEMA_URL = `https://${CSFLOAT_HOST}/api/v1/schema`;
 
 export const STEAM_MARKET_HOST = 'steamcommunity.com';
+export const STEAM_API_HOST = 'api.steampowered.com';

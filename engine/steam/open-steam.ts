@@ -11,6 +11,7 @@ import { PersonaReader } from './session/personas.ts';
 import { SavedSignIns } from './session/saved-sign-ins.ts';
 import { SteamSignIn } from './session/sign-in.ts';
 import { SignedInWeb } from './session/signed-in-web.ts';
+import { TradeClient } from './trades/client.ts';
 
 /** Where the clients of Steam come from: the real libraries, or a simulated Steam. */
 export interface SteamLibraries {
@@ -19,7 +20,7 @@ export interface SteamLibraries {
   openCoordinatorClient: OpenCoordinatorClient;
 }
 
-type SteamPorts = Pick<EnginePorts, 'auth' | 'gc' | 'market' | 'persona'>;
+type SteamPorts = Pick<EnginePorts, 'auth' | 'gc' | 'market' | 'trade' | 'persona'>;
 
 /** Builds everything that reaches Steam over one client for each account. */
 export function openSteam(
@@ -37,6 +38,7 @@ export function openSteam(
       auth,
       gc: new GameCoordinatorClient(pool, libraries.openCoordinatorClient, clock),
       market: new MarketClient(web, clock),
+      trade: new TradeClient(web),
       persona: new PersonaReader(pool),
     },
     close: () => pool.closeAll(),

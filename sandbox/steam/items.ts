@@ -1,4 +1,7 @@
 export const STORAGE_UNIT = 1201;
+const UNTRADABLE = 2;
+export const TRADABLE_AFTER = 75;
+export const TRADE_PROTECTED = 312;
 const CONTAINED_COUNT = 270;
 const CASKET_ID_LOW = 272;
 const CASKET_ID_HIGH = 273;
@@ -45,6 +48,19 @@ export const float = (value: number): string => {
   bytes.writeFloatLE(value);
   return bytes.toString('hex');
 };
+
+export function isNeverTradable({ defIndex, attributes }: SteamItem): boolean {
+  return defIndex === STORAGE_UNIT || UNTRADABLE in attributes;
+}
+
+/** Whether the item may be traded or sold at that moment. */
+export function isFreeItem(item: SteamItem, nowMs: number): boolean {
+  const hasEnded = (lock: number) => {
+    const until = item.attributes[lock];
+    return until === undefined || Buffer.from(until, 'hex').readUInt32LE() * 1000 <= nowMs;
+  };
+  return !isNeverTradable(item) && hasEnded(TRADABLE_AFTER) && hasEnded(TRADE_PROTECTED);
+}
 
 /** How many items lie in a storage unit. */
 export function containedIn(items: readonly SteamItem[], casketId: string): number {

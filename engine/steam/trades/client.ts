@@ -1,0 +1,265 @@
+import { parseJson } from '#engine/db/stored-json.ts';
+import type { TradePort, WebSession } from '#engine/kernel/ports.ts';
+import type { WebResponse } from '#engine/kernel/web.ts';
+import { STEAM_API_HOST, STEAM_MARKET_HOST } from '#shared/hosts.ts';
+import { accountIdFromSteamId64, steamId64FromAccountId } from '#shared/steam-id.ts';
+import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import type {
+  HoldDurations,
+  OfferRequest,
+  TradeHistoryPage,
+  TradeHistoryRequest,
+  TradeInventoryPage,
+  TradeOffersPage,
+  TradeUrl,
+} from '#shared/venues/steam-trades.ts';
+import { type SignedInWeb, STEAM_USER_AGENT, sendsToLogin } from '../session/signed-in-web.ts';
+import { classifyOfferAnswer, type OfferOperation } from './offer-answers.ts';
+import {
+  CS2_APP_ID,
+  CS2_CONTEXT_ID,
+  isDigits,
+  readHistoryPage,
+  readHoldDurations,
+  readInventoryPage,
+  readOffersPage,
+} from './records.ts';
+
+const ORIGIN = `https://${STEAM_MARKET_HOST}`;
+const timeoutMs = 30_000;
+const MOST_REQUESTS_OF_A_READ = 6;
+const INVENTORY_PAGE_SIZE = 2000;
+const MOST_ASSETS_OF_AN_OFFER = 200;
+const MOST_TRADES_OF_A_PAGE = 500;
+
+const STEAM_ID64 = /^\d{17}$/;
+const TRADE_TOKEN = /^[\w-]+$/;
+const TRADE_URL = /https:\/\/([\w.-]+)\/tradeoffer\/new\/?\?partner=(\d+)&token=([\w-]+)/g;
+
+/**
+ * Steam's trade offers, over the Community and the Web API. Addresses carry access tokens here, so
+ * no failure repeats one.
+ */
+export class TradeClient implements TradePort {
+  constructor(private readonly web: SignedInWeb) {}
+
+  async getMyTradeUrl(accountId: string): Promise<TradeUrl> {
+    const { steamId64 } = await this.web.session(accountId);
+    const path = `/profiles/${steamId64}/tradeoffers/privacy`;
+    const page = await this.readPage(accountId, path, 'Trade URL');
+    const links = page.replaceAll('&amp;', '&').matchAll(TRADE_URL);
+    for (const [, host, partnerAccountId = '', token = ''] of links) {
+      if (host === STEAM_MARKET_HOST && steamId64FromAccountId(partnerAccountId) === steamId64) {
+        return { partnerAccountId, steamId64, token };
+      }
+    }
+    throw new Error('Trade URL is absent or belongs to another account');
+  }
+
+  async getHoldDurations(
+    accountId: string,
+    partnerSteamId64: string,
+    partnerToken: string,
+  ): Promise<HoldDurations> {
+    const partner = { steamid_target: partnerSteamId64, trade_offer_access_token: partnerToken };
+    return readHoldDurations(await this.askApi(accountId, 'GetTradeHoldDurations/v1', partner));
+  }
+
+  async getTradeInventoryPage(accountId: string, cursor?: string): Promise<TradeInventoryPage> {
+    const { steamId64 } = await this.web.session(accountId);
+    const query = new URLSearchParams({
+      l: 'english',
+      count: String(INVENTORY_PAGE_SIZE),
+      ...(cursor !== undefined && { start_assetid: cursor }),
+    });
+    const path = `/inventory/${steamId64}/${CS2_APP_ID}/${CS2_CONTEXT_ID}?${query}`;
+    const page = await this.readPage(accountId, path, 'Trade inventory');
+    return readInventoryPage(parseJson(page), cursor);
+  }
+
+  async getTradeOffersPage(accountId: string, cursor = 0): Promise<TradeOffersPage> {
+    const body = await this.askApi(accountId, 'GetTradeOffers/v1', {
+      get_sent_offers: '1',
+      get_received_offers: '1',
+      active_only: '0',
+      get_descriptions: '1',
+      cursor: String(cursor),
+    });
+    return readOffersPage(body);
+  }
+
+  async getTradeHistoryPage(
+    accountId: string,
+    { afterTimeSeconds, afterTradeId, maxTrades }: TradeHistoryRequest,
+  ): Promise<TradeHistoryPage> {
+    if (!Number.isInteger(maxTrades) || maxTrades < 1 || maxTrades > MOST_TRADES_OF_A_PAGE) {
+      throw new Error(`maxTrades must be between 1 and ${MOST_TRADES_OF_A_PAGE}`);
+    }
+    const isFirstPage = afterTradeId === '' && afterTimeSeconds === 0;
+    const body = await this.askApi(accountId, 'GetTradeHistory/v1', {
+      max_trades: String(maxTrades),
+      ...(!isFirstPage && {
+        start_after_time: String(afterTimeSeconds),
+        start_after_tradeid: afterTradeId,
+      }),
+      get_descriptions: '1',
+      include_failed: '1',
+      include_total: '1',
+    });
+    return readHistoryPage(body, isFirstPage);
+  }
+
+  async sendOffer(accountId: string, request: OfferRequest): Promise<MutationAnswer> {
+    if (!isSendable(request)) throw new Error('Invalid transfer assets or destination');
+    const { give, message, partnerSteamId64, token } = request;
+    const query = `partner=${accountIdFromSteamId64(partnerSteamId64)}&token=${token}`;
+    const assets = give.map(({ appId, contextId, quantity, assetId }) => ({
+      appid: appId,
+      contextid: contextId,
+      amount: quantity,
+      assetid: assetId,
+    }));
+    return this.change(accountId, 'send', '/tradeoffer/new/', `?${query}`, {
+      serverid: '1',
+      partner: partnerSteamId64,
+      tradeoffermessage: message,
+      json_tradeoffer: JSON.stringify({
+        newversion: true,
+        version: 2,
+        me: { assets, currency: [], ready: false },
+        them: { assets: [], currency: [], ready: false },
+      }),
+      captcha: '',
+      trade_offer_create_params: JSON.stringify({ trade_offer_access_token: token }),
+    });
+  }
+
+  async acceptOffer(
+    accountId: string,
+    offerId: string,
+    partnerSteamId64: string,
+  ): Promise<MutationAnswer> {
+    if (!isDigits(offerId) || !STEAM_ID64.test(partnerSteamId64)) {
+      throw new Error('Invalid trade accept identifiers');
+    }
+    const form = { serverid: '1', tradeofferid: offerId, partner: partnerSteamId64, captcha: '' };
+    return this.change(accountId, 'accept', `/tradeoffer/${offerId}/`, '', form);
+  }
+
+  async cancelOffer(accountId: string, offerId: string): Promise<MutationAnswer> {
+    if (!isDigits(offerId)) throw new Error('Invalid trade offer identifier');
+    return this.change(accountId, 'cancel', `/tradeoffer/${offerId}/`, '', {});
+  }
+
+  /** Posts the form of an offer's page to the address of that operation, which lies below it. */
+  private async change(
+    accountId: string,
+    operation: OfferOperation,
+    page: string,
+    query: string,
+    form: Record<string, string>,
+  ): Promise<MutationAnswer> {
+    try {
+      const session = await this.web.session(accountId);
+      const { status, body } = await this.web.post(session, {
+        url: `${ORIGIN}${page}${operation}${query}`,
+        headers: {
+          ...comingFrom(`${page}${query}`),
+          'Content-Type': 'application/x-www-form-urlencoded; charset=UTF-8',
+        },
+        body: String(new URLSearchParams({ ...form, sessionid: session.sessionId })),
+        timeoutMs,
+        redirect: 'error',
+      });
+      return classifyOfferAnswer(operation, status, parseJson(body));
+    } catch {
+      const raw = { operation, error: 'trade-transport-failed' };
+      return { kind: 'AMBIGUOUS', cause: 'transport', raw };
+    }
+  }
+
+  private async readPage(accountId: string, path: string, what: string): Promise<string> {
+    const headers = comingFrom('/my/tradeoffers/');
+    const response = await this.web.read(accountId, (session) =>
+      this.web.getPage(session, { url: `${ORIGIN}${path}`, headers, timeoutMs, checkRedirect }),
+    );
+    if (sendsToLogin(response)) {
+      throw new Error(
+        'Steam Community sent a trade read to sign-in; the web session was not accepted',
+      );
+    }
+    return bodyOf(response, `${what} read`);
+  }
+
+  private async askApi(
+    accountId: string,
+    method: string,
+    parameters: Record<string, string>,
+  ): Promise<unknown> {
+    const response = await this.web.read(accountId, (session) => {
+      const query = new URLSearchParams({ access_token: accessTokenOf(session), ...parameters });
+      return this.web
+        .send({
+          method: 'GET',
+          url: `https://${STEAM_API_HOST}/IEconService/${method}/?${query}`,
+          headers: { Accept: 'application/json', 'User-Agent': STEAM_USER_AGENT },
+          timeoutMs,
+          redirect: 'follow',
+        })
+        .catch(() => {
+          throw new Error(`${method} transport failed`);
+        });
+    });
+    const body = bodyOf(response, method);
+    try {
+      return body.trim() === '' ? null : JSON.parse(body);
+    } catch {
+      throw new Error(`${method} returned a malformed body`);
+    }
+  }
+}
+
+function comingFrom(path: string): Record<string, string> {
+  return { Origin: ORIGIN, Referer: `${ORIGIN}${path}` };
+}
+
+function bodyOf({ status, body }: WebResponse, request: string): string {
+  if (status < 200 || status > 299) throw new Error(`${request} failed: HTTP ${status}`);
+  return body;
+}
+
+function checkRedirect(target: URL, asked: readonly URL[]): void {
+  if (target.origin !== ORIGIN) {
+    throw new Error('Steam Community redirected a trade read off the Community');
+  }
+  if (asked.length < MOST_REQUESTS_OF_A_READ) return;
+  const paths = [...asked, target].map(({ pathname }) => pathname).join(' → ');
+  throw new Error(`Steam Community redirected a trade read too many times (${paths})`);
+}
+
+/** The Web API takes the token that the Community keeps in a cookie, behind the SteamID64. */
+function accessTokenOf({ cookies }: WebSession): string {
+  const name = /^\s*steamLoginSecure\s*=([^;]*)/;
+  const value = cookies.map((cookie) => name.exec(cookie)?.[1]).find((one) => one !== undefined);
+  const token = decodeURIComponent(value?.trim() ?? '').replace(/^.*?\|\|/, '');
+  if (!token.includes('.')) throw new Error('No steamLoginSecure access token in the web session');
+  return token;
+}
+
+function isSendable({ give, partnerSteamId64, token }: OfferRequest): boolean {
+  return (
+    STEAM_ID64.test(partnerSteamId64) &&
+    TRADE_TOKEN.test(token) &&
+    give.length >= 1 &&
+    give.length <= MOST_ASSETS_OF_AN_OFFER &&
+    new Set(give.map(({ assetId }) => assetId)).size === give.length &&
+    give.every(
+      ({ appId, contextId, assetId, quantity }) =>
+        appId === CS2_APP_ID &&
+        contextId === CS2_CONTEXT_ID &&
+        isDigits(assetId) &&
+        Number.isSafeInteger(quantity) &&
+        quantity >= 1,
+    )
+  );
+}

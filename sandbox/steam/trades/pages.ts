@@ -1,0 +1,188 @@
+import { createHash } from 'node:crypto';
+import { accountIdFromSteamId64 } from '#shared/steam-id.ts';
+import type { SteamAccount } from '../accounts.ts';
+import { isFreeItem, isNeverTradable, type SteamItem } from '../items.ts';
+import { marketNameOf } from '../market/names.ts';
+import { type Exchange, isLive, type Offer, type Trade } from './state.ts';
+import { OFFER_LASTS_MS, type SimulatedTrades } from './trades.ts';
+
+// What Steam answers about trades, in its own shapes. It leaves out every list that is empty.
+
+const OFFERS_OF_A_PAGE = 100;
+const BY_PHONE = 2;
+
+const seconds = (ms: number) => Math.floor(ms / 1000);
+const unlessEmpty = <Row>(name: string, rows: Row[]) => rows.length > 0 && { [name]: rows };
+
+/** The assets of one answer, and the descriptions that go with them. */
+class Descriptions {
+  private readonly byKey = new Map<string, object>();
+
+  /** The Community writes its flags as numbers, the Web API as booleans. */
+  constructor(
+    private readonly nowMs: number,
+    private readonly flag: NumberConstructor | BooleanConstructor,
+  ) {}
+
+  asset(item: SteamItem) {
+    const name = marketNameOf(item);
+    const isFree = isFreeItem(item, this.nowMs);
+    const isMarketable = !isNeverTradable(item);
+    const classid = String(createHash('sha1').update(name).digest().readUInt32BE());
+    const instanceid = isFree ? '0' : isMarketable ? '302028390' : '188530139';
+    this.byKey.set(`${classid}_${instanceid}`, {
+      appid: 730,
+      classid,
+      instanceid,
+      name,
+      market_name: name,
+      market_hash_name: name,
+      tradable: this.flag(isFree),
+      marketable: this.flag(isMarketable),
+      market_tradable_restriction: 7,
+    });
+    return { appid: 730, contextid: '2', assetid: item.id, classid, instanceid, amount: '1' };
+  }
+
+  get listed() {
+    return unlessEmpty('descriptions', [...this.byKey.values()]);
+  }
+}
+
+export function tradeLinkPage(trades: SimulatedTrades, { steamId64 }: SteamAccount): string {
+  const query = `partner=${accountIdFromSteamId64(steamId64)}&amp;token=${trades.trader(steamId64).token}`;
+  return `<input class="trade_offer_access_url" id="trade_offer_access_url" value="https://steamcommunity.com/tradeoffer/new/?${query}" readonly>`;
+}
+
+export function inventoryPage(
+  trades: SimulatedTrades,
+  { items }: SteamAccount,
+  query: URLSearchParams,
+): object {
+  const held = items.filter(({ casketId }) => casketId === null).reverse();
+  const start = held.findIndex(({ id }) => id === query.get('start_assetid')) + 1;
+  const shown = held.slice(start, start + Number(query.get('count') ?? 75));
+  const descriptions = new Descriptions(trades.nowMs(), Number);
+  const assets = shown.map((item) => descriptions.asset(item));
+  return {
+    ...unlessEmpty('assets', assets),
+    ...descriptions.listed,
+    ...(start + shown.length < held.length && { more_items: 1, last_assetid: shown.at(-1)?.id }),
+    total_inventory_count: held.length,
+    success: 1,
+    rwgrsn: -2,
+  };
+}
+
+function sidesOf(exchange: Exchange, steamId64: string) {
+  const { senderId, recipientId, senderGives, recipientGives } = exchange;
+  return senderId === steamId64
+    ? { otherId: recipientId, given: senderGives, received: recipientGives }
+    : { otherId: senderId, given: recipientGives, received: senderGives };
+}
+
+export function offersPage(
+  trades: SimulatedTrades,
+  { steamId64 }: SteamAccount,
+  query: URLSearchParams,
+): object {
+  const all = trades.offers(steamId64).reverse();
+  const start = Number(query.get('cursor') ?? 0);
+  const end = start + OFFERS_OF_A_PAGE;
+  const descriptions = new Descriptions(trades.nowMs(), Boolean);
+  const rowOf = (offer: Offer) => {
+    const { otherId, given, received } = sidesOf(offer, steamId64);
+    const trade = offer.tradeId && trades.state.trades.find(({ id }) => id === offer.tradeId);
+    const { escrowEndMs = null, settlesMs = null } = trade || {};
+    const assets = (items: SteamItem[], ownerId: string) =>
+      items.map((item) => ({
+        ...descriptions.asset(item),
+        missing: !isLive(offer) && (offer.tradeId !== null || !trades.canGive(ownerId, item.id)),
+      }));
+    return {
+      tradeofferid: offer.id,
+      accountid_other: Number(accountIdFromSteamId64(otherId)),
+      message: offer.message,
+      expiration_time: seconds(offer.createdMs + OFFER_LASTS_MS),
+      trade_offer_state: offer.state,
+      ...unlessEmpty('items_to_give', assets(given, steamId64)),
+      ...unlessEmpty('items_to_receive', assets(received, otherId)),
+      is_our_offer: offer.senderId === steamId64,
+      time_created: seconds(offer.createdMs),
+      time_updated: seconds(offer.updatedMs),
+      ...(offer.tradeId !== null && { tradeid: offer.tradeId }),
+      from_real_time_trade: false,
+      escrow_end_date: seconds(escrowEndMs ?? 0),
+      confirmation_method: given.length > 0 && trades.trader(steamId64).confirms ? BY_PHONE : 0,
+      ...(settlesMs !== null && { settlement_date: seconds(settlesMs) }),
+    };
+  };
+  const rows = all.slice(start, end).map(rowOf);
+  const bucket = (isOurs: boolean) => rows.filter((row) => row.is_our_offer === isOurs);
+  return {
+    response: {
+      ...unlessEmpty('trade_offers_sent', bucket(true)),
+      ...unlessEmpty('trade_offers_received', bucket(false)),
+      ...descriptions.listed,
+      next_cursor: end < all.length ? end : 0,
+    },
+  };
+}
+
+export function historyPage(
+  trades: SimulatedTrades,
+  { steamId64 }: SteamAccount,
+  query: URLSearchParams,
+): object {
+  const all = trades.history(steamId64);
+  const start = all.findIndex(({ id }) => id === query.get('start_after_tradeid')) + 1;
+  const end = start + Number(query.get('max_trades'));
+  const descriptions = new Descriptions(trades.nowMs(), Boolean);
+  const rowOf = (trade: Trade) => {
+    const { otherId, given, received } = sidesOf(trade, steamId64);
+    const assets = (items: SteamItem[]) =>
+      items.map((item) => ({
+        ...descriptions.asset(item),
+        ...(item.id in trade.newIds && { new_assetid: trade.newIds[item.id], new_contextid: '2' }),
+      }));
+    return {
+      tradeid: trade.id,
+      steamid_other: otherId,
+      time_init: seconds(trade.initiatedMs),
+      ...(trade.escrowEndMs !== null && { time_escrow_end: seconds(trade.escrowEndMs) }),
+      status: trade.status,
+      ...unlessEmpty('assets_given', assets(given)),
+      ...unlessEmpty('assets_received', assets(received)),
+      ...(trade.modifiedMs !== null && { time_mod: seconds(trade.modifiedMs) }),
+      ...(trade.settlesMs !== null && { time_settlement: seconds(trade.settlesMs) }),
+    };
+  };
+  const rows = all.slice(start, end).map(rowOf);
+  return {
+    response: {
+      total_trades: all.length,
+      more: end < all.length,
+      ...unlessEmpty('trades', rows),
+      ...descriptions.listed,
+    },
+  };
+}
+
+/** Without the partner's token Steam says nothing of them. */
+export function holdsPage(
+  trades: SimulatedTrades,
+  { steamId64 }: SteamAccount,
+  query: URLSearchParams,
+): object {
+  const partner = trades.trader(query.get('steamid_target') ?? '');
+  if (partner.token !== query.get('trade_offer_access_token')) return { response: {} };
+  const own = trades.trader(steamId64);
+  const held = (holdSeconds: number) => ({ escrow_end_duration_seconds: holdSeconds });
+  return {
+    response: {
+      my_escrow: held(own.holdSeconds),
+      their_escrow: held(partner.holdSeconds),
+      both_escrow: held(Math.max(own.holdSeconds, partner.holdSeconds)),
+    },
+  };
+}
