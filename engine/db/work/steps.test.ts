@@ -84,7 +84,7 @@ test('a command is not complete before its second account has begun', () => {
 
   setCommandMember(record, 'c1', 'ben', 'm4', { state: 'REJECTED' });
   work.mirror(move.id, now());
-  expect(command(record, 'c1')?.state).toBe('COMPLETE');
+  expect(command(record, 'c1')?.state).toBe('PARTIAL');
 });
 
 test('a stopped command stays stopped', () => {
