@@ -1,0 +1,185 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { TradePort } from '#engine/kernel/ports.ts';
+import { EngineRig } from '#sandbox/engine-rig.ts';
+import { steamAccount } from '#sandbox/steam/accounts.ts';
+import { STORAGE_UNIT, steamItem } from '#sandbox/steam/items.ts';
+import { STRANGER } from '#sandbox/steam/trades/trades.ts';
+import { json, page, redirect } from '#sandbox/web/simulated-web.ts';
+import type { OfferRequest } from '#shared/venues/steam-trades.ts';
+import { classifyOfferAnswer } from './offer-answers.ts';
+import { readHistoryPage, readInventoryPage, readOffersPage } from './records.ts';
+
+let rig: EngineRig;
+let trade: TradePort;
+
+beforeEach(async () => {
+  const items = [steamItem('5', 7), steamItem('6', STORAGE_UNIT)];
+  rig = new EngineRig([steamAccount('ada', 1, { items })]);
+  trade = rig.engine.context.ports.trade;
+  await rig.during(rig.engine.context.ports.auth.refreshSession('ada'));
+});
+afterEach(() => rig.close());
+
+const asset = (assetId: string, quantity = 1) => ({
+  appId: 730,
+  contextId: '2',
+  assetId,
+  quantity,
+});
+const offer = (rest: Partial<OfferRequest> = {}): OfferRequest => ({
+  give: [asset('5')],
+  message: 'Für dich & mich',
+  partnerSteamId64: STRANGER,
+  token: rig.world.trades.trader(STRANGER).token,
+  ...rest,
+});
+
+const said = (code: string) => ({ strError: `There was an error. ${code} ` });
+
+test.each([
+  ['send', 500, said('(26)'), 'DEFINITIVELY_REJECTED trade-rejected-26'],
+  ['send', 429, said('(26)'), 'AMBIGUOUS transport'],
+  ['cancel', 403, said('(26)'), 'AMBIGUOUS transport'],
+  ['cancel', 500, said('(26)'), 'DEFINITIVELY_REJECTED cancel-refused-26'],
+  ['cancel', 200, { success: 11, tradeofferid: '1' }, 'DEFINITIVELY_REJECTED cancel-refused'],
+  ['accept', 200, said('(15)'), 'DEFINITIVELY_REJECTED trade-rejected-15'],
+  ['send', 500, said('(25)'), 'DEFINITIVELY_REJECTED offer-limit'],
+  ['send', 500, said('You SENT too many trade offers'), 'DEFINITIVELY_REJECTED offer-limit'],
+  ['send', 500, said('You sent too many trade offers (2)'), 'AMBIGUOUS unclassified'],
+  ['send', 500, said('(26) is what we thought'), 'AMBIGUOUS unclassified'],
+  ['send', 500, said('(16)'), 'AMBIGUOUS transport'],
+  ['send', 200, said("Unable to contact the game's item server"), 'AMBIGUOUS transport'],
+  ['send', 200, { success: 2, tradeofferid: '1' }, 'AMBIGUOUS unclassified'],
+  ['send', 502, { tradeofferid: '1' }, 'AMBIGUOUS transport'],
+  ['send', 200, { tradeofferid: 'abc' }, 'AMBIGUOUS malformed'],
+  ['send', 200, { needs_mobile_confirmation: true }, 'AMBIGUOUS malformed'],
+  ['accept', 200, { tradeofferid: '1' }, 'AMBIGUOUS malformed'],
+  ['accept', 200, { needs_email_confirmation: true }, 'SUBMITTED awaiting-phone-confirmation'],
+  ['accept', 200, { tradeid: '9' }, 'SUBMITTED trade-request-submitted'],
+] as const)('%s answered %i %j is %s', (operation, status, body, verdict) => {
+  const { raw: _raw, ...answer } = classifyOfferAnswer(operation, status, body);
+  expect(Object.values(answer).slice(0, 2).join(' ')).toBe(verdict);
+});
+
+test('an offer goes out as Steam’s own page sends it, and only the verdict is kept of its answer', async () => {
+  const heard = rig.world.web.watch('trade-send');
+  const answer = await rig.during(trade.sendOffer('ada', offer()));
+  const [made] = rig.world.trades.offers('ada');
+  expect(made).toMatchObject({ message: 'Für dich & mich', senderGives: [{ id: '5' }] });
+  expect(answer).toMatchObject({
+    evidence: 'awaiting-phone-confirmation',
+    raw: { tradeofferid: made?.id },
+  });
+  expect([...new URLSearchParams(heard[0]?.body).keys()].join(' ')).toBe(
+    'serverid partner tradeoffermessage json_tradeoffer captcha trade_offer_create_params sessionid',
+  );
+  expect(heard[0]?.headers.get('referer')).toBe(
+    'https://steamcommunity.com/tradeoffer/new/?partner=1038734273&token=Tk-00001',
+  );
+
+  const untradable = offer({ give: [asset('6')] });
+  expect(await rig.during(trade.sendOffer('ada', untradable))).toMatchObject({
+    reason: 'trade-rejected-26',
+  });
+  rig.world.web.arrange('trade-send', json({ ...said('(26)'), email_domain: 'x.org' }, 429));
+  expect(await rig.during(trade.sendOffer('ada', untradable))).toEqual({
+    kind: 'AMBIGUOUS',
+    cause: 'transport',
+    raw: said('(26)'),
+  });
+});
+
+test.each([redirect('/login/home/'), 'silent', 'cut'] as const)(
+  'a send that meets %j is sent once and tells no address',
+  async (fate) => {
+    const heard = rig.world.web.watch('trade-send');
+    rig.world.web.arrange('trade-send', fate);
+    expect(await rig.during(trade.sendOffer('ada', offer()))).toEqual({
+      kind: 'AMBIGUOUS',
+      cause: 'transport',
+      raw: { operation: 'send', error: 'trade-transport-failed' },
+    });
+    expect(heard).toHaveLength(1);
+  },
+);
+
+test.each<Partial<OfferRequest>>([
+  { give: [] },
+  { give: Array.from({ length: 201 }, (_, id) => asset(String(id))) },
+  { give: [asset('5'), asset('5')] },
+  { give: [asset('5', 0)] },
+  { token: 'a&partner=7' },
+  { partnerSteamId64: '7' },
+])('an offer that could never be sent is not (%#)', async (rest) => {
+  await expect(trade.sendOffer('ada', offer(rest))).rejects.toThrow(
+    'Invalid transfer assets or destination',
+  );
+});
+
+const LINK = '/profiles/76561198000000001/tradeoffers/privacy';
+
+test.each([
+  [redirect('https://example.org/'), 'redirected a trade read off the Community'],
+  [redirect('/login/home/'), 'sent a trade read to sign-in'],
+  [redirect(LINK), `too many times (${Array(7).fill(LINK).join(' → ')})`],
+  [page('', 500), 'Trade URL read failed: HTTP 500'],
+  [
+    page('https://steamcommunity.com/tradeoffer/new/?partner=9&amp;token=other'),
+    'Trade URL is absent or belongs to another account',
+  ],
+])('a trade link that cannot be read says why (%#)', async (answer, sentence) => {
+  rig.world.web.arrange('trade-link', answer, 12);
+  await expect(rig.during(trade.getMyTradeUrl('ada'))).rejects.toThrow(sentence);
+});
+
+test.each([
+  ['cut', 'GetTradeOffers/v1 transport failed'],
+  ['limited', 'GetTradeOffers/v1 failed: HTTP 429'],
+  [page('<html>'), 'GetTradeOffers/v1 returned a malformed body'],
+  [page(' '), 'GetTradeOffers returned no response object'],
+] as const)('a read of the Web API that meets %j fails without its address', async (fate, text) => {
+  rig.world.web.arrange('trade-offers', fate);
+  await expect(rig.during(trade.getTradeOffersPage('ada'))).rejects.toEqual(new Error(text));
+});
+
+test.each([
+  [{}, false, 'an empty envelope is not the end'],
+  [{ total_trades: 5, more: false }, false, 'an empty envelope is not the end'],
+  [{ total_trades: 5, trades: [] }, true, 'a total with no trades'],
+  [{ trades: [] }, true, 'a total with no trades'],
+  [{ trades: {} }, false, 'Malformed trade history bucket'],
+  [{ trades: [], more: 1 }, false, 'Malformed trade history continuation'],
+  [{ trades: [{ status: 3 }] }, true, 'Trade history row has no tradeid'],
+  [{ trades: [{ tradeid: '1', status: null }] }, true, 'Trade field status is not an integer'],
+])('the history %j (first page: %s) fails: %s', (response, isFirst, sentence) => {
+  expect(() => readHistoryPage({ response }, isFirst)).toThrow(sentence);
+});
+
+test('an offer has times even where Steam gives none, and one bad asset fails its page', () => {
+  const read = (row: object) =>
+    readOffersPage({
+      response: { trade_offers_sent: [{ tradeofferid: '1', trade_offer_state: 2, ...row }] },
+    }).sent[0];
+  expect(read({ time_created: 60, escrow_end_date: 0 })).toEqual(
+    expect.not.objectContaining({ escrowUntil: expect.anything() }),
+  );
+  expect(read({ time_created: 60 })?.updatedAt).toBe('1970-01-01T00:01:00.000Z');
+  expect(() => read({ items_to_give: [{ appid: 730, contextid: '2', assetid: '5' }] })).toThrow(
+    'Malformed trade asset or quantity',
+  );
+});
+
+test.each([
+  [{ more_items: 1, last_assetid: '5' }, 'Trade inventory cursor did not advance'],
+  [{ descriptions: [] }, 'Trade eligibility is unknown'],
+  [{ success: 0 }, 'Malformed trade inventory'],
+])('an inventory page with %j fails: %s', (rest, sentence) => {
+  const inventory = {
+    success: 1,
+    total_inventory_count: 1,
+    assets: [{ appid: 730, contextid: '2', assetid: '5', classid: '9', amount: '1' }],
+    descriptions: [{ classid: '9', instanceid: '0', tradable: 1 }],
+  };
+  expect(readInventoryPage(inventory, '5').items).toMatchObject([{ tradable: true }]);
+  expect(() => readInventoryPage({ ...inventory, ...rest }, '5')).toThrow(sentence);
+});
