@@ -63,7 +63,7 @@ async function showDesk(userData: string): Promise<void> {
     built,
     engineEntry: join(built, 'engine-runtime.js'),
     send: async () => new Response(null, { status: 503 }),
-    packaged: false,
+    installation: null,
   });
 }
 

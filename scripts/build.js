@@ -6,26 +6,26 @@ import { build } from 'vite';
 import { buildFirstCopy } from './catalogue.js';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
-const outDir = join(root, 'dist');
 const shared = { root, configFile: false, logLevel: 'warn' };
 
 /**
  * Bundles each program into one file. Packages stay outside and load from node_modules, except the
  * schema validator: every start would look for its many files, and that takes longer than they do.
  */
-export async function buildPrograms(programs, into = outDir) {
+export async function buildPrograms(programs, into, version) {
   await Promise.all(
     Object.entries(programs).map(([name, file]) =>
       build({
         ...shared,
         publicDir: false,
+        define: version && { PACKAGED_VERSION: JSON.stringify(version) },
         ssr: { noExternal: ['zod'] },
         build: {
           ssr: true,
           outDir: into,
           emptyOutDir: false,
           target: 'node20',
-          sourcemap: true,
+          sourcemap: !version,
           minify: false,
           rolldownOptions: { input: file, output: { entryFileNames: `${name}.js` } },
         },
@@ -35,14 +35,18 @@ export async function buildPrograms(programs, into = outDir) {
 }
 
 const parts = {
-  shell: () =>
-    buildPrograms({
-      main: join(root, 'apps/desktop/src/main/main.ts'),
-      'engine-runtime': join(root, 'engine/kernel/entry/engine-runtime.ts'),
-    }),
+  shell: (outDir, version) =>
+    buildPrograms(
+      {
+        main: join(root, 'apps/desktop/src/main/main.ts'),
+        'engine-runtime': join(root, 'engine/kernel/entry/engine-runtime.ts'),
+      },
+      outDir,
+      version,
+    ),
 
   // Each bridge script is one classic script: it runs in a page before the page's own modules.
-  async bridges() {
+  async bridges(outDir) {
     for (const name of ['index', 'host-page']) {
       await build({
         ...shared,
@@ -60,10 +64,10 @@ const parts = {
     }
   },
 
-  catalogue: () => buildFirstCopy(join(outDir, 'catalogue')),
+  catalogue: (outDir) => buildFirstCopy(join(outDir, 'catalogue')),
 
   // The desk as tests open it and over simulated venues; no part of what ships.
-  sandbox: () =>
+  sandbox: (outDir, version) =>
     buildPrograms(
       {
         'quiet-desk': join(root, 'sandbox/desk/quiet-desk.ts'),
@@ -71,18 +75,25 @@ const parts = {
         'sandbox-engine': join(root, 'sandbox/desk/sandbox-engine.ts'),
       },
       join(outDir, 'sandbox'),
+      version,
     ),
 
-  window: () => build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
+  window: (outDir) =>
+    build({
+      configFile: join(root, 'vite.config.ts'),
+      logLevel: 'warn',
+      build: { outDir: join(outDir, 'window') },
+    }),
 };
 
 export const deskParts = ['shell', 'bridges', 'window', 'catalogue'];
 
-export async function buildDesk(names = deskParts) {
+/** With a version, the build is one that gets packaged. */
+export async function buildDesk(names = deskParts, { into = join(root, 'dist'), version } = {}) {
   for (const name of names) {
     if (!(name in parts)) throw new Error(`The desk has no part called "${name}".`);
   }
-  await Promise.all(names.map((name) => parts[name]()));
+  await Promise.all(names.map((name) => parts[name](into, version)));
 }
 
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {

@@ -9,7 +9,8 @@ export const MEMBER_ORIGIN = 'https://www.kestrova.example';
 export const RELEASE_POLICY_URL = `https://${DOWNLOAD_HOST}/desktop-policy.json`;
 
 const CSFLOAT_HOST = 'csfloat.com';
-export const CSFLOAT_SCHEMA_URL = `https://${CSFLOAT_HOST}/api/v1/schema`;
+export const CSFLOAT_API_ROOT = `https://${CSFLOAT_HOST}/api/v1`;
+export const CSFLOAT_SCHEMA_URL = `${CSFLOAT_API_ROOT}/schema`;
 
 export const STEAM_MARKET_HOST = 'steamcommunity.com';
 export const STEAM_API_HOST = 'api.steampowered.com';

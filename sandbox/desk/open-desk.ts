@@ -32,8 +32,8 @@ export async function shows(page: Page, selector: string): Promise<void> {
 
 const PROGRAM = resolve('dist/sandbox/quiet-desk.js');
 
-/** Starts the built desk on a user-data folder and finds its window. */
-export async function openDesk(userData: string, program = PROGRAM): Promise<OpenDesk> {
+/** Starts a desk on a user-data folder. */
+export function spawnDesk(userData: string, program: string): Omit<OpenDesk, 'page' | 'close'> {
   const desk = spawn(process.execPath, [program, '--headless', `--user-data-dir=${userData}`], {
     stdio: ['ignore', 'pipe', 'pipe'],
   });
@@ -44,18 +44,27 @@ export async function openDesk(userData: string, program = PROGRAM): Promise<Ope
     });
   }
   const ended = once(desk, 'close').then(([code]) => code as number | null);
-  const browser = await driverOf(userData, () => desk.exitCode !== null && log);
+  return { process: desk, log: () => log, ended };
+}
+
+/** Starts the built desk on a user-data folder and finds its window. */
+export async function openDesk(userData: string, program = PROGRAM): Promise<OpenDesk> {
+  const desk = spawnDesk(userData, program);
+  const browser = await driverOf(userData, () => desk.process.exitCode !== null && desk.log());
   const page = await windowOf(browser);
   return {
-    process: desk,
+    ...desk,
     page,
-    log: () => log,
-    ended,
     async close() {
       await page.close();
-      return ended;
+      return desk.ended;
     },
   };
+}
+
+/** The window of a desk that somebody else starts on this folder. */
+export async function findWindow(userData: string): Promise<Page> {
+  return windowOf(await driverOf(userData, () => false));
 }
 
 async function driverOf(userData: string, failed: () => string | false): Promise<Browser> {

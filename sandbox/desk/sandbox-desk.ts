@@ -1,6 +1,10 @@
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
+import type { Send } from '#main/fetches/fetches.ts';
 import { launchDesk } from '#main/launch.ts';
+import { DOWNLOAD_HOST } from '#shared/hosts.ts';
+import { csfloatKeyOf } from '../csfloat/state.ts';
+import { downloadHost } from '../maker/download-host.ts';
 import { makerHost } from '../maker/host.ts';
 import { SCANS_CODES, threeAccounts } from '../steam/cast.ts';
 import { sendThroughDoor } from './door.ts';
@@ -10,6 +14,7 @@ const built = join(import.meta.dirname, '..');
 for (const { accountName, password, guard, guardCode } of threeAccounts()) {
   const then = guard.includes('device-code') ? `code ${guardCode}` : 'the phone approves by itself';
   console.info(`Sign in as ${accountName} with the password ${password}; ${then}.`);
+  console.info(`  Its CSFloat API key is ${csfloatKeyOf(accountName)}.`);
 }
 console.info(`A QR code is scanned by ${SCANS_CODES} a moment after it appears.`);
 
@@ -18,15 +23,20 @@ const userData = values['user-data-dir'];
 if (typeof userData !== 'string')
   throw new Error('The sandbox needs a --user-data-dir of its own.');
 
-const catalogue = makerHost(join(built, '../packages/catalogue/maker/items/items.tsv'));
-const isOfCatalogue = (url: string) => new URL(url).pathname.startsWith('/free/v1/catalogue/');
+const catalogue = makerHost();
+const downloads = downloadHost(join(userData, 'download-host'));
 const web = sendThroughDoor(userData);
+
+function hostOf({ host, pathname }: URL): Send {
+  if (pathname.startsWith('/free/v1/catalogue/')) return catalogue;
+  return host === DOWNLOAD_HOST ? downloads : web;
+}
 
 // The desk as it ships, over an engine whose Steam is simulated. Tests can drive its window.
 await launchDesk({
   built,
   engineEntry: join(built, 'sandbox', 'sandbox-engine.js'),
-  send: (url, options) => (isOfCatalogue(url) ? catalogue : web)(url, options),
+  send: (url, options) => hostOf(new URL(url))(url, options),
   browserArgs: ['--remote-debugging-port=0'],
   // Its sign-ins open nothing, and a real keyring would ask for its password.
   keyring: async () => ({

@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import items from '#catalogue/maker/items/items.tsv?raw';
 import { parseItemTable } from '#catalogue/maker/table.ts';
 import { SystemClock } from '#engine/kernel/clock.ts';
 import { runEngine } from '#engine/kernel/entry/entry.ts';
@@ -10,14 +10,12 @@ import { newWorldState } from '../world.ts';
 import { openDoor } from './door.ts';
 import { keepWorld } from './kept-world.ts';
 
-const ITEMS = join(import.meta.dirname, '../../packages/catalogue/maker/items/items.tsv');
-
 // The real engine. What it knows of the venues is played by a world that is kept beside its record.
 await runEngine((vault) => {
   const clock = new SystemClock();
   const userData = dirname(process.argv[2] ?? '');
   const world = keepWorld(join(userData, 'sandbox-world.json'), clock, () => {
-    const table = parseItemTable(readFileSync(ITEMS, 'utf8'));
+    const table = parseItemTable(items);
     return newWorldState(threeTraders(table, clock.now()));
   });
   letPeopleAnswer(world.steam);

@@ -1,6 +1,6 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { ItemCatalogue } from '#catalogue/item-catalogue.ts';
 import { enrich } from '#catalogue/naming/rows.ts';
@@ -29,7 +29,7 @@ async function shown(userData: string, send: Send) {
 test('a name and a picture that came from the host are still there without a network', async () => {
   const userData = mkdtempSync(join(tmpdir(), 'kestrova-maker-'));
   onTestFinished(() => rmSync(userData, { recursive: true }));
-  const host = makerHost(resolve('packages/catalogue/maker/items/items.tsv'));
+  const host = makerHost();
   const online = await shown(userData, host);
   expect(online).toMatchObject({
     sync: 'applied',

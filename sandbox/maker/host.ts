@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs';
 import { answerCatalogueRequest } from '#catalogue/maker/host.ts';
+import table from '#catalogue/maker/items/items.tsv?raw';
 import { publishCatalogue } from '#catalogue/maker/publish.ts';
 import { allItemRows } from '#catalogue/maker/table.ts';
 import type { Send } from '#main/fetches/fetches.ts';
@@ -12,8 +12,8 @@ import { CATALOGUE_HOST } from '#shared/hosts.ts';
 const EDITION = { revision: '2', generatedAt: '2026-01-01T00:00:00.000Z' };
 
 /** The host with the whole game's catalogue and its pictures; it answers for no other. */
-export function makerHost(table: string): Send {
-  const publish = () => publishCatalogue(allItemRows(readFileSync(table, 'utf8')), EDITION);
+export function makerHost(): Send {
+  const publish = () => publishCatalogue(allItemRows(table), EDITION);
   let published: ReturnType<typeof publish> | undefined;
   return async (url, options) => {
     if (new URL(url).host !== CATALOGUE_HOST) throw new Error(`no network here: ${url}`);

@@ -1,9 +1,8 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { BrowserHost, type BrowserHostOptions } from '#platform/browser-host.ts';
 import { errorText, outliveOversights } from '#shared/errors.ts';
 import type { Send } from './fetches/fetches.ts';
+import { Installation } from './release/installation.ts';
 import { startApp } from './start.ts';
 import { applicationDataFolder, openUserData } from './user-data.ts';
 
@@ -33,8 +32,8 @@ async function run({ built, engineEntry, send, ...host }: Collaborators): Promis
   const { values: switches } = parseArgs({
     options: { 'user-data-dir': { type: 'string' }, headless: { type: 'boolean' } },
   });
-  // A development build runs from the checkout that it was built in.
-  const packaged = !existsSync(join(built, '..', 'vite.config.ts'));
+  const installation = Installation.around(built);
+  const packaged = installation !== null;
   const userData = openUserData(packaged, switches['user-data-dir'], applicationDataFolder());
 
   const platform = await BrowserHost.start({ userData, headless: switches.headless, ...host });
@@ -42,13 +41,15 @@ async function run({ built, engineEntry, send, ...host }: Collaborators): Promis
     console.info('Kestrova is already open; its window comes forward.');
     return;
   }
-  await startApp({
+  const ending = await startApp({
     platform,
     userData,
     built,
     engineEntry,
     send,
-    packaged,
+    installation,
     windowUrl: packaged ? undefined : process.env.KESTROVA_WINDOW_URL,
   });
+  // By now the folder's lock is free, or the new desk would only call this one forward.
+  if (ending === 'restart') installation?.startAgain(process.argv.slice(2));
 }

@@ -9,6 +9,7 @@ import type {
   WindowOptions,
   WindowState,
 } from '#platform/platform.ts';
+import type { Installation } from './release/installation.ts';
 import { startApp } from './start.ts';
 
 /** An engine that remembers what it was asked, and answers "accounts.list" with all of it. */
@@ -82,18 +83,18 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
-function run(packaged = false): Promise<void> {
+function run(packaged = false): Promise<unknown> {
   return startApp({
     platform,
     userData: folder,
     built: folder,
     engineEntry: join(folder, 'engine.mjs'),
     send: async () => new Response(null, { status: 503 }),
-    packaged,
+    installation: packaged ? ({} as Installation) : null,
   });
 }
 
-async function open(): Promise<{ window: PlayedWindow; ended: Promise<void> }> {
+async function open(): Promise<{ window: PlayedWindow; ended: Promise<unknown> }> {
   const ended = run();
   const { window } = platform;
   await vi.waitFor(() => expect(window.page).toBeDefined());

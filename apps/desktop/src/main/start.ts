@@ -11,9 +11,11 @@ import { ImageCache } from './images/cache.ts';
 import { Notices } from './notices.ts';
 import { notificationsStoreFor } from './notifications/watermarks.ts';
 import { answerWindow } from './page-commands.ts';
+import { AutoUpdater } from './release/auto-updater.ts';
 import { followReleasePolicy } from './release/follow.ts';
+import type { Installation } from './release/installation.ts';
 import { ReleasePolicy } from './release/policy.ts';
-import { developmentUpdater } from './release/updater.ts';
+import { Updater } from './release/updater.ts';
 import { APP_VERSION } from './release/version.ts';
 import { createRouter } from './router/router.ts';
 import { ScreenScope } from './screen-scope.ts';
@@ -31,21 +33,29 @@ interface DeskOptions {
   engineEntry: string;
   /** Sends a request to the network. */
   send: Send;
-  packaged: boolean;
+  /** None for a development build. */
+  installation: Installation | null;
   /** Where a development build finds the window's page, when not among the built files. */
   windowUrl?: string;
 }
 
+type Ending = 'quit' | 'restart';
+
 /**
- * Builds the shell's services in their order, opens the window, and ends when the desk has closed.
- * What opens in the background never holds the window back.
+ * Builds the shell's services in their order, opens the window, and ends when the desk has closed,
+ * with whether it is to open again. What opens in the background never holds the window back.
  */
-export async function startApp(options: DeskOptions): Promise<void> {
-  const { platform, userData } = options;
+export async function startApp(options: DeskOptions): Promise<Ending> {
+  const { platform, userData, installation } = options;
+  const packaged = installation !== null;
   const fetches = guardedFetches(options.send);
   const now = () => new Date();
   let quitting = false;
-  const quitRequest = new Promise<void>((resolve) => platform.onQuitRequest(resolve));
+  let end: (ending: Ending) => void = () => {};
+  const quitRequest = new Promise<Ending>((resolve) => {
+    end = resolve;
+  });
+  platform.onQuitRequest(() => end('quit'));
 
   const vault = new CredentialsVault(join(userData, 'credentials.enc.json'), platform.encryption);
 
@@ -60,7 +70,7 @@ export async function startApp(options: DeskOptions): Promise<void> {
     minWidth: 980,
     minHeight: 680,
     colours: coloursOf(settings.current().appearance),
-    developerTools: !options.packaged,
+    developerTools: !packaged,
   });
   const tellWindow = (notice: ChangeNotification) =>
     void opening.then((window) => window.send(CHANGE_CHANNEL, notice)).catch(() => {});
@@ -93,6 +103,12 @@ export async function startApp(options: DeskOptions): Promise<void> {
     join(userData, 'release-policy.json'),
     fetches.releasePolicyFetch,
   );
+  const updater = new Updater({
+    source: installation && new AutoUpdater(installation, fetches.updateFetch),
+    onChange: () => notices.announce('release'),
+    restart: () => end('restart'),
+  });
+  updater.start();
 
   // What the build carries of the maker's catalogue, for as long as the maker was not reached.
   const firstCopy = join(options.built, 'catalogue');
@@ -121,8 +137,8 @@ export async function startApp(options: DeskOptions): Promise<void> {
     holdingsCounts,
     lookUpMisses: () => background(resolvePendingMisses()),
     releasePolicy,
-    updater: developmentUpdater,
-    packaged: options.packaged,
+    updater,
+    packaged,
     openInBrowser: platform.openLink,
     applyTheme: (appearance) =>
       background(opening.then((window) => window.setColours(coloursOf(appearance)))),
@@ -148,11 +164,12 @@ export async function startApp(options: DeskOptions): Promise<void> {
   };
   try {
     // A window that is closed while it still loads is no failure.
-    await Promise.race([quitRequest, show().then(() => quitRequest)]);
+    return await Promise.race([quitRequest, show().then(() => quitRequest)]);
   } finally {
     quitting = true;
     // The window goes at once, while the engine puts its record away.
     await Promise.all([platform.close(), engineHost.close()]);
+    updater.installOnQuit();
   }
 }
 

@@ -1,6 +1,7 @@
 import {
   CATALOGUE_HOST,
   CSFLOAT_SCHEMA_URL,
+  DOWNLOAD_HOST,
   MEMBER_ORIGIN,
   RELEASE_POLICY_URL,
   STEAM_MARKET_HOST,
@@ -13,6 +14,7 @@ export type Send = (url: string, options?: RequestInit) => Promise<Response>;
 
 export interface ShellFetches {
   releasePolicyFetch: Send;
+  updateFetch: Send;
   catalogueFetch: Send;
   csfloatSchemaFetch: Send;
   marketFetch: Send;
@@ -43,6 +45,13 @@ export function guardedFetches(send: Send): ShellFetches {
     async releasePolicyFetch(url, options) {
       if (url !== RELEASE_POLICY_URL) throw new Error(`release policy: refused ${url}`);
       return send(url, options);
+    },
+
+    async updateFetch(url, options) {
+      const { protocol, host } = new URL(url);
+      if (protocol !== 'https:' || host !== DOWNLOAD_HOST)
+        throw new Error(`update: refused ${host}`);
+      return send(url, { ...identified(options), redirect: 'error' });
     },
 
     async csfloatSchemaFetch(url, options) {

@@ -1,4 +1,7 @@
-export const APP_VERSION = '0.2.4';
+/** The packaging may name another. */
+declare const PACKAGED_VERSION: string | undefined;
+
+export const APP_VERSION = typeof PACKAGED_VERSION === 'string' ? PACKAGED_VERSION : '0.2.4';
 
 const VERSION_PATTERN = /^(\d+)\.(\d+)\.(\d+)(?:-([0-9A-Za-z.-]+))?$/;
 
@@ -9,6 +12,10 @@ interface Version {
 
 export function isVersion(text: string): boolean {
   return VERSION_PATTERN.test(text);
+}
+
+export function isPrerelease(version: string): boolean {
+  return parseVersion(version).prerelease !== null;
 }
 
 function parseVersion(text: string): Version {

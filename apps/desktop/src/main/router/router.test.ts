@@ -7,7 +7,7 @@ import { parseCommand } from '#shared/commands/parse.ts';
 import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
 import { HoldingsCounts } from '../holdings/counts.ts';
 import { NotificationsStateStore } from '../notifications/watermarks.ts';
-import { developmentUpdater } from '../release/updater.ts';
+import { Updater } from '../release/updater.ts';
 import { SettingsStore } from '../settings/store.ts';
 import { createRouter } from './router.ts';
 import type { ShellServices } from './services.ts';
@@ -49,7 +49,7 @@ beforeEach(() => {
     holdingsCounts: new HoldingsCounts((command) => engine.invoke(command)),
     lookUpMisses: vi.fn(),
     releasePolicy: { current: () => null, lastFetchedAt: () => null },
-    updater: { ...developmentUpdater },
+    updater: new Updater({ source: null, onChange: vi.fn(), restart: vi.fn() }),
     packaged: false,
     openInBrowser: vi.fn(),
     applyTheme: vi.fn(),

@@ -23,7 +23,7 @@ export interface ShellServices {
   /** Asks the maker, in the background, for items that were shown without their names. */
   lookUpMisses(): void;
   releasePolicy: Pick<ReleasePolicy, 'current' | 'lastFetchedAt'>;
-  updater: Updater;
+  updater: Pick<Updater, 'state' | 'check' | 'install'>;
   packaged: boolean;
   openInBrowser(url: string): void | Promise<void>;
   /** Shows a theme in the window's frame at once. */

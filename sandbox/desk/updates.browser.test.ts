@@ -1,0 +1,89 @@
+import { spawnSync } from 'node:child_process';
+import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import type { ReleaseStatus } from '#shared/answers/release.ts';
+import { findWindow, invoke, openDesk, shows, spawnDesk } from './open-desk.ts';
+import { type Packaged, packageDesk } from './packaged.ts';
+import { signIn } from './sign-in.ts';
+
+const LONG = { timeout: 240_000 };
+const folder = mkdtempSync(join(tmpdir(), 'kestrova-updates-'));
+let shipped: Packaged;
+let old: Packaged;
+let next: Packaged;
+
+beforeAll(async () => {
+  [shipped, old, next] = await Promise.all([
+    packageDesk(folder, '1.0.0'),
+    packageDesk(folder, '0.2.4', '--sandbox'),
+    packageDesk(folder, '0.2.5', '--sandbox'),
+  ]);
+}, LONG.timeout);
+afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20 }), LONG.timeout);
+
+test('the package that ships starts outside the checkout, with its engine', LONG, async () => {
+  const userData = join(folder, 'shipped-data');
+  // It would ask the real hosts.
+  vi.stubEnv('NODE_OPTIONS', '--import=data:text/javascript,fetch=()=>Promise.reject(Error())');
+  const desk = spawnDesk(userData, shipped.starter);
+  vi.unstubAllEnvs();
+  onTestFinished(() => void desk.process.kill());
+  await expect.poll(desk.log, LONG).toContain('Engine Runtime ready');
+  desk.process.kill('SIGTERM');
+  expect(await desk.ended).toBe(0);
+});
+
+test('under another Node.js the starter says which one it needs', () => {
+  const file = join(shipped.installed, 'versions/1.0.0/release.json');
+  const manifest = JSON.parse(readFileSync(file, 'utf8'));
+  writeFileSync(file, JSON.stringify({ ...manifest, node: '18', system: 'linux-x64-108' }));
+  const { status, stderr } = spawnSync(process.execPath, [shipped.starter], { encoding: 'utf8' });
+  expect(status).toBe(1);
+  expect(stderr).toMatch(/^Kestrova 1\.0\.0 needs Node\.js 18 for linux on x64; this is [^\n]+\n$/);
+});
+
+test(
+  'a retired version fetches the next, and is that one after a press or a quit',
+  LONG,
+  async () => {
+    const userData = join(folder, 'data');
+    const host = join(userData, 'download-host');
+    cpSync(next.published, host, { recursive: true });
+    const retire = { below: '0.2.5', reason: 'Steam has changed its market.' };
+    writeFileSync(join(host, 'desktop-policy.json'), JSON.stringify({ schema: 1, retire }));
+    const current = join(old.installed, 'current');
+
+    const desk = await openDesk(userData, old.starter);
+    onTestFinished(() => void desk.process.kill());
+    await signIn(desk.page, 'finn');
+    const status = (page = desk.page) => invoke<ReleaseStatus>(page, { type: 'release.status' });
+    await expect.poll(status, LONG).toMatchObject({
+      version: '0.2.4',
+      update: { phase: 'ready', version: '0.2.5' },
+      policy: { retired: retire },
+    });
+    invoke(desk.page, { type: 'release.install' }).catch(() => {});
+    expect(await desk.ended).toBe(0);
+
+    const page = await findWindow(userData);
+    onTestFinished(() => page.close().catch(() => {}));
+    await shows(page, '::-p-text(finn)');
+    expect(await status(page)).toMatchObject({ version: '0.2.5', policy: { retired: null } });
+    await page.close();
+
+    // Another trader's copy, which closes its window instead.
+    writeFileSync(current, '0.2.4\n');
+    const otherData = join(folder, 'other-data');
+    cpSync(next.published, join(otherData, 'download-host'), { recursive: true });
+    const other = await openDesk(otherData, old.starter);
+    onTestFinished(() => void other.process.kill());
+    await shows(other.page, '::-p-text(Add your first account)');
+    await invoke(other.page, { type: 'release.check' });
+    await expect.poll(() => status(other.page), LONG).toMatchObject({ update: { phase: 'ready' } });
+    expect([await other.close(), readFileSync(current, 'utf8')]).toEqual([0, '0.2.5\n']);
+    const running = spawnSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).stdout;
+    expect(running).not.toContain(`--user-data-dir=${otherData}\n`);
+  },
+);
