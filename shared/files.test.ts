@@ -10,8 +10,28 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { processSuffix, replaceFile, replaceFileSync, uniqueSuffix } from './files.ts';
+
+/** Refuses the next moves, as a virus scanner does that holds the file. */
+const scanner = vi.hoisted(() => ({
+  refusals: 0,
+  before<Result>(move: (from: string, to: string) => Result) {
+    return (from: string, to: string) => {
+      if (this.refusals === 0) return move(from, to);
+      this.refusals -= 1;
+      throw Object.assign(new Error('operation not permitted'), { code: 'EPERM' });
+    };
+  },
+}));
+vi.mock('node:fs', async (load) => {
+  const fs = await load<typeof import('node:fs')>();
+  return { ...fs, renameSync: scanner.before(fs.renameSync) };
+});
+vi.mock('node:fs/promises', async (load) => {
+  const fs = await load<typeof import('node:fs/promises')>();
+  return { ...fs, rename: scanner.before(fs.rename) };
+});
 
 let folder: string;
 let file: string;
@@ -43,4 +63,10 @@ test('a write that fails says so and leaves no sibling', async () => {
   expect(() => replaceFileSync(file, 'text', { suffix: '.tmp' })).toThrow();
   await expect(replaceFile(file, 'text', { suffix: '.tmp' })).rejects.toThrow();
   expect(readdirSync(folder)).toEqual(['document.json']);
+});
+
+test.each([replaceFile, replaceFileSync])('a file that is held is tried again', async (replace) => {
+  scanner.refusals = 2;
+  await replace(file, 'text', { suffix: '.tmp' });
+  expect(readFileSync(file, 'utf8')).toBe('text');
 });

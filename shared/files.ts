@@ -1,5 +1,6 @@
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { open, rename, rm } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
 
 interface WholeFileOptions {
   /** Added to the file's name to form the sibling that is written first and then moved over it. */
@@ -10,6 +11,39 @@ interface WholeFileOptions {
 
 const OWNER_ONLY = 0o600;
 const SHARED = 0o666;
+
+// On Windows a virus scanner holds a new file for a moment, and nobody may move it meanwhile.
+const HELD_CODES = ['EPERM', 'EACCES', 'EBUSY'];
+const HELD_WAITS_MS = [10, 30, 100, 300, 600];
+
+function isHeld(error: unknown): boolean {
+  return HELD_CODES.includes((error as NodeJS.ErrnoException).code ?? '');
+}
+
+function moveSync(from: string, to: string): void {
+  for (const waitMs of HELD_WAITS_MS) {
+    try {
+      renameSync(from, to);
+      return;
+    } catch (error) {
+      if (!isHeld(error)) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, waitMs);
+    }
+  }
+  renameSync(from, to);
+}
+
+async function move(from: string, to: string): Promise<void> {
+  for (const waitMs of HELD_WAITS_MS) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      if (!isHeld(error)) throw error;
+      await sleep(waitMs);
+    }
+  }
+  await rename(from, to);
+}
 
 /**
  * Replaces a file whole. Whoever reads it, and whenever the power fails, finds the old text or the
@@ -31,7 +65,7 @@ export function replaceFileSync(
     } finally {
       closeSync(handle);
     }
-    renameSync(temporary, file);
+    moveSync(temporary, file);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
@@ -54,7 +88,7 @@ export async function replaceFile(
     } finally {
       await handle.close();
     }
-    await rename(temporary, file);
+    await move(temporary, file);
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;
@@ -74,9 +108,14 @@ export function uniqueSuffix(now = Date.now()): string {
   return `.${process.pid}.${lastStamp}.tmp`;
 }
 
+/** A time as a file's name may hold it on every system. */
+export function fileStamp(now: Date): string {
+  return now.toISOString().replace(/[:.]/g, '-');
+}
+
 /** Moves a document that cannot be read out of the way, so that nothing overwrites it. */
 export function moveAside(file: string, now: Date): string {
-  const aside = `${file}.corrupt-${now.toISOString().replace(/[:.]/g, '-')}`;
-  renameSync(file, aside);
+  const aside = `${file}.corrupt-${fileStamp(now)}`;
+  moveSync(file, aside);
   return aside;
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { errorText } from './errors.ts';
-import { withoutSecrets } from './secrets.ts';
+import { maskSecrets, withoutSecrets } from './secrets.ts';
 
 const jwt = 'eyAidHlwIjogIkpXVCIgfQ.eyAic3ViIjogIjc2NTYi.c2ln-bmF0dXJl';
 
@@ -37,3 +37,22 @@ test.each([
 ])('%s', (message, stored) => {
   expect(errorText(new Error(message))).toBe(stored);
 });
+
+test.each([' ', 'ey-', 'steam', 'token', '"', 'cookie: '])(
+  'a long run of "%s" costs no more than its length',
+  (piece) => {
+    // The quickest of several tries is what the work costs, however busy the machine is.
+    const cost = (length: number) => {
+      const text = `${piece.repeat(length / piece.length)}=x`;
+      const tries = Array.from({ length: 9 }, () => {
+        const start = performance.now();
+        maskSecrets(text);
+        return performance.now() - start;
+      });
+      return Math.min(...tries);
+    };
+    // A hundred times the text; ten thousand times the work would be the fault.
+    expect(cost(30_000) / cost(300)).toBeLessThan(1000);
+  },
+  120_000,
+);

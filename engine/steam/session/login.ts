@@ -1,4 +1,5 @@
 import type { Clock } from '#engine/kernel/clock.ts';
+import { classifySendFailure } from '#engine/kernel/executor/send-failures.ts';
 import type { LoginState, SignedIn } from '#shared/answers/accounts.ts';
 import { errorText } from '#shared/errors.ts';
 import type { LoginClient } from '../libraries/login-client.ts';
@@ -49,7 +50,7 @@ export class Login {
       return await begin(this.client);
     } catch (error) {
       this.fail(error);
-      throw error;
+      throw inWords(error);
     }
   }
 
@@ -71,7 +72,7 @@ export class Login {
       await this.client.submitSteamGuardCode(code);
     } catch (error) {
       const isApproved = this.accepted || (error as SteamError).eresult === APPROVED_ALREADY;
-      if (!isApproved) throw error;
+      if (!isApproved) throw inWords(error);
     }
     return this.outcome();
   }
@@ -107,7 +108,7 @@ export class Login {
   }
 
   private fail(error: unknown): void {
-    const message = errorText(error);
+    const message = errorText(inWords(error));
     this.end({ kind: 'failed', message }, new Error(message));
   }
 
@@ -118,4 +119,12 @@ export class Login {
     // Else its line to Steam would stay open.
     this.client.cancelLoginAttempt();
   }
+}
+
+/** What the operating system says of a missing network means nothing to a person. */
+function inWords(error: unknown): unknown {
+  const cause = classifySendFailure(error);
+  return cause === 'transport' || cause === 'timeout'
+    ? new Error('Steam could not be reached. Check the internet connection and try again.')
+    : error;
 }

@@ -57,6 +57,17 @@ test('everyone who needs an account waits for one logon of one client', async ()
   expect(world.opened).toHaveLength(1);
 });
 
+test('without a network a sign-in says that Steam could not be reached', async () => {
+  const lookup = new Error('getaddrinfo ENOTFOUND api.steampowered.com');
+  const fail = () => Promise.reject(Object.assign(lookup, { code: 'ENOTFOUND' }));
+  const offline = () =>
+    Object.assign(world.openLoginClient(), { startWithQR: fail, startWithCredentials: fail });
+  const vault = { get: async () => null, set: async () => {}, delete: async () => {} };
+  auth = new SteamSignIn(new SavedSignIns(vault), offline, pool, clock);
+  await expect(auth.beginQrLogin()).rejects.toThrow('Steam could not be reached.');
+  await expect(auth.beginCredentialLogin('', 'anna', 'x')).rejects.toThrow('not be reached.');
+});
+
 test('a wait that ends too early does not end the logon', async () => {
   world.behaviour.arrange('logon', 'lost', 6);
   const early = await after(60_000, pool.connect('anna'));

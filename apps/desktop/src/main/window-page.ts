@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { extname, join, normalize } from 'node:path';
+import { extname, join, posix } from 'node:path';
 import type { PageResponse } from '#platform/platform.ts';
 
 /** Served by nobody on the network: every request to it is answered from the desk's own files. */
@@ -30,8 +30,9 @@ const CONTENT_SECURITY_POLICY = [
 /** Answers the requests of the window's page from the folder that the build filled. */
 export function windowFiles(folder: string): (url: string) => Promise<PageResponse> {
   return async (url) => {
-    // A path from the root stays below the folder, however many steps up it holds.
-    const path = normalize(decodeURIComponent(new URL(url).pathname));
+    // A path from the root stays below the folder, however many steps up it holds. Not so by the
+    // rules of Windows, which take what follows two slashes for the name of a machine.
+    const path = posix.normalize(decodeURIComponent(new URL(url).pathname).replaceAll('\\', '/'));
     const type = TYPES[extname(path)];
     const missing = { status: 404, headers: {}, body: null };
     if (!type) return missing;

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
-import { onlyPageOf } from './browser/only-page.ts';
+import { type OpenedPage, onlyPageOf } from './browser/only-page.ts';
 import { BrowserProcess } from './browser/process.ts';
 import { prepareProfile } from './browser/profile.ts';
 import { BrowserWindow } from './browser/window.ts';
-import { BROWSER_MISSING, findBrowser } from './browsers.ts';
+import { BROWSER_MISSING, findBrowsers } from './browsers.ts';
 import { KeyringEncryption, type KeyStore } from './credentials.ts';
 import { type InstanceLock, takeInstanceLock } from './instance-lock.ts';
 import { openLink } from './links.ts';
@@ -19,6 +19,8 @@ export interface BrowserHostOptions {
   keyring?: () => Promise<KeyStore>;
 }
 
+const BROWSER_PATIENCE_MS = 19_000;
+
 /** Shows the desk in an installed browser, in a window without the browser's own controls. */
 export class BrowserHost implements Platform {
   readonly encryption: KeyringEncryption;
@@ -27,6 +29,7 @@ export class BrowserHost implements Platform {
   #lock: InstanceLock | undefined;
   #browser: BrowserProcess | undefined;
   #window: BrowserWindow | undefined;
+  #closed = false;
   #onQuitRequest: () => void = () => {};
 
   private constructor(options: BrowserHostOptions) {
@@ -54,13 +57,29 @@ export class BrowserHost implements Platform {
 
   /** The one window that the browser opens at its own start; when it closes, the desk ends. */
   async openWindow(options: WindowOptions): Promise<DesktopWindow> {
-    const program = findBrowser();
-    if (!program) throw new Error(BROWSER_MISSING);
-    const { userData, headless, browserArgs = [] } = this.#options;
+    const programs = findBrowsers();
+    if (programs.length === 0) throw new Error(BROWSER_MISSING);
     const { DISPLAY, WAYLAND_DISPLAY } = process.env;
-    if (process.platform === 'linux' && !headless && !DISPLAY && !WAYLAND_DISPLAY) {
+    if (process.platform === 'linux' && !this.#options.headless && !DISPLAY && !WAYLAND_DISPLAY) {
       throw new Error('Kestrova shows a window, so start it from a graphical session.');
     }
+    const failures: string[] = [];
+    for (const program of programs) {
+      if (this.#closed) break;
+      if (failures.length > 0) console.warn('Trying another browser:', failures.at(-1));
+      const opened = await this.#openPage(program, options);
+      if (typeof opened !== 'string') {
+        this.#window = new BrowserWindow(opened, options);
+        return this.#window;
+      }
+      failures.push(`${program} ${opened}`);
+    }
+    throw new Error(`The browser showed no window. ${failures.join(' ')}`);
+  }
+
+  /** The page of that browser, or the words for why it showed none. */
+  async #openPage(program: string, options: WindowOptions): Promise<OpenedPage | string> {
+    const { userData, headless, browserArgs = [] } = this.#options;
     const profile = join(userData, 'browser');
     await prepareProfile(profile);
     const browser = new BrowserProcess({
@@ -78,13 +97,18 @@ export class BrowserHost implements Platform {
       ],
     });
     this.#browser = browser;
+    let silent = false;
+    const patience = setTimeout(() => {
+      silent = true;
+      browser.kill();
+    }, BROWSER_PATIENCE_MS);
     const page = await onlyPageOf(browser, () => this.#onQuitRequest());
-    if (!page) throw new Error(`The browser showed no window. ${browser.lastWords}`);
-    this.#window = new BrowserWindow(page, options);
-    return this.#window;
+    clearTimeout(patience);
+    return page ?? (silent ? 'did not answer.' : `ended. ${browser.lastWords}`.trim());
   }
 
   async close(): Promise<void> {
+    this.#closed = true;
     await this.#browser?.quit();
     this.#lock?.release();
   }

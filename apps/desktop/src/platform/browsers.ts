@@ -1,4 +1,4 @@
-import { accessSync, constants, statSync } from 'node:fs';
+import { accessSync, constants, realpathSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
 export const BROWSER_MISSING =
@@ -53,7 +53,14 @@ function candidates(env: NodeJS.ProcessEnv): string[] {
   }
 }
 
+/** The program files of the installed browsers, the best first. One with several names counts once. */
+export function findBrowsers(env = process.env): string[] {
+  const programs = candidates(env).filter(isProgram);
+  const files = programs.map((program) => realpathSync(program));
+  return programs.filter((_, index) => files.indexOf(files[index] ?? '') === index);
+}
+
 /** The program file of an installed browser that can show the desk, or none. */
 export function findBrowser(env = process.env): string | undefined {
-  return candidates(env).find(isProgram);
+  return findBrowsers(env)[0];
 }

@@ -34,8 +34,8 @@ test('a changed byte, a cut text and another key are refused', async () => {
   const sealed = await encryption.encrypt('secret');
   const changed = Buffer.from(sealed);
   changed[changed.length - 1]! ^= 1;
-  await expect(encryption.decrypt(changed)).rejects.toThrow('Sign in again');
-  await expect(encryption.decrypt(sealed.subarray(0, 9))).rejects.toThrow('Sign in again');
+  await expect(encryption.decrypt(changed)).rejects.toThrow('under another key');
+  await expect(encryption.decrypt(sealed.subarray(0, 9))).rejects.toThrow('under another key');
   const stranger = new KeyringEncryption(async () => new Keyring());
   await expect(stranger.decrypt(sealed)).rejects.toThrow('gone from the keyring');
 });

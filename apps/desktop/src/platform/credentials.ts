@@ -8,6 +8,11 @@ export interface CredentialEncryption {
   decrypt(bytes: Uint8Array): Promise<string>;
 }
 
+/** The keyring answers, but no longer with the key that this text was sealed under. */
+export class UnreadableCredential extends Error {
+  override readonly name = 'UnreadableCredential';
+}
+
 /** Where the one key of this person's credentials rests: the operating system's keyring. */
 export interface KeyStore {
   getSecret(): Promise<ArrayLike<number> | null>;
@@ -55,7 +60,7 @@ export class KeyringEncryption implements CredentialEncryption {
   async decrypt(bytes: Uint8Array): Promise<string> {
     const key = await this.#readKey();
     if (!key)
-      throw new Error('The key of this credential is gone from the keyring. Sign in again.');
+      throw new UnreadableCredential('The key of this credential is gone from the keyring.');
     const nonce = bytes.subarray(0, NONCE_BYTES);
     const tag = bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES);
     try {
@@ -64,7 +69,7 @@ export class KeyringEncryption implements CredentialEncryption {
       const sealed = bytes.subarray(NONCE_BYTES + TAG_BYTES);
       return Buffer.concat([decipher.update(sealed), decipher.final()]).toString('utf8');
     } catch {
-      throw new Error('This credential was stored under another key. Sign in again.');
+      throw new UnreadableCredential('This credential was stored under another key.');
     }
   }
 

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -34,6 +34,14 @@ test('a second launch is refused and heard by the first, until the first has gon
   const next = await takeInstanceLock(folder, () => {});
   expect(next).toBeDefined();
   next?.release();
+});
+
+test('rubbish in the file of the lock keeps no desk shut, and lets no second one in', async () => {
+  writeFileSync(join(folder, 'open-desk.sqlite'), 'rubbish '.repeat(500));
+  const lock = await takeInstanceLock(folder, () => {});
+  expect(lock).toBeDefined();
+  expect(await takeInstanceLock(folder, () => {})).toBeUndefined();
+  lock?.release();
 });
 
 test('a desk opens although the system has no watch left for it', async () => {

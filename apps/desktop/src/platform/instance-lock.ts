@@ -1,5 +1,5 @@
 import { type FSWatcher, watch } from 'node:fs';
-import { utimes } from 'node:fs/promises';
+import { truncate, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 
@@ -23,7 +23,13 @@ export async function takeInstanceLock(
     database.exec('BEGIN EXCLUSIVE');
   } catch (error) {
     database.close();
-    if ((error as { code?: string }).code !== 'SQLITE_BUSY') throw error;
+    const { code } = error as { code?: string };
+    // The file holds nothing but the lock, so whatever else is in it can go.
+    if (code === 'SQLITE_NOTADB' || code === 'SQLITE_CORRUPT') {
+      await truncate(file);
+      return takeInstanceLock(userData, onSecondLaunch);
+    }
+    if (code !== 'SQLITE_BUSY') throw error;
     await utimes(file, new Date(), new Date());
     return undefined;
   }

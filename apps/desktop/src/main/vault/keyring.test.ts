@@ -54,5 +54,5 @@ test.runIf(linux)('a sealed secret outlives the shell, and a changed one is refu
   const sealed = Buffer.from(JSON.parse(text).steam, 'base64');
   sealed[sealed.length - 1]! ^= 1;
   writeFileSync(file, JSON.stringify({ steam: sealed.toString('base64') }));
-  await expect(vault.get('steam')).rejects.toThrow('Sign in again.');
+  expect(await vault.get('steam')).toBeNull();
 });

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { CredentialEncryption } from '#platform/credentials.ts';
+import { type CredentialEncryption, KeyringEncryption } from '#platform/credentials.ts';
 import { CredentialsVault } from './vault.ts';
 
 /** Turns texts around, after a moment, as a keyring that answers over a bus would. */
@@ -52,6 +52,26 @@ test('without a keyring nothing is stored or told, but a secret can be forgotten
   await expect(vault.get('a')).rejects.toThrow('OS credential encryption is unavailable');
   await vault.delete('a');
   expect(readFileSync(file, 'utf8')).toBe('{}');
+});
+
+test.each([
+  ['lost', null],
+  ['changed', new Uint8Array(32).fill(2)],
+])('once the key is %s, a new secret takes the place of the unreadable one', async (_, later) => {
+  let key: Uint8Array | null = new Uint8Array(32).fill(1);
+  const keyring = async () => ({
+    getSecret: async () => key,
+    setSecret: async (secret: Uint8Array) => {
+      key = secret;
+    },
+  });
+  const nextStart = () => new CredentialsVault(file, new KeyringEncryption(keyring));
+  await nextStart().set('token', 'old');
+  key = later;
+  const started = nextStart();
+  expect(await started.get('token')).toBeNull();
+  await started.set('token', 'new');
+  expect(await nextStart().get('token')).toBe('new');
 });
 
 test.each(['{"a":"b3d0"', '[]', '{"a":7}'])(

@@ -1,7 +1,7 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { z } from 'zod';
-import type { CredentialEncryption } from '#platform/credentials.ts';
+import { type CredentialEncryption, UnreadableCredential } from '#platform/credentials.ts';
 import { replaceFile } from '#shared/files.ts';
 
 const UNAVAILABLE = 'OS credential encryption is unavailable';
@@ -16,6 +16,8 @@ const documentSchema = z.record(z.string(), z.string());
 export class CredentialsVault {
   readonly #file: string;
   readonly #encryption: CredentialEncryption;
+  /** The log has told of these. */
+  readonly #unreadable = new Set<string>();
   #last: Promise<unknown> = Promise.resolve();
 
   constructor(file: string, encryption: CredentialEncryption) {
@@ -23,12 +25,23 @@ export class CredentialsVault {
     this.#encryption = encryption;
   }
 
+  /**
+   * A secret whose key is lost counts as none, so that its owner asks for a new one and can store
+   * it. Until then it stays in the file, in case the key comes back.
+   */
   get(key: string): Promise<string | null> {
     return this.#next(async () => {
       const sealed = (await this.#read()).get(key);
       if (!sealed) return null;
       await this.#requireEncryption();
-      return this.#encryption.decrypt(Buffer.from(sealed, 'base64'));
+      try {
+        return await this.#encryption.decrypt(Buffer.from(sealed, 'base64'));
+      } catch (error) {
+        if (!(error instanceof UnreadableCredential)) throw error;
+        if (!this.#unreadable.has(key)) console.warn('A credential cannot be read:', error.message);
+        this.#unreadable.add(key);
+        return null;
+      }
     });
   }
 

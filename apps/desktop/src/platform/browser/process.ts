@@ -62,10 +62,20 @@ export class BrowserProcess {
     return this.#complaints.trim().split('\n').at(-1) ?? '';
   }
 
+  /** Ends one that does not answer, with all that it has started. */
+  kill(): void {
+    const { pid } = this.#child;
+    try {
+      if (pid !== undefined) process.kill(process.platform === 'win32' ? pid : -pid, 'SIGKILL');
+    } catch {
+      // It has just ended by itself.
+    }
+  }
+
   /** Closes every window in order, so that what pages stored reaches the disk. */
   async quit(): Promise<void> {
     this.connection.browser.tell('Browser.close');
-    const timer = setTimeout(() => this.#child.kill('SIGKILL'), QUIT_GRACE_MS);
+    const timer = setTimeout(() => this.kill(), QUIT_GRACE_MS);
     await this.exited;
     clearTimeout(timer);
   }
