@@ -42,7 +42,6 @@ const line = { entryKey: 'case', quantity: 1, unitPriceCents: 0 };
 
 // Each row: a command, fields that pass, and a change to them that is refused at the named field.
 test.each<[string, Record<string, unknown>, Record<string, unknown>, string]>([
-  ['inventory.page', { accountIds: names(32) }, { accountIds: names(33) }, 'accountIds'],
   ['inventory.page', { accountIds, pageSize: 250 }, { pageSize: 2.5 }, 'pageSize'],
   [
     'inventory.page',
@@ -149,7 +148,7 @@ test.each<[string, Record<string, unknown>, Record<string, unknown>, string]>([
     { steamId64: '7656119796028793' },
     'steamId64',
   ],
-  ['refresh.scope', { accountIds: [] }, { accountIds: names(33) }, 'accountIds'],
+  ['refresh.scope', { accountIds: [] }, { accountIds: [''] }, 'accountIds.0'],
   ['trades.entry', { accountId, entryKey: 'trade:a_B-9' }, { entryKey: 'offer:1.2' }, 'entryKey'],
   [
     'transfer.submit',
@@ -230,4 +229,11 @@ test('a refusal names all fields at fault and no value', () => {
       /^The desk cannot act on this request\. (?!.*hunter2)/,
     );
   }
+});
+
+test('a view of more than 32 accounts is refused in words that a trader can act on', () => {
+  const view = (count: number) => () =>
+    parseCommand({ type: 'inventory.page', accountIds: names(count) });
+  expect(view(32)).not.toThrow();
+  expect(view(33)).toThrow(/^A view holds 32 accounts at most\./);
 });

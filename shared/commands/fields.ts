@@ -60,7 +60,9 @@ export const atLeastOne = z.int().min(1);
 export const fraction = z.number().min(0).max(1);
 export const paintSeed = z.int().min(0).max(1000);
 
-export const accountIds = z.array(accountId).max(32);
+export const accountIds = z.array(accountId).refine((ids) => ids.length <= 32, {
+  error: 'A view holds 32 accounts at most. Choose one account to see what it has.',
+});
 
 /** The accounts that a read or a change covers. */
 export const accountScope = accountIds.min(1);

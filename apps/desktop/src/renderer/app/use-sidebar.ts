@@ -1,8 +1,9 @@
-import { useState } from 'react';
+import { type PointerEvent, useRef, useState } from 'react';
 import { readLocal, writeLocal } from '../lib/local-storage.ts';
 
 const SIDEBAR_KEY = 'kestrova.sidebar';
 const SIDEBAR_PIN_KEY = 'kestrova.sidebar.pinned';
+const DOUBLE_CLICK_MS = 500;
 
 export interface SidebarForm {
   /** It stays open when a person presses elsewhere. */
@@ -12,7 +13,9 @@ export interface SidebarForm {
   pin(pinned: boolean): void;
   expand(): void;
   /** A press on the page takes back the room of a sidebar that is not pinned. */
-  makeRoom(): void;
+  makeRoom(press: PointerEvent): void;
+  /** Nothing moves while a press lasts. */
+  holdStill(): void;
 }
 
 export function useSidebar(): SidebarForm {
@@ -21,7 +24,11 @@ export function useSidebar(): SidebarForm {
     () => !pinned && readLocal(SIDEBAR_KEY) === 'collapsed',
   );
 
+  const folding = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const holdStill = () => clearTimeout(folding.current);
+
   function collapse(on: boolean) {
+    holdStill();
     setCollapsed(on);
     writeLocal(SIDEBAR_KEY, on ? 'collapsed' : 'expanded');
   }
@@ -35,8 +42,15 @@ export function useSidebar(): SidebarForm {
       if (on) collapse(false);
     },
     expand: () => collapse(false),
-    makeRoom() {
-      if (!pinned && !collapsed) collapse(true);
+    makeRoom({ target }) {
+      if (pinned || collapsed) return;
+      // The second click of a double click has to find the tile where the first one did.
+      if (target instanceof Element && target.closest('.tile')) {
+        folding.current = setTimeout(() => collapse(true), DOUBLE_CLICK_MS);
+      } else {
+        collapse(true);
+      }
     },
+    holdStill,
   };
 }

@@ -49,6 +49,8 @@ interface Message {
   tone: Tone;
   title: string;
   detail?: string;
+  /** It is true of this selection alone, and goes with it. */
+  about?: InventorySelection;
 }
 
 interface InventoryViewProps {
@@ -109,7 +111,7 @@ export function InventoryView({
           : { ...EMPTY_SELECTION, manifest: selected.manifest };
       onSelection(next);
       setSubject(selectedRows(next)[0] ?? null);
-      setMessage(selectedMessage(next));
+      setMessage({ ...selectedMessage(next), about: next });
     } catch (error) {
       setMessage({ tone: 'error', title: 'Could not select', detail: sentenceOf(error) });
     } finally {
@@ -142,7 +144,8 @@ export function InventoryView({
     filter,
     revision: `${names.revision} ${look}`,
     onListed: (quantity: number) => {
-      if (!isFiltered) onListed(quantity);
+      // That a search finds nothing does not make the inventory empty.
+      if (!isFiltered || quantity > 0) onListed(quantity);
     },
     selection,
     onSelection,
@@ -263,7 +266,7 @@ export function InventoryView({
           />
         )}
         {/* Above the list, it would push another row's "Select all" under the pointer. */}
-        {message && (
+        {message && (message.about ?? selection) === selection && (
           <Notice
             role="status"
             tone={message.tone}

@@ -1,6 +1,37 @@
 import { type ComponentProps, useEffect, useRef, useState } from 'react';
 import { type GlyphName, Icon } from './icon.tsx';
 
+/**
+ * A button without a look. A browser drops the focus of one that is disabled, as many are by their
+ * own press; so while this one has the focus it only says that it is disabled, and takes no press.
+ */
+export function BareButton({
+  disabled = false,
+  onClick,
+  onFocus,
+  onBlur,
+  ...rest
+}: ComponentProps<'button'>) {
+  const [focused, setFocused] = useState(false);
+  return (
+    <button
+      type="button"
+      {...rest}
+      disabled={disabled && !focused}
+      aria-disabled={disabled || undefined}
+      onClick={disabled ? (event) => event.preventDefault() : onClick}
+      onFocus={(event) => {
+        setFocused(true);
+        onFocus?.(event);
+      }}
+      onBlur={(event) => {
+        setFocused(false);
+        onBlur?.(event);
+      }}
+    />
+  );
+}
+
 interface ButtonProps extends ComponentProps<'button'> {
   variant?: 'default' | 'primary' | 'ghost' | 'subtle' | 'danger';
   size?: 'sm' | 'md' | 'lg';
@@ -24,7 +55,7 @@ export function Button({
 }: ButtonProps) {
   const glyphSize = size === 'sm' ? 13 : 15;
   return (
-    <button
+    <BareButton
       {...rest}
       type={type}
       className={className ? `button ${className}` : 'button'}
@@ -40,7 +71,7 @@ export function Button({
       )}
       {children}
       {!loading && iconRight && <Icon name={iconRight} size={glyphSize} />}
-    </button>
+    </BareButton>
   );
 }
 
@@ -63,7 +94,7 @@ export function IconButton({
   ...rest
 }: IconButtonProps) {
   return (
-    <button
+    <BareButton
       title={label}
       {...rest}
       type={type}
@@ -73,7 +104,7 @@ export function IconButton({
       aria-label={label}
     >
       <Icon name={icon} size={size === 'sm' ? 14 : 16} />
-    </button>
+    </BareButton>
   );
 }
 

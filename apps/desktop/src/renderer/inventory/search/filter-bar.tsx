@@ -145,7 +145,9 @@ export function FilterBar({
             aria-keyshortcuts="Backspace Delete"
             onKeyDown={(event) => onChipKeyDown(event, index)}
           >
-            {chipLabel(chip)}
+            <span className="cut" title={chipLabel(chip)}>
+              {chipLabel(chip)}
+            </span>
             <button
               type="button"
               tabIndex={-1}

@@ -1,3 +1,4 @@
+import type { CSSProperties } from 'react';
 import type { Accessory, AppliedValue } from '#shared/answers/accessories.ts';
 import { resizedImageUrl } from '#shared/images.ts';
 import { Thumbnail } from '../thumbnail.tsx';
@@ -36,7 +37,9 @@ export function CompactAccessories({ accessories }: { accessories?: readonly Acc
             <span style={faded(accessory)}>
               <Thumbnail url={accessory.imageUrl} name="" fill />
             </span>
-            {scraped > 0 && <i className="scrape" style={{ width: `${scraped}%` }} />}
+            {scraped > 0 && (
+              <i className="scrape" style={{ '--scraped': `${scraped}%` } as CSSProperties} />
+            )}
           </span>
         );
       })}

@@ -7,7 +7,7 @@ export function TileWear({ paintWear }: { paintWear: number | null | undefined }
   const tier = wearTier(paintWear);
   return (
     <>
-      {tier && <span>{tier.code}</span>}
+      {tier && <span className="tier">{tier.code}</span>}
       <span>{formatFloat(paintWear)}</span>
     </>
   );

@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { type CSSProperties, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { Empty } from '../panels.tsx';
 import { ListError, ListHead, RefreshButton } from './frame.tsx';
 import type { PageLoader } from './reader.ts';
@@ -66,7 +66,7 @@ export function PagedGrid<Row>({
       <div
         ref={viewport}
         className="scroll tile-viewport"
-        style={{ flexBasis: viewportHeight(rows.length, space, fit) }}
+        style={{ '--wanted': `${viewportHeight(rows.length, space, fit)}px` } as CSSProperties}
         data-fit={fit || undefined}
         onScroll={() => {
           sight.onScroll();

@@ -63,6 +63,24 @@ test.each([
   expect(sent()).toBe(2 * questions);
 });
 
+test.each(['grid', 'endless', 'turning'])(
+  'a failing %s that is left at its very end comes to rest',
+  async (list) => {
+    const page = await stage.openScene(`paged&list=${list}&rows=1000&page=100`);
+    await page.waitForSelector('.row-press, .tile');
+    await page.evaluate(() => Object.assign(window, { asked: 0, failing: true }));
+    await scrollTo(page, 1);
+    await page.waitForSelector('[role=alert]');
+    // The notice took room, so there is a little further to go.
+    await scrollTo(page, 1);
+    await page.waitForFunction(() => Reflect.get(window, 'asked') > 1);
+    await page.evaluate(async () => {
+      for (let frame = 0; frame < 30; frame += 1) await new Promise(requestAnimationFrame);
+    });
+    expect(await asked(page)).toBe(2);
+  },
+);
+
 test('an open group makes exactly the room that its rows take', async () => {
   const page = await stage.openScene('paged&list=endless&rows=50');
   await page.locator('[aria-label="Expand Group 1"]').click();

@@ -73,7 +73,7 @@ test('the late answer of an old loader changes nothing', async () => {
   expect(old.reader.store.read()).toMatchObject({ rows: ['new'], loading: false });
 });
 
-test('a failure keeps the rows and its sentence until the next question', async () => {
+test('a failure keeps the rows and its sentence until a page comes', async () => {
   const { reader, load, asked } = reading('endless');
   let broken = false;
   reader.open(async (cursor) => {
@@ -87,7 +87,9 @@ test('a failure keeps the rows and its sentence until the next question', async 
   expect(reader.store.read()).toMatchObject({ rows: ['a'], error: 'The engine is not running' });
   broken = false;
   reader.next();
-  expect(reader.store.read().error).toBe('');
+  expect(reader.store.read().error).toBe('The engine is not running');
+  await asked[1]!.answer(page('b'));
+  expect(reader.store.read()).toMatchObject({ rows: ['a', 'b'], error: '' });
 });
 
 test('the pages of a new read never follow those of the read before it', async () => {

@@ -64,7 +64,7 @@ export class PageReader<Row> {
 
   open(load: PageLoader<Row>): void {
     this.load = load;
-    void this.fetch();
+    this.refresh();
   }
 
   close(): void {
@@ -73,10 +73,14 @@ export class PageReader<Row> {
   }
 
   refresh(): void {
+    this.change({ error: '' });
     void this.fetch();
   }
 
-  /** Reads on behind the page that is shown last. */
+  /**
+   * Reads on behind the page that is shown last. A failure stays in sight meanwhile: to take its
+   * notice away would move the end of the list, which is a scroll, and would ask again.
+   */
   next(): void {
     const view = this.store.read();
     const cursor = nextCursorOf(view, this.mode);
@@ -99,7 +103,8 @@ export class PageReader<Row> {
     const ticket = this.ticket;
     const isLatest = () => ticket === this.ticket;
     let halted = true;
-    this.change({ loading: true, error: '' });
+    let error = '';
+    this.change({ loading: true });
     try {
       let follows = cursor !== undefined;
       let answer = await load(cursor);
@@ -113,10 +118,10 @@ export class PageReader<Row> {
         this.source = load;
         this.land(answer, follows);
       }
-    } catch (error) {
-      if (isLatest()) this.change({ error: sentenceOf(error) || String(error) });
+    } catch (failure) {
+      error = sentenceOf(failure) || String(failure);
     } finally {
-      if (isLatest()) this.change({ loading: false, halted });
+      if (isLatest()) this.change({ loading: false, halted, error });
     }
   }
 

@@ -1,4 +1,4 @@
-import { type ReactNode, useRef } from 'react';
+import { type CSSProperties, type ReactNode, useRef } from 'react';
 import { Button } from '../button.tsx';
 import { Empty } from '../panels.tsx';
 import { ListError, ListHead, RefreshButton } from './frame.tsx';
@@ -79,7 +79,7 @@ export function PagedRows<Row>({
       <div
         ref={viewport}
         className="scroll"
-        style={{ flexBasis: height }}
+        style={{ '--wanted': `${height}px` } as CSSProperties}
         data-fit={nested || undefined}
         onScroll={onScroll}
       >

@@ -17,7 +17,12 @@ function numbers(count: number, size: number): PageLoader<number> {
     const failing = (window as unknown as { failing?: boolean }).failing;
     if (first > 0) {
       (window as unknown as { asked: number }).asked += 1;
-      if (failing) throw new Error('The engine is not running');
+      if (failing) {
+        // As from a shell, the answer comes after the question has been drawn.
+        await new Promise(requestAnimationFrame);
+        await new Promise((drawn) => setTimeout(drawn));
+        throw new Error('The engine is not running');
+      }
     }
     const rows = Array.from({ length: Math.min(size, count - first) }, (_, index) => first + index);
     const next = first + rows.length;
@@ -30,8 +35,16 @@ function numbers(count: number, size: number): PageLoader<number> {
   };
 }
 
-/** The lists of the window over a read of numbers. */
+/** The lists of the window over a read of numbers, in a pane of a fixed height as they are there. */
 export default function Paged() {
+  return (
+    <div className="pane" style={{ height: '100vh' }}>
+      <List />
+    </div>
+  );
+}
+
+function List() {
   const [open, setOpen] = useState<number>();
   const load = useMemo(() => numbers(total, pageSize), []);
   const members = useMemo(() => numbers(7, PAGE), []);
