@@ -2,11 +2,11 @@ import { readFileSync } from 'node:fs';
 import type { CatalogueEntry } from './entries.ts';
 import { ItemCatalogue } from './item-catalogue.ts';
 import { generationOf, publishCatalogue } from './maker/publish.ts';
-import { parseItemTable } from './maker/table.ts';
+import { allItemRows } from './maker/table.ts';
 import { CatalogueSource } from './source.ts';
 
 const table = new URL('./maker/items/items.tsv', import.meta.url);
-const rows = parseItemTable(readFileSync(table, 'utf8'));
+const rows = allItemRows(readFileSync(table, 'utf8'));
 
 /** A small schema in the form in which CSFloat answers with its own. */
 export const CSFLOAT_SCHEMA = {

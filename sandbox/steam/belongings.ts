@@ -6,6 +6,8 @@ const DAY_MS = 86_400_000;
 const STAR = 3;
 const STATTRAK = 9;
 const SOUVENIR = 12;
+const OPENED_GRAFFITI = 1349;
+const CHARGES_LEFT = 232;
 
 /** How many items of each type lie in one place. */
 export type Holdings = Partial<Record<ItemType, number>>;
@@ -14,6 +16,9 @@ export interface Trader {
   inventory: Holdings;
   /** Storage units by their names; the one with the empty name has none. */
   units: Record<string, Holdings>;
+  /** What playing leaves behind, and nobody can trade: the name tags of stock weapons, by definition. */
+  namedStock?: Record<number, string>;
+  openedGraffiti?: number;
 }
 
 /** These a trader buys by the dozen. Of everything else there are one or two. */
@@ -39,11 +44,21 @@ export class Belongings {
     }
   }
 
-  of({ inventory, units }: Trader): SteamItem[] {
+  of({ inventory, units, namedStock = {}, openedGraffiti = 0 }: Trader): SteamItem[] {
     const items = this.fill(inventory, null);
     for (const [name, holdings] of Object.entries(units)) {
       const unit = steamItem(this.nextId(), STORAGE_UNIT, { customName: name || null });
       items.push(unit, ...this.fill(holdings, unit.id));
+    }
+    for (const [definition, customName] of Object.entries(namedStock)) {
+      items.push(
+        steamItem(this.nextId(), Number(definition), { customName, attributes: { 2: uint32(1) } }),
+      );
+    }
+    for (const sealed of this.fill({ graffiti: openedGraffiti }, null)) {
+      const { 75: _locked, 312: _protected, ...pattern } = sealed.attributes;
+      const attributes = { ...pattern, 2: uint32(1), [CHARGES_LEFT]: uint32(1 + this.below(50)) };
+      items.push({ ...sealed, defIndex: OPENED_GRAFFITI, attributes });
     }
     return items;
   }

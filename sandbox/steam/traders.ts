@@ -36,10 +36,14 @@ const traders: Record<string, Trader> = {
       Graffiti: { graffiti: 40 },
       'Sticker für später': { sticker: 30 },
     },
+    namedStock: { 7: 'Old faithful', 42: 'Butter knife' },
+    openedGraffiti: 22,
   },
   quinn: {
     inventory: { weapon: 60, case: 20, agent: 5, sticker: 5 },
     units: { Investments: { case: 210 }, '': { agent: 20, patch: 50 } },
+    namedStock: { 9: 'One day' },
+    openedGraffiti: 4,
   },
 };
 

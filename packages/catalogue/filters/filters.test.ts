@@ -17,7 +17,7 @@ const items = itemsNamed(
 const { catalogue } = items;
 
 const AK = '7::0:';
-const REDLINE = ['7:282:4:', '7:282:9:'];
+const REDLINE = ['7:282:4:', '7:282:9:', '7:282:12:'];
 const SLATE = ['7:1035:4:', '7:1035:9:'];
 const BLAZE = '1:37:4:';
 const LORE = ['9:344:4:', '9:344:12:'];
@@ -113,7 +113,7 @@ test('an applied sticker, patch or charm is asked for by its name', () => {
 });
 
 test('what can only be displayed is left out, unless the catalogue knows of no such kind', () => {
-  const excludeMatchKeys = [AK, COIN];
+  const excludeMatchKeys = [AK, '7::4:', COIN];
   expect(resolveFilter(catalogue, { excludeDisplayOnly: true })).toEqual({
     excludeMatchKeys,
     excludeCannotTrade: true,

@@ -1,7 +1,7 @@
 import { unpaintedMatchKey } from '#shared/items/keys.ts';
 import { categoryOf } from './categories.ts';
 import { rarityOf } from './rarities.ts';
-import type { ItemRow } from './table.ts';
+import type { ItemRow, ItemType } from './table.ts';
 
 /** An entry as the maker publishes it. */
 export interface EntryDocument {
@@ -26,6 +26,15 @@ const STAR = 3;
 const UNIQUE = 4;
 const STATTRAK = 9;
 const SOUVENIR = 12;
+
+/** What every player has of these comes in two qualities: a name tag makes a stock weapon unique. */
+const STOCK_TYPES: ReadonlySet<ItemType> = new Set([
+  'weapon',
+  'melee',
+  'glove',
+  'utility',
+  'graffiti',
+]);
 
 /** The entries of one line: the item itself, and once more for each quality in which it exists. */
 export function entriesOf(row: ItemRow, image: string): EntryDocument[] {
@@ -58,19 +67,20 @@ export function collectionIdOf(name: string): string {
 
 function variantsOf(row: ItemRow): { key: string; name: string }[] {
   const { marketName: name } = row;
+  if (row.isDefault && STOCK_TYPES.has(row.type)) {
+    return [NORMAL, UNIQUE].map((quality) => ({ key: keyOf(row, quality), name }));
+  }
   if (row.type === 'melee' || row.type === 'glove') {
-    const quality = row.isDefault ? NORMAL : STAR;
-    const variants = [{ key: keyOf(row, quality), name }];
+    const variants = [{ key: keyOf(row, STAR), name }];
     if (row.hasStatTrak) {
       variants.push({
-        key: `${keyOf(row, quality)}81=0`,
+        key: `${keyOf(row, STAR)}81=0`,
         name: name.replace('★ ', '★ StatTrak™ '),
       });
     }
     return variants;
   }
-  const isStock = row.isDefault && (row.type === 'weapon' || row.type === 'utility');
-  const variants = [{ key: keyOf(row, isStock ? NORMAL : UNIQUE), name }];
+  const variants = [{ key: keyOf(row, UNIQUE), name }];
   if (row.hasStatTrak) variants.push({ key: keyOf(row, STATTRAK), name: `StatTrak™ ${name}` });
   if (row.hasSouvenir) variants.push({ key: keyOf(row, SOUVENIR), name: `Souvenir ${name}` });
   return variants;

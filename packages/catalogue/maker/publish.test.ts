@@ -32,6 +32,9 @@ test.each([
   ['a pin', '6001::4:', true],
   ['a coin', '874::4:', false],
   ['graffiti in use', '1349::4:', false],
+  ['graffiti in use, of no quality', '1349::0:', false],
+  ['a stock weapon with a name tag', '7::4:', false],
+  ['a stock knife with a name tag', '42::4:', false],
   // An item that is known to stay with its owner could be neither sold nor stored.
   ['a sticker slab', '1355::4:299=37', null],
   ['a key', '1214::4:', null],

@@ -277,6 +277,7 @@ describe('the variants of a market name', () => {
       qualities: [
         { label: 'Normal', name: 'AK-47 | Redline (Field-Tested)', current: false },
         { name: 'StatTrak™ AK-47 | Redline (Field-Tested)', current: true },
+        { name: 'Souvenir AK-47 | Redline (Field-Tested)', current: false },
       ],
     });
     expect(variants.variants.map(({ tier }) => tier)).toEqual(['MW', 'FT', 'WW', 'BS']);
