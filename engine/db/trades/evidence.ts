@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { touch } from '#engine/db/reads/revisions.ts';
 import type { EvidenceSource } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { on, RecordStore } from '#engine/db/store.ts';
@@ -150,7 +151,11 @@ function observeCommunity(
     classId: item.classId,
     instanceId: item.instanceId,
   }));
-  observe(record, accountId, 'community', assets, observationId);
+  record.transaction(() => {
+    observe(record, accountId, 'community', assets, observationId);
+    // Steam's word shows in the rows of items, and decides which of them a filter lets through.
+    touch(record, accountId, 'item');
+  });
 }
 
 function observeCsfloat(

@@ -1,5 +1,4 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { latestObservation } from '#engine/db/reads/observations.ts';
 import { sql } from '#engine/db/sql.ts';
 import { partOf } from '../turns.ts';
 
@@ -12,9 +11,7 @@ const MARKS = sql`
 `;
 
 function markOf(record: RecordConnection, accountId: string): string {
-  const marks = record.statement<[string], string | null>(MARKS).pluck().get(accountId);
-  const evidence = latestObservation(record, accountId, 'steam-trade-inventory');
-  return `${marks}|${evidence?.id}|${evidence?.complete}`;
+  return record.statement<[string], string | null>(MARKS).pluck().get(accountId) ?? '';
 }
 
 interface Answer {

@@ -42,6 +42,9 @@ export function pageInventory(
   // Counting the units of named kinds takes longer than finding a page of them.
   const counted = filter?.matchKeys === undefined;
   const total = counted ? inventoryCounts(record, accounts, choice) : undefined;
+  // Later pages go on with what the first one chose, also in accounts that its rows do not reach.
+  if (choice.asOf !== undefined)
+    for (const account of accounts) chosenUnits(record, account, choice);
   const found = nextRows(record, accounts, choice, order.sql, after, size + 1);
   const rows = found.slice(0, size);
   const last = found.length > size ? rows.at(-1) : undefined;
