@@ -124,3 +124,19 @@ test('a token stands for the members that the trader last saw, each with its pla
   selections.exclude({ token, revision, members: [{ accountId: 'ben', localId: 'cases' }] });
   expect(() => selections.resolveMembers(request)).toThrow('Selection token revision is stale');
 });
+
+const rifle = { accountId: 'anna', localId: 'rifle' };
+
+test.each([
+  ['The desk has no account carl.', ['anna'], [{ ...rifle, accountId: 'carl' }]],
+  ['The desk has no account carl.', ['carl'], [rifle]],
+  ['A selection can hold each item only once.', ['anna'], [rifle, rifle]],
+])('a capture is refused: %s', (sentence, accountIds, members) => {
+  expect(() => selections.capture({ accountIds, members })).toThrow(sentence);
+});
+
+test('items that are named beside a frozen selection are not passed over in silence', () => {
+  const { token } = selections.capture({ accountIds: ['anna'], members: [rifle] });
+  const members = [{ ...rifle, localId: 'knife' }];
+  expect(() => selections.resolveMembers({ manifestToken: token, members })).toThrow('not both');
+});

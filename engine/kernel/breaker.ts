@@ -21,7 +21,8 @@ export class CircuitBreaker {
   }
 
   isOpen(): boolean {
-    return this.openedAtMs !== null && this.nowMs() - this.openedAtMs < breakerResetMs;
+    // After the clock was set back, it would otherwise rest until that time came round again.
+    return this.openedAtMs !== null && Math.abs(this.nowMs() - this.openedAtMs) < breakerResetMs;
   }
 
   /** When the breaker closes by itself, while it is open. */

@@ -160,9 +160,28 @@ test('the three newest backups stay, and files of other names are not ours to de
   openRecord(path, () => '2026-03-03T12:00:00.000Z').close();
   expect(readdirSync(backups).sort()).toEqual([
     'trading-copy.sqlite',
-    'trading-v29-2026-03-02T12-00-00-000Z.sqlite',
     'trading-v29-2026-03-03T12-00-00-000Z.sqlite',
+    old[2],
     old[3],
+  ]);
+});
+
+test('an upgrade that fails at every start leaves the copy from before it began', () => {
+  writeRecordOf29();
+  const raw = new SqliteDatabase(path);
+  raw.exec(`
+    CREATE TRIGGER in_the_way BEFORE INSERT ON schema_migration WHEN NEW.version = 32
+    BEGIN SELECT RAISE(ABORT, 'not today'); END
+  `);
+  raw.close();
+  for (const day of [1, 2, 3, 4, 5]) {
+    expect(() => openRecord(path, () => `2026-03-0${day}T12:00:00.000Z`)).toThrow(
+      /^migration 32 .* failed: Error: not today$/,
+    );
+  }
+  expect(readdirSync(join(folder, 'backups')).sort()).toEqual([
+    'trading-v29-2026-03-01T12-00-00-000Z.sqlite',
+    'trading-v31-2026-03-05T12-00-00-000Z.sqlite',
   ]);
 });
 

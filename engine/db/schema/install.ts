@@ -1,4 +1,5 @@
 import SqliteDatabase, { type Database } from 'better-sqlite3';
+import { errorText } from '#shared/errors.ts';
 import { currentSchemaVersion } from './alphabets.ts';
 import { backupBeforeUpgrade } from './backups.ts';
 import { type Migration, migrations } from './migrations.ts';
@@ -113,7 +114,8 @@ function runStep(raw: Database, step: Migration, now: string): void {
       })
       .immediate();
   } catch (error) {
-    throw new Error(`migration ${step.version} (${step.name}) failed: ${error}`, { cause: error });
+    const reason = `Error: ${errorText(error)}`;
+    throw new Error(`migration ${step.version} (${step.name}) failed: ${reason}`, { cause: error });
   } finally {
     if (unenforced) raw.pragma('foreign_keys = ON');
   }

@@ -38,9 +38,7 @@ export async function runEngine(openVenues: OpenVenues): Promise<void> {
   try {
     await runtime.start(process.argv.slice(2));
   } catch (error) {
-    if (!(error instanceof SchemaNewerThanAppError || error instanceof SchemaBackupError)) {
-      throw error;
-    }
+    if (!(error instanceof RecordRefused)) throw error;
     runtime.close();
     channel.post({ kind: 'fatal', reason: error.message });
     setTimeout(() => process.exit(1), REFUSED_GRACE_MS);
@@ -48,6 +46,20 @@ export async function runEngine(openVenues: OpenVenues): Promise<void> {
   }
   // One forgotten promise must not take every account's sessions down.
   outliveOversights();
+}
+
+/** The record stays shut, for a reason that the window has to tell. */
+class RecordRefused extends Error {}
+
+function openDatabase(path: string, now: () => string): TradingDatabase {
+  try {
+    return new TradingDatabase(path, now);
+  } catch (error) {
+    const saysAll = error instanceof SchemaNewerThanAppError || error instanceof SchemaBackupError;
+    throw new RecordRefused(
+      saysAll ? error.message : `The trading record ${path} cannot be opened: ${errorText(error)}`,
+    );
+  }
 }
 
 /** The record, the venues and the engine between them, opened and closed in order. */
@@ -71,7 +83,7 @@ class EngineRuntime {
     this.lock = { path, handle: acquireRuntimeLock(path) };
     this.venues = this.openVenues(new VaultBridge(this.channel), new CheckoutBridge(this.channel));
     const { ports } = this.venues;
-    this.database = new TradingDatabase(recordPath, () => ports.clock.now().toISOString());
+    this.database = openDatabase(recordPath, () => ports.clock.now().toISOString());
     const engine = new TradingEngine(this.database, ports, (notice) =>
       this.channel.post({ kind: 'changed', ...notice }),
     );

@@ -11,7 +11,7 @@ export class ConvergenceService {
   /** Its own: a tick waits for reads, and the trader's commands must not wait for a tick. */
   private readonly locks = new KeyedLocks();
   private readonly scheduled = new Set<string>();
-  private readonly beating = new Set<string>();
+  private readonly beating = new Map<string, AbortController>();
   private readonly end = new AbortController();
 
   constructor(
@@ -21,8 +21,15 @@ export class ConvergenceService {
 
   start(accountId: string): void {
     if (this.beating.has(accountId)) return;
-    this.beating.add(accountId);
-    void this.beat(accountId);
+    const rest = new AbortController();
+    this.beating.set(accountId, rest);
+    void this.beat(accountId, AbortSignal.any([this.end.signal, rest.signal]));
+  }
+
+  /** The account's goals rest until it is started again. */
+  stopAccount(accountId: string): void {
+    this.beating.get(accountId)?.abort();
+    this.beating.delete(accountId);
   }
 
   /** Has one more tick follow, however often it is asked for before that tick begins. */
@@ -47,8 +54,7 @@ export class ConvergenceService {
     this.end.abort();
   }
 
-  private async beat(accountId: string): Promise<void> {
-    const { signal } = this.end;
+  private async beat(accountId: string, signal: AbortSignal): Promise<void> {
     while (!signal.aborted) {
       this.schedule(accountId);
       await this.context.ports.clock.sleep(convergenceHeartbeatMs, signal);

@@ -34,6 +34,11 @@ const SWEEP_EVERY_MS = 24 * 60 * 60_000;
 const HINT_HOLD_MS = 2000;
 const BEFORE_ALL_READS = '1970-01-01T00:00:00.000Z';
 
+/** A hold that would end later than any can is from before the clock was set back. */
+function awaitsMoreNews({ hintUntilMs }: ReadScope, nowMs: number): boolean {
+  return hintUntilMs > nowMs && hintUntilMs <= nowMs + HINT_HOLD_MS;
+}
+
 /** The reads of one account: who waits for what, and the one loop that starts the walks. */
 export class AccountReads {
   /** The account is read without being asked for. */
@@ -244,7 +249,7 @@ export class AccountReads {
 
   private startWalks(): void {
     const nowMs = this.nowMs();
-    const candidates = this.waiting().filter(({ hintUntilMs }) => hintUntilMs <= nowMs);
+    const candidates = this.waiting().filter((scope) => !awaitsMoreNews(scope, nowMs));
     for (const scope of inTurn(candidates)) {
       if (this.busyLanes.has(scope.lane)) continue;
       const waiting = queued(scope);
@@ -277,7 +282,7 @@ export class AccountReads {
       const resetsAtMs = this.breaker(scope.name).resetsAtMs();
       if (hold && (hold.rateLimited || !presses(scope))) instants.push(hold.notBeforeMs);
       else if (resetsAtMs !== null) instants.push(resetsAtMs);
-      else if (scope.hintUntilMs > nowMs) instants.push(scope.hintUntilMs);
+      else if (awaitsMoreNews(scope, nowMs)) instants.push(scope.hintUntilMs);
       else instants.push(this.admittedAtMs(scope));
     }
     return Math.max(0, Math.min(...instants) - nowMs);

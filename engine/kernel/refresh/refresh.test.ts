@@ -1,5 +1,5 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { accountRef, type Surface, standingSurfaces } from '#engine/db/reads/surfaces.ts';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { accountRef, type Surface, scopeKey, standingSurfaces } from '#engine/db/reads/surfaces.ts';
 import { putObservation, putRow } from '#engine/db/testing.ts';
 import { BackoffTable } from '../backoff.ts';
 import type { ReadNeed, ReadPriority } from '../context.ts';
@@ -413,6 +413,28 @@ test('after the clock was set back, a read of a time still to come stands in for
   scheduler.start('anna');
   await context.clock.forward(minute);
   expect(walks.map(({ surface }) => surface)).toEqual(['steam-wallet', 'steam-market']);
+});
+
+test.each([
+  ['a hint', () => context.signals.emit({ kind: 'gc-item', accountId: 'anna', change: 'updated' })],
+  [
+    'an open breaker',
+    () => {
+      const breaker = context.governors.breakerFor('anna', scopeKey(accountRef('gc-inventory')));
+      while (!breaker.isOpen()) breaker.failure();
+    },
+  ],
+])('%s from before the clock was set back keeps no person waiting', async (_, happen) => {
+  schedule('gc-inventory').start('anna');
+  await context.clock.forward(second);
+  const inAnHour = new Date(context.clock.now().getTime() + 60 * minute);
+  const wrongClock = vi.spyOn(context.clock, 'now').mockReturnValue(inAnHour);
+  happen();
+  wrongClock.mockRestore();
+  const asked = ask('gc-inventory');
+  await context.clock.forward(10 * second);
+  expect(asked.answer).toMatchObject({ kind: 'observed' });
+  expect(walks.length).toBeLessThan(4);
 });
 
 test('after the clock was set back, a proof waits for its time and does not hold the engine', async () => {

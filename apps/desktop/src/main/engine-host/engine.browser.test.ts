@@ -174,6 +174,16 @@ test('a record of a newer desk is refused by name and left alone', async () => {
   expect(readFileSync(record).equals(before)).toBe(true);
 });
 
+test('a damaged record is refused with its cause and left alone', async () => {
+  const rubbish = 'rubbish '.repeat(500);
+  writeFileSync(record, rubbish);
+  const engine = localEngine();
+  const cause = `The trading record ${record} cannot be opened: file is not a database`;
+  await expect(engine.start()).rejects.toThrow(cause);
+  await expect(engine.invoke({ type: 'accounts.list' })).rejects.toThrow(cause);
+  expect(readFileSync(record, 'utf8')).toBe(rubbish);
+});
+
 test('an engine whose shell has gone before it could listen does not stay behind', async () => {
   // Held back until the line is cut, and kept as busy as an engine with accounts is.
   const program = join(userData, 'late.mjs');
