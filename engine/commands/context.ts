@@ -7,6 +7,7 @@ import type { CommandPart } from '#engine/db/work/stages.ts';
 import type { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext, ReadsFacade, SettleFacade } from '#engine/kernel/context.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import type { DiscardMarket, Withdrawals } from './price-edits/withdrawals.ts';
 
 /** What commands ask of the storage service. */
 interface Storage {
@@ -28,7 +29,7 @@ interface Storage {
 }
 
 /** What commands ask of the market service. */
-export interface Market {
+export interface Market extends DiscardMarket {
   queueSellListingStep(
     accountId: string,
     localId: string,
@@ -59,6 +60,7 @@ export interface CommandContext extends EngineContext, CommandNeighbours {
   readonly work: CommandWork;
   readonly steps: WorkSteps;
   readonly orders: VenueOrders;
+  readonly withdrawals: Withdrawals;
   /** Has the part advanced at that time, unless an earlier one is set. */
   wakeAt(part: CommandPart, atMs: number): void;
 }

@@ -8,6 +8,7 @@ import { type CommandInput, membersOf } from './admission/members.ts';
 import { type PrecheckRequest, storePrecheck } from './admission/precheck.ts';
 import { Preparation } from './admission/preparation.ts';
 import type { CommandContext, CommandNeighbours } from './context.ts';
+import { Withdrawals } from './price-edits/withdrawals.ts';
 import type { Selections } from './selections.ts';
 import { knownCommand, runDispatch } from './stages/dispatch.ts';
 import { WakeUps } from './wake-ups/wake-ups.ts';
@@ -28,6 +29,7 @@ export class CommandService implements CommandsFacade {
       work: new CommandWork(engine.database),
       steps: new WorkSteps(engine.database),
       orders: new VenueOrders(engine.database),
+      withdrawals: new Withdrawals(engine, neighbours.market),
       wakeAt: (part, atMs) => this.wakeUps.wakeAt(part, atMs),
     };
     this.wakeUps = new WakeUps(this.context);
@@ -62,13 +64,18 @@ export class CommandService implements CommandsFacade {
     return this.wakeUps.inFlight.commandIds();
   }
 
-  /** Nothing more of the command is sent. What is out is still proven. */
+  /** Nothing more of the command is sent. What is out is still proven, or withdrawn if it is a price. */
   stop(commandId: string): CommandRow {
     const { context } = this;
     const command = knownCommand(context, commandId);
-    if (command.state === 'REJECTED' || command.state === 'COMPLETE') return command;
+    const changes = context.withdrawals.pendingChanges(commandId);
+    const hasEnded = command.state === 'COMPLETE' && changes.length === 0;
+    if (command.state === 'REJECTED' || hasEnded) return command;
     this.wakeUps.inFlight.halt(commandId);
-    context.work.stop(commandId, context.now());
+    context.database.transaction(() => {
+      context.work.stop(commandId, context.now());
+      context.withdrawals.withdrawOnStop(changes);
+    });
     return knownCommand(context, commandId);
   }
 
@@ -78,15 +85,20 @@ export class CommandService implements CommandsFacade {
   }
 
   advanceSteps(accountId: string): void {
+    void this.context.withdrawals.sendOwedDiscards(accountId);
     this.wakeUps.advanceSteps(accountId);
   }
 
   /** Takes up again what the account's commands had not finished, and answers which they were. */
-  resume(accountId: string): Promise<string[]> {
-    return this.wakeUps.resume(accountId);
+  async resume(accountId: string): Promise<string[]> {
+    const discarded = this.context.withdrawals.resume(accountId);
+    const taken = await this.wakeUps.resume(accountId);
+    await discarded;
+    return taken;
   }
 
   shutdown(): void {
     this.wakeUps.stop();
+    this.context.withdrawals.shutdown();
   }
 }

@@ -14,6 +14,7 @@ import {
   itemByAssetId,
   itemByLocalId,
   items,
+  mainItems,
 } from './holdings/items.ts';
 import { canUpdateLocation, setEndReason, setItemLocation } from './holdings/places.ts';
 import {
@@ -51,6 +52,7 @@ import {
   inFlightAction,
   retireReady,
   retireUnsent,
+  setActionParams,
   setActionState,
   unexplainedAttempt,
   unresolvedInFlight,
@@ -152,6 +154,7 @@ export class TradingDatabase extends RecordConnection {
   readonly itemByLocalId = on(this, itemByLocalId);
   readonly itemByAssetId = on(this, itemByAssetId);
   readonly items = on(this, items);
+  readonly mainItems = on(this, mainItems);
   readonly countMainItems = on(this, countMainItems);
   readonly casketMoveOut = on(this, casketMoveOut);
   readonly reserveMainSlot = on(this, reserveMainSlot);
@@ -182,6 +185,7 @@ export class TradingDatabase extends RecordConnection {
   readonly unexplainedAttempt = on(this, unexplainedAttempt);
   readonly action = on(this, action);
   readonly actions = on(this, actions);
+  readonly setActionParams = on(this, setActionParams);
   readonly setActionState = on(this, setActionState);
   readonly awaitingActionsOfKinds = on(this, awaitingActionsOfKinds);
   readonly awaitingActionsAbout = on(this, awaitingActionsAbout);

@@ -1,16 +1,17 @@
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
-import { isProvenAbsent } from '#engine/db/work/chain-ends.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
 import { evidenceGrade } from '#engine/db/work/evidence.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { errorText } from '#shared/errors.ts';
-import { admitHop, type HopParams, isMoveHop } from '../admission/hops.ts';
+import { admitHop, isMoveHop } from '../admission/hops.ts';
 import type { CommandContext } from '../context.ts';
+import { advancePriceEdit } from '../price-edits/advance.ts';
 import { hopGate } from './gate.ts';
 import { reflect } from './reflect.ts';
 import { isDue } from './resends.ts';
-import { noteForProof, type StageRound, type StageRun, type Turn } from './round.ts';
+import { noteForProof, type StageRound, type StageRun } from './round.ts';
 import { sendMove, sendToMarket } from './sends.ts';
+import { settleStrayed } from './strayed.ts';
 
 /** Does what can be done now for a member at this stage. */
 export async function advanceMember(
@@ -33,11 +34,12 @@ export async function advanceMember(
   ) {
     return work.endBySale(member, now());
   }
+  if (hop.kind === 'EDIT_PRICE') return advancePriceEdit(context, round, turn);
   if (action.state !== 'READY') {
     round.inFlight += 1;
     return noteForProof(context, round, turn);
   }
-  if (isMoveHop(hop.kind) && settleLateMove(context, turn)) return;
+  if (isMoveHop(hop.kind) && settleStrayed(context, round, turn)) return;
   if (!isDue(context, action)) return;
   if (isMoveHop(hop.kind)) await sendMove(context, round, turn);
   else if (!waitsWithOthers(context, round, hop)) await sendToMarket(context, round, turn);
@@ -80,24 +82,6 @@ function begunHop(
         return end(() => steps.failHop(hop, errorText(error), now()));
       }
   }
-}
-
-/** The game may make a move after a look has shown it unmade. Sending it again would only fail. */
-function settleLateMove(context: CommandContext, { member, hop, action }: Turn): boolean {
-  const { database, steps, now } = context;
-  if (!isProvenAbsent(action)) return false;
-  const item = database.itemByLocalId(member.account_id, member.local_id);
-  const isRetrieval = hop.kind === 'RETRIEVE';
-  const hasArrived = isRetrieval
-    ? item?.location === 'MAIN'
-    : item?.location === 'CASKET' && item.casket_id === steps.params<HopParams>(hop)?.casketId;
-  if (!item || !hasArrived) return false;
-  database.transaction(() => {
-    database.resolveAction(action, item.location_obs, true, now());
-    database.releaseSlot(member.account_id, action.id, isRetrieval);
-    reflect(context, hop);
-  });
-  return true;
 }
 
 /** The market checks a listing only after its budget let it through, so each refusal costs a turn. */

@@ -239,6 +239,13 @@ export function setActionState(
   record.statement(SET_ACTION_STATE).run(state, now, error, id);
 }
 
+const SET_PARAMS = sql`UPDATE action SET params_json = ? WHERE id = ? AND state = 'READY'`;
+
+/** Changes the terms of what has yet to be sent. */
+export function setActionParams(record: RecordConnection, id: string, params: object): void {
+  record.statement(SET_PARAMS).run(JSON.stringify(params), id);
+}
+
 const AWAITING = sql`
   SELECT action.* FROM action INDEXED BY action_ready
   WHERE account_id = @accountId AND state = 'AWAITING_OBSERVATION'

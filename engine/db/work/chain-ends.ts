@@ -35,6 +35,7 @@ export function followAction(record: RecordConnection, hop: StepRow, now: string
   const { action_id: actionId } = hop;
   if (actionId === null) return hop;
   return record.transaction(() => {
+    if (hop.kind === 'EDIT_PRICE') endPriceEdit(record, step(record, hop.id) ?? hop, now);
     mirror(record, actionId, now);
     const followed = step(record, hop.id) ?? hop;
     if (followed.state === 'FAILED') releaseSlot(record, hop.account_id, actionId, false);
@@ -44,6 +45,20 @@ export function followAction(record: RecordConnection, hop: StepRow, now: string
     giveUp(record, followed, now);
     return step(record, hop.id) ?? hop;
   });
+}
+
+/** A price change that failed by a sale or by a stop does not fail its hop. */
+function endPriceEdit(record: RecordConnection, hop: StepRow, now: string): void {
+  const change = isFinalStep(hop) ? undefined : actionOfHop(record, hop);
+  if (change?.state !== 'FAILED') return;
+  const { soldDuringChange, stopped, withdrawalUnheard } = listingWorkErrors;
+  const { error } = change;
+  const isStopped = command(record, hop.command_id)?.state === 'STOPPED';
+  if (error === soldDuringChange && hop.local_id !== null) {
+    endBySale(record, { ...hop, local_id: hop.local_id }, now);
+  } else if (error === stopped || (error === withdrawalUnheard && isStopped)) {
+    stopChain(record, hop, error, change.resolved_by_obs, now);
+  }
 }
 
 /** Stops a hop that the venue never heard of, or is proven not to have taken. */

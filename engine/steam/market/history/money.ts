@@ -38,7 +38,7 @@ function figureOf(value: unknown): number | null {
 }
 
 /** The history counts currencies from 2000. */
-function currencyOf(value: unknown): number | null {
+export function currencyOf(value: unknown): number | null {
   const code = figureOf(value);
   return code !== null && code >= 2000 ? code - 2000 : code;
 }

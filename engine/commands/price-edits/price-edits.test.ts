@@ -1,0 +1,249 @@
+import { expect, test, vi } from 'vitest';
+import { accountId, MINUTE, openListedDesk, SECOND } from '#sandbox/steam/market/desk.ts';
+import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
+import { json } from '#sandbox/web/simulated-web.ts';
+
+vi.setConfig({ testTimeout: 30_000 });
+
+const DONE = [['DONE', null]];
+const COOLDOWN = json({ data: { eResult: 1, eUpdateResult: 84, csecCooldown: 120 } });
+
+async function openDesk() {
+  const desk = await openListedDesk();
+  const edits = desk.web.watch('market-reprice');
+  const discards = desk.web.watch('market-discard');
+  return {
+    ...desk,
+    edits,
+    discards,
+    discard: () => desk.rows(`SELECT state, error FROM action WHERE id LIKE '%:discard'`),
+    /** A lower price that Steam holds for the phone. */
+    async lower() {
+      const change = await desk.submit('REPRICE', 900);
+      await desk.rig.until(() => change.action()?.resolution === 'AWAITING_CONFIRMATION');
+      return change;
+    },
+  };
+}
+
+test("a price that Steam states is done at once, and a walk begun earlier doesn't undo it", async () => {
+  const desk = await openDesk();
+  desk.web.arrange('market-listings', 'old');
+  desk.web.latencyMs = 10 * SECOND;
+  const walk = desk.rig.services.marketService.sync(accountId);
+  await desk.rig.clock.forward(6 * SECOND);
+  desk.web.latencyMs = 150;
+  // The walk still has the way back before it.
+  const change = await desk.submit('REPRICE', 1100);
+  expect(await change.ended(2 * SECOND)).toEqual(DONE);
+  expect(change.action()?.resolution).toBe('STATED_APPLIED');
+  expect(await desk.rig.during(walk)).toMatchObject({ complete: true });
+  expect(desk.row()).toMatchObject({ price_cents: 1100, buyer_price_cents: 1265 });
+  expect(desk.events('price-answer-contradicted')).toEqual([]);
+
+  desk.market.reprice(accountId, desk.listingId, 700);
+  await desk.walk();
+  expect(desk.events('price-answer-contradicted')).toMatchObject([
+    { statedCents: 1100, observedCents: 700 },
+  ]);
+});
+
+test.each([
+  ['a raise that was lost is sent again', 1100, 'lost', 1, [2, 0], DONE],
+  ['a raise that took effect unanswered is not', 1100, 'silent', 1, [1, 0], DONE],
+  [
+    'a raise is given up after two sends',
+    1100,
+    'down',
+    2,
+    [2, 0],
+    [['FAILED', 'Steam still shows the listing at its old price after 2 attempts']],
+  ],
+  ['an unanswered lowering is withdrawn', 900, 'silent', 1, [1, 1], [['FAILED', 'unanswered']]],
+  [
+    'an edit that is not available ends',
+    900,
+    ODD_ANSWERS['price-edit-unavailable'],
+    1,
+    [1, 0],
+    [['FAILED', 'price-edit-unavailable']],
+  ],
+  ['a cooldown is waited out', 1100, COOLDOWN, 1, [2, 0], DONE],
+  [
+    'a second cooldown is not',
+    1100,
+    COOLDOWN,
+    2,
+    [2, 0],
+    [['FAILED', 'Steam refused the price change twice for its price-change cooldown']],
+  ],
+] as const)('%s', async (_what, cents, fate, times, sends, end) => {
+  const desk = await openDesk();
+  desk.web.arrange('market-reprice', fate, times);
+  expect(await (await desk.submit('REPRICE', cents)).ended()).toEqual(end);
+  expect([desk.edits.length, desk.discards.length]).toEqual(sends);
+  expect(desk.listing).toMatchObject({
+    priceCents: end === DONE ? cents : 1000,
+    pendingPriceCents: null,
+  });
+  if (fate === COOLDOWN) {
+    expect(desk.edits[1]!.atMs - desk.edits[0]!.atMs).toBeGreaterThanOrEqual(2 * MINUTE);
+  }
+});
+
+test.each([false, true])(
+  'a lower price that nobody confirms is left alone for 59 minutes and discarded at 60 (restart: %s)',
+  async (restarts) => {
+    const desk = await openDesk();
+    const change = await desk.lower();
+    const deadlineMs = Date.parse(change.hops()[0]!.deadline_at!);
+    expect(deadlineMs - desk.edits[0]!.atMs).toBe(60 * MINUTE + desk.web.latencyMs);
+    if (restarts) await desk.restart();
+    await desk.rig.clock.forward(deadlineMs - MINUTE - desk.rig.clock.now().getTime());
+    expect(desk.discards).toEqual([]);
+    await desk.rig.clock.forward(MINUTE + SECOND);
+    expect(desk.discards.map(({ atMs }) => atMs)).toEqual([deadlineMs]);
+    expect(await change.ended()).toEqual([['FAILED', 'not-confirmed']]);
+    expect(desk.discard()).toEqual([{ state: 'DONE', error: null }]);
+    expect(desk.listing).toMatchObject({ priceCents: 1000, pendingPriceCents: null });
+  },
+);
+
+test('a lower price that is confirmed by mail in time is never discarded', async () => {
+  const desk = await openDesk();
+  desk.market.account(accountId).confirms.lowerPrices = 'email';
+  const change = await desk.lower();
+  expect(desk.rig.services.marketService.needs(change.action()!)).toMatchObject({
+    what: 'Confirm the price change with the link Steam sent by e-mail',
+  });
+  desk.market.confirm(accountId);
+  expect(await change.ended()).toEqual(DONE);
+  await desk.rig.clock.forward(61 * MINUTE);
+  expect([desk.discards, desk.row().price_cents]).toEqual([[], 900]);
+});
+
+test.each([
+  ['while it waits for the phone', true],
+  ['while its answer is on the way', false],
+])('a stop %s discards the lower price at once', async (_when, isAnswered) => {
+  const desk = await openDesk();
+  desk.web.latencyMs = 2 * SECOND;
+  const change = await (isAnswered ? desk.lower() : desk.submit('REPRICE', 900));
+  await desk.rig.until(() => desk.edits.length > 0);
+  expect(await change.stop()).toMatchObject({ state: 'STOPPED' });
+  await desk.rig.clock.forward(isAnswered ? 0 : 2 * SECOND);
+  expect(desk.discards).toHaveLength(1);
+  expect(await change.ended()).toEqual([['STOPPED', 'command-stopped']]);
+  expect([change.member(), desk.listing.pendingPriceCents]).toEqual(['STOPPED', null]);
+});
+
+test('a stop that comes after the confirmation says that the price has changed', async () => {
+  const desk = await openDesk();
+  const change = await desk.lower();
+  await desk.rig.clock.forward(10 * SECOND);
+  desk.market.confirm(accountId);
+  await change.stop();
+  expect(await change.ended()).toEqual(DONE);
+  expect(desk.discard()).toEqual([
+    { state: 'FAILED', error: 'The lower price was confirmed before it was discarded' },
+  ]);
+});
+
+test('a discard that Steam never hears is sent four times, ever more seldom', async () => {
+  const desk = await openDesk();
+  const change = await desk.lower();
+  desk.web.arrange('market-discard', 'down', 5);
+  await change.stop();
+  expect(await change.ended()).toEqual([['STOPPED', 'withdrawal-unheard']]);
+  const pauses = desk.discards.slice(1).map(({ atMs }, n) => atMs - desk.discards[n]!.atMs - 150);
+  expect(pauses).toEqual([30 * SECOND, 2 * MINUTE, 10 * MINUTE]);
+  expect(desk.discard()).toEqual([
+    { state: 'FAILED', error: expect.stringMatching(/^Steam answered none of the 4 sends/) },
+  ]);
+});
+
+test('a discard is held while its breaker is open, and sent when that closes', async () => {
+  const desk = await openDesk();
+  const change = await desk.lower();
+  const { governors } = desk.rig.engine.context;
+  const { breaker } = governors.forMutation(accountId, 'DISCARD_SELL_LISTING_PRICE_CHANGE');
+  while (!breaker.isOpen()) breaker.failure();
+  const closesAtMs = breaker.resetsAtMs();
+  await change.stop();
+  await change.ended();
+  expect(desk.discards.map(({ atMs }) => atMs)).toEqual([closesAtMs]);
+});
+
+test('a discard that was lost with the engine is sent again', async () => {
+  const desk = await openDesk();
+  const change = await desk.lower();
+  desk.web.arrange('market-discard', 'lost');
+  await change.stop();
+  await desk.restart();
+  expect(await change.ended()).toEqual([['STOPPED', 'command-stopped']]);
+  expect([desk.discards.length, desk.listing.pendingPriceCents]).toEqual([2, null]);
+  expect(desk.events('price-discard-recovered')).toHaveLength(1);
+});
+
+test.each([
+  ['awaiting-confirmation', undefined, 'awaitConfirmationOf'],
+  ['cooldown', COOLDOWN, 'reviveRefusedAction'],
+] as const)(
+  'an answer of %s that could only be stored is made use of',
+  async (answer, said, write) => {
+    const desk = await openDesk();
+    if (said) desk.web.arrange('market-reprice', said);
+    vi.spyOn(desk.rig.database, write).mockImplementationOnce(() => {
+      throw new Error('disk hiccup');
+    });
+    const change = await desk.submit('REPRICE', 900);
+    await desk.rig.until(() => change.action()?.resolution === 'AWAITING_CONFIRMATION');
+    expect(desk.events('price-answer-repaired')).toMatchObject([{ answer }]);
+  },
+);
+
+test.each([
+  ['HUMAN', 1050, DONE, 1],
+  ['HUMAN', 1100, [['FAILED', expect.stringMatching(/is already at that price$/)]], 0],
+  ['STRATEGY', 1050, [['FAILED', expect.stringMatching(/moved from 1000 to 1050 cents/)]], 0],
+] as const)(
+  "a %s's change of a listing that moved to %i meanwhile",
+  async (authority, moved, end, sends) => {
+    const desk = await openDesk();
+    const localIds = [desk.localId()];
+    await desk.rig.ask({ type: 'authority.set', accountId, localIds, authority });
+    const heldUntil = new Date(desk.rig.clock.now().getTime() + MINUTE).toISOString();
+    desk.book().setRepriceReadyAt(accountId, desk.listingId, heldUntil);
+    const change = await desk.submit('REPRICE', 1100, { authority });
+    await desk.rig.clock.forward(SECOND);
+    desk.market.reprice(accountId, desk.listingId, moved);
+    await desk.walk();
+    expect([await change.ended(), desk.edits.length]).toEqual([end, sends]);
+    const refrozen = sends > 0 ? [{ admittedAt: 1000, sentAt: moved }] : [];
+    expect(desk.events('price-change-refrozen')).toMatchObject(refrozen);
+  },
+);
+
+test.each([
+  ['buyerBuys', 'SOLD', ['STOPPED', 'The listing sold while its price change was open']],
+  ['delist', 'QUEUED', ['FAILED', 'The listing left the market before its price changed']],
+] as const)('a waiting change ends when the listing leaves by %s', async (act, member, end) => {
+  const desk = await openDesk();
+  const change = await desk.lower();
+  desk.market[act](accountId, desk.listingId);
+  expect([await change.ended(), change.member()]).toEqual([[end], member]);
+  expect(desk.discards).toEqual([]);
+});
+
+test('a relist whose listing sells before the delist takes ends sold', async () => {
+  const desk = await openDesk();
+  desk.web.listeners.add(({ route }) => {
+    if (route === 'market-delist') desk.market.buyerBuys(accountId, desk.listingId);
+  });
+  const relist = await desk.submit('RELIST', 1200);
+  expect(await relist.ended()).toEqual([
+    ['STOPPED', 'Sold before the cancel took'],
+    ['STOPPED', 'Sold before the chain reached it'],
+  ]);
+  expect(relist.member()).toBe('SOLD');
+});

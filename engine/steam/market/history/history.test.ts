@@ -1,0 +1,194 @@
+import { expect, test, vi } from 'vitest';
+import {
+  accountId,
+  MINUTE,
+  openListedDesk,
+  openMarketDesk,
+  RIFLE,
+} from '#sandbox/steam/market/desk.ts';
+import { historyPage } from '#sandbox/steam/market/pages.ts';
+import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
+import { json } from '#sandbox/web/simulated-web.ts';
+import { moneyOf } from './money.ts';
+
+vi.setConfig({ testTimeout: 30_000 });
+
+async function openDesk() {
+  const desk = await openMarketDesk();
+  const { rig, market, web } = desk;
+  // From here on the test alone reads.
+  rig.services.reads.stopAccount(accountId);
+  const { orders } = rig.services.marketService;
+  const { history } = market.account(accountId);
+  const heard = web.watch('market-history');
+  return {
+    ...desk,
+    orders,
+    history,
+    /** Cancelled listings, all of them older than now. */
+    happen(count: number) {
+      for (let n = 0; n < count; n += 1) {
+        const id = String(7000 + history.length);
+        const [atMs, asked] = [history.length * 1000, { currency: 1, cents: 5, feeCents: 2 }];
+        const event = { listingId: id, assetId: id, hashName: 'Case', listedMs: null, paid: null };
+        history.push({ ...event, type: 2, atMs, asked });
+      }
+    },
+    page: (start: number, change: object = {}) =>
+      json({ ...historyPage(market.account(accountId), '1', start, 10), ...change }),
+    async sync(givesWay = false) {
+      heard.length = 0;
+      const id = await rig.during(orders.syncHistory(accountId, 10, { yield: () => givesWay }));
+      const starts = heard.map(({ url }) => Number(url.searchParams.get('start')));
+      return rig.database.observation(accountId, id)?.error ?? starts;
+    },
+    coverage: () =>
+      JSON.parse(rig.database.checkpoint(accountId, 'steam-market-history')?.cursor_json ?? '{}'),
+    stored: () => desk.rows('SELECT 1 FROM market_history').length,
+  };
+}
+
+test('the history is read backwards five pages at a time, from its boundary wherever that has moved', async () => {
+  const desk = await openDesk();
+  desk.happen(60);
+  expect(await desk.sync()).toEqual([0, 9, 18, 27, 36]);
+  expect(desk.coverage()).toMatchObject({ coveredCount: 46, remaining: 14 });
+  expect(await desk.sync(true)).toEqual([0]);
+  expect(desk.orders.backfillPending(accountId)).toBe(true);
+
+  desk.happen(3);
+  // Two more come while the walk is between its pages.
+  desk.web.arrange('market-history', desk.page(0));
+  desk.happen(2);
+  expect(await desk.sync()).toEqual([0, 48, 55]);
+  expect([desk.stored(), desk.orders.backfillPending(accountId)]).toEqual([63, false]);
+  expect(await desk.sync()).toEqual([0]);
+  expect(desk.coverage()).toMatchObject({ coveredCount: 65, remaining: 0 });
+  expect(desk.stored()).toBe(65);
+});
+
+test('more new events than a walk reads begin a new run, which closes the gap', async () => {
+  const desk = await openDesk();
+  desk.happen(5);
+  await desk.sync();
+  desk.happen(55);
+  expect(await desk.sync()).toEqual([0, 10, 20, 30, 40]);
+  expect(desk.events('history-coverage-rebased')).toEqual([{ coveredCount: 50, remaining: 10 }]);
+  await desk.sync();
+  expect([desk.stored(), desk.coverage().remaining]).toEqual([60, 0]);
+});
+
+test('a boundary that is not found again stops the backfill, once', async () => {
+  const desk = await openDesk();
+  desk.happen(30);
+  await desk.sync(true);
+  desk.history.splice(25, 1);
+  expect([await desk.sync(), await desk.sync()]).toEqual([[0, 9], [0]]);
+  expect(desk.events('history-backfill-stopped')).toEqual([
+    { reason: 'history-anchor-mismatch', coveredCount: 10 },
+  ]);
+});
+
+test.each([
+  ['history-pagination-mismatch', { total_count: 29 }],
+  ['history-pagination-mismatch', { start: 8 }],
+  ['history-incomplete-walk', { events: [] }],
+  [
+    'history-duplicate-events',
+    { events: Array(2).fill({ listingid: '1', event_type: 1, time_event: 1 }) },
+  ],
+])('a walk fails with %s and stores nothing when its second page has %j', async (error, change) => {
+  const desk = await openDesk();
+  desk.happen(30);
+  desk.web.arrange('market-history', desk.page(0));
+  desk.web.arrange('market-history', desk.page(9, change));
+  expect([await desk.sync(), desk.stored(), desk.coverage()]).toEqual([error, 0, {}]);
+});
+
+test('a history that has become empty is not believed', async () => {
+  const desk = await openDesk();
+  desk.happen(1);
+  await desk.sync();
+  desk.web.arrange('market-history', ODD_ANSWERS['signed-out-history']);
+  expect(await desk.sync()).toBe('suspicious-empty-history');
+});
+
+// As Steam tells them to a wallet in tenge (37), some numbers as text.
+test.each([
+  [
+    'a purchase from a seller who is paid in yuan',
+    [4, { currencyid: 2023, fee: 0 }],
+    { paid_amount: 654, paid_fee: 97, currencyid: '2037', received_currencyid: '2023' },
+    ['EXTERNAL_PURCHASE', 654, 97],
+  ],
+  [
+    'a sale to a buyer who pays in dollars',
+    [3, { currencyid: 2037, fee: 0 }],
+    { paid_fee: 2, currencyid: '2001', received_amount: 955, received_currencyid: '2037' },
+    ['MARKET_SALE', 955, null],
+  ],
+  [
+    'a sale to a buyer who pays in tenge',
+    [3, { currencyid: 2037, fee: 0 }],
+    { paid_fee: 142, currencyid: '2037', received_amount: 955, received_currencyid: '2037' },
+    ['MARKET_SALE', 955, 142],
+  ],
+  [
+    'a sale of which only the listing tells',
+    [3, { currencyid: 2037, fee: 142 }],
+    { received_amount: 9.5 },
+    ['MARKET_SALE', null, 142],
+  ],
+] as const)('%s is posted in tenge', (_what, [eventType, listing], purchase, posted) => {
+  const ids = { eventId: '1:2', listingId: '1', purchaseId: '2', occurredAt: '' };
+  const [kind, amountCents, feeCents] = posted;
+  expect(moneyOf({ ...ids, eventType, raw: { event: {}, listing, purchase } })).toEqual({
+    kind,
+    amountCents,
+    feeCents,
+    currency: 37,
+  });
+});
+
+test('a sale is posted with its fee, and never as an unexplained movement before that', async () => {
+  const desk = await openListedDesk();
+  desk.market.buyerBuys(accountId, desk.listingId);
+  await desk.rig.ask({ type: 'inventory.sync', accountId });
+  await desk.walk();
+  await desk.rig.clock.forward(MINUTE);
+  expect(desk.sellOrders()).toEqual(['ENDED_FILLED proven']);
+  expect(desk.rows('SELECT kind, amount_cents, fee_cents FROM economic_event')).toEqual([
+    { kind: 'MARKET_SALE', amount_cents: 1000, fee_cents: 150 },
+  ]);
+});
+
+test('a listing that left with its item and without a word is unexplained until a person closes it', async () => {
+  const desk = await openListedDesk();
+  const close = () =>
+    desk.rig.ask({ type: 'orders.close', accountId, orderId: desk.row().order_id, as: 'sold' });
+  await expect(close()).rejects.toThrow('Only an unexplained order can be closed by hand');
+  desk.listing.state = 'sold';
+  desk.rig.world.steam.take(accountId, RIFLE);
+  await desk.rig.clock.forward(45 * MINUTE);
+  expect(desk.sellOrders()).toEqual(['UNEXPLAINED unknown']);
+  await close();
+  expect(desk.sellOrders()).toEqual(['ENDED_FILLED asserted']);
+  const [movement, ...rest] = desk.rows<{ source_key: string }>(
+    'SELECT * FROM economic_event ORDER BY rowid',
+  );
+  expect(rest).toMatchObject([{ kind: 'CORRECTION', corrects_source_key: movement?.source_key }]);
+});
+
+test('a listing both sold and cancelled is quarantined, and closing it frees its item', async () => {
+  const desk = await openListedDesk();
+  desk.market.delist(accountId, desk.listingId);
+  const { history } = desk.market.account(accountId);
+  const cancelled = history.at(-1)!;
+  history.push({ ...cancelled, type: 3, paid: cancelled.asked });
+  await desk.rig.ask({ type: 'market.history', accountId });
+  await desk.walk();
+  expect(desk.sellOrders()).toEqual(['QUARANTINED unknown']);
+  const { order_id: orderId } = desk.row();
+  await desk.rig.ask({ type: 'orders.close', accountId, orderId, as: 'cancelled' });
+  expect(await (await desk.submit('LIST', 800)).ended()).toEqual([['DONE', null]]);
+});

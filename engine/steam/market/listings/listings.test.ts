@@ -1,0 +1,156 @@
+import { expect, test, vi } from 'vitest';
+import {
+  accountId,
+  type MarketDesk,
+  MINUTE,
+  openListedDesk,
+  openMarketDesk,
+  RIFLE,
+  SECOND,
+} from '#sandbox/steam/market/desk.ts';
+import { LARGEST_CENTS } from '#shared/money/fees.ts';
+
+vi.setConfig({ testTimeout: 30_000 });
+
+const DONE = [['DONE', null]];
+const standingId = ({ market }: MarketDesk) => market.listings(accountId)[0]!.id;
+const loneHop = ({ rows }: MarketDesk) =>
+  rows<{ state: string; reason: string }>(
+    `SELECT state, reason FROM work_step WHERE kind = 'DELIST'`,
+  )[0];
+const loneEnd = async (desk: MarketDesk) => {
+  await desk.rig.until(() => /DONE|FAILED/.test(loneHop(desk)?.state ?? ''), 30 * MINUTE);
+  return loneHop(desk);
+};
+
+test('refused, listed again, shown, delisted and gone, the item can be listed a third time', async () => {
+  const desk = await openMarketDesk();
+  const { wallet } = desk.market.account(accountId);
+  wallet.maxBalanceCents = wallet.balanceCents + 1500;
+  const refused = await desk.submit('LIST', 2000);
+  expect(await refused.ended()).toEqual([['FAILED', expect.stringMatching(/^wallet-balance-cap/)]]);
+  await desk.walk();
+  expect(await (await desk.submit('LIST', 1000)).ended()).toEqual(DONE);
+  await desk.rig.ask({ type: 'listing.remove', accountId, listingId: standingId(desk) });
+  expect(await loneEnd(desk)).toEqual({ state: 'DONE', reason: null });
+  await desk.lookAtAll();
+  expect(desk.sellOrders().map((order) => order.split(' ')[0])).toEqual([
+    'ENDED_NOT_APPLIED',
+    'ENDED_CANCELLED_BY_US',
+  ]);
+  expect(await (await desk.submit('LIST', 900)).ended()).toEqual(DONE);
+  expect(desk.market.listings(accountId)).toMatchObject([{ assetId: RIFLE, priceCents: 900 }]);
+});
+
+test.each([
+  ['silent', 1, 1, DONE],
+  ['cut', 1, 1, DONE],
+  ['lost', 1, 2, DONE],
+  ['down', 2, 2, [['FAILED', 'Steam never showed the listing after 2 attempts']]],
+] as const)(
+  'a listing whose request is %s %i times is sent %i times',
+  async (fault, times, sends, end) => {
+    const desk = await openMarketDesk();
+    const heard = desk.web.watch('market-sell');
+    desk.web.arrange('market-sell', fault, times);
+    expect(await (await desk.submit('LIST', 1000)).ended()).toEqual(end);
+    expect(heard).toHaveLength(sends);
+    expect(desk.sellOrders()).toEqual([end === DONE ? 'OPEN proven' : 'ENDED_NOT_APPLIED proven']);
+  },
+);
+
+test.each([
+  ['confirm', 'OPEN proven'],
+  ['decline', 'ENDED_LAPSED probable'],
+] as const)(
+  'a listing waits for the phone, and is not resent, until the owner does %s',
+  async (answer, end) => {
+    const desk = await openMarketDesk();
+    desk.market.account(accountId).confirms.listings = true;
+    const heard = desk.web.watch('market-sell');
+    const listing = await desk.submit('LIST', 1000);
+    await desk.rig.clock.forward(10 * MINUTE);
+    expect(listing.action()?.state).toBe('AWAITING_OBSERVATION');
+    expect(desk.rig.services.marketService.needs(listing.action()!)).toEqual({
+      kind: 'person',
+      what: 'Confirm the listing in the Steam mobile app',
+    });
+    desk.market[answer](accountId);
+    await listing.ended();
+    await desk.lookAtAll();
+    expect([heard.length, desk.sellOrders()]).toEqual([1, [end]]);
+  },
+);
+
+test('a listing that sells before any walk sees it is found in the history, not an earlier refused one', async () => {
+  const desk = await openMarketDesk();
+  desk.web.arrange('market-sell', 'down', 2);
+  await (await desk.submit('LIST', 2000)).ended();
+  desk.web.onChange = () => desk.market.buyerBuys(accountId, standingId(desk));
+  const heard = desk.web.watch('market-sell');
+  expect(await (await desk.submit('LIST', 1000)).ended()).toEqual(DONE);
+  await desk.walk();
+  expect(heard).toHaveLength(1);
+  expect(desk.sellOrders()).toEqual(['ENDED_NOT_APPLIED proven', 'ENDED_FILLED proven']);
+});
+
+test('a listing whose answer died with the engine is proven, and later ends as any other', async () => {
+  const desk = await openMarketDesk();
+  const heard = desk.web.watch('market-sell');
+  desk.web.arrange('market-sell', 'silent');
+  const listing = await desk.submit('LIST', 1000);
+  await desk.rig.until(() => desk.market.listings(accountId).length > 0);
+  await desk.restart();
+  expect(await listing.ended()).toEqual(DONE);
+  desk.market.buyerBuys(accountId, standingId(desk));
+  await desk.walk();
+  await desk.rig.clock.forward(MINUTE);
+  expect([heard.length, desk.sellOrders()]).toEqual([1, ['ENDED_FILLED proven']]);
+});
+
+test.each([0, 12.5, LARGEST_CENTS + 1])('%d cents are no price', async (cents) => {
+  const { rig, localId } = await openMarketDesk();
+  expect(() =>
+    rig.services.marketService.queueSellListingStep(accountId, localId(), cents, 'hop'),
+  ).toThrow('Seller-receives price must be positive integer cents');
+});
+
+test.each([
+  [3, { state: 'DONE', reason: null }],
+  [4, { state: 'FAILED', reason: 'Steam still shows the listing after 4 attempts' }],
+])('a delist that Steam misses %i times is sent four times', async (misses, end) => {
+  const desk = await openListedDesk();
+  const heard = desk.web.watch('market-delist');
+  desk.web.arrange('market-delist', 'down', misses);
+  await desk.rig.ask({ type: 'listing.remove', accountId, listingId: desk.listingId });
+  expect([await loneEnd(desk), heard.length]).toEqual([end, 4]);
+});
+
+test('a lone delist whose listing sold first ends, and says so', async () => {
+  const desk = await openListedDesk();
+  desk.market.buyerBuys(accountId, desk.listingId);
+  await desk.rig.ask({ type: 'listing.remove', accountId, listingId: desk.listingId });
+  expect(await loneEnd(desk)).toEqual({ state: 'FAILED', reason: 'Sold before the cancel took' });
+  expect(desk.sellOrders()).toEqual(['ENDED_FILLED proven']);
+});
+
+test('the delist of an item that no inventory of the desk shows is proven by the history', async () => {
+  const desk = await openMarketDesk((market) =>
+    market.list(accountId, { assetId: '900', priceCents: 5 }),
+  );
+  await desk.rig.ask({ type: 'listing.remove', accountId, listingId: standingId(desk) });
+  await desk.rig.clock.forward(SECOND);
+  await desk.lookAtAll();
+  expect(await loneEnd(desk)).toEqual({ state: 'DONE', reason: null });
+});
+
+test('a lone delist that was never sent fails with the next start, and frees its listing', async () => {
+  const desk = await openListedDesk();
+  const heard = desk.web.watch('market-delist');
+  desk.rig.services.marketService.queueDelist(accountId, desk.listingId);
+  await desk.restart();
+  await desk.rig.clock.forward(MINUTE);
+  expect([loneHop(desk)?.state, heard.length]).toEqual(['FAILED', 0]);
+  await desk.rig.ask({ type: 'listing.remove', accountId, listingId: desk.listingId });
+  expect(desk.market.listings(accountId)).toEqual([]);
+});

@@ -1,0 +1,124 @@
+import { expect, test, vi } from 'vitest';
+import { accountId, openListedDesk, openMarketDesk } from '#sandbox/steam/market/desk.ts';
+import { listingsPage } from '#sandbox/steam/market/pages.ts';
+import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
+import { marketAccount } from '#sandbox/steam/market/state.ts';
+import { json } from '#sandbox/web/simulated-web.ts';
+
+vi.setConfig({ testTimeout: 30_000 });
+
+const SIGNED_OUT = ODD_ANSWERS['signed-out-listings'];
+const openFiveListings = () =>
+  openMarketDesk((market) => {
+    for (let n = 0; n < 5; n += 1) market.list(accountId, { assetId: `90${n}`, priceCents: 50 });
+  });
+
+test('listings are read page by page until their total is reached', async () => {
+  const desk = await openFiveListings();
+  const heard = desk.web.watch('market-listings');
+  expect(await desk.walk(2)).toMatchObject({ complete: true, pagesWalked: 3, totalExpected: 5 });
+  expect(heard.map(({ url }) => url.searchParams.get('start'))).toEqual(['0', '2', '4']);
+});
+
+test.each([
+  ['begins elsewhere', { start: 3 }, 'page-start-mismatch:3:2'],
+  ['has another total', { total_count: 4 }, 'market-total-changed-or-invalid'],
+  ['is empty', { listings: [] }, 'empty-page-before-total'],
+  ['shows the first page again', 'repeated', undefined],
+])('a walk whose second page %s changes no order', async (_what, fault, error) => {
+  const desk = await openFiveListings();
+  const page = (start: number) => listingsPage(desk.market.account(accountId), start, 2);
+  const second =
+    fault === 'repeated' ? { ...page(0), start: 2 } : { ...page(2), ...(fault as object) };
+  desk.web.arrange('market-listings', json(page(0)));
+  desk.web.arrange('market-listings', json(second));
+  const walked = await desk.walk(2);
+  expect([walked.complete, walked.error]).toEqual([false, error]);
+  expect(desk.book().openSteamListings(accountId)).toHaveLength(5);
+});
+
+test.each([
+  ['the wallet cannot be read', 'market-wallet'],
+  ['the page is not empty when asked again', undefined],
+])('an empty page is not believed when %s', async (_when, failing) => {
+  const desk = await openListedDesk();
+  desk.web.arrange('market-listings', SIGNED_OUT, failing ? 2 : 1);
+  if (failing) desk.web.arrange(failing, 'down');
+  expect(await desk.walk()).toMatchObject({ error: 'suspicious-successful-empty-session' });
+  expect(desk.row().gone_obs).toBeNull();
+});
+
+test('an empty page does not end the buy orders of an account that lists nothing', async () => {
+  const desk = await openMarketDesk((market) =>
+    market.placeBuyOrder(accountId, { hashName: 'Clutch Case', priceCents: 30, quantity: 2 }),
+  );
+  desk.web.arrange('market-listings', SIGNED_OUT);
+  const { observationId } = await desk.walk();
+  expect(desk.book().openSteamBuyOrders(accountId)).toMatchObject([
+    { last_seen_obs: observationId },
+  ]);
+});
+
+test.each([
+  ['the history tells of its sale', true],
+  ['the session proves itself', false],
+])('the last listing is gone when %s', async (_when, readsHistory) => {
+  const desk = await openListedDesk();
+  desk.market.buyerBuys(accountId, desk.listingId);
+  if (readsHistory)
+    await desk.rig.during(desk.rig.services.marketService.orders.syncHistory(accountId));
+  const walletReads = desk.web.watch('market-wallet');
+  const { observationId } = await desk.walk();
+  expect(desk.row().gone_obs).toBe(observationId);
+  if (!readsHistory) expect(walletReads).not.toEqual([]);
+});
+
+test('a listing in two sections counts as waiting for the phone', async () => {
+  const desk = await openMarketDesk();
+  const listing = desk.market.list(accountId, { assetId: '900', priceCents: 5, state: 'on-hold' });
+  const listings = [listing, { ...listing, state: 'to-confirm' as const }];
+  desk.web.arrange('market-listings', json(listingsPage({ ...marketAccount(), listings }, 0, 100)));
+  await desk.walk();
+  expect(desk.sellOrders()).toEqual(['PENDING_EXTERNAL proven']);
+});
+
+test('units bought are posted once, and are news only after the first walk', async () => {
+  let orderId = '';
+  const desk = await openMarketDesk((market) => {
+    const terms = { hashName: 'Clutch Case', priceCents: 30, quantity: 6 };
+    orderId = market.placeBuyOrder(accountId, terms).id;
+    market.sellerFills(accountId, orderId, 2);
+  });
+  const signals: string[] = [];
+  desk.rig.engine.context.signals.subscribe((signal) => {
+    if (signal.kind === 'order-changed') signals.push(`${signal.side} ${signal.state}`);
+  });
+  desk.market.sellerFills(accountId, orderId, 3);
+  await desk.walk();
+  await desk.walk();
+  expect(signals).toEqual(['BUY FILLED']);
+  // The last unit takes the order off the page, so only its status tells.
+  desk.market.sellerFills(accountId, orderId, 1);
+  await desk.walk();
+  const fills = `SELECT quantity FROM economic_event WHERE kind = 'BUY_ORDER_FILL' ORDER BY rowid`;
+  expect(desk.rows(fills)).toEqual([{ quantity: 2 }, { quantity: 3 }, { quantity: 1 }]);
+  expect(desk.events('BUY_ORDER_FILL').map(({ delta }) => delta)).toEqual([3, 1]);
+  expect(desk.book().steamBuyOrder(accountId, orderId)?.state).toBe('ENDED_FILLED');
+});
+
+test('a wallet that cannot be read leaves the last one standing', async () => {
+  const { rig, web, market, rows } = await openMarketDesk();
+  const read = () => rig.during(rig.services.marketService.syncWallet(accountId));
+  Object.assign(market.account(accountId).wallet, { balanceCents: 777, marketMinimumCents: 3 });
+  await read();
+  web.arrange('market-wallet', 'limited');
+  expect(rig.database.observation(accountId, await read())).toMatchObject({
+    complete: 0,
+    error: 'wallet market page failed: HTTP 429',
+  });
+  expect(rows('SELECT * FROM wallet_snapshot').at(-1)).toMatchObject({
+    balance_cents: 777,
+    currency: 1,
+    market_minimum_cents: 3,
+  });
+});
