@@ -1,3 +1,5 @@
+import { csfloatActs } from './csfloat/acts.ts';
+import { priceActs } from './prices/acts.ts';
 import type { SteamItem } from './steam/items.ts';
 import { marketActs } from './steam/market/acts.ts';
 import { tradeActs } from './steam/trades/acts.ts';
@@ -13,7 +15,9 @@ export function actsOf(world: SandboxWorld) {
     give: (accountName: string, item: SteamItem) => steam.give(accountName, item),
     take: (accountName: string, itemId: string) => steam.take(accountName, itemId),
     ...marketActs(world.market, web),
+    ...priceActs(world.prices, steam),
     ...tradeActs(world.trades),
+    ...csfloatActs(world.csfloat),
   };
 }
 

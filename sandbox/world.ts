@@ -1,4 +1,9 @@
 import type { Clock } from '#engine/kernel/clock.ts';
+import { SimulatedCsfloat } from './csfloat/csfloat.ts';
+import { csfloatRoutes } from './csfloat/routes.ts';
+import { type CsfloatState, emptyCsfloat } from './csfloat/state.ts';
+import { type PricesState, SimulatedPrices, usualPrices } from './prices/prices.ts';
+import { priceRoutes } from './prices/routes.ts';
 import type { SteamAccount } from './steam/accounts.ts';
 import { SimulatedMarket } from './steam/market/market.ts';
 import { marketRoutes } from './steam/market/routes.ts';
@@ -13,7 +18,9 @@ import { SimulatedWeb } from './web/simulated-web.ts';
 export interface WorldState {
   accounts: SteamAccount[];
   market: MarketState;
+  prices: PricesState;
   trades: TradesState;
+  csfloat: CsfloatState;
 }
 
 /** A world in which these accounts have done nothing yet. */
@@ -21,7 +28,9 @@ export function newWorldState(accounts: SteamAccount[]): WorldState {
   return {
     accounts,
     market: emptyMarket(),
+    prices: usualPrices(),
     trades: emptyTrades(),
+    csfloat: emptyCsfloat(),
   };
 }
 
@@ -30,7 +39,9 @@ export class SandboxWorld {
   readonly steam: SteamWorld;
   readonly web: SimulatedWeb;
   readonly market: SimulatedMarket;
+  readonly prices: SimulatedPrices;
   readonly trades: SimulatedTrades;
+  readonly csfloat: SimulatedCsfloat;
 
   constructor(
     readonly clock: Clock,
@@ -40,7 +51,11 @@ export class SandboxWorld {
     this.web = new SimulatedWeb(clock, () => this.steam.online);
     this.market = new SimulatedMarket(this.steam, state.market);
     this.web.mount(...marketRoutes(this.market));
+    this.prices = new SimulatedPrices(clock, state.prices);
+    this.web.mount(...priceRoutes(this.prices, this.market));
     this.trades = new SimulatedTrades(this.steam, state.trades);
     this.web.mount(...tradeRoutes(this.trades));
+    this.csfloat = new SimulatedCsfloat(this.steam, state.csfloat, this.trades);
+    this.web.mount(...csfloatRoutes(this.csfloat));
   }
 }

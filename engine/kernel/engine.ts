@@ -1,13 +1,27 @@
 import { Selections } from '#engine/commands/selections.ts';
 import { CommandService } from '#engine/commands/service.ts';
+import { TransferPlanner } from '#engine/commands/transfers/planner.ts';
+import { TransferService } from '#engine/commands/transfers/transfer-service.ts';
+import { CsfloatAccountService } from '#engine/csfloat/account.ts';
+import { CsfloatBuyOrdersReader } from '#engine/csfloat/reads/buy-orders.ts';
+import { CsfloatInventoryReader } from '#engine/csfloat/reads/inventory.ts';
+import { CsfloatListingsReader } from '#engine/csfloat/reads/listings.ts';
+import { CsfloatTradesReader } from '#engine/csfloat/reads/trades.ts';
 import type { TradingDatabase } from '#engine/db/database.ts';
+import type { BuyOrderAdmissionHook } from '#engine/db/orders/admission.ts';
 import { RetentionSweeper } from '#engine/db/upkeep/retention.ts';
 import { ListingPlanner } from '#engine/db/work/listing-planner.ts';
 import { inventoryRows, selectUnits } from '#engine/read/queries/inventory/units.ts';
 import { Views } from '#engine/read/views.ts';
+import { ConfirmationService } from '#engine/steam/confirmations/confirmations.ts';
 import { InventoryService } from '#engine/steam/holdings/inventory.ts';
 import { StorageService } from '#engine/steam/holdings/storage.ts';
+import { BuyOrderService } from '#engine/steam/market/buy-orders/buy-orders.ts';
 import { MarketHistoryService } from '#engine/steam/market/history/history.ts';
+import {
+  type ListingTimesOptions,
+  ListingTimesService,
+} from '#engine/steam/market/listing-times/listing-times.ts';
 import { MarketService } from '#engine/steam/market/listings/market.ts';
 import { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
 import { TradeService } from '#engine/steam/trades/trade-service.ts';
@@ -24,6 +38,12 @@ import type { Services } from './services.ts';
 import { SettleCoordinator } from './settle.ts';
 import { SignalBus } from './signals.ts';
 
+/** What an engine may be given beside its ports. The desk's own gets none of it. */
+export interface EngineOptions {
+  buyOrderAdmission?: BuyOrderAdmissionHook;
+  listingTimes?: ListingTimesOptions;
+}
+
 /** Builds every service once and tells each whom it works with. What they do, they do themselves. */
 export class TradingEngine {
   readonly context: EngineContext;
@@ -37,6 +57,7 @@ export class TradingEngine {
     ports: EnginePorts,
     /** Told which surfaces of an account have something new. */
     announce: (notice: ChangeNotice) => void,
+    options: EngineOptions = {},
   ) {
     const context = {
       database,
@@ -47,7 +68,7 @@ export class TradingEngine {
       now: () => ports.clock.now().toISOString(),
     };
     this.context = context;
-    this.views = new Views(database, context.now);
+    this.views = new Views(database, context.now, options.buyOrderAdmission);
     // Who needs many services, or one that needs him too, asks for them only when he is at work.
     const built = () => this.services;
     const drivers = new Drivers(built, database);
@@ -56,6 +77,7 @@ export class TradingEngine {
     const sessions = new SessionSupervisor(context);
     const histories = historiesOf(built);
     const retention = new RetentionSweeper(database);
+    const listingTimes = new ListingTimesService(context, options.listingTimes);
     const reads = new RefreshScheduler(
       context,
       {
@@ -65,6 +87,7 @@ export class TradingEngine {
         supervises: (accountId) => sessions.supervises(accountId),
         demand: proofDemandOf(built, database),
         isBackfilling: (accountId, surface) => histories[surface]?.(accountId) === true,
+        hasListingTimes: (accountId) => listingTimes.enabled(accountId),
         sweep: (accountId) => retention.sweep(accountId, context.now()),
       },
       announce,
@@ -75,6 +98,7 @@ export class TradingEngine {
     const storageService = new StorageService(context);
     const tradeService = new TradeService(context);
     const marketService = new MarketService(context, new MarketHistoryService(context));
+    const buyOrderService = new BuyOrderService(context, options.buyOrderAdmission);
     sessions.attachRuntime(
       { inventoryService },
       {
@@ -91,6 +115,15 @@ export class TradingEngine {
       market: marketService,
       reads,
       settle: settler,
+    });
+    const csfloatTrades = new CsfloatTradesReader(context);
+    const transfers = new TransferService(context, {
+      planner: new TransferPlanner(context),
+      trades: tradeService,
+      inventory: inventoryService,
+      storage: storageService,
+      reads,
+      commands,
     });
     const listingPlanner = new ListingPlanner(database);
     const convergenceService = new ConvergenceService(context, {
@@ -111,8 +144,17 @@ export class TradingEngine {
       storageService,
       tradeService,
       marketService,
+      buyOrderService,
+      confirmations: new ConfirmationService(context, buyOrderService),
+      listingTimes,
       selections,
       commands,
+      csfloatAccount: new CsfloatAccountService(context),
+      csfloatListings: new CsfloatListingsReader(context),
+      csfloatInventory: new CsfloatInventoryReader(context),
+      csfloatTrades,
+      csfloatBuyOrders: new CsfloatBuyOrdersReader(context),
+      transfers,
       listingPlanner,
       convergenceService,
     };

@@ -30,6 +30,10 @@ export function walkersOf(services: () => Services, database: TradingDatabase): 
       const observationId = await orders.syncHistory(accountId, undefined, { yield: givesWay });
       return walkedTo(database, accountId, observationId);
     },
+    'steam-market-listing-times': async (accountId, _scopeId, givesWay) => {
+      const walk = await services().listingTimes.sync(accountId, { yield: givesWay });
+      return walkedTo(database, accountId, walk.observationId);
+    },
     'steam-wallet': async (accountId) =>
       walkedTo(database, accountId, await services().marketService.syncWallet(accountId)),
     'steam-trade-inventory': async (accountId) =>
@@ -42,6 +46,30 @@ export function walkersOf(services: () => Services, database: TradingDatabase): 
       const { tradeService } = services();
       const walk = await tradeService.syncHistory(accountId, undefined, { yield: givesWay });
       return walkedTo(database, accountId, walk.observationId);
+    },
+    'csfloat-account-status': async (accountId) => {
+      const { status } = await services().csfloatAccount.refreshStatus(accountId);
+      const latest = database.latestObservation(accountId, 'csfloat-account-status');
+      if (!latest || status === 'NOT_CONNECTED' || status === 'DISCONNECTED') {
+        return { kind: 'no-venue' };
+      }
+      return walkedTo(database, accountId, latest.id);
+    },
+    'csfloat-stall': async (accountId) =>
+      walkedTo(database, accountId, await services().csfloatListings.syncStall(accountId)),
+    'csfloat-listing': async (accountId, id) =>
+      walkedTo(database, accountId, await services().csfloatListings.syncListing(accountId, id)),
+    'csfloat-buy-orders': async (accountId) =>
+      walkedTo(database, accountId, await services().csfloatBuyOrders.sync(accountId)),
+    'csfloat-trades': async (accountId) =>
+      walkedTo(database, accountId, await services().csfloatTrades.sync(accountId)),
+    'csfloat-trade': async (accountId, tradeId) => {
+      const read = await services().csfloatTrades.syncTrade(accountId, tradeId);
+      return read ? walkedTo(database, accountId, read.observationId) : { kind: 'no-venue' };
+    },
+    'csfloat-inventory': async (accountId) => {
+      const { observationId, ...wait } = await services().csfloatInventory.sync(accountId);
+      return { ...walkedTo(database, accountId, observationId), ...wait };
     },
     'steam-persona': async (accountId) => {
       const observationId = await services().sessions.syncPersona(accountId);
@@ -58,6 +86,7 @@ export function historiesOf(
 ): Readonly<Partial<Record<Surface, (accountId: string) => boolean | undefined>>> {
   return {
     'steam-market-history': (id) => services().marketService.orders.backfillPending(id),
+    'steam-market-listing-times': (id) => services().listingTimes.backfillPending(id),
     'steam-trade-history': (id) => services().tradeService.backfillPending(id),
   };
 }
@@ -86,6 +115,9 @@ function proofOwnersOf(services: Services): Readonly<Record<string, ProofOwner>>
     REMOVE_SELL_LISTING: services.marketService,
     UPDATE_SELL_LISTING_PRICE: services.marketService,
     DISCARD_SELL_LISTING_PRICE_CHANGE: services.marketService,
+    CREATE_BUY_ORDER: services.buyOrderService,
+    CANCEL_BUY_ORDER: services.buyOrderService,
+    CONFIRM: services.confirmations,
   };
 }
 
@@ -93,6 +125,6 @@ function proofOwnersOf(services: Services): Readonly<Record<string, ProofOwner>>
 export function sendersOf(services: () => Services): ReadonlyMap<string, Sender> {
   return new Map<string, Sender>([
     ['REMOVE_SELL_LISTING', async (id) => services().marketService.executeDelist(id)],
-    ['CANCEL_BUY_ORDER', async (id) => services().buyOrderService?.executeCancel(id)],
+    ['CANCEL_BUY_ORDER', async (id) => services().buyOrderService.executeCancel(id)],
   ]);
 }

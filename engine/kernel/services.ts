@@ -1,18 +1,25 @@
 import type { CommandService } from '#engine/commands/service.ts';
+import type { TransferService } from '#engine/commands/transfers/transfer-service.ts';
+import type { CsfloatAccountService } from '#engine/csfloat/account.ts';
+import type { CsfloatBuyOrdersReader } from '#engine/csfloat/reads/buy-orders.ts';
+import type { CsfloatInventoryReader } from '#engine/csfloat/reads/inventory.ts';
+import type { CsfloatListingsReader } from '#engine/csfloat/reads/listings.ts';
+import type { CsfloatTradesReader } from '#engine/csfloat/reads/trades.ts';
 import type { Surface } from '#engine/db/reads/surfaces.ts';
 import type { Authority } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { ListingPlanner } from '#engine/db/work/listing-planner.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
+import type { ConfirmationService } from '#engine/steam/confirmations/confirmations.ts';
+import type { BuyOrderService } from '#engine/steam/market/buy-orders/buy-orders.ts';
+import type { ListingTimesService } from '#engine/steam/market/listing-times/listing-times.ts';
 import type { MarketService } from '#engine/steam/market/listings/market.ts';
 import type { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
 import type { TradeService } from '#engine/steam/trades/trade-service.ts';
-import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { RefreshStatus } from '#shared/answers/refresh.ts';
 import type { SelectionStatus } from '#shared/answers/selection.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
-import type { BuyOrderRequest } from '#shared/venues/steam-market.ts';
 import type { ReadsFacade } from './context.ts';
 import type { ProofOwner } from './refresh/demand.ts';
 
@@ -29,17 +36,22 @@ export interface Services {
   inventoryService: InventoryService;
   storageService: StorageService;
   marketService: MarketService;
-  buyOrderService?: BuyOrderService;
+  buyOrderService: BuyOrderService;
   tradeService: TradeService;
   selections: Selections;
   commands: CommandService;
-  transfers?: Transfers;
+  transfers: TransferService;
   inGameStore?: InGameStore;
-  csfloatAccount?: CsfloatAccount;
+  csfloatAccount: CsfloatAccountService;
+  csfloatListings: CsfloatListingsReader;
+  csfloatInventory: CsfloatInventoryReader;
+  csfloatTrades: CsfloatTradesReader;
+  csfloatBuyOrders: CsfloatBuyOrdersReader;
   csfloatSelling?: CsfloatSelling;
   csfloatBuying?: CsfloatBuying;
   csfloatDelivery?: CsfloatDelivery;
-  confirmations?: Confirmations;
+  confirmations: ConfirmationService;
+  listingTimes: ListingTimesService;
   listingPlanner: ListingPlanner;
   convergenceService: Convergence;
 }
@@ -93,20 +105,6 @@ export interface History {
   backfillPending(accountId: string): boolean;
 }
 
-interface Decided {
-  commandId?: string;
-  authority?: Authority;
-}
-
-interface BuyOrderService {
-  reconcile(accountId: string, observationId: number): void;
-  create(accountId: string, request: BuyOrderRequest, decided: Decided): Promise<ActionRow>;
-  repost(actionId: string): Promise<MutationAnswer>;
-  queueCancel(accountId: string, buyOrderId: string, decided: Decided): ActionRow;
-  executeCancel(actionId: string): Promise<MutationAnswer>;
-  syncStatuses(accountId: string): Promise<void>;
-}
-
 /** Sets of holdings that were frozen when a person selected them. */
 export interface Selections {
   capture(request: Omit<CommandOf<'selection.capture'>, 'type'>): SelectionStatus;
@@ -115,31 +113,10 @@ export interface Selections {
   read(token: string): SelectionStatus;
 }
 
-/** An item named by its id, or any of a stack. */
-export type TransferMember = { accountId: string; quantity?: number; casketId?: string | null } & (
-  | { localId: string }
-  | { stackKey: string }
-);
-
-interface TransferPlan {
-  groups: { accountId: string; assets: { quantity: number }[] }[];
-}
-
 interface Driver {
   /** Starts one pass for the account, unless one is already due. */
   schedule(accountId: string): void;
   stop(): void;
-}
-
-export interface Transfers extends Driver {
-  plan(destinationAccountId: string, members: TransferMember[]): Promise<TransferPlan>;
-  submit(request: {
-    commandId: string;
-    destinationAccountId: string;
-    members: TransferMember[];
-  }): Promise<unknown>;
-  refresh(destinationAccountId: string, accountIds: string[]): Promise<void>;
-  cancel(commandId: string, accountId: string): Promise<void>;
 }
 
 interface StorePurchaseLine {
@@ -162,17 +139,6 @@ interface InGameStore {
   purchase(accountId: string, purchaseId: string): unknown;
   purchases(accountId: string, cursor?: string): unknown;
   sheet(accountId: string): unknown;
-}
-
-interface CsfloatAccount {
-  connect(accountId: string, apiKey: string): Promise<unknown>;
-  disconnect(accountId: string, mode: 'disconnect' | 'forget'): Promise<void>;
-  forgetKeys(accountId: string): Promise<void>;
-  status(accountId: string): MarketplaceStatus;
-  updateStall(
-    accountId: string,
-    patch: { away?: boolean; stallPublic?: boolean },
-  ): Promise<unknown>;
 }
 
 interface CsfloatSelling extends Driver {
@@ -231,12 +197,8 @@ export interface Retry extends Driver {
   stopAccount(accountId: string): void;
 }
 
-interface Confirmations extends Driver {
-  stopAccount(accountId: string): void;
-  reconcile(accountId: string): void;
-}
-
 interface Convergence {
+  stopAccount(accountId: string): void;
   start(accountId: string): void;
   schedule(accountId: string): void;
   converge(accountId: string): Promise<unknown>;

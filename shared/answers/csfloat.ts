@@ -40,6 +40,12 @@ export interface MarketplaceStatus {
   } | null;
 }
 
+/** What came of a key that a person gave. Only "connected" has changed anything. */
+export type MarketplaceConnectResult =
+  | { kind: 'connected'; remoteSteamId: string; generation: number }
+  | { kind: 'identity-mismatch'; remoteSteamId: string; expectedSteamId: string }
+  | { kind: 'rejected' | 'unavailable'; reason: string };
+
 export type CsfloatDeliveryState =
   | 'DONE'
   | 'CANCELLED'

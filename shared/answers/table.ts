@@ -24,6 +24,7 @@ import type {
   CsfloatEligibility,
   CsfloatOverview,
   CsfloatPage,
+  MarketplaceConnectResult,
   MarketplaceStatus,
 } from './csfloat.ts';
 import type { EngineHostStatus } from './engine-host.ts';
@@ -72,6 +73,7 @@ import type {
   TradeListRow,
   TradeSummaryCount,
 } from './trades.ts';
+import type { TransferPlan } from './transfers.ts';
 import type { PortfolioValuation, ValuationSnapshot } from './valuation.ts';
 import type {
   CommandMemberPageRow,
@@ -166,11 +168,23 @@ export interface EngineAnswers {
   'buyOrders.syncStatuses': BuyOrdersBook;
   'buyOrder.cancel': MutationAnswer;
   'buyOrder.continue': MutationAnswer;
+  /** The order's action. A command that was admitted before has no outcome. */
+  'buyOrder.create': {
+    id: string;
+    state: string;
+    resolution: string | null;
+    error: string | null;
+    outcome: MutationAnswer | null;
+  };
 
   'trades.entry': TradeEntryDetail | null;
   'trades.items': Paged<TradeLineIdentity>;
   'trades.list': Paged<TradeListRow>;
   'trades.summary': { counts: TradeSummaryCount[] };
+  'transfer.cancel': undefined;
+  'transfer.plan': TransferPlan;
+  'transfer.refresh': undefined;
+  'transfer.submit': CommandAnswer;
   'transfers.page': Paged<TransferRow>;
 
   'activity.detail': RecordDetails['activity'] | null;
@@ -189,8 +203,10 @@ export interface EngineAnswers {
   'trades.detail': RecordDetails['trades'] | null;
   'trades.page': Paged<TradeRecordRow>;
 
+  'marketplace.connect': MarketplaceConnectResult;
   'marketplace.disconnect': MarketplaceStatus;
   'marketplace.refresh': MarketplaceStatus;
+  'marketplace.stall': MarketplaceStatus;
   'marketplace.status': MarketplaceStatus;
   'csfloat.eligibility': CsfloatEligibility[];
   'csfloat.overview': CsfloatOverview;

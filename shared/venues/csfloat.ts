@@ -81,7 +81,8 @@ export interface CsfloatBuyOrder {
   orderId: string;
   /** Empty when CSFloat did not say. */
   createdAt: string;
-  marketHashName: string;
+  /** Null for an order that says by an expression what it buys. */
+  marketHashName: string | null;
   /** The most paid for one unit. */
   priceCents: number;
   quantity: number;

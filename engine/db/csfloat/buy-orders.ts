@@ -10,7 +10,7 @@ import { cancelAttempted } from './our-cancels.ts';
 export interface CsfloatBuyOrderRow {
   account_id: string;
   order_id: string;
-  hash_name: string;
+  hash_name: string | null;
   /** The most paid for one unit. */
   price_cents: number;
   quantity: number;

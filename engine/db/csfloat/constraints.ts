@@ -2,7 +2,7 @@ import type { OrderConstraint } from '#shared/answers/orders.ts';
 import { type Fields, isObject } from '#shared/json.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
 
-const constraintWireKeys = [
+export const constraintWireKeys = [
   'min_float',
   'max_float',
   'paint_seeds',

@@ -14,7 +14,7 @@ import {
   unsettledContracts,
 } from './listings.ts';
 import { listingState, observeStall, publishContract, recordAnswer } from './publishing.ts';
-import { csfloatTrade, publishTrade, saleEnding } from './sales.ts';
+import { csfloatTrade, lastTradesReadAt, openTradeIds, publishTrade, saleEnding } from './sales.ts';
 
 /** What CSFloat has shown of an account's listings, buy orders and trades. */
 export class CsfloatLedger extends RecordStore {
@@ -41,6 +41,8 @@ export class CsfloatLedger extends RecordStore {
   readonly inStall = on(this.record, inStall);
   readonly unexplainedListings = on(this.record, unexplainedListings);
   readonly trade = on(this.record, csfloatTrade);
+  readonly openTradeIds = on(this.record, openTradeIds);
+  readonly lastTradesReadAt = on(this.record, lastTradesReadAt);
   readonly saleEnding = on(this.record, saleEnding);
 }
 

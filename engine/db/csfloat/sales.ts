@@ -7,6 +7,7 @@ import { tradeOffer } from '#engine/db/trades/offers.ts';
 import type { CsfloatTrade } from '#shared/venues/csfloat.ts';
 import { associate } from './identity.ts';
 import { publishContract } from './publishing.ts';
+import { csfloatOpenSaleSql } from './words.ts';
 
 export interface CsfloatTradeRow {
   account_id: string;
@@ -30,6 +31,33 @@ export function csfloatTrade(
   tradeId: string,
 ): CsfloatTradeRow | undefined {
   return record.statement<[string, string], CsfloatTradeRow>(TRADE).get(accountId, tradeId);
+}
+
+const OPEN_TRADES = sql`
+  SELECT trade_id FROM csfloat_trade INDEXED BY csfloat_trade_open
+  WHERE account_id = ? AND ${csfloatOpenSaleSql} AND state_word IN ('queued', 'pending')
+`;
+
+export function openTradeIds(record: RecordConnection, accountId: string): string[] {
+  return record.statement<[string], string>(OPEN_TRADES).pluck().all(accountId);
+}
+
+const LAST_TRADES_READ = sql`
+  SELECT started_at FROM observation INDEXED BY observation_account_surface
+  WHERE account_id = ? AND surface = 'csfloat-trades' AND complete = 1 AND pages_walked >= ?
+  ORDER BY id DESC LIMIT 1
+`;
+
+/** When the latest whole read began that asked for the trades of that many states. */
+export function lastTradesReadAt(
+  record: RecordConnection,
+  accountId: string,
+  states: number,
+): string | undefined {
+  return record
+    .statement<[string, number], string>(LAST_TRADES_READ)
+    .pluck()
+    .get(accountId, states);
 }
 
 const PUT_TRADE = sql`

@@ -1,3 +1,4 @@
+import { openCsfloat } from '#engine/csfloat/api/open-csfloat.ts';
 import { openSteam, type SteamLibraries } from '#engine/steam/open-steam.ts';
 import type { Clock } from '../clock.ts';
 import type { EnginePorts, Vault } from '../ports.ts';
@@ -20,5 +21,6 @@ interface Outside {
 export function openVenues({ vault, clock, wire, libraries }: Outside): Venues {
   const send = openWeb(wire, clock);
   const steam = openSteam(vault, clock, libraries, send);
-  return { ports: { clock, ...steam.ports } as EnginePorts, close: steam.close };
+  const csfloat = openCsfloat(vault, clock, send);
+  return { ports: { clock, csfloat, ...steam.ports } as EnginePorts, close: steam.close };
 }

@@ -22,7 +22,7 @@ export async function runPurge(
     if (refusal !== null) throw new Error(refusal);
     if (mode === 'remove') {
       await context.ports.auth.forgetSignIn(accountId);
-      await services.csfloatAccount?.forgetKeys(accountId);
+      await services.csfloatAccount.forgetKeys(accountId);
     }
     const { deleted } = accounts.purge(accountId, mode);
     const rows = Object.values(deleted).reduce((sum, count) => sum + count, 0);

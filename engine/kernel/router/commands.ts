@@ -25,7 +25,7 @@ export function commandHandlers(
       for (const accountId of draftAccounts(database, manifestToken)) accounts.add(accountId);
     }
     for (const accountId of accounts) {
-      if (csfloatAccount?.status(accountId).status !== 'CONNECTED') continue;
+      if (csfloatAccount.status(accountId).status !== 'CONNECTED') continue;
       await person.ensureFresh(accountId, ['csfloat-stall', 'csfloat-trades']);
     }
   };

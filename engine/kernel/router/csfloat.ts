@@ -1,3 +1,4 @@
+import { accountRef, csfloatSurfaces } from '#engine/db/reads/surfaces.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { deliveryAccountOf } from '#engine/read/queries/csfloat/overview.ts';
 import type { Views } from '#engine/read/views.ts';
@@ -10,11 +11,25 @@ import { argumentsOf, type Handlers } from './handlers.ts';
 
 /** An account's connection to CSFloat. */
 export function marketplaceHandlers(
-  { csfloatAccount }: Built<'csfloatAccount'>,
+  { csfloatAccount, reads }: Built<'csfloatAccount' | 'reads'>,
   person: PersonReads,
+  { now }: EngineContext,
 ) {
   return {
-    'marketplace.connect': ({ accountId, apiKey }) => csfloatAccount.connect(accountId, apiKey),
+    'marketplace.connect': async ({ accountId, apiKey }) => {
+      const result = await csfloatAccount.connect(accountId, apiKey);
+      if (result.kind === 'connected' && reads.keptCurrent().includes(accountId)) {
+        // What an earlier key has read counts no more, however lately that was.
+        for (const surface of csfloatSurfaces) {
+          reads.want(accountId, {
+            ref: accountRef(surface),
+            startedAfter: now(),
+            priority: 'work',
+          });
+        }
+      }
+      return result;
+    },
     'marketplace.disconnect': async ({ accountId, mode }) => {
       await csfloatAccount.disconnect(accountId, mode);
       return csfloatAccount.status(accountId);

@@ -18,7 +18,7 @@ export function refreshHandlers(
     const done: { STEAM?: boolean; CSFLOAT?: boolean } = {};
     if (venue !== 'CSFLOAT') done.STEAM = await readBook(accountId, 'steam-market');
     if (venue !== 'STEAM') {
-      const status = csfloatAccount?.status(accountId).status ?? 'NOT_CONNECTED';
+      const { status } = csfloatAccount.status(accountId);
       done.CSFLOAT = status !== 'NOT_CONNECTED' && status !== 'DISCONNECTED';
       if (done.CSFLOAT) {
         await person.read(accountId, 'csfloat-account-status');

@@ -1,0 +1,212 @@
+import { constraintsWire, constraintWireKeys } from '#engine/db/csfloat/constraints.ts';
+import type {
+  CsfloatAccountPort,
+  CsfloatBuyOrdersPort,
+  CsfloatInventoryPort,
+  CsfloatListingsPort,
+  CsfloatTradesPort,
+  Vault,
+} from '#engine/kernel/ports.ts';
+import type { CsfloatConstraints, CsfloatMeResult } from '#shared/venues/csfloat.ts';
+import { toCsfloatMe } from './me.ts';
+import {
+  classifyBulkAccept,
+  classifyCsfloatRead,
+  classifyCsfloatReprice,
+  classifyCsfloatUpdate,
+  classifyCsfloatWrite,
+  pendingTradeIds,
+} from './outcomes.ts';
+import {
+  toCsfloatBuyOrder,
+  toCsfloatBuyOrderPage,
+  toCsfloatInventory,
+  toCsfloatListing,
+  toCsfloatStallPage,
+  toCsfloatStanding,
+  toCsfloatTrade,
+  toCsfloatTradeList,
+} from './records.ts';
+import type { CsfloatAnswer, CsfloatRequest, CsfloatTransport } from './transport.ts';
+
+/** Sends with the key that the vault holds just now; nobody keeps a copy of it. */
+type Ask = (
+  accountId: string,
+  credentialRef: string,
+  request: Omit<CsfloatRequest, 'accountId' | 'key'>,
+) => Promise<CsfloatAnswer>;
+
+export function askWithStoredKey(vault: Vault, transport: CsfloatTransport): Ask {
+  return async (accountId, credentialRef, request) => {
+    const key = await vault.get(credentialRef);
+    if (key === null) throw new Error(`No stored CSFloat credential for ${credentialRef}`);
+    return transport.send({ ...request, accountId, key });
+  };
+}
+
+const segment = encodeURIComponent;
+const get = (path: string) => ({ method: 'GET', path }) as const;
+
+export function csfloatAccountClient(ask: Ask, transport: CsfloatTransport): CsfloatAccountPort {
+  const meOf = (answer: CsfloatAnswer): CsfloatMeResult => {
+    const read = classifyCsfloatRead(answer, toCsfloatMe);
+    return read.kind === 'ok' ? { kind: 'ok', me: read.value } : read;
+  };
+  return {
+    async verifyKey(accountId, key) {
+      if (key.trim() === '') return { kind: 'rejected', reason: 'invalid-key', status: 0 };
+      return meOf(await transport.send({ ...get('/me'), accountId, key }));
+    },
+    async getMe(accountId, ref) {
+      return meOf(await ask(accountId, ref, get('/me')));
+    },
+    async updateMe(accountId, ref, { away, stallPublic }) {
+      if (away === undefined && stallPublic === undefined) return { kind: 'ok', raw: null };
+      const body = { away, stall_public: stallPublic };
+      return classifyCsfloatUpdate(
+        await ask(accountId, ref, { method: 'PATCH', path: '/me', body }),
+      );
+    },
+    async getStanding(accountId, ref) {
+      const answer = await ask(accountId, ref, get('/me/account-standing'));
+      return classifyCsfloatRead(answer, toCsfloatStanding);
+    },
+  };
+}
+
+export function csfloatListingsClient(ask: Ask): CsfloatListingsPort {
+  const pathOf = (listingId: string) => `/listings/${segment(listingId)}`;
+  return {
+    async getListing(accountId, ref, listingId) {
+      const answer = await ask(accountId, ref, get(pathOf(listingId)));
+      return classifyCsfloatRead(answer, toCsfloatListing);
+    },
+    async getStallPage(accountId, ref, steamId64, cursor) {
+      if (!/^\d{17}$/.test(steamId64)) {
+        const raw = 'stall needs a 17-digit SteamID64';
+        return { kind: 'rejected', reason: 'not-found', status: 0, raw };
+      }
+      const query = new URLSearchParams({ limit: '50', ...(cursor !== undefined && { cursor }) });
+      const answer = await ask(accountId, ref, get(`/users/${steamId64}/stall?${query}`));
+      const read = classifyCsfloatRead(answer, toCsfloatStallPage);
+      return read.kind === 'ok' ? { kind: 'ok', page: read.value } : read;
+    },
+    async create(accountId, ref, assetId, priceCents) {
+      const body = { asset_id: assetId, type: 'buy_now', price: priceCents, max_offer_discount: 0 };
+      const answer = await ask(accountId, ref, { method: 'POST', path: '/listings', body });
+      return classifyCsfloatWrite(answer, (made) => toCsfloatListing(made) !== null);
+    },
+    async reprice(accountId, ref, listingId, price) {
+      const request = { method: 'PATCH', path: pathOf(listingId), body: { price } } as const;
+      return classifyCsfloatReprice(await ask(accountId, ref, request), listingId, price);
+    },
+    async cancel(accountId, ref, listingId) {
+      const answer = await ask(accountId, ref, { method: 'DELETE', path: pathOf(listingId) });
+      return classifyCsfloatWrite(answer, ({ message }) => message === 'contract delisted');
+    },
+  };
+}
+
+export function csfloatBuyOrdersClient(ask: Ask): CsfloatBuyOrdersPort {
+  const pathOf = (orderId: string) => `/buy-orders/${segment(orderId)}`;
+  const hasTerms = (body: unknown, terms: { maxPriceCents: number; quantity: number }) => {
+    const order = toCsfloatBuyOrder(body);
+    const fits = order?.priceCents === terms.maxPriceCents && order.quantity === terms.quantity;
+    return fits ? order : null;
+  };
+  return {
+    async getPage(accountId, ref, page, limit) {
+      if (!Number.isSafeInteger(page) || page < 0) {
+        throw new Error('Buy-order page must be a non-negative integer');
+      }
+      if (!Number.isSafeInteger(limit) || limit < 1) {
+        throw new Error('Buy-order page limit must be a positive integer');
+      }
+      const path = `/me/buy-orders?page=${page}&limit=${limit}&order=desc`;
+      return classifyCsfloatRead(await ask(accountId, ref, get(path)), toCsfloatBuyOrderPage);
+    },
+    async create(accountId, ref, terms) {
+      const { marketHashName, maxPriceCents, quantity } = terms;
+      const body = { market_hash_name: marketHashName, max_price: maxPriceCents, quantity };
+      return classifyCsfloatWrite(
+        await ask(accountId, ref, { method: 'POST', path: '/buy-orders', body }),
+        (made) => hasTerms(made, terms)?.marketHashName === marketHashName,
+      );
+    },
+    async update(accountId, ref, orderId, terms) {
+      const { maxPriceCents, quantity, constraints } = terms;
+      const body = { max_price: maxPriceCents, quantity, ...everyFilter(constraints) };
+      return classifyCsfloatWrite(
+        await ask(accountId, ref, { method: 'PATCH', path: pathOf(orderId), body }),
+        (changed) => hasTerms(changed, terms)?.orderId === orderId,
+      );
+    },
+    async remove(accountId, ref, orderId) {
+      const answer = await ask(accountId, ref, { method: 'DELETE', path: pathOf(orderId) });
+      return classifyCsfloatWrite(answer, ({ message }) => typeof message === 'string');
+    },
+  };
+}
+
+/** A filter is taken away by naming it as null. */
+function everyFilter(constraints: CsfloatConstraints): object {
+  const wire = constraintsWire(constraints);
+  return Object.fromEntries(constraintWireKeys.map((key) => [key, wire[key] ?? null]));
+}
+
+export function csfloatInventoryClient(ask: Ask): CsfloatInventoryPort {
+  return {
+    async getInventory(accountId, ref) {
+      const answer = await ask(accountId, ref, get('/me/inventory'));
+      return classifyCsfloatRead(answer, toCsfloatInventory);
+    },
+  };
+}
+
+/** A sale that was accepted must be delivered in time, so all but the acceptance is essential. */
+export function csfloatTradesClient(ask: Ask): CsfloatTradesPort {
+  const essential = true;
+  const acceptance = (tradeIds: string[]) =>
+    ({ method: 'POST', path: '/trades/bulk/accept', body: { trade_ids: tradeIds } }) as const;
+  return {
+    async getTrades(accountId, ref, state) {
+      const path = `/me/trades?state=${segment(state)}&limit=5000`;
+      const answer = await ask(accountId, ref, { ...get(path), essential });
+      return classifyCsfloatRead(answer, toCsfloatTradeList);
+    },
+    async getTrade(accountId, ref, tradeId) {
+      const answer = await ask(accountId, ref, {
+        ...get(`/trades/${segment(tradeId)}`),
+        essential,
+      });
+      return classifyCsfloatRead(answer, toCsfloatTrade);
+    },
+    async accept(accountId, ref, tradeId) {
+      return classifyCsfloatWrite(
+        await ask(accountId, ref, acceptance([tradeId])),
+        (body) =>
+          Array.isArray(body.data) &&
+          body.data.length === 1 &&
+          pendingTradeIds(body)[0] === tradeId,
+      );
+    },
+    async acceptMany(accountId, ref, tradeIds) {
+      return classifyBulkAccept(await ask(accountId, ref, acceptance(tradeIds)), tradeIds);
+    },
+    async notifyOffer(accountId, ref, offerId, givenAssetIds) {
+      const path = '/trades/steam-status/new-offer';
+      const body = { offer_id: offerId, given_asset_ids: givenAssetIds, received_asset_ids: [] };
+      return classifyCsfloatWrite(
+        await ask(accountId, ref, { method: 'POST', path, body, essential }),
+        ({ message }) => message === 'successfully updated offer state',
+      );
+    },
+    async cannotDeliver(accountId, ref, tradeId) {
+      const path = `/trades/${segment(tradeId)}/cannot-deliver`;
+      return classifyCsfloatWrite(
+        await ask(accountId, ref, { method: 'POST', path, essential }),
+        ({ id, state }) => id === tradeId && state === 'failed',
+      );
+    },
+  };
+}

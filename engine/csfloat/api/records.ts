@@ -1,0 +1,226 @@
+import { z } from 'zod';
+import { instantOf } from '#engine/db/instants.ts';
+import { fieldsOf } from '#engine/db/stored-json.ts';
+import type {
+  CsfloatBuyOrder,
+  CsfloatBuyOrderPage,
+  CsfloatItem,
+  CsfloatListing,
+  CsfloatStallPage,
+  CsfloatStanding,
+  CsfloatTrade,
+  CsfloatTradeList,
+} from '#shared/venues/csfloat.ts';
+
+// A body is read whole or not at all: a page without its one bad element would prove that element
+// gone.
+
+/** Null for a body that lacks the shape. */
+export type Parser<Value> = (body: unknown) => Value | null;
+
+const parserOf =
+  <Value>(schema: z.ZodType<Value>): Parser<Value> =>
+  (body) =>
+    schema.safeParse(body).data ?? null;
+
+const whole = z.int().min(0);
+const text = z.string().refine((value) => value.trim() !== '');
+const digits = z.string().regex(/^\d+$/);
+const steamId = z.string().regex(/^\d{17}$/);
+const date = z.string().transform(instantOf).pipe(z.string());
+const instant = z
+  .string()
+  .regex(/^\d{4}-\d\d-\d\dT/)
+  .pipe(date);
+
+const orNull = <Value>(schema: z.ZodType<Value>) => schema.nullable().catch(null);
+const orAbsent = <Value>(schema: z.ZodType<Value>) => schema.optional().catch(undefined);
+
+const distinct =
+  <Row>(idOf: (row: Row) => string) =>
+  (rows: Row[]) =>
+    new Set(rows.map(idOf)).size === rows.length;
+
+const item = z
+  .object({
+    asset_id: text,
+    def_index: whole,
+    market_hash_name: text,
+    paint_index: orAbsent(whole),
+    paint_seed: orAbsent(whole),
+    float_value: orAbsent(z.number()),
+    quality: orAbsent(whole),
+    is_stattrak: orAbsent(z.boolean()),
+    is_souvenir: orAbsent(z.boolean()),
+    tradable: orAbsent(whole),
+  })
+  .transform(
+    (told): CsfloatItem => ({
+      assetId: told.asset_id,
+      defIndex: told.def_index,
+      marketHashName: told.market_hash_name,
+      ...(told.paint_index !== undefined && { paintIndex: told.paint_index }),
+      ...(told.paint_seed !== undefined && { paintSeed: told.paint_seed }),
+      ...(told.float_value !== undefined && { floatValue: told.float_value }),
+      ...(told.quality !== undefined && { quality: told.quality }),
+      ...(told.is_stattrak !== undefined && { isStatTrak: told.is_stattrak }),
+      ...(told.is_souvenir !== undefined && { isSouvenir: told.is_souvenir }),
+      ...(told.tradable !== undefined && { tradable: told.tradable }),
+    }),
+  );
+
+export const toCsfloatInventory: Parser<CsfloatItem[]> = parserOf(
+  z.array(item).refine(distinct((held: CsfloatItem) => held.assetId)),
+);
+
+const listing = z
+  .looseObject({
+    id: text,
+    created_at: text.catch(''),
+    type: text.catch('unknown'),
+    state: text.catch('unknown'),
+    price: whole,
+    item,
+  })
+  .transform(
+    (told): CsfloatListing => ({
+      listingId: told.id,
+      createdAt: saidOrEmpty(told.created_at),
+      type: told.type,
+      state: told.state,
+      priceCents: told.price,
+      item: told.item,
+      raw: told,
+    }),
+  );
+
+/** Where CSFloat has no time to tell, it writes the first instant of the year 1. */
+function saidOrEmpty(createdAt: string): string {
+  return createdAt.startsWith('0001-') ? '' : createdAt;
+}
+
+export const toCsfloatListing = parserOf(listing);
+
+export const toCsfloatStallPage = parserOf(
+  z
+    .object({
+      data: z.array(listing),
+      total_count: orNull(whole),
+      cursor: orNull(z.string().min(1)),
+    })
+    .transform(
+      (told): CsfloatStallPage => ({
+        listings: told.data,
+        totalCount: told.total_count,
+        nextCursor: told.cursor,
+        raw: told,
+      }),
+    ),
+);
+
+const restriction = z
+  .object({ created_at: date, category: text })
+  .transform((told) => ({ createdAt: told.created_at, category: told.category }));
+
+export const toCsfloatStanding = parserOf(
+  z
+    .object({
+      standing: text,
+      penalty_progress: orNull(z.number()),
+      recent_restrictions: z.array(orNull(restriction)).catch([]),
+    })
+    .transform(
+      (told): CsfloatStanding => ({
+        standing: told.standing,
+        penaltyProgress: told.penalty_progress,
+        recentRestrictions: told.recent_restrictions.filter((entry) => entry !== null),
+        raw: told,
+      }),
+    ),
+);
+
+const buyOrder = z
+  .looseObject({
+    id: digits,
+    created_at: instant.catch(''),
+    market_hash_name: orNull(text),
+    expression: orNull(text),
+    price: whole,
+    qty: whole,
+    bought_item_count: orNull(whole),
+    hybrid_properties: orNull(z.record(z.string(), z.unknown())),
+  })
+  .refine((told) => told.market_hash_name !== null || told.expression !== null)
+  .transform(
+    (told): CsfloatBuyOrder => ({
+      orderId: told.id,
+      createdAt: saidOrEmpty(told.created_at),
+      marketHashName: told.market_hash_name,
+      priceCents: told.price,
+      quantity: told.qty,
+      bought: told.bought_item_count,
+      // An expression is all that tells what such an order buys, and no edit could keep it.
+      properties:
+        told.market_hash_name === null
+          ? { ...told.hybrid_properties, expression: told.expression }
+          : told.hybrid_properties,
+      raw: told,
+    }),
+  );
+
+export const toCsfloatBuyOrder = parserOf(buyOrder);
+
+export const toCsfloatBuyOrderPage = parserOf(
+  z
+    .object({ orders: z.array(buyOrder), count: orNull(whole) })
+    .transform((told): CsfloatBuyOrderPage => ({ ...told, raw: told })),
+);
+
+const steamOffer = z.preprocess(
+  fieldsOf,
+  z.object({ id: orNull(digits), state: orNull(z.int()), deadline_at: orNull(instant) }),
+);
+
+const trade = z
+  .object({
+    id: digits,
+    contract_id: digits,
+    seller_id: steamId,
+    buyer_id: steamId,
+    contract: listing,
+    state: z.string(),
+    created_at: instant,
+    accepted_at: orNull(instant),
+    steam_offer: orNull(steamOffer),
+    verification_mode: orNull(z.string()),
+    verify_sale_at: orNull(instant),
+    trade_token: orNull(z.string().regex(/^[\w-]{8}$/)),
+  })
+  .refine((told) => told.contract_id === told.contract.listingId)
+  .transform(
+    (told): CsfloatTrade => ({
+      tradeId: told.id,
+      listingId: told.contract_id,
+      sellerSteamId: told.seller_id,
+      buyerSteamId: told.buyer_id,
+      listing: told.contract,
+      state: told.state,
+      createdAt: told.created_at,
+      acceptedAt: told.accepted_at,
+      offerId: told.steam_offer?.id ?? null,
+      offerState: told.steam_offer?.state ?? null,
+      deadlineAt: told.steam_offer?.deadline_at ?? null,
+      verificationMode: told.verification_mode,
+      verifySaleAt: told.verify_sale_at,
+      tradeToken: told.trade_token,
+    }),
+  );
+
+export const toCsfloatTrade = parserOf(trade);
+
+export const toCsfloatTradeList: Parser<CsfloatTradeList> = parserOf(
+  z.object({
+    trades: z.array(trade).refine(distinct((one: CsfloatTrade) => one.tradeId)),
+    count: whole,
+  }),
+);

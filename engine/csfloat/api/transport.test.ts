@@ -1,0 +1,131 @@
+import { beforeEach, expect, test } from 'vitest';
+import { ManualClock } from '#engine/kernel/testing/clock.ts';
+import { openWeb, type WireRequest, type WireResponse } from '#engine/kernel/web.ts';
+import { json, redirect } from '#sandbox/web/simulated-web.ts';
+import { readCsfloatRate } from './rate.ts';
+import { type CsfloatRequest, CsfloatTransport } from './transport.ts';
+
+const KEY = 'the-secret-key';
+
+let clock: ManualClock;
+let transport: CsfloatTransport;
+let heard: WireRequest[];
+let next: () => Promise<WireResponse>;
+
+beforeEach(() => {
+  clock = new ManualClock();
+  heard = [];
+  next = async () => json({});
+  const wire = (request: WireRequest) => {
+    heard.push(request);
+    return next();
+  };
+  transport = new CsfloatTransport(openWeb(wire, clock), clock);
+});
+
+const send = (path: string, rest: Partial<CsfloatRequest> = {}) =>
+  transport.send({ accountId: 'anna', method: 'GET', path, key: KEY, ...rest });
+
+/** One request is answered so, and all later ones plainly. */
+async function answered(path: string, status: number, headers: Record<string, string>) {
+  next = async () => json({}, status, headers);
+  await send(path);
+  next = async () => json({});
+}
+
+async function goesOut(path: string, rest?: Partial<CsfloatRequest>): Promise<boolean> {
+  const before = heard.length;
+  await send(path, rest);
+  return heard.length > before;
+}
+
+const left = (remaining: number, limit: number, reset?: number) => ({
+  'x-ratelimit-limit': String(limit),
+  'x-ratelimit-remaining': String(remaining),
+  ...(reset !== undefined && { 'x-ratelimit-reset': String(reset) }),
+});
+
+test.each([
+  ['me', 'CSFloat path must start with "/": me'],
+  ['//elsewhere.example/me', 'escaped the approved host'],
+  ['/listings/../me', 'escaped the approved host'],
+  ['/%2e%2e/%2e%2e/admin', 'escaped the approved host'],
+])('the path %s is never sent', async (path, refusal) => {
+  await expect(send(path)).rejects.toThrow(refusal);
+  expect(heard).toEqual([]);
+});
+
+test('the key goes bare to CSFloat, and does not follow a redirect', async () => {
+  next = async () => redirect('https://elsewhere.example/');
+  expect(await send('/me')).toEqual({ kind: 'failure', cause: 'redirected' });
+  expect(heard).toEqual([
+    {
+      method: 'GET',
+      url: 'https://csfloat.com/api/v1/me',
+      headers: { Accept: 'application/json', Authorization: KEY },
+    },
+  ]);
+});
+
+test('a failure tells its cause and none of the words of the HTTP client', async () => {
+  next = () => Promise.reject(new TypeError(`"${KEY}" is an invalid header value`));
+  expect(await send('/me')).toEqual({ kind: 'failure', cause: 'transport' });
+  next = () => new Promise(() => {});
+  const silent = send('/me');
+  await clock.forward(30_000);
+  expect(await silent).toEqual({ kind: 'failure', cause: 'timeout' });
+});
+
+test('the last tenth of the pool is for essential requests, for every account, until it is filled', async () => {
+  await answered('/trades/7', 200, left(2001, 20_000, 600));
+  expect(await goesOut('/me')).toBe(true);
+  await answered('/trades/8', 200, left(2000, 20_000, 600));
+  expect(
+    await send('/users/76561198000000002/stall?limit=50', { accountId: 'bert' }),
+  ).toMatchObject({
+    status: 429,
+    waitMs: 600_000,
+  });
+  expect(await goesOut('/trades/9', { essential: true })).toBe(true);
+  expect(await goesOut('/me/inventory')).toBe(true);
+  await clock.forward(599_999);
+  expect(await goesOut('/me')).toBe(false);
+  await clock.forward(1);
+  expect(await goesOut('/me')).toBe(true);
+});
+
+test('a spent pool holds essential requests too, and a reserve without an end lasts a minute', async () => {
+  await answered('/trades/7', 429, { 'retry-after': '5', 'x-ratelimit-limit': '20000' });
+  expect(await goesOut('/trades/7', { essential: true })).toBe(false);
+  await clock.forward(64_999);
+  expect(await goesOut('/me')).toBe(false);
+  await clock.forward(1);
+  // The answer names no limits, and what remained before counts no more.
+  expect([await goesOut('/me'), await goesOut('/me')]).toEqual([true, true]);
+});
+
+test.each([
+  ['refused', 429, { 'retry-after': '90' }],
+  ['nearly spent', 200, left(10, 100, 90)],
+])('a route of its own that is %s rests, for that account alone', async (_how, status, headers) => {
+  await answered('/me/trades?state=queued', status, headers);
+  expect(await goesOut('/me/trades?state=pending', { essential: true })).toBe(false);
+  expect(await goesOut('/me/trades', { accountId: 'bert' })).toBe(true);
+  expect(await goesOut('/me')).toBe(true);
+  await clock.forward(90_000);
+  expect(await goesOut('/me/trades')).toBe(true);
+});
+
+const NOW_MS = Date.parse('2026-03-02T12:00:00Z');
+
+test.each([
+  ['x-ratelimit-reset', '30', { resetAtMs: NOW_MS + 30_000 }],
+  ['x-ratelimit-reset', '1800000000', { resetAtMs: 1_800_000_000_000 }],
+  ['x-ratelimit-reset', '1800000000123', { resetAtMs: 1_800_000_000_123 }],
+  ['x-ratelimit-remaining', '-1', { remaining: null }],
+  ['retry-after', 'Mon, 02 Mar 2026 12:00:09 GMT', { retryAfterMs: 9000 }],
+  ['retry-after', 'Mon, 02 Mar 2026 11:00:00 GMT', { retryAfterMs: 0 }],
+  ['retry-after', '1.5', { retryAfterMs: null }],
+])('%s: %s reads as %j', (name, value, rate) => {
+  expect(readCsfloatRate(new Headers({ [name]: value }), NOW_MS)).toMatchObject(rate);
+});

@@ -1,0 +1,97 @@
+import { parseJson } from '#engine/db/stored-json.ts';
+import type { Clock } from '#engine/kernel/clock.ts';
+import { classifySendFailure } from '#engine/kernel/executor/send-failures.ts';
+import type { SendWeb, WebResponse, WireRequest } from '#engine/kernel/web.ts';
+import { CSFLOAT_API_ROOT } from '#shared/hosts.ts';
+import { CsfloatBudget, routeOf } from './budget.ts';
+import { csfloatRetryWaitMs, readCsfloatRate } from './rate.ts';
+
+const csfloatRequestTimeoutMs = 30_000;
+
+export interface CsfloatRequest {
+  accountId: string;
+  method: WireRequest['method'];
+  /** Below the API's root, with its query. */
+  path: string;
+  key: string;
+  body?: object;
+  /** It may spend the reserve of the shared budget. */
+  essential?: boolean;
+}
+
+/** A failure carries no words: those of an HTTP client can quote the key. */
+export type CsfloatAnswer =
+  | {
+      kind: 'response';
+      status: number;
+      ok: boolean;
+      /** Null for what is no JSON. */
+      body: unknown;
+      /** How long to wait, should the answer be a refusal for pace. */
+      waitMs: number | null;
+    }
+  | { kind: 'failure'; cause: 'timeout' | 'transport' | 'redirected' };
+
+/** The one road to CSFloat. What would exceed its limits is refused here, as CSFloat would. */
+export class CsfloatTransport {
+  private readonly budget = new CsfloatBudget();
+
+  constructor(
+    private readonly sendWeb: SendWeb,
+    private readonly clock: Clock,
+  ) {}
+
+  async send(request: CsfloatRequest): Promise<CsfloatAnswer> {
+    const { accountId, method, key, body, essential = false } = request;
+    const url = csfloatUrl(request.path);
+    const route = routeOf(accountId, method, url.pathname);
+    const askedAtMs = this.nowMs();
+    const blockedUntilMs = this.budget.blockedUntilMs(route, essential, askedAtMs);
+    if (blockedUntilMs !== null) {
+      const waitMs = blockedUntilMs - askedAtMs;
+      return { kind: 'response', status: 429, ok: false, body: null, waitMs };
+    }
+
+    let response: WebResponse;
+    try {
+      response = await this.sendWeb({
+        method,
+        url: url.href,
+        headers: {
+          Accept: 'application/json',
+          Authorization: key,
+          ...(body && { 'Content-Type': 'application/json' }),
+        },
+        ...(body && { body: JSON.stringify(body) }),
+        timeoutMs: csfloatRequestTimeoutMs,
+        // The key must reach nobody else.
+        redirect: 'manual',
+      });
+    } catch (error) {
+      const cause = classifySendFailure(error) === 'timeout' ? 'timeout' : 'transport';
+      return { kind: 'failure', cause };
+    }
+    const { status, headers } = response;
+    if (status >= 300 && status < 400) return { kind: 'failure', cause: 'redirected' };
+    const nowMs = this.nowMs();
+    const rate = readCsfloatRate(headers, nowMs);
+    this.budget.observe(route, status, rate, nowMs);
+    const ok = status >= 200 && status < 300;
+    const waitMs = csfloatRetryWaitMs(rate, nowMs);
+    return { kind: 'response', status, ok, body: parseJson(response.body), waitMs };
+  }
+
+  private nowMs(): number {
+    return this.clock.now().getTime();
+  }
+}
+
+function csfloatUrl(path: string): URL {
+  if (!path.startsWith('/')) throw new Error(`CSFloat path must start with "/": ${path}`);
+  const url = new URL(`${CSFLOAT_API_ROOT}${path}`);
+  const climbs = path.startsWith('//') || path.split('/').includes('..');
+  if (climbs || !url.href.startsWith(`${CSFLOAT_API_ROOT}/`)) {
+    throw new Error('CSFloat request escaped the approved host');
+  }
+  return url;
+}

@@ -1,0 +1,72 @@
+import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
+import type { EngineContext } from '#engine/kernel/context.ts';
+import { errorText } from '#shared/errors.ts';
+import type { CsfloatBuyOrder } from '#shared/venues/csfloat.ts';
+import {
+  csfloatReadReason,
+  isStill,
+  type KeyedConnection,
+  keyedConnection,
+} from '../connection.ts';
+import { recordRead } from './observed.ts';
+
+const buyOrderPageLimit = 40;
+const buyOrderPageSize = 50;
+
+interface BookWalk {
+  pages: number;
+  orders: Map<string, CsfloatBuyOrder>;
+  count: number | null;
+}
+
+/** Reads an account's book of buy orders. */
+export class CsfloatBuyOrdersReader {
+  private readonly ledger: CsfloatLedger;
+
+  constructor(private readonly context: EngineContext) {
+    this.ledger = new CsfloatLedger(context.database);
+  }
+
+  /** Answers the observation. */
+  async sync(accountId: string): Promise<number> {
+    const { now } = this.context;
+    const asked = keyedConnection(this.context, accountId);
+    const startedAt = now();
+    const walk: BookWalk = { pages: 0, orders: new Map(), count: null };
+    const error = asked ? await this.walk(asked, walk).catch(errorText) : 'not-connected';
+    return recordRead(
+      this.context,
+      {
+        accountId,
+        surface: 'csfloat-buy-orders',
+        generation: error === null ? (asked?.generation ?? null) : null,
+        startedAt,
+        pagesWalked: walk.pages,
+        totalExpected: walk.count,
+        error,
+      },
+      (id) => this.ledger.observeBuyOrders(accountId, id, [...walk.orders.values()], now()),
+    );
+  }
+
+  /** Answers why the walk is not whole, or null when it is. */
+  private async walk(asked: KeyedConnection, walk: BookWalk): Promise<string | null> {
+    const { buyOrders: client } = this.context.ports.csfloat;
+    const { account_id, credential_ref } = asked;
+    while (walk.pages < buyOrderPageLimit) {
+      const read = await client.getPage(account_id, credential_ref, walk.pages, buyOrderPageSize);
+      walk.pages += 1;
+      if (read.kind !== 'ok') return csfloatReadReason(read);
+      if (!isStill(this.context, asked)) return 'connection-changed';
+      const { orders, count } = read.value;
+      if (count === null || count !== (walk.count ?? count)) return 'count-missing-or-changed';
+      walk.count = count;
+      const unseen = orders.filter(({ orderId }) => !walk.orders.has(orderId));
+      if (orders.length > 0 && unseen.length === 0) return 'repeated-page';
+      for (const order of unseen) walk.orders.set(order.orderId, order);
+      if (walk.orders.size === count) return null;
+      if (walk.orders.size > count || orders.length === 0) return 'count-mismatch';
+    }
+    return 'page-budget-exhausted';
+  }
+}

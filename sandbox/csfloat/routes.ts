@@ -1,0 +1,206 @@
+import type { Route } from '../web/simulated-web.ts';
+import { proceedsOf, type SimulatedCsfloat } from './csfloat.ts';
+import { type Call, gateOf, Refusal } from './gate.ts';
+import { isOpenTrade } from './state.ts';
+
+const LEAST_PRICE_CENTS = 3;
+
+export function csfloatRoutes(csfloat: SimulatedCsfloat): Route[] {
+  return [accountRoutes, listingRoutes, buyOrderRoutes, tradeRoutes].flatMap((of) => of(csfloat));
+}
+
+function accountRoutes(csfloat: SimulatedCsfloat): Route[] {
+  const route = gateOf(csfloat);
+  return [
+    route('csfloat-me', 'GET', '/me', ({ accountName, account }) => {
+      const { steamId64, personaName } = csfloat.steam.account(accountName);
+      const sales = account.trades.filter(({ seller_id }) => seller_id === steamId64);
+      const verified = sales.filter(({ state }) => state === 'verified');
+      const open = sales.filter(isOpenTrade);
+      return {
+        user: {
+          steam_id: steamId64,
+          username: personaName,
+          email: `${accountName}@mail.example`,
+          trade_token: 'ownToken',
+          balance: account.balanceCents,
+          pending_balance: open.reduce((sum, sale) => sum + proceedsOf(sale), 0),
+          fee: 0.02,
+          withdraw_fee: 0.025,
+          has_api_key: true,
+          has_2fa: true,
+          know_your_customer: 'approved',
+          extension_setup_at: null,
+          away: account.away,
+          stall_public: account.stallPublic,
+          suspended_until: account.suspendedUntil ?? undefined,
+          statistics: {
+            total_sales: verified.length,
+            total_purchases: account.trades.length - sales.length,
+            total_trades: account.trades.length,
+            total_verified_trades: verified.length,
+            total_failed_trades: sales.filter(({ state }) => state === 'failed').length,
+          },
+          preferences: { offers_enabled: true, receipt_email: `${accountName}@mail.example` },
+          payment_accounts: { bank: { last4: '4242' } },
+          stripe_connect: { payouts_enabled: true, account_id: 'acct_sandbox' },
+        },
+        pending_offers: 0,
+        actionable_trades: open.filter((sale) => sale.verify_sale_at === undefined).length,
+      };
+    }),
+    route('csfloat-settings', 'PATCH', '/me', ({ account, body }) => {
+      if (body.away === false) requireUnsuspended(csfloat, account);
+      if (typeof body.away === 'boolean') account.away = body.away;
+      if (typeof body.stall_public === 'boolean') account.stallPublic = body.stall_public;
+      return { message: 'user updated!' };
+    }),
+    route('csfloat-standing', 'GET', '/me/account-standing', ({ accountName, account }) => {
+      const { steamId64 } = csfloat.steam.account(accountName);
+      const failed = account.trades.filter(
+        ({ seller_id, state }) => seller_id === steamId64 && state === 'failed',
+      );
+      return {
+        standing: failed.length === 0 ? 'excellent' : 'good',
+        penalty_progress: Math.min(1, failed.length / 10),
+        recent_restrictions: failed.map(({ created_at }) => ({ created_at, category: 'trade' })),
+      };
+    }),
+    route('csfloat-inventory', 'GET', '/me/inventory', ({ accountName }) =>
+      csfloat.inventory(accountName),
+    ),
+  ];
+}
+
+function listingRoutes(csfloat: SimulatedCsfloat): Route[] {
+  const route = gateOf(csfloat);
+  const contractOf = ({ account, id }: Call) =>
+    account.contracts.find((contract) => contract.id === id) ?? notFound();
+  const listedOf = (call: Call) => {
+    const contract = contractOf(call);
+    if (contract.state === 'listed') return contract;
+    throw new Refusal(422, 6, 'you can only modify listed contracts');
+  };
+  return [
+    route('csfloat-stall', 'GET', '/users/:id/stall', ({ id, query }) => {
+      const { accountName } = csfloat.steam.accountOf(id) ?? notFound();
+      const { away, stallPublic } = csfloat.account(accountName);
+      const shown = away || !stallPublic ? [] : csfloat.stall(accountName);
+      const rest = shown.filter((contract) => contract.id > (query.get('cursor') ?? ''));
+      const data = rest.slice(0, Number(query.get('limit')));
+      const cursor = rest.length > data.length ? data.at(-1)?.id : undefined;
+      return { data, total_count: shown.length, cursor };
+    }),
+    route('csfloat-listing', 'GET', '/listings/:id', contractOf),
+    route('csfloat-list', 'POST', '/listings', ({ accountName, account, body }) => {
+      requireUnsuspended(csfloat, account);
+      const price = priceOf(body.price);
+      const item = csfloat
+        .inventory(accountName)
+        .find(({ asset_id }) => asset_id === body.asset_id);
+      if (item?.tradable !== 1) throw new Refusal(403, 17, 'item was not found in your inventory');
+      const isOfItem = (contract: { item: { asset_id: string } }) =>
+        contract.item.asset_id === item.asset_id;
+      if (account.trades.some((trade) => isOpenTrade(trade) && isOfItem(trade.contract))) {
+        throw new Refusal(400, 4, 'this item is being traded');
+      }
+      if (csfloat.stall(accountName).some(isOfItem)) {
+        throw new Refusal(400, 4, 'this item is already listed');
+      }
+      return csfloat.list(accountName, item.asset_id, price);
+    }),
+    route('csfloat-reprice', 'PATCH', '/listings/:id', (call) =>
+      Object.assign(listedOf(call), { price: priceOf(call.body.price) }),
+    ),
+    route('csfloat-delist', 'DELETE', '/listings/:id', (call) => {
+      csfloat.delist(call.accountName, listedOf(call).id);
+      return { message: 'contract delisted' };
+    }),
+  ];
+}
+
+function buyOrderRoutes(csfloat: SimulatedCsfloat): Route[] {
+  const route = gateOf(csfloat);
+  const orderOf = ({ account, id }: Call) =>
+    account.buyOrders.find((order) => order.id === id) ?? notFound();
+  const termsOf = ({ account, body }: Call) => {
+    requireUnsuspended(csfloat, account);
+    const terms = { price: priceOf(body.max_price), qty: Number(body.quantity) };
+    if (terms.price * terms.qty <= account.balanceCents) return terms;
+    throw new Refusal(400, 3, 'insufficient balance to create this order');
+  };
+  return [
+    route('csfloat-orders', 'GET', '/me/buy-orders', ({ account, query }) => {
+      const limit = Number(query.get('limit'));
+      const start = Number(query.get('page')) * limit;
+      const orders = account.buyOrders.toReversed().slice(start, start + limit);
+      return { orders, count: account.buyOrders.length };
+    }),
+    route('csfloat-order', 'POST', '/buy-orders', (call) => {
+      const terms = { market_hash_name: String(call.body.market_hash_name), ...termsOf(call) };
+      const { hybrid_properties: _, ...order } = csfloat.placeBuyOrder(call.accountName, terms);
+      // As the real one does, it answers before the order has a time.
+      return { ...order, created_at: '0001-01-01T00:00:00Z' };
+    }),
+    route('csfloat-order-edit', 'PATCH', '/buy-orders/:id', (call) => {
+      const { max_price: _price, quantity: _quantity, ...filters } = call.body;
+      const kept = Object.entries(filters).filter(([, filter]) => filter !== null);
+      const changes = { ...termsOf(call), hybrid_properties: Object.fromEntries(kept) };
+      return Object.assign(orderOf(call), changes);
+    }),
+    route('csfloat-order-cancel', 'DELETE', '/buy-orders/:id', (call) => {
+      csfloat.cancelBuyOrder(call.accountName, orderOf(call).id);
+      return { message: 'successfully removed the order' };
+    }),
+  ];
+}
+
+function tradeRoutes(csfloat: SimulatedCsfloat): Route[] {
+  const route = gateOf(csfloat);
+  const tradeOf = ({ account, id }: Call) =>
+    account.trades.find((trade) => trade.id === id) ?? notFound();
+  return [
+    route('csfloat-trades', 'GET', '/me/trades', ({ account, query }) => {
+      const trades = account.trades.filter(({ state }) => state === query.get('state'));
+      return { trades: trades.slice(0, Number(query.get('limit'))), count: trades.length };
+    }),
+    route('csfloat-trade', 'GET', '/trades/:id', tradeOf),
+    route('csfloat-accept', 'POST', '/trades/bulk/accept', ({ accountName, account, body }) => {
+      const ids: string[] = Array.isArray(body.trade_ids) ? body.trade_ids : [];
+      const isQueued = (id: string) =>
+        account.trades.some((trade) => trade.id === id && trade.state === 'queued');
+      if (ids.length === 0 || !ids.every(isQueued)) throw new Refusal(400, 4, 'invalid trade ids');
+      return { data: ids.map((id) => csfloat.accept(accountName, id)) };
+    }),
+    route('csfloat-offer', 'POST', '/trades/steam-status/new-offer', (call) => {
+      const { accountName, account, body } = call;
+      for (const trade of account.trades.filter(({ state }) => state === 'pending')) {
+        const offer = csfloat.offersOf(accountName, trade).find(({ id }) => id === body.offer_id);
+        if (offer === undefined) continue;
+        Object.assign(trade.steam_offer, { id: offer.id, state: offer.state });
+        return { message: 'successfully updated offer state' };
+      }
+      throw new Refusal(400, 15, 'the trade is not in pending state');
+    }),
+    route('csfloat-cannot-deliver', 'POST', '/trades/:id/cannot-deliver', (call) => {
+      if (!isOpenTrade(tradeOf(call)))
+        throw new Refusal(400, 15, 'the trade is not in pending state');
+      return csfloat.endSale(call.accountName, call.id, 'failed');
+    }),
+  ];
+}
+
+function priceOf(asked: unknown): number {
+  if (typeof asked === 'number' && asked >= LEAST_PRICE_CENTS) return asked;
+  throw new Refusal(422, 6, 'Below the minimum allowed price.');
+}
+
+function requireUnsuspended(csfloat: SimulatedCsfloat, { suspendedUntil }: Call['account']): void {
+  if (suspendedUntil !== null && Date.parse(suspendedUntil) > csfloat.nowMs()) {
+    throw new Refusal(403, 138, 'your account is suspended');
+  }
+}
+
+function notFound(): never {
+  throw new Refusal(404, 2, 'not found');
+}

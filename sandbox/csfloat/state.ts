@@ -1,0 +1,128 @@
+import type { Fields } from '#shared/json.ts';
+
+// Things are kept in the shape in which CSFloat tells them.
+
+export interface ToldItem {
+  asset_id: string;
+  def_index: number;
+  market_hash_name: string;
+  quality: number;
+  tradable: number;
+  paint_index?: number;
+  paint_seed?: number;
+  float_value?: number;
+}
+
+export interface Contract {
+  id: string;
+  created_at: string;
+  type: 'buy_now';
+  price: number;
+  state: 'listed' | 'sold' | 'delisted' | 'refunded';
+  item: ToldItem;
+}
+
+export interface BuyOrder {
+  id: string;
+  created_at: string;
+  /** An order has either a name or an expression. */
+  market_hash_name?: string;
+  expression?: string;
+  price: number;
+  qty: number;
+  bought_item_count: number;
+  hybrid_properties?: Fields;
+}
+
+export interface Trade {
+  id: string;
+  created_at: string;
+  seller_id: string;
+  buyer_id: string;
+  contract_id: string;
+  contract: Contract;
+  state: 'queued' | 'pending' | 'verified' | 'failed' | 'cancelled';
+  verification_mode: 'escrow';
+  accepted_at?: string;
+  /** The buyer's, told to the seller once he has accepted. */
+  trade_token?: string;
+  steam_offer: { id?: string; state?: number; deadline_at?: string };
+  verify_sale_at?: string;
+}
+
+export const isOpenTrade = ({ state }: Trade): boolean => state === 'queued' || state === 'pending';
+
+export interface CsfloatAccount {
+  apiKey: string;
+  balanceCents: number;
+  away: boolean;
+  stallPublic: boolean;
+  suspendedUntil: string | null;
+  /** What CSFloat last saw of the Steam inventory. */
+  copy: { items: ToldItem[]; takenAtMs: number } | null;
+  /** How old that copy may grow before CSFloat looks again. */
+  copyMaxAgeMs: number;
+  contracts: Contract[];
+  /** The open ones, the oldest first. */
+  buyOrders: BuyOrder[];
+  /** Sales and purchases. */
+  trades: Trade[];
+}
+
+export interface Limit {
+  requests: number;
+  windowMs: number;
+}
+
+export interface CsfloatState {
+  lastId: number;
+  accounts: Record<string, CsfloatAccount>;
+  /** The pool that all accounts share, and by route what each account may ask beside it. */
+  limits: { pool: Limit; routes: Record<string, Limit> };
+  windows: Record<string, { used: number; endsAtMs: number }>;
+  /** The routes of the requests that were refused for their pace. */
+  tooFast: string[];
+}
+
+const MINUTE_MS = 60_000;
+const HOUR_MS = 60 * MINUTE_MS;
+
+export const csfloatKeyOf = (accountName: string): string => `${accountName}-on-csfloat`;
+
+export function csfloatAccount(accountName: string): CsfloatAccount {
+  return {
+    apiKey: csfloatKeyOf(accountName),
+    balanceCents: 50_000,
+    away: false,
+    stallPublic: true,
+    suspendedUntil: null,
+    copy: null,
+    copyMaxAgeMs: 5 * MINUTE_MS,
+    contracts: [],
+    buyOrders: [],
+    trades: [],
+  };
+}
+
+export function emptyCsfloat(): CsfloatState {
+  const hourly = (requests: number) => ({ requests, windowMs: HOUR_MS });
+  return {
+    lastId: 0,
+    accounts: {},
+    limits: {
+      pool: { requests: 50_000, windowMs: 24 * HOUR_MS },
+      routes: {
+        'csfloat-settings': hourly(20),
+        'csfloat-inventory': { requests: 120, windowMs: 24 * HOUR_MS },
+        'csfloat-reprice': hourly(200),
+        'csfloat-delist': hourly(200),
+        'csfloat-order': hourly(200),
+        'csfloat-order-edit': hourly(200),
+        'csfloat-trades': { requests: 100, windowMs: 5 * MINUTE_MS },
+        'csfloat-accept': hourly(200),
+      },
+    },
+    windows: {},
+    tooFast: [],
+  };
+}
