@@ -24,10 +24,10 @@ export class Drivers {
       services.csfloatSelling?.schedule(accountId);
     }
     if (this.signedOut.has(accountId)) return;
-    services.transfers?.schedule(accountId);
+    services.transfers.schedule(accountId);
     services.retry.schedule(accountId);
     if (sawAnyOf('steam-market', 'steam-trade-offers')) {
-      services.confirmations?.schedule(accountId);
+      services.confirmations.schedule(accountId);
     }
     if (sawAnyOf('steam-market', 'steam-market-history', 'gc-inventory', 'gc-casket', 'gc-event')) {
       services.commands.advanceSteps(accountId);
@@ -44,11 +44,13 @@ export class Drivers {
       // Steam may want the new price confirmed on the phone.
       const { actionKind, outcome } = signal;
       if (actionKind === 'UPDATE_SELL_LISTING_PRICE' && outcome === 'SUBMITTED') {
-        services.confirmations?.schedule(accountId);
+        services.confirmations.schedule(accountId);
       }
     } else if (signal.kind === 'gc-session') {
+      // A dispatch that found the game away has left members of this account behind.
+      if (signal.state === 'CONNECTED') services.commands.resume(accountId).catch(() => {});
       if (signal.state === 'CONNECTED') services.csfloatSelling?.schedule(accountId);
-      services.transfers?.schedule(accountId);
+      services.transfers.schedule(accountId);
     }
   }
 
@@ -61,7 +63,7 @@ export class Drivers {
     services.commands.resume(accountId).catch(() => {});
     services.csfloatSelling?.schedule(accountId);
     services.csfloatBuying?.schedule(accountId);
-    services.confirmations?.schedule(accountId);
+    services.confirmations.schedule(accountId);
   }
 
   /** The account is signed in to Steam, with the game coordinator or without. */
@@ -78,7 +80,7 @@ export class Drivers {
     services.convergenceService.stopAccount(accountId);
     services.reads.stopAccount(accountId);
     services.retry.stopAccount(accountId);
-    services.confirmations?.stopAccount(accountId);
+    services.confirmations.stopAccount(accountId);
   }
 
   /** First what sends, then what reads, then what listens. */
@@ -86,8 +88,8 @@ export class Drivers {
     const services = this.services();
     services.commands.shutdown();
     services.retry.stop();
-    services.confirmations?.stop();
-    services.transfers?.stop();
+    services.confirmations.stop();
+    services.transfers.stop();
     services.csfloatSelling?.stop();
     services.csfloatBuying?.stop();
     services.reads.stop();

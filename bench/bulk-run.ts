@@ -1,0 +1,161 @@
+import { randomUUID } from 'node:crypto';
+import { dice } from '#sandbox/dice.ts';
+import { EngineRig } from '#sandbox/engine-rig.ts';
+import { type SteamAccount, steamAccount } from '#sandbox/steam/accounts.ts';
+import { containedIn, STORAGE_UNIT, steamItem } from '#sandbox/steam/items.ts';
+import type { CommandOf } from '#shared/commands/types.ts';
+import { judgeRecord } from './soak/judge.ts';
+
+const ACCOUNTS = ['anna', 'ben', 'cleo'];
+const UNIT = '900000';
+const PRICE_CENTS = 25;
+const STEP_MS = 200;
+const LONGEST_WAIT_MS = 3 * 3_600_000;
+
+/** What the venues let one account do: so many at once, and then so many in a second. */
+const MOVES = { atOnce: 3, perSecond: 8 };
+const LISTINGS = { atOnce: 3, perSecond: 0.5 };
+
+export interface BulkReport {
+  faults: string[];
+  kills: number;
+  /** On the engine's clock, from the first press until the last listing is proven. */
+  seconds: number;
+  /** The storing and the listing at their limits; the retrievals could hide behind the listings. */
+  leastSeconds: number;
+}
+
+/** Stores all items with one press and lists them from there with another, while the engine dies. */
+export async function bulkRun(plan: {
+  items: number;
+  kills: number;
+  seed: number;
+}): Promise<BulkReport> {
+  const shares = ACCOUNTS.map((_, index) => Math.floor((plan.items + index) / ACCOUNTS.length));
+  const rig = new EngineRig(ACCOUNTS.map((name, index) => trader(name, index, shares[index] ?? 0)));
+  try {
+    const run = new BulkRun(rig, plan.items, plan.kills, dice(plan.seed));
+    const most = Math.max(...shares);
+    const atLimit = ({ atOnce, perSecond }: typeof MOVES) => (most - atOnce) / perSecond;
+    return { ...(await run.play()), leastSeconds: atLimit(MOVES) + atLimit(LISTINGS) };
+  } finally {
+    rig.close();
+  }
+}
+
+function trader(name: string, index: number, count: number): SteamAccount {
+  const items = Array.from({ length: count }, (_, item) => steamItem(String(item + 1), 7));
+  return steamAccount(name, index + 1, { items: [...items, steamItem(UNIT, STORAGE_UNIT)] });
+}
+
+class BulkRun {
+  /** After how many changes at the venues the engine dies, the next one last. */
+  private readonly killsAfter: number[];
+  private readonly faults: string[] = [];
+  private kills = 0;
+  private isListing = false;
+
+  constructor(
+    private readonly rig: EngineRig,
+    private readonly items: number,
+    kills: number,
+    private readonly random: () => number,
+  ) {
+    // By what was done and not by the time, or nearly all kills would fall among the listings.
+    this.killsAfter = Array.from({ length: kills }, () => random() * 3 * items).sort(
+      (a, b) => b - a,
+    );
+  }
+
+  async play(): Promise<Omit<BulkReport, 'leastSeconds'>> {
+    const { rig, faults, items } = this;
+    const sold = rig.world.web.watch('market-sell');
+    await rig.connect();
+    await rig.ask({ type: 'refresh.now', accountIds: ACCOUNTS });
+    const beganMs = rig.clock.now().getTime();
+
+    const destinations = Object.fromEntries(ACCOUNTS.map((name) => [name, UNIT]));
+    await this.press({ kind: 'STORE', destinations });
+    if (this.stored() !== items) faults.push(`Only ${this.stored()} items were stored`);
+    this.isListing = true;
+    await this.press({ kind: 'LIST', priceReceiveCents: PRICE_CENTS });
+    const seconds = (rig.clock.now().getTime() - beganMs) / 1000;
+
+    const listings = ACCOUNTS.flatMap((name) => rig.world.market.account(name).listings);
+    const right = listings.filter(
+      (one) => one.state === 'active' && one.priceCents === PRICE_CENTS,
+    );
+    if (listings.length !== items || right.length !== items) {
+      faults.push(`${listings.length} listings were made, and ${right.length} stand as asked`);
+    }
+    // Steam would refuse a second listing, but the desk must not even ask for one.
+    if (sold.length !== items) faults.push(`${sold.length} listings were asked for`);
+    faults.push(...judgeRecord(rig.database, ACCOUNTS));
+    return { faults, kills: this.kills, seconds };
+  }
+
+  /** Asks this of every item, and ends when nothing of the command is open any more. */
+  private async press(terms: Omit<CommandOf<'command.submit'>, 'type' | 'commandId'>) {
+    const { rig } = this;
+    const commandId = randomUUID();
+    const manifestToken = await this.selectAll();
+    await rig.ask({ type: 'command.submit', commandId, manifestToken, ...terms });
+    for (let waitedMs = 0; this.isOpen(commandId); waitedMs += STEP_MS) {
+      if (waitedMs > LONGEST_WAIT_MS) break;
+      await rig.clock.forward(STEP_MS);
+      for (const name of ACCOUNTS) rig.world.market.confirm(name);
+      await this.killIfDue();
+    }
+    const { state, observedCompleted } = await rig.ask({ type: 'command.read', commandId });
+    if (state !== 'COMPLETE' || observedCompleted !== this.items) {
+      this.faults.push(`${terms.kind} ended ${state} with ${observedCompleted} items proven`);
+    }
+  }
+
+  private async selectAll(): Promise<string> {
+    const { rig } = this;
+    const { token, revision } = await rig.ask({
+      type: 'selection.matching',
+      accountIds: ACCOUNTS,
+      filter: {},
+    });
+    const members = ACCOUNTS.map((accountId) => ({
+      accountId,
+      localId: rig.database.itemByAssetId(accountId, UNIT)?.local_id ?? '',
+    }));
+    await rig.ask({ type: 'selection.exclude', token, revision, members });
+    return token;
+  }
+
+  private isOpen(commandId: string): boolean {
+    const open = this.rig.database.raw.prepare(
+      `SELECT 1 FROM command WHERE id = @commandId AND state IN ('ADMITTED', 'RUNNING')
+       UNION ALL
+       SELECT 1 FROM work_step
+       WHERE command_id = @commandId AND state NOT IN ('DONE', 'FAILED', 'STOPPED')`,
+    );
+    return open.get({ commandId }) !== undefined;
+  }
+
+  private async killIfDue(): Promise<void> {
+    const { rig, killsAfter } = this;
+    while (killsAfter.length > 0 && this.changes() > (killsAfter.at(-1) ?? 0)) {
+      killsAfter.pop();
+      await rig.clock.forward(this.random() ** 3 * 2500);
+      rig.restart();
+      this.kills += 1;
+      await rig.connect();
+    }
+  }
+
+  private stored(): number {
+    const { accounts } = this.rig.world.state;
+    return accounts.reduce((sum, { items }) => sum + containedIn(items, UNIT), 0);
+  }
+
+  private changes(): number {
+    if (!this.isListing) return this.stored();
+    const listed = ACCOUNTS.flatMap((name) => this.rig.world.market.account(name).listings);
+    return 2 * this.items - this.stored() + listed.length;
+  }
+}

@@ -1,0 +1,115 @@
+import { expect, test } from 'vitest';
+import { ManualClock } from '#engine/kernel/testing/clock.ts';
+import { BOX, CRATE, ids, inUnit, loose, openDesk } from '#sandbox/command-desk.ts';
+import { Alarms } from './alarms.ts';
+
+const toBox = { destinationCasketId: BOX };
+const priced = { priceReceiveCents: 500 };
+const MINUTE = 60_000;
+
+test('of the times set for one key only the earliest rings', async () => {
+  const clock = new ManualClock();
+  const alarms = new Alarms(clock);
+  const rung: string[] = [];
+  const set = (key: string, minutes: number) =>
+    alarms.set(key, clock.now().getTime() + minutes * MINUTE, () => rung.push(`${key} ${minutes}`));
+  for (const minutes of [30, 60, 10]) set('a', minutes);
+  set('b', 20);
+  set('c', 90);
+  await clock.forward(80 * MINUTE);
+  alarms.stop();
+  await clock.forward(80 * MINUTE);
+  expect(rung).toEqual(['a 10', 'b 20']);
+});
+
+test('a restart takes a command up where it stood, and sends nothing twice', async () => {
+  const { rig, members, submit, within, sentAtMs, events } = await openDesk({
+    anna: inUnit(CRATE, ids(150)),
+  });
+  const commandId = await submit('TRANSFER', members(ids(150), toBox));
+  await rig.clock.forward(5000);
+  rig.restart();
+  await rig.connect();
+  await rig.clock.forward(2 * MINUTE);
+  expect(within(BOX)).toEqual(ids(150));
+  expect(sentAtMs('RETRIEVE_FROM_CASKET')).toHaveLength(150);
+  expect(events('command-resumed')).toEqual([{ commandId }]);
+  const progress = await rig.send({ type: 'command.read', commandId });
+  expect(progress).toMatchObject({ state: 'COMPLETE', observedCompleted: 150 });
+  expect(progress.members).toHaveLength(100);
+}, 60_000);
+
+test('a move that waits to be sent again needs no timer from before the restart', async () => {
+  const { rig, members, submit, hops } = await openDesk({ anna: loose(['1']) });
+  rig.world.steam.behaviour.arrange('store-item', 'lost', 3);
+  const commandId = await submit('STORE', members(['1'], toBox));
+  await rig.clock.forward(30_000);
+  expect(hops(commandId)).toEqual(['STORE RETRYING']);
+  rig.restart();
+  await rig.connect();
+  await rig.clock.forward(30_000);
+  expect(hops(commandId)).toEqual(['STORE DONE']);
+});
+
+test('a stage that opens long after its dispatch has the looks taken that it lacks', async () => {
+  const { rig, members, submit, hops, listElsewhere } = await openDesk({ anna: loose(['1']) });
+  await listElsewhere(['1']);
+  rig.world.web.misfortune = ({ name }) => (name === 'market-listings' ? 'down' : undefined);
+  const commandId = await submit('DELIST_TO_STORE', members(['1'], toBox));
+  await rig.clock.forward(8 * MINUTE);
+  rig.world.web.calmDown();
+  await rig.ask({ type: 'refresh.scope', accountIds: ['anna'] });
+  await rig.until(() => hops(commandId).includes('STORE DONE'), 30 * MINUTE);
+});
+
+test('every account that was woken during a dispatch goes on when it ends', async () => {
+  const waits = () => [...loose(['1']), ...inUnit(BOX, ['2'])];
+  const { rig, members, submit } = await openDesk({
+    anna: waits(),
+    ben: waits(),
+    cleo: loose(ids(30)),
+  });
+  const { market } = rig.world;
+  for (const name of ['anna', 'ben']) market.account(name).confirms.listings = true;
+  const commandId = await submit('LIST', [
+    ...members(ids(2), priced),
+    ...members(ids(2), priced, 'ben'),
+    ...members(ids(30), priced, 'cleo'),
+  ]);
+  await rig.clock.forward(10_000);
+  for (const accountId of ['anna', 'ben']) {
+    market.confirm(accountId);
+    await rig.ask({ type: 'market.sync', accountId });
+  }
+  expect(rig.services.commands.dispatching()).toEqual([commandId]);
+  await rig.until(() => market.listings('cleo').length === 30);
+  await rig.clock.forward(8000);
+  expect([market.listings('anna').length, market.listings('ben').length]).toEqual([2, 2]);
+});
+
+test('an account that is away fails the dispatch only after the others, and joins when it is back', async () => {
+  const { rig, members, submit, state, within } = await openDesk({
+    anna: loose(ids(300)),
+    ben: loose(['1']),
+  });
+  const commandId = await submit('STORE', [
+    ...members(['1'], toBox, 'ben'),
+    ...members(ids(300), toBox),
+  ]);
+  rig.restart();
+  expect(state(commandId)).toBe('REJECTED');
+
+  await rig.connect();
+  const again = await submit('STORE', [
+    ...members(['1'], toBox, 'ben'),
+    ...members(ids(300), toBox),
+  ]);
+  rig.world.steam.playElsewhere('ben', 730);
+  await rig.until(() => state(again) === 'PARTIAL');
+  expect([within(BOX).length, within(BOX, 'ben')]).toEqual([300, []]);
+  expect(rig.database.command(again)?.reject_reason).toMatch(/^\w*Error: /);
+
+  rig.world.steam.playElsewhere('ben', null);
+  await rig.until(() => state(again) === 'COMPLETE');
+  expect(within(BOX, 'ben')).toEqual(['1']);
+}, 60_000);
