@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { TradingDatabase } from '#engine/db/database.ts';
 import type { Clock } from '#engine/kernel/clock.ts';
-import { TradingEngine } from '#engine/kernel/engine.ts';
+import { type EngineOptions, TradingEngine } from '#engine/kernel/engine.ts';
 import { openVenues } from '#engine/kernel/entry/open-venues.ts';
-import type { Vault } from '#engine/kernel/ports.ts';
+import type { ConfirmationPort, Vault } from '#engine/kernel/ports.ts';
 import { engineCommandRouter } from '#engine/kernel/router/router.ts';
 import type { Services } from '#engine/kernel/services.ts';
 import { ManualClock } from '#engine/kernel/testing/clock.ts';
@@ -22,6 +22,9 @@ const STEP_MS = 200;
 
 const never = () => new Promise<never>(() => {});
 
+/** What the engine can be handed, and only tests hand it. */
+type Equipment = EngineOptions & { confirmation?: ConfirmationPort };
+
 /** One life of the engine's process. Once it is killed, nothing reaches it and nothing leaves it. */
 class EngineLife {
   readonly database: TradingDatabase;
@@ -30,7 +33,7 @@ class EngineLife {
   private readonly closeVenues: () => Promise<void>;
   private killed = false;
 
-  constructor(path: string, world: SandboxWorld, vault: Vault) {
+  constructor(path: string, world: SandboxWorld, vault: Vault, equipment: Equipment) {
     const clock: Clock = {
       now: () => world.clock.now(),
       sleep: (ms, signal) => this.whileAlive(() => world.clock.sleep(ms, signal)),
@@ -42,7 +45,13 @@ class EngineLife {
     this.database.raw.pragma('locking_mode = EXCLUSIVE');
     const venues = openVenues({ vault, clock, wire, libraries: world.steam });
     this.closeVenues = venues.close;
-    this.engine = new TradingEngine(this.database, venues.ports, () => {});
+    const { confirmation, ...options } = equipment;
+    this.engine = new TradingEngine(
+      this.database,
+      { ...venues.ports, confirmation },
+      () => {},
+      options,
+    );
     this.route = engineCommandRouter(this.engine);
   }
 
@@ -65,6 +74,7 @@ export class EngineRig {
   readonly world: SandboxWorld;
   readonly vault: Vault;
   private readonly folder = mkdtempSync(join(tmpdir(), 'kestrova-rig-'));
+  private equipment: Equipment = {};
   private life: EngineLife;
 
   /** The accounts are on file with a saved sign-in, and not connected yet. */
@@ -134,7 +144,8 @@ export class EngineRig {
   }
 
   /** The process ends in the middle of whatever it does, and another opens the same record. */
-  restart(): void {
+  restart(equipment = this.equipment): void {
+    this.equipment = equipment;
     this.life.kill();
     this.life = this.beginLife();
   }
@@ -145,6 +156,11 @@ export class EngineRig {
   }
 
   private beginLife(): EngineLife {
-    return new EngineLife(join(this.folder, 'trading.sqlite'), this.world, this.vault);
+    return new EngineLife(
+      join(this.folder, 'trading.sqlite'),
+      this.world,
+      this.vault,
+      this.equipment,
+    );
   }
 }

@@ -6,6 +6,7 @@ import type {
   SteamAuthStatus,
 } from '#shared/answers/accounts.ts';
 import type { CheckoutOutcome } from '#shared/engine-process.ts';
+import type { ConfirmationTarget, PressAnswer } from '#shared/venues/confirmations.ts';
 import type {
   CsfloatBuyOrderPage,
   CsfloatConstraints,
@@ -61,6 +62,8 @@ export interface EnginePorts {
   inGameStore: InGameStorePort;
   persona: PersonaPort;
   csfloat: CsfloatPorts;
+  /** The desk has none: it holds no Steam Guard secret, and its trader confirms on the phone. */
+  confirmation?: ConfirmationPort;
   clock: Clock;
 }
 
@@ -158,6 +161,11 @@ export interface MarketPort {
   discardListingPriceChange(accountId: string, listingId: string): Promise<MutationAnswer>;
   createBuyOrder(accountId: string, request: BuyOrderRequest): Promise<MutationAnswer>;
   cancelBuyOrder(accountId: string, buyOrderId: string): Promise<MutationAnswer>;
+}
+
+/** Presses confirmations of the Steam mobile app. */
+export interface ConfirmationPort {
+  confirm(accountId: string, targets: ConfirmationTarget[]): Promise<PressAnswer>;
 }
 
 /** Steam trade offers. The three changes throw only for arguments that could never be sent. */

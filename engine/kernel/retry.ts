@@ -3,9 +3,9 @@ import { attemptCount } from '#engine/db/work/attempts.ts';
 import { mirror } from '#engine/db/work/mirror.ts';
 import { resendPlan, resendPolicyOf } from '#engine/db/work/resend.ts';
 import { errorText } from '#shared/errors.ts';
-import type { Clock } from './clock.ts';
 import type { EngineContext } from './context.ts';
 import { noteFault } from './faults.ts';
+import { Loop } from './loop.ts';
 
 /** Sends an action once, through the gate that its first attempt took. */
 export type Sender = (actionId: string) => Promise<unknown>;
@@ -124,24 +124,4 @@ function isAbsent({ resolution }: ActionRow): boolean {
 
 function compare(a: string, b: string): number {
   return a < b ? -1 : Number(a > b);
-}
-
-/** One account's round of sending and resting. */
-class Loop {
-  stopped = false;
-  private resting = new AbortController();
-
-  wake(): void {
-    this.resting.abort();
-  }
-
-  stop(): void {
-    this.stopped = true;
-    this.wake();
-  }
-
-  rest(clock: Clock, ms: number): Promise<void> {
-    this.resting = new AbortController();
-    return clock.sleep(ms, this.resting.signal);
-  }
 }

@@ -140,12 +140,12 @@ export class SettleCoordinator implements SettleFacade {
     const seen = this.context.database.latestObservation(accountId, 'steam-market');
     if (seen?.complete === 1) {
       step('market', () => services.marketService.reconcile(accountId, seen.id));
-      step('buy-orders', () => services.buyOrderService?.reconcile(accountId, seen.id));
+      step('buy-orders', () => services.buyOrderService.reconcile(accountId, seen.id));
     }
     step('in-game-store', () => services.inGameStore?.reconcile(accountId));
     step('csfloat-selling', () => services.csfloatSelling?.reconcile(accountId));
     step('csfloat-buying', () => services.csfloatBuying?.reconcile(accountId));
-    step('confirmations', () => services.confirmations?.reconcile(accountId));
+    step('confirmations', () => services.confirmations.reconcile(accountId));
   }
 
   private report(accountId: string, reconciler: string, error: unknown): void {

@@ -41,13 +41,22 @@ const RELEASE_REQUEST_MONEY = sql`
     AND state IN ('ACTIVE', 'SUBMITTED_UNOBSERVED')
 `;
 
+/** Frees the money of a request that no order has taken over. */
+export function releaseRequestMoney(
+  record: RecordConnection,
+  accountId: string,
+  actionId: string | null,
+): void {
+  record.statement(RELEASE_REQUEST_MONEY).run(accountId, actionId);
+}
+
 /**
  * Frees what an ended Steam buy order still holds. Money is reserved under the request and handed
  * to the order in a later transaction, so after a kill it may lie under either.
  */
 export function freeMoneyOf(record: RecordConnection, ended: VenueOrderRow): void {
   if (ended.venue !== 'steam' || ended.side !== 'BUY') return;
-  record.statement(RELEASE_REQUEST_MONEY).run(ended.account_id, ended.action_id);
+  releaseRequestMoney(record, ended.account_id, ended.action_id);
   if (ended.venue_order_id !== null) {
     settleBuyOrderReservation(record, ended.account_id, ended.venue_order_id);
   }

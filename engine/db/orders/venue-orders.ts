@@ -9,7 +9,16 @@ import {
   steamBuyOrder,
   steamBuyOrders,
 } from './buy-orders.ts';
-import { closeOrder, endNotApplied, endOrder } from './endings.ts';
+import {
+  endBoughtUp,
+  endUnseenRequest,
+  hadRivalSince,
+  lookalikesOf,
+  purchasesSince,
+  rebindReservation,
+  reserveForRequest,
+} from './buy-requests.ts';
+import { closeOrder, endNotApplied, endOrder, releaseRequestMoney } from './endings.ts';
 import {
   observeSteamListings,
   priceChangeSentSince,
@@ -45,6 +54,7 @@ import {
   openBuyOrder,
   openOrder,
 } from './requests.ts';
+import { requireMoneyEvidence, requireRoomForBuyOrder } from './wallet-evidence.ts';
 
 /** The book of venue orders, as services hold it. */
 export class VenueOrders extends RecordStore {
@@ -83,6 +93,17 @@ export class VenueOrders extends RecordStore {
   readonly observeSteamBuyOrders = on(this.record, observeSteamBuyOrders);
   readonly recordSteamBuyOrderStatus = on(this.record, recordSteamBuyOrderStatus);
   readonly endSteamBuyOrder = on(this.record, endSteamBuyOrder);
+
+  readonly requireMoneyEvidence = on(this.record, requireMoneyEvidence);
+  readonly requireRoomForBuyOrder = on(this.record, requireRoomForBuyOrder);
+  readonly reserveForRequest = on(this.record, reserveForRequest);
+  readonly rebindReservation = on(this.record, rebindReservation);
+  readonly releaseRequestMoney = on(this.record, releaseRequestMoney);
+  readonly lookalikesOf = on(this.record, lookalikesOf);
+  readonly hadRivalSince = on(this.record, hadRivalSince);
+  readonly purchasesSince = on(this.record, purchasesSince);
+  readonly endBoughtUp = on(this.record, endBoughtUp);
+  readonly endUnseenRequest = on(this.record, endUnseenRequest);
 
   readonly open = on(this.record, openOrder);
   readonly openBuy = on(this.record, openBuyOrder);

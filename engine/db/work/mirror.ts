@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { endUnseenRequest } from '#engine/db/orders/buy-requests.ts';
 import { isFinalStep, type StepState } from '#engine/db/schema/alphabets.ts';
 import { errorText } from '#shared/errors.ts';
 import { type ActionRow, action, setActionState } from './actions.ts';
@@ -76,6 +77,10 @@ export function refuse(
     const refused = action(record, actionId);
     const unsent = refused?.state === 'READY' && refused.resolution !== 'AWAITING_CONFIRMATION';
     if (unsent) setActionState(record, actionId, 'FAILED', now, message);
+    if (unsent && refused.kind === 'CREATE_BUY_ORDER') {
+      const ending = { state: 'ENDED_NOT_APPLIED', confidence: 'proven', evidence: null } as const;
+      endUnseenRequest(record, refused, { ...ending, reason: 'The request was never sent' }, now);
+    }
     // What went out, by another task or before its answer could be stored, may have taken effect.
     // Its hop goes on following it, or the trader would ask for the same change again.
     if (unsent || refused?.state === 'FAILED') failHop(record, hop, message, now);

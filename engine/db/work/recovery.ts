@@ -28,7 +28,7 @@ const NEVER_ATTEMPTED = sql`
   CROSS JOIN action INDEXED BY action_ready ON action.account_id = account.id
   JOIN work_step ON work_step.action_id = action.id
   JOIN command ON command.id = work_step.command_id
-  WHERE action.state = 'READY' AND command.kind IN ('DELIST')
+  WHERE action.state = 'READY' AND command.kind IN ('DELIST', 'BUY_ORDER_CREATE', 'BUY_ORDER_CANCEL')
     AND NOT EXISTS (SELECT 1 FROM attempt WHERE attempt.action_id = action.id)
 `;
 

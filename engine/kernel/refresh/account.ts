@@ -135,6 +135,10 @@ export class AccountReads {
     if (surface === 'gc-event') return refused('no-venue');
     if (this.breaker(name).isOpen()) return refused('breaker', this.breakerDetail(ref));
     if (!this.isReadable(ref)) return refused('no-session');
+    const wantsTimes = surface === 'steam-market-listing-times';
+    if (wantsTimes && !this.collaborators.hasListingTimes?.(this.accountId)) {
+      return refused('no-venue');
+    }
     const wantsCsfloat = surface.startsWith('csfloat-');
     const hasVenue = !wantsCsfloat || hasCsfloat(this.context, this.accountId);
     return hasVenue && this.collaborators.walkers[surface] ? null : refused('no-venue');
@@ -302,13 +306,14 @@ export class AccountReads {
     this.wake();
   }
 
-  /** Another scope of the same lane is wanted by a person or by work. */
+  /** Another scope of the same lane is wanted by a person or by work. Listing times yield to any read. */
   private othersWait({ lane, ref }: ReadScope): boolean {
+    const yieldsToAnything = ref.surface === 'steam-market-listing-times';
     return [...this.scopes.values()].some(
       (other) =>
         other.lane === lane &&
         other.ref.surface !== ref.surface &&
-        queued(other).some(({ need }) => need.priority !== 'cadence'),
+        queued(other).some(({ need }) => yieldsToAnything || need.priority !== 'cadence'),
     );
   }
 

@@ -33,6 +33,8 @@ export interface ReadCollaborators {
   demand(accountId: string): ProofDemand[];
   /** Older pages of a history are still to be read. */
   isBackfilling(accountId: string, surface: Surface): boolean;
+  /** Without it nobody's listing times are read. */
+  hasListingTimes?(accountId: string): boolean;
   /** Throws away what is too old to prove anything. */
   sweep(accountId: string): void;
 }
@@ -47,11 +49,12 @@ export function storageUnitRefs({ database }: EngineContext, accountId: string):
 /** Everything that is read of an account the desk keeps current. */
 export function scopeSet(
   context: EngineContext,
-  { walkers }: ReadCollaborators,
+  { walkers, hasListingTimes }: ReadCollaborators,
   accountId: string,
   demand: readonly ProofDemand[],
 ): SurfaceRef[] {
   const refs = standingSurfaces.filter((surface) => surface !== 'gc-casket').map(accountRef);
+  if (hasListingTimes?.(accountId)) refs.push(accountRef('steam-market-listing-times'));
   if (hasCsfloat(context, accountId)) {
     refs.push(...csfloatSurfaces.map(accountRef));
     const listings = demand.filter(({ ref }) => ref.surface === 'csfloat-listing');

@@ -1,7 +1,8 @@
+import { awaitsConfirmation } from '#engine/db/confirmations/waits.ts';
 import type { Views } from '#engine/read/views.ts';
 import type { EngineContext } from '../context.ts';
 import type { PersonReads } from '../person-reads.ts';
-import type { Built, Services } from '../services.ts';
+import type { Services } from '../services.ts';
 import type { Handlers } from './handlers.ts';
 
 /** Single listings on the Steam Community Market, and what the market pays for an item. */
@@ -18,7 +19,7 @@ export function listingHandlers(
   } satisfies Handlers;
 }
 
-type BuyOrderServices = Built<'buyOrderService' | 'reads'> & Pick<Services, 'confirmations'>;
+type BuyOrderServices = Pick<Services, 'buyOrderService' | 'reads' | 'confirmations'>;
 
 export function buyOrderHandlers(
   { buyOrderService, reads, confirmations }: BuyOrderServices,
@@ -48,9 +49,7 @@ export function buyOrderHandlers(
         billing: { state: billingState },
       };
       const action = await buyOrderService.create(accountId, request, { commandId, authority });
-      if (action.state === 'READY' && action.resolution === 'AWAITING_CONFIRMATION') {
-        confirmations?.schedule(accountId);
-      }
+      if (awaitsConfirmation(action)) confirmations.schedule(accountId);
       return action;
     },
     'buyOrder.continue': ({ accountId, actionId }) => {

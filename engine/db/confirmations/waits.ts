@@ -1,0 +1,58 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { sql } from '#engine/db/sql.ts';
+import { fieldsOf, parseJsonObject } from '#engine/db/stored-json.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import { latestAttempt } from '#engine/db/work/attempts.ts';
+
+/** A buy order that waits for the phone is READY: once confirmed, it has to be posted again. */
+export function awaitsConfirmation({ kind, state, resolution }: ActionRow): boolean {
+  return kind === 'CREATE_BUY_ORDER' && state === 'READY' && resolution === 'AWAITING_CONFIRMATION';
+}
+
+/** The confirmation that Steam's latest answer to a buy order asks for. */
+export function requestedConfirmation(record: RecordConnection, actionId: string): string | null {
+  const answer = parseJsonObject(latestAttempt(record, actionId)?.response_ref);
+  const id = fieldsOf(answer.confirmation).confirmation_id;
+  const isNamed = typeof id === 'string' || typeof id === 'number';
+  return answer.need_confirmation === true && isNamed ? String(id) : null;
+}
+
+const MAKE_READY = sql`
+  UPDATE action SET state = 'READY', resolution = ?, updated_at = ?
+  WHERE id = ? AND state = 'AWAITING_OBSERVATION'
+`;
+
+export function awaitConfirmation(record: RecordConnection, actionId: string, now: string): void {
+  record.statement(MAKE_READY).run('AWAITING_CONFIRMATION', now, actionId);
+}
+
+/** Lets a press be made again that did not take. */
+export function pressNotApplied(record: RecordConnection, actionId: string, now: string): void {
+  record.statement(MAKE_READY).run('OBSERVED_NOT_APPLIED', now, actionId);
+}
+
+const AWAITS = sql`state = 'READY' AND resolution = 'AWAITING_CONFIRMATION'`;
+
+const STOP_AWAITING = sql`
+  UPDATE action SET state = 'AWAITING_OBSERVATION', resolution = NULL, updated_at = ?
+  WHERE id = ? AND ${AWAITS}
+`;
+
+/** Leaves it to the walks what became of the buy order. */
+export function stopAwaitingConfirmation(
+  record: RecordConnection,
+  actionId: string,
+  now: string,
+): void {
+  record.statement(STOP_AWAITING).run(now, actionId);
+}
+
+const AWAITING = sql`
+  SELECT * FROM action INDEXED BY action_ready
+  WHERE account_id = ? AND ${AWAITS} AND kind = 'CREATE_BUY_ORDER'
+  ORDER BY created_at, id
+`;
+
+export function awaitingConfirmation(record: RecordConnection, accountId: string): ActionRow[] {
+  return record.statement<[string], ActionRow>(AWAITING).all(accountId);
+}

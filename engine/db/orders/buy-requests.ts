@@ -1,0 +1,140 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { recordBuyOrderFill } from '#engine/db/ledger/buy-orders.ts';
+import { sql } from '#engine/db/sql.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import { endOrder, freeMoneyOf, type OrderDecision } from './endings.ts';
+import { historyEventTypes } from './market-history.ts';
+import { orderByAction, orderByVenueId, unendedSql, type VenueOrderRow } from './orders.ts';
+
+// A request for a Steam buy order, from its sending until a walk shows the order or it ends unseen.
+
+const STANDS = unendedSql(sql`venue_order`);
+
+const RESERVE = sql`
+  INSERT INTO reservation (account_id, ref_kind, ref_id, amount_cents, state)
+  VALUES (?, 'BUY_ORDER_ACTION', ?, ?, 'SUBMITTED_UNOBSERVED')
+`;
+
+export function reserveForRequest(
+  record: RecordConnection,
+  action: ActionRow,
+  cents: number,
+): void {
+  record.statement(RESERVE).run(action.account_id, action.id, cents);
+}
+
+// What an ended order held is free, and stays so. What was bought before any walk is spent.
+const REBIND = sql`
+  UPDATE reservation SET
+    ref_kind = 'BUY_ORDER', ref_id = venue_order.venue_order_id, state = 'ACTIVE',
+    amount_cents = venue_order.price_cents * MAX(0, venue_order.quantity - venue_order.filled)
+  FROM venue_order INDEXED BY order_attempt
+  WHERE reservation.account_id = @accountId AND ref_kind = 'BUY_ORDER_ACTION' AND ref_id = @actionId
+    AND reservation.state = 'SUBMITTED_UNOBSERVED'
+    AND venue_order.account_id = @accountId AND venue_order.action_id = @actionId AND ${STANDS}
+`;
+
+/** Hands the request's money to the order that a walk has shown. */
+export function rebindReservation(record: RecordConnection, action: ActionRow): void {
+  record.statement<[object]>(REBIND).run({ accountId: action.account_id, actionId: action.id });
+}
+
+/** Ends the order of a request that no walk ever showed, and frees its money. */
+export function endUnseenRequest(
+  record: RecordConnection,
+  action: ActionRow,
+  ending: Omit<OrderDecision, 'orderId'>,
+  now: string,
+): void {
+  const request = orderByAction(record, action.account_id, action.id);
+  if (request?.first_seen_obs !== null) return;
+  record.transaction(() => {
+    endOrder(record, action.account_id, { orderId: request.order_id, ...ending }, now);
+    freeMoneyOf(record, request);
+  });
+}
+
+const SAME_NAME = sql`
+  account_id = @account_id AND venue = 'steam' AND side = 'BUY' AND hash_name = @hash_name
+    AND first_seen_obs IS NOT NULL
+`;
+
+const LOOKALIKES = sql`
+  SELECT venue_order_id FROM venue_order
+  WHERE ${SAME_NAME} AND ${STANDS} AND action_id IS NULL AND price_cents = @price_cents
+    AND quantity = @quantity
+  ORDER BY venue_order_id
+`;
+
+/** The standing orders of nobody's making that have the request's terms. */
+export function lookalikesOf(record: RecordConnection, request: VenueOrderRow): string[] {
+  return record.statement<[VenueOrderRow], string>(LOOKALIKES).pluck().all(request) as string[];
+}
+
+const RIVAL = sql`
+  SELECT 1 FROM venue_order WHERE ${SAME_NAME} AND (ended_at IS NULL OR ended_at >= @since) LIMIT 1
+`;
+
+/** Whether another order may have bought the same item since then. */
+export function hadRivalSince(
+  record: RecordConnection,
+  request: VenueOrderRow,
+  since: string,
+): boolean {
+  return record.statement<[object]>(RIVAL).get({ ...request, since }) !== undefined;
+}
+
+const PURCHASES = sql`
+  SELECT hash_name FROM market_history INDEXED BY history_type_page
+  WHERE account_id = ? AND event_type = ? AND occurred_at >= ?
+`;
+
+/** The name of each unit that the history shows bought since then, where it gives one. */
+export function purchasesSince(
+  record: RecordConnection,
+  accountId: string,
+  since: string,
+): (string | null)[] {
+  return record
+    .statement<[string, number, string], string | null>(PURCHASES)
+    .pluck()
+    .all(accountId, historyEventTypes.bought, since) as (string | null)[];
+}
+
+const SET_BOUGHT_UP = sql`
+  UPDATE venue_order SET filled = quantity, venue_order_id = ? WHERE account_id = ? AND order_id = ?
+`;
+
+/** Ends a request whose units the history shows bought. `named` is the id in Steam's answer. */
+export function endBoughtUp(
+  record: RecordConnection,
+  action: ActionRow,
+  request: VenueOrderRow,
+  named: string | null,
+  observationId: number,
+  now: string,
+): void {
+  const { account_id: accountId, order_id: orderId, quantity } = request;
+  const isNew = named !== null && !orderByVenueId(record, accountId, 'steam', named);
+  const buyOrderId = isNew ? named : null;
+  record.transaction(() => {
+    record.statement(SET_BOUGHT_UP).run(buyOrderId, accountId, orderId);
+    recordBuyOrderFill(record, {
+      accountId,
+      buyOrderId: buyOrderId ?? orderId,
+      hashName: request.hash_name,
+      purchasedTotal: quantity,
+      delta: quantity,
+      unitPriceCents: request.price_cents ?? 0,
+      observationId,
+      now,
+    });
+    const reason = 'The market history shows every unit bought before any walk saw the order';
+    endUnseenRequest(
+      record,
+      action,
+      { state: 'ENDED_FILLED', confidence: 'probable', reason, evidence: observationId },
+      now,
+    );
+  });
+}

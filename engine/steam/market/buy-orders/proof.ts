@@ -1,0 +1,154 @@
+import { OwedConfirmations } from '#engine/db/confirmations/owed-confirmations.ts';
+import { later } from '#engine/db/instants.ts';
+import type { VenueOrderRow } from '#engine/db/orders/orders.ts';
+import { VenueOrders } from '#engine/db/orders/venue-orders.ts';
+import type { ObservationRow } from '#engine/db/reads/observations.ts';
+import { freshnessOf, marketHistoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
+import { parseJsonObject } from '#engine/db/stored-json.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import { actionAnsweredAt, provesAction } from '#engine/db/work/evidence.ts';
+import { recordNotApplied } from '#engine/db/work/not-applied.ts';
+import { WorkSteps } from '#engine/db/work/work-steps.ts';
+import type { EngineContext } from '#engine/kernel/context.ts';
+import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
+
+const CONFIRMATION_AWAITED_MS = 120 * 60_000;
+const UNDECIDED_MS = 24 * 3_600_000;
+
+const WITHOUT_PROOF =
+  'Nothing showed within 24 hours what became of the buy order. Look for it on Steam before placing it again.';
+
+/** Decides by walks what became of the buy orders and cancels that were sent. */
+export class BuyOrderProof {
+  private readonly orders: VenueOrders;
+  private readonly work: WorkSteps;
+  private readonly confirmations: OwedConfirmations;
+
+  constructor(private readonly context: EngineContext) {
+    this.orders = new VenueOrders(context.database);
+    this.work = new WorkSteps(context.database);
+    this.confirmations = new OwedConfirmations(context.database);
+  }
+
+  needs(action: ActionRow): ProofNeeds {
+    // For an order that waited for the phone this is when the wait ended, not when Steam answered.
+    const walks = [{ ref: marketRef, startedAfter: action.updated_at }];
+    const walk = this.context.database.latestObservation(action.account_id, 'steam-market');
+    const wasMissed = walk?.complete === 1 && walk.started_at >= action.updated_at;
+    if (action.kind === 'CREATE_BUY_ORDER' && wasMissed) {
+      walks.push({ ref: marketHistoryRef, startedAfter: walk.finished_at });
+    }
+    return { kind: 'walks', walks };
+  }
+
+  reconcile(accountId: string, observationId: number): void {
+    const { database, now } = this.context;
+    const walk = database.latestObservation(accountId, 'steam-market');
+    if (walk?.id !== observationId || walk.complete !== 1) return;
+    for (const action of this.confirmations.awaitingConfirmation(accountId)) {
+      this.judgeAwaited(action, walk);
+      this.work.mirror(action.id, now());
+    }
+    const kinds = ['CREATE_BUY_ORDER', 'CANCEL_BUY_ORDER'];
+    for (const action of database.awaitingActionsOfKinds(accountId, kinds)) {
+      if (walk.finished_at < action.updated_at) continue;
+      if (action.kind === 'CREATE_BUY_ORDER') this.judgeCreate(action, walk);
+      else this.judgeCancel(action, walk);
+      this.work.mirror(action.id, now());
+    }
+  }
+
+  private judgeAwaited(action: ActionRow, walk: ObservationRow): void {
+    if (this.orders.byAction(action.account_id, action.id)?.venue_order_id) {
+      this.placed(action, walk);
+    } else if (this.hasWaited(action, CONFIRMATION_AWAITED_MS)) {
+      const now = this.context.now();
+      this.confirmations.stopAwaitingConfirmation(action.id, now);
+      if (action.step_id !== null) this.work.update(action.step_id, { reason: null }, now);
+    }
+  }
+
+  private judgeCreate(action: ActionRow, walk: ObservationRow): void {
+    const { database, now } = this.context;
+    const { account_id: accountId, id: actionId } = action;
+    const request = this.orders.byAction(accountId, actionId);
+    if (request?.venue_order_id) {
+      this.placed(action, walk);
+      return;
+    }
+    if (!provesAction(database, action, walk, true)) return;
+    const verdict = request ? this.judgeUnseen(action, request, walk) : 'undecidable';
+    if (verdict !== 'undecidable' || !this.hasWaited(action, UNDECIDED_MS)) return;
+    database.failActionOnObservation(actionId, walk.id, WITHOUT_PROOF, now());
+    const ending = { state: 'ENDED_LOST', confidence: 'unknown', reason: WITHOUT_PROOF } as const;
+    this.orders.endUnseenRequest(action, { ...ending, evidence: walk.id }, now());
+  }
+
+  /** An order that the walk lacks was never placed, or was bought up before the walk came. */
+  private judgeUnseen(
+    action: ActionRow,
+    request: VenueOrderRow,
+    walk: ObservationRow,
+  ): 'decided' | 'history-to-come' | 'undecidable' {
+    const { database, signals, now } = this.context;
+    const { account_id: accountId, id: actionId } = action;
+    const { hash_name: hashName, price_cents: unitPriceCents, quantity } = request;
+    const candidates = this.orders.lookalikesOf(request);
+    if (candidates.length > 0) {
+      const doubt = { actionId, hashName, unitPriceCents, quantity, candidates };
+      database.addEventOnce(accountId, 'buy-order-attribution-ambiguous', doubt, now());
+      return 'undecidable';
+    }
+    const attempt = database.latestAttempt(actionId);
+    const history = database.latestObservation(accountId, marketHistoryRef.surface);
+    if (attempt === undefined || history?.complete === 0) return 'undecidable';
+    // A history from before the walk may lack the very purchases that took the order off the page.
+    const isFresh = freshnessOf(history, marketHistoryRef.surface, now()) === 'FRESH';
+    if (!history || !isFresh || history.id < walk.id || history.started_at < walk.finished_at) {
+      return 'history-to-come';
+    }
+    const bought = this.orders.purchasesSince(accountId, attempt.started_at);
+    if (bought.length === 0) {
+      recordNotApplied(database, action, walk.id, 'Steam never showed the buy order');
+      return 'decided';
+    }
+    // Steam takes one order for an item. Where it named ours, no other one was buying.
+    const { buy_orderid: id } = parseJsonObject(attempt.response_ref);
+    const named = typeof id === 'string' ? id : null;
+    const wasAlone = named !== null || !this.orders.hadRivalSince(request, attempt.started_at);
+    if (wasAlone && bought.filter((name) => name === hashName).length >= quantity) {
+      this.orders.endBoughtUp(action, request, named, history.id, now());
+      database.resolveAction(action, history.id, true, now());
+      signals.emit({ kind: 'order-changed', accountId, side: 'BUY', state: 'FILLED' });
+      return 'decided';
+    }
+    const reason = 'a purchase in the attempt window may be this order';
+    database.addEventOnce(accountId, 'buy-order-create-unresolved', { actionId, reason }, now());
+    return 'undecidable';
+  }
+
+  private judgeCancel(action: ActionRow, walk: ObservationRow): void {
+    const { database, now } = this.context;
+    const { buyOrderId } = database.actionParams<{ buyOrderId: string }>(action);
+    const order = this.orders.steamBuyOrder(action.account_id, buyOrderId);
+    if (order && !order.state.startsWith('ENDED_')) {
+      if (order.state !== 'UNEXPLAINED' && provesAction(database, action, walk, true)) {
+        recordNotApplied(database, action, walk.id, 'Steam still shows the buy order');
+      }
+    } else if (order && (order.filled ?? 0) >= order.quantity) {
+      const error = 'order-filled-before-cancel-observed';
+      database.failActionOnObservation(action.id, walk.id, error, now());
+    } else {
+      database.resolveAction(action, walk.id, true, now());
+    }
+  }
+
+  private placed(action: ActionRow, walk: ObservationRow): void {
+    this.context.database.resolveAction(action, walk.id, true, this.context.now());
+    this.orders.rebindReservation(action);
+  }
+
+  private hasWaited(action: ActionRow, ms: number): boolean {
+    return later(actionAnsweredAt(this.context.database, action), ms) <= this.context.now();
+  }
+}
