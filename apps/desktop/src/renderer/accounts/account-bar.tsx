@@ -1,4 +1,4 @@
-import type { WheelEvent } from 'react';
+import type { ReactNode, WheelEvent } from 'react';
 import type { SteamConnection } from '#shared/answers/accounts.ts';
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { AccountHoldings } from '#shared/answers/portfolio.ts';
@@ -26,6 +26,8 @@ interface AccountBarProps {
   canAdd: boolean;
   onAddAccount: () => void;
   onSelect: (accountId: string | null) => void;
+  /** Stands at the right end, whatever the section. */
+  aside?: ReactNode;
 }
 
 /** The accounts across the top of the window; the one that is picked is what every view shows. */
@@ -40,6 +42,7 @@ export function AccountBar({
   canAdd,
   onAddAccount,
   onSelect,
+  aside,
 }: AccountBarProps) {
   const summaryOf = ({ accountId }: AccountCard) =>
     describeConnection(connections.find((row) => row.accountId === accountId));
@@ -98,6 +101,7 @@ export function AccountBar({
           Add account
         </button>
       )}
+      {aside && <div className="account-aside">{aside}</div>}
     </div>
   );
 }
@@ -105,6 +109,12 @@ export function AccountBar({
 /** Most mice have no wheel for sideways, and would never reach the last of many accounts. */
 function scrollSideways({ currentTarget, deltaX, deltaY }: WheelEvent<HTMLElement>) {
   if (deltaX === 0) currentTarget.scrollLeft += deltaY;
+}
+
+/** After a first sign-in the button that began it is gone, so the new account takes the focus. */
+function present(tab: HTMLElement | null): void {
+  bringIntoSight(tab);
+  if (document.activeElement === document.body) tab?.focus();
 }
 
 interface AccountTabProps {
@@ -138,7 +148,7 @@ function AccountTab({
   ];
   return (
     <button
-      ref={selected ? bringIntoSight : undefined}
+      ref={selected ? present : undefined}
       type="button"
       role="tab"
       className="account-tab"

@@ -11,6 +11,12 @@ export interface AccountCard {
   personaName: string | null;
 }
 
+/** An account as the views get it. */
+export interface ViewAccount extends AccountCard {
+  /** Of its Steam wallet; null until a read of the market has named it. */
+  currency: number | null;
+}
+
 export function cardOf({ id, ...entry }: AccountEntry): AccountCard {
   return { accountId: id, ...entry };
 }

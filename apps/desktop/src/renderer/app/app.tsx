@@ -4,19 +4,38 @@ import { SignInCard } from '../accounts/sign-in/card.tsx';
 import { PageHeaderSlotsProvider } from '../kit/paged/page-header.tsx';
 import { useStore } from '../lib/store.ts';
 import { useTimeZone } from '../lib/time/zone.ts';
+import { WorkIndicator } from '../work/indicator.tsx';
+import { NotificationBell } from '../work/notifications/bell.tsx';
+import { NotificationProvider } from '../work/notifications/provider.tsx';
+import { NotificationStack } from '../work/notifications/stack.tsx';
+import { WorkProvider } from '../work/provider.tsx';
 import { Content } from './content.tsx';
 import { Desk } from './desk.ts';
-import { type DeskState, isRemote } from './desk-state.ts';
+import { type DeskState, isRemote, type ViewScope } from './desk-state.ts';
 import { Header } from './header.tsx';
-import { currentSection } from './sections.ts';
+import { currentSection, findSection } from './sections.ts';
 import { Sidebar } from './sidebar.tsx';
 import { useSidebar } from './use-sidebar.ts';
+import { useViewScope } from './use-view-scope.ts';
 
 /** The frame that every screen sits in. */
 export function App() {
   const [desk] = useState(() => new Desk());
   useEffect(() => desk.start(), [desk]);
   const state = useStore(desk.store);
+  const view = useViewScope(state);
+  return (
+    <WorkProvider accountIds={view.accountIds}>
+      <NotificationProvider onNavigate={(route) => desk.navigate(route)}>
+        <NotificationStack />
+        <Frame desk={desk} state={state} view={view} />
+      </NotificationProvider>
+    </WorkProvider>
+  );
+}
+
+/** Stands inside the providers, so that what it keeps for its views can use the outbox. */
+function Frame({ desk, state, view }: { desk: Desk; state: DeskState; view: ViewScope }) {
   const sidebar = useSidebar();
   const [badge, setBadge] = useState<HTMLElement | null>(null);
   const [actions, setActions] = useState<HTMLElement | null>(null);
@@ -24,6 +43,7 @@ export function App() {
   useTimeZone();
 
   const section = currentSection(state.section, state.accounts.length > 0).id;
+  const listings = findSection('listings');
   return (
     <PageHeaderSlotsProvider value={{ badge, actions }}>
       <div
@@ -33,7 +53,7 @@ export function App() {
       >
         <Sidebar desk={desk} state={state} form={sidebar} />
         {/* Not before the press ends, or what it was meant for would slide away under it. */}
-        <main className="main" onPointerUp={sidebar.makeRoom}>
+        <main className="main" onPointerDown={sidebar.holdStill} onPointerUp={sidebar.makeRoom}>
           <AccountBar
             accounts={state.accounts}
             holdings={state.holdings}
@@ -45,11 +65,20 @@ export function App() {
             canAdd={!isRemote(state)}
             onAddAccount={() => desk.change({ signingIn: { kind: 'new' } })}
             onSelect={(scope) => desk.choose(scope)}
+            aside={
+              <>
+                <WorkIndicator
+                  {...view}
+                  onOpenListings={listings && (() => desk.pickSection(listings))}
+                />
+                <NotificationBell />
+              </>
+            }
           />
           <Header state={state} badgeRef={setBadge} actionsRef={setActions} />
           {/* A view keeps nothing when the section or the account changes. */}
           <div key={`${section} ${state.scope}`} className="content">
-            <Content desk={desk} state={state} section={section} />
+            <Content desk={desk} state={state} section={section} view={view} />
           </div>
         </main>
         {state.signingIn && (

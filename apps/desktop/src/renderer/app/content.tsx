@@ -6,21 +6,44 @@ import { formatAmount } from '../lib/money/format.ts';
 import { plural } from '../lib/words/text.ts';
 import { heldCounts } from '../portfolio/held-counts.ts';
 import type { Desk } from './desk.ts';
-import { accountIdsOf, type DeskState, isRemote } from './desk-state.ts';
-import type { SectionId } from './sections.ts';
+import { type DeskState, isRemote, type ViewScope } from './desk-state.ts';
+import { findSection, type SectionId } from './sections.ts';
 
 interface ContentProps {
   desk: Desk;
   state: DeskState;
   section: SectionId;
+  view: ViewScope;
 }
 
-/** The view of the current section. */
-export function Content({ desk, state, section }: ContentProps) {
+/** The view of the current section, and above it why the engine is silent when it is. */
+export function Content(props: ContentProps) {
+  const { engineFailure, accounts } = props.state;
+  return (
+    <>
+      {engineFailure !== null && (
+        <Notice role="alert" tone="error" title="The Engine Runtime does not answer">
+          <div>{engineFailure}</div>
+          {isRemote(props.state)
+            ? 'Check that the engine host is running and can be reached.'
+            : 'Restart Kestrova. Until then nothing is read or sent.'}
+        </Notice>
+      )}
+      {(engineFailure === null || accounts.length > 0) && <SectionView {...props} />}
+    </>
+  );
+}
+
+/** A section joins with its case here, once it is no longer among the hidden ones. */
+function SectionView(props: ContentProps) {
+  const { desk, state, section } = props;
   const addAccount = () => desk.change({ signingIn: { kind: 'new' } });
+  if (state.accounts.length === 0 && section !== 'portfolio' && section !== 'settings') {
+    return state.loaded && <NoAccounts section={section} state={state} onAddAccount={addAccount} />;
+  }
   switch (section) {
     case 'inventory':
-      return <Inventory desk={desk} state={state} onAddAccount={addAccount} />;
+      return <Inventory {...props} />;
     default:
       return <Welcome state={state} onAddAccount={addAccount} />;
   }
@@ -55,17 +78,13 @@ function Welcome({ state, onAddAccount }: ViewProps) {
   );
 }
 
-function Inventory({ desk, state, onAddAccount }: ViewProps & { desk: Desk }) {
-  const { scope, accounts, loaded, selection } = state;
-  if (accounts.length === 0) {
-    return loaded ? <NoAccounts state={state} onAddAccount={onAddAccount} /> : null;
-  }
+function Inventory({ desk, state, view }: ContentProps) {
+  const { scope, selection } = state;
   return (
     <>
       {scope !== null && <AccountHoldings state={state} accountId={scope} />}
       <InventoryView
-        accountIds={scope === null ? accountIdsOf(state) : [scope]}
-        accounts={accounts}
+        {...view}
         selection={selection}
         onSelection={(next) => desk.change({ selection: next })}
       />
@@ -73,10 +92,10 @@ function Inventory({ desk, state, onAddAccount }: ViewProps & { desk: Desk }) {
   );
 }
 
-function NoAccounts({ state, onAddAccount }: ViewProps) {
+function NoAccounts({ section, state, onAddAccount }: ViewProps & { section: SectionId }) {
   return (
     <Empty
-      icon="package"
+      icon={findSection(section)?.icon}
       title="No accounts yet"
       action={
         isRemote(state) ? undefined : (
@@ -115,7 +134,7 @@ function AccountHoldings({ state, accountId }: { state: DeskState; accountId: st
           value={formatAmount(row?.wallet?.balanceCents, row?.currency)}
         />
       </div>
-      {!connection.gcReady && (
+      {!connection.gcReady && state.engineFailure === null && (
         <Notice
           role="status"
           tone={connection.tone === 'blocked' ? 'warn' : 'unknown'}

@@ -4,9 +4,9 @@ import type { EngineHostStatus } from '#shared/answers/engine-host.ts';
 import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import type { RefreshStatus } from '#shared/answers/refresh.ts';
 import type { DesktopSettings } from '#shared/answers/settings.ts';
-import { type AccountCard, ownerName } from '../accounts/account-card.ts';
+import { type AccountCard, ownerName, type ViewAccount } from '../accounts/account-card.ts';
 import { EMPTY_SELECTION, type InventorySelection } from '../inventory/selection.ts';
-import type { SectionId } from './sections.ts';
+import type { RecordTab, SectionId } from './sections.ts';
 
 /** The one line that says what the desk is doing, or how it ended. */
 export interface StatusLine {
@@ -25,9 +25,12 @@ export interface DeskState {
   accounts: readonly AccountCard[];
   /** The account list has answered, or failed, once. */
   loaded: boolean;
+  /** Why the engine does not answer; while it is so, an empty list says nothing of the accounts. */
+  engineFailure: string | null;
   /** The account on screen; null means all of them. */
   scope: string | null;
   section: SectionId;
+  recordTab: RecordTab;
   signingIn: { kind: 'new' } | { kind: 'account'; account: AccountCard } | null;
   status: StatusLine;
   /** A task that a person started is under way. */
@@ -50,8 +53,10 @@ export interface DeskState {
 export const INITIAL_STATE: DeskState = {
   accounts: [],
   loaded: false,
+  engineFailure: null,
   scope: null,
   section: 'portfolio',
+  recordTab: 'orders',
   signingIn: null,
   status: ENGINE_WAIT,
   busy: false,
@@ -73,6 +78,12 @@ export function isRemote({ engineStatus }: DeskState): boolean {
 
 export function accountIdsOf({ accounts }: DeskState): string[] {
   return accounts.map((account) => account.accountId);
+}
+
+/** What every view is given: the accounts in scope, and all accounts to name them by. */
+export interface ViewScope {
+  accountIds: readonly string[];
+  accounts: readonly ViewAccount[];
 }
 
 export function accountNameOf({ accounts }: DeskState, accountId: string): string {

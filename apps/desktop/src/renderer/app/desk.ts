@@ -17,6 +17,7 @@ import {
   INITIAL_STATE,
   isRemote,
 } from './desk-state.ts';
+import { findSection, type NavigationRoute, type SectionEntry } from './sections.ts';
 
 const POLL_MS = 10_000;
 const ENGINE_HOST_SURFACE = 'engine-host';
@@ -73,7 +74,8 @@ export class Desk {
     try {
       await this.reloadAccounts();
     } catch (error) {
-      this.change({ loaded: true, status: { tone: 'error', message: sentenceOf(error) } });
+      const message = sentenceOf(error);
+      this.change({ loaded: true, engineFailure: message, status: { tone: 'error', message } });
       return;
     }
     // A task that was started meanwhile keeps its own words.
@@ -86,7 +88,7 @@ export class Desk {
     const turn = this.#accountTurns.next();
     const entries = await listAccountsWhenReady();
     if (!this.#accountTurns.take(turn)) return;
-    this.change({ accounts: entries.map(cardOf), loaded: true });
+    this.change({ accounts: entries.map(cardOf), loaded: true, engineFailure: null });
     this.#restartPoll();
     if (entries.length > 0) this.#followChanges();
     void this.connections.sweep();
@@ -121,6 +123,19 @@ export class Desk {
     } finally {
       this.change({ busy: false });
     }
+  }
+
+  /** A route to a section that the window does not have changes nothing. */
+  navigate({ section, tab, accountId }: NavigationRoute): void {
+    const entry = findSection(section);
+    if (!entry) return;
+    this.pickSection(entry);
+    if (tab) this.change({ recordTab: tab });
+    if (accountId) this.choose(accountId);
+  }
+
+  pickSection(entry: SectionEntry): void {
+    this.change({ section: entry.id });
   }
 
   /** Puts an account on screen, or all of them. */
@@ -158,12 +173,14 @@ export class Desk {
       if (this.state.status === this.#silence) {
         this.change({ status: { tone: 'idle', message: 'Ready' } });
       }
+      if (this.#silence !== undefined) this.change({ engineFailure: null });
       this.#silence = undefined;
     } catch (error) {
       const isFirst = this.#silence === undefined;
       this.#silence = { tone: 'error', message: sentenceOf(error) };
       // One poll may go astray. An engine that stays silent has no account connected.
-      if (!isFirst) this.change({ connections: [], status: this.#silence });
+      if (isFirst) return;
+      this.change({ connections: [], engineFailure: this.#silence.message, status: this.#silence });
     }
   }
 

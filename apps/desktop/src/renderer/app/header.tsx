@@ -39,7 +39,7 @@ export function Header({ state, badgeRef, actionsRef }: HeaderProps) {
         </Caption>
       )}
       <div ref={actionsRef} className="actions" />
-      {scope !== null && (
+      {scope !== null && state.engineFailure === null && (
         <ConnectionPill
           summary={describeConnection(connections.find((row) => row.accountId === scope))}
         />

@@ -1,7 +1,36 @@
 import type { GlyphName } from '../kit/icon.tsx';
 
 export type SectionId =
-  'portfolio' | 'inventory' | 'trades' | 'items' | 'listings' | 'buy-orders' | 'records';
+  | 'portfolio'
+  | 'inventory'
+  | 'trades'
+  | 'items'
+  | 'listings'
+  | 'buy-orders'
+  | 'records'
+  | 'settings';
+
+export type SettingsPageId = 'general' | 'kestrova' | 'engine' | 'overview' | 'steam' | 'csfloat';
+
+export const RECORD_TAB_ENTRIES = [
+  { id: 'orders', label: 'Orders', icon: 'receipt' },
+  { id: 'history', label: 'History', icon: 'history' },
+  { id: 'trades', label: 'Trades', icon: 'arrow-left-right' },
+  { id: 'ledger', label: 'Ledger', icon: 'book' },
+] as const;
+
+export type RecordTab = (typeof RECORD_TAB_ENTRIES)[number]['id'];
+
+/** A place in the window that a notification or a view leads to. */
+export interface NavigationRoute {
+  section: SectionId;
+  settings?: SettingsPageId;
+  tab?: RecordTab;
+  /** Is put in scope. */
+  accountId?: string;
+  /** Opens the work panel too. */
+  panel?: 'work';
+}
 
 export const GROUPS = ['Overview', 'Markets', 'Activity'] as const;
 
@@ -75,6 +104,11 @@ const HIDDEN_SECTIONS: ReadonlySet<SectionId> = new Set([
   'buy-orders',
   'records',
 ]);
+
+/** The section of that id, if its screen is there. */
+export function findSection(id: SectionId): SectionEntry | undefined {
+  return HIDDEN_SECTIONS.has(id) ? undefined : SECTIONS.find((entry) => entry.id === id);
+}
 
 /** The sections a person can go to. The portfolio only welcomes, until it has figures to show. */
 export function listedSections(hasAccounts: boolean): SectionEntry[] {

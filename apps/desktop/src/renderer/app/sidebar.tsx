@@ -1,7 +1,7 @@
 import { Fragment, type Ref, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import type { AccountHoldings } from '#shared/answers/portfolio.ts';
-import { IconButton } from '../kit/button.tsx';
+import { BareButton, IconButton } from '../kit/button.tsx';
 import { type GlyphName, Icon } from '../kit/icon.tsx';
 import { BrandMark } from '../kit/logos.tsx';
 import { heldCounts } from '../portfolio/held-counts.ts';
@@ -48,7 +48,7 @@ export function Sidebar({ desk, state, form }: SidebarProps) {
                   hover={`${name}. ${entry.blurb}`}
                   count={count}
                   current={entry === current}
-                  onPress={() => desk.change({ section: entry.id })}
+                  onPress={() => desk.pickSection(entry)}
                 />
               );
             })}
@@ -110,7 +110,7 @@ function Brand({ form, pinRef, onExpand }: BrandProps) {
 /** What the desk can do for the account on screen, or for all of them. */
 function SidebarFoot({ desk, state }: { desk: Desk; state: DeskState }) {
   const { scope, busy, status } = state;
-  const idle = !busy && state.accounts.length > 0;
+  const idle = !busy && state.accounts.length > 0 && state.engineFailure === null;
   const refreshing = busy && status.message.startsWith('Refreshing');
   return (
     <div className="sidebar-foot">
@@ -169,8 +169,7 @@ function NavItem({
   onPress,
 }: NavItemProps) {
   return (
-    <button
-      type="button"
+    <BareButton
       className="nav-item"
       aria-current={current ? 'page' : undefined}
       title={hover}
@@ -184,7 +183,7 @@ function NavItem({
           {count.toLocaleString()}
         </span>
       )}
-    </button>
+    </BareButton>
   );
 }
 

@@ -29,6 +29,36 @@ test('a desk without accounts reads "Ready" and offers to add the first', async 
   expect(await seriousFaults(page)).toEqual([]);
 });
 
+/** The window's long waits, for the account list and between its polls, pass at once. */
+function hurry(): void {
+  const { setTimeout: after, setInterval: every } = window;
+  Object.assign(window, {
+    setTimeout: (due: () => void, ms: number) => after(due, ms === 250 ? 0 : ms),
+    setInterval: (due: () => void, ms: number) => every(due, ms === 10_000 ? 100 : ms),
+  });
+}
+
+const wordsOn = (page: Page) => page.$eval('.main', (main) => (main as HTMLElement).innerText);
+
+test('over a record that cannot be opened the window tells why, and welcomes nobody', async () => {
+  const shell = new StandIn(tradersDesk());
+  shell.fail('accounts.list', 'The trading record cannot be opened: file is not a database');
+  const page = await stage.openWindow(shell, { before: hurry });
+  await page.waitForSelector('[role=alert] ::-p-text(file is not a database)');
+  expect(await wordsOn(page)).not.toContain('Welcome');
+});
+
+test('when the engine has ended, the window says to restart and not to connect', async () => {
+  const shell = new StandIn({ ...tradersDesk(), ...engineHolding(manyHoldings(60), []) });
+  const page = await stage.openWindow(shell, { before: hurry });
+  await page.locator('.account-tab ::-p-text(north_desk)').click();
+  shell.fail('session.status', 'Engine Runtime exited with code 7');
+  await page.waitForSelector('[role=alert] ::-p-text(Restart Kestrova)');
+  expect(await wordsOn(page)).not.toContain('Connect');
+  shell.mend('session.status');
+  await page.waitForSelector('[role=alert]', { hidden: true });
+});
+
 test('the chosen theme is on the page before anything is drawn', async () => {
   const shell = new StandIn(deskOf([]));
   shell.answer({ 'settings.read': withTheme('neon') });

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
-import { engine, invoke } from '../lib/engine.ts';
+import { invoke, onChange } from '../lib/engine.ts';
 
 const MOST_UNITS = 250;
 const UNIT_SURFACES = ['gc-storage-units', 'gc-casket', 'gc-event'];
@@ -31,20 +31,13 @@ export function useStorageUnits(
   return [units, readAgain];
 }
 
-/** `surfaces` and `onChange` stay the same from draw to draw. */
+/** `surfaces` and `listener` stay the same from draw to draw. */
 function useChanges(
   accountIds: readonly string[],
   surfaces: readonly string[],
-  onChange: () => void,
+  listener: () => void,
 ): void {
-  useEffect(
-    () =>
-      engine.subscribeToChanges((notice) => {
-        const isAbout = notice.surfaces.some((surface) => surfaces.includes(surface));
-        if (isAbout && accountIds.includes(notice.accountId)) onChange();
-      }),
-    [accountIds, surfaces, onChange],
-  );
+  useEffect(() => onChange(surfaces, listener, accountIds), [accountIds, surfaces, listener]);
 }
 
 /**
@@ -101,9 +94,7 @@ export function useNames(): NamesStatus {
   }, []);
   useEffect(() => {
     ask();
-    return engine.subscribeToChanges(({ surfaces }) => {
-      if (surfaces.includes('catalogue')) ask();
-    });
+    return onChange(['catalogue'], ask);
   }, [ask]);
   useEffect(() => {
     if (isKnown) return;

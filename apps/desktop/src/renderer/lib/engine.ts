@@ -155,6 +155,21 @@ export const engine = {
   },
 };
 
+/**
+ * Follows the notices that name one of the surfaces, of these accounts or of any. Answers the
+ * operation that stops it.
+ */
+export function onChange(
+  surfaces: readonly string[],
+  listener: () => void,
+  accountIds?: readonly string[],
+): () => void {
+  return engine.subscribeToChanges((notice) => {
+    const isAbout = notice.surfaces.some((surface) => surfaces.includes(surface));
+    if (isAbout && (accountIds?.includes(notice.accountId) ?? true)) listener();
+  });
+}
+
 /** Left out, `cs2` means yes: Steam and the game coordinator. */
 export interface ConnectOptions {
   cs2?: boolean;

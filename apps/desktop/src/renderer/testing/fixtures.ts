@@ -4,6 +4,7 @@ import type { AccountHoldings, HoldingsCounts } from '#shared/answers/portfolio.
 import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import { signingIn } from './sign-in-fixtures.ts';
 import type { StandInAnswers } from './stand-in.ts';
+import { engineWorking } from './work.ts';
 
 const READ_AT = new Date(Date.now() - 4 * 60_000).toISOString();
 
@@ -128,6 +129,7 @@ export function deskOf(
   const listed = new Map(accounts.map((account) => [account.id, account]));
   return {
     ...signingIn((id) => listed.set(id, listed.get(id) ?? accountEntry(id))),
+    ...engineWorking(),
     'settings.read': () => settings,
     'settings.write': ({ appearance }) => (settings = { ...settings, appearance }),
     'settings.launch': ({ accountId, launch }) =>

@@ -2,6 +2,7 @@ import { tradersDesk } from './fixtures.ts';
 import { engineHolding, manyHoldings, storageUnit } from './holdings.ts';
 import { accessories, appliedValue, picture } from './item-fixtures.ts';
 import { StandIn } from './stand-in.ts';
+import { busyDay } from './work.ts';
 
 const accounts = ['north_desk', 'pier_nine', 'reserve_01'];
 const units = [
@@ -24,6 +25,7 @@ const holdings = [...manyHoldings(1284, accounts), ...units.map(({ item }) => it
 // neighbours show how the window takes it.
 const standIn = new StandIn({
   ...tradersDesk(),
+  ...busyDay(),
   ...engineHolding(
     holdings,
     units.map(({ unit }) => unit),

@@ -19,6 +19,16 @@ export const TERMINAL: ReadonlySet<string> = new Set([
   'BLOCKED',
   'STOPPED',
   'REFUSED',
+  'SOLD',
+]);
+
+const CONFIRMED_STATES: ReadonlySet<string> = new Set(['COMPLETE', 'DONE']);
+
+const FAILURE_MEMBER_STATES: ReadonlySet<string> = new Set([
+  'REJECTED',
+  'FAILED',
+  'BLOCKED',
+  'REFUSED',
 ]);
 
 /** Sent, and now up to Steam, CSFloat, a buyer or the trader's phone. */
@@ -46,6 +56,14 @@ export const COOLDOWN_CAUSE = 'cooldown';
 
 export function isOpenWork(row: WorkState): boolean {
   return !TERMINAL.has(row.memberState);
+}
+
+export function isCompleteWork(row: WorkState): boolean {
+  return CONFIRMED_STATES.has(row.memberState);
+}
+
+export function isFailedWork(row: WorkState): boolean {
+  return FAILURE_MEMBER_STATES.has(row.memberState);
 }
 
 export function isHeldForCooldown(row: WorkState): boolean {

@@ -1,0 +1,18 @@
+import { useMemo } from 'react';
+import { useStableList } from '../lib/stable-list.ts';
+import { accountIdsOf, type DeskState, type ViewScope } from './desk-state.ts';
+
+/** `accountIds` stays the same list until the scope changes, so that no view reads anew in vain. */
+export function useViewScope(state: DeskState): ViewScope {
+  const { scope, accounts: cards, holdings } = state;
+  const accountIds = useStableList(scope === null ? accountIdsOf(state) : [scope]);
+  const accounts = useMemo(
+    () =>
+      cards.map((card) => ({
+        ...card,
+        currency: holdings.find((row) => row.accountId === card.accountId)?.currency ?? null,
+      })),
+    [cards, holdings],
+  );
+  return { accountIds, accounts };
+}

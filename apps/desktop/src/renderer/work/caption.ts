@@ -1,0 +1,36 @@
+import type { StateTone } from '../lib/words/states.ts';
+import { isFailedWork, isHeldForCooldown, isWaitingPriceChange } from '../lib/words/work.ts';
+import { venueOfWork } from './destinations.ts';
+import type { WorkRow } from './row.ts';
+import {
+  attemptPhrase,
+  failureReason,
+  inventoryWaitPhrase,
+  priceChangeDeadlinePhrase,
+  retryPhrase,
+} from './words.ts';
+
+/** Why a row failed or what it waits for. `sharedReason` stands above the rows already. */
+export function workCaption(
+  row: WorkRow,
+  sharedReason: string | null,
+  now: number,
+): { tone: StateTone; text: string } | null {
+  const { reason, memberState, attempt } = row;
+  if (reason && reason !== sharedReason && isFailedWork(row)) {
+    return { tone: 'warn', text: failureReason(reason, row) };
+  }
+  const retry = () => retryPhrase(row, venueOfWork(row), now);
+  if (isHeldForCooldown(row)) return { tone: 'accent', text: retry() };
+  const dropped = isWaitingPriceChange(row) && priceChangeDeadlinePhrase(row.waitDeadline);
+  if (dropped) return { tone: 'accent', text: dropped.charAt(0).toUpperCase() + dropped.slice(1) };
+  if (memberState === 'AWAITING_VENUE') {
+    return { tone: 'accent', text: inventoryWaitPhrase(row, now) };
+  }
+  if (memberState === 'RETRYING') return { tone: 'warn', text: retry() };
+  return attempt && attempt > 1 ? { tone: 'quiet', text: attemptPhrase(row) } : null;
+}
+
+export function isCountingDown(row: WorkRow): boolean {
+  return ['RETRYING', 'AWAITING_VENUE'].includes(row.memberState) || isHeldForCooldown(row);
+}

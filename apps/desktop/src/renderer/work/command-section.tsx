@@ -1,0 +1,193 @@
+import { Fragment } from 'react';
+import type { StorageUnitRow } from '#shared/answers/inventory.ts';
+import type { ViewAccount } from '../accounts/account-card.ts';
+import { Button } from '../kit/button.tsx';
+import { Icon } from '../kit/icon.tsx';
+import { VenueMark } from '../kit/logos.tsx';
+import { Badge, Caption, ProgressBar, type Tone } from '../kit/marks.tsx';
+import { Thumbnail } from '../kit/thumbnail.tsx';
+import { useNow } from '../lib/time/clock.ts';
+import { formatRelative } from '../lib/time/format.ts';
+import { isCompleteWork } from '../lib/words/work.ts';
+import { isCountingDown, workCaption } from './caption.ts';
+import {
+  chainFor,
+  currentHop,
+  destinationOf,
+  venueOfWork,
+  WORK_VENUE_NAME,
+  type WorkDestination,
+  type WorkHop,
+} from './destinations.ts';
+import type { WorkRow } from './row.ts';
+import { commandCounts, commandHeadline, stopOffer, tallyCommand } from './tally.ts';
+import { failureReason, workFigure, workStateLabel } from './words.ts';
+
+/** These run by themselves, with no command that could be stopped; so does all CSFloat work. */
+const COMMANDLESS = ['DELIST', 'BUY_ORDER_CREATE', 'BUY_ORDER_CANCEL', 'CONFIRM'];
+
+interface Surroundings {
+  accounts: readonly ViewAccount[];
+  units: readonly StorageUnitRow[];
+}
+
+interface CommandSectionProps extends Surroundings {
+  members: readonly WorkRow[];
+  namesAccount: boolean;
+  stopping: boolean;
+  onStop: () => void;
+  onDismiss: () => void;
+}
+
+/** One command: what it does, how far it is, and a line for each item. */
+export function CommandSection(props: CommandSectionProps) {
+  const { members, accounts, units, namesAccount, stopping, onStop, onDismiss } = props;
+  const [lead] = members;
+  if (!lead) return null;
+  const { commandKind, outbox } = lead;
+  const destination = destinationOf(commandKind);
+  const tally = tallyCommand(members);
+  const { total, confirmed, open } = tally;
+  // A send says what was asked for, whatever became of it.
+  const title = commandHeadline(destination, outbox ? { total, confirmed: 0, open: total } : tally);
+  const meta = [
+    formatRelative(lead.submittedAt),
+    lead.authority === 'STRATEGY' && 'by a strategy',
+    namesAccount && lead.accountId,
+    ...(outbox ? [] : commandCounts(tally)),
+  ];
+  const sharedReason = !outbox && tally.failed > 1 ? tally.sharedReason : null;
+  const canStop =
+    !outbox && !commandKind.startsWith('CSFLOAT_') && !COMMANDLESS.includes(commandKind);
+  const offer = canStop ? stopOffer(members) : null;
+  return (
+    <section className="command" aria-label={title}>
+      <header>
+        <Icon name={destination.icon} />
+        <div>
+          <h3 className="title">
+            {title}
+            <Venue of={destination} />
+          </h3>
+          <div className="hint">{meta.filter(Boolean).join(' · ')}</div>
+          {sharedReason && (
+            <Caption tone="warn" icon="alert-triangle">
+              {failureReason(sharedReason, lead)}
+            </Caption>
+          )}
+        </div>
+        {offer && (
+          <Button
+            size="sm"
+            variant="ghost"
+            icon="pause"
+            title={offer.title}
+            loading={stopping}
+            onClick={onStop}
+          >
+            {offer.label}
+          </Button>
+        )}
+        {outbox && lead.memberState === 'REFUSED' && (
+          <Button size="sm" variant="ghost" icon="x" onClick={onDismiss}>
+            Dismiss
+          </Button>
+        )}
+      </header>
+      {!outbox && total > 1 && (
+        <ProgressBar
+          value={confirmed}
+          max={total}
+          tone={open > 0 ? 'accent' : 'positive'}
+          label={`${confirmed.toLocaleString()} of ${total.toLocaleString()} confirmed`}
+        />
+      )}
+      {members.map((row) => (
+        <WorkLine
+          key={`${row.accountId} ${row.memberId}`}
+          row={row}
+          sharedReason={sharedReason}
+          accounts={accounts}
+          units={units}
+        />
+      ))}
+    </section>
+  );
+}
+
+/** The badge of work that is merely under way stays quiet: the panel is full of it. */
+const LOUD_TONES: readonly (Tone | undefined)[] = ['positive', 'negative', 'warn'];
+
+function WorkLine({
+  row,
+  sharedReason,
+  ...surroundings
+}: Surroundings & { row: WorkRow; sharedReason: string | null }) {
+  const state = workStateLabel(row.memberState, venueOfWork(row), row);
+  const hops = chainFor(row);
+  const caption = workCaption(row, sharedReason, useNow(isCountingDown(row)));
+  return (
+    <div className="work-line" data-state={row.memberState}>
+      <Thumbnail url={row.imageUrl} name={row.name} size={32} />
+      <div>
+        <div className="name cut" title={row.name}>
+          {row.name}
+          {row.quantity > 1 && ` × ${row.quantity.toLocaleString()}`}
+        </div>
+        {hops.length > 1 ? <Chain row={row} hops={hops} /> : <Hop row={row} {...surroundings} />}
+        {caption && <Caption tone={caption.tone}>{caption.text}</Caption>}
+      </div>
+      <Badge tone={LOUD_TONES.includes(state.tone) ? state.tone : 'quiet'} icon={state.icon}>
+        {state.label}
+      </Badge>
+    </div>
+  );
+}
+
+function Chain({ row, hops }: { row: WorkRow; hops: readonly WorkHop[] }) {
+  const current = currentHop(row, hops);
+  return (
+    <div className="meta">
+      {hops.map((hop, index) => (
+        <Fragment key={hop.kind}>
+          {index > 0 && <Icon name="chevron-right" size={12} className="next-hop" />}
+          <span className="unbroken" aria-current={hop.kind === current ? 'step' : undefined}>
+            {!hop.venue && <Icon name={hop.icon} size={11} className="hop-glyph" />}
+            {hop.verb}
+            <Venue of={hop} />
+          </span>
+        </Fragment>
+      ))}
+    </div>
+  );
+}
+
+function Hop({ row, accounts, units }: Surroundings & { row: WorkRow }) {
+  const { accountId, commandKind, actionKind, destinationCasketId } = row;
+  const hop = destinationOf(commandKind, actionKind);
+  const unit = units.find(
+    (candidate) => candidate.accountId === accountId && candidate.casketId === destinationCasketId,
+  );
+  const wallet = accounts.find((account) => account.accountId === accountId)?.currency ?? null;
+  const figure = workFigure(row, venueOfWork(row), wallet);
+  return (
+    <div className="meta">
+      {(isCompleteWork(row) && hop.done) || hop.verb}
+      <Venue of={hop} />
+      {unit?.label && actionKind !== 'RETRIEVE_FROM_CASKET' && ` · into ${unit.label}`}
+      {figure && ` · ${figure}`}
+    </div>
+  );
+}
+
+function Venue({ of: { venue, joiner = 'on' } }: { of: WorkDestination }) {
+  if (!venue) return null;
+  return (
+    <>
+      {' '}
+      <span className="unbroken">
+        {joiner} <VenueMark venue={venue} size={11} decorative /> {WORK_VENUE_NAME[venue]}
+      </span>
+    </>
+  );
+}

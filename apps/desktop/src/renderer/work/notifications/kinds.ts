@@ -1,0 +1,128 @@
+import type { NavigationRoute } from '../../app/sections.ts';
+import type { GlyphName } from '../../kit/icon.tsx';
+
+export type Severity = 'info' | 'success' | 'warn' | 'error';
+
+export interface NotificationKind {
+  /** An event happens once; a condition holds until it is resolved. */
+  shape: 'event' | 'condition';
+  severity: Severity;
+  icon: GlyphName;
+  title: string;
+  /** One text, or variants of which the first is the default. */
+  body: string | Readonly<Record<string, string>>;
+  action?: { label: string; route: NavigationRoute };
+}
+
+/** Every sentence that a notification shows; no producer passes a text of its own. */
+export const NOTIFICATION_KINDS = {
+  'catalogue.unreachable': {
+    shape: 'condition',
+    severity: 'warn',
+    icon: 'wifi-off',
+    title: 'Cannot connect to the Kestrova API',
+    body: {
+      withRevision:
+        'Check your network settings. Names already on screen are from the last successful download.',
+      withoutRevision:
+        'Check your network settings. Item names and images will appear once the catalogue can be reached.',
+    },
+  },
+  'engine-host.unreachable': {
+    shape: 'condition',
+    severity: 'warn',
+    icon: 'wifi-off',
+    title: 'Cannot reach the engine host',
+    body: {
+      unreachable:
+        'Pages show what was last read from the host. They refresh on their own once it answers again.',
+      refused:
+        'The engine host refused the token. Enter the token it was started with under Settings › Engine host.',
+    },
+    action: { label: 'Open Settings', route: { section: 'settings', settings: 'engine' } },
+  },
+  'csfloat.suspended': {
+    shape: 'condition',
+    severity: 'warn',
+    icon: 'ban',
+    title: 'CSFloat has suspended this account',
+    body: 'New listings are refused until CSFloat lifts it. Repricing and delisting still work.',
+    action: { label: 'Open account', route: { section: 'settings' } },
+  },
+  'csfloat.stall-away': {
+    shape: 'condition',
+    severity: 'warn',
+    icon: 'eye-off',
+    title: 'Your CSFloat stall is still away',
+    body: 'The suspension has ended, but CSFloat left the stall away, so nothing you have listed there is visible.',
+    action: { label: 'Bring it back', route: { section: 'settings' } },
+  },
+  'csfloat.visibility-timeout': {
+    shape: 'event',
+    severity: 'error',
+    icon: 'x-circle',
+    title: 'A CSFloat listing was not created',
+    body: 'CSFloat did not show the item in its inventory in time. It is in your inventory and not listed; list it again once CSFloat shows it.',
+    action: { label: 'Open work panel', route: { section: 'inventory', panel: 'work' } },
+  },
+  'trade.reversed': {
+    shape: 'event',
+    severity: 'warn',
+    icon: 'undo',
+    title: 'A sale was reversed',
+    body: 'Steam reversed the trade in its reversal period and CSFloat refunded the buyer. The item is back in your inventory and can be listed again.',
+    action: { label: 'Open Trades', route: { section: 'trades' } },
+  },
+  'market.buy-order-filled': {
+    shape: 'event',
+    severity: 'info',
+    icon: 'coins',
+    title: 'A buy order was filled',
+    body: 'Steam filled one of your buy orders. The item is in your inventory once the next inventory read shows it.',
+    action: { label: 'Open Inventory', route: { section: 'inventory' } },
+  },
+  'release.update-ready': {
+    shape: 'condition',
+    severity: 'info',
+    icon: 'download',
+    title: 'An update is ready',
+    body: 'It installs when you quit Kestrova, or now from Settings.',
+    action: { label: 'Open Settings', route: { section: 'settings' } },
+  },
+  'release.retired': {
+    shape: 'condition',
+    severity: 'error',
+    icon: 'ban',
+    title: 'This version of Kestrova can no longer trade',
+    body: 'Listing, delisting, transfers and storage moves are refused until you update. Everything you own is still shown.',
+    action: { label: 'See why', route: { section: 'settings' } },
+  },
+  'release.paused': {
+    shape: 'condition',
+    severity: 'warn',
+    icon: 'pause',
+    title: 'Some actions are paused in this version',
+    body: 'An update brings them back. Settings says which and why.',
+    action: { label: 'See which', route: { section: 'settings' } },
+  },
+} as const satisfies Record<string, NotificationKind>;
+
+export type KindId = keyof typeof NOTIFICATION_KINDS;
+
+/** The kind, which has to be of that shape: anything else is a mistake in the caller. */
+export function expectKind(id: KindId, shape: NotificationKind['shape']): NotificationKind {
+  const kind: NotificationKind | undefined = NOTIFICATION_KINDS[id];
+  if (!kind) {
+    throw new Error(`Unknown notification kind "${id}". Add it to NOTIFICATION_KINDS first.`);
+  }
+  if (kind.shape === shape) return kind;
+  throw new Error(
+    kind.shape === 'condition'
+      ? `"${id}" is a condition. Use assert and resolve, not raise.`
+      : `"${id}" is an event. Use raise, not assert or resolve.`,
+  );
+}
+
+export function bodyOf({ body }: NotificationKind, variant = ''): string {
+  return typeof body === 'string' ? body : (body[variant] ?? Object.values(body)[0] ?? '');
+}

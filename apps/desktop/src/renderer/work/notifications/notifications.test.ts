@@ -1,0 +1,156 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
+import type { NotificationsState } from '#shared/answers/settings-schemas.ts';
+import type { Fact } from '#shared/answers/work.ts';
+import { accountEntry, deskOf, marketplaceStatus } from '../../testing/fixtures.ts';
+import { StandIn, type StandInAnswers } from '../../testing/stand-in.ts';
+import { releaseStatus, workRow } from '../../testing/work.ts';
+import { startProducers, VISIBILITY_TIMEOUT_REASON } from './producers.ts';
+import { centre, EMPTY_STATE, notificationsAfter, operationsOf, toasts } from './store.ts';
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+function openStore() {
+  const store = {
+    state: EMPTY_STATE,
+    ...operationsOf((action) => {
+      store.state = notificationsAfter(store.state, action);
+    }),
+  };
+  return store;
+}
+
+test('a condition has one row for each account, and asserting it again changes nothing', () => {
+  const store = openStore();
+  store.assert('csfloat.suspended', { accountId: 'a' });
+  store.assert('csfloat.suspended', { accountId: 'b' });
+  store.markAllSeen();
+  const before = store.state;
+  store.assert('csfloat.suspended', { accountId: 'a' });
+  store.resolve('csfloat.stall-away', 'a');
+  store.markAllSeen();
+  expect(store.state).toBe(before);
+
+  store.resolve('csfloat.suspended', 'a');
+  expect(centre(store.state)).toMatchObject({
+    now: [{ action: { route: { section: 'settings', accountId: 'b' } } }],
+    earlier: [{ accountId: 'a', toast: 'gone' }],
+  });
+  store.assert('csfloat.suspended', { accountId: 'a' });
+  expect(store.state.rows).toMatchObject([{ accountId: 'a', seen: false, toast: 'showing' }, {}]);
+});
+
+test('three toasts show at once, each for the time of its severity', () => {
+  const store = openStore();
+  store.raise('csfloat.visibility-timeout');
+  for (let count = 0; count < 4; count += 1) store.raise('trade.reversed');
+  const after = (ms: number) => toasts(store.state, Date.now() + ms);
+  expect(after(9999)).toMatchObject({ visible: { length: 3 }, overflow: 2 });
+  expect(after(10_000)).toMatchObject({ visible: [{ severity: 'error' }], overflow: 0 });
+  store.closeToast(store.state.rows[0]?.id ?? '');
+  expect(after(0)).toMatchObject({ visible: { length: 3 }, overflow: 1 });
+});
+
+test('an event cannot be asserted, nor a condition raised', () => {
+  expect(() => openStore().raise('release.retired')).toThrow('is a condition');
+  expect(() => openStore().assert('trade.reversed')).toThrow('is an event');
+});
+
+/** The producers of a window over one account, once they have read what answers at once. */
+async function produce(answers: StandInAnswers) {
+  const shell = new StandIn({ ...deskOf([accountEntry('a')]), ...answers });
+  vi.stubGlobal('window', { trading: shell });
+  const store = openStore();
+  const stop = startProducers(store);
+  await vi.advanceTimersByTimeAsync(0);
+  const told = () => store.state.rows.filter((row) => !row.resolvedAt).map(({ kind }) => kind);
+  return { shell, store, stop, told };
+}
+
+test('the catalogue is asked until it has a revision or has failed', async () => {
+  const status = { revision: null, fetchedAt: null, entries: 0, misses: 0, stale: false };
+  const { shell, store } = await produce({
+    'catalogue.status': () => ({ ...status, categories: [], rarities: [], collections: [] }),
+  });
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(store.state.rows).toEqual([]);
+  status.stale = true;
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(shell.sent('catalogue.status')).toHaveLength(3);
+  expect(store.state.rows).toMatchObject([{ body: expect.stringContaining('will appear') }]);
+});
+
+test.each([
+  ['stale', true, ['csfloat.suspended']],
+  ['ended', true, ['csfloat.stall-away']],
+  ['ended', false, []],
+])('a suspension that is %s, the stall away: %s, tells %j', async (state, away, kinds) => {
+  const restriction = { state } as MarketplaceStatus['restriction'];
+  const { told } = await produce({
+    'marketplace.status': () => marketplaceStatus({ restriction, stall: { away, public: true } }),
+  });
+  expect(told()).toEqual(kinds);
+});
+
+test('a retired version does not also say that it is paused', async () => {
+  const retired = { below: '1.0.0', reason: 'Too old.' };
+  const policy = { retired, paused: [{ ...retired, commands: [] }], fetchedAt: null };
+  const { told } = await produce({ 'release.status': () => releaseStatus({ policy }) });
+  expect(told()).toEqual(['release.retired']);
+});
+
+test('a listing that CSFloat never saw is told once, unless the work panel has shown it', async () => {
+  vi.stubGlobal('localStorage', { getItem: () => '["command-1:seen"]' });
+  const failed = (name: string, reason = VISIBILITY_TIMEOUT_REASON) =>
+    workRow(name, { commandKind: 'CSFLOAT_CREATE', memberState: 'FAILED', reason });
+  const rows = [failed('new'), failed('seen'), failed('other', 'CSFloat refused the price')];
+  const { told } = await produce({ 'work.open': () => ({ rows }) });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(told()).toEqual(['csfloat.visibility-timeout']);
+});
+
+test('each fact is told once, across windows, and none from before the first look', async () => {
+  const facts: Fact[] = [];
+  const happen = (kind: Fact['kind'], payload = {}) =>
+    facts.push({ id: String(facts.length), kind, at: '2026-06-01T12:00:00Z', payload });
+  const state: NotificationsState = { version: 1, accounts: {} };
+  let breaksOff = true;
+  const answers: StandInAnswers = {
+    'notifications.state': () => structuredClone(state),
+    'notifications.seen': ({ accountId, watermark }) => {
+      state.accounts[accountId] = { watermark };
+      return state;
+    },
+    'facts.since': ({ accountId, after }) => {
+      if (after && breaksOff) throw new Error('The engine did not answer.');
+      const rest = facts.slice(after ? Number(after.id) + 1 : 0);
+      const rows = rest.slice(0, 1);
+      return { accountId, rows, cursor: rows[0] ?? after, more: rest.length > 1 };
+    },
+  };
+  happen('trade-reversed');
+  happen('BUY_ORDER_FILL');
+  const first = await produce(answers);
+  const notice = () => {
+    for (let count = 0; count < 3; count += 1) first.shell.notify('a', 'steam-trade-history');
+    return vi.advanceTimersByTimeAsync(0);
+  };
+  breaksOff = false;
+  await notice();
+  expect(first.told()).toEqual([]);
+
+  happen('trade-reversed', { assetIds: ['1'] });
+  happen('trade-reversed', { assetIds: [] });
+  await notice();
+  expect(first.told()).toEqual(['trade.reversed']);
+
+  first.stop();
+  happen('BUY_ORDER_FILL');
+  await notice();
+  expect(first.told()).toEqual(['trade.reversed']);
+  expect((await produce(answers)).told()).toEqual(['market.buy-order-filled']);
+});

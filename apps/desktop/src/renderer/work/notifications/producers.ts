@@ -1,0 +1,186 @@
+import type { Fact, FactsCursor } from '#shared/answers/work.ts';
+import { engine, invoke, listAccountsWhenReady, onChange } from '../../lib/engine.ts';
+import { merged } from '../../lib/merged.ts';
+import { type WorkRow, workKey } from '../row.ts';
+import { readSeenFailures, unseenFailures } from '../seen.ts';
+import type { KindId } from './kinds.ts';
+import type { NotificationOperations } from './store.ts';
+
+const CATALOGUE_POLL_MS = 2000;
+const SLOW_POLL_MS = 30_000;
+
+/** The engine's reason, to the letter. */
+export const VISIBILITY_TIMEOUT_REASON =
+  'CSFloat did not show the item in its inventory in time; it stays in main inventory';
+
+type Notify = Pick<NotificationOperations, 'raise' | 'assert' | 'resolve'>;
+
+/** Reads once at the start, on notices that name one of its surfaces, and on its timer. */
+interface Producer {
+  surfaces: readonly string[];
+  poll?: { everyMs: number; isWanted?: () => boolean };
+  read(): Promise<void>;
+}
+
+/** Starts all producers, and answers the operation that stops them. */
+export function startProducers(operations: Notify): () => void {
+  let isRunning = true;
+  const notify: Notify = {
+    raise: (...what) => isRunning && operations.raise(...what),
+    assert: (...what) => isRunning && operations.assert(...what),
+    resolve: (...what) => isRunning && operations.resolve(...what),
+  };
+  const stops = [
+    catalogueProducer(notify),
+    venueProducer(notify),
+    workFailureProducer(notify),
+    engineFactsProducer(notify, () => isRunning),
+    releaseProducer(notify),
+    engineHostProducer(notify),
+  ].map(({ surfaces, poll, read }) => {
+    // One pass at a time, so that no older answer overturns a newer one and no fact is told twice.
+    const pass = merged(async () => isRunning && read());
+    const timer = poll && setInterval(() => (poll.isWanted?.() ?? true) && pass(), poll.everyMs);
+    const unsubscribe = onChange(surfaces, pass);
+    pass();
+    return () => {
+      clearInterval(timer);
+      unsubscribe();
+    };
+  });
+  return () => {
+    isRunning = false;
+    for (const stop of stops) stop();
+  };
+}
+
+function hold(
+  notify: Notify,
+  kind: KindId,
+  isTrue: boolean,
+  about: { accountId?: string; variant?: string | undefined } = {},
+): void {
+  if (isTrue) notify.assert(kind, about);
+  else notify.resolve(kind, about.accountId);
+}
+
+function catalogueProducer(notify: Notify): Producer {
+  // At a first start nothing is known until the first sync brings a revision or fails.
+  let isDecided = false;
+  return {
+    surfaces: ['catalogue'],
+    poll: { everyMs: CATALOGUE_POLL_MS, isWanted: () => !isDecided },
+    async read() {
+      const { stale, revision } = await invoke({ type: 'catalogue.status' });
+      isDecided ||= stale || revision !== null;
+      const variant = revision === null ? 'withoutRevision' : 'withRevision';
+      hold(notify, 'catalogue.unreachable', stale, { variant });
+    },
+  };
+}
+
+function venueProducer(notify: Notify): Producer {
+  return {
+    surfaces: ['csfloat-account-status', 'marketplace'],
+    poll: { everyMs: SLOW_POLL_MS },
+    async read() {
+      for (const { id: accountId } of await engine.listAccounts()) {
+        const status = await engine.marketplaceStatus(accountId).catch(() => null);
+        const state = status?.restriction?.state;
+        // A stale suspension is past its end time, but no read has seen it ended.
+        hold(notify, 'csfloat.suspended', state === 'suspended' || state === 'stale', {
+          accountId,
+        });
+        const isLeftAway = state === 'ended' && status?.stall.away === true;
+        hold(notify, 'csfloat.stall-away', isLeftAway, { accountId });
+      }
+    },
+  };
+}
+
+function workFailureProducer(notify: Notify): Producer {
+  const raised = new Set<string>();
+  return {
+    surfaces: ['csfloat-inventory', 'gc-inventory'],
+    poll: { everyMs: SLOW_POLL_MS },
+    async read() {
+      const accountIds = (await engine.listAccounts()).map(({ id }) => id);
+      if (accountIds.length === 0) return;
+      const { rows } = await invoke({ type: 'work.open', accountIds });
+      for (const row of unseenFailures(rows.filter(isTimedOut), readSeenFailures())) {
+        if (raised.has(workKey(row))) continue;
+        raised.add(workKey(row));
+        notify.raise('csfloat.visibility-timeout', { accountId: row.accountId });
+      }
+    },
+  };
+}
+
+function isTimedOut({ commandKind, memberState, reason }: WorkRow): boolean {
+  return (
+    commandKind === 'CSFLOAT_CREATE' &&
+    memberState === 'FAILED' &&
+    reason === VISIBILITY_TIMEOUT_REASON
+  );
+}
+
+/** The shell keeps up to where each account's facts were told, so none is told after a restart. */
+function engineFactsProducer(notify: Notify, isRunning: () => boolean): Producer {
+  async function follow(accountId: string, entry?: { watermark: FactsCursor | null }) {
+    let after = entry?.watermark ?? null;
+    for (let more = true; more; ) {
+      const page = await invoke({ type: 'facts.since', accountId, after });
+      if (!isRunning()) return;
+      // What happened before the desk first read an account is no news.
+      for (const fact of entry ? page.rows : []) {
+        const kind = notificationOfFact(fact);
+        if (kind) notify.raise(kind, { accountId });
+      }
+      more = page.more;
+      after = page.cursor;
+      // A first walk that broke off half-way must not leave the rest to be told as news.
+      if (entry ? page.rows.length > 0 : !more) {
+        await invoke({ type: 'notifications.seen', accountId, watermark: after });
+      }
+    }
+  }
+  return {
+    surfaces: ['steam-trade-history', 'steam-market-history'],
+    async read() {
+      // No timer would ask again if the engine were still starting.
+      const accounts = await listAccountsWhenReady(undefined, undefined, isRunning);
+      const state = await invoke({ type: 'notifications.state' });
+      for (const { id } of accounts) await follow(id, state.accounts[id]);
+    },
+  };
+}
+
+function notificationOfFact({ kind, payload: { assetIds } }: Fact): KindId | null {
+  if (kind === 'BUY_ORDER_FILL') return 'market.buy-order-filled';
+  // Nothing came back to the account: a purchase was reversed, not a sale.
+  const isPurchase = Array.isArray(assetIds) && assetIds.length === 0;
+  return kind === 'trade-reversed' && !isPurchase ? 'trade.reversed' : null;
+}
+
+function releaseProducer(notify: Notify): Producer {
+  return {
+    surfaces: ['release'],
+    async read() {
+      const { update, policy } = await engine.releaseStatus();
+      hold(notify, 'release.update-ready', update.phase === 'ready');
+      hold(notify, 'release.retired', policy.retired !== null);
+      hold(notify, 'release.paused', policy.paused.length > 0 && policy.retired === null);
+    },
+  };
+}
+
+function engineHostProducer(notify: Notify): Producer {
+  return {
+    surfaces: ['engine-host'],
+    async read() {
+      const { kind, state }: { kind: string; state?: string } = await engine.engineStatus();
+      const isLost = kind === 'remote' && (state === 'unreachable' || state === 'refused');
+      hold(notify, 'engine-host.unreachable', isLost, { variant: state });
+    },
+  };
+}

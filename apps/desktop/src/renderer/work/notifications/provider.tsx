@@ -1,0 +1,76 @@
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useMemo,
+  useReducer,
+  useState,
+} from 'react';
+import type { NavigationRoute } from '../../app/sections.ts';
+import { useLatest } from '../../lib/latest.ts';
+import { useWorkPanelOpener } from '../provider.tsx';
+import { startProducers } from './producers.ts';
+import {
+  EMPTY_STATE,
+  type NotificationOperations,
+  type NotificationState,
+  nextToastExpiry,
+  notificationsAfter,
+  operationsOf,
+} from './store.ts';
+
+/** So that the timer fires after the toast has expired, not just before. */
+const EXPIRY_MARGIN_MS = 20;
+
+export interface NotificationApi extends NotificationOperations {
+  state: NotificationState;
+  /** Decides which toasts show; it moves only when one of them ends. */
+  now: number;
+  navigate(route: NavigationRoute): void;
+}
+
+const NotificationContext = createContext<NotificationApi | null>(null);
+
+interface NotificationProviderProps {
+  onNavigate: (route: NavigationRoute) => void;
+  children: ReactNode;
+}
+
+export function NotificationProvider({ onNavigate, children }: NotificationProviderProps) {
+  const [state, dispatch] = useReducer(notificationsAfter, EMPTY_STATE);
+  const [operations] = useState(() => operationsOf(dispatch));
+  const [now, setNow] = useState(Date.now);
+  const openPanel = useWorkPanelOpener();
+  const navigate = useLatest((route: NavigationRoute) => {
+    onNavigate(route);
+    if (route.panel) openPanel(route.panel);
+  });
+
+  useEffect(() => startProducers(operations), [operations]);
+
+  // One timer serves all toasts.
+  useEffect(() => {
+    const expiry = nextToastExpiry(state, now);
+    if (expiry === null) return;
+    const waitMs = Math.max(0, expiry - Date.now()) + EXPIRY_MARGIN_MS;
+    const timer = setTimeout(() => setNow(Date.now()), waitMs);
+    return () => clearTimeout(timer);
+  }, [state, now]);
+
+  const api = useMemo(
+    () => ({ state, now, ...operations, navigate }),
+    [state, now, operations, navigate],
+  );
+  return <NotificationContext value={api}>{children}</NotificationContext>;
+}
+
+export function useNotifications(): NotificationApi {
+  const api = useContext(NotificationContext);
+  if (!api) {
+    throw new Error(
+      'useNotifications() needs a NotificationProvider above it; App mounts one around the shell.',
+    );
+  }
+  return api;
+}

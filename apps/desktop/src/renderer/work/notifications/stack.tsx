@@ -1,0 +1,53 @@
+import { createPortal } from 'react-dom';
+import { Button, IconButton } from '../../kit/button.tsx';
+import { Icon } from '../../kit/icon.tsx';
+import { NOTIFICATION_KINDS } from './kinds.ts';
+import { useNotifications } from './provider.tsx';
+import { type NotificationRow, toasts } from './store.ts';
+
+/** The toasts. They lie outside the frame, so that they stand above its drawers. */
+export function NotificationStack() {
+  const { state, now } = useNotifications();
+  const { visible, overflow } = toasts(state, now);
+  return createPortal(
+    <section className="toasts" aria-live="polite" aria-label="Notifications">
+      {visible.map((row) => (
+        // A condition that comes back is a new toast.
+        <Toast key={`${row.id} ${row.raisedAt}`} row={row} />
+      ))}
+      {overflow > 0 && (
+        <div className="toast-overflow" role="status">
+          +{overflow.toLocaleString()} more · open the bell to see them all
+        </div>
+      )}
+    </section>,
+    document.body,
+  );
+}
+
+function Toast({ row: { id, kind, severity, title, body, action } }: { row: NotificationRow }) {
+  const { closeToast, navigate } = useNotifications();
+  return (
+    <div className="toast" data-tone={severity} role={severity === 'error' ? 'alert' : 'status'}>
+      <Icon name={NOTIFICATION_KINDS[kind].icon} />
+      <div>
+        <div className="title">{title}</div>
+        <div className="detail">{body}</div>
+        {action && (
+          <Button
+            size="sm"
+            variant="ghost"
+            iconRight="arrow-right"
+            onClick={() => {
+              closeToast(id);
+              navigate(action.route);
+            }}
+          >
+            {action.label}
+          </Button>
+        )}
+      </div>
+      <IconButton size="sm" icon="x" label={`Dismiss: ${title}`} onClick={() => closeToast(id)} />
+    </div>
+  );
+}

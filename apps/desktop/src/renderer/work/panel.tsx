@@ -1,0 +1,131 @@
+import { useState } from 'react';
+import type { ViewAccount } from '../accounts/account-card.ts';
+import { useStorageUnits } from '../inventory/use-page-facts.ts';
+import { Drawer } from '../kit/overlays.tsx';
+import { Empty } from '../kit/panels.tsx';
+import { Segmented } from '../kit/toggles.tsx';
+import { invoke } from '../lib/engine.ts';
+import { grouped } from '../lib/grouped.ts';
+import { sentenceOf } from '../lib/sentence.ts';
+import { useStableList } from '../lib/stable-list.ts';
+import { isOpenWork } from '../lib/words/work.ts';
+import { CommandSection } from './command-section.tsx';
+import type { PolledWork, WorkPanelTab } from './provider.tsx';
+import type { WorkRow } from './row.ts';
+import { Alert, Unanswered } from './unanswered.tsx';
+import { WaitingList } from './waiting/list.tsx';
+import type { WaitingState } from './waiting/use-waiting.ts';
+
+interface CommandsProps {
+  work: PolledWork;
+  accountIds: readonly string[];
+  accounts: readonly ViewAccount[];
+}
+
+interface WorkPanelProps extends CommandsProps {
+  open: boolean;
+  tab: WorkPanelTab;
+  onTab: (tab: WorkPanelTab) => void;
+  onClose: () => void;
+  waiting: WaitingState;
+  onOpenListings?: () => void;
+}
+
+export function WorkPanel(props: WorkPanelProps) {
+  const { open, tab, onTab, onClose, work, waiting, accountIds, accounts, onOpenListings } = props;
+  const isWaiting = tab === 'waiting';
+  function openListings() {
+    onClose();
+    onOpenListings?.();
+  }
+  return (
+    <Drawer
+      open={open}
+      wide
+      icon={isWaiting ? 'smartphone' : 'activity'}
+      title={isWaiting ? 'Waiting on you' : 'Work in progress'}
+      onClose={onClose}
+    >
+      <div className="work-panel">
+        <Segmented
+          label="What is happening"
+          value={tab}
+          onChange={onTab}
+          options={[
+            {
+              id: 'work',
+              label: 'In progress',
+              icon: 'activity',
+              count: work.rows.filter(isOpenWork).length,
+            },
+            {
+              id: 'waiting',
+              label: 'Waiting on you',
+              icon: 'smartphone',
+              count: waiting.rows.length,
+            },
+          ]}
+        />
+        {isWaiting ? (
+          <WaitingList
+            waiting={waiting}
+            accountIds={accountIds}
+            accounts={accounts}
+            onOpenListings={onOpenListings && openListings}
+          />
+        ) : (
+          <Commands work={work} accountIds={accountIds} accounts={accounts} />
+        )}
+      </div>
+    </Drawer>
+  );
+}
+
+function Commands({ work, accountIds, accounts }: CommandsProps) {
+  const { rows, reading, refresh, outbox } = work;
+  const [units] = useStorageUnits(useStableList(accountIds));
+  const [stopping, setStopping] = useState<string | null>(null);
+  const [error, setError] = useState<string | null>(null);
+
+  async function stop(commandId: string) {
+    setStopping(commandId);
+    setError(null);
+    try {
+      await invoke({ type: 'command.stop', commandId });
+      void refresh();
+    } catch (failure) {
+      setError(sentenceOf(failure));
+    }
+    setStopping(null);
+  }
+
+  return (
+    <>
+      {error && <Alert>{error}</Alert>}
+      {byCommand(rows).map(([commandId, members]) => (
+        <CommandSection
+          key={commandId}
+          members={members}
+          accounts={accounts}
+          units={units}
+          namesAccount={accountIds.length > 1}
+          stopping={stopping === commandId}
+          onStop={() => stop(commandId)}
+          onDismiss={() => outbox.dismiss(commandId)}
+        />
+      ))}
+      <Unanswered reading={reading} loading="Reading open work…" onRetry={refresh} />
+      {rows.length === 0 && reading.kind === 'answered' && (
+        <Empty icon="check-circle" title="Nothing in progress" />
+      )}
+    </>
+  );
+}
+
+/** The command that changed last comes first. */
+function byCommand(rows: readonly WorkRow[]): [commandId: string, members: WorkRow[]][] {
+  const changedAt = ([lead]: WorkRow[]) => lead?.updatedAt ?? '';
+  return grouped(rows, (row) => row.commandId).sort(([, left], [, right]) =>
+    changedAt(right).localeCompare(changedAt(left)),
+  );
+}

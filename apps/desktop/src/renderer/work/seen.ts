@@ -1,0 +1,50 @@
+import { readLocal, writeLocal } from '../lib/local-storage.ts';
+import { isFailedWork } from '../lib/words/work.ts';
+import { type WorkRow, workKey } from './row.ts';
+
+const SEEN_KEY = 'kestrova.work.seen';
+export const SEEN_LIMIT = 8000;
+
+/** The keys of the failures that the work panel has shown, oldest first. */
+export type SeenFailures = ReadonlySet<string>;
+
+export function unseenFailures<Row extends WorkRow>(
+  rows: readonly Row[],
+  seen: SeenFailures,
+): Row[] {
+  return rows.filter((row) => isFailedWork(row) && !seen.has(workKey(row)));
+}
+
+/** Adds the failures on screen; answers `seen` itself where that changes nothing. */
+export function acknowledgeSeen(seen: SeenFailures, rows: readonly WorkRow[]): SeenFailures {
+  const onScreen = new Set(rows.filter(isFailedWork).map(workKey));
+  const next = capSeen([...new Set([...seen, ...onScreen])], onScreen);
+  return sameKeys(seen, next) ? seen : next;
+}
+
+/** Forgets the oldest keys beyond the limit, but no pinned one: it would turn red again. */
+function capSeen(keys: readonly string[], pinned: SeenFailures = new Set()): SeenFailures {
+  const excess = Math.max(0, keys.length - SEEN_LIMIT);
+  const dropped = new Set(keys.filter((key) => !pinned.has(key)).slice(0, excess));
+  return new Set(keys.filter((key) => !dropped.has(key)));
+}
+
+function sameKeys(left: SeenFailures, right: SeenFailures): boolean {
+  return left.size === right.size && [...left].every((key) => right.has(key));
+}
+
+export function readSeenFailures(): SeenFailures {
+  try {
+    const stored: unknown = JSON.parse(readLocal(SEEN_KEY) ?? '[]');
+    const keys: unknown[] = Array.isArray(stored) ? stored : [];
+    return capSeen(
+      keys.filter((key): key is string => typeof key === 'string' && key.includes(':')),
+    );
+  } catch {
+    return new Set();
+  }
+}
+
+export function writeSeenFailures(seen: SeenFailures): void {
+  writeLocal(SEEN_KEY, JSON.stringify([...seen]));
+}

@@ -1,0 +1,165 @@
+import { useState } from 'react';
+import { type AccountCard, ownerName } from '../../accounts/account-card.ts';
+import { Avatar } from '../../kit/avatar.tsx';
+import { Button } from '../../kit/button.tsx';
+import { Icon } from '../../kit/icon.tsx';
+import { VenueMark } from '../../kit/logos.tsx';
+import { Badge, Caption } from '../../kit/marks.tsx';
+import { Empty, Notice } from '../../kit/panels.tsx';
+import { Thumbnail } from '../../kit/thumbnail.tsx';
+import { engine } from '../../lib/engine.ts';
+import { grouped } from '../../lib/grouped.ts';
+import { formatAmount } from '../../lib/money/format.ts';
+import { sentenceOf } from '../../lib/sentence.ts';
+import { formatDateTime, formatRelative } from '../../lib/time/format.ts';
+import { Alert, Unanswered } from '../unanswered.tsx';
+import type { OwedRow, WaitingState } from './use-waiting.ts';
+import {
+  floorSentence,
+  isOverdue,
+  priceChangeTerms,
+  waitingBadge,
+  waitingKindLabel,
+  waitingNotice,
+  waitingTitle,
+} from './words.ts';
+
+interface WaitingListProps {
+  waiting: WaitingState;
+  accountIds: readonly string[];
+  accounts: readonly AccountCard[];
+  onOpenListings?: () => void;
+}
+
+export function WaitingList({ waiting, accountIds, accounts, onOpenListings }: WaitingListProps) {
+  const { rows, coverage, reading } = waiting;
+  const [checking, setChecking] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const floor = floorSentence(coverage, (walk) => ownerName(walk, accounts));
+
+  // The list itself changes when the fresh walks send their notices.
+  async function checkAgain() {
+    setError(null);
+    setChecking(true);
+    await engine.refreshNow(accountIds).catch((failure) => setError(sentenceOf(failure)));
+    setChecking(false);
+  }
+
+  return (
+    <>
+      {error && <Alert>{error}</Alert>}
+      <Unanswered
+        reading={reading}
+        loading="Reading what waits on you…"
+        onRetry={waiting.refresh}
+      />
+      {rows.length > 0 && (
+        <Notice tone="warn" title="These are not done until you confirm them">
+          {waitingNotice(rows).join(' ')}
+        </Notice>
+      )}
+      {rows.length === 0 && reading.kind === 'answered' && (
+        <Empty
+          icon="check-circle"
+          title="Nothing is waiting on you"
+          hint={
+            coverage.some(({ observedAt }) => observedAt === null) && (
+              <Caption tone="warn" icon="alert-triangle">
+                Not every surface has been walked yet
+              </Caption>
+            )
+          }
+        />
+      )}
+      {grouped(rows, (row) => row.accountId).map(([accountId, owed]) => {
+        const name = ownerName({ accountId }, accounts);
+        const photo = accounts.find((account) => account.accountId === accountId)?.avatarRef;
+        return (
+          <section key={accountId} className="command" aria-label={name}>
+            {accountIds.length > 1 && (
+              <header>
+                <Avatar name={name} photo={photo} size={16} />
+                <span className="title">{name}</span>
+                <span className="hint">{owed.length.toLocaleString()}</span>
+              </header>
+            )}
+            {owed.map((row) => (
+              <WaitingLine key={`${row.kind} ${row.id}`} row={row} />
+            ))}
+          </section>
+        );
+      })}
+      {floor && (
+        <Caption tone="warn" icon="alert-triangle">
+          {floor}
+        </Caption>
+      )}
+      <div className="work-tools">
+        <Button size="sm" icon="refresh" loading={checking} onClick={checkAgain}>
+          Check again
+        </Button>
+        {onOpenListings && (
+          <Button size="sm" variant="ghost" icon="layers" onClick={onOpenListings}>
+            Open Listings
+          </Button>
+        )}
+      </div>
+    </>
+  );
+}
+
+function WaitingLine({ row }: { row: OwedRow }) {
+  const overdue = isOverdue(row);
+  const badge = waitingBadge(row, overdue);
+  const { name, times, more } = waitingTitle(row);
+  const terms = priceChangeTerms(row);
+  const figure = figureOf(row);
+  const deadline = terms
+    ? terms.dropped
+    : row.expiresAt && `expires ${formatDateTime(row.expiresAt)}`;
+  return (
+    <div className="work-line" data-overdue={overdue || undefined}>
+      <Thumbnail url={row.imageUrl} name={name} size={32} />
+      <div>
+        <div className="name cut">
+          {name}
+          {times}
+          {more && <span className="quiet">{more}</span>}
+        </div>
+        <div className="meta">
+          {row.kind === 'TRADE_OFFER' ? (
+            <Icon name="arrow-left-right" size={11} />
+          ) : (
+            <VenueMark venue="steam" size={11} />
+          )}{' '}
+          {waitingKindLabel(row.kind)} · waiting{' '}
+          {row.waitingSince
+            ? formatRelative(row.waitingSince)
+            : 'since a walk that did not date it'}
+          {figure && ` · ${figure}`}
+          {terms?.prices && <span title={terms.title ?? undefined}> · {terms.prices}</span>}
+          {deadline && (
+            <>
+              {' · '}
+              <span className="unbroken">
+                <Icon name="clock" size={11} /> {deadline}
+              </span>
+            </>
+          )}
+        </div>
+      </div>
+      <Badge tone={overdue ? 'warn' : 'accent'} icon={badge.icon}>
+        {badge.label}
+      </Badge>
+    </div>
+  );
+}
+
+function figureOf({ kind, receiveCents, buyerPriceCents, currency }: OwedRow): string | null {
+  if (kind === 'SELL_LISTING' && receiveCents !== null) {
+    return `you receive ${formatAmount(receiveCents, currency)}`;
+  }
+  return kind === 'BUY_ORDER' && buyerPriceCents !== null
+    ? `up to ${formatAmount(buyerPriceCents, currency)} each`
+    : null;
+}

@@ -1,0 +1,144 @@
+import type { GlyphName } from '../../kit/icon.tsx';
+import { formatAmount } from '../../lib/money/format.ts';
+import { formatRelative } from '../../lib/time/format.ts';
+import { humanize, plural } from '../../lib/words/text.ts';
+import { priceChangeDeadlinePhrase } from '../words.ts';
+import type { OwedRow, WaitingCoverage } from './use-waiting.ts';
+
+const STALE_AFTER_MS = 3_600_000;
+const EXPIRES_SOON_MS = 24 * STALE_AFTER_MS;
+
+const WAITING_KIND: Readonly<Record<string, string>> = {
+  SELL_LISTING: 'Sell listing',
+  BUY_ORDER: 'Buy order',
+  TRADE_OFFER: 'Trade offer',
+  LISTING_PRICE_CHANGE: 'Price change',
+};
+
+const OBSERVATION_SURFACE: Readonly<Record<string, string>> = {
+  'steam-market': 'the Steam market walk',
+  'steam-trade-offers': 'the Steam trade-offer walk',
+};
+
+export function waitingKindLabel(kind: string): string {
+  return WAITING_KIND[kind] ?? humanize(kind);
+}
+
+function surfaceLabel(surface: string): string {
+  return OBSERVATION_SURFACE[surface] ?? `the ${humanize(surface).toLowerCase()} walk`;
+}
+
+export function isPriceChange({ kind }: OwedRow): boolean {
+  return kind === 'LISTING_PRICE_CHANGE';
+}
+
+/** A price change is always near its deadline, so only its waiting time counts. */
+export function isOverdue(row: OwedRow, now = Date.now()): boolean {
+  const expiresSoon = Date.parse(row.expiresAt ?? '') - now < EXPIRES_SOON_MS;
+  const waitedMs = now - Date.parse(row.waitingSince ?? '');
+  return (expiresSoon && !isPriceChange(row)) || waitedMs >= STALE_AFTER_MS;
+}
+
+function confirmedByEmail(row: OwedRow): boolean {
+  return isPriceChange(row) && row.confirmBy === 'email';
+}
+
+export function waitingBadge(row: OwedRow, overdue: boolean): { label: string; icon: GlyphName } {
+  const way = confirmedByEmail(row)
+    ? ({ label: 'Confirm by e-mail', icon: 'mail' } as const)
+    : ({ label: 'Confirm on phone', icon: 'smartphone' } as const);
+  return overdue ? { ...way, label: 'Still not confirmed' } : way;
+}
+
+/** Where to confirm, and what happens otherwise. */
+export function waitingNotice(rows: readonly OwedRow[]): string[] {
+  return [
+    whereToConfirm(rows),
+    !rows.every(isPriceChange) &&
+      'A sell listing that is never confirmed is never listed: it earns nothing and no amount of waiting here will change that.',
+    rows.some(isPriceChange) &&
+      'A lower price that is not confirmed in time is dropped, and its listing stays on sale at the price it has.',
+    'After you confirm, this list clears on the next complete walk, not at once.',
+  ].filter((sentence) => sentence !== false);
+}
+
+function whereToConfirm(rows: readonly OwedRow[]): string {
+  if (!rows.some(confirmedByEmail)) return 'Open the Steam Mobile app and go to Confirmations.';
+  return rows.every(confirmedByEmail)
+    ? 'Open the link Steam e-mailed you for each one.'
+    : 'Open the Steam Mobile app and go to Confirmations, and for the ones marked e-mail, the link Steam e-mailed you.';
+}
+
+export function waitingPillSentence(
+  rows: readonly OwedRow[],
+  overdue: number,
+  complete: boolean,
+): string {
+  const where = rows.some(confirmedByEmail) ? '' : ' on your phone';
+  return [
+    `${plural(rows.length, 'thing')} waiting for you to confirm${where}`,
+    overdue > 0 && `${overdue.toLocaleString()} waiting more than an hour`,
+    !complete && 'at least this many; a walk did not finish',
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+export interface PriceChangeTerms {
+  prices: string | null;
+  /** What both prices mean for buyer and seller. */
+  title: string | null;
+  dropped: string | null;
+}
+
+export function priceChangeTerms(row: OwedRow): PriceChangeTerms | null {
+  if (!isPriceChange(row)) return null;
+  const amount = (words: string, cents: number | null) =>
+    cents === null ? '' : `${words}${formatAmount(cents, row.currency)}`;
+  const next = amount('', row.buyerPriceCents);
+  const current = amount('', row.currentBuyerPriceCents);
+  const prices = [next && `to ${next}`, current && `still listed at ${current}`];
+  const title = [
+    next &&
+      `At the new price the buyer pays ${next}${amount(' and you receive ', row.receiveCents)}.`,
+    current &&
+      `Until it is confirmed the listing stays at ${current}${amount(', which pays you ', row.currentReceiveCents)}.`,
+  ];
+  return {
+    prices: prices.filter(Boolean).join(', ') || null,
+    title: title.filter(Boolean).join(' ') || null,
+    dropped: priceChangeDeadlinePhrase(row.expiresAt),
+  };
+}
+
+/** What a row is about; `more` stands for the other kinds of items in it. */
+export function waitingTitle(row: OwedRow): { name: string; times?: string; more?: string } {
+  const { items, hashName } = row;
+  if (!row.matchKey && !hashName) return { name: items > 1 ? plural(items, 'item') : 'An item' };
+  const name = (row.unresolved ? hashName || row.name : row.name || hashName) || 'An item';
+  if (items <= 1) return { name };
+  return row.distinctItems > 1
+    ? { name, more: ` and ${plural(items - 1, 'more item')}` }
+    : { name, times: ` × ${items.toLocaleString()}` };
+}
+
+/** Which walks the list cannot lean on, or null when it can on all of them. */
+export function floorSentence(
+  coverage: readonly WaitingCoverage[],
+  nameOf: (walk: WaitingCoverage) => string,
+): string | null {
+  const walk = (entry: WaitingCoverage) => `${surfaceLabel(entry.surface)} for ${nameOf(entry)}`;
+  const parts = [
+    ...coverage
+      .filter(({ observedAt }) => observedAt === null)
+      .map((entry) => `${walk(entry)} has never run`),
+    ...coverage
+      .filter(({ observedAt, complete }) => observedAt !== null && complete === 0)
+      .map(
+        (entry) =>
+          `${walk(entry)} last finished ${formatRelative(entry.observedAt)} without completing`,
+      ),
+  ];
+  if (parts.length === 0) return null;
+  return `Not everything has been looked at: ${parts.join('; ')}. This list is a floor, not a total: something waiting on you may not be in it.`;
+}

@@ -1,0 +1,176 @@
+import { CSFLOAT_CURRENCY, currencyOf } from '#shared/money/currencies.ts';
+import type { VenueId } from '../lib/marketplaces.ts';
+import { formatAmount } from '../lib/money/format.ts';
+import { formatClock } from '../lib/time/format.ts';
+import { type LabelEntry, stateLabel } from '../lib/words/states.ts';
+import { COOLDOWN_CAUSE, isHeldForCooldown, isWaitingPriceChange } from '../lib/words/work.ts';
+import { WORK_VENUE_NAME } from './destinations.ts';
+import type { WorkRow } from './row.ts';
+
+const COMPLETED: LabelEntry = { label: 'Completed', tone: 'positive', icon: 'check-circle' };
+const REFUSED: LabelEntry = { label: 'Refused', tone: 'negative', icon: 'ban' };
+
+export const WORK_STATE: Readonly<Record<string, LabelEntry>> = {
+  UNSUBMITTED: { label: 'Waiting to submit', tone: 'quiet', icon: 'hourglass' },
+  SUBMITTING: { label: 'Submitting', tone: 'accent', icon: 'loader' },
+  REFUSED,
+  QUEUED: { label: 'Queued', tone: 'quiet', icon: 'hourglass' },
+  RUNNING: { label: 'Sending', tone: 'accent', icon: 'loader' },
+  AWAITING_OBSERVATION: {
+    label: 'Sent, waiting for Steam to show it',
+    tone: 'accent',
+    icon: 'eye',
+  },
+  AWAITING_CONFIRMATION: {
+    label: 'On Steam, waiting for your phone confirmation',
+    tone: 'accent',
+    icon: 'smartphone',
+  },
+  RETRIEVING: { label: 'Retrieving from storage', tone: 'accent', icon: 'archive' },
+  AWAITING_VENUE: {
+    label: 'Waiting for CSFloat to show the item in its inventory',
+    tone: 'accent',
+    icon: 'eye',
+  },
+  ACTIVE: { label: 'On Steam, waiting for the other account', tone: 'accent', icon: 'send' },
+  ESCROW: { label: 'Accepted, held by Steam', tone: 'accent', icon: 'lock' },
+  AWAITING_DELIVERY: {
+    label: 'Accepted, waiting for both inventories',
+    tone: 'accent',
+    icon: 'eye',
+  },
+  AWAITING_BUYER: { label: 'On Steam, waiting for the buyer', tone: 'accent', icon: 'send' },
+  AWAITING_VERIFICATION: {
+    label: 'Accepted, waiting for CSFloat to verify',
+    tone: 'accent',
+    icon: 'eye',
+  },
+  COMPLETE: COMPLETED,
+  DONE: COMPLETED,
+  REJECTED: REFUSED,
+  FAILED: { label: 'Failed', tone: 'negative', icon: 'x-circle' },
+  BLOCKED: { label: 'Blocked', tone: 'negative', icon: 'ban' },
+  STOPPED: { label: 'Stopped', tone: 'quiet', icon: 'pause' },
+  SOLD: { label: 'Sold meanwhile', tone: 'warn', icon: 'coins' },
+  RETRYING: { label: 'Trying again', tone: 'warn', icon: 'refresh' },
+};
+
+const COOLDOWN_HELD: LabelEntry = {
+  label: 'Held until Steam allows a price change',
+  tone: 'accent',
+  icon: 'clock',
+};
+
+const PRICE_AWAITING_CONFIRMATION: LabelEntry = {
+  label: 'On Steam, waiting for you to confirm the new price',
+  tone: 'accent',
+  icon: 'shield-check',
+};
+
+export function workStateLabel(
+  code: string | null | undefined,
+  venue: VenueId | undefined,
+  row?: Pick<WorkRow, 'retryCause' | 'actionKind'>,
+): LabelEntry {
+  if (code) {
+    const state = { ...row, memberState: code };
+    if (isHeldForCooldown(state)) return COOLDOWN_HELD;
+    if (isWaitingPriceChange(state)) return PRICE_AWAITING_CONFIRMATION;
+  }
+  const entry = stateLabel(WORK_STATE, code);
+  return { ...entry, label: entry.label.replace('Steam', WORK_VENUE_NAME[venue ?? 'steam']) };
+}
+
+/** "1:05"; the minutes are never folded into hours. */
+export function formatCountdown(ms: number): string {
+  const seconds = Math.max(0, Math.ceil(ms / 1000));
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}
+
+/** The countdown to the row's next try; null once that is due, or where none is named. */
+function timeLeft({ retryAt }: Pick<WorkRow, 'retryAt'>, now: number): string | null {
+  const leftMs = Date.parse(retryAt ?? '') - now;
+  return leftMs > 0 ? formatCountdown(leftMs) : null;
+}
+
+export function retryPhrase(
+  row: Pick<WorkRow, 'retryAt' | 'retryCause' | 'attempt' | 'attemptLimit'>,
+  venue: VenueId = 'steam',
+  now = Date.now(),
+): string {
+  if (row.retryCause === COOLDOWN_CAUSE) return cooldownPhrase(row, now);
+  const left = timeLeft(row, now);
+  const why = row.retryCause === 'rate-limit' ? 'asked to slow down' : 'still shows it';
+  const when = left ? `trying again in ${left}` : 'sending again';
+  const count = row.attempt && row.attemptLimit ? ` · ${attemptPhrase(row)}` : '';
+  return `${WORK_VENUE_NAME[venue]} ${why} · ${when}${count}`;
+}
+
+/** A send that was refused for its rate is tried without a limit. */
+export function attemptPhrase(row: Pick<WorkRow, 'attempt' | 'attemptLimit'>): string {
+  return `attempt ${row.attempt}${row.attemptLimit ? ` of ${row.attemptLimit}` : ''}`;
+}
+
+function cooldownPhrase(row: Pick<WorkRow, 'retryAt'>, now: number): string {
+  return `Steam's 5-minute price-change cooldown · ${timeLeft(row, now) ?? 'sending now'}`;
+}
+
+export function inventoryWaitPhrase(
+  row: Pick<WorkRow, 'retryAt' | 'waitDeadline' | 'readsPausedUntil'>,
+  now = Date.now(),
+): string {
+  const left = timeLeft(row, now);
+  return [
+    left ? `Trying again in ${left}` : 'Trying again now',
+    row.waitDeadline && `gives up at ${formatClock(row.waitDeadline)}`,
+    row.readsPausedUntil &&
+      `CSFloat inventory reads paused until ${formatClock(row.readsPausedUntil)} (daily limit); still trying`,
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+export function priceChangeDeadlinePhrase(deadline: string | null | undefined): string | null {
+  if (!deadline || Number.isNaN(Date.parse(deadline))) return null;
+  return `dropped at ${formatClock(deadline)} if not confirmed`;
+}
+
+/** The row's price with what it means, or null where its currency is not known. */
+export function workFigure(
+  row: Pick<WorkRow, 'commandKind' | 'priceReceiveCents' | 'currency' | 'outbox'>,
+  venue: VenueId | undefined,
+  walletCurrency: number | null,
+): string | null {
+  const ofVenue = venue && { csfloat: CSFLOAT_CURRENCY, steam: walletCurrency }[venue];
+  const currency = row.outbox ? row.currency : ofVenue;
+  if (row.priceReceiveCents === null || currencyOf(currency) === null) return null;
+  const amount = formatAmount(row.priceReceiveCents, currency);
+  if (row.outbox) return `you receive ${amount}`;
+  if (row.commandKind.includes('BUY_ORDER')) return `up to ${amount}`;
+  return row.commandKind.startsWith('CSFLOAT_') ? `buyer pays ${amount}` : `you receive ${amount}`;
+}
+
+const PRICE_CHANGE_FAILURE: ReadonlyMap<string, string> = new Map([
+  [
+    'price-edit-unavailable',
+    "Steam would not change this listing's price. Remove the listing and list the item again.",
+  ],
+  ['not-confirmed', 'The lower price was not confirmed in time. Nothing changed.'],
+  ['unanswered', 'Steam did not answer. Nothing changed; try again.'],
+  [
+    'withdrawal-unheard',
+    'Steam did not answer the cancel. The lower price may still be waiting for your confirmation in the Steam app: decline it there.',
+  ],
+]);
+
+const PRICE_CHANGE_ACTIONS = ['UPDATE_SELL_LISTING_PRICE', 'DISCARD_SELL_LISTING_PRICE_CHANGE'];
+
+/** The engine gives a code for a price change that failed, and a sentence for everything else. */
+export function failureReason(
+  reason: string,
+  { commandKind, actionKind }: Pick<WorkRow, 'commandKind' | 'actionKind'>,
+): string {
+  const isPriceChange =
+    commandKind === 'REPRICE' || PRICE_CHANGE_ACTIONS.includes(actionKind ?? '');
+  return (isPriceChange && PRICE_CHANGE_FAILURE.get(reason)) || reason;
+}
