@@ -2,6 +2,7 @@ import { parseArgs } from 'node:util';
 import { BrowserHost, type BrowserHostOptions } from '#platform/browser-host.ts';
 import { errorText, outliveOversights } from '#shared/errors.ts';
 import type { Send } from './fetches/fetches.ts';
+import type { MemberAccount } from './market/start.ts';
 import { Installation } from './release/installation.ts';
 import { startApp } from './start.ts';
 import { applicationDataFolder, openUserData } from './user-data.ts';
@@ -13,6 +14,7 @@ interface Collaborators extends Pick<BrowserHostOptions, 'browserArgs' | 'keyrin
   engineEntry: string;
   /** Sends a request to the network. */
   send: Send;
+  member?: MemberAccount;
 }
 
 /** Runs the desk from its command line to its end, which ends the process too. */
@@ -28,7 +30,7 @@ export async function launchDesk(collaborators: Collaborators): Promise<never> {
   process.exit(0);
 }
 
-async function run({ built, engineEntry, send, ...host }: Collaborators): Promise<void> {
+async function run({ built, engineEntry, send, member, ...host }: Collaborators): Promise<void> {
   const { values: switches } = parseArgs({
     options: { 'user-data-dir': { type: 'string' }, headless: { type: 'boolean' } },
   });
@@ -47,6 +49,7 @@ async function run({ built, engineEntry, send, ...host }: Collaborators): Promis
     built,
     engineEntry,
     send,
+    member,
     installation,
     windowUrl: packaged ? undefined : process.env.KESTROVA_WINDOW_URL,
   });

@@ -10,6 +10,16 @@ test('the window may send every command, and nothing beside its fields', async (
   await expect(answer({ type: 'settings.read', also: 1 })).rejects.toThrow('also');
 });
 
+test('only a hosted page is sent the single positions of a valuation', async () => {
+  const valued: RouteCommand = async () => ({
+    base: 'USD',
+    valuation: { fx: null, positions: [] },
+  });
+  const command = { type: 'portfolio.valuation', accountIds: ['ada'] };
+  expect(await answerWindow(valued)(command)).toEqual({ base: 'USD', valuation: { fx: null } });
+  expect(await answerHostPage(valued)(command)).toHaveProperty('valuation.positions');
+});
+
 test.each([
   [{ type: 'accounts.list' }, true],
   [{ type: 'market.fx' }, true],

@@ -1,5 +1,6 @@
 import { parseCommand } from '#shared/commands/parse.ts';
 import { isRuntimeCommand } from '#shared/commands/vocabulary.ts';
+import { isObject } from '#shared/json.ts';
 import type { RouteCommand } from './router/router.ts';
 
 type Answer = (record: unknown) => Promise<unknown>;
@@ -22,7 +23,18 @@ export function hostPageMayInvoke(type: string): boolean {
 }
 
 export function answerWindow(route: RouteCommand): Answer {
-  return async (record) => route(parseCommand(record));
+  return async (record) => {
+    const command = parseCommand(record);
+    if (command.type === 'portfolio.valuation') return withoutPositions(await route(command));
+    return route(command);
+  };
+}
+
+/** No view of the desk reads the single positions, and they run to many megabytes. */
+function withoutPositions(answer: unknown): unknown {
+  if (!isObject(answer) || !isObject(answer.valuation)) return answer;
+  const { positions, ...valuation } = answer.valuation;
+  return { ...answer, valuation };
 }
 
 export function answerHostPage(route: RouteCommand): Answer {

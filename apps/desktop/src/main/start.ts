@@ -8,6 +8,7 @@ import { LocalEngine } from './engine-host/local-engine.ts';
 import { guardedFetches, type Send } from './fetches/fetches.ts';
 import { HoldingsCounts } from './holdings/counts.ts';
 import { ImageCache } from './images/cache.ts';
+import { type MemberAccount, NO_MEMBER, startMarket } from './market/start.ts';
 import { Notices } from './notices.ts';
 import { notificationsStoreFor } from './notifications/watermarks.ts';
 import { answerWindow } from './page-commands.ts';
@@ -33,6 +34,8 @@ interface DeskOptions {
   engineEntry: string;
   /** Sends a request to the network. */
   send: Send;
+  /** Without one, prices come from single order books, and there are no curves. */
+  member?: MemberAccount;
   /** None for a development build. */
   installation: Installation | null;
   /** Where a development build finds the window's page, when not among the built files. */
@@ -128,12 +131,21 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
     if (await catalogue.resolvePending()) announceCatalogue();
   };
 
+  const market = startMarket({
+    userData,
+    fetches,
+    member: options.member ?? NO_MEMBER,
+    invoke: (command) => engineHost.invoke(command),
+    announce: () => notices.announceMarket(),
+  });
+
   const screenScope = new ScreenScope(engineHost);
   const routeCommand = createRouter({
     engineHost,
     settings,
     notifications,
     catalogue,
+    market,
     holdingsCounts,
     lookUpMisses: () => background(resolvePendingMisses()),
     releasePolicy,
@@ -150,7 +162,10 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
       opening,
       followReleasePolicy(releasePolicy, () => notices.announce('release')),
     ]);
-    window.onState(({ focused }) => screenScope.look(focused));
+    window.onState(({ focused, visible }) => {
+      screenScope.look(focused);
+      market.host.setVisible(visible);
+    });
     platform.onResume(() => screenScope.wake());
     await window.load({
       url: options.windowUrl ?? `${WINDOW_ORIGIN}/index.html`,
@@ -167,6 +182,7 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
     return await Promise.race([quitRequest, show().then(() => quitRequest)]);
   } finally {
     quitting = true;
+    background(market.stop());
     // The window goes at once, while the engine puts its record away.
     await Promise.all([platform.close(), engineHost.close()]);
     updater.installOnQuit();

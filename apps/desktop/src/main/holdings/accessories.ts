@@ -1,23 +1,30 @@
-import type { CatalogueIndex } from '#catalogue/catalogue-index.ts';
 import { nameAccessory } from '#catalogue/naming/accessories.ts';
+import { priceAccessories } from '#market/valuation/applied-value.ts';
 import type { AccessoryFields } from '#shared/answers/accessories.ts';
 import type { ItemAccessories } from '#shared/answers/inventory.ts';
+import type { MarketContext } from '../market/context.ts';
 
 /** The most items that the engine answers about at once. */
 const ACCESSORY_BATCH = 250;
 
 type DescribedAccessories = AccessoryFields & { localId: string };
 
-/** Names what is applied to items. Nothing here has a price until the desk reads market prices. */
+/** Names and prices what is applied to items. */
 export function describeAccessories(
-  catalogue: CatalogueIndex,
+  { catalogue, market, settings }: MarketContext,
   items: readonly ItemAccessories[],
 ): DescribedAccessories[] {
-  return items.map(({ localId, accessories }) => ({
+  const named = items.map(({ localId, accessories }) => ({
     localId,
-    accessories: accessories.map((accessory) => nameAccessory(catalogue, accessory)),
-    appliedValue: null,
+    accessories: accessories.map((accessory) => nameAccessory(catalogue.catalogue, accessory)),
   }));
+  const { host } = market;
+  const pricing = {
+    rows: (names: readonly string[]) => host.coveredRows(names),
+    fx: host.store.latestFx,
+    settings: () => settings.current(),
+  };
+  return priceAccessories(pricing, named);
 }
 
 interface ItemRow {

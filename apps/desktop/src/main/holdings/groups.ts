@@ -10,6 +10,12 @@ export type AskGroups = (command: CommandOf<'inventory.groups'>) => Promise<Grou
 const PAGE_SIZE = 250;
 const WALKS = 3;
 
+export function tooManyToOrder({ groups, cap }: NeedsFilter, order: 'name' | 'price'): Error {
+  return new Error(
+    `${groups.toLocaleString()} item types in this view, above the ${cap.toLocaleString()} that can be put in ${order} order at once. Narrow it with a search, a category or a location, or sort by float or by when it was detected.`,
+  );
+}
+
 /**
  * Reads every kind that the accounts hold. A walk ends when the holdings change under it, and
  * begins again; "changing" after three of them.

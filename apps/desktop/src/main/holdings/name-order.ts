@@ -1,7 +1,7 @@
 import type { KnownItems } from '#catalogue/naming/known-items.ts';
 import { enrich } from '#catalogue/naming/rows.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
-import { type AskGroups, readGroups } from './groups.ts';
+import { type AskGroups, readGroups, tooManyToOrder } from './groups.ts';
 
 const COLLATOR = new Intl.Collator('en', { numeric: true, sensitivity: 'base' });
 
@@ -19,9 +19,7 @@ export async function nameOrder(
         'The inventory kept changing while it was being put in name order. Try again in a moment.',
       );
     case 'needs-filter':
-      throw new Error(
-        `${answer.groups.toLocaleString()} item types in this view, above the ${answer.cap.toLocaleString()} that can be put in name order at once. Narrow it with a search, a category or a location, or sort by float or by when it was detected.`,
-      );
+      throw tooManyToOrder(answer, 'name');
     case 'groups': {
       const names = new Map<string, string>();
       for (const group of answer.groups) {

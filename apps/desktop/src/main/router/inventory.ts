@@ -3,11 +3,12 @@ import { enrich, type UnnamedRow } from '#catalogue/naming/rows.ts';
 import type { CommandOf, InventoryFilter } from '#shared/commands/types.ts';
 import { describeAccessories, withAccessories } from '../holdings/accessories.ts';
 import { nameOrder } from '../holdings/name-order.ts';
+import { priceOrder } from '../market/pricing.ts';
 import type { Answers } from './answers.ts';
 import { changeRows, withFilter } from './rows.ts';
 import type { ShellServices } from './services.ts';
 
-/** Holdings are searched for and put in order by names, which the engine does not know. */
+/** Holdings are searched for and put in order by names and prices, which the engine does not know. */
 export function inventoryAnswers(services: ShellServices): Answers {
   const { engineHost, catalogue, lookUpMisses } = services;
 
@@ -25,20 +26,23 @@ export function inventoryAnswers(services: ShellServices): Answers {
 
   let cachedKeyOrder: { view: string; keyOrder: string[] } | null = null;
   /** A view's later pages keep the order that its first page was given. */
-  async function byName(page: CommandOf<'inventory.page'>): Promise<CommandOf<'inventory.page'>> {
-    const { accountIds, filter, cursor } = page;
-    const view = JSON.stringify([accountIds, filter]);
+  async function ordered(page: CommandOf<'inventory.page'>): Promise<CommandOf<'inventory.page'>> {
+    const { sort, accountIds, filter, cursor } = page;
+    if (sort !== 'name' && sort !== 'price') return page;
+    const view = JSON.stringify([sort, accountIds, filter]);
     if (!cursor || cachedKeyOrder?.view !== view) {
       const ask = engineHost.invoke.bind(engineHost);
-      cachedKeyOrder = { view, keyOrder: await nameOrder(catalogue, ask, accountIds, filter) };
+      const keyOrder = await (sort === 'name'
+        ? nameOrder(catalogue, ask, accountIds, filter)
+        : priceOrder(services, accountIds, filter));
+      cachedKeyOrder = { view, keyOrder };
     }
-    return { ...page, sort: 'keys', keyOrder: cachedKeyOrder.keyOrder };
+    return { ...page, sort: sort === 'name' ? 'keys' : 'kinds', keyOrder: cachedKeyOrder.keyOrder };
   }
 
   return {
     'inventory.page': async (command) => {
-      const page = resolved(command);
-      const answer = await engineHost.invoke(page.sort === 'name' ? await byName(page) : page);
+      const answer = await engineHost.invoke(await ordered(resolved(command)));
       return changeRows(answer, (rows) => describeItems(services, rows));
     },
     'inventory.groups': async (command) =>
@@ -72,11 +76,8 @@ export function describeItems<Row extends ItemOfAccount>(
   );
 }
 
-async function readAccessories(
-  { engineHost, catalogue }: ShellServices,
-  accountId: string,
-  localIds: string[],
-) {
+async function readAccessories(services: ShellServices, accountId: string, localIds: string[]) {
+  const { engineHost } = services;
   const answer = await engineHost.invoke({ type: 'inventory.accessories', accountId, localIds });
-  return describeAccessories(catalogue.catalogue, answer);
+  return describeAccessories(services, answer);
 }

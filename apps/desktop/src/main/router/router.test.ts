@@ -3,9 +3,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { itemsNamed } from '#catalogue/testing.ts';
+import { ManualClock } from '#engine/kernel/testing/clock.ts';
+import { startMarketIn } from '#sandbox/prices/shell.ts';
+import { newWorldState, SandboxWorld } from '#sandbox/world.ts';
 import { parseCommand } from '#shared/commands/parse.ts';
 import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
 import { HoldingsCounts } from '../holdings/counts.ts';
+import { type Market, NO_MEMBER } from '../market/start.ts';
 import { NotificationsStateStore } from '../notifications/watermarks.ts';
 import { Updater } from '../release/updater.ts';
 import { SettingsStore } from '../settings/store.ts';
@@ -35,13 +39,17 @@ class ListeningEngine {
 let folder: string;
 let engine: ListeningEngine;
 let services: ShellServices;
+let market: Market;
 let send: (record: unknown) => Promise<unknown>;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'kestrova-router-'));
   engine = new ListeningEngine();
   const now = () => new Date('2026-01-02T03:04:05Z');
+  const world = new SandboxWorld(new ManualClock(), newWorldState([]));
+  market = startMarketIn(world, { userData: folder, member: NO_MEMBER });
   services = {
+    market,
     engineHost: engine,
     settings: new SettingsStore(join(folder, 'settings.json'), now),
     notifications: new NotificationsStateStore(join(folder, 'notifications-state.json'), now),
@@ -59,7 +67,10 @@ beforeEach(() => {
   send = async (record) => route(parseCommand(record));
 });
 
-afterEach(() => rmSync(folder, { recursive: true }));
+afterEach(async () => {
+  await market.stop();
+  rmSync(folder, { recursive: true });
+});
 
 const remove = { type: 'accounts.remove', accountId: 'ada' };
 const launch = { signIn: false, cs2: true };
@@ -191,8 +202,8 @@ test('the account on screen is noted on its way to the engine', async () => {
 });
 
 test('a command that nobody answers yet says so', async () => {
-  await expect(send({ type: 'market.fx' })).rejects.toThrow(
-    'The desk has no handler for "market.fx"',
+  await expect(send({ type: 'engine.hidePage' })).rejects.toThrow(
+    'The desk has no handler for "engine.hidePage"',
   );
   expect(engine.asked).toEqual([]);
 });

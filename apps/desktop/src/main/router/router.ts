@@ -7,6 +7,7 @@ import { answering, refusing, type Step } from './answers.ts';
 import { catalogueAnswers } from './catalogue.ts';
 import { inventoryAnswers } from './inventory.ts';
 import { listingAnswers } from './listings.ts';
+import { marketAnswers } from './market.ts';
 import { notificationAnswers } from './notifications.ts';
 import { portfolioAnswers } from './portfolio.ts';
 import { releaseAnswers } from './release.ts';
@@ -32,6 +33,7 @@ export function createRouter(services: ShellServices): RouteCommand {
     refusing((type) => (engineHost.status().kind === 'remote' ? REMOTE_REFUSALS[type] : null)),
     answering(settingsAnswers(services)),
     answering(notificationAnswers(services)),
+    answering(marketAnswers(services)),
     answering(portfolioAnswers(services)),
     answering(accountAnswers(services)),
     answering(catalogueAnswers(services)),

@@ -4,6 +4,7 @@ import type { AppearanceSettings } from '#shared/answers/settings.ts';
 import type { AskEngine } from '#shared/answers/table.ts';
 import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
 import type { HoldingsCounts } from '../holdings/counts.ts';
+import type { MarketContext } from '../market/context.ts';
 import type { NotificationsStateStore } from '../notifications/watermarks.ts';
 import type { ReleasePolicy } from '../release/policy.ts';
 import type { Updater } from '../release/updater.ts';
@@ -19,6 +20,7 @@ export interface ShellServices {
   settings: SettingsStore;
   notifications: NotificationsStateStore;
   catalogue: Pick<ItemCatalogue, 'catalogue' | 'csfloat' | 'names' | 'search' | 'status'>;
+  market: MarketContext['market'];
   holdingsCounts: Pick<HoldingsCounts, 'get' | 'forget'>;
   /** Asks the maker, in the background, for items that were shown without their names. */
   lookUpMisses(): void;

@@ -14,7 +14,7 @@ export interface Order<Sort extends string> {
 }
 
 export type GroupSort = 'name' | 'count';
-export type TileSort = 'name' | 'float' | 'seen';
+export type TileSort = 'name' | 'price' | 'float' | 'seen';
 
 export const GROUP_SORTS: readonly SortOption<GroupSort>[] = [
   { id: 'name', label: 'Name', asc: 'A to Z', desc: 'Z to A' },
@@ -23,6 +23,7 @@ export const GROUP_SORTS: readonly SortOption<GroupSort>[] = [
 
 export const TILE_SORTS: readonly SortOption<TileSort>[] = [
   { id: 'name', label: 'Name', asc: 'A to Z', desc: 'Z to A' },
+  { id: 'price', label: 'Price', asc: 'lowest first', desc: 'highest first' },
   { id: 'float', label: 'Float', asc: 'lowest first', desc: 'highest first' },
   { id: 'seen', label: 'Detected', asc: 'oldest first', desc: 'newest first' },
 ];

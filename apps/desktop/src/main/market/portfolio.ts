@@ -1,0 +1,141 @@
+import type { MarketDataHost } from '#market/host.ts';
+import { valuePositions } from '#market/valuation/value-positions.ts';
+import { accountValues, observedInBaseOf, walletsByCurrency } from '#market/valuation/wallets.ts';
+import type { AccountHoldings } from '#shared/answers/portfolio.ts';
+import { baseCurrencyOf } from '#shared/answers/settings.ts';
+import type {
+  PortfolioValuation,
+  PositionPrice,
+  PositionValuation,
+  PricedPosition,
+} from '#shared/answers/valuation.ts';
+import { addSums } from '#shared/money/amounts.ts';
+import type { MarketContext } from './context.ts';
+import { type PricingInputs, pricingInputs } from './pricing.ts';
+
+/** What the accounts are worth. Asking also tells the market data what to keep fresh. */
+export async function portfolioValuation(
+  context: MarketContext,
+  accountIds: string[],
+): Promise<PortfolioValuation<PositionValuation>> {
+  const { engineHost, market } = context;
+  const { host } = market;
+  const [held, rows] = await Promise.all([
+    engineHost.invoke({ type: 'inventory.positions', accountIds }),
+    engineHost.invoke({ type: 'portfolio.read', accountIds }),
+  ]);
+  const settings = context.settings.current();
+  const base = baseCurrencyOf(settings);
+  const fx = host.store.latestFx();
+  const observed = walletsByCurrency(rows, base, fx);
+  const observedInBase = observedInBaseOf(observed, base);
+  const wallet = observedInBase.wallets;
+  const lastSnapshotDay = host.store.lastValuationDay(accountIds);
+
+  const items =
+    held.kind === 'positions'
+      ? valueItems(host, pricingInputs(context, held.rows), rows)
+      : { ...NOT_VALUED, needsFilter: { groups: held.groups, cap: held.cap } };
+  const { valuation } = items;
+  return {
+    base,
+    settings: settings.currency,
+    ...items,
+    observed,
+    observedInBase,
+    wallet,
+    total: valuation
+      ? addSums(wallet, valuation.marketValue)
+      : { ...wallet, cents: null, complete: false },
+    accounts: accountValues(rows, valuation?.positions ?? null, base, fx),
+    status: host.status(),
+    fill: host.fill(),
+    lastSnapshotDay,
+  };
+}
+
+/** Of more kinds than the engine lists, nothing is priced and nothing is waited for. */
+const NOT_VALUED = {
+  valuation: null,
+  valued: true,
+  floatValued: true,
+  observedIn: null,
+  prices: null,
+  curves: null,
+};
+
+function valueItems(host: MarketDataHost, inputs: PricingInputs, rows: AccountHoldings[]) {
+  const { positions, names, meta, snapshot } = inputs;
+  const skins = [
+    ...new Set(
+      positions.flatMap(({ name, unpriced, floats }) =>
+        name && !unpriced && floats.length > 0 ? name : [],
+      ),
+    ),
+  ];
+  const valuation = valuePositions({ ...inputs, curves: host.store.curves('steam', skins) });
+
+  const weights = weightsOf(valuation.positions);
+  const weightOf = (name: string) => weights.get(name) ?? 0;
+  host.hold(
+    names.map((name) => ({ name, weightCents: weightOf(name) })),
+    snapshot?.rows ?? new Set(),
+  );
+  host.curves.hold(skins.toSorted((one, other) => weightOf(other) - weightOf(one)));
+  if (host.filled() && rows.every(({ inventory, market }) => inventory.settled && market.settled)) {
+    for (const { accountId } of rows) recordValuationDay(host, accountId, inputs);
+  }
+
+  return {
+    valuation,
+    needsFilter: null,
+    valued: host.valued(),
+    floatValued: host.curves.settled(),
+    observedIn: observedInOf(valuation.positions),
+    prices: meta &&
+      valuation.snapshot && {
+        generatedAt: meta.generatedAt,
+        fetchedAt: meta.fetchedAt,
+        fxAsOf: meta.fxAsOf,
+        coveredKinds: valuation.snapshot.kinds,
+        bookKinds: valuation.snapshot.bookKinds,
+      },
+    curves: { ...valuation.curves, skins: skins.length, fill: host.curves.status() },
+  };
+}
+
+/** Cents of all currencies are added as they are: a weight only puts names in order. */
+function weightsOf(positions: readonly PricedPosition[]): Map<string, number> {
+  const weights = new Map<string, number>();
+  for (const position of positions) {
+    if (!position.priced || !position.name) continue;
+    const { cents } = position.marketValue.native;
+    weights.set(position.name, (weights.get(position.name) ?? 0) + cents);
+  }
+  return weights;
+}
+
+function observedInOf(positions: readonly PricedPosition[]): string | null {
+  let newest: PositionPrice | undefined;
+  for (const position of positions) {
+    if (!position.priced || position.source !== 'book') continue;
+    if (!newest || position.observedAt > newest.observedAt) newest = position;
+  }
+  return newest?.marketValue.native.currency ?? null;
+}
+
+function recordValuationDay(host: MarketDataHost, accountId: string, inputs: PricingInputs): void {
+  const positions = inputs.positions.filter((position) => position.accountId === accountId);
+  if (positions.length === 0) return;
+  const { kinds, units, marketValue, liquidation } = valuePositions({ ...inputs, positions });
+  const figure = {
+    accountId,
+    day: host.clock.now().toISOString().slice(0, 10),
+    namesPriced: kinds.priced,
+    namesUnpriced: kinds.unpriced,
+    unitsUnpriced: units.unpriced,
+    fxAsOf: inputs.fx?.asOf ?? null,
+  };
+  host.store.putValuationSnapshot({ ...figure, basis: 'mid' }, marketValue.subtotals);
+  host.store.putValuationSnapshot({ ...figure, basis: 'liquidation' }, liquidation.subtotals);
+}

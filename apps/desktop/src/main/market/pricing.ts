@@ -1,0 +1,55 @@
+import { enrich } from '#catalogue/naming/rows.ts';
+import type { PriceSnapshotMeta } from '#market/store/prices.ts';
+import { positionOf } from '#market/valuation/position.ts';
+import { priceOrderKeys } from '#market/valuation/price-order.ts';
+import { type ValuationInputs, valuePositions } from '#market/valuation/value-positions.ts';
+import type { InventoryPositionRow } from '#shared/answers/inventory.ts';
+import { baseCurrencyOf } from '#shared/answers/settings.ts';
+import type { InventoryFilter } from '#shared/commands/types.ts';
+import { tooManyToOrder } from '../holdings/groups.ts';
+import type { MarketContext } from './context.ts';
+
+export interface PricingInputs extends ValuationInputs {
+  /** The market names of the positions, each once. */
+  names: string[];
+  meta: PriceSnapshotMeta | null;
+}
+
+/** Names the engine's positions, and gathers what the store knows of their prices. */
+export function pricingInputs(
+  { catalogue, market, settings }: MarketContext,
+  rows: readonly InventoryPositionRow[],
+): PricingInputs {
+  const { store } = market.host;
+  const positions = rows.map((row) => positionOf(enrich(catalogue, row)));
+  const names = [...new Set(positions.flatMap(({ name }) => name || []))];
+  const meta = market.host.usableSnapshot();
+  const snapshot = meta && { rows: store.prices('steam', names), generatedAt: meta.generatedAt };
+  const uncovered = names.filter((name) => !snapshot?.rows.has(name));
+  return {
+    positions,
+    names,
+    meta,
+    snapshot,
+    books: store.books(uncovered),
+    statuses: store.statuses(uncovered),
+    fx: store.latestFx(),
+    base: baseCurrencyOf(settings.current()),
+  };
+}
+
+/** The kinds of a view by what is known of their prices. It sets no read of the market going. */
+export async function priceOrder(
+  context: MarketContext,
+  accountIds: string[],
+  filter: InventoryFilter | undefined,
+): Promise<string[]> {
+  const answer = await context.engineHost.invoke({
+    type: 'inventory.positions',
+    accountIds,
+    ...(filter && { filter }),
+  });
+  if (answer.kind === 'needs-filter') throw tooManyToOrder(answer, 'price');
+  const inputs = pricingInputs(context, answer.rows);
+  return priceOrderKeys(valuePositions(inputs).positions, inputs.base, inputs.fx);
+}

@@ -1,0 +1,89 @@
+import { AccountBooks } from '#market/account-books.ts';
+import { type Clock, wallClock } from '#market/clock.ts';
+import { MarketDataHost } from '#market/host.ts';
+import type { MemberAccess } from '#market/member.ts';
+import { PriceSnapshotRefresher } from '#market/price-refresher.ts';
+import type { AskEngine } from '#shared/answers/table.ts';
+import { type ShellFetches, userAgent } from '../fetches/fetches.ts';
+
+/** The trader's account with the maker, which opens the curves and the price snapshot. */
+export interface MemberAccount extends MemberAccess {
+  /** Ends when a saved sign-in has been taken up, or has failed to be. It never fails. */
+  started: Promise<void>;
+  /** Has the maker asked, in the background, what the member may do. */
+  verify(): void;
+}
+
+export const NO_MEMBER: MemberAccount = {
+  started: Promise.resolve(),
+  isSignedIn: () => false,
+  bearer: async () => null,
+  verify: () => {},
+};
+
+interface MarketStart {
+  userData: string;
+  fetches: Pick<ShellFetches, 'marketFetch' | 'memberFetch'>;
+  member: MemberAccount;
+  invoke: AskEngine;
+  /** Tells the window that prices may have changed. */
+  announce(): void;
+  clock?: Clock;
+}
+
+export interface Market {
+  host: MarketDataHost;
+  accountBooks: AccountBooks;
+  /** To be called on every change of the member account. */
+  memberChanged(): void;
+  stop(): Promise<void>;
+}
+
+/** Opens the market data and keeps it fresh, all in the background. */
+export function startMarket(start: MarketStart): Market {
+  const { fetches, member, invoke, announce: onChange, clock = wallClock } = start;
+  const log = (...line: unknown[]) => console.warn(...line);
+  const host = new MarketDataHost(start.userData, {
+    fetch: fetches.marketFetch,
+    memberFetch: fetches.memberFetch,
+    userAgent: userAgent(),
+    member,
+    onCurveForbidden: () => member.verify(),
+    onChange,
+    clock,
+    log,
+  });
+  host.start();
+
+  const { source, store, curves } = host;
+  const snapshots = new PriceSnapshotRefresher({ source, store, member, clock, onChange, log });
+  void member.started.then(() => {
+    snapshots.start();
+    curves.start();
+  });
+
+  const accountBooks = new AccountBooks({
+    ownBook: async (accountId, name) =>
+      host.oracle
+        ? host.seededAccountBook(accountId, name)
+        : invoke({ type: 'steam.orderBook', accountId, name }),
+    walletCurrency: async (accountId) => {
+      const rows = await invoke({ type: 'portfolio.read', accountIds: [accountId] });
+      return rows.find((row) => row.accountId === accountId)?.currency ?? null;
+    },
+    now: () => clock.now(),
+  });
+
+  return {
+    host,
+    accountBooks,
+    memberChanged() {
+      snapshots.grantChanged();
+      curves.grantChanged();
+    },
+    stop() {
+      snapshots.stop();
+      return host.stop();
+    },
+  };
+}

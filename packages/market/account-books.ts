@@ -1,0 +1,96 @@
+import type { ObservedBook } from '#shared/answers/market-data.ts';
+import { HOUR_MS, MINUTE_MS } from './clock.ts';
+import { SharedReads } from './shared-reads.ts';
+
+const ACCOUNT_BOOK_FRESH_MS = 10_000;
+const ACCOUNT_BOOK_RETRY_MS = 30_000;
+const EGRESS_HOLD_MS = HOUR_MS;
+const WALLET_CURRENCY_FRESH_MS = MINUTE_MS;
+
+interface Collaborators {
+  /** The book as the account's own web session sees it; none when Steam has no such market. */
+  ownBook(accountId: string, name: string): Promise<Omit<ObservedBook, 'name'> | null>;
+  /** None while no wallet of the account was read. */
+  walletCurrency(accountId: string): Promise<number | null>;
+  now(): Date;
+}
+
+/** What was last read, and until when it is answered without asking again. */
+interface Kept<Value> {
+  value: Value | null;
+  untilMs: number;
+}
+
+/**
+ * Steam shows a visitor prices in the currency of the place he seems to be in. An account whose
+ * wallet is in another needs the book in its own, which costs it a request of its session.
+ */
+export class AccountBooks {
+  readonly #with: Collaborators;
+  readonly #books = new Map<string, Kept<ObservedBook>>();
+  readonly #wallets = new Map<string, Kept<number>>();
+  readonly #reads = new SharedReads<ObservedBook | null>();
+  /** Accounts that Steam answers by the place of the connection even when they are signed in. */
+  readonly #followsEgressUntilMs = new Map<string, number>();
+
+  constructor(collaborators: Collaborators) {
+    this.#with = collaborators;
+  }
+
+  /** None when the visitor's book is the one to use. */
+  async read(
+    accountId: string,
+    name: string,
+    hostBook: ObservedBook | null,
+  ): Promise<ObservedBook | null> {
+    if (!hostBook) return null;
+    const wallet = await this.#walletCurrency(accountId);
+    if (wallet === null || wallet === hostBook.currency) return null;
+    const nowMs = this.#nowMs();
+    if ((this.#followsEgressUntilMs.get(accountId) ?? 0) > nowMs) return null;
+
+    const key = `${accountId}\0${name}`;
+    const kept = this.#books.get(key);
+    if (kept && kept.untilMs > nowMs) return kept.value;
+    return this.#reads.once(key, async () => {
+      const next = await this.#fetch(accountId, name, wallet, kept?.value ?? null);
+      this.#books.set(key, next);
+      return next.value;
+    });
+  }
+
+  async #fetch(
+    accountId: string,
+    name: string,
+    wallet: number,
+    last: ObservedBook | null,
+  ): Promise<Kept<ObservedBook>> {
+    const askedMs = this.#nowMs();
+    try {
+      const book = await this.#with.ownBook(accountId, name);
+      if (!book || book.currency === wallet) {
+        return { value: book && { ...book, name }, untilMs: askedMs + ACCOUNT_BOOK_FRESH_MS };
+      }
+      this.#followsEgressUntilMs.set(accountId, askedMs + EGRESS_HOLD_MS);
+      return { value: null, untilMs: 0 };
+    } catch {
+      return { value: last, untilMs: askedMs + ACCOUNT_BOOK_RETRY_MS };
+    }
+  }
+
+  async #walletCurrency(accountId: string): Promise<number | null> {
+    const kept = this.#wallets.get(accountId);
+    if (kept && kept.untilMs > this.#nowMs()) return kept.value;
+    try {
+      const value = await this.#with.walletCurrency(accountId);
+      this.#wallets.set(accountId, { value, untilMs: this.#nowMs() + WALLET_CURRENCY_FRESH_MS });
+      return value;
+    } catch {
+      return kept?.value ?? null;
+    }
+  }
+
+  #nowMs(): number {
+    return this.#with.now().getTime();
+  }
+}

@@ -1,0 +1,146 @@
+import type { NameStatus } from '#shared/answers/market-data.ts';
+import type { MarketStore } from '../store/store.ts';
+import { BOOK_SCHEDULER_OPTIONS } from './options.ts';
+
+const { trickleAfterMs, demandMinIntervalMs } = BOOK_SCHEDULER_OPTIONS;
+
+export interface HeldName {
+  name: string;
+  /** What the holding is worth. It only puts names in order. */
+  weightCents: number;
+}
+
+export interface NextRead {
+  name: string;
+  /** A view waits for it; it is held and missing; it is held and getting old. */
+  lane: 'demand' | 'fill' | 'trickle';
+}
+
+/** Which order book is to be read next. When, is the scheduler's matter. */
+export class Lanes {
+  readonly inFlight = new Set<string>();
+  fillInFlight = 0;
+  fillDone = 0;
+  fillTotal = 0;
+
+  /** In both queues the next to be read comes last. */
+  #demandQueue: string[] = [];
+  #fillPending: string[] = [];
+  #weights = new Map<string, number>();
+  #lastObservedMs = new Map<string, number>();
+  #dueMs = new Map<string, number>();
+  /** Names that were read in this run. */
+  readonly #asked = new Set<string>();
+
+  get demandQueued(): number {
+    return this.#demandQueue.length;
+  }
+
+  get fillQueued(): number {
+    return this.#fillPending.length;
+  }
+
+  get isFilling(): boolean {
+    return this.fillQueued + this.fillInFlight > 0;
+  }
+
+  isWanted(name: string): boolean {
+    return this.inFlight.has(name) || this.#demandQueue.includes(name);
+  }
+
+  demand(name: string, nowMs: number): void {
+    if (this.isWanted(name) || this.#ageMs(name, nowMs) < demandMinIntervalMs) return;
+    this.#demandQueue.push(name);
+  }
+
+  setHeld(held: readonly HeldName[], store: MarketStore, nowMs: number): void {
+    this.#weights = new Map(held.map(({ name, weightCents }) => [name, weightCents]));
+    const names = [...this.#weights.keys()];
+    const statuses = store.statuses(names);
+    this.#lastObservedMs = new Map();
+    for (const [name, at] of store.observedAt(names))
+      this.#lastObservedMs.set(name, Date.parse(at));
+    this.#dueMs = new Map();
+    for (const { name, notBefore } of statuses.values()) {
+      if (notBefore !== null) this.#dueMs.set(name, Date.parse(notBefore));
+    }
+
+    const fill = [...this.#weights]
+      .filter(([name]) => this.#needsFill(name, statuses.get(name), nowMs))
+      .sort(
+        ([name, weight], [other, otherWeight]) => weight - otherWeight || (name < other ? 1 : -1),
+      )
+      .map(([name]) => name);
+    if (!this.isFilling) this.fillDone = 0;
+    this.fillTotal = this.fillDone + this.fillInFlight + fill.length;
+    this.#fillPending = fill;
+  }
+
+  #needsFill(name: string, status: NameStatus | undefined, nowMs: number): boolean {
+    if (this.inFlight.has(name)) return false;
+    if (status?.kind !== 'ok') return this.#isDue(name, nowMs);
+    if (!this.#lastObservedMs.has(name)) return true;
+    return !this.#asked.has(name) && this.#ageMs(name, nowMs) >= trickleAfterMs;
+  }
+
+  /** Only looks: by the time its slot has come, a view may want another book first. */
+  next(nowMs: number): NextRead | null {
+    const demanded = this.#demandQueue.at(-1);
+    if (demanded !== undefined) return { name: demanded, lane: 'demand' };
+    const missing = this.#fillPending.at(-1);
+    if (missing !== undefined) return { name: missing, lane: 'fill' };
+    const stale = this.#stalest(nowMs);
+    return stale === null ? null : { name: stale, lane: 'trickle' };
+  }
+
+  /** Age counts most; each tenfold of worth counts as the age once more. */
+  #stalest(nowMs: number): string | null {
+    let best: string | null = null;
+    let bestScore = 0;
+    for (const [name, weightCents] of this.#weights) {
+      const ageMs = nowMs - (this.#lastObservedMs.get(name) ?? nowMs);
+      if (ageMs < trickleAfterMs) continue;
+      const score = ageMs * (1 + Math.log10(1 + Math.max(0, weightCents) / 100));
+      if (score <= bestScore || this.inFlight.has(name) || !this.#isDue(name, nowMs)) continue;
+      best = name;
+      bestScore = score;
+    }
+    return best;
+  }
+
+  /** Says whether the read is one of the fill: a demanded book serves the fill as well. */
+  begin({ name, lane }: NextRead): boolean {
+    this.inFlight.add(name);
+    this.#asked.add(name);
+    if (lane === 'demand') this.#demandQueue.pop();
+    const place = this.#fillPending.lastIndexOf(name);
+    if (place < 0) return false;
+    this.#fillPending.splice(place, 1);
+    this.fillInFlight += 1;
+    return true;
+  }
+
+  end(name: string, isOfFill: boolean): void {
+    this.inFlight.delete(name);
+    if (!isOfFill) return;
+    this.fillInFlight -= 1;
+    this.fillDone += 1;
+  }
+
+  observed(name: string, atMs: number): void {
+    this.#lastObservedMs.set(name, atMs);
+    this.#dueMs.delete(name);
+  }
+
+  restUntil(name: string, dueMs: number): void {
+    this.#dueMs.set(name, dueMs);
+  }
+
+  #ageMs(name: string, nowMs: number): number {
+    return nowMs - (this.#lastObservedMs.get(name) ?? Number.NEGATIVE_INFINITY);
+  }
+
+  #isDue(name: string, nowMs: number): boolean {
+    return (this.#dueMs.get(name) ?? nowMs) <= nowMs;
+  }
+}

@@ -1,0 +1,256 @@
+import { expect, test, vi } from 'vitest';
+import { ManualClock } from '#engine/kernel/testing/clock.ts';
+import { DAY_MS, HOUR_MS, isoTime, MINUTE_MS } from '../clock.ts';
+import { MarketOracle, MarketOracleSource } from '../source/oracle.ts';
+import { MarketStore } from '../store/store.ts';
+import { bookOf } from '../testing.ts';
+import { BookScheduler, type BookSchedulerEvent } from './scheduler.ts';
+
+function openScheduler(store = MarketStore.memory(), clock = new ManualClock()) {
+  const oracle = new MarketOracle({});
+  const market = new MarketOracleSource(oracle);
+  const startMs = clock.now().getTime();
+  const reads: { name: string; afterMs: number }[] = [];
+  const events: BookSchedulerEvent[] = [];
+  const line = { takesMs: 0 };
+  const book = async (name: string) => {
+    reads.push({ name, afterMs: clock.now().getTime() - startMs });
+    await clock.sleep(line.takesMs);
+    return market.book(name);
+  };
+  const scheduler = new BookScheduler({
+    source: { book },
+    store,
+    clock,
+    onEvent: (event) => events.push(event),
+  });
+  return {
+    scheduler,
+    oracle,
+    store,
+    clock,
+    reads,
+    line,
+    names: () => reads.map(({ name }) => name).join(' '),
+    told: (kind: string) => events.filter((event) => event.kind === kind),
+    hold: (weights: Record<string, number>) =>
+      scheduler.setHeld(
+        Object.entries(weights).map(([name, weightCents]) => ({ name, weightCents })),
+      ),
+    ago: (ms: number) => isoTime(clock.now().getTime() - ms),
+    run: () => scheduler.run(),
+  };
+}
+
+const many = (count: number) =>
+  Object.fromEntries(Array.from({ length: count }, (_, n) => [`n${n}`, count - n]));
+
+test('a view comes before the fill and the fill before the trickle, all on one clock of slots', async () => {
+  const { scheduler, clock, reads, hold, run, told } = openScheduler();
+  hold({ cheap: 1, dear: 900, also: 1 });
+  scheduler.demand(['first', 'last', 'first']);
+  void run();
+  await clock.forward(15 * MINUTE_MS + 2000);
+  scheduler.demand(['late']);
+  await clock.forward(4000);
+  expect(reads.map(({ name, afterMs }) => `${name} ${afterMs}`)).toEqual([
+    'last 0',
+    'first 250',
+    'dear 500',
+    'also 750',
+    'cheap 1000',
+    'dear 901250',
+    'late 905250',
+    'also 905500',
+  ]);
+  expect(told('fill-complete')).toEqual([{ kind: 'fill-complete', names: 3 }]);
+});
+
+test('stale books are read by their age, weighed by their worth', async () => {
+  const { clock, store, hold, run, names, ago, reads } = openScheduler();
+  store.putBook('old', bookOf(5), ago(14 * MINUTE_MS));
+  store.putBook('oldest', bookOf(5), ago(14.5 * MINUTE_MS));
+  store.putBook('dear', bookOf(5), ago(MINUTE_MS));
+  store.markAbsent('gone', ago(3 * DAY_MS), ago(-4 * DAY_MS));
+  hold({ old: 0, oldest: 0, dear: 100_000, gone: 900_000 });
+  await clock.forward(20 * MINUTE_MS);
+  void run();
+  await clock.forward(MINUTE_MS);
+  expect(names()).toBe('dear oldest old');
+  expect(reads[2]!.afterMs - reads[1]!.afterMs).toBe(4000);
+});
+
+test('a stale book is part of the fill only the first time in a run', async () => {
+  const { scheduler, clock, store, hold, run, ago } = openScheduler();
+  store.putBook('A', bookOf(5), ago(20 * MINUTE_MS));
+  hold({ A: 1 });
+  expect(scheduler.status().fillQueued).toBe(1);
+  void run();
+  await clock.forward(1000);
+  scheduler.setVisible(false);
+  await clock.forward(HOUR_MS);
+  hold({ A: 1 });
+  expect(scheduler.status()).toMatchObject({ fillQueued: 0, lastEvent: 'fill-complete' });
+});
+
+test('a view is served once for all who ask, not again within five seconds, and serves the fill too', async () => {
+  const { scheduler, clock, line, hold, run, names, told } = openScheduler();
+  line.takesMs = 1000;
+  hold({ A: 1 });
+  scheduler.demand(['A']);
+  void run();
+  await clock.forward(500);
+  scheduler.demand(['A']);
+  const settled = vi.fn();
+  void scheduler.settled('A').then(settled);
+  await clock.forward(499);
+  expect(settled).not.toHaveBeenCalled();
+  await clock.forward(5000);
+  scheduler.demand(['A']);
+  await clock.forward(1);
+  expect([names(), settled.mock.calls.length, told('fill-complete').length]).toEqual(['A', 1, 1]);
+  scheduler.demand(['A']);
+  await clock.forward(0);
+  expect(names()).toBe('A A');
+});
+
+test.each([
+  [{ kind: 'transport' }, 'reads without an answer in a row'],
+  [{ kind: 'status', status: 502 }, 'server errors in a row'],
+] as const)(
+  'three times %j stop every read for half an hour, and then one does',
+  async (failure, reason) => {
+    const { scheduler, oracle, clock, hold, run, reads, told } = openScheduler();
+    for (const name of Object.keys(many(9))) oracle.books.set(name, failure);
+    hold(many(9));
+    void run();
+    await clock.forward(1000);
+    scheduler.demand(['wanted', 'n8']);
+    await clock.forward(30 * MINUTE_MS - 1000);
+    expect(reads).toHaveLength(3);
+    expect(scheduler.status().stoppedUntil).toBe('2026-03-02T12:30:00.500Z');
+    await clock.forward(MINUTE_MS);
+    expect(told('stopped')).toMatchObject([{ reason: `3 ${reason}` }, { reason: `4 ${reason}` }]);
+  },
+);
+
+test('one 429 stops every read; an answer of any other kind ends a row of failures', async () => {
+  const { oracle, clock, hold, run, reads, told } = openScheduler();
+  for (const [index, status] of [500, 500, 404, 500, 500, 429].entries()) {
+    oracle.books.set(`n${index}`, { kind: 'status', status });
+  }
+  hold(many(9));
+  void run();
+  await clock.forward(29 * MINUTE_MS);
+  expect(reads).toHaveLength(6);
+  expect(told('stopped')).toMatchObject([{ reason: 'HTTP 429' }]);
+});
+
+test('a name that fails rests ever longer, up to a day, and a restart does not end its rest', async () => {
+  const [store, clock] = [MarketStore.memory(), new ManualClock()];
+  for (const restHours of [1, 2, 4, 8, 16, 24, 24]) {
+    const { scheduler, oracle, hold, run, names } = openScheduler(store, clock);
+    oracle.books.set('A', { kind: 'status', status: 400 });
+    hold({ A: 1 });
+    void run();
+    await clock.forward(0);
+    scheduler.stop();
+    expect(names()).toBe('A');
+    await clock.forward(restHours * HOUR_MS - 1);
+    const restarted = openScheduler(store, clock);
+    restarted.hold({ A: 1 });
+    expect(restarted.scheduler.status().fillQueued).toBe(0);
+    await clock.forward(1);
+  }
+  expect(store.status('A')).toMatchObject({ kind: 'unknown', attempts: 7, detail: 'HTTP 400' });
+});
+
+test('a name without a market rests for a week, but a view still has it read', async () => {
+  const { scheduler, oracle, clock, store, hold, run, names } = openScheduler();
+  oracle.books.set('A', { kind: 'absent' });
+  hold({ A: 1 });
+  void run();
+  await clock.forward(1000);
+  expect(store.status('A')).toMatchObject({
+    kind: 'absent',
+    notBefore: '2026-03-09T12:00:00.000Z',
+  });
+  hold({ A: 1 });
+  await clock.forward(MINUTE_MS);
+  expect(names()).toBe('A');
+  scheduler.demand(['A']);
+  await clock.forward(0);
+  expect(names()).toBe('A A');
+});
+
+test('a book that cannot be stored is a failed read, and the fill goes on', async () => {
+  const { clock, store, hold, run, told } = openScheduler();
+  vi.spyOn(store, 'putBook').mockImplementationOnce(() => {
+    throw new Error('disk full');
+  });
+  hold(many(2));
+  void run();
+  await clock.forward(1000);
+  expect(store.status('n0')).toMatchObject({
+    detail: 'read failed: disk full',
+    notBefore: '2026-03-02T13:00:00.000Z',
+  });
+  expect(told('fill-complete')).toHaveLength(1);
+});
+
+test('slow answers halve the rate, very slow ones pause it, and a clean minute restores it', async () => {
+  const { scheduler, oracle, clock, hold, run, reads, told } = openScheduler();
+  hold(many(400));
+  void run();
+  await clock.forward(3000);
+  expect(scheduler.status()).toMatchObject({ baselineMs: 600, offeredRps: 4 });
+  oracle.latencyMs = 1300;
+  await clock.forward(20_000);
+  expect(told('rate')).toMatchObject([
+    { rps: 2, reason: 'median latency 1300 ms is 2× the baseline' },
+    { rps: 1 },
+    { rps: 0.5 },
+  ]);
+  oracle.latencyMs = 2400;
+  await clock.forward(10_000);
+  expect(scheduler.status()).toMatchObject({ paused: true, slowedUntil: expect.any(String) });
+  oracle.latencyMs = 899;
+  const before = reads.length;
+  await clock.forward(50_000);
+  expect(reads).toHaveLength(before);
+  await clock.forward(60_000);
+  expect(scheduler.status()).toMatchObject({ paused: false, offeredRps: 0.5 });
+  await clock.forward(15_000);
+  expect(told('rate').at(-1)).toMatchObject({ rps: 4, reason: 'latency back near its baseline' });
+});
+
+test('nothing is read once the window has been hidden for ten minutes', async () => {
+  const { scheduler, clock, run, names } = openScheduler();
+  void run();
+  scheduler.setVisible(false);
+  await clock.forward(9 * MINUTE_MS);
+  scheduler.demand(['A']);
+  await clock.forward(MINUTE_MS);
+  scheduler.demand(['B']);
+  await clock.forward(MINUTE_MS);
+  expect(names()).toBe('A');
+  scheduler.setVisible(true);
+  await clock.forward(1000);
+  expect(names()).toBe('A B');
+});
+
+test('eight reads are out at most, and an end waits for them and lets every waiter go', async () => {
+  const { scheduler, clock, store, line, hold, run, reads } = openScheduler();
+  line.takesMs = 5000;
+  hold(many(20));
+  const running = run();
+  await expect(run()).rejects.toThrow('scheduler already running');
+  await clock.forward(4000);
+  scheduler.demand(['never']);
+  const waiting = scheduler.settled('never');
+  scheduler.stop();
+  await clock.forward(5000);
+  await Promise.all([running, waiting]);
+  expect([reads.length, store.observedAt(Object.keys(many(20))).size]).toEqual([8, 8]);
+  expect(scheduler.status()).toMatchObject({ running: false, fillDone: 8, fillTotal: 20 });
+});

@@ -1,0 +1,231 @@
+import type { BookEventKind, BookSchedulerStatus } from '#shared/answers/market-data.ts';
+import { errorText } from '#shared/errors.ts';
+import type { OrderBook } from '#shared/venues/order-book.ts';
+import { type Clock, DAY_MS, isoTime, Rest, timeIfAhead } from '../clock.ts';
+import type { MarketAnswer, MarketSource } from '../source/source.ts';
+import type { MarketStore } from '../store/store.ts';
+import { LatencyGovernor } from './governor.ts';
+import { type HeldName, Lanes, type NextRead } from './lanes.ts';
+import { BOOK_SCHEDULER_OPTIONS as OPTIONS } from './options.ts';
+
+const FAILURES_THAT_STOP = 3;
+const IDLE_MS = 1000;
+const FULL_MS = 50;
+
+export type BookSchedulerEvent =
+  | { kind: 'book' | 'absent'; name: string }
+  | { kind: 'unknown'; name: string; detail: string }
+  | { kind: 'fill-progress'; done: number; total: number }
+  | { kind: 'fill-complete'; names: number }
+  | { kind: 'rate'; rps: number; reason: string }
+  | { kind: 'stopped'; until: string; reason: string };
+
+interface Collaborators {
+  source: Pick<MarketSource, 'book'>;
+  store: MarketStore;
+  clock: Clock;
+  onEvent(event: BookSchedulerEvent): void;
+}
+
+/** Reads order books into the store. All lanes share one clock of slots, as Steam sees one visitor. */
+export class BookScheduler {
+  readonly #with: Collaborators;
+  readonly #lanes = new Lanes();
+  readonly #governor = new LatencyGovernor(OPTIONS.fillRps);
+  readonly #rest: Rest;
+  readonly #readsInFlight = new Set<Promise<void>>();
+  readonly #waiters = new Map<string, (() => void)[]>();
+  #state: 'ended' | 'running' | 'ending' = 'ended';
+  #hiddenSinceMs: number | null = null;
+  #stoppedUntilMs = 0;
+  #nextSlotMs = 0;
+  #failuresInARow = 0;
+  #reads = 0;
+  #lastLatencyMs: number | null = null;
+  #lastEvent: BookEventKind | null = null;
+
+  constructor(collaborators: Collaborators) {
+    this.#with = collaborators;
+    this.#rest = new Rest(collaborators.clock);
+  }
+
+  /** The last name is read first, also one that rests after a failure. */
+  demand(names: readonly string[]): void {
+    for (const name of names) this.#lanes.demand(name, this.#nowMs());
+    this.#rest.end();
+  }
+
+  /** Ends when the name is neither waiting for a demanded read nor being read. */
+  async settled(name: string): Promise<void> {
+    if (!this.#lanes.isWanted(name)) return;
+    const waiters = this.#waiters.get(name) ?? [];
+    this.#waiters.set(name, waiters);
+    await new Promise<void>((resolve) => waiters.push(resolve));
+  }
+
+  setHeld(held: readonly HeldName[]): void {
+    this.#lanes.setHeld(held, this.#with.store, this.#nowMs());
+    this.#tellIfFilled();
+  }
+
+  setVisible(visible: boolean): void {
+    this.#hiddenSinceMs = visible ? null : this.#nowMs();
+  }
+
+  status(): BookSchedulerStatus {
+    const nowMs = this.#nowMs();
+    const { inFlight, fillInFlight, demandQueued, fillQueued, fillTotal, fillDone } = this.#lanes;
+    return {
+      running: this.#state !== 'ended',
+      visible: this.#hiddenSinceMs === null,
+      paused: this.#isPaused(nowMs),
+      slowedUntil: timeIfAhead(this.#governor.pausedUntilMs, nowMs),
+      stoppedUntil: timeIfAhead(this.#stoppedUntilMs, nowMs),
+      fillRps: OPTIONS.fillRps,
+      offeredRps: this.#governor.offeredRps,
+      inFlight: inFlight.size,
+      fillInFlight,
+      demandQueued,
+      fillQueued,
+      fillTotal,
+      fillDone,
+      lastLatencyMs: this.#lastLatencyMs,
+      medianLatencyMs: this.#governor.medianMs(),
+      baselineMs: this.#governor.baselineMs,
+      reads: this.#reads,
+      lastEvent: this.#lastEvent,
+    };
+  }
+
+  /** Ends after `stop`, once the reads in flight are stored. */
+  async run(): Promise<void> {
+    if (this.#state !== 'ended') throw new Error('scheduler already running');
+    this.#state = 'running';
+    try {
+      while (this.#state === 'running') await this.#rest.take(this.#step());
+      await Promise.all(this.#readsInFlight);
+    } finally {
+      this.#state = 'ended';
+      for (const name of this.#waiters.keys()) this.#release(name);
+    }
+  }
+
+  stop(): void {
+    if (this.#state === 'running') this.#state = 'ending';
+    this.#rest.end();
+  }
+
+  /** Starts a read if one may start, and says how long to rest. */
+  #step(): number {
+    const nowMs = this.#nowMs();
+    if (this.#stoppedUntilMs > nowMs || this.#isPaused(nowMs)) return IDLE_MS;
+    if (this.#lanes.inFlight.size >= OPTIONS.maxInFlight) return FULL_MS;
+    if (this.#nextSlotMs > nowMs) return this.#nextSlotMs - nowMs;
+    const next = this.#lanes.next(nowMs);
+    if (!next) return IDLE_MS;
+
+    const gapMs = 1000 / (next.lane === 'trickle' ? OPTIONS.trickleRps : this.#governor.offeredRps);
+    this.#nextSlotMs = nowMs + gapMs;
+    const read = this.#read(next).finally(() => this.#readsInFlight.delete(read));
+    this.#readsInFlight.add(read);
+    return gapMs;
+  }
+
+  #isPaused(nowMs: number): boolean {
+    const hiddenMs = nowMs - (this.#hiddenSinceMs ?? nowMs);
+    return this.#governor.pausedUntilMs > nowMs || hiddenMs >= OPTIONS.hiddenPauseMs;
+  }
+
+  async #read(next: NextRead): Promise<void> {
+    const { name } = next;
+    const isOfFill = this.#lanes.begin(next);
+    try {
+      const answer = await this.#with.source.book(name);
+      this.#reads += 1;
+      this.#lastLatencyMs = answer.latencyMs;
+      this.#countFailures(answer);
+      this.#keep(name, answer);
+    } catch (error) {
+      try {
+        this.#keepFailure(name, `read failed: ${errorText(error)}`, OPTIONS.unknownRetryMs);
+      } catch {
+        // The store is what failed. The name rests all the same, until the next holdings come.
+      }
+    }
+    this.#lanes.end(name, isOfFill);
+    this.#release(name);
+    if (!isOfFill) return;
+    this.#emit({ kind: 'fill-progress', done: this.#lanes.fillDone, total: this.#lanes.fillTotal });
+    this.#tellIfFilled();
+  }
+
+  /** A stop does not reset the count: after it, one more failure stops everything again. */
+  #countFailures({ status, latencyMs }: MarketAnswer<OrderBook>): void {
+    if (status === 429) {
+      this.#stopAll('HTTP 429');
+    } else if (status !== null && status < 500) {
+      this.#failuresInARow = 0;
+    } else {
+      this.#failuresInARow += 1;
+      if (status === null) this.#govern(latencyMs);
+      if (this.#failuresInARow < FAILURES_THAT_STOP) return;
+      const failures = status === null ? 'reads without an answer' : 'server errors';
+      this.#stopAll(`${this.#failuresInARow} ${failures} in a row`);
+    }
+  }
+
+  #keep(name: string, { parsed, latencyMs }: MarketAnswer<OrderBook>): void {
+    const { store } = this.#with;
+    const nowMs = this.#nowMs();
+    if (parsed.kind === 'unknown') {
+      const waitMs = OPTIONS.unknownRetryMs * 2 ** (store.status(name)?.attempts ?? 0);
+      this.#keepFailure(name, parsed.detail, Math.min(waitMs, DAY_MS));
+      return;
+    }
+    if (parsed.kind === 'ok') {
+      store.putBook(name, parsed.value, isoTime(nowMs));
+      this.#lanes.observed(name, nowMs);
+    } else {
+      const dueMs = nowMs + OPTIONS.absentRetryMs;
+      store.markAbsent(name, isoTime(nowMs), isoTime(dueMs));
+      this.#lanes.restUntil(name, dueMs);
+    }
+    this.#emit({ kind: parsed.kind === 'ok' ? 'book' : 'absent', name });
+    this.#govern(latencyMs);
+  }
+
+  #keepFailure(name: string, detail: string, waitMs: number): void {
+    const nowMs = this.#nowMs();
+    this.#lanes.restUntil(name, nowMs + waitMs);
+    this.#emit({ kind: 'unknown', name, detail });
+    this.#with.store.markUnknown(name, isoTime(nowMs), detail, isoTime(nowMs + waitMs));
+  }
+
+  #govern(latencyMs: number): void {
+    const change = this.#governor.govern(this.#nowMs(), latencyMs);
+    if (change) this.#emit({ kind: 'rate', ...change });
+  }
+
+  #stopAll(reason: string): void {
+    this.#stoppedUntilMs = this.#nowMs() + OPTIONS.stopMs;
+    this.#emit({ kind: 'stopped', until: isoTime(this.#stoppedUntilMs), reason });
+  }
+
+  #tellIfFilled(): void {
+    if (!this.#lanes.isFilling) this.#emit({ kind: 'fill-complete', names: this.#lanes.fillTotal });
+  }
+
+  #release(name: string): void {
+    for (const resolve of this.#waiters.get(name) ?? []) resolve();
+    this.#waiters.delete(name);
+  }
+
+  #emit(event: BookSchedulerEvent): void {
+    this.#lastEvent = event.kind;
+    this.#with.onEvent(event);
+  }
+
+  #nowMs(): number {
+    return this.#with.clock.now().getTime();
+  }
+}

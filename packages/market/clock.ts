@@ -1,0 +1,51 @@
+import { setTimeout } from 'node:timers/promises';
+
+export const MINUTE_MS = 60_000;
+export const HOUR_MS = 60 * MINUTE_MS;
+export const DAY_MS = 24 * HOUR_MS;
+
+export interface Clock {
+  now(): Date;
+  /** Ends after `ms` milliseconds, or at once when `signal` aborts; it never fails. */
+  sleep(ms: number, signal?: AbortSignal): Promise<void>;
+}
+
+export const wallClock: Clock = {
+  now: () => new Date(),
+  // Node.js turns a timer of some weeks into one of a millisecond. Every loop looks at the time
+  // when it wakes, so waking early does no harm.
+  sleep: (ms, signal) => setTimeout(Math.min(ms, DAY_MS), undefined, { signal }).catch(() => {}),
+};
+
+export function isoTime(ms: number): string {
+  return new Date(ms).toISOString();
+}
+
+/** The time of something that is still ahead. */
+export function timeIfAhead(ms: number, nowMs: number): string | null {
+  return ms > nowMs ? isoTime(ms) : null;
+}
+
+/** False for a time that cannot be read. */
+export function isYoungerThan(ageMs: number, time: string, clock: Clock): boolean {
+  return clock.now().getTime() - Date.parse(time) < ageMs;
+}
+
+/** The rest between two steps of a loop, which new work or a stop cuts short. */
+export class Rest {
+  readonly #clock: Clock;
+  #resting: AbortController | undefined;
+
+  constructor(clock: Clock) {
+    this.#clock = clock;
+  }
+
+  take(ms: number): Promise<void> {
+    this.#resting = new AbortController();
+    return this.#clock.sleep(ms, this.#resting.signal);
+  }
+
+  end(): void {
+    this.#resting?.abort();
+  }
+}

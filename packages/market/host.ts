@@ -1,0 +1,280 @@
+import { join } from 'node:path';
+import type {
+  BookSchedulerStatus,
+  CurveVenue,
+  FillWord,
+  ObservedBook,
+  StoredCurve,
+  StoredHistory,
+} from '#shared/answers/market-data.ts';
+import type { HeldName } from './books/lanes.ts';
+import { BookScheduler, type BookSchedulerEvent } from './books/scheduler.ts';
+import { type Clock, DAY_MS, HOUR_MS, isYoungerThan, MINUTE_MS } from './clock.ts';
+import { CURVE_FRESH_MS, type CurveFetchResult, CurveFill } from './curve-fill.ts';
+import type { Log } from './log.ts';
+import { askAsMember, type MemberAccess } from './member.ts';
+import { SharedReads } from './shared-reads.ts';
+import { type ClientOptions, MarketDataClient } from './source/client.ts';
+import { MarketOracle, MarketOracleSource, type MarketSeed, readSeed } from './source/oracle.ts';
+import type { PriceRow } from './source/price-snapshot.ts';
+import type { MarketSource } from './source/source.ts';
+import type { PriceSnapshotMeta } from './store/prices.ts';
+import { type MarketStore, openStore } from './store/store.ts';
+
+export const MARKET_DB_FILE = 'market.sqlite';
+export const MARKET_SEED_FILE = 'market-seed.json';
+const FX_REFRESH_MS = 12 * HOUR_MS;
+const HISTORY_FRESH_MS = DAY_MS;
+const WATCH_WAIT_MS = 10_000;
+const SNAPSHOT_USABLE_MS = 180 * MINUTE_MS;
+
+export interface HostOptions extends ClientOptions {
+  member: MemberAccess;
+  /** The maker says that this member may not have curves. */
+  onCurveForbidden(): void;
+  /** Something that a window may show has changed: a book, a curve, the rates, the pace. */
+  onChange(): void;
+  log: Log;
+}
+
+/** The shell's one owner of market data. It is started once and stopped once. */
+export class MarketDataHost {
+  readonly store: MarketStore;
+  readonly source: MarketSource;
+  /** The made-up market, when a seed file lies in the user-data folder. */
+  readonly oracle: MarketOracle | null = null;
+  readonly curves: CurveFill;
+  readonly clock: Clock;
+  readonly #options: HostOptions;
+  readonly #scheduler: BookScheduler;
+  readonly #seededBooks: MarketSeed['accountBooks'];
+  readonly #historyReads = new SharedReads<StoredHistory | null>();
+  readonly #curveReads = new SharedReads<CurveFetchResult>();
+  readonly #stopped = new AbortController();
+  #running: Promise<void> | undefined;
+  /** The scheduler has finished its fill since the last `hold`. */
+  #fillComplete = false;
+  #isInHold = false;
+  #lastCovered = 0;
+
+  constructor(userData: string, options: HostOptions) {
+    const { clock, log, member, onChange } = options;
+    this.#options = options;
+    this.clock = clock;
+    const store = openStore(join(userData, MARKET_DB_FILE), clock.now(), log);
+    this.store = store;
+
+    const seed = readSeed(join(userData, MARKET_SEED_FILE));
+    try {
+      this.oracle = seed && new MarketOracle(seed);
+    } catch (error) {
+      log(`${MARKET_SEED_FILE} could not be used; the live market is read`, error);
+    }
+    this.#seededBooks = seed?.accountBooks;
+    const source = this.oracle
+      ? new MarketOracleSource(this.oracle)
+      : new MarketDataClient(options);
+    this.source = source;
+
+    const onEvent = (event: BookSchedulerEvent) => this.#hear(event);
+    this.#scheduler = new BookScheduler({ source, store, clock, onEvent });
+    this.curves = new CurveFill({
+      fetch: (name) => this.fetchCurve('steam', name),
+      records: (names) => store.curveTimes('steam', names),
+      member,
+      clock,
+      onChange,
+      log,
+    });
+  }
+
+  /** The curve fill is not started here: it waits for the member account. */
+  start(): void {
+    if (this.#running) return;
+    const { log } = this.#options;
+    this.#running = this.#scheduler.run().catch((error) => log('market scheduler stopped', error));
+    void this.#followFx();
+  }
+
+  async stop(): Promise<void> {
+    this.#stopped.abort();
+    this.curves.stop();
+    this.#scheduler.stop();
+    await this.#running;
+    this.store.close();
+  }
+
+  setVisible(visible: boolean): void {
+    this.#scheduler.setVisible(visible);
+  }
+
+  /** The names whose books are to be kept fresh, but for those that the price snapshot covers. */
+  hold(held: readonly HeldName[], covered: { has(name: string): boolean }): void {
+    const uncovered = held.filter(({ name }) => !covered.has(name));
+    this.#fillComplete = false;
+    this.#lastCovered = held.length - uncovered.length;
+    this.#isInHold = true;
+    try {
+      this.#scheduler.setHeld(uncovered);
+    } finally {
+      this.#isInHold = false;
+    }
+  }
+
+  #hear(event: BookSchedulerEvent): void {
+    const { log, onChange } = this.#options;
+    switch (event.kind) {
+      case 'unknown':
+      case 'fill-progress':
+        return;
+      case 'fill-complete':
+        this.#fillComplete = true;
+        // Who holds is valuing right now. A notice would have him value again, and so on for ever.
+        if (this.#isInHold) return;
+        break;
+      case 'rate':
+        log(`market order-book rate ${event.rps} rps: ${event.reason}`);
+        break;
+      case 'stopped':
+        log(`market order-book reads stopped until ${event.until}: ${event.reason}`);
+        break;
+    }
+    onChange();
+  }
+
+  status(): BookSchedulerStatus {
+    return this.#scheduler.status();
+  }
+
+  fill(): FillWord {
+    const status = this.status();
+    if (status.stoppedUntil) return 'stopped';
+    if (status.slowedUntil) return 'slowed';
+    if (status.paused) return 'paused';
+    if (status.fillQueued + status.fillInFlight > 0) return 'filling';
+    return status.reads + status.fillTotal + this.#lastCovered === 0 ? 'idle' : 'complete';
+  }
+
+  /** Every held book has been read, or rests after a failure. */
+  valued(): boolean {
+    return this.#fillComplete;
+  }
+
+  /** And no book at all is on its way. */
+  filled(): boolean {
+    return this.valued() && this.status().inFlight === 0;
+  }
+
+  usableSnapshot(): PriceSnapshotMeta | null {
+    const meta = this.store.priceSnapshot('steam');
+    return meta && isYoungerThan(SNAPSHOT_USABLE_MS, meta.generatedAt, this.clock) ? meta : null;
+  }
+
+  coveredRows(names: readonly string[]): Map<string, PriceRow> {
+    return this.usableSnapshot() ? this.store.prices('steam', names) : new Map();
+  }
+
+  /** The stored book, while a new one is asked for. */
+  ask(name: string): ObservedBook | null {
+    this.#scheduler.demand([name]);
+    return this.store.book(name);
+  }
+
+  /** A new book; the stored one when that takes too long or fails. */
+  async watch(name: string): Promise<ObservedBook | null> {
+    this.#scheduler.demand([name]);
+    const waited = new AbortController();
+    await Promise.race([
+      this.#scheduler.settled(name),
+      this.clock.sleep(WATCH_WAIT_MS, waited.signal),
+    ]);
+    waited.abort();
+    return this.store.book(name);
+  }
+
+  seededAccountBook(accountId: string, name: string): Omit<ObservedBook, 'name'> | null {
+    const book = this.#seededBooks?.[accountId]?.[name];
+    return book ? { ...book, observedAt: this.#now() } : null;
+  }
+
+  async ensureHistory(name: string): Promise<StoredHistory | null> {
+    const stored = this.store.history(name);
+    if (stored && isYoungerThan(HISTORY_FRESH_MS, stored.fetchedAt, this.clock)) return stored;
+    return this.#historyReads.once(name, async () => {
+      const { parsed } = await this.source.history(name);
+      if (parsed.kind !== 'ok') return stored;
+      const fetchedAt = this.#now();
+      this.store.putHistory(name, parsed.value, fetchedAt);
+      return { name, fetchedAt, ...parsed.value };
+    });
+  }
+
+  async ensureCurve(venue: CurveVenue, name: string): Promise<StoredCurve | null> {
+    const stored = this.store.curve(venue, name);
+    if (stored && isYoungerThan(CURVE_FRESH_MS, stored.fetchedAt, this.clock)) return stored;
+    return (await this.fetchCurve(venue, name)).curve;
+  }
+
+  fetchCurve(venue: CurveVenue, name: string): Promise<CurveFetchResult> {
+    return this.#curveReads.once(`${venue}:${name}`, async () => ({
+      ...(await this.#readCurve(venue, name)),
+      curve: this.store.curve(venue, name),
+    }));
+  }
+
+  async #readCurve(venue: CurveVenue, name: string): Promise<Omit<CurveFetchResult, 'curve'>> {
+    const { member, onCurveForbidden, log } = this.#options;
+    const stored = this.store.curve(venue, name);
+    const answer = await askAsMember(member, (bearer) =>
+      this.source.curve(venue, name, bearer, stored?.doc ? stored.etag : null),
+    );
+    if (!answer) return { outcome: 'no-token' };
+    const { status, parsed, etag, retryAfterSeconds } = answer;
+    if (status === 401 || status === 403) {
+      if (status === 403) onCurveForbidden();
+      log(`curve ${venue}:${name}: the API answered ${status}; nothing stored`);
+      return { outcome: status === 401 ? 'unauthenticated' : 'forbidden' };
+    }
+    if (status === 429) return { outcome: 'rate-limited', retryAfterSeconds };
+    if (status === 304 && stored) {
+      this.store.touchCurve(venue, name, this.#now());
+      return { outcome: 'unchanged' };
+    }
+    switch (parsed.kind) {
+      case 'ok':
+        this.store.putCurve(venue, name, parsed.value, this.#now(), etag);
+        return { outcome: 'stored' };
+      case 'absent':
+        this.store.putCurve(venue, name, null, this.#now(), null);
+        return { outcome: 'absent' };
+      case 'unknown':
+        return { outcome: 'unavailable' };
+    }
+  }
+
+  async #followFx(): Promise<void> {
+    const { signal } = this.#stopped;
+    while (!signal.aborted) {
+      await this.#refreshFx().catch((error) => {
+        if (!signal.aborted) this.#options.log('fx-rates.json was not stored', error);
+      });
+      await this.clock.sleep(FX_REFRESH_MS, signal);
+    }
+  }
+
+  async #refreshFx(): Promise<void> {
+    const { log, onChange } = this.#options;
+    const { parsed } = await this.source.fx();
+    if (parsed.kind !== 'ok') {
+      log(`fx-rates.json was not read: ${parsed.kind === 'absent' ? 'absent' : parsed.detail}`);
+      return;
+    }
+    this.store.putFx(parsed.value, this.#now());
+    // On a first start the window asks before the rates are here, and would go on without any.
+    onChange();
+  }
+
+  #now(): string {
+    return this.clock.now().toISOString();
+  }
+}

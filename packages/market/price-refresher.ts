@@ -1,0 +1,98 @@
+import { type Clock, HOUR_MS, Rest } from './clock.ts';
+import type { Log } from './log.ts';
+import { askAsMember, type MemberAccess, SignInWatch } from './member.ts';
+import type { PriceSnapshot } from './source/price-snapshot.ts';
+import type { MarketAnswer, MarketSource } from './source/source.ts';
+import type { MarketStore } from './store/store.ts';
+
+/** The maker publishes hourly, and a failure is not worth asking sooner. */
+const INTERVAL_MS = HOUR_MS;
+
+interface Collaborators {
+  source: Pick<MarketSource, 'prices'>;
+  store: MarketStore;
+  member: MemberAccess;
+  clock: Clock;
+  /** A new snapshot was stored. */
+  onChange(): void;
+  log: Log;
+}
+
+/** Keeps the members' price snapshot in the store. Whatever fails, the stored one stays whole. */
+export class PriceSnapshotRefresher {
+  readonly #with: Collaborators;
+  readonly #rest: Rest;
+  readonly #signIn: SignInWatch;
+  #state: 'built' | 'running' | 'stopped' = 'built';
+  #nextAtMs = 0;
+
+  constructor(collaborators: Collaborators) {
+    this.#with = collaborators;
+    this.#rest = new Rest(collaborators.clock);
+    this.#signIn = new SignInWatch(collaborators.member);
+  }
+
+  start(): void {
+    if (this.#state !== 'built') return;
+    this.#state = 'running';
+    void this.#loop();
+  }
+
+  stop(): void {
+    this.#state = 'stopped';
+    this.#rest.end();
+  }
+
+  /** A sign-in brings the snapshot at once; the hourly check of the member account does not. */
+  grantChanged(): void {
+    if (!this.#signIn.look()) return;
+    this.#nextAtMs = 0;
+    this.#rest.end();
+  }
+
+  async #loop(): Promise<void> {
+    const nowMs = () => this.#with.clock.now().getTime();
+    while (this.#state === 'running') {
+      if (nowMs() < this.#nextAtMs) {
+        await this.#rest.take(this.#nextAtMs - nowMs());
+        continue;
+      }
+      this.#nextAtMs = Number.POSITIVE_INFINITY;
+      const waitMs = await this.#refresh().catch((error) => {
+        this.#with.log('prices refresh failed', error);
+        return INTERVAL_MS;
+      });
+      // A sign-in during the attempt has made the next one due already.
+      this.#nextAtMs = Math.min(this.#nextAtMs, nowMs() + Math.max(1000, waitMs));
+    }
+  }
+
+  /** One attempt; says how long to wait for the next. */
+  async #refresh(): Promise<number> {
+    const { source, store, member } = this.#with;
+    this.#signIn.look();
+    const answer = await askAsMember(member, (bearer) =>
+      source.prices({ bearer, etag: store.priceSnapshot('steam')?.etag ?? null }),
+    );
+    if (!answer || answer.status === 401) return INTERVAL_MS;
+    if (answer.status === 429) return (answer.retryAfterSeconds ?? INTERVAL_MS / 1000) * 1000;
+    this.#record(answer);
+    return INTERVAL_MS;
+  }
+
+  #record({ status, parsed, etag }: MarketAnswer<PriceSnapshot>): void {
+    const { store, clock, onChange, log } = this.#with;
+    const now = clock.now().toISOString();
+    if (status === 304) {
+      store.touchPriceSnapshot('steam', now);
+    } else if (parsed.kind === 'ok') {
+      store.putPriceSnapshot(parsed.value, now, etag);
+      onChange();
+    } else if (parsed.kind === 'absent') {
+      log('prices: the API answered 404 for the prices document');
+    } else {
+      const failure = status === 200 ? 'the document did not parse' : 'not read';
+      log(`prices: ${failure}: ${parsed.detail}`);
+    }
+  }
+}

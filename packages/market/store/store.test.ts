@@ -1,0 +1,122 @@
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import Sqlite from 'better-sqlite3';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { bookOf, priceRowOf, snapshotOf } from '../testing.ts';
+import { MarketStore, openStore } from './store.ts';
+
+const at = (time: string) => `2026-03-02T${time}:00.000Z`;
+
+test('the newest book counts in whatever currency, and each day keeps its first', () => {
+  const store = MarketStore.memory();
+  const newest = bookOf(
+    95,
+    [
+      [90, 2],
+      [80, 1],
+    ],
+    3,
+  );
+  store.putBook('A', bookOf(100, [], 3), at('09:00'));
+  store.putBook('A', newest, at('11:00'));
+  store.putBook('A', bookOf(110), at('10:00'));
+  expect(store.book('A')).toEqual({ ...newest, name: 'A', observedAt: at('11:00') });
+  expect([...store.observedAt(['A', 'B'])]).toEqual([['A', at('11:00')]]);
+  expect(store.bookDaily('A', 3)).toMatchObject([{ day: '2026-03-02', lowestAskCents: 100 }]);
+});
+
+test('reads without a book are counted until one brings a book', () => {
+  const store = MarketStore.memory();
+  store.markUnknown('A', at('09:00'), 'HTTP 500', at('10:00'));
+  store.markAbsent('A', at('10:00'), at('12:00'));
+  expect(store.status('A')).toMatchObject({
+    kind: 'absent',
+    attempts: 2,
+    notBefore: at('12:00'),
+    detail: null,
+  });
+  store.putBook('A', bookOf(5), at('11:00'));
+  expect(store.status('A')).toMatchObject({ kind: 'ok', attempts: 0, notBefore: null });
+});
+
+test('a snapshot replaces the last one whole, or not at all', () => {
+  const store = MarketStore.memory();
+  const [a, b] = [priceRowOf('A', 12, [[10, 2]]), { ...priceRowOf('B', null), absent: true }];
+  store.putPriceSnapshot(snapshotOf([a]), at('12:00'), '"1"');
+  expect(() => store.putPriceSnapshot(snapshotOf([b, b]), at('13:00'), '"2"')).toThrow();
+  expect([...store.prices('steam', ['A', 'B']).values()]).toEqual([a]);
+  store.putPriceSnapshot(snapshotOf([b]), at('14:00'), '"3"');
+  expect([...store.prices('steam', ['A', 'B']).values()]).toEqual([b]);
+  expect(store.priceSnapshot('steam')).toMatchObject({
+    count: 1,
+    etag: '"3"',
+    fetchedAt: at('14:00'),
+  });
+});
+
+test("a day's subtotals are replaced together, unless fewer kinds were priced", () => {
+  const store = MarketStore.memory();
+  const put = (namesPriced: number, currency: string, cents: number) => {
+    const figure = { accountId: 'ada', day: '2026-03-02', basis: 'mid', fxAsOf: null } as const;
+    store.putValuationSnapshot({ ...figure, namesPriced, namesUnpriced: 0, unitsUnpriced: 0 }, [
+      { currency, cents },
+    ]);
+    return store.valuationSnapshots(['ada', 'bo']).map((row) => `${row.cents} ${row.currency}`);
+  };
+  expect(put(40, 'EUR', 900)).toEqual(['900 EUR']);
+  expect(put(39, 'USD', 950)).toEqual(['900 EUR']);
+  expect(put(40, 'USD', 1000)).toEqual(['1000 USD']);
+  expect([store.lastValuationDay(['ada']), store.lastValuationDay(['bo'])]).toEqual([
+    '2026-03-02',
+    null,
+  ]);
+});
+
+describe('the file', () => {
+  function openAfter(prepare: (file: string) => void) {
+    const folder = mkdtempSync(join(tmpdir(), 'kestrova-market-'));
+    const file = join(folder, 'market.sqlite');
+    prepare(file);
+    const log = vi.fn();
+    const store = openStore(file, new Date(at('12:00')), log);
+    onTestFinished(() => {
+      store.close();
+      rmSync(folder, { recursive: true });
+    });
+    return { store, log, folder, file };
+  }
+  const ofVersion = (version: number) => (file: string) => {
+    const store = MarketStore.open(file);
+    store.putBook('A', bookOf(5), at('09:00'));
+    store.close();
+    new Sqlite(file).exec(`UPDATE schema_version SET version = ${version}`).close();
+  };
+
+  test('of an older build is taken over', () => {
+    const { store, log, file } = openAfter(ofVersion(1));
+    expect(store.book('A')).not.toBeNull();
+    const raw = new Sqlite(file);
+    expect(raw.prepare('SELECT version FROM schema_version').pluck().all()).toEqual([2]);
+    raw.close();
+    expect(log).not.toHaveBeenCalled();
+  });
+
+  test('of a newer build is moved aside', () => {
+    const { store, log, folder } = openAfter(ofVersion(3));
+    expect(store.book('A')).toBeNull();
+    expect(readdirSync(folder)).toContain('market.sqlite.newer-2026-03-02T12-00-00-000Z');
+    expect(log).toHaveBeenCalledWith(expect.stringContaining('a newer build (schema 3); moved to'));
+  });
+
+  test('that is no database leaves the prices in memory', () => {
+    const { store, log } = openAfter((file) =>
+      writeFileSync(file, 'no database, but long enough to be read'),
+    );
+    store.putBook('A', bookOf(5), at('09:00'));
+    expect(store.book('A')).not.toBeNull();
+    expect(log.mock.calls[0]?.[0]).toBe(
+      'market.sqlite could not be opened; prices are kept in memory for this run',
+    );
+  });
+});

@@ -1,0 +1,111 @@
+import { renameSync } from 'node:fs';
+import Sqlite, { type Database } from 'better-sqlite3';
+import type { CurveVenue } from '#shared/answers/market-data.ts';
+import { fileStamp } from '#shared/files.ts';
+import type { Log } from '../log.ts';
+import {
+  bookDaily,
+  bookTimes,
+  markAbsent,
+  markUnknown,
+  nameStatuses,
+  newestBooks,
+  putBook,
+} from './books.ts';
+import {
+  curveTimes,
+  latestFx,
+  putCurve,
+  putFx,
+  putHistory,
+  storedCurves,
+  storedHistory,
+  touchCurve,
+} from './documents.ts';
+import { priceRows, priceSnapshotMeta, putPriceSnapshot, touchPriceSnapshot } from './prices.ts';
+import { MarketSchemaNewerError, prepareSchema } from './schema.ts';
+import { lastValuationDay, putValuationSnapshot, valuationSnapshots } from './valuations.ts';
+
+/** What was last read of the market. */
+export class MarketStore {
+  readonly #database: Database;
+
+  private constructor(database: Database) {
+    this.#database = database;
+  }
+
+  static open(path: string): MarketStore {
+    const database = new Sqlite(path);
+    try {
+      prepareSchema(database);
+    } catch (error) {
+      database.close();
+      throw error;
+    }
+    return new MarketStore(database);
+  }
+
+  static memory(): MarketStore {
+    return MarketStore.open(':memory:');
+  }
+
+  close(): void {
+    this.#database.close();
+  }
+
+  readonly putBook = this.#query(putBook);
+  readonly books = this.#query(newestBooks);
+  readonly book = (name: string) => this.books([name]).get(name) ?? null;
+  readonly observedAt = this.#query(bookTimes);
+  readonly bookDaily = this.#query(bookDaily);
+  readonly markAbsent = this.#query(markAbsent);
+  readonly markUnknown = this.#query(markUnknown);
+  readonly statuses = this.#query(nameStatuses);
+  readonly status = (name: string) => this.statuses([name]).get(name) ?? null;
+
+  readonly putHistory = this.#query(putHistory);
+  readonly history = this.#query(storedHistory);
+  readonly putCurve = this.#query(putCurve);
+  readonly touchCurve = this.#query(touchCurve);
+  readonly curves = this.#query(storedCurves);
+  readonly curve = (venue: CurveVenue, name: string) =>
+    this.curves(venue, [name]).get(name) ?? null;
+  readonly curveTimes = this.#query(curveTimes);
+  readonly putFx = this.#query(putFx);
+  readonly latestFx = this.#query(latestFx);
+
+  readonly putPriceSnapshot = this.#query(putPriceSnapshot);
+  readonly touchPriceSnapshot = this.#query(touchPriceSnapshot);
+  readonly priceSnapshot = this.#query(priceSnapshotMeta);
+  readonly prices = this.#query(priceRows);
+
+  readonly putValuationSnapshot = this.#query(putValuationSnapshot);
+  readonly valuationSnapshots = this.#query(valuationSnapshots);
+  readonly lastValuationDay = this.#query(lastValuationDay);
+
+  #query<Given extends unknown[], Result>(query: (database: Database, ...given: Given) => Result) {
+    return (...given: Given) => query(this.#database, ...given);
+  }
+}
+
+/** Prices can be read again, so a file that cannot be used never keeps the desk from opening. */
+export function openStore(path: string, now: Date, log: Log): MarketStore {
+  let failure = 'could not be opened';
+  try {
+    try {
+      return MarketStore.open(path);
+    } catch (error) {
+      if (!(error instanceof MarketSchemaNewerError)) throw error;
+      failure = 'could not be moved aside';
+      const aside = `${path}.newer-${fileStamp(now)}`;
+      renameSync(path, aside);
+      log(
+        `market.sqlite was written by a newer build (schema ${error.found}); moved to ${aside} and a fresh cache opened`,
+      );
+      return MarketStore.open(path);
+    }
+  } catch (error) {
+    log(`market.sqlite ${failure}; prices are kept in memory for this run`, error);
+    return MarketStore.memory();
+  }
+}

@@ -1,0 +1,48 @@
+import type { Database } from 'better-sqlite3';
+import type { ValuationSnapshot } from '#shared/answers/valuation.ts';
+import { IN_LIST, listOf } from './columns.ts';
+
+const OF_DAY = `account_id = :accountId AND day = :day AND basis = :basis`;
+const PRICED_MORE = `SELECT 1 FROM valuation_snapshot WHERE ${OF_DAY} AND names_priced > :namesPriced`;
+const FORGET_DAY = `DELETE FROM valuation_snapshot WHERE ${OF_DAY}`;
+const PUT_SUBTOTAL = `
+  INSERT INTO valuation_snapshot VALUES (
+    :accountId, :day, :basis, :currency, :cents, :namesPriced, :namesUnpriced, :unitsUnpriced, :fxAsOf
+  )
+`;
+
+/**
+ * Keeps one account's value of a day and basis, unless a figure that priced more kinds is kept.
+ * The subtotals are replaced together: items that were priced in euros at noon and in dollars at
+ * night would otherwise count twice.
+ */
+export function putValuationSnapshot(
+  database: Database,
+  figure: Omit<ValuationSnapshot, 'currency' | 'cents'>,
+  subtotals: readonly { currency: string; cents: number }[],
+): void {
+  database.transaction(() => {
+    if (database.prepare(PRICED_MORE).get(figure)) return;
+    database.prepare(FORGET_DAY).run(figure);
+    for (const { currency, cents } of subtotals) {
+      database.prepare(PUT_SUBTOTAL).run({ ...figure, currency, cents });
+    }
+  })();
+}
+
+const SNAPSHOTS = `
+  SELECT account_id AS accountId, day, basis, currency, cents, names_priced AS namesPriced,
+    names_unpriced AS namesUnpriced, units_unpriced AS unitsUnpriced, fx_as_of AS fxAsOf
+  FROM valuation_snapshot WHERE account_id ${IN_LIST}
+  ORDER BY day, account_id, basis, currency
+`;
+
+export function valuationSnapshots(database: Database, accountIds: readonly string[]) {
+  return database.prepare<[string], ValuationSnapshot>(SNAPSHOTS).all(listOf(accountIds));
+}
+
+const LAST_DAY = `SELECT MAX(day) FROM valuation_snapshot WHERE account_id ${IN_LIST}`;
+
+export function lastValuationDay(database: Database, accountIds: readonly string[]): string | null {
+  return database.prepare<[string], string>(LAST_DAY).pluck().get(listOf(accountIds)) ?? null;
+}

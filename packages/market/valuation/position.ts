@@ -1,0 +1,117 @@
+import type { Named } from '#shared/answers/catalogue.ts';
+import type { InventoryPositionRow } from '#shared/answers/inventory.ts';
+import type { NameStatus, ObservedBook, StoredCurve } from '#shared/answers/market-data.ts';
+import type { UnpricedReason, ValuationPosition } from '#shared/answers/valuation.ts';
+import { currencyByCode, SNAPSHOT_CURRENCY } from '#shared/money/currencies.ts';
+import { sellerReceivesFor } from '#shared/money/fees.ts';
+import { centsOfUnits, priceAtFloat } from '#shared/money/prices.ts';
+import type { BookLevel } from '#shared/venues/order-book.ts';
+import type { PriceRow } from '../source/price-snapshot.ts';
+
+const STORAGE_UNIT = 1201;
+
+export function positionOf(row: Named<InventoryPositionRow>): ValuationPosition {
+  const { accountId, matchKey, wearBand, category, quantity, floats, main, storage, listed } = row;
+  return {
+    accountId,
+    matchKey,
+    wearBand,
+    name: row.marketHashName,
+    category,
+    quantity,
+    floats,
+    main,
+    storage,
+    listed,
+    unpriced: neverPriced(row),
+  };
+}
+
+function neverPriced(row: Named<InventoryPositionRow>): UnpricedReason | null {
+  if (row.catalogueMarketable === false) return 'display-only';
+  if (row.defIndex === STORAGE_UNIT) return 'storage-unit';
+  return row.marketHashName === null ? 'unresolved' : null;
+}
+
+/** What the shell holds of the market, by name. */
+export interface MarketEvidence {
+  books: ReadonlyMap<string, ObservedBook>;
+  statuses: ReadonlyMap<string, NameStatus>;
+  snapshot: { rows: ReadonlyMap<string, PriceRow>; generatedAt: string } | null;
+}
+
+export interface PriceSource {
+  highestBidCents: number | null;
+  lowestAskCents: number | null;
+  bids: readonly BookLevel[];
+  currency: number;
+  observedAt: string;
+  source: 'snapshot' | 'book';
+}
+
+/** The snapshot outranks even a newer book: a total should not jump because an item was looked at. */
+export function priceSourceOf(
+  { snapshot, books }: MarketEvidence,
+  name: string,
+): PriceSource | 'absent' | null {
+  const row = snapshot?.rows.get(name);
+  if (row?.absent) return 'absent';
+  const top = row ?? books.get(name);
+  if (!top) return null;
+  const { highestBidCents, lowestAskCents, bids } = top;
+  return 'asOf' in top
+    ? {
+        highestBidCents,
+        lowestAskCents,
+        bids,
+        currency: SNAPSHOT_CURRENCY,
+        observedAt: top.asOf,
+        source: 'snapshot',
+      }
+    : {
+        highestBidCents,
+        lowestAskCents,
+        bids,
+        currency: top.currency,
+        observedAt: top.observedAt,
+        source: 'book',
+      };
+}
+
+/** What the seller keeps when the units go to the buy orders, best first, as far as those reach. */
+export function liquidationOf(
+  { bids, currency, observedAt }: PriceSource,
+  units: number,
+): { cents: number; absorbedUnits: number } {
+  const terms = { walletCurrency: currency, at: observedAt };
+  let cents = 0;
+  let left = units;
+  for (const { priceCents, quantity } of bids) {
+    if (left <= 0) break;
+    const taken = Math.min(left, quantity);
+    cents += sellerReceivesFor('steam', priceCents, terms) * taken;
+    left -= taken;
+  }
+  return { cents, absorbedUnits: units - left };
+}
+
+export interface FloatValue {
+  cents: number;
+  code: string;
+  computedAt: string;
+}
+
+/** Each unit at its own float. None unless every unit has one. */
+export function floatValueOf(
+  { quantity, floats }: ValuationPosition,
+  curve: StoredCurve | undefined,
+): FloatValue | null {
+  const doc = curve?.doc;
+  const vertices = doc?.fairPrice?.vertices;
+  const code = currencyByCode(doc?.currency)?.code;
+  if (!doc || !vertices?.length || !code || quantity === 0 || floats.length !== quantity)
+    return null;
+  let cents = 0;
+  for (const float of floats) cents += centsOfUnits(priceAtFloat(vertices, float) ?? 0);
+  return { cents, code, computedAt: doc.computedAt ?? curve.fetchedAt };
+}

@@ -1,0 +1,243 @@
+import type { StoredCurve } from '#shared/answers/market-data.ts';
+import type {
+  CategoryValue,
+  KindsAndUnits,
+  PositionPrice,
+  PositionValuation,
+  PricedPosition,
+  UnpricedReason,
+  ValuationPosition,
+} from '#shared/answers/valuation.ts';
+import { bandKey } from '#shared/items/wear.ts';
+import { type FxRates, figureOf, type MoneyFigure, totalsInBase } from '#shared/money/amounts.ts';
+import { currencyById, currencyCodeOf } from '#shared/money/currencies.ts';
+import { bookUnitPrice } from '#shared/money/prices.ts';
+import {
+  floatValueOf,
+  liquidationOf,
+  type MarketEvidence,
+  type PriceSource,
+  priceSourceOf,
+} from './position.ts';
+
+export interface ValuationInputs extends MarketEvidence {
+  positions: readonly ValuationPosition[];
+  fx: FxRates | null;
+  base: string;
+  curves?: ReadonlyMap<string, StoredCurve>;
+}
+
+interface Found {
+  price: PositionPrice;
+  name: string;
+  source: PriceSource;
+  /** When the curve that gave the float value was computed. */
+  curveAt: string | null;
+}
+
+const UNREAD = { absent: 'absent', unknown: 'read-failed', ok: 'no-book' } as const;
+
+function priceOf(position: ValuationPosition, inputs: ValuationInputs): Found | UnpricedReason {
+  const { name, quantity, unpriced } = position;
+  if (unpriced || !name) return unpriced ?? 'unresolved';
+  const source = priceSourceOf(inputs, name);
+  if (source === null) return UNREAD[inputs.statuses.get(name)?.kind ?? 'ok'];
+  if (source === 'absent') return 'absent';
+  const unit = bookUnitPrice(source);
+  if (!unit) return 'empty-book';
+  const code = currencyById(source.currency)?.code;
+  if (!code) return 'no-rate';
+
+  const figure = (cents: number, currency = code) =>
+    figureOf(cents, currency, inputs.base, inputs.fx);
+  const { cents, absorbedUnits } = liquidationOf(source, quantity);
+  const float = floatValueOf(position, inputs.curves?.get(name));
+  const price: PositionPrice = {
+    priced: true,
+    basis: unit.basis,
+    unitCents: unit.cents,
+    bookCurrency: source.currency,
+    observedAt: source.observedAt,
+    source: source.source,
+    marketValue: figure(unit.cents * quantity),
+    liquidation: { value: figure(cents), absorbedUnits },
+    atFloat: float && {
+      value: figure(float.cents, float.code),
+      unitCents: Math.round(float.cents / quantity),
+    },
+  };
+  return { price, name, source, curveAt: float?.computedAt ?? null };
+}
+
+/** None without a rate. */
+export function centsInBase({ native, converted }: MoneyFigure, base: string): number | null {
+  return native.currency === base ? native.cents : (converted?.cents ?? null);
+}
+
+/** Counts units, and each kind once, however many accounts hold it. */
+class Holdings {
+  readonly #kinds = new Set<string>();
+  #units = 0;
+
+  add(kind: string, units: number): void {
+    this.#kinds.add(kind);
+    this.#units += units;
+  }
+
+  count(): KindsAndUnits {
+    return { kinds: this.#kinds.size, units: this.#units };
+  }
+}
+
+/** Sums by currency. Each is converted once, so that no rounding adds up. */
+class Subtotals extends Map<string, { cents: number; units: number }> {
+  add({ cents, currency }: MoneyFigure['native'], units: number): void {
+    const sum = this.get(currency) ?? { cents: 0, units: 0 };
+    this.set(currency, { cents: sum.cents + cents, units: sum.units + units });
+  }
+}
+
+function earlier(one: string | null, other: string): string {
+  return one !== null && one <= other ? one : other;
+}
+
+/** What the positions come to, as they are added one by one. */
+class Tally {
+  readonly #inputs: ValuationInputs;
+  readonly #positions: PricedPosition[] = [];
+  readonly #all = new Holdings();
+  readonly #priced = new Holdings();
+  readonly #bySource = { snapshot: new Holdings(), book: new Holdings() };
+  readonly #atFloat = new Holdings();
+  readonly #withoutCurve = new Holdings();
+  readonly #notAsked = new Holdings();
+  readonly #marketValue = new Subtotals();
+  readonly #floatValue = new Subtotals();
+  /** All units of a name are sold into one book, whoever holds them. */
+  readonly #forSale = new Map<string, { source: PriceSource; units: number }>();
+  readonly #categories = new Map<string, CategoryValue>();
+  readonly #unpricedUnits: PositionValuation['unpricedUnitsByReason'] = {};
+  #oldestObservedAt: string | null = null;
+  #newestObservedAt: string | null = null;
+  #oldestComputedAt: string | null = null;
+
+  constructor(inputs: ValuationInputs) {
+    this.#inputs = inputs;
+  }
+
+  add(position: ValuationPosition): void {
+    const { quantity } = position;
+    const kind = bandKey(position.matchKey, position.wearBand);
+    const category = this.#category(position.category ?? 'Other');
+    this.#all.add(kind, quantity);
+    category.units += quantity;
+
+    const found = priceOf(position, this.#inputs);
+    if (typeof found === 'string') {
+      this.#positions.push({ ...position, priced: false, reason: found });
+      this.#leaveUnpriced(found, quantity);
+      return;
+    }
+    const { price, name, source } = found;
+    this.#positions.push(Object.assign({}, position, price));
+    this.#noteSource(source, kind, quantity);
+    this.#marketValue.add(price.marketValue.native, quantity);
+    this.#forSale.set(name, { source, units: (this.#forSale.get(name)?.units ?? 0) + quantity });
+
+    const cents = centsInBase(price.marketValue, this.#inputs.base);
+    if (cents === null) {
+      this.#leaveUnpriced('no-rate', quantity);
+      this.#floatValue.add(price.marketValue.native, quantity);
+      category.complete = false;
+      return;
+    }
+    this.#priced.add(kind, quantity);
+    category.cents += cents;
+    this.#addAtFloat(position, kind, found);
+  }
+
+  #category(category: string): CategoryValue {
+    const value = this.#categories.get(category) ?? {
+      category,
+      cents: 0,
+      units: 0,
+      complete: true,
+    };
+    this.#categories.set(category, value);
+    return value;
+  }
+
+  #leaveUnpriced(reason: UnpricedReason, units: number): void {
+    this.#unpricedUnits[reason] = (this.#unpricedUnits[reason] ?? 0) + units;
+  }
+
+  #noteSource({ source, observedAt }: PriceSource, kind: string, units: number): void {
+    this.#bySource[source].add(kind, units);
+    this.#oldestObservedAt = earlier(this.#oldestObservedAt, observedAt);
+    if (observedAt > (this.#newestObservedAt ?? '')) this.#newestObservedAt = observedAt;
+  }
+
+  #addAtFloat({ quantity, floats }: ValuationPosition, kind: string, found: Found): void {
+    const { atFloat, marketValue } = found.price;
+    if (atFloat && found.curveAt && centsInBase(atFloat.value, this.#inputs.base) !== null) {
+      this.#floatValue.add(atFloat.value.native, quantity);
+      this.#atFloat.add(kind, quantity);
+      this.#oldestComputedAt = earlier(this.#oldestComputedAt, found.curveAt);
+      return;
+    }
+    this.#floatValue.add(marketValue.native, quantity);
+    if (atFloat || floats.length === 0) return;
+    (this.#inputs.curves?.has(found.name) ? this.#withoutCurve : this.#notAsked).add(
+      kind,
+      quantity,
+    );
+  }
+
+  #liquidation(): Subtotals {
+    const subtotals = new Subtotals();
+    for (const { source, units } of this.#forSale.values()) {
+      const { cents, absorbedUnits } = liquidationOf(source, units);
+      subtotals.add({ cents, currency: currencyCodeOf(source.currency) }, absorbedUnits);
+    }
+    return subtotals;
+  }
+
+  valuation(): PositionValuation {
+    const { base, fx, snapshot } = this.#inputs;
+    const [all, priced] = [this.#all.count(), this.#priced.count()];
+    return {
+      base,
+      marketValue: totalsInBase(base, fx, this.#marketValue),
+      floatValue: totalsInBase(base, fx, this.#floatValue),
+      liquidation: totalsInBase(base, fx, this.#liquidation()),
+      positions: this.#positions,
+      kinds: { total: all.kinds, priced: priced.kinds, unpriced: all.kinds - priced.kinds },
+      units: { total: all.units, priced: priced.units, unpriced: all.units - priced.units },
+      unpricedUnitsByReason: this.#unpricedUnits,
+      byCategory: [...this.#categories.values()].sort(
+        (one, other) => other.cents - one.cents || one.category.localeCompare(other.category),
+      ),
+      oldestObservedAt: this.#oldestObservedAt,
+      newestObservedAt: this.#newestObservedAt,
+      fx: fx && { asOf: fx.asOf, stale: fx.stale },
+      snapshot: snapshot && {
+        generatedAt: snapshot.generatedAt,
+        kinds: this.#bySource.snapshot.count().kinds,
+        bookKinds: this.#bySource.book.count().kinds,
+      },
+      curves: {
+        ...this.#atFloat.count(),
+        withoutCurve: this.#withoutCurve.count(),
+        notAsked: this.#notAsked.count(),
+        oldestComputedAt: this.#oldestComputedAt,
+      },
+    };
+  }
+}
+
+/** Values the positions. What has no price, or no rate, is named and never counted as nothing. */
+export function valuePositions(inputs: ValuationInputs): PositionValuation {
+  const tally = new Tally(inputs);
+  for (const position of inputs.positions) tally.add(position);
+  return tally.valuation();
+}

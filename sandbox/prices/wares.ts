@@ -1,0 +1,89 @@
+import { entriesOf } from '#catalogue/maker/entries.ts';
+import { type ItemRow, type ItemType, parseItemTable } from '#catalogue/maker/table.ts';
+import { qualityOf } from '#catalogue/naming/names.ts';
+import { WEAR_TIER_LIMITS } from '#shared/items/wear.ts';
+import table from '../../packages/catalogue/maker/items/items.tsv?raw';
+
+/** One name of the market. */
+export interface Ware {
+  name: string;
+  /** All its luck follows from this. The wears of one skin share it, so they move together. */
+  seed: number;
+  /** In US cents, in an ordinary year. */
+  usualCents: number;
+  /** The floats of the whole skin, and those of this wear. */
+  floats: { min: number; max: number; from: number; to: number } | null;
+}
+
+/** A number between 0 and 1 that is the same whenever it is asked for with the same two. */
+export function luck(seed: number, step: number): number {
+  let bits = Math.imul(seed ^ Math.imul(step, 0x9e3779b1), 0x85ebca6b);
+  bits = Math.imul(bits ^ (bits >>> 15), 0xc2b2ae35);
+  return ((bits ^ (bits >>> 16)) >>> 0) / 2 ** 32;
+}
+
+export function seedOf(text: string): number {
+  let seed = 7;
+  for (let index = 0; index < text.length; index += 1) {
+    seed = (Math.imul(seed, 31) + text.charCodeAt(index)) | 0;
+  }
+  return seed;
+}
+
+/** A skin loses most over its first hundredths of wear. */
+export function wearFactor(float: number): number {
+  return 0.7 + 1.3 * Math.exp(-7 * float);
+}
+
+const CENTS_BY_TYPE: Partial<Record<ItemType, number>> = {
+  melee: 32_000,
+  glove: 18_000,
+  case: 110,
+  key: 900,
+  musickit: 450,
+  graffiti: 7,
+};
+const CENTS_BY_RARITY: Record<string, number> = {
+  '#b0c3d9': 12,
+  '#5e98d9': 25,
+  '#4b69ff': 60,
+  '#8847ff': 260,
+  '#d32ce6': 1100,
+  '#eb4b4b': 4200,
+  '#e4ae39': 120_000,
+};
+const QUALITY_FACTORS = { normal: 1, stattrak: 1.8, souvenir: 1.4 };
+
+function waresOf(row: ItemRow): Ware[] {
+  const seed = seedOf(row.marketName);
+  const ofItsLike = CENTS_BY_TYPE[row.type] ?? CENTS_BY_RARITY[row.rarityColour] ?? 50;
+  const { minFloat: min, maxFloat: max } = row;
+  return entriesOf(row, '').flatMap(({ market_hash_name_base: name, marketable }): Ware[] => {
+    if (marketable === false) return [];
+    const usualCents = ofItsLike * 3 ** (2 * luck(seed, 0) - 1) * QUALITY_FACTORS[qualityOf(name)];
+    if (min === null || max === null) return [{ name, seed, usualCents, floats: null }];
+    return WEAR_TIER_LIMITS.flatMap((tier) => {
+      const from = Math.max(min, WEAR_TIER_LIMITS[tier.band - 1]?.max ?? 0);
+      const to = Math.min(max, tier.max);
+      if (from >= to) return [];
+      return {
+        name: `${name} (${tier.label})`,
+        seed,
+        usualCents: usualCents * wearFactor((from + to) / 2),
+        floats: { min, max, from, to },
+      };
+    });
+  });
+}
+
+let wares: ReadonlyMap<string, Ware> | undefined;
+
+/** Everything that the market sells, by its name there. */
+export function allWares(): ReadonlyMap<string, Ware> {
+  wares ??= new Map(
+    parseItemTable(table)
+      .flatMap(waresOf)
+      .map((ware) => [ware.name, ware]),
+  );
+  return wares;
+}
