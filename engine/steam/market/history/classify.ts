@@ -93,6 +93,11 @@ interface Evidence {
 
 type Ending = Omit<OrderDecision, 'orderId'>;
 
+export function soldByHistory(historyObservationId: number): Ending {
+  const reason = 'Per-order history records a sale';
+  return { state: 'ENDED_FILLED', confidence: 'proven', evidence: historyObservationId, reason };
+}
+
 function ofUnseen(order: VenueOrderRow, evidence: Evidence): Ending | undefined {
   const { database, market, history } = evidence;
   const action = order.action_id === null ? undefined : database.action(order.action_id);
@@ -120,13 +125,11 @@ function ofGone(order: VenueOrderRow, evidence: Evidence): Ending | undefined {
     const reason = 'History and item evidence contradict each other';
     return { state: 'QUARANTINED', confidence: 'unknown', evidence: market.id, reason };
   }
-  if (history && (wasSold || wasCancelled)) {
-    return {
-      state: wasSold ? 'ENDED_FILLED' : cancelled('ENDED_CANCELLED_EXTERNALLY'),
-      confidence: 'proven',
-      evidence: history.id,
-      reason: `Per-order history records ${wasSold ? 'a sale' : 'cancellation'}`,
-    };
+  if (history && wasSold) return soldByHistory(history.id);
+  if (history && wasCancelled) {
+    const state = cancelled('ENDED_CANCELLED_EXTERNALLY');
+    const reason = 'Per-order history records cancellation';
+    return { state, confidence: 'proven', evidence: history.id, reason };
   }
   if (hold.kind === 'held') {
     const wasPending = order.state === 'PENDING_EXTERNAL';

@@ -192,3 +192,14 @@ test('a listing both sold and cancelled is quarantined, and closing it frees its
   await desk.rig.ask({ type: 'orders.close', accountId, orderId, as: 'cancelled' });
   expect(await (await desk.submit('LIST', 800)).ended()).toEqual([['DONE', null]]);
 });
+
+test('a listing that was taken for cancelled ends sold once the history says so', async () => {
+  const desk = await openListedDesk();
+  desk.web.arrange('market-listings', ODD_ANSWERS['signed-out-listings'], 2);
+  await desk.walk();
+  await desk.rig.ask({ type: 'inventory.sync', accountId });
+  expect(desk.sellOrders()).toEqual(['ENDED_CANCELLED_EXTERNALLY probable']);
+  desk.market.buyerBuys(accountId, desk.listingId);
+  await desk.lookAtAll();
+  expect(desk.sellOrders()).toEqual(['ENDED_FILLED proven']);
+});

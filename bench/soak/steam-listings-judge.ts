@@ -1,0 +1,180 @@
+import { steamBucketStates } from '#engine/db/orders/listings.ts';
+import { VenueOrders } from '#engine/db/orders/venue-orders.ts';
+import type { EngineRig } from '#sandbox/engine-rig.ts';
+import { EVENT, type Listing } from '#sandbox/steam/market/state.ts';
+
+/** The states that the record may give a listing that stands so on the market. */
+const ON_RECORD: Record<Listing['state'], RegExp> = {
+  active: new RegExp(`^${steamBucketStates.ACTIVE}$`),
+  'on-hold': new RegExp(`^${steamBucketStates.ON_HOLD}$`),
+  'to-confirm': new RegExp(`^${steamBucketStates.PENDING_CONFIRMATION}$`),
+  sold: /^ENDED_FILLED$/,
+  cancelled: /^ENDED_(CANCELLED|LAPSED)/,
+  declined: /^ENDED_(CANCELLED|LAPSED)/,
+};
+
+interface Sent {
+  id: string;
+  kind: string;
+  state: string;
+  error: string | null;
+  assetId: string | null;
+  listingId: string | null;
+  priceCents: number | null;
+  firstAt: string;
+}
+
+const SENT = `
+  SELECT action.id, action.kind, action.state, action.error,
+    (SELECT asset_id FROM venue_order
+      WHERE account_id = action.account_id AND action_id = action.id) AS assetId,
+    params_json ->> '$.listingId' AS listingId, params_json ->> '$.priceReceiveCents' AS priceCents,
+    MIN(attempt.started_at) AS firstAt
+  FROM action JOIN attempt ON attempt.action_id = action.id
+  WHERE action.account_id = ?
+    AND action.kind IN ('CREATE_SELL_LISTING', 'REMOVE_SELL_LISTING', 'UPDATE_SELL_LISTING_PRICE')
+  GROUP BY action.id ORDER BY firstAt`;
+
+/** Holds the record of listings, their changes and their money against what the market did. */
+export class ListingsJudge {
+  /** By listing: every price it was made with or given. */
+  private readonly prices = new Map<string, number[]>();
+  private readonly elsewhere = new Set<string>();
+
+  constructor(private readonly rig: EngineRig) {
+    const { market } = rig.world;
+    const reprice = market.reprice.bind(market);
+    market.reprice = (accountId, listingId, priceCents) => {
+      const listing = market.listings(accountId).find(({ id }) => id === listingId);
+      if (listing) this.prices.set(listingId, [...this.pricesOf(listing), priceCents]);
+      reprice(accountId, listingId, priceCents);
+    };
+  }
+
+  book(): VenueOrders {
+    return new VenueOrders(this.rig.database);
+  }
+
+  madeElsewhere({ id }: Listing): void {
+    this.elsewhere.add(id);
+  }
+
+  /** A lower price that is one tap away must be one that the desk has not called withdrawn. */
+  pendingPrice(accountId: string, listingId: string): string[] {
+    const listing = this.rig.world.market.listings(accountId).find(({ id }) => id === listingId);
+    const change = this.sent(accountId).findLast(
+      (one) => one.listingId === listingId && one.priceCents === listing?.pendingPriceCents,
+    );
+    if (change && (change.state !== 'FAILED' || change.error === 'withdrawal-unheard')) return [];
+    return [`${listingId} waits for a price whose change ${change?.id} ended as ${change?.error}`];
+  }
+
+  faultsOf(accountId: string): string[] {
+    const waiting = this.rig.world.market.waiting(accountId);
+    return [
+      ...this.orders(accountId),
+      ...this.actions(accountId),
+      ...this.money(accountId),
+      ...waiting
+        .filter(({ kind }) => kind === 'LISTING_PRICE_CHANGE')
+        .flatMap(({ id }) => this.pendingPrice(accountId, id)),
+    ].map((fault) => `${accountId}: ${fault}`);
+  }
+
+  private *orders(accountId: string): Generator<string> {
+    const book = this.book();
+    const { market } = this.rig.world;
+    const standing = new Set(market.listings(accountId).map(({ id }) => id));
+    for (const { id, state, priceCents } of market.account(accountId).listings) {
+      const order = book.byVenueId(accountId, 'steam', id);
+      // What came and went between two walks is in the history alone.
+      if (order === undefined && !standing.has(id)) continue;
+      if (!ON_RECORD[state].test(order?.state ?? '')) {
+        yield `listing ${id} is ${state}, on record ${order?.state}`;
+      } else if (standing.has(id) && order?.price_cents !== priceCents) {
+        yield `listing ${id} costs ${priceCents}, on record ${order?.price_cents}`;
+      }
+    }
+    for (const order of book.standingOrders(accountId, 'steam')) {
+      if (order.side === 'SELL' && !standing.has(order.venue_order_id ?? '')) {
+        yield `order ${order.order_id} is ${order.state} only on record`;
+      }
+    }
+  }
+
+  private *actions(accountId: string): Generator<string> {
+    const { listings } = this.rig.world.market.account(accountId);
+    const sent = this.sent(accountId);
+    const madeBy = new Map<string, Listing[]>();
+    for (const listing of listings.filter(({ id }) => !this.elsewhere.has(id))) {
+      const madeAt = new Date(listing.createdMs).toISOString();
+      const request = sent.findLast(
+        ({ assetId, firstAt }) => assetId === listing.assetId && firstAt <= madeAt,
+      );
+      if (request === undefined || request.priceCents !== this.pricesOf(listing)[0]) {
+        yield `listing ${listing.id} was made at a price that nobody asked for`;
+      } else {
+        madeBy.set(request.id, [...(madeBy.get(request.id) ?? []), listing]);
+      }
+    }
+    for (const [actionId, made] of madeBy) {
+      // A listing that its owner took off before any walk looks like one that never was.
+      const known = made.slice(0, -1).filter(({ id }) => this.book().steamListing(accountId, id));
+      if (known.length > 0) yield `${actionId} listed its item ${made.length} times`;
+    }
+    for (const action of sent.filter(({ state }) => state === 'DONE')) {
+      const listing = listings.find(({ id }) => id === action.listingId);
+      const tookEffect =
+        action.kind === 'CREATE_SELL_LISTING'
+          ? madeBy.has(action.id) || this.wasListedElsewhere(listings, action)
+          : action.kind === 'REMOVE_SELL_LISTING'
+            ? listing?.state === 'cancelled' || listing?.state === 'declined'
+            : listing !== undefined && this.pricesOf(listing).includes(action.priceCents ?? 0);
+      if (!tookEffect) yield `${action.kind} ${action.id} is done only on record`;
+    }
+  }
+
+  /** Nothing tells a listing that the owner made in a browser just then from the desk's own. */
+  private wasListedElsewhere(
+    listings: readonly Listing[],
+    { id: actionId, assetId }: Sent,
+  ): boolean {
+    const { account_id: accountId } = this.rig.database.action(actionId) ?? { account_id: '' };
+    const listingId = this.book().byAction(accountId, actionId)?.venue_order_id;
+    return listings.some(
+      (one) => one.id === listingId && one.assetId === assetId && this.elsewhere.has(one.id),
+    );
+  }
+
+  private *money(accountId: string): Generator<string> {
+    const { raw } = this.rig.database;
+    const { history, wallet } = this.rig.world.market.account(accountId);
+    const sales = history
+      .filter(({ type }) => type === EVENT.sold)
+      .map(({ listingId, asked }) => `${listingId} for ${asked.cents} + ${asked.feeCents}`);
+    const posted = raw
+      .prepare(`
+        SELECT listing_id || ' for ' || amount_cents || ' + ' || fee_cents FROM economic_event
+        WHERE account_id = ? AND kind = 'MARKET_SALE'`)
+      .pluck()
+      .all(accountId);
+    for (const sale of sales) if (!posted.includes(sale)) yield `the sale of ${sale} is not posted`;
+    if (posted.length > sales.length) yield `${posted.length} sales are posted of ${sales.length}`;
+    const one = (query: string) => raw.prepare(query).pluck().get(accountId);
+    const stored = one('SELECT COUNT(*) FROM market_history WHERE account_id = ?');
+    if (stored !== history.length) yield `${stored} of ${history.length} events are on record`;
+    const balance = one(
+      'SELECT balance_cents FROM wallet_snapshot WHERE account_id = ? ORDER BY id DESC',
+    );
+    if (balance !== wallet.balanceCents)
+      yield `the wallet holds ${wallet.balanceCents}, not ${balance}`;
+  }
+
+  private sent(accountId: string): Sent[] {
+    return this.rig.database.raw.prepare<[string], Sent>(SENT).all(accountId);
+  }
+
+  private pricesOf({ id, priceCents }: Listing): number[] {
+    return this.prices.get(id) ?? [priceCents];
+  }
+}

@@ -1,0 +1,122 @@
+import type { SteamAccount } from '#sandbox/steam/accounts.ts';
+import { STORAGE_UNIT, steamItem } from '#sandbox/steam/items.ts';
+import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
+import type { CommandOf } from '#shared/commands/types.ts';
+import type { Area } from './area.ts';
+import { ListingsJudge } from './steam-listings-judge.ts';
+
+type Submit = CommandOf<'command.submit'>;
+
+/** Listings on the Community Market: made, repriced, taken off and sold, on the desk and beside it. */
+export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }) => {
+  const { market, steam, web } = rig.world;
+  const judge = new ListingsJudge(rig);
+  const price = () => 20 + Math.floor(random() * 300);
+  const recent: string[] = [];
+  let lastAssetId = 70_000_000;
+
+  for (const [index, accountId] of rig.accountIds.entries()) {
+    const { confirms, wallet } = market.account(accountId);
+    confirms.listings = index % 2 === 0;
+    confirms.lowerPrices = (['phone', 'email', null] as const)[index % 3] ?? null;
+    wallet.maxBalanceCents = 100_000_000;
+  }
+
+  /** Mostly one, up to four. */
+  const some = <Choice>(choices: readonly Choice[]): Choice[] => {
+    const picks = Array.from({ length: 1 + Math.floor(random() ** 3 * 4) }, () => pick(choices));
+    return [...new Set(picks)].filter((choice) => choice !== undefined);
+  };
+  /** The trader acts on what the desk shows, however old that is. */
+  const shown = (accountId: string) => judge.book().openSteamListings(accountId);
+  const submit = (kind: Submit['kind'], members: NonNullable<Submit['members']>) => {
+    if (members.length === 0) return;
+    const id = commandId();
+    recent.push(id);
+    ask({ type: 'command.submit', commandId: id, kind, members, force: true });
+  };
+  const submitListed = (kind: Submit['kind'], accountId: string, terms: () => object) =>
+    submit(
+      kind,
+      some(shown(accountId)).flatMap(({ local_id: localId }) =>
+        localId === null ? [] : [{ accountId, localId, ...terms() }],
+      ),
+    );
+  const priced = () => ({ priceReceiveCents: price() });
+  const active = (accountId: string) =>
+    market.listings(accountId).filter(({ state }) => state === 'active');
+  const move = (weight: number, play: (accountId: string, account: SteamAccount) => void) => ({
+    weight,
+    play: (account: SteamAccount) => play(account.accountName, account),
+  });
+
+  return {
+    moves: {
+      list: move(10, (accountId) => {
+        const listed = judge.book().committedAssets(accountId);
+        const free = rig.database
+          .items(accountId)
+          .filter(({ location }) => location === 'MAIN' || location === 'CASKET')
+          .filter(({ def_index, tradable_after }) => def_index !== STORAGE_UNIT && !tradable_after)
+          .filter(({ asset_id }) => !listed.has(asset_id ?? ''));
+        submit(
+          'LIST',
+          some(free).map(({ local_id: localId }) => ({ accountId, localId, ...priced() })),
+        );
+      }),
+      reprice: move(8, (accountId) => submitListed('REPRICE', accountId, priced)),
+      relist: move(2, (accountId) => submitListed('RELIST', accountId, priced)),
+      delistToStore: move(1, (accountId, { items }) => {
+        const unit = pick(items.filter(({ defIndex }) => defIndex === STORAGE_UNIT));
+        if (unit)
+          submitListed('DELIST_TO_STORE', accountId, () => ({ destinationCasketId: unit.id }));
+      }),
+      delist: move(3, (accountId) => {
+        const listingId = pick(shown(accountId))?.venue_order_id;
+        if (listingId) ask({ type: 'listing.remove', accountId, listingId });
+      }),
+      stopListing: move(2, () => {
+        const id = pick(recent.slice(-3));
+        if (id) ask({ type: 'command.stop', commandId: id });
+      }),
+      answerMarketPhone: move(8, (accountId) => {
+        for (const { kind, id } of market.waiting(accountId)) {
+          if (kind === 'BUY_ORDER' || random() < 0.3) continue;
+          if (kind === 'LISTING_PRICE_CHANGE') judge.pendingPrice(accountId, id).forEach(fault);
+          if (random() < 0.9) market.confirm(accountId, id);
+          else market.decline(accountId, id);
+        }
+      }),
+      sale: move(6, (accountId) => {
+        const listing = pick(active(accountId));
+        if (!listing) return;
+        market.buyerBuys(accountId, listing.id);
+        steam.give(accountId, steamItem(String(++lastAssetId), 7));
+      }),
+      changeInBrowser: move(2, (accountId, { items }) => {
+        const item = pick(items.filter((one) => one.defIndex === 7 && one.casketId === null));
+        if (!item) return;
+        const listing = market.listings(accountId).find(({ assetId }) => assetId === item.id);
+        if (!listing)
+          judge.madeElsewhere(market.list(accountId, { assetId: item.id, priceCents: price() }));
+        else if (random() < 0.5) market.delist(accountId, listing.id);
+        else if (listing.state === 'active') market.reprice(accountId, listing.id, price());
+      }),
+      signedOutPage: move(1, () =>
+        random() < 0.7
+          ? web.arrange('market-listings', ODD_ANSWERS['signed-out-listings'])
+          : web.arrange('market-history', ODD_ANSWERS['signed-out-history']),
+      ),
+    },
+
+    windDown() {
+      for (const accountId of rig.accountIds) {
+        for (const { kind, id } of market.waiting(accountId)) {
+          if (kind === 'SELL_LISTING') market.confirm(accountId, id);
+        }
+      }
+    },
+
+    judge: () => rig.accountIds.flatMap((accountId) => judge.faultsOf(accountId)),
+  };
+};
