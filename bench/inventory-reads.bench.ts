@@ -2,7 +2,7 @@ import { touch } from '#engine/db/reads/revisions.ts';
 import type { InventoryPageRequest } from '#engine/read/queries/inventory/pages.ts';
 import { Views } from '#engine/read/views.ts';
 import { buildLargeRecord } from './large-record.ts';
-import { measure, printBeside, printLater } from './measure.ts';
+import { LATER_PAGES, measure, printBeside, printHeld, printLater } from './measure.ts';
 
 // How long a trader with ten accounts and 200,000 items waits for a list, beside the barest SQL that
 // yields the same rows and totals. First pages are read after every account has changed, so that
@@ -53,6 +53,27 @@ function bare(
   return () => [first.all(places, ...lists), totals.all(...lists)];
 }
 
+/** Units without a float come last, so the first page lies in each account's index over floats. */
+function bareByFloat(): () => unknown {
+  const lowest = accountIds.map(
+    (accountId) => `SELECT * FROM (
+      SELECT account_id, local_id, paint_wear FROM item INDEXED BY item_account_paint_wear
+      WHERE account_id = '${accountId}' AND paint_wear IS NOT NULL AND location <> 'MISSING'
+      ORDER BY paint_wear, local_id LIMIT 101
+    )`,
+  );
+  const first = record.raw.prepare(`
+    SELECT ${ROW} FROM item WHERE local_id IN (
+      SELECT local_id FROM (${lowest.join(' UNION ALL ')})
+      ORDER BY paint_wear, account_id, local_id LIMIT 101
+    )
+  `);
+  const totals = record.raw.prepare(
+    `SELECT COUNT(*), SUM(${UNITS}) FROM item WHERE location <> 'MISSING'`,
+  );
+  return () => [first.all(), totals.all()];
+}
+
 const everyAccountMoves = () => {
   for (const accountId of accountIds) touch(record, accountId, 'item');
 };
@@ -78,7 +99,7 @@ const pages: [string, Omit<InventoryPageRequest, 'accountIds'>, () => unknown][]
     },
     bare('place, paint_wear, account_id, local_id'),
   ],
-  ['by float', { sort: 'float' }, bare('paint_wear IS NULL, paint_wear, account_id, local_id')],
+  ['by float', { sort: 'float' }, bareByFloat()],
   [
     'by first sight',
     { sort: 'seen' },
@@ -107,10 +128,14 @@ for (const [name, request, barest] of pages) {
   if (cursor === null) continue;
   // The second page orders what the following ones are cut from.
   cursor = await read(cursor);
-  const later = await measure(async () => {
+  const turnPage = async () => {
     cursor = await read(cursor);
-  });
-  printLater('  a later page', later);
+  };
+  // Past the last page, a list begins anew.
+  const stayBehind = async () => {
+    while (cursor === null) await turnPage();
+  };
+  printLater('  a later page', await measure(turnPage, stayBehind, LATER_PAGES));
 }
 
 const SUMS = `account_id, SUM(${UNITS}), COUNT(*), SUM(IIF(location = 'MAIN', ${UNITS}, 0)),
@@ -140,5 +165,46 @@ printBeside(
   '  after one account changed',
   await measure(readPositions, oneAccountMoves),
 );
+
+const storageUnits = record.raw.prepare(`
+  SELECT unit.*, (
+    SELECT SUM(quantity) FROM item
+    WHERE account_id = unit.account_id AND location = 'CASKET' AND casket_id = unit.casket_id
+  ) FROM storage_unit AS unit
+`);
+printBeside(
+  await measure(() => storageUnits.all()),
+  'storage units',
+  await measure(() => views.pageStorage({ accountIds, pageSize: 250 }), everyAccountMoves),
+);
+
+// A trader who narrows a search never comes by the whole list, while the desk goes on walking.
+let searches = 0;
+const narrowings: [string, () => InventoryPageRequest['filter']][] = [
+  ['a float', () => ({ maxWear: 0.3 + searches / 1000 })],
+  ['a place', () => ({ location: 'CASKET', minWear: searches / 1000 })],
+  [
+    'many kinds',
+    () => ({ matchKeys: keyOrder.filter((_, index) => (index + searches) % 200 > 150) }),
+  ],
+  ['one kind', () => ({ matchKeys: keyOrder.slice(searches, searches + 1) })],
+];
+const lists = {
+  groups: (filter: InventoryPageRequest['filter']) =>
+    views.pageInventoryGroups({ accountIds, filter }),
+  tiles: (filter: InventoryPageRequest['filter']) =>
+    views.pageInventory({ accountIds, filter, sort: 'keys', keyOrder }),
+};
+for (const [list, read] of Object.entries(lists)) {
+  for (const [name, filterOf] of narrowings) {
+    const search = () => {
+      searches += 1;
+      return read(filterOf());
+    };
+    printHeld(`${list} by ${name}, all walked`, await measure(search, everyAccountMoves, 3));
+    printHeld('  the next searches', await measure(search));
+    printHeld('  one account walked before each', await measure(search, oneAccountMoves));
+  }
+}
 
 close();

@@ -4,7 +4,8 @@ const RUNS = 9;
 
 interface Measured {
   medianMs: number;
-  /** How long nobody else got a turn, in a usual run. */
+  worstMs: number;
+  /** The longest that nobody else got a turn, in any run. */
   heldMs: number;
 }
 
@@ -14,10 +15,11 @@ const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 
 export async function measure(
   work: () => unknown,
   prepare: () => unknown = () => {},
+  runs = RUNS,
 ): Promise<Measured> {
   const times: number[] = [];
   const holds: number[] = [];
-  for (let run = 0; run < RUNS; run += 1) {
+  for (let run = 0; run < runs; run += 1) {
     await prepare();
     const start = performance.now();
     let turn = start;
@@ -37,18 +39,19 @@ export async function measure(
     holds.push(longest);
     await nextTurn();
   }
-  return { medianMs: median(times), heldMs: median(holds) };
+  return { medianMs: median(times), worstMs: Math.max(...times), heldMs: Math.max(...holds) };
 }
 
 const LONGEST_HOLD_MS = 50;
 const MOST_TIMES_BARE = 2;
 const LATER_PAGE_MS = 5;
 
-function print(what: string, { medianMs, heldMs }: Measured, told: string, misses: string[]): void {
+function print(what: string, ours: Measured, told: string, misses: string[]): void {
+  const { medianMs, worstMs, heldMs } = ours;
   if (heldMs > LONGEST_HOLD_MS) misses.push(`hold the thread for less than ${LONGEST_HOLD_MS} ms`);
   const time = (ms: number) => `${ms.toFixed(1).padStart(7)} ms`;
   const verdict = misses.length > 0 ? `  SHOULD ${misses.join(' AND ')}` : '';
-  const held = `held for ${time(heldMs)}`;
+  const held = `at worst ${time(worstMs)}, held for ${time(heldMs)}`;
   console.log(`${what.padEnd(36)} ${time(medianMs)}, ${held}   ${told}${verdict}`.trimEnd());
 }
 
@@ -64,12 +67,15 @@ export function printHeld(what: string, ours: Measured): void {
   print(what, ours, '', []);
 }
 
+/** Pages are cut from stretches of twenty, so this many runs take in two that order a new one. */
+export const LATER_PAGES = 45;
+
 /** One line for a page behind the first ones. */
 export function printLater(what: string, ours: Measured): void {
   print(
     what,
     ours,
     '',
-    ours.medianMs > LATER_PAGE_MS ? [`take less than ${LATER_PAGE_MS} ms`] : [],
+    ours.worstMs > LATER_PAGE_MS ? [`take less than ${LATER_PAGE_MS} ms each time`] : [],
   );
 }

@@ -2,7 +2,7 @@ import { touch } from '#engine/db/reads/revisions.ts';
 import { Views } from '#engine/read/views.ts';
 import type { Page } from '#shared/answers/page.ts';
 import { buildLargeRecord } from './large-record.ts';
-import { measure, printBeside, printHeld, printLater } from './measure.ts';
+import { LATER_PAGES, measure, printBeside, printHeld, printLater } from './measure.ts';
 
 // How long a trader with ten accounts and two years of trading waits for what is for sale, under
 // way and written down, beside the barest SQL that yields the same rows and totals. Every first page
@@ -126,7 +126,7 @@ for (const [name, read, barest] of lists) {
     cursor = await page(null);
   };
   printHeld('  the second page', await measure(turnPage, fromTheStart));
-  printLater('  a later page', await measure(turnPage));
+  printLater('  a later page', await measure(turnPage, undefined, LATER_PAGES));
 }
 
 const MEMBERS = `command_member AS m JOIN command AS c ON c.id = m.command_id

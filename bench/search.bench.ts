@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import SqliteDatabase from 'better-sqlite3';
 import type { Page } from 'puppeteer-core';
 import { type ItemType, parseItemTable } from '#catalogue/maker/table.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
@@ -12,7 +13,7 @@ import { buildLargeRecord } from './large-record.ts';
 
 // How long a trader waits from Enter on a suggestion until the new list stands on the screen: through
 // window, shell and engine, and back. Once with three accounts that hold 3,000 items, and once with
-// ten that hold 200,000.
+// ten that hold 200,000: at rest, and with accounts walked just before each search.
 
 const LIMIT_MS = 100;
 /**
@@ -83,11 +84,12 @@ async function listStands(page: Page): Promise<void> {
 }
 
 /** Types, takes the first suggestion, and answers how long its list took. */
-async function waitFor(page: Page, text: string): Promise<number> {
+async function waitFor(page: Page, text: string, meanwhile: () => void): Promise<number> {
   await page.focus('[aria-label="Filter inventory"]');
   await page.keyboard.type(text);
   await page.waitForSelector('[role=option]');
   await pause(300);
+  meanwhile();
   await page.keyboard.press('Enter');
   const wait = await page.waitForFunction(() => Reflect.get(window, 'waits').pop(), {
     polling: 20,
@@ -97,16 +99,21 @@ async function waitFor(page: Page, text: string): Promise<number> {
   return wait.jsonValue();
 }
 
-/** `ownNames` are an account and a storage unit to search for. */
-async function printWaits(page: Page, ownNames: readonly string[]): Promise<void> {
-  await page.waitForSelector('.group-row');
+/** `ownNames` are an account and a storage unit to search for; `meanwhile` comes before each Enter. */
+async function printWaits(
+  page: Page,
+  ownNames: readonly string[],
+  meanwhile = () => {},
+): Promise<void> {
+  await page.waitForSelector('.list');
   await watchLists(page);
   for (const view of ['Grouped', 'Tiles']) {
     await page.locator(`::-p-text(${view})`).click();
     await page.waitForSelector(view === 'Tiles' ? '.tile' : '.group-row');
     await listStands(page);
     const waits: [string, number][] = [];
-    for (const text of [...SEARCHES, ...ownNames]) waits.push([text, await waitFor(page, text)]);
+    for (const text of [...SEARCHES, ...ownNames])
+      waits.push([text, await waitFor(page, text, meanwhile)]);
     waits.sort(([, one], [, other]) => one - other);
     const [, median = Number.NaN] = waits[waits.length >> 1] ?? [];
     const [, slow = Number.NaN] = waits[(waits.length * 3) >> 2] ?? [];
@@ -132,13 +139,13 @@ async function holdingsRead(page: Page): Promise<void> {
 
 async function withDesk(
   program: string,
-  measure: (desk: OpenDesk) => Promise<void>,
+  measure: (desk: OpenDesk, folder: string) => Promise<void>,
   prepare: (folder: string) => void = () => {},
 ) {
   const folder = mkdtempSync(join(tmpdir(), 'kestrova-bench-'));
   prepare(folder);
   const desk = await openDesk(folder, resolve(`dist/sandbox/${program}.js`));
-  await measure(desk);
+  await measure(desk, folder);
   await desk.close();
   rmSync(folder, { recursive: true, maxRetries: 10 });
 }
@@ -156,7 +163,23 @@ await withDesk('sandbox-desk', async ({ page }) => {
 console.log('200,000 items');
 await withDesk(
   'quiet-desk',
-  ({ page }) => printWaits(page, ['trader3', 'Shelf 12']),
+  async ({ page }, folder) => {
+    const raw = new SqliteDatabase(join(folder, 'trading.sqlite'));
+    // All that a read notices of a walk.
+    const walk = raw.prepare(`
+      UPDATE surface_state SET revision = revision + 1 WHERE surface = 'item' AND account_id GLOB ?
+    `);
+    for (const [state, walked] of [
+      ['at rest', ''],
+      ['one account walked before each search', 'trader3'],
+      ['every account walked before each search', '*'],
+    ]) {
+      console.log(` ${state}`);
+      await page.reload();
+      await printWaits(page, ['trader3', 'Shelf 12'], () => void walk.run(walked));
+    }
+    raw.close();
+  },
   (folder) => {
     const { record, close } = buildLargeRecord();
     nameKinds(record);

@@ -92,11 +92,11 @@ test('"Select all" of a group takes its own copies, whatever else the search fin
   await shows(page, '.metrics ::-p-text(220)');
   await page.locator('.account-tab ::-p-text(All accounts)').click();
   await page.locator('::-p-aria(Grouped)').click();
-  await search('famas');
-  await takeFirst('FAMAS');
-  // Cora holds one of them, Finn four, and both hold other skins of that rifle.
-  await page.locator('.list[aria-busy=false] [aria-label="Expand FAMAS | Djinn"]').hover();
-  await page.locator('[aria-label="Select all FAMAS | Djinn"]').click();
-  await shows(page, '::-p-text(4 items selected)');
-  expect(await texts('.group-row .picked')).toEqual(['4 selected']);
+  await search('scar-20');
+  await takeFirst('SCAR-20');
+  // Cora holds one of them, Finn three, and both hold other skins of that rifle.
+  await page.locator('.list[aria-busy=false] [aria-label="Expand SCAR-20 | Caged"]').hover();
+  await page.locator('[aria-label="Select all SCAR-20 | Caged"]').click();
+  await shows(page, '::-p-text(3 items selected)');
+  expect(await texts('.group-row .picked')).toEqual(['3 selected']);
 }, 60_000);

@@ -465,7 +465,8 @@ CREATE INDEX IF NOT EXISTS market_history_time_conflict ON market_history_time(a
   WHERE conflict_obs IS NOT NULL;
 
 CREATE INDEX IF NOT EXISTS venue_order_page ON venue_order(account_id, opened_at, order_id);
-CREATE INDEX IF NOT EXISTS item_casket_page ON item(account_id, location, casket_id, local_id);
+CREATE INDEX IF NOT EXISTS item_casket_page
+  ON item(account_id, location, casket_id, local_id, quantity);
 CREATE INDEX IF NOT EXISTS item_identity_match ON item(account_id, (${itemIdentitySql}), local_id);
 CREATE INDEX IF NOT EXISTS item_account_paint_wear ON item(account_id, paint_wear);
 CREATE INDEX IF NOT EXISTS history_listing_page

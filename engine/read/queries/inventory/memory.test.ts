@@ -162,3 +162,26 @@ test.each([1, 2, 3])(
   },
   60_000,
 );
+
+test.each(['pageInventory', 'pageInventoryGroups'] as const)(
+  'after a walk, %s asks the record for the first search and not for the next ones',
+  async (list) => {
+    const { record, write } = deskAtWork(1);
+    const views = new Views(record, record.now);
+    for (let round = 0; round < 12; round += 1) write();
+    await views[list]({ accountIds, filter: { maxWear: 0.9 } });
+    const asked = vi.spyOn(record.raw, 'prepare');
+    await views[list]({ accountIds, filter: { minWear: 0.2 } });
+    expect(asked.mock.calls.filter(([text]) => text.includes('paint_wear >='))).toEqual([]);
+  },
+);
+
+test('what the storage units hold is summed without a look at any item', () => {
+  const { record } = deskAtWork(1);
+  const asked = vi.spyOn(record.raw, 'prepare');
+  new Views(record, record.now).pageStorage({ accountIds });
+  const [text] = asked.mock.calls.findLast(([one]) => one.includes('knownQuantity')) ?? [''];
+  const blanks = new Array(text.split('?').length - 1).fill(1);
+  const plan = record.raw.prepare(`EXPLAIN QUERY PLAN ${text}`).all(blanks);
+  expect(JSON.stringify(plan)).toContain('inside USING COVERING INDEX');
+});
