@@ -37,8 +37,10 @@ test('an account is added by keyboard alone, with password and code', async () =
   await page.waitForSelector('.guard-code:focus');
   expect(await seriousFaults(page)).toEqual([]);
   await page.keyboard.type('ab-12 3');
+  shell.answer({ 'accounts.list': () => [accountEntry('north')] });
   await page.keyboard.press('Enter');
   await page.waitForSelector('[role=dialog]', { hidden: true });
+  await page.waitForSelector('.account-tab:focus ::-p-text(north)');
   expect(shell.sent('auth.guard')).toMatchObject([{ code: 'AB123' }]);
 });
 
