@@ -89,7 +89,7 @@ export class BuyOrderProof {
     action: ActionRow,
     request: VenueOrderRow,
     walk: ObservationRow,
-  ): 'decided' | 'history-to-come' | 'undecidable' {
+  ): 'decided' | 'proof-to-come' | 'undecidable' {
     const { database, signals, now } = this.context;
     const { account_id: accountId, id: actionId } = action;
     const { hash_name: hashName, price_cents: unitPriceCents, quantity } = request;
@@ -105,16 +105,18 @@ export class BuyOrderProof {
     // A history from before the walk may lack the very purchases that took the order off the page.
     const isFresh = freshnessOf(history, marketHistoryRef.surface, now()) === 'FRESH';
     if (!history || !isFresh || history.id < walk.id || history.started_at < walk.finished_at) {
-      return 'history-to-come';
+      return 'proof-to-come';
     }
+    const { buy_orderid: id } = parseJsonObject(attempt.response_ref);
+    const named = typeof id === 'string' ? id : null;
     const bought = this.orders.purchasesSince(accountId, attempt.started_at);
     if (bought.length === 0) {
+      // Just after a change Steam may show an old page. One page is no match for its own word.
+      if (named !== null && !this.wasMissedBefore(action, walk)) return 'proof-to-come';
       recordNotApplied(database, action, walk.id, 'Steam never showed the buy order');
       return 'decided';
     }
     // Steam takes one order for an item. Where it named ours, no other one was buying.
-    const { buy_orderid: id } = parseJsonObject(attempt.response_ref);
-    const named = typeof id === 'string' ? id : null;
     const wasAlone = named !== null || !this.orders.hadRivalSince(request, attempt.started_at);
     if (wasAlone && bought.filter((name) => name === hashName).length >= quantity) {
       this.orders.endBoughtUp(action, request, named, history.id, now());
@@ -125,6 +127,12 @@ export class BuyOrderProof {
     const reason = 'a purchase in the attempt window may be this order';
     database.addEventOnce(accountId, 'buy-order-create-unresolved', { actionId, reason }, now());
     return 'undecidable';
+  }
+
+  private wasMissedBefore(action: ActionRow, walk: ObservationRow): boolean {
+    const { database } = this.context;
+    const earlier = database.previousCompleteObservation(walk.account_id, walk.surface, walk.id);
+    return earlier !== undefined && provesAction(database, action, earlier, true);
   }
 
   private judgeCancel(action: ActionRow, walk: ObservationRow): void {

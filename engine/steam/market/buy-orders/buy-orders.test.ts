@@ -1,0 +1,289 @@
+import { randomUUID } from 'node:crypto';
+import { describe, expect, test, vi } from 'vitest';
+import { defaultBuyOrderAdmission } from '#engine/db/orders/admission.ts';
+import { buyingOn, CASE } from '#sandbox/steam/market/buying.ts';
+import { accountId, MINUTE, openMarketDesk } from '#sandbox/steam/market/desk.ts';
+import type { SimulatedMarket } from '#sandbox/steam/market/market.ts';
+import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
+import { json } from '#sandbox/web/simulated-web.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const HOUR = 60 * MINUTE;
+const NEVER_SHOWN = ['FAILED', 'Steam never showed the buy order'];
+
+async function openDesk(furnish?: (market: SimulatedMarket) => void) {
+  const desk = await openMarketDesk(furnish);
+  const standingId = () => desk.market.buyOrders(accountId)[0]?.id ?? '';
+  const openCircuit = (kind: string) => {
+    const { breaker } = desk.rig.engine.context.governors.forMutation(accountId, kind);
+    while (breaker.canAttempt()) breaker.failure();
+  };
+  /** A seller is quicker than any walk. */
+  const fillAtOnce = (units: number) => {
+    desk.web.onChange = () => desk.market.sellerFills(accountId, standingId(), units);
+  };
+  return { ...desk, ...buyingOn(desk), standingId, openCircuit, fillAtOnce };
+}
+
+const askThePhone = (market: SimulatedMarket) => {
+  market.account(accountId).confirms.buyOrders = true;
+};
+
+describe('admission', () => {
+  test.each([
+    [10_002, 2, {}, {}, 'Insufficient unreserved wallet balance: 10000'],
+    [10_001, 1, {}, {}, 'A unit of 10001 costs more than the wallet holds: 10000'],
+    [20_000, 1, { currency: 3 }, {}, 'Wallet and order currency differ'],
+    [600, 1, {}, { reserveCents: 9500 }, 'the wallet holds: 500 after 9500 set aside'],
+    [50_010, 10, {}, { multiple: 10, safety: 0.5 }, 'unreserved wallet balance: 50000'],
+    [600, 3, {}, { maxOpenOrders: 0 }, '0 buy orders already stand, the most this account allows'],
+  ])(
+    '%i for %i units is refused and leaves no command',
+    async (cents, units, rest, policy, why) => {
+      const { rig, create, rows } = await openDesk();
+      rig.restart({ buyOrderAdmission: () => ({ ...defaultBuyOrderAdmission, ...policy }) });
+      await rig.connect();
+      await expect(create(cents, units, rest)).rejects.toThrow(why);
+      expect(rows('SELECT id FROM command')).toEqual([]);
+    },
+  );
+
+  test('orders asked for at once, and those placed elsewhere, share one wallet', async () => {
+    const { rig, order, market } = await openDesk((market) => {
+      market.placeBuyOrder(accountId, { hashName: 'Clutch Case', priceCents: 100, quantity: 10 });
+    });
+    const asked = ['A', 'B'].map((marketHashName) => rig.send(order(9000, 3, { marketHashName })));
+    expect(await rig.during(Promise.allSettled(asked))).toMatchObject([
+      { value: { outcome: { kind: 'SUBMITTED' } } },
+      { reason: { code: 'COMMITMENT_CAP', message: 'Insufficient unreserved wallet balance: 0' } },
+    ]);
+    expect(market.buyOrders(accountId)).toHaveLength(2);
+  });
+
+  test('nothing is written without a fresh wallet or the tax rate', async () => {
+    const { rig, web, create, rows } = await openDesk();
+    web.arrange('market-tax-rate', 'down');
+    await expect(create()).rejects.toThrow('gettradefeetaxrate failed: HTTP 502');
+    web.arrange('market-wallet', 'down', 9);
+    await rig.clock.forward(6 * MINUTE);
+    await expect(create()).rejects.toThrow(
+      'Buy-order admission requires a complete, fresh steam-wallet observation (INCOMPLETE)',
+    );
+    expect(rows('SELECT id FROM command')).toEqual([]);
+  });
+
+  test('a command that comes twice places one order, and its id serves nothing else', async () => {
+    const { create, cancel, web } = await openDesk();
+    const posts = web.watch('market-buy-order');
+    const commandId = randomUUID();
+    const { id } = await create(600, 3, { commandId });
+    expect(await create(600, 3, { commandId })).toMatchObject({ id, outcome: null });
+    expect(posts).toHaveLength(1);
+    await expect(cancel('1', commandId)).rejects.toThrow('is not a buy-order cancel of this');
+  });
+});
+
+test('an order holds the money of the units it has left, until it ends', async () => {
+  const desk = await openDesk();
+  const { rig, market, create, ended, reserved, orders, standingId, events } = desk;
+  desk.fillAtOnce(2);
+  expect(await create(1000, 5)).toMatchObject({ state: 'AWAITING_OBSERVATION' });
+  expect(await ended()).toEqual(['DONE', null]);
+  expect([reserved(), orders()]).toEqual([600, ['OPEN 2/5']]);
+
+  const statuses = () => rig.ask({ type: 'buyOrders.syncStatuses', accountId });
+  market.sellerFills(accountId, standingId());
+  await statuses();
+  await desk.walk();
+  expect([reserved(), orders()]).toEqual([400, ['OPEN 3/5']]);
+  market.sellerFills(accountId, standingId(), 2);
+  await statuses();
+  expect([reserved(), orders()]).toEqual([0, ['ENDED_FILLED 5/5']]);
+  expect(events('BUY_ORDER_FILL').map(({ delta }) => delta)).toEqual([2, 1, 2]);
+  expect(desk.rows('SELECT state FROM reservation')).toEqual([{ state: 'CONSUMED' }]);
+});
+
+describe('an order without a clear answer', () => {
+  test.each([
+    ['silent', ['DONE', null], 600],
+    ['lost', NEVER_SHOWN, 0],
+    [ODD_ANSWERS['code-84'], NEVER_SHOWN, 0],
+    [json({ success: 1, buy_orderid: '5' }), NEVER_SHOWN, 0],
+    [json({ success: 2 }), ['FAILED', 'steam-code-2'], 0],
+  ] as const)('is posted once and judged by walks, case %#', async (fate, end, cents) => {
+    const { web, create, ended, reserved } = await openDesk();
+    const posts = web.watch('market-buy-order');
+    web.arrange('market-buy-order', fate);
+    await create();
+    expect([await ended(), reserved(), posts.length]).toEqual([end, cents, 1]);
+  });
+
+  test('is not called absent by a history that was read before the listings', async () => {
+    const { rig, web, market, create, action, ended, walk, standingId } = await openDesk();
+    rig.services.reads.stopAccount(accountId);
+    web.arrange('market-buy-order', 'cut');
+    const { id } = await create();
+    const readHistory = () => rig.during(rig.services.marketService.orders.syncHistory(accountId));
+    await readHistory();
+    market.sellerFills(accountId, standingId(), 3);
+    await walk();
+    expect(action(id)?.state).toBe('AWAITING_OBSERVATION');
+    await readHistory();
+    expect(await ended()).toEqual(['DONE', null]);
+  });
+
+  test('is not called absent by one old page, where Steam has named it', async () => {
+    const { web, create, ended } = await openDesk();
+    web.onChange = () => web.arrange('market-listings', 'old', 2);
+    await create();
+    expect(await ended()).toEqual(['DONE', null]);
+  });
+
+  test('that was bought up unseen ends filled', async () => {
+    const { market, create, ended, reserved, orders, fillAtOnce, events } = await openDesk();
+    fillAtOnce(3);
+    await create();
+    const buyOrderId = market.account(accountId).buyOrders[0]?.id;
+    expect([await ended(), reserved(), orders()]).toEqual([
+      ['DONE', null],
+      0,
+      ['ENDED_FILLED 3/3'],
+    ]);
+    expect(events('BUY_ORDER_FILL')).toMatchObject([{ buyOrderId, delta: 3, hashName: CASE }]);
+  });
+
+  test('that a purchase may explain keeps its money for a day, and no longer', async () => {
+    const desk = await openDesk();
+    const { rig, web, market, create, action, ended, reserved, orders, events } = desk;
+    web.arrange('market-buy-order', 'down');
+    const { id } = await create();
+    market.purchase(accountId, CASE, 150);
+    await rig.clock.forward(5 * MINUTE);
+    rig.restart();
+    await rig.clock.forward(23.5 * HOUR);
+    await rig.connect();
+    await rig.clock.forward(20 * MINUTE);
+    expect([action(id)?.state, reserved()]).toEqual(['AWAITING_OBSERVATION', 600]);
+    expect(events('buy-order-create-unresolved')).toHaveLength(1);
+    await rig.clock.forward(HOUR);
+    expect(await ended()).toEqual(['FAILED', expect.stringContaining('within 24 hours')]);
+    expect([reserved(), orders()]).toEqual([0, ['ENDED_LOST 0/3']]);
+  });
+
+  test('is not taken for the order that stood before it, nor for its purchases', async () => {
+    const desk = await openDesk((market) => {
+      market.placeBuyOrder(accountId, { hashName: CASE, priceCents: 200, quantity: 3 });
+    });
+    desk.web.arrange('market-buy-order', 'cut');
+    const { id } = await desk.create();
+    await desk.rig.until(() => desk.events('buy-order-attribution-ambiguous').length > 0);
+    desk.market.sellerFills(accountId, desk.standingId(), 3);
+    await desk.rig.until(() => desk.events('buy-order-create-unresolved').length > 0);
+    expect(desk.action(id)?.state).toBe('AWAITING_OBSERVATION');
+  });
+
+  test('is proven after the engine died in the middle of sending it', async () => {
+    const { rig, web, market, order, ended, reserved, restart } = await openDesk();
+    web.arrange('market-buy-order', 'silent');
+    void rig.send(order());
+    await rig.until(() => market.buyOrders(accountId).length > 0);
+    await restart();
+    expect([await ended(), reserved()]).toEqual([['DONE', null], 600]);
+  });
+});
+
+describe('an order that was never sent ends at once and frees its money', () => {
+  test('behind an open circuit', async () => {
+    const { create, ended, reserved, orders, openCircuit } = await openDesk();
+    openCircuit('CREATE_BUY_ORDER');
+    await expect(create()).rejects.toThrow('Circuit open');
+    expect([reserved(), orders()]).toEqual([0, ['ENDED_NOT_APPLIED 0/3']]);
+    expect(await ended()).toEqual(['FAILED', expect.stringContaining('Circuit open')]);
+  });
+
+  test('when the engine starts, and so does a cancel', async () => {
+    const { rig, web, order, ended, reserved, orders, restart } = await openDesk();
+    const heard = web.watch('market-buy-order', 'market-buy-order-cancel');
+    const { bucket } = rig.engine.context.governors.forMutation(accountId, 'CREATE_BUY_ORDER');
+    for (let token = 0; token < 9; token += 1) bucket.debit();
+    void rig.send(order());
+    await rig.until(() => reserved() > 0);
+    rig.services.buyOrderService.queueCancel(accountId, '1');
+    await restart();
+    expect([reserved(), orders()]).toEqual([0, ['ENDED_NOT_APPLIED 0/3']]);
+    expect((await ended('BUY_ORDER_CANCEL'))[0]).toBe('FAILED');
+    await rig.clock.forward(10 * MINUTE);
+    expect(heard).toEqual([]);
+  });
+});
+
+describe('an order that Steam wants confirmed', () => {
+  test('waits through a restart and a refused continuation, and stands once it goes on', async () => {
+    const desk = await openDesk(askThePhone);
+    const { rig, market, create, goOn, ended, reserved, rows } = desk;
+    const { id, ...waiting } = await create();
+    expect(waiting).toMatchObject({ state: 'READY', resolution: 'AWAITING_CONFIRMATION' });
+    await expect(create()).rejects.toMatchObject({ code: 'NAME_IN_FLIGHT' });
+    expect(await goOn(id)).toMatchObject({ evidence: 'buy-order-awaiting-phone-confirmation' });
+    desk.openCircuit('CREATE_BUY_ORDER');
+    await expect(goOn(id)).rejects.toThrow('Circuit open');
+    await desk.restart();
+    await rig.clock.forward(30 * MINUTE);
+    expect([reserved(), rows('SELECT state, reason FROM work_step')]).toEqual([
+      600,
+      [{ state: 'SENT', reason: 'Waiting for the phone confirmation' }],
+    ]);
+
+    market.confirm(accountId);
+    expect(await goOn(id)).toMatchObject({ evidence: 'createbuyorder-accepted' });
+    await expect(goOn(id)).rejects.toThrow('Only a buy order waiting for its phone confirmation');
+    expect([await ended(), reserved()]).toEqual([['DONE', null], 600]);
+    expect(market.buyOrders(accountId)).toHaveLength(1);
+  });
+
+  test('is given up after two hours', async () => {
+    const { rig, create, ended, reserved } = await openDesk(askThePhone);
+    await create();
+    await rig.clock.forward(119 * MINUTE);
+    expect(reserved()).toBe(600);
+    expect([await ended(undefined, 30 * MINUTE), reserved()]).toEqual([NEVER_SHOWN, 0]);
+  });
+});
+
+describe('a cancel', () => {
+  async function openStanding() {
+    const desk = await openDesk();
+    await desk.create();
+    await desk.ended();
+    return { ...desk, id: desk.standingId(), sent: desk.web.watch('market-buy-order-cancel') };
+  }
+
+  test.each([
+    [0, ['DONE', null], 'ENDED_CANCELLED_BY_US 0/3', 0],
+    [2, ['DONE', null], 'ENDED_CANCELLED_BY_US 0/3', 0],
+    [4, ['FAILED', 'Steam still shows the buy order after 4 attempts'], 'OPEN 0/3', 600],
+  ])('that is lost %i times is sent again, four times at most', async (lost, end, order, cents) => {
+    const { web, cancel, ended, orders, reserved, id, sent } = await openStanding();
+    web.arrange('market-buy-order-cancel', 'lost', lost);
+    const commandId = randomUUID();
+    await cancel(id, commandId);
+    expect(await cancel(id, commandId)).toMatchObject({
+      evidence: 'replay-of-an-admitted-command',
+    });
+    expect([await ended('BUY_ORDER_CANCEL'), orders(), reserved()]).toEqual([end, [order], cents]);
+    expect(sent).toHaveLength(Math.min(lost + 1, 4));
+  });
+
+  test('that the last unit beat says so', async () => {
+    const { web, market, cancel, ended, orders, reserved, id } = await openStanding();
+    web.arrange('market-buy-order-cancel', 'cut');
+    market.sellerFills(accountId, id, 3);
+    await cancel(id);
+    expect(await ended('BUY_ORDER_CANCEL')).toEqual([
+      'FAILED',
+      'order-filled-before-cancel-observed',
+    ]);
+    expect([orders(), reserved()]).toEqual([['ENDED_FILLED 3/3'], 0]);
+  });
+});
