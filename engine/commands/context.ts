@@ -29,7 +29,7 @@ interface Storage {
 }
 
 /** What commands ask of the market service. */
-export interface Market extends DiscardMarket {
+interface Market extends DiscardMarket {
   queueSellListingStep(
     accountId: string,
     localId: string,
@@ -48,7 +48,14 @@ export interface Market extends DiscardMarket {
   executePriceUpdate(actionId: string): Promise<MutationAnswer>;
 }
 
+/** The trade offer that may still carry an asset off. */
+export interface Pledge {
+  offerId: string;
+  status: string;
+}
+
 export interface CommandNeighbours {
+  trades: { committedAssets(accountId: string): Map<string, Pledge> };
   storage: Storage;
   market: Market;
   reads: ReadsFacade & { reconsider(accountId: string): void };

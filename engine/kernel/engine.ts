@@ -111,6 +111,7 @@ export class TradingEngine {
       inventoryRows(database, selectUnits(accountIds, filter, context.now()), after, limit),
     );
     const commands = new CommandService(context, selections, {
+      trades: tradeService,
       storage: storageService,
       market: marketService,
       reads,

@@ -187,6 +187,24 @@ test('a command stopped while it is prepared stays stopped over a restart', asyn
   expect(rig.database.actions('anna')).toEqual([]);
 });
 
+test('a new price must be one that Steam lists, for a listing that is live and not changing', async () => {
+  const { rig, members, submit, listElsewhere } = await openDesk({ anna: loose(ids(2)) });
+  const { market } = rig.world;
+  market.account('anna').wallet.marketMinimumCents = 7;
+  market.list('anna', { assetId: '2', priceCents: 1000, state: 'to-confirm' });
+  await listElsewhere(['1']);
+  await rig.ask({ type: 'wallet.sync', accountId: 'anna' });
+  const reprice = (assetId: string, priceReceiveCents: number) =>
+    submit('REPRICE', members([assetId], { priceReceiveCents }));
+  await expect(reprice('2', 900)).rejects.toThrow('is still waiting for its confirmation');
+  await expect(reprice('1', 3)).rejects.toThrow(
+    "Steam's lowest seller price in this wallet is 7 cents, and 3 was asked for",
+  );
+  await reprice('1', 900);
+  await rig.clock.forward(1000);
+  await expect(reprice('1', 800)).rejects.toThrow('already has a price change waiting');
+});
+
 test('a listed-again item keeps its price for a day, unless a person insists', async () => {
   const { rig, members, submit, hops, listElsewhere } = await openDesk({ anna: loose([FREE]) });
   await listElsewhere([FREE]);

@@ -1,20 +1,14 @@
 import type { ItemRow } from '#engine/db/holdings/items.ts';
-import { type CommittedAsset, committedTradeAssets } from '#engine/db/trades/committed.ts';
-import { openOfferStatuses } from '#engine/db/trades/offers.ts';
-import type { CommandContext } from '../context.ts';
+import type { CommandContext, Pledge } from '../context.ts';
 
-export type PledgeOf = (item: ItemRow) => CommittedAsset | undefined;
+export type PledgeOf = (item: ItemRow) => Pledge | undefined;
 
 /** Tells the trade offer that an item is pledged to. Each account's offers are read once. */
-export function pledgesNow({ database }: CommandContext): PledgeOf {
-  const accounts = new Map<string, Map<string | null, CommittedAsset>>();
+export function pledgesNow({ trades }: CommandContext): PledgeOf {
+  const accounts = new Map<string, Map<string, Pledge>>();
   return ({ account_id: accountId, asset_id: assetId }) => {
-    let pledged = accounts.get(accountId);
-    if (pledged === undefined) {
-      const assets = committedTradeAssets(database, accountId, openOfferStatuses);
-      pledged = new Map(assets.map((asset) => [asset.asset_id, asset]));
-      accounts.set(accountId, pledged);
-    }
-    return pledged.get(assetId);
+    const pledged = accounts.get(accountId) ?? trades.committedAssets(accountId);
+    accounts.set(accountId, pledged);
+    return assetId === null ? undefined : pledged.get(assetId);
   };
 }

@@ -67,7 +67,7 @@ function verdictOn(
 
   const pledge = pledgeOf(item);
   const pledged = pledge
-    ? [{ reason: `in trade offer ${pledge.offer_id}`, claim: 'trade-pledged' as const }]
+    ? [{ reason: `in trade offer ${pledge.offerId}`, claim: 'trade-pledged' as const }]
     : [];
   const refusalDespite = (consent: StoreClaim[]) =>
     csfloatCommitmentRefusal(

@@ -112,7 +112,7 @@ function claimProblem(
   }
   const pledge = consent?.includes('trade-pledged') ? undefined : pledgeOf(item);
   if (pledge === undefined) return null;
-  return `Item ${localId} is pledged to trade offer ${pledge.offer_id} (${pledge.status})`;
+  return `Item ${localId} is pledged to trade offer ${pledge.offerId} (${pledge.status})`;
 }
 
 function connectionProblem(

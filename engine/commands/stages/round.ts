@@ -58,6 +58,8 @@ export class StageRound {
   readonly proof = new ReadSet();
   lastAnswerAt = '';
 
+  constructor(readonly signal: AbortSignal) {}
+
   answeredAt(instant: string): void {
     if (instant > this.lastAnswerAt) this.lastAnswerAt = instant;
   }

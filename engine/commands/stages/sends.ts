@@ -17,6 +17,7 @@ export async function sendMove(
   const { database, storage, now } = context;
   const { hop, action } = turn;
   const { account_id: accountId, id } = action;
+  if (!(await hasBudget(context, round, action))) return;
   let answer: Promise<MutationAnswer>;
   try {
     if (!isGcConnected(context, accountId)) {
@@ -49,6 +50,7 @@ export async function sendToMarket(
   round: StageRound,
   turn: Turn,
 ): Promise<boolean> {
+  if (!(await hasBudget(context, round, turn.action))) return false;
   let answer: MutationAnswer;
   try {
     answer = await execute(context, turn.action);
@@ -61,6 +63,23 @@ export async function sendToMarket(
   round.sent += 1;
   noteForProof(context, round, turn);
   return true;
+}
+
+/**
+ * Waits until the action could go out at once; false when the run ends meanwhile. The executor would
+ * wait too, but then send into the sessions that a quitting engine is closing, and the hop would fail.
+ */
+async function hasBudget(
+  { governors, ports }: CommandContext,
+  { signal }: StageRound,
+  { account_id: accountId, kind }: ActionRow,
+): Promise<boolean> {
+  const { bucket } = governors.forMutation(accountId, kind);
+  while (!signal.aborted && !bucket.has()) {
+    const waitMs = bucket.nextTokenAtMs() - ports.clock.now().getTime();
+    await ports.clock.sleep(Math.max(1, waitMs), signal);
+  }
+  return !signal.aborted;
 }
 
 function execute({ market }: CommandContext, { id, kind }: ActionRow): Promise<MutationAnswer> {

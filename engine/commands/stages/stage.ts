@@ -36,7 +36,7 @@ async function runStage(context: CommandContext, run: StageRun): Promise<void> {
   const { ports, settle, work } = context;
   const { stage, signal } = run;
   const asked = new ReadSet();
-  let round = new StageRound();
+  let round = new StageRound(signal);
   let isProved = false;
   for (let rounds = 0; rounds < ROUNDS; rounds += 1) {
     const stale = staleEvidence(context, stage).filter((ref) => !asked.has(ref));
@@ -69,7 +69,7 @@ async function runStage(context: CommandContext, run: StageRun): Promise<void> {
     if (waitMs <= 0 && round.sent === 0 && waiting.length > 0) return;
     await ports.clock.sleep(Math.max(0, waitMs), signal);
     if (signal.aborted) return;
-    round = new StageRound();
+    round = new StageRound(signal);
   }
   lookAgain(context, stage);
 }
@@ -77,7 +77,7 @@ async function runStage(context: CommandContext, run: StageRun): Promise<void> {
 /** One pass that waits for no read. What it could not do, it has itself woken for. */
 async function touchStage(context: CommandContext, run: StageRun): Promise<void> {
   const { stage, signal } = run;
-  const round = new StageRound();
+  const round = new StageRound(signal);
   await passOverStage(context, run, round);
   if (signal.aborted) return;
   const nowMs = context.ports.clock.now().getTime();

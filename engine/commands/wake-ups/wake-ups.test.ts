@@ -39,6 +39,19 @@ test('a restart takes a command up where it stood, and sends nothing twice', asy
   expect(progress.members).toHaveLength(100);
 }, 60_000);
 
+test('an engine that quits in the middle of a command fails none of it', async () => {
+  const { rig, members, submit, state, within } = await openDesk({ anna: loose(ids(20)) });
+  const commandId = await submit('STORE', members(ids(20), toBox));
+  await rig.clock.forward(1060);
+  rig.engine.shutdown();
+  rig.engine.context.ports.gc.disconnect('anna');
+  await rig.clock.forward(1500);
+  rig.restart();
+  await rig.connect();
+  await rig.clock.forward(MINUTE);
+  expect([state(commandId), within(BOX)]).toEqual(['COMPLETE', ids(20)]);
+});
+
 test('a move that waits to be sent again needs no timer from before the restart', async () => {
   const { rig, members, submit, hops } = await openDesk({ anna: loose(['1']) });
   rig.world.steam.behaviour.arrange('store-item', 'lost', 3);
