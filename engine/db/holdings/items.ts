@@ -59,6 +59,12 @@ export function items(record: RecordConnection, accountId: string): ItemRow[] {
   return record.statement<[string], ItemRow>(ITEMS).all(accountId);
 }
 
+const MAIN_ITEMS = sql`SELECT * FROM item WHERE account_id = ? AND location = 'MAIN'`;
+
+export function mainItems(record: RecordConnection, accountId: string): ItemRow[] {
+  return record.statement<[string], ItemRow>(MAIN_ITEMS).all(accountId);
+}
+
 const MAIN_UNITS = sql`
   SELECT COALESCE(SUM(quantity), 0) FROM item WHERE account_id = ? AND location = 'MAIN'
 `;

@@ -83,6 +83,26 @@ export function tradeOffer(
   return record.statement<[string, string], TradeOfferRow>(OFFER).get(accountId, offerId);
 }
 
+const OFFERS_SAYING = sql`SELECT * FROM trade_offer WHERE account_id = ? AND message = ?`;
+
+export function offersSaying(
+  record: RecordConnection,
+  accountId: string,
+  message: string,
+): TradeOfferRow[] {
+  return record.statement<[string, string], TradeOfferRow>(OFFERS_SAYING).all(accountId, message);
+}
+
+const LIVE_SENT_OFFERS = sql`
+  SELECT * FROM trade_offer
+  WHERE account_id = ? AND status IN ('ACTIVE', 'PENDING_CONFIRMATION') AND direction = 'SENT'
+`;
+
+/** What Steam counts against the number of offers that an account may have out. */
+export function liveSentOffers(record: RecordConnection, accountId: string): TradeOfferRow[] {
+  return record.statement<[string], TradeOfferRow>(LIVE_SENT_OFFERS).all(accountId);
+}
+
 const UPSERT_OFFER = sql`
   INSERT INTO trade_offer (
     account_id, offer_id, trade_id, counterparty_steam_id64, direction, state_code, status,

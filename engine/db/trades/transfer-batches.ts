@@ -2,6 +2,7 @@ import { account } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { FRESH_MS, isFreshWithin } from '#engine/db/reads/age.ts';
 import { latestObservation, type ObservationRow } from '#engine/db/reads/observations.ts';
+import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { on, RecordStore } from '#engine/db/store.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
@@ -11,7 +12,7 @@ import { type TransferDetailRow, transferDetail } from '#engine/db/work/transfer
 import type { Fields } from '#shared/json.ts';
 import { accountIdFromSteamId64 } from '#shared/steam-id.ts';
 import type { TradeLineRow, TradeSide } from './lines.ts';
-import { asksForConfirmation, tradeOffer } from './offers.ts';
+import { asksForConfirmation, liveSentOffers, offersSaying, tradeOffer } from './offers.ts';
 import { isBatchEnded, type TransferState, transferWords } from './transfers.ts';
 
 /** One Steam asset that a transfer gives away. */
@@ -59,6 +60,23 @@ function batches(record: RecordConnection, commandId?: string): TransferBatch[] 
   return record
     .statement<[object], StepRow>(SENDS)
     .all({ commandId: commandId ?? null })
+    .map((send) => batchOf(record, send));
+}
+
+// Named account by account, the index leads to what is open, however much was ever sent.
+const OPEN_SENDS = sql`
+  SELECT hop.* FROM work_step AS hop INDEXED BY work_step_account_state
+  JOIN transfer_detail AS detail ON detail.step_id = hop.id
+  WHERE hop.account_id IN (SELECT id FROM account) AND hop.state IN ${openStepStatesSql}
+    AND hop.kind = 'SEND'
+  ORDER BY hop.created_at, hop.id
+`;
+
+/** The batches that are still under way. */
+function openBatches(record: RecordConnection): TransferBatch[] {
+  return record
+    .statement<[], StepRow>(OPEN_SENDS)
+    .all()
     .map((send) => batchOf(record, send));
 }
 
@@ -231,6 +249,7 @@ function progress(record: RecordConnection, commandId: string): void {
 /** Transfers between the trader's own accounts, put together from their hops. */
 export class TransferBatches extends RecordStore {
   readonly batches = on(this.record, batches);
+  readonly open = on(this.record, openBatches);
   readonly batch = on(this.record, transferBatch);
   readonly batchOf = on(this.record, batchOf);
   readonly words = on(this.record, words);
@@ -240,6 +259,8 @@ export class TransferBatches extends RecordStore {
   readonly link = on(this.record, link);
   readonly hold = on(this.record, hold);
   readonly offer = on(this.record, tradeOffer);
+  readonly offersSaying = on(this.record, offersSaying);
+  readonly liveSentOffers = on(this.record, liveSentOffers);
   readonly offerLines = on(this.record, offerLines);
   readonly attemptResponse = on(this.record, attemptResponse);
   readonly assetBaseline = on(this.record, assetBaseline);

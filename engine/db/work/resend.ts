@@ -36,6 +36,8 @@ const resendPolicies: Readonly<Record<string, ResendPolicy>> = {
   CONFIRM: { resend: 'owner', delaysMs: confirmDelaysMs, limit: confirmDelaysMs.length + 1 },
   CSFLOAT_ACCEPT: byOwner(4),
   CSFLOAT_SEND: byOwner(3),
+  'trade.accept': byOwner(4),
+  'trade.cancel': byOwner(4),
 };
 
 export function resendPolicyOf(actionKind: string): ResendPolicy {

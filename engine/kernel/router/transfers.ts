@@ -1,20 +1,22 @@
+import { refuseMembersBesideManifest } from '#engine/commands/selections.ts';
+import { type TransferMember, transferMemberLimit } from '#engine/commands/transfers/planner.ts';
 import { draft, draftMembers } from '#engine/db/work/drafts.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
 import type { EngineContext } from '../context.ts';
-import type { Built, TransferMember } from '../services.ts';
+import type { Services } from '../services.ts';
 import type { Handlers } from './handlers.ts';
 
-const transferMemberLimit = 6200;
 const longestPlan = 1024 * 1024;
 
 /** Moving items between the trader's own accounts. */
-export function transferHandlers({ transfers }: Built<'transfers'>, { database }: EngineContext) {
+export function transferHandlers({ transfers }: Services, { database }: EngineContext) {
   const membersOf = ({
     members = [],
     manifestToken,
     manifestRevision,
   }: CommandOf<'transfer.plan' | 'transfer.submit'>): TransferMember[] => {
     if (!manifestToken) return members;
+    refuseMembersBesideManifest(members);
     const manifest = draft(database, manifestToken);
     if (
       manifest?.preparing !== 0 ||
@@ -30,17 +32,16 @@ export function transferHandlers({ transfers }: Built<'transfers'>, { database }
     if (selected.length > transferMemberLimit) {
       throw new Error('Transfer selection exceeds the request size bound');
     }
-    return selected.map(({ accountId, memberId, stackKey, quantity, casketId }) => ({
+    return selected.map(({ accountId, memberId, quantity }) => ({
       accountId,
+      localId: memberId,
       quantity,
-      casketId,
-      ...(stackKey ? { stackKey } : { localId: memberId }),
     }));
   };
 
   return {
-    'transfer.plan': async (command) => {
-      const planned = await transfers.plan(command.destinationAccountId, membersOf(command));
+    'transfer.plan': (command) => {
+      const planned = transfers.plan(command.destinationAccountId, membersOf(command));
       const plan = {
         ...planned,
         groups: planned.groups.map(({ accountId, assets }) => ({
@@ -57,8 +58,11 @@ export function transferHandlers({ transfers }: Built<'transfers'>, { database }
       const { commandId, destinationAccountId } = command;
       return transfers.submit({ commandId, destinationAccountId, members: membersOf(command) });
     },
-    'transfer.refresh': ({ destinationAccountId, accountIds }) =>
-      transfers.refresh(destinationAccountId, accountIds),
-    'transfer.cancel': ({ commandId, accountId }) => transfers.cancel(commandId, accountId),
+    'transfer.refresh': async ({ destinationAccountId, accountIds }) => {
+      await transfers.refresh(destinationAccountId, accountIds);
+    },
+    'transfer.cancel': async ({ commandId, accountId }) => {
+      await transfers.cancel(commandId, accountId);
+    },
   } satisfies Handlers;
 }

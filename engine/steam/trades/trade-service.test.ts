@@ -212,7 +212,7 @@ describe('the history', () => {
   test.each([
     ['an hour', HOUR_MS],
     ['a third of a second', 333],
-  ])('a thousand trades, %s apart, are read by themselves', { timeout: 60_000 }, async (_, ms) => {
+  ])('a thousand trades, %s apart, are read by themselves', async (_, ms) => {
     remember(1000, 2 * HOUR_MS, ms);
     remember(50, HOUR_MS, 20_000);
     await rig.connect();

@@ -1,0 +1,88 @@
+import type { OfferStatus } from '#engine/db/schema/alphabets.ts';
+import { parseJsonObject } from '#engine/db/stored-json.ts';
+import type { TradeSide } from '#engine/db/trades/lines.ts';
+import { endedOfferStateCodes, type TradeOfferRow } from '#engine/db/trades/offers.ts';
+import type { TransferBatch } from '#engine/db/trades/transfer-batches.ts';
+import type { TransferContext } from './context.ts';
+import { transferMessage } from './hops.ts';
+
+// Which offer is a batch's own, and when its destination may take it.
+
+/** Steam marks an offer's assets missing once they have left the sender. */
+const ASSETS_HAVE_LEFT: readonly OfferStatus[] = ['ACCEPTED', 'INVALID_ITEMS', 'ESCROW'];
+
+/** Whether the offer moves exactly the batch's assets on that side, and nothing on the other. */
+function linesMatch(
+  { batches }: TransferContext,
+  batch: TransferBatch,
+  { account_id, offer_id }: TradeOfferRow,
+  side: TradeSide,
+  toleratesMissing = false,
+): boolean {
+  const assets = batches.assets(batch.command_id, batch.account_id);
+  const lines = batches.offerLines(account_id, offer_id, side);
+  const otherLines = batches.offerLines(account_id, offer_id, side === 'GIVE' ? 'RECEIVE' : 'GIVE');
+  return (
+    otherLines.length === 0 &&
+    lines.length === assets.length &&
+    assets.every(({ appId, contextId, assetId, quantity }) => {
+      const line = lines.find(({ asset_id }) => asset_id === assetId);
+      return (
+        line?.app_id === appId &&
+        line.context_id === contextId &&
+        line.quantity === quantity &&
+        (toleratesMissing || parseJsonObject(line.attributes_json).missing !== true)
+      );
+    })
+  );
+}
+
+/** The source's row of the batch's offer. Of two that could be it, neither is. */
+export function correlatedOffer(
+  context: TransferContext,
+  batch: TransferBatch,
+): TradeOfferRow | undefined {
+  const { database, batches } = context;
+  const { account_id: accountId } = batch;
+  const { tradeofferid } = batches.attemptResponse(batch.send_action_id ?? '');
+  const offerId = batch.offer_id ?? (typeof tradeofferid === 'string' ? tradeofferid : null);
+  const candidates =
+    offerId === null
+      ? batches.offersSaying(accountId, transferMessage(batch.command_id))
+      : [batches.offer(accountId, offerId)].filter((offer) => offer !== undefined);
+  const destination = database.account(batch.destination_account_id);
+  const matching = candidates.filter((offer) => {
+    // Whatever became of its assets since, an offer that has ended must end its batch.
+    const toleratesMissing =
+      endedOfferStateCodes.includes(offer.state_code) ||
+      (offerId !== null && ASSETS_HAVE_LEFT.includes(offer.status));
+    return (
+      offer.direction === 'SENT' &&
+      offer.counterparty_steam_id64 === destination?.steam_id64 &&
+      linesMatch(context, batch, offer, 'GIVE', toleratesMissing)
+    );
+  });
+  return matching.length === 1 ? matching[0] : undefined;
+}
+
+/** Whether the latest walks of both accounts show the batch's offer active, and exactly as it was sent. */
+export function mayAccept(
+  context: TransferContext,
+  batch: TransferBatch,
+  offerId: string,
+): boolean {
+  const { database, batches, now } = context;
+  const sent = batches.offer(batch.account_id, offerId);
+  const received = batches.offer(batch.destination_account_id, offerId);
+  const isCurrent = ({ account_id, status, last_seen_obs }: TradeOfferRow) =>
+    status === 'ACTIVE' &&
+    last_seen_obs === batches.fresh(account_id, 'steam-trade-offers', now())?.id;
+  return (
+    sent !== undefined &&
+    received?.direction === 'RECEIVED' &&
+    received.counterparty_steam_id64 === database.account(batch.account_id)?.steam_id64 &&
+    isCurrent(sent) &&
+    isCurrent(received) &&
+    linesMatch(context, batch, received, 'RECEIVE')
+  );
+}

@@ -1,0 +1,158 @@
+import type { ObservationRow } from '#engine/db/reads/observations.ts';
+import { accountRef, mainInventoryRef } from '#engine/db/reads/surfaces.ts';
+import { isFinalStep } from '#engine/db/schema/alphabets.ts';
+import { endedOfferStateCodes } from '#engine/db/trades/offers.ts';
+import type { TransferAsset, TransferBatch } from '#engine/db/trades/transfer-batches.ts';
+import { actionAnsweredAt } from '#engine/db/work/evidence.ts';
+import { recordNotApplied } from '#engine/db/work/not-applied.ts';
+import { isSignedIn, type TransferContext } from './context.ts';
+import { type Carried, retrievalsOf, sendOf, tell, transferMessage } from './hops.ts';
+
+/** Steam may still make an offer for so long after we stopped waiting for its answer. */
+const LATE_OFFER_MS = 30_000;
+/** The Community shows a retrieved item some time after the game does, and limits who asks often. */
+const ASK_COMMUNITY_EVERY_MS = 20_000;
+
+const NEVER_SENT = 'Steam shows no offer for these items; they are free to be sent again';
+const ITEM_HAS_LEFT =
+  'Steam shows no offer, but an item has left; cancel this transfer to free the others';
+
+/** Sends the batch's offer, if a plan made this very moment still gives the same. */
+export async function sendOffer(context: TransferContext, batch: TransferBatch): Promise<void> {
+  const { locks, trades } = context;
+  const { account_id: accountId } = batch;
+  const requireSignIn = async () => {
+    if (await isSignedIn(context, accountId)) return;
+    throw new Error('Connect the source account to send this offer');
+  };
+  const validate = () => validateSend(context, batch);
+  await requireSignIn();
+  await refreshStale(context, batch);
+  validate();
+  await locks.run(accountId, async () => {
+    await requireSignIn();
+    await trades.sendOffer(sendOf(context, batch).action, validate);
+  });
+}
+
+/** A retrieval, a restart or a night may lie between the plan and the send. */
+async function refreshStale(context: TransferContext, batch: TransferBatch): Promise<void> {
+  const { planner, reads, trades } = context;
+  const { account_id: accountId, destination_account_id: destinationAccountId } = batch;
+  await Promise.all([
+    reads.ensureFresh(accountId, ['gc-inventory', 'steam-trade-offers', 'steam-trade-inventory']),
+    reads.ensureFresh(destinationAccountId, ['gc-inventory']),
+  ]);
+  await lookForRetrieved(context, batch);
+  if (!planner.freshHold(accountId, destinationAccountId)) {
+    await trades.syncHold(accountId, destinationAccountId);
+  }
+}
+
+async function lookForRetrieved(context: TransferContext, batch: TransferBatch): Promise<void> {
+  const { batches, evidence, reads, now } = context;
+  const { command_id: commandId, account_id: accountId } = batch;
+  const retrievedAt = retrievalsOf(context, batch).map((hop) => Date.parse(hop.updated_at));
+  const isShown = ({ assetId }: TransferAsset) => evidence.community(accountId, assetId);
+  if (retrievedAt.length === 0 || batches.assets(commandId, accountId).every(isShown)) return;
+  const latelyMs = Date.parse(now()) - ASK_COMMUNITY_EVERY_MS;
+  const startedAfter = new Date(Math.max(latelyMs, ...retrievedAt)).toISOString();
+  const ref = accountRef('steam-trade-inventory');
+  await reads.need(accountId, { ref, startedAfter, priority: 'work' });
+}
+
+function validateSend(context: TransferContext, batch: TransferBatch): void {
+  const { command_id: commandId, account_id: accountId } = batch;
+  if (isFinalStep(sendOf(context, batch).hop)) throw new Error('Stopped before sending');
+  const admitted = context.batches.assets(commandId, accountId);
+  const members = admitted.map(({ localId }) => ({ accountId, localId }));
+  const plan = context.planner.plan(batch.destination_account_id, members, commandId);
+  if (plan.blocked.length > 0) {
+    throw new Error([...new Set(plan.blocked.map(({ reason }) => reason))].join('; '));
+  }
+  if (plan.retrievals > 0) throw new Error('Retrieve the item before sending');
+  const listed = (assets: TransferAsset[]) =>
+    assets
+      .map(({ assetId, quantity }) => `${assetId}:${quantity}`)
+      .sort()
+      .join('|');
+  if (listed(admitted) !== listed(plan.groups.flatMap(({ assets }) => assets))) {
+    throw new Error('Selected assets changed; review the transfer');
+  }
+}
+
+/**
+ * Brings the hop to what became of its send, also of one that the engine's end cut short. Says
+ * whether an offer may have come of it.
+ */
+export function followSend(context: TransferContext, batch: TransferBatch): boolean {
+  const { database, steps, now } = context;
+  const { hop, action } = sendOf(context, batch);
+  if (action.state === 'FAILED') {
+    steps.failHop(hop, action.error ?? 'Send failed', now(), action.resolved_by_obs);
+    return false;
+  }
+  if (hop.state !== 'AWAITING_OBSERVATION') {
+    const reason = isUnanswered(context, { hop, action })
+      ? 'Send outcome unknown; observe before taking further action'
+      : 'Waiting for Steam to show the offer';
+    steps.setState(hop.id, 'AWAITING_OBSERVATION', now(), reason);
+  }
+  return database.latestAttempt(action.id) !== undefined;
+}
+
+/** The request went out, and Steam's answer was lost or said nothing certain. */
+export function isUnanswered({ database }: TransferContext, { action }: Carried): boolean {
+  return (
+    action.state === 'AWAITING_OBSERVATION' &&
+    database.latestAttempt(action.id)?.outcome !== 'SUBMITTED'
+  );
+}
+
+/** The walk that began long enough after an unanswered send, and shows no offer that came of it. */
+export function walkWithoutOffer(
+  context: TransferContext,
+  batch: TransferBatch,
+): ObservationRow | undefined {
+  const { database, batches } = context;
+  const send = sendOf(context, batch);
+  const walk = database.latestCompleteObservation(batch.account_id, 'steam-trade-offers');
+  if (!walk || !isUnanswered(context, send)) return undefined;
+  const dueMs = Date.parse(actionAnsweredAt(database, send.action)) + LATE_OFFER_MS;
+  const isNone = batches
+    .offersSaying(batch.account_id, transferMessage(batch.command_id))
+    .every(({ state_code }) => endedOfferStateCodes.includes(state_code));
+  return isNone && Date.parse(walk.started_at) >= dueMs ? walk : undefined;
+}
+
+/** Gives an unanswered send up when Steam shows no offer of it, and after that still its items. */
+export function judgeLostSend(context: TransferContext, batch: TransferBatch): void {
+  const { database, batches, reads } = context;
+  const { command_id: commandId, account_id: accountId } = batch;
+  const offers = walkWithoutOffer(context, batch);
+  if (!offers) return;
+  const inventory = database.latestCompleteObservation(accountId, 'gc-inventory');
+  const isHeld = ({ assetId }: TransferAsset) =>
+    database.itemByAssetId(accountId, assetId)?.location === 'MAIN';
+  if (!inventory || inventory.id < offers.id || inventory.started_at < offers.started_at) {
+    const startedAfter = offers.started_at;
+    reads.want(accountId, { ref: mainInventoryRef, startedAfter, priority: 'work' });
+  } else if (batches.assets(commandId, accountId).every(isHeld)) {
+    giveUpSend(context, batch, offers);
+  } else {
+    tell(context, batch, ITEM_HAS_LEFT);
+  }
+}
+
+/** Frees the batch's items. Whether they are sent again is the trader's to say. */
+export function giveUpSend(
+  context: TransferContext,
+  batch: TransferBatch,
+  offers: ObservationRow,
+): void {
+  const { database } = context;
+  database.transaction(() => {
+    recordNotApplied(database, sendOf(context, batch).action, offers.id, NEVER_SENT);
+    followSend(context, batch);
+  });
+}

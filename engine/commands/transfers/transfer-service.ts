@@ -1,0 +1,180 @@
+import { accountRef, type Surface } from '#engine/db/reads/surfaces.ts';
+import { isFinalStep } from '#engine/db/schema/alphabets.ts';
+import type { TransferBatch } from '#engine/db/trades/transfer-batches.ts';
+import { isBatchEnded } from '#engine/db/trades/transfers.ts';
+import type { CommandRow } from '#engine/db/work/commands.ts';
+import type { EngineContext } from '#engine/kernel/context.ts';
+import { KeyedLocks } from '#engine/kernel/locks.ts';
+import type { TransferPlan } from '#shared/answers/transfers.ts';
+import { errorText } from '#shared/errors.ts';
+import { isGcConnected } from '../context.ts';
+import { Alarms } from '../wake-ups/alarms.ts';
+import { type TransferContext, type TransferNeighbours, transferContext } from './context.ts';
+import { addReply, admit, endUnsent, sendOf, tell } from './hops.ts';
+import { followOffer } from './offer-course.ts';
+import { correlatedOffer } from './offer-match.ts';
+import type { TransferGroup, TransferMember } from './planner.ts';
+import { dispatchCancel, isLive } from './replies.ts';
+import { Retrievals } from './retrievals.ts';
+import { followSend, giveUpSend, sendOffer, walkWithoutOffer } from './sending.ts';
+
+const MOST_ACCOUNTS = 32;
+const STOPPED = 'Stopped before sending';
+
+interface TransferRequest {
+  commandId: string;
+  destinationAccountId: string;
+  members: readonly TransferMember[];
+}
+
+/**
+ * Moves items between the trader's own accounts. All that it knows of a transfer stands in the
+ * record, so every wake, also the first after a restart, goes on from there.
+ */
+export class TransferService {
+  private readonly context: TransferContext;
+  private readonly retrievals: Retrievals;
+  private readonly wakes: Alarms;
+  /** Taken before an account's lock, never after it. */
+  private readonly batchesLock = new KeyedLocks();
+  private stopped = false;
+
+  constructor(engine: EngineContext, neighbours: TransferNeighbours) {
+    this.context = transferContext(engine, neighbours);
+    this.retrievals = new Retrievals(this.context, (accountId) => this.schedule(accountId));
+    this.wakes = new Alarms(engine.ports.clock);
+    engine.signals.subscribe((signal) => {
+      if (signal.kind !== 'gc-session' || signal.state !== 'CONNECTED') return;
+      this.retrievals.connected(signal.accountId);
+    });
+  }
+
+  plan(
+    destinationAccountId: string,
+    members: readonly TransferMember[],
+  ): TransferPlan<TransferGroup> {
+    return this.context.planner.plan(destinationAccountId, members);
+  }
+
+  /** Reads all that a plan between these accounts goes by. */
+  async refresh(destinationAccountId: string, accountIds: readonly string[]): Promise<void> {
+    const { context } = this;
+    const { database, inventory, reads, trades, now } = context;
+    const all = [...new Set([destinationAccountId, ...accountIds])];
+    const areOwned = database.knownAccountIds(all).length === all.length;
+    if (all.length < 2 || all.length > MOST_ACCOUNTS || !areOwned) {
+      throw new Error('Choose owned transfer accounts');
+    }
+    await trades.syncTradeLink(destinationAccountId);
+    for (const accountId of all) {
+      // The plan tells what could not be read.
+      const read = (surface: Surface) =>
+        reads.need(accountId, {
+          ref: accountRef(surface),
+          startedAfter: now(),
+          priority: 'person',
+        });
+      if (!isGcConnected(context, accountId)) await inventory.connectGc(accountId);
+      await read('gc-inventory');
+      await read('steam-trade-offers');
+      if (accountId === destinationAccountId) continue;
+      await read('steam-trade-inventory');
+      await trades.syncHold(accountId, destinationAccountId);
+    }
+    await this.advance();
+  }
+
+  /** Admits all of a selection or nothing. The same command id again answers the same transfer. */
+  async submit({ commandId, destinationAccountId, members }: TransferRequest): Promise<CommandRow> {
+    const { database, batches } = this.context;
+    database.transaction(() => {
+      const known = database.command(commandId);
+      if (known) {
+        const goesThere = (batch: TransferBatch) =>
+          batch.destination_account_id === destinationAccountId;
+        if (known.kind === 'ACCOUNT_TRANSFER' && batches.batches(commandId).every(goesThere))
+          return;
+        throw new Error('Command identity already used');
+      }
+      const plan = this.plan(destinationAccountId, members);
+      const blocked = plan.blocked.map(({ accountId, reason }) => `${accountId}: ${reason}`);
+      if (blocked.length > 0) throw new Error([...new Set(blocked)].join('; '));
+      admit(this.context, commandId, plan);
+    });
+    await this.advance((batch) => batch.command_id === commandId);
+    return database.command(commandId) as CommandRow;
+  }
+
+  /** Stops a source's part before it is sent, or has Steam cancel its offer. */
+  async cancel(commandId: string, accountId: string): Promise<void> {
+    const { context } = this;
+    const asked = context.batches.batch(commandId, accountId);
+    if (!asked) throw new Error('Unknown owned transfer');
+    await this.withBatch(asked, (batch) =>
+      context.locks.run(accountId, async () => {
+        if (isBatchEnded(batch) || batch.cancel_action_id !== null) return;
+        const { action } = sendOf(context, batch);
+        if (action.state === 'READY') {
+          return endUnsent(context, batch, { error: STOPPED, reason: STOPPED });
+        }
+        const offer = correlatedOffer(context, batch);
+        const without = offer ? undefined : walkWithoutOffer(context, batch);
+        if (without) return giveUpSend(context, batch, without);
+        if (!isLive(offer)) throw new Error('Observe a live offer before cancelling');
+        addReply(context, batch, 'cancel', offer.offer_id);
+        await dispatchCancel(context, batch);
+      }),
+    );
+  }
+
+  /** Has the transfers from and to the account carried on, once for all who ask in this turn. */
+  schedule(accountId: string): void {
+    const isOfAccount = (batch: TransferBatch) =>
+      batch.account_id === accountId || batch.destination_account_id === accountId;
+    this.wakes.set(accountId, this.context.ports.clock.now().getTime(), () => {
+      // Only the record itself can fail this, and the next wake finds it as it was.
+      this.advance(isOfAccount).catch(() => {});
+    });
+  }
+
+  stop(): void {
+    this.stopped = true;
+    this.wakes.stop();
+    this.retrievals.stop();
+  }
+
+  private async advance(isMeant: (batch: TransferBatch) => boolean = () => true): Promise<void> {
+    const { context } = this;
+    const advanceOrTell = (batch: TransferBatch) =>
+      this.advanceBatch(batch).catch((error) => {
+        tell(context, batch, errorText(error) || 'Transfer needs review');
+      });
+    const open = context.batches.open().filter(isMeant);
+    await Promise.all(open.map((batch) => this.withBatch(batch, advanceOrTell)));
+  }
+
+  private async advanceBatch(batch: TransferBatch): Promise<void> {
+    const { context } = this;
+    const { hop, action } = sendOf(context, batch);
+    if (this.stopped || isFinalStep(hop)) return;
+    if (action.state === 'READY') {
+      if (!this.retrievals.areDone(batch)) return;
+      await sendOffer(context, batch);
+    }
+    if (followSend(context, batch)) await followOffer(context, batch);
+  }
+
+  /** Works on the batch as it stands once its turn has come, and then sums its command up. */
+  private withBatch(
+    { command_id: commandId, account_id: accountId }: TransferBatch,
+    work: (batch: TransferBatch) => Promise<void>,
+  ): Promise<void> {
+    const { batches } = this.context;
+    return this.batchesLock.run(`${accountId}:${commandId}`, async () => {
+      const batch = batches.batch(commandId, accountId);
+      if (!batch) return;
+      await work(batch);
+      batches.progress(commandId);
+    });
+  }
+}
