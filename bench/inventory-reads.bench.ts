@@ -1,6 +1,8 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { touch } from '#engine/db/reads/revisions.ts';
 import type { InventoryPageRequest } from '#engine/read/queries/inventory/pages.ts';
 import { Views } from '#engine/read/views.ts';
+import { KIND, POSITIONS, ROW, SUMS, UNITS } from './bare-units.ts';
 import { buildLargeRecord } from './large-record.ts';
 import { LATER_PAGES, measure, printBeside, printHeld, printLater } from './measure.ts';
 
@@ -11,21 +13,6 @@ import { LATER_PAGES, measure, printBeside, printHeld, printLater } from './meas
 const now = '2026-03-02T12:00:00.000Z';
 const { record, accountIds, close } = buildLargeRecord();
 const views = new Views(record, () => now);
-
-const KIND = `(def_index || ':' || COALESCE(paint_index, '') || ':' || quality || ':' || kit)`;
-const UNITS = `IIF(unit_kind = 'individual', 1, quantity)`;
-const listedBy = (venue: string, column: string, index: string) => `EXISTS (
-  SELECT 1 FROM venue_order AS o INDEXED BY ${index}
-  WHERE o.account_id = item.account_id AND o.${column} = item.${column} AND o.venue = '${venue}'
-    AND o.side = 'SELL' AND o.first_seen_obs IS NOT NULL AND o.gone_obs IS NULL)`;
-const listed = (venue: string) =>
-  `(${listedBy(venue, 'local_id', 'order_resource')} OR ${listedBy(venue, 'asset_id', 'order_asset')})`;
-const CANNOT_TRADE = `(quality = 14 OR COALESCE(json_extract(attributes_json, '$."2"'), 0) <> 0)`;
-const MARKETABLE = `(SELECT marketable FROM asset_evidence AS e
-  WHERE e.account_id = item.account_id AND e.asset_id = item.asset_id AND source = 'community')`;
-const ROW = `account_id, local_id, unit_kind, location, casket_id, ${UNITS}, def_index, quality,
-  paint_index, paint_wear, paint_seed, tradable_after, trade_protected_until, ${KIND}, asset_id,
-  ${listed('steam')}, ${listed('csfloat')}, ${MARKETABLE}, ${CANNOT_TRADE}`;
 
 const kinds = record.raw.prepare(`SELECT DISTINCT ${KIND} FROM item ORDER BY 1`).pluck().all();
 const keyOrder = (kinds as string[]).reverse();
@@ -138,9 +125,6 @@ for (const [name, request, barest] of pages) {
   printLater('  a later page', await measure(turnPage, stayBehind, LATER_PAGES));
 }
 
-const SUMS = `account_id, SUM(${UNITS}), COUNT(*), SUM(IIF(location = 'MAIN', ${UNITS}, 0)),
-  SUM(IIF(${listed('steam')}, ${UNITS}, 0)), MIN(paint_wear), MAX(paint_wear), MIN(${CANNOT_TRADE}),
-  MAX(${MARKETABLE})`;
 const groups = record.raw.prepare(`
   SELECT ${KIND}, ${SUMS} FROM item WHERE location <> 'MISSING' GROUP BY account_id, ${KIND}
 `);
@@ -151,12 +135,7 @@ printBeside(allKinds, 'kinds, first page', await measure(readGroups, everyAccoun
 printBeside(allKinds, '  after one account changed', await measure(readGroups, oneAccountMoves));
 printLater('  unchanged', await measure(readGroups));
 
-const BAND = `CASE WHEN paint_wear < 0.07 THEN 0 WHEN paint_wear < 0.15 THEN 1
-  WHEN paint_wear < 0.38 THEN 2 WHEN paint_wear < 0.45 THEN 3 WHEN paint_wear THEN 4 END`;
-const positions = record.raw.prepare(`
-  SELECT ${KIND}, ${BAND}, JSON_GROUP_ARRAY(paint_wear), ${SUMS} FROM item
-  WHERE location <> 'MISSING' GROUP BY account_id, ${KIND}, ${BAND}
-`);
+const positions = record.raw.prepare(POSITIONS);
 const readPositions = () => views.pageInventoryPositions({ accountIds });
 const allPositions = await measure(() => positions.all());
 printBeside(allPositions, 'positions', await measure(readPositions, everyAccountMoves));
@@ -179,6 +158,7 @@ printBeside(
 );
 
 // A trader who narrows a search never comes by the whole list, while the desk goes on walking.
+const typing = () => pause(2000);
 let searches = 0;
 const narrowings: [string, () => InventoryPageRequest['filter']][] = [
   ['a float', () => ({ maxWear: 0.3 + searches / 1000 })],
@@ -201,9 +181,17 @@ for (const [list, read] of Object.entries(lists)) {
       searches += 1;
       return read(filterOf());
     };
-    printHeld(`${list} by ${name}, all walked`, await measure(search, everyAccountMoves, 3));
+    const walked = (moves: () => void) => () => typing().then(moves);
+    printHeld(
+      `${list} by ${name}, all walked`,
+      await measure(search, walked(everyAccountMoves), 3),
+    );
+    await typing();
     printHeld('  the next searches', await measure(search));
-    printHeld('  one account walked before each', await measure(search, oneAccountMoves));
+    printHeld(
+      '  one account walked before each',
+      await measure(search, walked(oneAccountMoves), 3),
+    );
   }
 }
 

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { touch } from '#engine/db/reads/revisions.ts';
 import { openTestRecord, putAccount, putItem } from '#engine/db/testing.ts';
 import { Views } from './views.ts';
@@ -14,6 +14,8 @@ function shortTurns() {
 
 function holding(...accounts: string[]) {
   const record = openTestRecord();
+  // Or what is read back behind a search would take turns of the next test.
+  onTestFinished(() => record.close());
   for (const account of accounts) putItem(record, putAccount(record, account), account);
   return record;
 }

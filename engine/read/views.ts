@@ -1,7 +1,9 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { items } from '#engine/db/holdings/items.ts';
 import type { BuyOrderAdmissionHook } from '#engine/db/orders/admission.ts';
 import { RecordStore } from '#engine/db/store.ts';
+import type { InventoryFilter } from '#shared/commands/types.ts';
 import { accountHoldings } from './queries/account/holdings.ts';
 import {
   dryRunPlan,
@@ -15,9 +17,11 @@ import { csfloatEligibility } from './queries/csfloat/eligibility.ts';
 import { csfloatOverview } from './queries/csfloat/overview.ts';
 import { holdingAccessories } from './queries/inventory/accessories.ts';
 import { holdingAuthority } from './queries/inventory/authority.ts';
+import { holdEverything } from './queries/inventory/chosen.ts';
 import { pageInventoryGroups, pageInventoryPositions } from './queries/inventory/groups.ts';
 import { pageInventory } from './queries/inventory/pages.ts';
 import { pageStorage } from './queries/inventory/storage.ts';
+import { hasInventoryFilter } from './queries/inventory/units.ts';
 import { pageListings } from './queries/listings/pages.ts';
 import { listingsSummary } from './queries/listings/summary.ts';
 import { buyOrdersBook } from './queries/orders/book.ts';
@@ -36,6 +40,11 @@ import { pageWaiting } from './queries/waiting/pages.ts';
 import { factsSince } from './queries/work/facts.ts';
 import { pageOpenWork } from './queries/work/open.ts';
 import { inTurns } from './turns.ts';
+
+interface Search {
+  accountIds: readonly string[];
+  filter?: InventoryFilter | undefined;
+}
 
 /** All that the window asks of the record: each line names a read, and the read lives in its room. */
 export class Views extends RecordStore {
@@ -61,8 +70,8 @@ export class Views extends RecordStore {
   readonly pageWaiting = this.asOfNow(pageWaiting);
 
   readonly inventory = this.read(items);
-  readonly pageInventory = this.inTurns(pageInventory);
-  readonly pageInventoryGroups = this.inTurns(pageInventoryGroups);
+  readonly pageInventory = this.searched(pageInventory);
+  readonly pageInventoryGroups = this.searched(pageInventoryGroups);
   readonly pageInventoryPositions = this.inTurns(pageInventoryPositions);
   readonly holdingAuthority = this.read(holdingAuthority);
   readonly holdingAccessories = this.read(holdingAccessories);
@@ -120,5 +129,29 @@ export class Views extends RecordStore {
       const now = this.now();
       return inTurns(() => this.record.reading(() => read(this.record, request, now)));
     };
+  }
+
+  /**
+   * The same for a list that a trader searches again and again. Who only narrows it never comes by
+   * the whole, so what walks have put out of memory is read back behind the answer.
+   */
+  private searched<Request extends Search, Answer>(
+    read: (record: RecordConnection, request: Request, now: string) => Answer,
+  ): (request: Request) => Promise<Answer> {
+    const answerTo = this.inTurns(read);
+    return async (request) => {
+      const answer = await answerTo(request);
+      // Nobody waits for it, and the record may close meanwhile.
+      if (hasInventoryFilter(request.filter ?? {})) this.refill(request.accountIds).catch(() => {});
+      return answer;
+    };
+  }
+
+  /** Account by account, so that a read that is asked for meanwhile waits for one at most. */
+  private async refill(accountIds: readonly string[]): Promise<void> {
+    for (const accountId of accountIds) {
+      await nextTurn();
+      await this.inTurns(holdEverything)(accountId);
+    }
   }
 }

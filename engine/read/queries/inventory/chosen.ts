@@ -18,7 +18,6 @@ import {
 // The page opens on all that the accounts hold, and a trader then searches it again and again. SQLite
 // would go through every unit for each search. So what was read for that first summary stays in
 // memory, at some 150 bytes a unit, and searches sieve it for as long as the account has not moved.
-// After that the next search reads it anew, for a trader who narrows a list never sees the whole.
 
 const EVERYTHING = 'everything held';
 
@@ -39,35 +38,14 @@ export function choiceOf(
   return { filter, name: sha256Json(filter), now, asOf };
 }
 
-/** So many kinds are one name in all its qualities and phases. */
-const FEW_KINDS = 20;
-
-/**
- * All that the account holds, to be sieved. What an index finds at once is not worth reading the
- * whole account for.
- */
-function everythingHeld(
-  record: RecordConnection,
-  accountId: string,
-  { filter, now }: Choice,
-): HeldKind[] | undefined {
-  if (filter.matchKeys !== undefined && filter.matchKeys.length <= FEW_KINDS) {
-    return recalled<HeldKind[]>(record, accountId, EVERYTHING);
-  }
-  return remembered(record, accountId, EVERYTHING, () =>
-    readKinds(record, accountId, EVERYTHING, selectUnits([accountId], {}, now)),
-  );
-}
-
-/** The chosen units of one account by kind, where they can be had from memory. */
+/** The chosen units of one account by kind, where they can be had without asking the record. */
 export function kindsAtHand(
   record: RecordConnection,
   accountId: string,
-  choice: Choice,
+  { filter }: Choice,
 ): HeldKind[] | null {
-  const sieve = sieveOf(choice.filter);
-  const everything = sieve && everythingHeld(record, accountId, choice);
-  return everything ? sieve(everything) : null;
+  const everything = recalled<HeldKind[]>(record, accountId, EVERYTHING);
+  return (everything && sieveOf(filter)?.(everything)) ?? null;
 }
 
 /** The chosen units of one account by kind. */
@@ -78,11 +56,17 @@ export function chosenKinds(
 ): HeldKind[] {
   const { filter, name, now } = choice;
   const selected = () => selectUnits([accountId], filter, now);
-  const everything = everythingHeld(record, accountId, choice);
-  if (!everything) return readKinds(record, accountId, name, selected());
-  if (!hasInventoryFilter(filter)) return everything;
+  const read = () => readKinds(record, accountId, name, selected());
+  if (!hasInventoryFilter(filter)) return remembered(record, accountId, EVERYTHING, read);
+  const everything = recalled<HeldKind[]>(record, accountId, EVERYTHING);
+  if (!everything) return read();
   // What only the record can tell, it tells by row numbers: the units need not be read again.
   return (sieveOf(filter) ?? sieveOfNumbers(numbersOf(record, selected())))(everything);
+}
+
+/** Reads all that the account holds into memory, unless it is there. */
+export function holdEverything(record: RecordConnection, accountId: string, now: string): void {
+  chosenKinds(record, accountId, choiceOf({}, now));
 }
 
 const FEW = 2000;

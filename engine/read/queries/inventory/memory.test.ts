@@ -170,6 +170,7 @@ test.each(['pageInventory', 'pageInventoryGroups'] as const)(
     const views = new Views(record, record.now);
     for (let round = 0; round < 12; round += 1) write();
     await views[list]({ accountIds, filter: { maxWear: 0.9 } });
+    for (let turn = 0; turn < 50; turn += 1) await new Promise(setImmediate);
     const asked = vi.spyOn(record.raw, 'prepare');
     await views[list]({ accountIds, filter: { minWear: 0.2 } });
     expect(asked.mock.calls.filter(([text]) => text.includes('paint_wear >='))).toEqual([]);
