@@ -102,7 +102,11 @@ export function steamMarketListingUrl(marketHashName: string): string {
   return `https://${STEAM_MARKET_HOST}/market/listings/730/${encodeURIComponent(marketHashName)}`;
 }
 
+export function isSteamId64(text: string): boolean {
+  return /^\d{17}$/.test(text);
+}
+
 export function steamProfileUrl(steamId64: string): string {
-  if (!/^\d{17}$/.test(steamId64)) throw new Error('A Steam profile is addressed by a SteamID64');
+  if (!isSteamId64(steamId64)) throw new Error('A Steam profile is addressed by a SteamID64');
   return `https://${STEAM_MARKET_HOST}/profiles/${steamId64}`;
 }

@@ -1,13 +1,17 @@
 import { describeConnection } from '../accounts/connection.ts';
 import { InventoryView } from '../inventory/inventory-view.tsx';
 import { Button } from '../kit/button.tsx';
+import { PageHeader } from '../kit/paged/page-header.tsx';
 import { Empty, Metric, Notice } from '../kit/panels.tsx';
+import { Segmented } from '../kit/toggles.tsx';
 import { formatAmount } from '../lib/money/format.ts';
 import { plural } from '../lib/words/text.ts';
 import { heldCounts } from '../portfolio/held-counts.ts';
+import { RecordsView } from '../trades/records/records-view.tsx';
+import { TradesView } from '../trades/trades-view.tsx';
 import type { Desk } from './desk.ts';
 import { type DeskState, isRemote, type ViewScope } from './desk-state.ts';
-import { findSection, type SectionId } from './sections.ts';
+import { findSection, RECORD_TAB_ENTRIES, type SectionId } from './sections.ts';
 
 interface ContentProps {
   desk: Desk;
@@ -44,6 +48,10 @@ function SectionView(props: ContentProps) {
   switch (section) {
     case 'inventory':
       return <Inventory {...props} />;
+    case 'trades':
+      return <TradesView {...props.view} />;
+    case 'records':
+      return <Records {...props} />;
     default:
       return <Welcome state={state} onAddAccount={addAccount} />;
   }
@@ -88,6 +96,24 @@ function Inventory({ desk, state, view }: ContentProps) {
         selection={selection}
         onSelection={(next) => desk.change({ selection: next })}
       />
+    </>
+  );
+}
+
+function Records({ desk, state: { recordTab }, view }: ContentProps) {
+  return (
+    <>
+      <PageHeader
+        actions={
+          <Segmented
+            label="Records"
+            value={recordTab}
+            options={RECORD_TAB_ENTRIES}
+            onChange={(tab) => desk.change({ recordTab: tab })}
+          />
+        }
+      />
+      <RecordsView key={recordTab} domain={recordTab} {...view} />
     </>
   );
 }

@@ -196,3 +196,13 @@ test('"Refresh" says when there was nothing to read', async () => {
   await desk.run('Refreshing now', () => desk.connections.refreshNow());
   expect(desk.state.status.message).toBe('Refreshing now: done');
 });
+
+test('a route picks its section, its tab and its account; one to nowhere changes nothing', async () => {
+  const { desk, shell } = await openDesk(['a', 'b']);
+  desk.navigate({ section: 'trades', tab: 'ledger', accountId: 'b' });
+  expect(desk.state).toMatchObject({ section: 'trades', recordTab: 'ledger', scope: 'b' });
+  expect(shell.sent('refresh.scope').at(-1)?.accountIds).toEqual(['b']);
+  const before = desk.state;
+  desk.navigate({ section: 'nowhere' as never, tab: 'orders', accountId: 'a' });
+  expect(desk.state).toBe(before);
+});

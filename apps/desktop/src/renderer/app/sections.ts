@@ -97,13 +97,7 @@ export const SECTIONS: readonly SectionEntry[] = [
 ];
 
 /** Left out of the sidebar until their screens are there. */
-const HIDDEN_SECTIONS: ReadonlySet<SectionId> = new Set([
-  'trades',
-  'items',
-  'listings',
-  'buy-orders',
-  'records',
-]);
+const HIDDEN_SECTIONS: ReadonlySet<SectionId> = new Set(['items', 'listings', 'buy-orders']);
 
 /** The section of that id, if its screen is there. */
 export function findSection(id: SectionId): SectionEntry | undefined {

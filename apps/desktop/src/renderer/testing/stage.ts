@@ -40,6 +40,10 @@ async function keepLooking(page: Page): Promise<Page> {
   return page;
 }
 
+export function textsOf(page: Page, selector: string): Promise<string[]> {
+  return page.$$eval(selector, (found) => found.map(({ textContent }) => textContent));
+}
+
 /** What an accessibility checker finds on the page that would keep a person from using it. */
 export async function seriousFaults(page: Page): Promise<string[]> {
   await page.evaluate(axe.source);

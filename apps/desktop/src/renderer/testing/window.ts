@@ -2,6 +2,7 @@ import { tradersDesk } from './fixtures.ts';
 import { engineHolding, manyHoldings, storageUnit } from './holdings.ts';
 import { accessories, appliedValue, picture } from './item-fixtures.ts';
 import { StandIn } from './stand-in.ts';
+import { engineRecording, engineTrading, ledgerEvent, order, someTrades } from './trades.ts';
 import { busyDay } from './work.ts';
 
 const accounts = ['north_desk', 'pier_nine', 'reserve_01'];
@@ -26,6 +27,8 @@ const holdings = [...manyHoldings(1284, accounts), ...units.map(({ item }) => it
 const standIn = new StandIn({
   ...tradersDesk(),
   ...busyDay(),
+  ...engineTrading(someTrades()),
+  ...engineRecording([order('4710'), order('4711', { state: 'UNEXPLAINED' })], [ledgerEvent('1')]),
   ...engineHolding(
     holdings,
     units.map(({ unit }) => unit),

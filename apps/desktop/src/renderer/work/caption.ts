@@ -1,4 +1,5 @@
 import type { StateTone } from '../lib/words/states.ts';
+import { capitalise } from '../lib/words/text.ts';
 import { isFailedWork, isHeldForCooldown, isWaitingPriceChange } from '../lib/words/work.ts';
 import { venueOfWork } from './destinations.ts';
 import type { WorkRow } from './row.ts';
@@ -23,7 +24,7 @@ export function workCaption(
   const retry = () => retryPhrase(row, venueOfWork(row), now);
   if (isHeldForCooldown(row)) return { tone: 'accent', text: retry() };
   const dropped = isWaitingPriceChange(row) && priceChangeDeadlinePhrase(row.waitDeadline);
-  if (dropped) return { tone: 'accent', text: dropped.charAt(0).toUpperCase() + dropped.slice(1) };
+  if (dropped) return { tone: 'accent', text: capitalise(dropped) };
   if (memberState === 'AWAITING_VENUE') {
     return { tone: 'accent', text: inventoryWaitPhrase(row, now) };
   }

@@ -92,7 +92,7 @@ function Journey({ glance: { mode, subject, destination, others } }: { glance: G
         <Icon name={destination.icon} size={14} />
       )}
       {icon && <Icon name={icon} size={13} className="state" />}
-      {others > 0 && `+${others.toLocaleString()}`}
+      {others > 0 && <span data-others={others.toLocaleString()} />}
     </>
   );
 }

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import type { Fact } from '#shared/answers/work.ts';
 import { tradersDesk } from '../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../testing/holdings.ts';
-import { seriousFaults, setStage } from '../testing/stage.ts';
+import { seriousFaults, setStage, textsOf } from '../testing/stage.ts';
 import { StandIn, type StandInAnswers } from '../testing/stand-in.ts';
 import { busyDay, engineWorking, minutesAgo, workRow } from '../testing/work.ts';
 import { VISIBILITY_TIMEOUT_REASON } from './notifications/producers.ts';
@@ -16,17 +16,20 @@ function shellOf(answers: StandInAnswers): StandIn {
 
 const indicator = (page: Page, mode: string) => page.locator(`.work[data-mode=${mode}]`);
 const sentence = (page: Page) => page.$eval('.work', (button) => button.ariaLabel);
-const textsOf = (page: Page, selector: string) =>
-  page.$$eval(selector, (found) => found.map(({ textContent }) => textContent));
 
-/** Makes the window's two-second timers quick, and counts those that run. */
-function countPolls(): void {
-  const { setInterval: every, clearInterval: stop } = window;
-  const polls = new Set<unknown>();
+/** The window's two-second polls run quickly, and its long waits end only when the test says so. */
+function ruleTime(): void {
+  const { setInterval: every, clearInterval: stop, setTimeout: after, clearTimeout: drop } = window;
+  const { now } = Date;
+  const polls = new Set<number>();
+  const waits = new Map<number, () => void>();
+  let skippedMs = 0;
+  Date.now = () => now() + skippedMs;
   Object.assign(window, {
     polls,
+    waits,
     setInterval(due: () => void, ms: number) {
-      const timer = every(due, ms === 2000 && due.length === 0 ? 50 : ms);
+      const timer = every(due, ms === 2000 ? 100 : ms);
       if (ms === 2000) polls.add(timer);
       return timer;
     },
@@ -34,14 +37,29 @@ function countPolls(): void {
       polls.delete(timer);
       stop(timer);
     },
+    setTimeout(due: () => void, ms: number) {
+      const timer = after(ms > 3000 ? () => {} : due, ms);
+      if (ms > 3000) waits.set(timer, due);
+      return timer;
+    },
+    clearTimeout: (timer: number) => waits.delete(timer) || drop(timer),
+    skip(ms: number) {
+      skippedMs += ms;
+      for (const [timer, due] of [...waits]) if (waits.delete(timer)) due();
+    },
   });
+}
+
+async function skip(page: Page, ms: number): Promise<void> {
+  await page.waitForFunction(() => Reflect.get(window, 'waits').size > 0);
+  await page.evaluate((skippedMs) => Reflect.get(window, 'skip')(skippedMs), ms);
 }
 
 test('open work is followed without a notice until it ends, and no longer', async () => {
   const old = workRow('Old', { commandId: 'old', memberState: 'COMPLETE' });
   const row = workRow('AWP | Asiimov');
   const shell = shellOf(engineWorking([old, row]));
-  const page = await stage.openWindow(shell, { before: countPolls });
+  const page = await stage.openWindow(shell, { before: ruleTime });
   const polls = () => page.evaluate(() => Reflect.get(window, 'polls').size);
   await indicator(page, 'moving').wait();
   row.memberState = 'AWAITING_OBSERVATION';
@@ -51,6 +69,7 @@ test('open work is followed without a notice until it ends, and no longer', asyn
   row.memberState = 'COMPLETE';
   await indicator(page, 'done').wait();
   expect(await sentence(page)).toBe('AWP | Asiimov completed');
+  await skip(page, 4000);
   await indicator(page, 'idle').wait();
   expect(await polls()).toBe(whileOpen - 1);
 });
@@ -125,14 +144,14 @@ test('of five notifications three show, the bell has all, and an action leads to
       more: false,
     }),
   });
-  const page = await stage.openWindow(shell);
+  const page = await stage.openWindow(shell, { before: ruleTime });
   await page.waitForSelector('::-p-text(+2 more · open the bell to see them all)');
   expect(await page.$$('.toast')).toHaveLength(3);
 
   await page.locator('[aria-label="Notifications, 5 new"]').click();
   await page.waitForSelector('.bell[aria-label=Notifications]');
-  // The toasts of the fills end by themselves; the error lasts longer.
-  await page.waitForFunction(() => document.querySelectorAll('.toast').length === 1);
+  await skip(page, 15_000);
+  await page.waitForSelector('.toast', { hidden: true });
   expect(await page.$$('.notification')).toHaveLength(5);
   expect(await seriousFaults(page)).toEqual([]);
 

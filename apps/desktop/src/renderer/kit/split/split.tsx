@@ -20,6 +20,9 @@ import {
 
 interface InspectorSplitProps {
   layout: SplitLayout;
+  /** A list to the left of the main pane. Such a page arranges itself by its own width. */
+  rail?: ReactNode;
+  /** Without one the main pane takes its room. */
   inspector: ReactNode;
   children: ReactNode;
 }
@@ -27,7 +30,7 @@ interface InspectorSplitProps {
 const layouts = Object.keys(LAYOUTS) as SplitLayout[];
 
 /** A page's main pane with an inspector beside it, as wide as the trader drags it. */
-export function InspectorSplit({ layout, inspector, children }: InspectorSplitProps) {
+export function InspectorSplit({ layout, rail, inspector, children }: InspectorSplitProps) {
   const frame = useRef<HTMLDivElement>(null);
   const [widths, setWidths] = useState(
     () => new Map(layouts.map((id) => [id, readInspectorWidth(readLocal(LAYOUTS[id].widthKey))])),
@@ -37,10 +40,10 @@ export function InspectorSplit({ layout, inspector, children }: InspectorSplitPr
     writeLocal(LAYOUTS[layout].widthKey, String(next));
     setWidths(new Map(widths).set(layout, next));
   }
-  return (
+  const split = (
     <div
       ref={frame}
-      className="split"
+      className={rail ? 'rail-split' : 'split'}
       style={
         {
           '--inspector': `${width}px`,
@@ -48,11 +51,15 @@ export function InspectorSplit({ layout, inspector, children }: InspectorSplitPr
         } as CSSProperties
       }
     >
+      {rail && <div className="rail">{rail}</div>}
       <section className="pane">{children}</section>
-      <InspectorDivider frame={frame} layout={layout} width={width} onCommit={commit} />
+      {inspector && (
+        <InspectorDivider frame={frame} layout={layout} width={width} onCommit={commit} />
+      )}
       {inspector}
     </div>
   );
+  return rail ? <div className="rail-page">{split}</div> : split;
 }
 
 interface DividerProps {
@@ -77,7 +84,7 @@ function InspectorDivider({ frame, layout, width, onCommit }: DividerProps) {
 
   /** What both panes take now, or nothing while one of them is off screen. */
   function measure(): { width: number; room: number } | null {
-    const main = frame.current?.firstElementChild?.getBoundingClientRect();
+    const main = frame.current?.querySelector(':scope > .pane')?.getBoundingClientRect();
     const column = frame.current?.lastElementChild?.getBoundingClientRect();
     if (!main?.width || !column?.width) return null;
     return { width: column.width, room: main.width + column.width };

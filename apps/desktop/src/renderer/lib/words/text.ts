@@ -6,7 +6,11 @@ export function humanize(code: string | null | undefined): string {
     .replace(/[_\-.:]+/g, ' ')
     .trim()
     .toLowerCase();
-  return words.charAt(0).toUpperCase() + words.slice(1);
+  return capitalise(words);
+}
+
+export function capitalise(text: string): string {
+  return text.charAt(0).toUpperCase() + text.slice(1);
 }
 
 /** "1 item", "1,500 items". */

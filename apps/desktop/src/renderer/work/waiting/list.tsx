@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { type AccountCard, ownerName } from '../../accounts/account-card.ts';
-import { Avatar } from '../../kit/avatar.tsx';
+import { OwnerAvatar } from '../../accounts/owner-avatar.tsx';
 import { Button } from '../../kit/button.tsx';
 import { Icon } from '../../kit/icon.tsx';
 import { VenueMark } from '../../kit/logos.tsx';
@@ -73,12 +73,11 @@ export function WaitingList({ waiting, accountIds, accounts, onOpenListings }: W
       )}
       {grouped(rows, (row) => row.accountId).map(([accountId, owed]) => {
         const name = ownerName({ accountId }, accounts);
-        const photo = accounts.find((account) => account.accountId === accountId)?.avatarRef;
         return (
           <section key={accountId} className="command" aria-label={name}>
             {accountIds.length > 1 && (
               <header>
-                <Avatar name={name} photo={photo} size={16} />
+                <OwnerAvatar of={{ accountId }} accounts={accounts} size={16} />
                 <span className="title">{name}</span>
                 <span className="hint">{owed.length.toLocaleString()}</span>
               </header>

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import type { OrderRow } from '#shared/answers/records.ts';
+import { ledgerEvent, order } from '../../testing/trades.ts';
+import { describeLedgerEvent, describeMarketEvent, describeOrder } from './describe.ts';
+
+test.each<[Partial<OrderRow>, string, string, boolean]>([
+  [{ venue: 'csfloat' }, 'Open', '$9.80 USD to receive', false],
+  [{ state: 'ENDED_FILLED' }, 'Sold', '$10.00 USD to receive', false],
+  [{ state: 'ENDED_FILLED', side: 'BUY', priceCents: 250 }, 'Filled', '$2.50 USD each', false],
+  [{ state: 'UNEXPLAINED', priceCents: null }, 'Unexplained', 'Amount unknown', true],
+  [{ state: 'QUARANTINED' }, 'Quarantined', '$10.00 USD to receive', true],
+  [{ state: 'QUARANTINED', side: 'BUY' }, 'Quarantined', '$10.00 USD each', false],
+])('an order %j reads "%s", "%s"; closable: %s', (changes, label, amount, closable) => {
+  expect(describeOrder(order('1', changes))).toMatchObject({ state: { label }, amount, closable });
+});
+
+test('an amount without evidence is not shown, and unknown codes stay readable', () => {
+  const guessed = ledgerEvent('1', { amountBasis: 'UNKNOWN', kind: 'STORE_PURCHASE' });
+  expect(describeLedgerEvent(guessed)).toMatchObject({
+    title: 'Store purchase',
+    icon: 'book',
+    amount: 'Amount unknown',
+  });
+  const event = { ...guessed, eventType: 5, hashName: null, listingId: '77', amountCents: null };
+  expect(describeMarketEvent(event)).toMatchObject({
+    title: 'Event 5',
+    reference: 'Listing #77',
+    amount: undefined,
+  });
+});
