@@ -1,7 +1,10 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { recordBuyOrderFill } from '#engine/db/ledger/buy-orders.ts';
 import { sql } from '#engine/db/sql.ts';
+import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
+import type { AttemptRow } from '#engine/db/work/attempts.ts';
+import { actionAnsweredAt, observationWatermark } from '#engine/db/work/evidence.ts';
 import { endOrder, freeMoneyOf, type OrderDecision } from './endings.ts';
 import { historyEventTypes } from './market-history.ts';
 import { orderByAction, orderByVenueId, unendedSql, type VenueOrderRow } from './orders.ts';
@@ -71,34 +74,63 @@ export function lookalikesOf(record: RecordConnection, request: VenueOrderRow): 
   return record.statement<[VenueOrderRow], string>(LOOKALIKES).pluck().all(request) as string[];
 }
 
-const RIVAL = sql`
-  SELECT 1 FROM venue_order WHERE ${SAME_NAME} AND (ended_at IS NULL OR ended_at >= @since) LIMIT 1
-`;
-
-/** Whether another order may have bought the same item since then. */
-export function hadRivalSince(
-  record: RecordConnection,
-  request: VenueOrderRow,
-  since: string,
-): boolean {
-  return record.statement<[object]>(RIVAL).get({ ...request, since }) !== undefined;
-}
-
 const PURCHASES = sql`
-  SELECT hash_name FROM market_history INDEXED BY history_type_page
-  WHERE account_id = ? AND event_type = ? AND occurred_at >= ?
+  FROM market_history INDEXED BY history_type_page
+  WHERE account_id = @account_id AND event_type = @bought AND occurred_at >= @since
 `;
 
-/** The name of each unit that the history shows bought since then, where it gives one. */
-export function purchasesSince(
+const ANY_PURCHASE = sql`SELECT 1 ${PURCHASES} LIMIT 1`;
+
+export function hasPurchaseSince(
   record: RecordConnection,
   accountId: string,
   since: string,
-): (string | null)[] {
-  return record
-    .statement<[string, number, string], string | null>(PURCHASES)
-    .pluck()
-    .all(accountId, historyEventTypes.bought, since) as (string | null)[];
+): boolean {
+  const asked = { account_id: accountId, bought: historyEventTypes.bought, since };
+  return record.statement<[object]>(ANY_PURCHASE).get(asked) !== undefined;
+}
+
+// What was bought after a walk had missed the order was bought by something else.
+const UNITS_BEFORE_MISSED = sql`
+  SELECT COUNT(*) ${PURCHASES} AND hash_name = @hash_name AND occurred_at <= (
+    SELECT finished_at FROM observation INDEXED BY observation_account_surface
+    WHERE account_id = @account_id AND surface = 'steam-market' AND id > @watermark
+      AND complete = 1 AND started_at > @answeredAt
+    ORDER BY id LIMIT 1
+  )
+`;
+
+// Steam takes one order for an item: where it took ours, an earlier one had ended.
+const RIVAL = sql`
+  SELECT 1 FROM venue_order
+  WHERE ${SAME_NAME}
+    AND (opened_at >= @since OR (NOT @wasTaken AND (ended_at IS NULL OR ended_at >= @since)))
+  LIMIT 1
+`;
+
+/** Whether the history shows all of the request's units bought, and no other order can have bought them. */
+export function wasBoughtUp(
+  record: RecordConnection,
+  action: ActionRow,
+  request: VenueOrderRow,
+  attempt: AttemptRow,
+): boolean {
+  const asked = {
+    ...request,
+    bought: historyEventTypes.bought,
+    since: attempt.started_at,
+    watermark: observationWatermark(attempt),
+    answeredAt: actionAnsweredAt(record, action),
+    wasTaken: Number(namedBuyOrder(attempt) !== null),
+  };
+  const units = record.statement<[object], number>(UNITS_BEFORE_MISSED).pluck().get(asked) ?? 0;
+  return units >= request.quantity && record.statement<[object]>(RIVAL).get(asked) === undefined;
+}
+
+/** The order that Steam said it had placed. */
+export function namedBuyOrder({ response_ref: response }: AttemptRow): string | null {
+  const { buy_orderid: id } = parseJsonObject(response);
+  return typeof id === 'string' ? id : null;
 }
 
 const SET_BOUGHT_UP = sql`

@@ -12,11 +12,11 @@ import {
 import {
   endBoughtUp,
   endUnseenRequest,
-  hadRivalSince,
+  hasPurchaseSince,
   lookalikesOf,
-  purchasesSince,
   rebindReservation,
   reserveForRequest,
+  wasBoughtUp,
 } from './buy-requests.ts';
 import { closeOrder, endNotApplied, endOrder, releaseRequestMoney } from './endings.ts';
 import {
@@ -100,8 +100,8 @@ export class VenueOrders extends RecordStore {
   readonly rebindReservation = on(this.record, rebindReservation);
   readonly releaseRequestMoney = on(this.record, releaseRequestMoney);
   readonly lookalikesOf = on(this.record, lookalikesOf);
-  readonly hadRivalSince = on(this.record, hadRivalSince);
-  readonly purchasesSince = on(this.record, purchasesSince);
+  readonly wasBoughtUp = on(this.record, wasBoughtUp);
+  readonly hasPurchaseSince = on(this.record, hasPurchaseSince);
   readonly endBoughtUp = on(this.record, endBoughtUp);
   readonly endUnseenRequest = on(this.record, endUnseenRequest);
 

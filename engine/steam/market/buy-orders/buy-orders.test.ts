@@ -160,6 +160,8 @@ describe('an order without a clear answer', () => {
     const { id } = await create();
     market.purchase(accountId, CASE, 150);
     await rig.clock.forward(5 * MINUTE);
+    // By now it is off the market, so these are not its units.
+    for (const cents of [150, 150, 150]) market.purchase(accountId, CASE, cents);
     rig.restart();
     await rig.clock.forward(23.5 * HOUR);
     await rig.connect();
@@ -181,6 +183,19 @@ describe('an order without a clear answer', () => {
     desk.market.sellerFills(accountId, desk.standingId(), 3);
     await desk.rig.until(() => desk.events('buy-order-create-unresolved').length > 0);
     expect(desk.action(id)?.state).toBe('AWAITING_OBSERVATION');
+  });
+
+  test('is not filled by an order that took its place while the desk was closed', async () => {
+    const { rig, web, market, order, rows, events, standingId } = await openDesk();
+    web.onChange = () => market.cancelBuyOrder(accountId, standingId());
+    void rig.send(order());
+    await rig.until(() => rows('SELECT 1 FROM attempt WHERE outcome IS NOT NULL').length > 0);
+    rig.restart();
+    market.placeBuyOrder(accountId, { hashName: CASE, priceCents: 150, quantity: 9 });
+    market.sellerFills(accountId, standingId(), 3);
+    await rig.connect();
+    await rig.until(() => events('buy-order-create-unresolved').length > 0);
+    expect(events('BUY_ORDER_FILL')).toMatchObject([{ buyOrderId: standingId() }]);
   });
 
   test('is proven after the engine died in the middle of sending it', async () => {

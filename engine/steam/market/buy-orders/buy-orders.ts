@@ -24,11 +24,15 @@ const STATUS_SURFACE = 'steam-buy-order-status';
 /** An order is posted for its confirmation as often as a confirmation is pressed. */
 const MOST_AWAITED_POSTS = attemptLimit(resendPolicyOf('CONFIRM'));
 
-const CREATE = { hop: 'BUY_ORDER_CREATE', action: 'CREATE_BUY_ORDER', name: 'buy order' } as const;
+const CREATE = {
+  hop: 'BUY_ORDER_CREATE',
+  action: 'CREATE_BUY_ORDER',
+  foreign: 'is not a buy order of this account',
+} as const;
 const CANCEL = {
   hop: 'BUY_ORDER_CANCEL',
   action: 'CANCEL_BUY_ORDER',
-  name: 'buy-order cancel',
+  foreign: 'is not a buy-order cancel of this account',
 } as const;
 
 type Kind = typeof CREATE | typeof CANCEL;
@@ -215,7 +219,7 @@ export class BuyOrderService {
     if (commandId === undefined || !this.context.database.command(commandId)) return undefined;
     const hop = this.work.loneStep(commandId);
     if (hop?.account_id !== accountId || hop.kind !== kind.hop) {
-      throw new Error(`Command ${commandId} is not a ${kind.name} of this account`);
+      throw new Error(`Command ${commandId} ${kind.foreign}`);
     }
     return hop.action_id === null ? undefined : this.action(hop.action_id);
   }

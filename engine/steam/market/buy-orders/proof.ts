@@ -1,10 +1,10 @@
 import { OwedConfirmations } from '#engine/db/confirmations/owed-confirmations.ts';
 import { later } from '#engine/db/instants.ts';
+import { namedBuyOrder } from '#engine/db/orders/buy-requests.ts';
 import type { VenueOrderRow } from '#engine/db/orders/orders.ts';
 import { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { freshnessOf, marketHistoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
-import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { actionAnsweredAt, provesAction } from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
@@ -107,18 +107,14 @@ export class BuyOrderProof {
     if (!history || !isFresh || history.id < walk.id || history.started_at < walk.finished_at) {
       return 'proof-to-come';
     }
-    const { buy_orderid: id } = parseJsonObject(attempt.response_ref);
-    const named = typeof id === 'string' ? id : null;
-    const bought = this.orders.purchasesSince(accountId, attempt.started_at);
-    if (bought.length === 0) {
+    const named = namedBuyOrder(attempt);
+    if (!this.orders.hasPurchaseSince(accountId, attempt.started_at)) {
       // Just after a change Steam may show an old page. One page is no match for its own word.
       if (named !== null && !this.wasMissedBefore(action, walk)) return 'proof-to-come';
       recordNotApplied(database, action, walk.id, 'Steam never showed the buy order');
       return 'decided';
     }
-    // Steam takes one order for an item. Where it named ours, no other one was buying.
-    const wasAlone = named !== null || !this.orders.hadRivalSince(request, attempt.started_at);
-    if (wasAlone && bought.filter((name) => name === hashName).length >= quantity) {
+    if (this.orders.wasBoughtUp(action, request, attempt)) {
       this.orders.endBoughtUp(action, request, named, history.id, now());
       database.resolveAction(action, history.id, true, now());
       signals.emit({ kind: 'order-changed', accountId, side: 'BUY', state: 'FILLED' });

@@ -69,7 +69,7 @@ export class ListingTimesService {
         pagesWalked: walk.pages,
         error,
       });
-      const tally = this.store.recordEvents(accountId, walk.events.map(withMoney), observationId);
+      const tally = this.store.recordEvents(accountId, walk.events.map(withAmount), observationId);
       const coverage = walk.coverage && { ...walk.coverage, last: tally };
       if (coverage) {
         const checkpoint = { accountId, surface: SURFACE, cursor: coverage, coveredThrough: null };
@@ -135,7 +135,7 @@ export class ListingTimesService {
 }
 
 /** A sale with what it brought, a purchase with all that it cost. */
-function withMoney(event: MarketHistoryAction): TimedEvent {
+function withAmount(event: MarketHistoryAction): TimedEvent {
   const purchase = fieldsOf(fieldsOf(event.raw).purchase);
   if (event.eventType === historyEventTypes.sold) {
     const amountCents = countIn(purchase.received_amount);
