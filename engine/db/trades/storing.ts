@@ -15,7 +15,8 @@ import { offerLineKey, type TradeSide, upsertTradeLine } from './lines.ts';
 import { upsertTradeOffer } from './offers.ts';
 
 const FORGET_OFFER_LINES = sql`
-  DELETE FROM trade_line WHERE account_id = ? AND offer_id = ? AND line_key GLOB 'offer:*'
+  DELETE FROM trade_line INDEXED BY trade_line_offer
+  WHERE account_id = ? AND offer_id = ? AND line_key GLOB 'offer:*'
 `;
 
 /** Stores an offer with its lines as a walk showed them, and says whether that was news. */

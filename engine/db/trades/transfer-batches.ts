@@ -47,10 +47,11 @@ export interface TransferBatch extends Omit<TransferDetailRow, 'step_id'> {
   reason: string | null;
 }
 
+// From the transfers, which are few beside all the hops there ever were.
 const SENDS = sql`
-  SELECT hop.* FROM work_step AS hop
+  SELECT hop.* FROM transfer_detail AS detail
+  CROSS JOIN work_step AS hop ON hop.id = detail.step_id
   JOIN command ON command.id = hop.command_id
-  JOIN transfer_detail AS detail ON detail.step_id = hop.id
   WHERE command.kind = 'ACCOUNT_TRANSFER' AND hop.kind = 'SEND'
     AND (@commandId IS NULL OR hop.command_id = @commandId)
   ORDER BY hop.command_id, hop.account_id
