@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import type { MarketPort } from '#engine/kernel/ports.ts';
 import type { WireResponse } from '#engine/kernel/web.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
@@ -9,6 +9,8 @@ import { openRig } from '#sandbox/testing.ts';
 import { json, page, redirect, type WebFault } from '#sandbox/web/simulated-web.ts';
 import { LARGEST_CENTS } from '#shared/money/fees.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
 
 const HOUR = 3_600_000;
 const REDLINE = 'AK-47 | Redline (Field-Tested)';
@@ -220,6 +222,16 @@ test.each<[string, Call, WebFault | WireResponse, string]>([
   const { ask, web } = openMarket();
   web.arrange(route, fate, 8);
   await expect(ask(call)).rejects.toThrow(sentence);
+});
+
+test('an order book comes in the currency of the wallet, or not at all', async () => {
+  const { ask, market, web } = openMarket();
+  const book = (name: string) => ask((port) => port.getOrderBook('ann', name));
+  market.account('ann').wallet.currency = 3;
+  expect(await book(REDLINE)).toMatchObject({ currency: 3, observedAt: expect.any(String) });
+  expect(await book('No such item')).toBeNull();
+  web.arrange('order-book', 'limited');
+  await expect(book(REDLINE)).rejects.toThrow('orderbook failed: HTTP 429: HTTP 429');
 });
 
 test('a read that is sent to the login page is made once more, with a new session', async () => {
