@@ -164,6 +164,25 @@ test('a delisted item is stored once it is proven to be back', async () => {
   expect([within(BOX), rig.world.market.listings('anna')]).toEqual([['1'], []]);
 });
 
+test('an item that is listed by hand between two hops is left alone until a stop', async () => {
+  const { rig, members, submit, hops, listElsewhere } = await openDesk({ anna: loose(ids(2)) });
+  await listElsewhere(ids(2));
+  const { market, web } = rig.world;
+  web.arrange('market-delist', 'lost');
+  const commandId = await submit('RELIST', members(ids(2), priced));
+  await rig.until(() => hops(commandId).includes('DELIST DONE'));
+  const isListed = (assetId: string) => market.listings('anna').some((l) => l.assetId === assetId);
+  await listElsewhere(
+    ids(2).filter((assetId) => !isListed(assetId)),
+    700,
+  );
+  await rig.clock.forward(30 * MINUTE);
+  expect(hops(commandId)).toEqual(['DELIST DONE', 'DELIST DONE', 'LIST DONE', 'LIST QUEUED']);
+  expect(market.listings('anna')).toMatchObject([{ priceCents: 700 }, { priceCents: 500 }]);
+  await rig.send({ type: 'command.stop', commandId });
+  expect(hops(commandId)).toContain('LIST STOPPED: command-stopped');
+});
+
 test('a sale during the chain ends that member as sold, and fails nothing', async () => {
   const { rig, members, submit, state, hops, events, localId, listElsewhere } = await openDesk({
     anna: loose(ids(2)),
