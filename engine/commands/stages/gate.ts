@@ -1,6 +1,9 @@
+import { later } from '#engine/db/instants.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { CommandContext } from '../context.ts';
+
+const ITEM_ARRIVES_WITHIN_MS = 15 * 60_000;
 
 export type Gate =
   | { kind: 'ready' }
@@ -21,11 +24,17 @@ export function hopGate(
   const held = previous.kind === 'DELIST' ? afterDelist(context, member, hop, previous) : null;
   if (held !== null) return { kind: held };
   const item = context.database.itemByLocalId(member.account_id, member.local_id);
-  if (!item?.asset_id) return { kind: 'wait' };
-  if (hop.kind === 'STORE' && item.location === 'CASKET' && item.casket_id === member.destination) {
+  if (
+    hop.kind === 'STORE' &&
+    item?.location === 'CASKET' &&
+    item.casket_id === member.destination
+  ) {
     return { kind: 'done', observationId: item.location_obs };
   }
-  return { kind: item.location === 'MAIN' ? 'ready' : 'wait' };
+  if (item?.asset_id && item.location === 'MAIN') return { kind: 'ready' };
+  // An item that was sold or put away between two hops never comes. Its hop begins, and is refused.
+  const isOverdue = later(previous.updated_at, ITEM_ARRIVES_WITHIN_MS) <= context.now();
+  return { kind: isOverdue ? 'ready' : 'wait' };
 }
 
 /** A listing that is gone may have been sold, so the item must be proven to have come back. */

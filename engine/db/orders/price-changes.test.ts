@@ -7,16 +7,18 @@ import {
 } from './price-changes.ts';
 
 test.each([
-  ['steam', '2026-03-01T12:00:00.000Z', 105, null],
-  ['steam', '2026-03-01T12:00:00.001Z', 105, '2026-03-02T12:00:00.001Z'],
-  ['steam', '2026-03-02T06:00:00.000Z', 110, null],
-  ['csfloat', '2026-03-02T06:30:00.000Z', 104, '2026-03-02T12:30:00.000Z'],
-  ['csfloat', '2026-03-02T11:00:00.000Z', 95, null],
-] as const)('on %s, changed at %s, a price of 100 may become %i', (venue, last, cents, next) => {
+  ['steam', '2026-03-01T12:00:00.000Z', 1050, null],
+  ['steam', '2026-03-01T12:00:00.001Z', 1050, '2026-03-02T12:00:00.001Z'],
+  ['steam', '2026-03-02T06:00:00.000Z', 1100, null],
+  ['steam', '2026-03-02T05:00:00.000Z', 1100, null],
+  ['steam', '2026-03-02T05:00:00.000Z', 1099, '2026-03-03T05:00:00.000Z'],
+  ['csfloat', '2026-03-02T06:30:00.000Z', 1040, '2026-03-02T12:30:00.000Z'],
+  ['csfloat', '2026-03-02T11:00:00.000Z', 950, null],
+] as const)('on %s, changed at %s, a price of 1000 may become %i', (venue, last, cents, next) => {
   const change = {
     venue,
     lastChangedAt: last,
-    currentCents: 100,
+    currentCents: 1000,
     requestedCents: cents,
     now: noon,
   };

@@ -154,3 +154,12 @@ test('a lone delist that was never sent fails with the next start, and frees its
   await desk.rig.ask({ type: 'listing.remove', accountId, listingId: desk.listingId });
   expect(desk.market.listings(accountId)).toEqual([]);
 });
+
+test('a relist whose item leaves between its hops ends, and does not wait for it for ever', async () => {
+  const desk = await openListedDesk();
+  desk.web.onChange = () => desk.rig.world.steam.take(accountId, RIFLE);
+  expect(await (await desk.submit('RELIST', 1200)).ended(60 * MINUTE)).toEqual([
+    ['DONE', null],
+    ['FAILED', 'Item is not available in main inventory'],
+  ]);
+});
