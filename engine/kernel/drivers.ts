@@ -18,12 +18,18 @@ export class Drivers {
     const sawAnyOf = (...names: string[]) => names.some((name) => surfaces.has(name));
 
     if ([...surfaces].some((surface) => surface.startsWith('csfloat-'))) {
-      services.csfloatSelling?.observeConflicts(accountId);
+      services.csfloatSelling.observeConflicts(accountId);
     }
     if (sawAnyOf('gc-inventory', 'gc-casket', 'gc-event', 'csfloat-inventory')) {
-      services.csfloatSelling?.schedule(accountId);
+      services.csfloatSelling.schedule(accountId);
+    }
+    if (sawAnyOf('csfloat-account-status')) {
+      // What was held back while CSFloat was busy or away.
+      services.csfloatSelling.schedule(accountId);
+      services.csfloatBuying.schedule(accountId);
     }
     if (this.signedOut.has(accountId)) return;
+    if (sawAnyOf('csfloat-trades')) services.csfloatDelivery.schedule(accountId);
     services.transfers.schedule(accountId);
     services.retry.schedule(accountId);
     if (sawAnyOf('steam-market', 'steam-trade-offers')) {
@@ -49,7 +55,7 @@ export class Drivers {
     } else if (signal.kind === 'gc-session') {
       // A dispatch that found the game away has left members of this account behind.
       if (signal.state === 'CONNECTED') services.commands.resume(accountId).catch(() => {});
-      if (signal.state === 'CONNECTED') services.csfloatSelling?.schedule(accountId);
+      if (signal.state === 'CONNECTED') services.csfloatSelling.schedule(accountId);
       services.transfers.schedule(accountId);
     }
   }
@@ -61,8 +67,8 @@ export class Drivers {
     this.startReads(accountId);
     // Each command writes down itself why it could not go on.
     services.commands.resume(accountId).catch(() => {});
-    services.csfloatSelling?.schedule(accountId);
-    services.csfloatBuying?.schedule(accountId);
+    services.csfloatSelling.schedule(accountId);
+    services.csfloatBuying.schedule(accountId);
     services.confirmations.schedule(accountId);
   }
 
@@ -71,6 +77,7 @@ export class Drivers {
     const services = this.services();
     this.signedOut.delete(accountId);
     services.reads.start(accountId);
+    services.csfloatDelivery.schedule(accountId);
     services.retry.schedule(accountId);
   }
 
@@ -90,8 +97,9 @@ export class Drivers {
     services.retry.stop();
     services.confirmations.stop();
     services.transfers.stop();
-    services.csfloatSelling?.stop();
-    services.csfloatBuying?.stop();
+    services.csfloatSelling.stop();
+    services.csfloatBuying.stop();
+    services.csfloatDelivery.stop();
     services.reads.stop();
     services.sessions.stopSupervising();
     services.convergenceService.stop();

@@ -3,10 +3,14 @@ import { CommandService } from '#engine/commands/service.ts';
 import { TransferPlanner } from '#engine/commands/transfers/planner.ts';
 import { TransferService } from '#engine/commands/transfers/transfer-service.ts';
 import { CsfloatAccountService } from '#engine/csfloat/account.ts';
+import { CsfloatBuyingService } from '#engine/csfloat/buying/buying.ts';
+import { csfloatContext } from '#engine/csfloat/context.ts';
+import { CsfloatDeliveryService } from '#engine/csfloat/delivery/delivery.ts';
 import { CsfloatBuyOrdersReader } from '#engine/csfloat/reads/buy-orders.ts';
 import { CsfloatInventoryReader } from '#engine/csfloat/reads/inventory.ts';
 import { CsfloatListingsReader } from '#engine/csfloat/reads/listings.ts';
 import { CsfloatTradesReader } from '#engine/csfloat/reads/trades.ts';
+import { CsfloatSellingService } from '#engine/csfloat/selling/selling.ts';
 import type { TradingDatabase } from '#engine/db/database.ts';
 import type { BuyOrderAdmissionHook } from '#engine/db/orders/admission.ts';
 import { RetentionSweeper } from '#engine/db/upkeep/retention.ts';
@@ -118,6 +122,7 @@ export class TradingEngine {
       settle: settler,
     });
     const csfloatTrades = new CsfloatTradesReader(context);
+    const csfloat = csfloatContext(context, { reads, settle: settler });
     const transfers = new TransferService(context, {
       planner: new TransferPlanner(context),
       trades: tradeService,
@@ -155,6 +160,9 @@ export class TradingEngine {
       csfloatInventory: new CsfloatInventoryReader(context),
       csfloatTrades,
       csfloatBuyOrders: new CsfloatBuyOrdersReader(context),
+      csfloatSelling: new CsfloatSellingService(csfloat, storageService),
+      csfloatBuying: new CsfloatBuyingService(csfloat),
+      csfloatDelivery: new CsfloatDeliveryService(csfloat, csfloatTrades),
       transfers,
       listingPlanner,
       convergenceService,

@@ -118,6 +118,12 @@ function proofOwnersOf(services: Services): Readonly<Record<string, ProofOwner>>
     CREATE_BUY_ORDER: services.buyOrderService,
     CANCEL_BUY_ORDER: services.buyOrderService,
     CONFIRM: services.confirmations,
+    CSFLOAT_CREATE: services.csfloatSelling,
+    CSFLOAT_REPRICE: services.csfloatSelling,
+    CSFLOAT_CANCEL: services.csfloatSelling,
+    CSFLOAT_BUY_ORDER_CREATE: services.csfloatBuying,
+    CSFLOAT_BUY_ORDER_EDIT: services.csfloatBuying,
+    CSFLOAT_BUY_ORDER_CANCEL: services.csfloatBuying,
   };
 }
 

@@ -1,15 +1,16 @@
 import type { CommandService } from '#engine/commands/service.ts';
 import type { TransferService } from '#engine/commands/transfers/transfer-service.ts';
 import type { CsfloatAccountService } from '#engine/csfloat/account.ts';
+import type { CsfloatBuyingService } from '#engine/csfloat/buying/buying.ts';
+import type { CsfloatDeliveryService } from '#engine/csfloat/delivery/delivery.ts';
 import type { CsfloatBuyOrdersReader } from '#engine/csfloat/reads/buy-orders.ts';
 import type { CsfloatInventoryReader } from '#engine/csfloat/reads/inventory.ts';
 import type { CsfloatListingsReader } from '#engine/csfloat/reads/listings.ts';
 import type { CsfloatTradesReader } from '#engine/csfloat/reads/trades.ts';
+import type { CsfloatSellingService } from '#engine/csfloat/selling/selling.ts';
 import type { Surface } from '#engine/db/reads/surfaces.ts';
-import type { Authority } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { ListingPlanner } from '#engine/db/work/listing-planner.ts';
-import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ConfirmationService } from '#engine/steam/confirmations/confirmations.ts';
 import type { BuyOrderService } from '#engine/steam/market/buy-orders/buy-orders.ts';
 import type { ListingTimesService } from '#engine/steam/market/listing-times/listing-times.ts';
@@ -47,9 +48,9 @@ export interface Services {
   csfloatInventory: CsfloatInventoryReader;
   csfloatTrades: CsfloatTradesReader;
   csfloatBuyOrders: CsfloatBuyOrdersReader;
-  csfloatSelling?: CsfloatSelling;
-  csfloatBuying?: CsfloatBuying;
-  csfloatDelivery?: CsfloatDelivery;
+  csfloatSelling: CsfloatSellingService;
+  csfloatBuying: CsfloatBuyingService;
+  csfloatDelivery: CsfloatDeliveryService;
   confirmations: ConfirmationService;
   listingTimes: ListingTimesService;
   listingPlanner: ListingPlanner;
@@ -139,58 +140,6 @@ interface InGameStore {
   purchase(accountId: string, purchaseId: string): unknown;
   purchases(accountId: string, cursor?: string): unknown;
   sheet(accountId: string): unknown;
-}
-
-interface CsfloatSelling extends Driver {
-  submit(request: Omit<CommandOf<'csfloat.list'>, 'type'>): Promise<StepRow[]>;
-  /** Without a price the listing is cancelled. */
-  submitEdit(
-    accountId: string,
-    commandId: string,
-    listingId: string,
-    priceCents: number | undefined,
-    force: boolean,
-    authority: Authority,
-  ): Promise<StepRow>;
-  refresh(accountId: string, eligibility: boolean): Promise<void>;
-  observeConflicts(accountId: string): void;
-  reconcile(accountId: string): void;
-}
-
-interface CsfloatBuying extends Driver {
-  submitCreate(
-    accountId: string,
-    commandId: string,
-    terms: Pick<
-      CommandOf<'csfloat.buyOrderCreate'>,
-      'marketHashName' | 'maxPriceCents' | 'quantity'
-    >,
-    authority: Authority,
-  ): Promise<StepRow>;
-  submitEdit(
-    accountId: string,
-    commandId: string,
-    orderId: string,
-    terms: Pick<CommandOf<'csfloat.buyOrderEdit'>, 'maxPriceCents' | 'quantity' | 'constraints'>,
-    authority: Authority,
-  ): Promise<StepRow>;
-  submitCancel(
-    accountId: string,
-    commandId: string,
-    orderId: string,
-    authority: Authority,
-  ): Promise<StepRow>;
-  refresh(accountId: string): Promise<void>;
-  reconcile(accountId: string): void;
-}
-
-interface CsfloatDelivery {
-  readEvidence(accountId: string): Promise<void>;
-  queue(accountId: string, commandId: string, tradeId: string): { id: string };
-  advance(deliveryId: string): Promise<unknown>;
-  /** Accepts several sales in one request, and answers which. */
-  acceptQueued(accountId: string, deliveryIds: string[]): Promise<Set<string>>;
-  cannotDeliver(deliveryId: string): Promise<unknown>;
 }
 
 export interface Retry extends Driver {

@@ -143,8 +143,8 @@ export class SettleCoordinator implements SettleFacade {
       step('buy-orders', () => services.buyOrderService.reconcile(accountId, seen.id));
     }
     step('in-game-store', () => services.inGameStore?.reconcile(accountId));
-    step('csfloat-selling', () => services.csfloatSelling?.reconcile(accountId));
-    step('csfloat-buying', () => services.csfloatBuying?.reconcile(accountId));
+    step('csfloat-selling', () => services.csfloatSelling.reconcile(accountId));
+    step('csfloat-buying', () => services.csfloatBuying.reconcile(accountId));
     step('confirmations', () => services.confirmations.reconcile(accountId));
   }
 

@@ -46,6 +46,19 @@ export type MarketplaceConnectResult =
   | { kind: 'identity-mismatch'; remoteSteamId: string; expectedSteamId: string }
   | { kind: 'rejected' | 'unavailable'; reason: string };
 
+/** A change on CSFloat as it stood when it was admitted. */
+export interface CsfloatHop {
+  id: string;
+  accountId: string;
+  state: string;
+}
+
+/** The deliveries that were made or found, and the sales for which there is none. */
+export interface CsfloatDeliveries {
+  queued: string[];
+  refused: { tradeId: string; reason: string }[];
+}
+
 export type CsfloatDeliveryState =
   | 'DONE'
   | 'CANCELLED'

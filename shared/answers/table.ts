@@ -21,7 +21,9 @@ import type {
 } from './catalogue.ts';
 import type { CommandAnswer, CommandProgress, StorePrecheck } from './commands.ts';
 import type {
+  CsfloatDeliveries,
   CsfloatEligibility,
+  CsfloatHop,
   CsfloatOverview,
   CsfloatPage,
   MarketplaceConnectResult,
@@ -213,6 +215,16 @@ export interface EngineAnswers {
   'csfloat.page': CsfloatPage;
   'csfloat.protection': undefined;
   'csfloat.refresh': CsfloatOverview;
+  'csfloat.list': CsfloatHop[];
+  'csfloat.reprice': CsfloatHop;
+  'csfloat.cancel': CsfloatHop;
+  'csfloat.buyOrderCreate': CsfloatHop;
+  'csfloat.buyOrderEdit': CsfloatHop;
+  'csfloat.buyOrderCancel': CsfloatHop;
+  'csfloat.deliverMany': CsfloatDeliveries;
+  'csfloat.deliver': null;
+  'csfloat.deliveryRefresh': null;
+  'csfloat.cannotDeliver': null;
 }
 
 /** What the shell answers itself, and what it answers with names and prices added. */

@@ -1,5 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { liveOrderSql } from '#engine/db/orders/orders.ts';
+import { liveOrderSql, type VenueOrderRow } from '#engine/db/orders/orders.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import type { OrderConfidence, OrderState } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
@@ -58,6 +58,26 @@ export function linkBuyOrder(
     touch(record, accountId, 'venue_order');
     return linked;
   });
+}
+
+const UNCLAIMED = sql`
+  SELECT * FROM venue_order
+  WHERE account_id = @accountId AND venue = 'csfloat' AND side = 'BUY' AND action_id IS NULL
+    AND hash_name = @hashName AND price_cents = @maxPriceCents AND quantity = @quantity
+    AND first_seen_obs > @watermark
+  ORDER BY first_seen_obs, order_id LIMIT 1
+`;
+
+/** The first order with these terms that showed after an observation, and that no action placed. */
+export function unclaimedBuyOrder(
+  record: RecordConnection,
+  accountId: string,
+  terms: { hashName: string | null; maxPriceCents: number | null; quantity: number | null },
+  watermark: number,
+): VenueOrderRow | undefined {
+  return record
+    .statement<[object], VenueOrderRow>(UNCLAIMED)
+    .get({ accountId, ...terms, watermark });
 }
 
 const MISSING = sql`

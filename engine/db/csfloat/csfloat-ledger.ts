@@ -3,7 +3,8 @@ import { marketplaceProtection, setMarketplaceProtection } from '#engine/db/prot
 import { on, RecordStore } from '#engine/db/store.ts';
 import { lastDoneAt } from '#engine/db/work/steps.ts';
 import { answerStanding, lastAnswer, repricedTo } from './answers.ts';
-import { buyOrder, linkBuyOrder, observeBuyOrders } from './buy-orders.ts';
+import { buyOrder, linkBuyOrder, observeBuyOrders, unclaimedBuyOrder } from './buy-orders.ts';
+import { observeConflicts } from './conflicts.ts';
 import { fresh, freshComplete } from './freshness.ts';
 import { associate } from './identity.ts';
 import {
@@ -14,7 +15,16 @@ import {
   unsettledContracts,
 } from './listings.ts';
 import { listingState, observeStall, publishContract, recordAnswer } from './publishing.ts';
-import { csfloatTrade, lastTradesReadAt, openTradeIds, publishTrade, saleEnding } from './sales.ts';
+import {
+  csfloatTrade,
+  deliveryOf,
+  lastTradesReadAt,
+  offersOfSale,
+  openTradeIds,
+  publishTrade,
+  purchasedSince,
+  saleEnding,
+} from './sales.ts';
 
 /** What CSFloat has shown of an account's listings, buy orders and trades. */
 export class CsfloatLedger extends RecordStore {
@@ -43,6 +53,11 @@ export class CsfloatLedger extends RecordStore {
   readonly trade = on(this.record, csfloatTrade);
   readonly openTradeIds = on(this.record, openTradeIds);
   readonly lastTradesReadAt = on(this.record, lastTradesReadAt);
+  readonly unclaimedBuyOrder = on(this.record, unclaimedBuyOrder);
+  readonly purchasedSince = on(this.record, purchasedSince);
+  readonly deliveryOf = on(this.record, deliveryOf);
+  readonly offersOfSale = on(this.record, offersOfSale);
+  readonly observeConflicts = on(this.record, observeConflicts);
   readonly saleEnding = on(this.record, saleEnding);
 }
 

@@ -1,13 +1,14 @@
 import { account } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
 import { executedTrade } from '#engine/db/trades/executed.ts';
-import { tradeOffer } from '#engine/db/trades/offers.ts';
+import { type TradeOfferRow, tradeOffer } from '#engine/db/trades/offers.ts';
 import type { CsfloatTrade } from '#shared/venues/csfloat.ts';
 import { associate } from './identity.ts';
 import { publishContract } from './publishing.ts';
-import { csfloatOpenSaleSql } from './words.ts';
+import { csfloatOpenSaleSql, csfloatSettledSaleWordsSql } from './words.ts';
 
 export interface CsfloatTradeRow {
   account_id: string;
@@ -60,6 +61,66 @@ export function lastTradesReadAt(
     .get(accountId, states);
 }
 
+const PURCHASED = sql`
+  SELECT 1 FROM csfloat_trade
+  WHERE account_id = @accountId
+    AND seller_steam_id <> (SELECT steam_id64 FROM account WHERE id = @accountId)
+    AND data_json ->> '$.listing.item.marketHashName' = @hashName
+    AND data_json ->> '$.createdAt' >= @since
+  LIMIT 1
+`;
+
+/** Whether the account has bought an item of that name since then, whatever became of the trade. */
+export function purchasedSince(
+  record: RecordConnection,
+  accountId: string,
+  hashName: string,
+  since: string,
+): boolean {
+  return record.statement(PURCHASED).get({ accountId, hashName, since }) !== undefined;
+}
+
+const DELIVERY_OF = sql`
+  SELECT command.id FROM work_step AS hop INDEXED BY work_step_target
+  JOIN command ON command.id = hop.command_id
+  WHERE hop.account_id = ? AND hop.target_id = ?
+    AND hop.kind IN ('CSFLOAT_ACCEPT', 'CSFLOAT_SEND', 'CSFLOAT_NOTIFY', 'CSFLOAT_CANNOT_DELIVER')
+    AND (command.state <> 'STOPPED' OR hop.state IN ${openStepStatesSql})
+  ORDER BY hop.created_at, hop.id LIMIT 1
+`;
+
+/** The command that delivers a sale. One that was stopped counts while something of it is still out. */
+export function deliveryOf(
+  record: RecordConnection,
+  accountId: string,
+  tradeId: string,
+): string | undefined {
+  return record.statement<[string, string], string>(DELIVERY_OF).pluck().get(accountId, tradeId);
+}
+
+const OFFERS_OF_SALE = sql`
+  SELECT offer.* FROM csfloat_trade AS sale
+  JOIN trade_offer AS offer ON offer.account_id = sale.account_id
+    AND offer.counterparty_steam_id64 = sale.data_json ->> '$.buyerSteamId'
+  WHERE sale.account_id = @accountId AND sale.trade_id = @tradeId AND offer.direction = 'SENT'
+    AND offer.last_seen_obs = @observationId
+    AND (offer.offer_id = @offerId OR offer.message = @message)
+  ORDER BY offer.offer_id
+`;
+
+/** The offers to a sale's buyer that one read showed under this number or with this message. */
+export function offersOfSale(
+  record: RecordConnection,
+  accountId: string,
+  tradeId: string,
+  shown: { observationId: number; offerId: string | null; message: string },
+): TradeOfferRow[] {
+  return record
+    .statement<[object], TradeOfferRow>(OFFERS_OF_SALE)
+    .all({ accountId, tradeId, ...shown });
+}
+
+// A slow read may end after a quicker one, and must not open a sale again that has ended.
 const PUT_TRADE = sql`
   INSERT INTO csfloat_trade (
     account_id, trade_id, listing_id, asset_id, local_id, state_word, seller_steam_id, data_json,
@@ -74,6 +135,7 @@ const PUT_TRADE = sql`
     data_json = excluded.data_json,
     observation_id = excluded.observation_id,
     offer_id = excluded.offer_id
+  WHERE ${csfloatOpenSaleSql} OR excluded.state_word IN ${csfloatSettledSaleWordsSql}
 `;
 
 /** Writes a trade, and for the account's own sale also the listing that it sold. */
@@ -87,7 +149,7 @@ export function publishTrade(
   const { tradeToken: _token, listing, ...told } = trade;
   const { raw: _raw, ...stated } = listing;
   record.transaction(() => {
-    record.statement(PUT_TRADE).run({
+    const { changes } = record.statement(PUT_TRADE).run({
       accountId,
       tradeId: trade.tradeId,
       listingId: trade.listingId,
@@ -99,7 +161,7 @@ export function publishTrade(
       observationId,
       offerId: trade.offerId,
     });
-    if (account(record, accountId)?.steam_id64 === trade.sellerSteamId) {
+    if (changes > 0 && account(record, accountId)?.steam_id64 === trade.sellerSteamId) {
       publishContract(record, accountId, stated, observationId);
     }
   });

@@ -2,13 +2,17 @@ import { randomUUID } from 'node:crypto';
 import type { CommandInput } from '#engine/commands/admission/members.ts';
 import type { CommandRow } from '#engine/db/work/commands.ts';
 import { draftAccounts } from '#engine/db/work/drafts.ts';
+import { steps } from '#engine/db/work/steps.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
 import type { EngineContext } from '../context.ts';
 import type { PersonReads } from '../person-reads.ts';
 import type { Services } from '../services.ts';
 import { argumentsOf, type Handlers } from './handlers.ts';
 
-type CommandServices = Pick<Services, 'commands' | 'csfloatAccount'>;
+type CommandServices = Pick<
+  Services,
+  'commands' | 'csfloatAccount' | 'csfloatSelling' | 'csfloatDelivery'
+>;
 
 /** Selections, and the commands that move or list what they hold. */
 export function commandHandlers(
@@ -65,7 +69,15 @@ export function commandHandlers(
       });
     },
     'command.read': ({ commandId }) => commands.commandProgress(commandId),
-    'command.stop': ({ commandId }) => commands.stop(commandId),
+    'command.stop': ({ commandId }) => {
+      const command = commands.stop(commandId);
+      // What CSFloat refused for now waits on a timer of its own service, which ends it.
+      for (const hop of command.kind.startsWith('CSFLOAT_') ? steps(database, commandId) : []) {
+        services.csfloatSelling.schedule(hop.account_id);
+        services.csfloatDelivery.schedule(hop.account_id);
+      }
+      return command;
+    },
     'listing.create': ({ accountId, localId, priceReceiveCents }) =>
       prepare({
         commandId: randomUUID(),

@@ -6,12 +6,12 @@ import { errorText } from '#shared/errors.ts';
 import type { EngineContext } from '../context.ts';
 import { ensureGcSession, type GcSessionServices } from '../gc-session.ts';
 import type { PersonReads } from '../person-reads.ts';
-import type { Built } from '../services.ts';
+import type { Services } from '../services.ts';
 import { argumentsOf, type Handlers } from './handlers.ts';
 
 /** An account's connection to CSFloat. */
 export function marketplaceHandlers(
-  { csfloatAccount, reads }: Built<'csfloatAccount' | 'reads'>,
+  { csfloatAccount, reads }: Pick<Services, 'csfloatAccount' | 'reads'>,
   person: PersonReads,
   { now }: EngineContext,
 ) {
@@ -51,7 +51,7 @@ const hopAnswer = ({ id, account_id, state }: StepRow) => ({ id, accountId: acco
 
 /** Listings and buy orders on CSFloat. */
 export function csfloatOrderHandlers(
-  services: GcSessionServices & Built<'csfloatSelling' | 'csfloatBuying'>,
+  services: GcSessionServices & Pick<Services, 'csfloatSelling' | 'csfloatBuying'>,
   views: Views,
 ) {
   const { csfloatSelling, csfloatBuying } = services;
@@ -129,7 +129,7 @@ export function csfloatOrderHandlers(
 
 /** Handing over what was sold on CSFloat. */
 export function deliveryHandlers(
-  services: GcSessionServices & Built<'csfloatDelivery'>,
+  services: GcSessionServices & Pick<Services, 'csfloatDelivery'>,
   { database }: EngineContext,
 ) {
   const { csfloatDelivery } = services;
@@ -174,7 +174,6 @@ export function deliveryHandlers(
     'csfloat.cannotDeliver': async ({ accountId, operationId }) => {
       requireOwn(accountId, operationId);
       await csfloatDelivery.cannotDeliver(operationId);
-      await csfloatDelivery.advance(operationId);
       return null;
     },
   } satisfies Handlers;

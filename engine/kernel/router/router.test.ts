@@ -314,7 +314,7 @@ test('nobody gives up the delivery of another account', async () => {
   await expect(giveUp('anna')).rejects.toThrow('Delivery belongs to another account');
   expect(calls).toEqual([]);
   await giveUp('bert');
-  expect(calls).toEqual(['csfloatDelivery.cannotDeliver sale', 'csfloatDelivery.advance sale']);
+  expect(calls).toEqual(['csfloatDelivery.cannotDeliver sale']);
 });
 
 test('a transfer takes a frozen selection as it was seen, up to its bound', async () => {
@@ -344,6 +344,15 @@ test('a transfer takes a frozen selection as it was seen, up to its bound', asyn
   await expect(transfer(2)).rejects.toThrow('Selection token is stale');
   add(6200, 6201);
   await expect(transfer(1)).rejects.toThrow('Transfer selection exceeds the request size bound');
+});
+
+test.each(['transfer.plan', 'transfer.submit'])('%s takes items or a selection', async (type) => {
+  engine.context.database.insertDraft(uuid, ['anna'], undefined, clock.text(), false);
+  const members = [{ accountId: 'anna', localId: uuid }];
+  await expect(ask({ type, members, manifestToken: uuid, manifestRevision: 1 })).rejects.toThrow(
+    'A request names either its items or a frozen selection, not both.',
+  );
+  expect(calls).toEqual([]);
 });
 
 test('who decides is set for all named items or for none', async () => {

@@ -46,8 +46,8 @@ export function engineCommandRouter({ context, services, settler, views }: Tradi
     buyOrderHandlers(services, person, context, views),
     join(['inGameStore'], (built) => storeHandlers(built, person)),
     marketplaceHandlers(services, person, context),
-    join(['csfloatSelling', 'csfloatBuying'], (built) => csfloatOrderHandlers(built, views)),
-    join(['csfloatDelivery'], (built) => deliveryHandlers(built, context)),
+    csfloatOrderHandlers(services, views),
+    deliveryHandlers(services, context),
   ];
   const handlers = new Map<string, (command: never) => unknown>(families.flatMap(Object.entries));
 

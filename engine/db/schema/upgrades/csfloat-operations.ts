@@ -61,6 +61,7 @@ export function convertCsfloatOperations(work: WorkConversion): void {
     } else {
       convertSingle(work, operation);
     }
+    if (operation.state === 'CANCELLED') stopUnsent(work, operation);
   }
   work.recover(['csfloat-operation', 'csfloat-delivery'], ({ kind, target_id: localId }) => {
     const hop = { kind, localId, targetId: null };
@@ -70,6 +71,33 @@ export function convertCsfloatOperations(work: WorkConversion): void {
     return { ...hop, commandKind: DELIVERY_KINDS.includes(kind) ? 'CSFLOAT_DELIVER' : kind };
   });
   raw.exec('DROP TABLE csfloat_operation');
+}
+
+const UNSENT_HOPS = `
+  SELECT hop.id, hop.action_id FROM work_step AS hop LEFT JOIN action ON action.id = hop.action_id
+  WHERE hop.command_id = @commandId AND (hop.id = @id OR hop.params_json ->> '$.operationId' = @id)
+    AND hop.state IN ('QUEUED', 'RETRYING') AND hop.kind <> 'CSFLOAT_CANNOT_DELIVER'
+    AND IFNULL(action.state, '') NOT IN ('RUNNING', 'AWAITING_OBSERVATION')
+`;
+
+/** Left queued, what was cancelled would be sent. What is out already stays to be proven. */
+function stopUnsent({ raw }: WorkConversion, { command_id, id, error }: Operation): void {
+  const hops = raw
+    .prepare<[object], { id: string; action_id: string | null }>(UNSENT_HOPS)
+    .all({ commandId: command_id, id });
+  for (const hop of hops) {
+    raw
+      .prepare(`UPDATE work_step SET state = 'STOPPED', reason = ? WHERE id = ?`)
+      .run(error, hop.id);
+    raw
+      .prepare(
+        `UPDATE action SET state = 'FAILED', error = 'command-stopped' WHERE id = ? AND state = 'READY'`,
+      )
+      .run(hop.action_id);
+    raw
+      .prepare(`UPDATE reservation SET state = 'RELEASED' WHERE ref_id = ? AND state = 'ACTIVE'`)
+      .run(hop.action_id);
+  }
 }
 
 function hopOf(operation: Operation) {

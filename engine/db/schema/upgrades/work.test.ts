@@ -75,6 +75,20 @@ test.each([
   );
 });
 
+test('what was cancelled on CSFloat is not sent after the upgrade', () => {
+  const goal = 'csfloat-operation';
+  old.putAction('list', 'CSFLOAT_CREATE', { goal });
+  old.putAction('retrieve', 'RETRIEVE_FROM_CASKET', { goal, params_json: '{"casketId":"7"}' });
+  operation({ state: 'CANCELLED', action_id: 'list' });
+  operation({ id: 'o2', command_id: 'c2', state: 'CANCELLED', retrieve_action_id: 'retrieve' });
+  operation({ id: 'o3', command_id: 'c3', state: 'CANCELLED', kind: 'DELIVER' });
+  old.upgrade();
+  expect(old.rows('SELECT state, COUNT(*) AS hops FROM work_step GROUP BY state')).toEqual([
+    { state: 'STOPPED', hops: 5 },
+  ]);
+  expect(old.rows('SELECT DISTINCT state FROM action')).toEqual([{ state: 'FAILED' }]);
+});
+
 test('a cancelled delivery stops what was open, except the word that it cannot be delivered', () => {
   const deliver = (id: string, kind: string, values = {}) =>
     old.putAction(id, kind, {

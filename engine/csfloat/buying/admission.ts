@@ -1,0 +1,227 @@
+import type { CsfloatBuyOrderRow } from '#engine/db/csfloat/buy-orders.ts';
+import {
+  constraintsEqual,
+  preservableConstraints,
+  validateConstraints,
+} from '#engine/db/csfloat/constraints.ts';
+import { FRESH_MS } from '#engine/db/reads/age.ts';
+import type { Authority, StepKind } from '#engine/db/schema/alphabets.ts';
+import { parseJsonObject } from '#engine/db/stored-json.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
+import type { Fields } from '#shared/json.ts';
+import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
+import { requireConnected } from '../connection.ts';
+import {
+  type Admitted,
+  admittedNow,
+  type CsfloatContext,
+  differentTermsText,
+  giveAction,
+} from '../context.ts';
+import { isCurrent } from '../evidence.ts';
+import { type BuyOrderTerms, buyOrderTermsOf, requireBuyOrderPrice } from './terms.ts';
+
+const csfloatMaxBuyOrderQuantity = 249;
+const staleBookText = 'Refresh CSFloat buy orders first';
+
+/** Who asks for a change, and under which id. */
+export interface Asked {
+  accountId: string;
+  commandId: string;
+  authority: Authority;
+}
+
+export interface NewOrder {
+  marketHashName: string;
+  maxPriceCents: number;
+  quantity: number;
+}
+
+export interface OrderEdit {
+  maxPriceCents: number;
+  quantity: number;
+  /** Without them the order keeps its own. */
+  constraints?: CsfloatConstraints;
+}
+
+export function queueCreate(context: CsfloatContext, asked: Asked, order: NewOrder): StepRow {
+  const { marketHashName: hashName, maxPriceCents, quantity } = order;
+  const kind = 'CSFLOAT_BUY_ORDER_CREATE';
+  const repeated = repeatOf(context, asked, kind, hashName, order);
+  if (repeated) return repeated;
+  validateBook(context, asked.accountId);
+  if (hashName === '' || hashName !== hashName.trim()) {
+    throw new Error('A CSFloat buy order names its item by the exact market name');
+  }
+  requireBuyOrderPrice(maxPriceCents);
+  if (!Number.isSafeInteger(quantity) || quantity < 1 || quantity > csfloatMaxBuyOrderQuantity) {
+    throw new Error(`CSFloat takes a buy-order quantity from 1 to ${csfloatMaxBuyOrderQuantity}`);
+  }
+  if (context.steps.openForTarget(asked.accountId, kind, hashName).length > 0) {
+    throw new Error(
+      'A buy order for this item is already being placed on this account; a CSFloat read has to settle it first',
+    );
+  }
+  return insert(context, asked, kind, hashName, { hashName, maxPriceCents, quantity });
+}
+
+export function queueEdit(
+  context: CsfloatContext,
+  asked: Asked,
+  orderId: string,
+  edit: OrderEdit,
+): StepRow {
+  const { maxPriceCents, quantity } = edit;
+  const kind = 'CSFLOAT_BUY_ORDER_EDIT';
+  const repeated = repeatOf(context, asked, kind, orderId, edit);
+  if (repeated) return repeated;
+  const order = changeable(context, asked.accountId, orderId);
+  requireBuyOrderPrice(maxPriceCents);
+  if (!Number.isSafeInteger(quantity) || quantity < 1) {
+    throw new Error('CSFloat buy-order quantity must be at least 1');
+  }
+  const own = constraintsOf(order);
+  if (own === null) {
+    throw new Error(
+      'This buy order carries constraints this app cannot preserve through an edit; change it on CSFloat instead',
+    );
+  }
+  const constraints = edit.constraints
+    ? withPlaces(validateConstraints(edit.constraints), own)
+    : own;
+  const isSame = maxPriceCents === order.price_cents && quantity === order.quantity;
+  if (isSame && constraintsEqual(constraints, own))
+    throw new Error('The buy order already has these terms');
+  return insert(context, asked, kind, orderId, {
+    ...about(order),
+    maxPriceCents,
+    quantity,
+    constraints,
+  });
+}
+
+export function queueCancel(context: CsfloatContext, asked: Asked, orderId: string): StepRow {
+  const kind = 'CSFLOAT_BUY_ORDER_CANCEL';
+  const nothing = { maxPriceCents: null, quantity: null, constraints: null };
+  return (
+    repeatOf(context, asked, kind, orderId, nothing) ??
+    insert(context, asked, kind, orderId, {
+      ...about(changeable(context, asked.accountId, orderId)),
+      ...nothing,
+    })
+  );
+}
+
+/** Null for an order whose filters an edit would lose. */
+export function constraintsOf({ properties_json }: CsfloatBuyOrderRow): CsfloatConstraints | null {
+  return properties_json === null ? null : preservableConstraints(parseJsonObject(properties_json));
+}
+
+export function validateBook(context: CsfloatContext, accountId: string): void {
+  requireConnected(context, accountId);
+  const book = context.database.latestCompleteObservation(accountId, 'csfloat-buy-orders');
+  if (!isCurrent(context, book, FRESH_MS)) throw new Error(staleBookText);
+}
+
+export function validateOpen(
+  context: CsfloatContext,
+  accountId: string,
+  orderId: string,
+): CsfloatBuyOrderRow {
+  requireConnected(context, accountId);
+  const order = context.ledger.buyOrder(accountId, orderId);
+  const seen = context.database.observation(accountId, order?.last_seen_obs);
+  if (order === undefined || !isCurrent(context, seen, FRESH_MS)) throw new Error(staleBookText);
+  return order;
+}
+
+function changeable(
+  context: CsfloatContext,
+  accountId: string,
+  orderId: string,
+): CsfloatBuyOrderRow {
+  const order = validateOpen(context, accountId, orderId);
+  const kinds = ['CSFLOAT_BUY_ORDER_EDIT', 'CSFLOAT_BUY_ORDER_CANCEL'] as const;
+  if (kinds.some((kind) => context.steps.openForTarget(accountId, kind, orderId).length > 0)) {
+    throw new Error(
+      'This buy order already has a change on its way; a CSFloat read has to settle it first',
+    );
+  }
+  return order;
+}
+
+const about = ({ hash_name, order_id, properties_json }: CsfloatBuyOrderRow) => ({
+  hashName: hash_name,
+  orderId: order_id,
+  propertiesJson: properties_json,
+});
+
+/** A person names stickers and charms by kind alone. Those that stay keep where they must sit. */
+function withPlaces(wanted: CsfloatConstraints, own: CsfloatConstraints): CsfloatConstraints {
+  const placed = (entries: Fields[] | null, before: Fields[] | null) => {
+    const left = [...(before ?? [])];
+    const kept = entries?.map((entry) => {
+      const index = left.findIndex(({ sId }) => sId === entry.sId);
+      return (index >= 0 && left.splice(index, 1)[0]) || entry;
+    });
+    return kept ?? null;
+  };
+  return {
+    ...wanted,
+    appliedStickers: placed(wanted.appliedStickers, own.appliedStickers),
+    appliedKeychains: placed(wanted.appliedKeychains, own.appliedKeychains),
+  };
+}
+
+/** The hop that this very request has made before. */
+function repeatOf(
+  context: CsfloatContext,
+  { accountId, commandId }: Asked,
+  kind: StepKind,
+  targetId: string,
+  {
+    maxPriceCents,
+    quantity,
+    constraints,
+  }: Pick<BuyOrderTerms, 'maxPriceCents' | 'quantity' | 'constraints'>,
+): StepRow | undefined {
+  if (context.database.command(commandId) === undefined) return undefined;
+  const hop = context.steps.step(commandId);
+  if (hop?.account_id === accountId && hop.kind === kind && hop.target_id === targetId) {
+    const terms = buyOrderTermsOf(context, hop);
+    const hasFilters =
+      !constraints || (terms.constraints && constraintsEqual(terms.constraints, constraints));
+    if (terms.maxPriceCents === maxPriceCents && terms.quantity === quantity && hasFilters)
+      return hop;
+  }
+  throw new Error(differentTermsText);
+}
+
+function insert(
+  context: CsfloatContext,
+  { accountId, commandId, authority }: Asked,
+  kind: StepKind,
+  targetId: string,
+  terms: Omit<BuyOrderTerms, keyof Admitted>,
+): StepRow {
+  const { database, steps, now } = context;
+  const params: BuyOrderTerms = { ...admittedNow(context, accountId, commandId), ...terms };
+  const resource =
+    kind === 'CSFLOAT_BUY_ORDER_CREATE' ? 'csfloat-buy-order-create' : 'csfloat-buy-order';
+  const resourceKey = `${resource}:${targetId}`;
+  return database.transaction(() => {
+    steps.adoptCommand(commandId, kind, now(), authority);
+    const hop = steps.insert({
+      id: commandId,
+      commandId,
+      accountId,
+      ordinal: 0,
+      kind,
+      targetId,
+      params,
+      now: now(),
+    });
+    giveAction(context, hop, { targetId: resourceKey, resourceKey, params });
+    return hop;
+  });
+}

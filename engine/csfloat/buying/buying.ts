@@ -1,0 +1,155 @@
+import { accountRef } from '#engine/db/reads/surfaces.ts';
+import type { Authority } from '#engine/db/schema/alphabets.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
+import type { ProofNeeds, ProofOwner } from '#engine/kernel/refresh/demand.ts';
+import { awaitingProof, type Change, endStopped, followAnswer, sendQueued } from '../changes.ts';
+import type { CsfloatContext } from '../context.ts';
+import { readNow, readStale, staleOf } from '../evidence.ts';
+import { NEVER, Passes, type WakeAtMs } from '../passes.ts';
+import {
+  type Asked,
+  type NewOrder,
+  type OrderEdit,
+  queueCancel,
+  queueCreate,
+  queueEdit,
+  validateBook,
+  validateOpen,
+} from './admission.ts';
+import { judge, proofOf } from './proof.ts';
+import { buyOrderKinds, buyOrderTermsOf } from './terms.ts';
+
+const bookRef = accountRef('csfloat-buy-orders');
+
+/** The trader's buy orders on CSFloat. A change is sent once, whatever becomes of it. */
+export class CsfloatBuyingService implements ProofOwner {
+  private readonly passes: Passes;
+
+  constructor(private readonly context: CsfloatContext) {
+    this.passes = new Passes(context, (accountId) => this.advance(accountId));
+  }
+
+  submitCreate(
+    accountId: string,
+    commandId: string,
+    order: NewOrder,
+    authority: Authority,
+  ): Promise<StepRow> {
+    const asked = { accountId, commandId, authority };
+    return this.submit(asked, () => queueCreate(this.context, asked, order));
+  }
+
+  submitEdit(
+    accountId: string,
+    commandId: string,
+    orderId: string,
+    edit: OrderEdit,
+    authority: Authority,
+  ): Promise<StepRow> {
+    const asked = { accountId, commandId, authority };
+    return this.submit(asked, () => queueEdit(this.context, asked, orderId, edit));
+  }
+
+  submitCancel(
+    accountId: string,
+    commandId: string,
+    orderId: string,
+    authority: Authority,
+  ): Promise<StepRow> {
+    const asked = { accountId, commandId, authority };
+    return this.submit(asked, () => queueCancel(this.context, asked, orderId));
+  }
+
+  async refresh(accountId: string): Promise<void> {
+    await readNow(this.context, accountId, bookRef, 'person');
+    this.context.settle.settleNow(accountId);
+  }
+
+  needs(action: ActionRow): ProofNeeds {
+    return proofOf(this.context, action);
+  }
+
+  reconcile(accountId: string): void {
+    for (const { hop, action } of awaitingProof(this.context, accountId, buyOrderKinds)) {
+      judge(this.context, hop, action);
+    }
+  }
+
+  schedule(accountId: string): void {
+    this.passes.schedule(accountId);
+  }
+
+  stop(): void {
+    this.passes.stop();
+  }
+
+  /** A change is reviewed against the book as it stands now. */
+  private async submit({ accountId, commandId }: Asked, queue: () => StepRow): Promise<StepRow> {
+    const { context } = this;
+    if (context.database.command(commandId) === undefined) {
+      await readStale(context, accountId, ['csfloat-account-status'], 'person');
+      await readNow(context, accountId, bookRef, 'person');
+    }
+    const hop = queue();
+    this.schedule(accountId);
+    return hop;
+  }
+
+  private async advance(accountId: string): Promise<WakeAtMs> {
+    const { context, passes } = this;
+    endStopped(context, accountId, buyOrderKinds);
+    if (!context.connections.connection(accountId)?.credential_ref) return NEVER;
+    return sendQueued(context, passes, accountId, buyOrderKinds, (hop) => this.changeOf(hop));
+  }
+
+  private changeOf(hop: StepRow): Change {
+    const { context } = this;
+    const { account_id: accountId } = hop;
+    return {
+      changedText: 'Connection changed; review the buy order',
+      stale: () => staleOf(context, accountId, ['csfloat-buy-orders']),
+      ...requestOf(context, hop),
+      record: (answer) => followAnswer(context, hop, answer),
+      // Not waited for: one read of the book proves all the changes that went out before it.
+      sent: async () => void readNow(context, accountId, bookRef, 'work').catch(() => {}),
+    };
+  }
+}
+
+function requestOf(context: CsfloatContext, hop: StepRow): Pick<Change, 'check' | 'send'> {
+  const { buyOrders } = context.ports.csfloat;
+  const { account_id: accountId, kind } = hop;
+  const target = hop.target_id ?? '';
+  const { maxPriceCents, quantity, constraints, propertiesJson } = buyOrderTermsOf(context, hop);
+  if (kind === 'CSFLOAT_BUY_ORDER_CANCEL') {
+    return {
+      check: () => validateOpen(context, accountId, target),
+      send: (ref) => buyOrders.remove(accountId, ref, target),
+    };
+  }
+  if (maxPriceCents && quantity && kind === 'CSFLOAT_BUY_ORDER_CREATE') {
+    return {
+      check: () => validateBook(context, accountId),
+      send: (ref) =>
+        buyOrders.create(accountId, ref, { marketHashName: target, maxPriceCents, quantity }),
+    };
+  }
+  if (!maxPriceCents || !quantity || !constraints) {
+    // Only an older version of the desk has left such a hop.
+    const refuse = (): never => {
+      throw new Error('Edit terms are missing; review the buy order');
+    };
+    return { check: refuse, send: refuse };
+  }
+  return {
+    check() {
+      if (validateOpen(context, accountId, target).properties_json === propertiesJson) return;
+      throw new Error(
+        'The buy order changed on CSFloat since it was reviewed; refresh and change it again',
+      );
+    },
+    send: (ref) =>
+      buyOrders.update(accountId, ref, target, { maxPriceCents, quantity, constraints }),
+  };
+}

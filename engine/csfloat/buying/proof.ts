@@ -1,0 +1,117 @@
+import { constraintsEqual } from '#engine/db/csfloat/constraints.ts';
+import { order, orderByAction, type VenueOrderRow } from '#engine/db/orders/orders.ts';
+import { accountRef } from '#engine/db/reads/surfaces.ts';
+import { parseJsonObject } from '#engine/db/stored-json.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import type { AttemptRow } from '#engine/db/work/attempts.ts';
+import { actionAnsweredAt, observationWatermark, provesAction } from '#engine/db/work/evidence.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
+import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
+import { failChange, settleChange } from '../changes.ts';
+import type { CsfloatContext } from '../context.ts';
+import { absenceProof, absenceWalks, earliestEffectOf } from '../evidence.ts';
+import { constraintsOf } from './admission.ts';
+import { buyOrderTermsOf } from './terms.ts';
+
+const BOOK = 'csfloat-buy-orders';
+
+export function proofOf(context: CsfloatContext, action: ActionRow): ProofNeeds {
+  if (action.kind === 'CSFLOAT_BUY_ORDER_CREATE') {
+    return { kind: 'walks', walks: absenceWalks(context, action, BOOK) };
+  }
+  const startedAfter = actionAnsweredAt(context.database, action);
+  return { kind: 'walks', walks: [{ ref: accountRef(BOOK), startedAfter }] };
+}
+
+/** Decides a sent hop by the book, never by CSFloat's answer alone. */
+export function judge(context: CsfloatContext, hop: StepRow, action: ActionRow): void {
+  if (hop.kind === 'CSFLOAT_BUY_ORDER_CREATE') judgeCreate(context, hop, action);
+  else judgeChange(context, hop, action);
+}
+
+function judgeChange(context: CsfloatContext, hop: StepRow, action: ActionRow): void {
+  const { database, ledger } = context;
+  const book = database.latestCompleteObservation(hop.account_id, BOOK);
+  if (book === undefined || !provesAction(database, action, book, false)) return;
+  const { id: observationId } = book;
+  const shown = ledger.buyOrder(hop.account_id, hop.target_id ?? '');
+  const { maxPriceCents, quantity, constraints } = buyOrderTermsOf(context, hop);
+  const isCancel = hop.kind === 'CSFLOAT_BUY_ORDER_CANCEL';
+  // An order whose last filter was taken away may come back without any properties.
+  const filters =
+    shown && constraintsOf({ ...shown, properties_json: shown.properties_json ?? '{}' });
+  const isEdited =
+    shown?.price_cents === maxPriceCents &&
+    shown.quantity === quantity &&
+    (!constraints || (filters && constraintsEqual(filters, constraints)));
+  if (isCancel ? shown === undefined : isEdited) {
+    settleChange(context, hop, action, observationId);
+    return;
+  }
+  if (!provesAction(database, action, book, true)) return;
+  if (shown === undefined) {
+    const reason =
+      'The order left the CSFloat book before the change was seen: it may have filled or been cancelled';
+    failChange(context, hop, action, { error: 'order-gone', reason, observationId });
+    return;
+  }
+  const reason = isCancel
+    ? 'A CSFloat read after the cancel still showed the order open, so nothing was cancelled'
+    : 'A CSFloat read after the change still showed the old terms, so nothing was changed';
+  failChange(context, hop, action, { reason, observationId });
+}
+
+function judgeCreate(context: CsfloatContext, hop: StepRow, action: ActionRow): void {
+  const { database, ledger } = context;
+  const { account_id: accountId } = hop;
+  const attempt = database.latestAttempt(action.id);
+  if (attempt === undefined) return;
+  const placed = placedOrder(context, hop, action, attempt);
+  if (placed?.first_seen_obs) {
+    ledger.linkBuyOrder(accountId, placed.order_id, action.id);
+    settleChange(context, hop, action, placed.first_seen_obs);
+    return;
+  }
+  if (namedOrderId(attempt) !== undefined) {
+    const book = database.latestCompleteObservation(accountId, BOOK);
+    if (book === undefined || !provesAction(database, action, book, true)) return;
+    const reason =
+      'CSFloat answered with the new order, which left the book before a CSFloat read showed it: it filled at once or was cancelled';
+    settleChange(context, hop, action, book.id, reason);
+    return;
+  }
+  const proof = absenceProof(context, action, BOOK);
+  if (proof === undefined) return;
+  if (ledger.purchasedSince(accountId, hop.target_id ?? '', earliestEffectOf(attempt.started_at))) {
+    const reason =
+      'The order never showed in the CSFloat book, but a purchase of its item did: it filled at once';
+    settleChange(context, hop, action, proof.id, reason);
+    return;
+  }
+  const reason =
+    'A complete CSFloat read after the create showed no such order, so none was placed; it is not sent again';
+  failChange(context, hop, action, { reason, observationId: proof.id });
+}
+
+function namedOrderId({ outcome, response_ref }: AttemptRow): string | undefined {
+  const { id } = parseJsonObject(response_ref);
+  return outcome === 'SUBMITTED' && typeof id === 'string' && /^\d+$/.test(id) ? id : undefined;
+}
+
+/** The order that the answer named; without one, the first new order with the very terms. */
+function placedOrder(
+  context: CsfloatContext,
+  hop: StepRow,
+  action: ActionRow,
+  attempt: AttemptRow,
+): VenueOrderRow | undefined {
+  const { database, ledger } = context;
+  const { account_id: accountId } = hop;
+  const linked = orderByAction(database, accountId, action.id);
+  if (linked) return linked;
+  const namedId = namedOrderId(attempt);
+  if (namedId !== undefined) return order(database, accountId, namedId);
+  const { maxPriceCents, quantity } = buyOrderTermsOf(context, hop);
+  const terms = { hashName: hop.target_id, maxPriceCents, quantity };
+  return ledger.unclaimedBuyOrder(accountId, terms, observationWatermark(attempt));
+}

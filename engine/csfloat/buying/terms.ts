@@ -1,0 +1,51 @@
+import type { StepKind } from '#engine/db/schema/alphabets.ts';
+import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
+import { type Admitted, termsOf } from '../context.ts';
+
+/** Each is a command with one hop of the same kind. */
+export const buyOrderKinds: readonly StepKind[] = [
+  'CSFLOAT_BUY_ORDER_CREATE',
+  'CSFLOAT_BUY_ORDER_EDIT',
+  'CSFLOAT_BUY_ORDER_CANCEL',
+];
+
+export interface BuyOrderTerms extends Admitted {
+  hashName: string | null;
+  /** For one item. Both are null for a cancel. */
+  maxPriceCents: number | null;
+  quantity: number | null;
+  orderId?: string;
+  /** Of an edit: the whole new set of filters. */
+  constraints?: CsfloatConstraints | null;
+  /** The order's filters as they were when the change was reviewed. */
+  propertiesJson?: string | null;
+}
+
+export const buyOrderTermsOf = termsOf<BuyOrderTerms>;
+
+const csfloatMinBuyOrderCents = 3;
+
+/** From which price on CSFloat takes only multiples of which step, the highest first. */
+const PRICE_STEPS = [
+  [100_000, 1000],
+  [50_000, 500],
+  [10_000, 100],
+  [1000, 10],
+  [500, 5],
+] as const;
+
+const csfloatDollars = (cents: number): string =>
+  (cents / 100).toLocaleString('en-US', { style: 'currency', currency: 'USD' });
+
+export function requireBuyOrderPrice(cents: number): void {
+  if (!Number.isSafeInteger(cents) || cents < csfloatMinBuyOrderCents) {
+    throw new Error('CSFloat takes no buy-order price under $0.03 each');
+  }
+  const step = PRICE_STEPS.find(([from]) => cents >= from)?.[1] ?? 1;
+  const lower = cents - (cents % step);
+  if (lower === cents) return;
+  const [price, by, below, above] = [cents, step, lower, lower + step].map(csfloatDollars);
+  throw new Error(
+    `CSFloat takes a buy-order price of ${price} only in steps of ${by}: ${below} or ${above}`,
+  );
+}

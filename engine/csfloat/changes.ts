@@ -1,0 +1,222 @@
+import { accountRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
+import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
+import { runMutation } from '#engine/kernel/executor/executor.ts';
+import { errorText } from '#shared/errors.ts';
+import { maskSecrets } from '#shared/secrets.ts';
+import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import { keyedConnection } from './connection.ts';
+import {
+  type Admitted,
+  actionOf,
+  type CsfloatContext,
+  isCommandStopped,
+  nowMsOf,
+  termsOf,
+} from './context.ts';
+import { readAll, readNow, readStale } from './evidence.ts';
+import { NEVER, type Passes, type WakeAtMs } from './passes.ts';
+
+// The way that every change of a listing or a buy order goes: queued, sent once, proven by a read.
+
+/** How one queued change is checked and sent. */
+export interface Change {
+  /** What must be read again before `check` can pass. */
+  stale(): SurfaceRef[];
+  /** Something that the change cannot do without is away, and will wake it when it is back. */
+  isWaiting?(): boolean;
+  /** Throws the sentence that fails the hop. */
+  check(): void;
+  /** The sentence for a change that was admitted with another key. */
+  changedText: string;
+  send(credentialRef: string): Promise<MutationAnswer>;
+  /** Writes what the answer means for the hop, in the transaction that stores it. */
+  record(answer: MutationAnswer, action: ActionRow): void;
+  /** The answer is stored, and the account is free for other work again. */
+  sent?(): Promise<unknown>;
+}
+
+const HELD_ASKS_AGAIN_MS = 60_000;
+
+class Held extends Error {}
+class Refused extends Error {}
+
+/** Sends the account's queued hops of these kinds, the oldest first. */
+export async function sendQueued(
+  context: CsfloatContext,
+  passes: Passes,
+  accountId: string,
+  kinds: readonly StepKind[],
+  changeOf: (hop: StepRow) => Change,
+): Promise<WakeAtMs> {
+  let wakeAtMs = NEVER;
+  for (const hop of context.steps.openOf(accountId, kinds, kinds)) {
+    if (actionOf(context, hop)?.state !== 'READY') continue;
+    const change = changeOf(hop);
+    const execute = async () => {
+      const wasSent = await context.locks.run(accountId, () => send(context, passes, hop, change));
+      if (wasSent) await change.sent?.();
+      return NEVER;
+    };
+    await passes.attempt(accountId, execute, { operationId: hop.id });
+    if (passes.stopped) return NEVER;
+    if (isHeldBack(context, accountId)) return nowMsOf(context) + HELD_ASKS_AGAIN_MS;
+    const { breaker } = context.governors.forMutation(accountId, hop.kind);
+    wakeAtMs = Math.min(wakeAtMs, breaker.resetsAtMs() ?? NEVER);
+  }
+  return wakeAtMs;
+}
+
+/** The key is good, and CSFloat is only busy or away. */
+function isHeldBack({ connections }: CsfloatContext, accountId: string): boolean {
+  const status = connections.connection(accountId)?.status;
+  return status === 'THROTTLED' || status === 'UNAVAILABLE';
+}
+
+/** Answers whether the request went out. */
+async function send(
+  context: CsfloatContext,
+  passes: Passes,
+  hop: StepRow,
+  change: Change,
+): Promise<boolean> {
+  const { account_id: accountId } = hop;
+  const mustWait = () =>
+    passes.stopped ||
+    isCommandStopped(context, hop.command_id) ||
+    change.isWaiting?.() === true ||
+    context.governors.forMutation(accountId, hop.kind).breaker.isOpen();
+  let credentialRef = '';
+  const validate = () => {
+    if (mustWait() || isHeldBack(context, accountId)) throw new Held();
+    const connected = keyedConnection(context, accountId);
+    const { generation } = termsOf<Admitted>(context, hop);
+    if (connected?.status !== 'CONNECTED' || connected.generation !== generation) {
+      throw new Refused(change.changedText);
+    }
+    credentialRef = connected.credential_ref;
+    try {
+      change.check();
+    } catch (error) {
+      throw new Refused(errorText(error));
+    }
+  };
+
+  for (let round = 1; !mustWait(); round += 1) {
+    await readEvidence(context, accountId, change);
+    const action = readyActionOf(context, hop.id);
+    if (action === undefined || mustWait() || isHeldBack(context, accountId)) break;
+    try {
+      const record = (answer: MutationAnswer) => change.record(answer, action);
+      await runMutation(context, action, () => change.send(credentialRef), { validate, record });
+      return true;
+    } catch (error) {
+      if (error instanceof Held || readyActionOf(context, hop.id) === undefined) break;
+      if (!(error instanceof Refused)) throw error;
+      // A read that failed during the wait for the rate token deserves one more.
+      if (round === 1 && change.stale().length > 0) continue;
+      failChange(context, hop, action, { error: error.message, reason: error.message });
+      break;
+    }
+  }
+  return false;
+}
+
+function readyActionOf(context: CsfloatContext, hopId: string): ActionRow | undefined {
+  const hop = context.steps.step(hopId);
+  const action = hop && !isFinalStep(hop) ? actionOf(context, hop) : undefined;
+  return action?.state === 'READY' ? action : undefined;
+}
+
+async function readEvidence(
+  context: CsfloatContext,
+  accountId: string,
+  change: Change,
+): Promise<void> {
+  await readStale(context, accountId, ['csfloat-account-status'], 'work');
+  if (isHeldBack(context, accountId)) return;
+  await readAll(context, accountId, change.stale(), 'work');
+  // Only the status tells whether CSFloat as a whole is away, which is no reason to fail.
+  if (change.stale().some(({ surface }) => surface.startsWith('csfloat-'))) {
+    await readNow(context, accountId, accountRef('csfloat-account-status'), 'work');
+  }
+}
+
+/** A refusal ends the hop; after any other answer only a read can tell. */
+export function followAnswer(
+  { steps, now }: CsfloatContext,
+  hop: StepRow,
+  answer: MutationAnswer,
+): void {
+  if (answer.kind === 'DEFINITIVELY_REJECTED')
+    steps.failHop(hop, maskSecrets(answer.reason), now());
+  else steps.setState(hop.id, 'AWAITING_OBSERVATION', now());
+}
+
+/** The account's hops of these kinds that were sent and wait for a read, each with its action. */
+export function awaitingProof(
+  context: CsfloatContext,
+  accountId: string,
+  kinds: readonly StepKind[],
+): { hop: StepRow; action: ActionRow }[] {
+  return context.steps.openOf(accountId, kinds, kinds).flatMap((hop) => {
+    const action = actionOf(context, hop);
+    if (action?.state !== 'AWAITING_OBSERVATION') return [];
+    // The engine stopped while the request was out.
+    if (hop.state !== action.state) context.steps.setState(hop.id, action.state, context.now());
+    return [{ hop, action }];
+  });
+}
+
+export function settleChange(
+  { database, steps, now }: CsfloatContext,
+  hop: StepRow,
+  action: ActionRow,
+  observationId: number,
+  reason: string | null = null,
+): void {
+  database.transaction(() => {
+    database.resolveAction(action, observationId, true, now());
+    steps.settle(hop.id, 'DONE', observationId, now(), reason);
+  });
+}
+
+const notAppliedError = 'complete-observation-proved-not-applied';
+
+export function failChange(
+  { database, steps, now }: CsfloatContext,
+  hop: StepRow,
+  action: ActionRow,
+  {
+    error = notAppliedError,
+    reason,
+    observationId,
+  }: { error?: string; reason: string; observationId?: number },
+): void {
+  database.transaction(() => {
+    if (observationId === undefined) database.setActionState(action.id, 'FAILED', now(), error);
+    else database.failActionOnObservation(action.id, observationId, error, now());
+    steps.failHop(hop, reason, now(), observationId);
+  });
+}
+
+/** Ends what stopped commands of these kinds would still send. What is out stays to be proven. */
+export function endStopped(
+  context: CsfloatContext,
+  accountId: string,
+  commandKinds: readonly string[],
+): void {
+  const { database, steps, now } = context;
+  const reason = 'command-stopped';
+  for (const hop of steps.openOf(accountId, commandKinds)) {
+    const action = actionOf(context, hop);
+    const isUnsent = action === undefined || action.state === 'READY' || action.state === 'FAILED';
+    if (!isUnsent || !isCommandStopped(context, hop.command_id)) continue;
+    database.transaction(() => {
+      if (action?.state === 'READY') database.setActionState(action.id, 'FAILED', now(), reason);
+      if (action) database.releaseSlot(accountId, action.id, false);
+      steps.stopChain(hop, reason, null, now());
+    });
+  }
+}

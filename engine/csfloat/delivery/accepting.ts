@@ -1,0 +1,96 @@
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import { executeMutationBatch } from '#engine/kernel/executor/batch.ts';
+import { errorText } from '#shared/errors.ts';
+import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import type { CsfloatContext } from '../context.ts';
+import type { Delivery } from './hops.ts';
+import { type Sale, validateOwnership } from './sale.ts';
+
+const ACCEPT = 'CSFLOAT_ACCEPT';
+const bulkAcceptRefusedText = 'bulk accept refused';
+
+/** One bad sale makes CSFloat refuse all that were asked for with it, so each gets a try alone. */
+export function wasRefusedInBulk(delivery: Delivery): boolean {
+  const action = delivery.action(ACCEPT);
+  return action?.state === 'FAILED' && action.error?.startsWith(bulkAcceptRefusedText) === true;
+}
+
+/** The action that accepts a queued sale, where one may be sent now. */
+export function readyAcceptance(delivery: Delivery, sale: Sale): ActionRow | undefined {
+  delivery.provedAbsent(ACCEPT, sale.read, 'CSFloat still shows the sale queued');
+  if (delivery.isStopped()) return undefined;
+  validateOwnership(delivery, sale);
+  if (delivery.isWaitingOut(ACCEPT)) return undefined;
+  return delivery.readyAction(ACCEPT, wasRefusedInBulk(delivery));
+}
+
+export async function acceptAlone(delivery: Delivery, sale: Sale): Promise<void> {
+  const { context, accountId, terms } = delivery;
+  const action = readyAcceptance(delivery, sale);
+  if (action === undefined) return;
+  await delivery.attempt(
+    action,
+    () =>
+      context.ports.csfloat.trades.accept(accountId, sale.connection.credential_ref, terms.tradeId),
+    () => validateOwnership(delivery, sale),
+  );
+}
+
+export interface Acceptance {
+  delivery: Delivery;
+  sale: Sale;
+  action: ActionRow;
+}
+
+/** Accepts sales of one account in one request, and answers the deliveries that were in it. */
+export async function acceptTogether(
+  context: CsfloatContext,
+  acceptances: readonly Acceptance[],
+): Promise<string[]> {
+  const entries = acceptances.map(({ delivery, sale, action }) => ({
+    action,
+    validate: () => validateOwnership(delivery, sale),
+  }));
+  const results = await executeMutationBatch(context, entries, (actions) =>
+    sendTogether(
+      context,
+      acceptances.filter(({ action }) => actions.some(({ id }) => id === action.id)),
+    ),
+  );
+  return acceptances.flatMap(({ delivery, action }) => {
+    const result = results.get(action.id);
+    if (result === undefined || result instanceof Error) {
+      delivery.block(errorText(result));
+      return [];
+    }
+    delivery.follow(action, result);
+    return [delivery.commandId];
+  });
+}
+
+/** Answers by action. */
+async function sendTogether(
+  { ports }: CsfloatContext,
+  sent: readonly Acceptance[],
+): Promise<Map<string, MutationAnswer>> {
+  const answers = new Map<string, MutationAnswer>();
+  const connection = sent[0]?.sale.connection;
+  if (connection === undefined) return answers;
+  const tradeIds = sent.map(({ sale }) => sale.trade.tradeId);
+  const said = await ports.csfloat.trades.acceptMany(
+    connection.account_id,
+    connection.credential_ref,
+    tradeIds,
+  );
+  for (const { action, sale } of sent) {
+    const answer = said.get(sale.trade.tradeId);
+    if (answer === undefined) continue;
+    // CSFloat refuses a request as a whole or not at all.
+    const isBulkRefusal = answer.kind === 'DEFINITIVELY_REJECTED' && sent.length > 1;
+    answers.set(
+      action.id,
+      isBulkRefusal ? { ...answer, reason: `${bulkAcceptRefusedText}: ${answer.reason}` } : answer,
+    );
+  }
+  return answers;
+}

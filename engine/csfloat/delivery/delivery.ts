@@ -1,0 +1,203 @@
+import { csfloatDeliveryStatus } from '#engine/db/csfloat/delivery-view.ts';
+import { csfloatConnectionUsable } from '#engine/db/csfloat/freshness.ts';
+import { FRESH_MS } from '#engine/db/reads/age.ts';
+import type { Surface } from '#engine/db/reads/surfaces.ts';
+import { isFinalStep } from '#engine/db/schema/alphabets.ts';
+import type { CsfloatDeliveryView } from '#shared/answers/csfloat.ts';
+import { errorText } from '#shared/errors.ts';
+import { endStopped } from '../changes.ts';
+import { keyedConnection } from '../connection.ts';
+import { admittedNow, type CsfloatContext, nowMsOf } from '../context.ts';
+import { isCurrent, readStale } from '../evidence.ts';
+import { NEVER, Passes, type WakeAtMs } from '../passes.ts';
+import type { CsfloatTradesReader } from '../reads/trades.ts';
+import {
+  type Acceptance,
+  acceptAlone,
+  acceptTogether,
+  readyAcceptance,
+  wasRefusedInBulk,
+} from './accepting.ts';
+import { declareUndeliverable, judgeDeclaration } from './cannot-deliver.ts';
+import { conclude } from './ending.ts';
+import { Delivery } from './hops.ts';
+import { endOfSale, readSale } from './sale.ts';
+import { deliverPending } from './sending.ts';
+
+const deliveryEvidenceSurfaces: readonly Surface[] = [
+  'csfloat-account-status',
+  'csfloat-stall',
+  'csfloat-trades',
+  'gc-inventory',
+  'steam-trade-inventory',
+  'steam-trade-offers',
+];
+
+const LOOKS_AGAIN_MS = 30_000;
+
+/**
+ * Delivers sales. Each press runs one step under the account's lock, from the record and a new
+ * read of the trade; nothing that it calls may take that lock again.
+ */
+export class CsfloatDeliveryService {
+  private readonly passes: Passes;
+
+  constructor(
+    private readonly context: CsfloatContext,
+    private readonly trades: CsfloatTradesReader,
+  ) {
+    this.passes = new Passes(context, (accountId) => this.concludeUnpaid(accountId));
+  }
+
+  async readEvidence(accountId: string): Promise<void> {
+    await readStale(this.context, accountId, deliveryEvidenceSurfaces, 'person');
+    await this.context.settle.settled(accountId);
+  }
+
+  /** A sale has one delivery, however often it is asked for, unless a person stopped that one. */
+  queue(accountId: string, commandId: string, tradeId: string): CsfloatDeliveryView {
+    const { database, ledger } = this.context;
+    return database.transaction(() => {
+      const isKnown = database.command(commandId) !== undefined;
+      const id = isKnown
+        ? commandId
+        : (ledger.deliveryOf(accountId, tradeId) ?? this.admit(accountId, commandId, tradeId));
+      const view = csfloatDeliveryStatus(database, id);
+      if (view?.account_id !== accountId || view.trade_id !== tradeId)
+        throw new Error('Command id already used');
+      return view;
+    });
+  }
+
+  private admit(accountId: string, commandId: string, tradeId: string): string {
+    const { context } = this;
+    const { database, ledger, steps, now } = context;
+    const sale = ledger.trade(accountId, tradeId);
+    const isOpen = sale?.state_word === 'queued' || sale?.state_word === 'pending';
+    if (!isOpen || sale.seller_steam_id !== database.account(accountId)?.steam_id64) {
+      throw new Error('Refresh this seller trade first');
+    }
+    if (!csfloatConnectionUsable(keyedConnection(context, accountId)))
+      throw new Error('Connect CSFloat first');
+    const read = database.observation(accountId, sale.observation_id);
+    if (sale.local_id === null || !isCurrent(context, read, FRESH_MS)) {
+      throw new Error('Trade identity or observation is not current');
+    }
+    const { listing_id: listingId, asset_id: assetId } = sale;
+    const terms = { ...admittedNow(context, accountId, commandId), tradeId, listingId, assetId };
+    steps.adoptCommand(commandId, 'CSFLOAT_DELIVER', now());
+    const delivery = new Delivery(context, commandId, accountId, sale.local_id, terms);
+    delivery.ensureHop(sale.state_word === 'queued' ? 'CSFLOAT_ACCEPT' : 'CSFLOAT_SEND');
+    return commandId;
+  }
+
+  /** One step. What stands in its way is written on the delivery, and not thrown. */
+  async advance(operationId: string): Promise<void> {
+    const delivery = this.known(operationId);
+    await this.context.locks.run(delivery.accountId, () =>
+      blocking(delivery, () => this.step(delivery)),
+    );
+  }
+
+  private async step(delivery: Delivery): Promise<void> {
+    const sale = await this.review(delivery);
+    if (sale === undefined) return;
+    const { state } = sale.trade;
+    if (state === 'queued') await acceptAlone(delivery, sale);
+    else if (state === 'pending') await deliverPending(delivery, sale);
+    else throw new Error(`CSFloat trade state ${state} needs review`);
+    endStopped(this.context, delivery.accountId, ['CSFLOAT_DELIVER']);
+  }
+
+  /** Reads the sale anew and answers it, unless it has ended: then the delivery ends with it. */
+  private async review(delivery: Delivery) {
+    const known = endOfSale(delivery);
+    // The wait for the account's lock may have been long.
+    if (!known)
+      await readStale(this.context, delivery.accountId, deliveryEvidenceSurfaces, 'person');
+    const sale = known ? undefined : await readSale(delivery, this.trades);
+    const end = endOfSale(delivery);
+    if (end === undefined) {
+      if (sale) judgeDeclaration(delivery, sale);
+      return sale;
+    }
+    // Should the offer not be gone yet, it is seen to without another press.
+    this.schedule(delivery.accountId);
+    await conclude(delivery, end);
+    return undefined;
+  }
+
+  /** Accepts several sales in one request, and answers the deliveries that have had their step so. */
+  acceptQueued(accountId: string, commandIds: readonly string[]): Promise<Set<string>> {
+    const { context } = this;
+    return context.locks.run(accountId, async () => {
+      const acceptances: Acceptance[] = [];
+      for (const commandId of new Set(commandIds)) {
+        const delivery = this.known(commandId);
+        const stored = context.ledger.trade(accountId, delivery.terms.tradeId);
+        if (stored?.state_word !== 'queued' || wasRefusedInBulk(delivery)) continue;
+        await blocking(delivery, async () => {
+          const sale = await this.review(delivery);
+          const action = sale?.trade.state === 'queued' && readyAcceptance(delivery, sale);
+          if (action) acceptances.push({ delivery, sale, action });
+        });
+      }
+      if (acceptances.length < 2) return new Set();
+      // A failure of the whole request shows on each delivery, when it is then tried alone.
+      return new Set(await acceptTogether(context, acceptances).catch(() => []));
+    });
+  }
+
+  /** Has CSFloat end the sale. Whatever it answers, this press sends no offer. */
+  async cannotDeliver(operationId: string): Promise<void> {
+    const delivery = this.known(operationId);
+    await this.context.locks.run(delivery.accountId, async () => {
+      if (endOfSale(delivery)) throw new Error('This delivery has already ended');
+      await readStale(this.context, delivery.accountId, ['csfloat-account-status'], 'person');
+      await declareUndeliverable(delivery, await readSale(delivery, this.trades));
+      await blocking(delivery, () => this.review(delivery));
+    });
+  }
+
+  schedule(accountId: string): void {
+    this.passes.schedule(accountId);
+  }
+
+  stop(): void {
+    this.passes.stop();
+  }
+
+  /** An offer for a sale that ended unpaid would give the item away, so this waits for no press. */
+  private async concludeUnpaid(accountId: string): Promise<WakeAtMs> {
+    const { context } = this;
+    const { locks, ports, steps } = context;
+    endStopped(context, accountId, ['CSFLOAT_DELIVER']);
+    const commandIds = steps
+      .openOf(accountId, ['CSFLOAT_DELIVER'])
+      .map(({ command_id }) => command_id);
+    let wakeAtMs = NEVER;
+    for (const delivery of [...new Set(commandIds)].map((id) => this.known(id))) {
+      const end = endOfSale(delivery);
+      if (end === undefined || end.word === 'verified' || this.passes.stopped) continue;
+      // The account's next sign-in brings the next pass.
+      if ((await ports.auth.status(accountId)).kind !== 'authenticated') return NEVER;
+      await locks.run(accountId, () => blocking(delivery, () => conclude(delivery, end)));
+      if (!delivery.hops().every(isFinalStep)) wakeAtMs = nowMsOf(context) + LOOKS_AGAIN_MS;
+    }
+    return wakeAtMs;
+  }
+
+  private known(operationId: string): Delivery {
+    const delivery = Delivery.find(this.context, operationId);
+    if (delivery === undefined) throw new Error('Unknown CSFloat delivery');
+    return delivery;
+  }
+}
+
+async function blocking(delivery: Delivery, work: () => Promise<unknown>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    delivery.block(errorText(error) || 'Delivery needs attention');
+  }
+}

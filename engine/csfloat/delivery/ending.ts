@@ -1,0 +1,105 @@
+import type { ObservationRow } from '#engine/db/reads/observations.ts';
+import { isFinalStep } from '#engine/db/schema/alphabets.ts';
+import type { TradeOfferRow } from '#engine/db/trades/offers.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
+import { runMutation } from '#engine/kernel/executor/executor.ts';
+import { nowMsOf } from '../context.ts';
+import type { Delivery } from './hops.ts';
+import { lookForOffer } from './offers.ts';
+import { adopt } from './sending.ts';
+
+const SEND = 'CSFLOAT_SEND';
+const CANCEL_AGAIN_AFTER_MS = 60_000;
+
+/** Ends the hops of a sale that has ended. The send stays open while its offer can still be accepted. */
+export async function conclude(
+  delivery: Delivery,
+  { word, read }: { word: string; read: ObservationRow },
+): Promise<void> {
+  const isPaid = word === 'verified';
+  const reason = `CSFloat trade ${word}`;
+  for (const hop of delivery.hops().filter((one) => !isFinalStep(one))) {
+    const wasForThis = (hop.kind === 'CSFLOAT_CANNOT_DELIVER') !== isPaid;
+    if (wasForThis) delivery.finish(hop.kind, read);
+    else if (hop.kind !== SEND) delivery.stopHop(hop, read, reason);
+  }
+  const send = delivery.openHop(SEND);
+  if (send === undefined) return;
+  if (await takeOfferBack(delivery, send)) delivery.stopHop(send, read, reason);
+  else delivery.block(`${reason}; the Steam offer is being cancelled`);
+}
+
+/** Nobody pays for the item any more. Answers whether no offer of the sale is left to accept. */
+async function takeOfferBack(delivery: Delivery, send: StepRow): Promise<boolean> {
+  const { context, accountId } = delivery;
+  const look = await lookForOffer(delivery);
+  if (look.kind === 'unsent') return true;
+  if (look.kind === 'found') adopt(delivery, send.id, look.offers[0], look.read);
+  const found = look.kind === 'found' ? look.offers : [];
+  const standing = found.filter(isCancellable).map(({ offer_id }) => offer_id);
+  const named = send.offer_id;
+  if (named !== null && !found.some(({ offer_id }) => offer_id === named)) {
+    // Steam named this offer itself: its cancel does not wait for a list that fails or lags.
+    const known = context.steamTrades.offer(accountId, named);
+    const outcome = context.database.latestAttempt(cancelIdOf(send, named))?.outcome;
+    const isAnswered = outcome === 'SUBMITTED' || outcome === 'DEFINITIVELY_REJECTED';
+    if ((!known || isCancellable(known)) && !isAnswered) standing.push(named);
+  }
+  for (const offerId of standing) await cancelOffer(delivery, send, offerId);
+  if (standing.length > 0 || look.kind === 'unread') return false;
+  // An offer whose answer was lost may yet appear.
+  if (look.kind === 'unresolved' && named === null) return false;
+  for (const offerId of new Set([named, ...found.map(({ offer_id }) => offer_id)])) {
+    if (offerId !== null) settleCancel(delivery, send, offerId, look.read);
+  }
+  return true;
+}
+
+function isCancellable({ status }: TradeOfferRow): boolean {
+  return status === 'ACTIVE' || status === 'PENDING_CONFIRMATION';
+}
+
+const cancelIdOf = (send: StepRow, offerId: string) => `${send.id}:cancel:${offerId}`;
+
+/** A cancel can do no harm twice, so it is sent for as long as the offer stands. */
+async function cancelOffer(delivery: Delivery, send: StepRow, offerId: string): Promise<void> {
+  const { context, accountId, localId, commandId, terms } = delivery;
+  const { database, ports, now } = context;
+  const id = cancelIdOf(send, offerId);
+  const lastMs = Date.parse(database.latestAttempt(id)?.started_at ?? '');
+  if (Math.abs(nowMsOf(context) - lastMs) < CANCEL_AGAIN_AFTER_MS) return;
+  const action =
+    database.action(id) ??
+    database.enqueueAction({
+      id,
+      accountId,
+      actionKind: 'CSFLOAT_CANCEL_OFFER',
+      targetId: localId,
+      resourceKey: `csfloat-delivery:${commandId}:cancel:${offerId}`,
+      params: { operationId: commandId, tradeId: terms.tradeId, offerId },
+      stepId: send.id,
+      now: now(),
+    });
+  database.setActionState(id, 'READY', now());
+  await runMutation(context, { ...action, state: 'READY' }, () =>
+    ports.trade.cancelOffer(accountId, offerId),
+  );
+}
+
+function settleCancel(
+  delivery: Delivery,
+  send: StepRow,
+  offerId: string,
+  read: ObservationRow,
+): void {
+  const { database, steamTrades, now } = delivery.context;
+  const action = database.action(cancelIdOf(send, offerId));
+  const status = steamTrades.offer(delivery.accountId, offerId)?.status;
+  if (action && (status === 'CANCELLED' || status === 'CANCELLED_BY_SECOND_FACTOR'))
+    database.resolveAction(action, read.id, true, now());
+  else
+    delivery.dropAction(
+      action,
+      `The Steam offer was not cancelled: it is ${status?.toLowerCase() ?? 'unknown to Steam'}`,
+    );
+}

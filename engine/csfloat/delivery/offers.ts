@@ -1,0 +1,78 @@
+import { later } from '#engine/db/instants.ts';
+import type { ObservationRow } from '#engine/db/reads/observations.ts';
+import { accountRef } from '#engine/db/reads/surfaces.ts';
+import { endedOfferStateCodes, type TradeOfferRow } from '#engine/db/trades/offers.ts';
+import { actionAnsweredAt, observationWatermark, provesAction } from '#engine/db/work/evidence.ts';
+import type { Delivery } from './hops.ts';
+
+/** Steam's list of offers may lag behind a send by so long. */
+const OFFER_SHOWS_WITHIN_MS = 30_000;
+/** Presses on many deliveries, close upon one another, share a read. */
+const LOOK_HOLDS_MS = 15_000;
+
+export const noOfferText = 'Steam shows no offer for this sale';
+
+/** By these words CSFloat and the buyer know what an offer is for. */
+export const csfloatOfferMessage = (tradeId: string): string =>
+  `CSFloat Trade Offer Ref #${tradeId}`;
+
+/** What became of the delivery's latest send. */
+export type OfferLook =
+  | { kind: 'unsent' }
+  | { kind: 'unread' }
+  | { kind: 'unresolved'; read: ObservationRow }
+  | { kind: 'absent'; read: ObservationRow }
+  | { kind: 'found'; read: ObservationRow; offers: [TradeOfferRow, ...TradeOfferRow[]] };
+
+/** Reads Steam's offers, unless that was just done, and looks for the sale's. */
+export async function lookForOffer(delivery: Delivery): Promise<OfferLook> {
+  const { context, accountId, terms } = delivery;
+  const { database, ledger, reads, steamTrades, now } = context;
+  const action = delivery.action('CSFLOAT_SEND');
+  const attempt = action && database.latestAttempt(action.id);
+  if (!action || !attempt || attempt.outcome === 'DEFINITIVELY_REJECTED') return { kind: 'unsent' };
+
+  const answeredAt = actionAnsweredAt(database, action);
+  const showsBy = later(answeredAt, OFFER_SHOWS_WITHIN_MS);
+  const floors = [later(now(), -LOOK_HOLDS_MS), showsBy <= now() ? showsBy : answeredAt];
+  const startedAfter = new Date(Math.max(...floors.map(Date.parse))).toISOString();
+  await reads.need(accountId, {
+    ref: accountRef('steam-trade-offers'),
+    startedAfter,
+    priority: 'work',
+  });
+  const read = steamTrades.fresh(accountId, 'steam-trade-offers', now());
+  if (read === null || !provesAction(database, action, read, false)) return { kind: 'unread' };
+
+  const offerId = delivery.hop('CSFLOAT_SEND')?.offer_id ?? null;
+  const message = csfloatOfferMessage(terms.tradeId);
+  const named = ledger.offersOfSale(accountId, terms.tradeId, {
+    observationId: read.id,
+    offerId,
+    message,
+  });
+  // One that was known and dead before the send cannot be what the send made.
+  const [offer, ...others] = named.filter(
+    (one) =>
+      matchesOffer(delivery, one.offer_id) &&
+      !(isDead(one) && one.first_seen_obs <= observationWatermark(attempt)),
+  );
+  if (offer) return { kind: 'found', read, offers: [offer, ...others] };
+  // An offer that Steam once showed under our number exists, whatever it holds.
+  const isKnown = offerId !== null && steamTrades.offer(accountId, offerId) !== undefined;
+  const isAbsent = !isKnown && action.state !== 'DONE' && read.started_at >= showsBy;
+  return { kind: isAbsent ? 'absent' : 'unresolved', read };
+}
+
+/** The offer gives the sold item, and neither gives nor asks anything else. */
+export function matchesOffer({ context, accountId, terms }: Delivery, offerId: string): boolean {
+  const [line, ...more] = context.steamTrades.offerLines(accountId, offerId, 'GIVE');
+  const asked = context.steamTrades.offerLines(accountId, offerId, 'RECEIVE');
+  const isItem = line?.asset_id === terms.assetId && line.app_id === 730 && line.context_id === '2';
+  return isItem && line.quantity === 1 && more.length + asked.length === 0;
+}
+
+/** It can never move the item. */
+export function isDead(offer: TradeOfferRow | undefined): boolean {
+  return offer !== undefined && endedOfferStateCodes.includes(offer.state_code);
+}

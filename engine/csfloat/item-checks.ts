@@ -1,0 +1,43 @@
+import type { ItemRow } from '#engine/db/holdings/items.ts';
+import { accountRef, type Surface } from '#engine/db/reads/surfaces.ts';
+import { committedTradeAssets } from '#engine/db/trades/committed.ts';
+import { openOfferStatuses } from '#engine/db/trades/offers.ts';
+import { evidenceGrade } from '#engine/db/work/evidence.ts';
+import type { CsfloatContext } from './context.ts';
+
+// What Steam must have said of an item before it is promised to a buyer, or sent to one.
+
+export function isFresh(
+  { database, now }: CsfloatContext,
+  accountId: string,
+  surface: Surface,
+): boolean {
+  return evidenceGrade(database, accountId, accountRef(surface), now()).grade === 'SATISFIED';
+}
+
+/** The end of a lock or protection that still holds. One that cannot be read holds for good. */
+export function lockOf(item: ItemRow, now: string): string | undefined {
+  return [item.tradable_after, item.trade_protected_until].find(
+    (until): until is string => until !== null && !(Date.parse(until) <= Date.parse(now)),
+  );
+}
+
+export function isSeenTradable(
+  { evidence, steamTrades, now }: CsfloatContext,
+  accountId: string,
+  assetId: string,
+): boolean {
+  const told = evidence.community(accountId, assetId);
+  const read = steamTrades.fresh(accountId, 'steam-trade-inventory', now());
+  return told?.tradable === 1 && told.last_seen_obs === read?.id;
+}
+
+/** A Steam offer or a transfer may still carry the asset off. */
+export function isPledged(
+  { database }: CsfloatContext,
+  accountId: string,
+  assetId: string,
+): boolean {
+  const pledged = committedTradeAssets(database, accountId, openOfferStatuses);
+  return pledged.some(({ asset_id }) => asset_id === assetId);
+}

@@ -1,0 +1,208 @@
+import type { ContractRow } from '#engine/db/csfloat/listings.ts';
+import { strategyAuthorityProblem, takeBackForPerson } from '#engine/db/holdings/authority.ts';
+import { priceChangeIntervalRefusal } from '#engine/db/orders/price-changes.ts';
+import { FRESH_MS } from '#engine/db/reads/age.ts';
+import { accountRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
+import type { Authority } from '#engine/db/schema/alphabets.ts';
+import { mainInventoryCapacity } from '#engine/db/work/preconditions.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
+import { admittedNow, type CsfloatContext, differentTermsText, giveAction } from '../context.ts';
+import { evidenceMaxAgeMs, isCurrent, listingRef } from '../evidence.ts';
+import { CsfloatListingPolicy, type ListingUnit, requireListingPrice } from './policy.ts';
+import { giveListingAction, type ListingTerms, listingTermsOf } from './terms.ts';
+
+const csfloatListLimit = 100;
+
+export interface ListCommand {
+  commandId: string;
+  members: readonly ListingUnit[];
+  authority?: Authority;
+}
+
+type CheckedUnit = ListingUnit & { assetId: string; casketId?: string };
+
+/** Admits all of the items or none, and answers their listing hops. */
+export function queue(context: CsfloatContext, command: ListCommand): StepRow[] {
+  const { database, steps, now } = context;
+  const { commandId, members, authority } = command;
+  if (members.length === 0 || members.length > csfloatListLimit) {
+    throw new Error(`Select between 1 and ${csfloatListLimit} items`);
+  }
+  return database.transaction(() => {
+    if (database.command(commandId) === undefined) {
+      const problem = strategyAuthorityProblem(database, command);
+      if (problem !== null) throw new Error(problem);
+      const units = checked(context, members);
+      steps.adoptCommand(commandId, 'CSFLOAT_CREATE', now(), authority);
+      for (const [index, unit] of units.entries()) insert(context, commandId, index, unit);
+      takeBackForPerson(database, authority, commandId, members, now());
+    }
+    return listingHopsOf(context, command);
+  });
+}
+
+function listingHopsOf(context: CsfloatContext, { commandId, members }: ListCommand): StepRow[] {
+  const hops = context.steps.steps(commandId).filter(({ kind }) => kind === 'CSFLOAT_CREATE');
+  if (hops.length !== members.length) throw new Error(differentTermsText);
+  return members.map(({ accountId, localId, priceCents }, index) => {
+    const hop = hops.find(({ id }) => id === `${commandId}:${index}`);
+    const isOfItem = hop?.account_id === accountId && hop.local_id === localId;
+    if (isOfItem && listingTermsOf(context, hop).priceCents === priceCents) return hop;
+    throw new Error(differentTermsText);
+  });
+}
+
+function checked(context: CsfloatContext, members: readonly ListingUnit[]): CheckedUnit[] {
+  const { database } = context;
+  const policy = new CsfloatListingPolicy(context);
+  const units: CheckedUnit[] = [];
+  for (const member of members) {
+    const { accountId, localId } = member;
+    const isStored = database.itemByLocalId(accountId, localId)?.location === 'CASKET';
+    const found = isStored
+      ? policy.validateForRetrieve(member)
+      : { assetId: policy.validate(member) };
+    const others = units.filter((unit) => unit.accountId === accountId);
+    if (isStored) {
+      const coming = others.filter(({ casketId }) => casketId !== undefined).length + 1;
+      const taken = database.countMainItems(accountId) + database.reservedMainSlots(accountId);
+      if (taken + coming > mainInventoryCapacity) {
+        throw new Error('Main inventory is full; free a slot before listing from storage');
+      }
+    }
+    if (others.some(({ assetId }) => assetId === found.assetId)) {
+      throw new Error('Item selected more than once');
+    }
+    units.push({ ...member, ...found });
+  }
+  return units;
+}
+
+function insert(
+  context: CsfloatContext,
+  commandId: string,
+  index: number,
+  unit: CheckedUnit,
+): void {
+  const { database, steps, now } = context;
+  const { accountId, localId, assetId, casketId, priceCents } = unit;
+  const id = `${commandId}:${index}`;
+  const params: ListingTerms = {
+    ...admittedNow(context, accountId, id),
+    assetId,
+    listingId: null,
+    priceCents,
+  };
+  const hop = { commandId, accountId, localId, params, now: now() };
+  if (casketId === undefined) {
+    giveListingAction(context, steps.insert({ ...hop, id, ordinal: 0, kind: 'CSFLOAT_CREATE' }));
+    return;
+  }
+  const retrieve = steps.insert({
+    ...hop,
+    id: `${id}:retrieve`,
+    ordinal: 0,
+    kind: 'RETRIEVE',
+    params: { ...params, casketId },
+  });
+  const move = giveAction(context, retrieve, {
+    actionKind: 'RETRIEVE_FROM_CASKET',
+    targetId: localId,
+    resourceKey: `item:${localId}`,
+    params: { casketId, assetId },
+  });
+  database.reserveMainSlot(accountId, move.id);
+  steps.insert({ ...hop, id: `${id}:await`, ordinal: 1, kind: 'CSFLOAT_AWAIT_VENUE' });
+  steps.insert({ ...hop, id, ordinal: 2, kind: 'CSFLOAT_CREATE' });
+}
+
+export interface Edit {
+  accountId: string;
+  listingId: string;
+  /** Null cancels the listing. */
+  priceCents: number | null;
+  force: boolean;
+}
+
+export function queueEdit(
+  context: CsfloatContext,
+  commandId: string,
+  edit: Edit,
+  authority: Authority,
+): StepRow {
+  const { database, ledger, steps, now } = context;
+  const { accountId, listingId, priceCents, force } = edit;
+  const kind = priceCents === null ? 'CSFLOAT_CANCEL' : 'CSFLOAT_REPRICE';
+  return database.transaction(() => {
+    if (database.command(commandId) !== undefined) {
+      const hop = steps.step(commandId);
+      const isOfListing =
+        hop?.account_id === accountId && hop.target_id === listingId && hop.kind === kind;
+      if (isOfListing && listingTermsOf(context, hop).priceCents === priceCents) return hop;
+      throw new Error(differentTermsText);
+    }
+    const localId = ledger.contract(accountId, listingId)?.local_id ?? null;
+    const members = [{ accountId, localId }];
+    const problem = strategyAuthorityProblem(database, { authority, force, members });
+    if (problem !== null) throw new Error(problem);
+    const listing = validateEdit(context, edit);
+    const params: ListingTerms = {
+      ...admittedNow(context, accountId, commandId),
+      assetId: listing.asset_id ?? '',
+      listingId,
+      priceCents,
+      ...(force && priceCents !== null && { force }),
+    };
+    steps.adoptCommand(commandId, kind, now(), authority);
+    const about = { accountId, localId, targetId: listingId, params, now: now() };
+    const hop = steps.insert({ id: commandId, commandId, ordinal: 0, kind, ...about });
+    giveListingAction(context, hop);
+    takeBackForPerson(database, authority, commandId, members, now());
+    return hop;
+  });
+}
+
+/** Asked when an edit is admitted, and again just before it goes out. */
+export function validateEdit(context: CsfloatContext, edit: Edit): ContractRow {
+  const { connections, ledger, now } = context;
+  const { accountId, listingId, priceCents, force } = edit;
+  const listing = activeListing(context, edit, FRESH_MS);
+  if (!listing || connections.connection(accountId)?.status !== 'CONNECTED') {
+    throw new Error('Refresh this active fixed-price CSFloat listing first');
+  }
+  if (!ledger.inStall(accountId, listingId)) {
+    throw new Error('Listing is no longer in the authenticated own book');
+  }
+  if (priceCents === null) return listing;
+  requireListingPrice(priceCents);
+  const refusal = priceChangeIntervalRefusal({
+    venue: 'csfloat',
+    lastChangedAt: ledger.lastPriceChangeAt(accountId, listingId),
+    currentCents: listing.price_cents,
+    requestedCents: priceCents,
+    now: now(),
+    forced: force,
+    inPlace: true,
+  });
+  if (refusal !== null) throw new Error(refusal);
+  return listing;
+}
+
+/** What must be read again before `validateEdit` can pass. */
+export function staleOfEdit(context: CsfloatContext, edit: Edit): SurfaceRef[] {
+  const { ledger } = context;
+  const { accountId, listingId } = edit;
+  // A listing that is not ours must not come on file by being asked about.
+  if (!ledger.contract(accountId, listingId)) return [accountRef('csfloat-stall')];
+  return [
+    ...(activeListing(context, edit, evidenceMaxAgeMs) ? [] : [listingRef(listingId)]),
+    ...(ledger.inStall(accountId, listingId) ? [] : [accountRef('csfloat-stall')]),
+  ];
+}
+
+function activeListing(context: CsfloatContext, { accountId, listingId }: Edit, maxAgeMs: number) {
+  const listing = context.ledger.contract(accountId, listingId);
+  if (listing?.type !== 'buy_now' || listing.state !== 'listed') return undefined;
+  const read = context.database.observation(accountId, listing.observation_id);
+  return isCurrent(context, read, maxAgeMs) ? listing : undefined;
+}

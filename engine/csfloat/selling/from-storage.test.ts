@@ -1,0 +1,110 @@
+import { expect, test, vi } from 'vitest';
+import { anna, eventsOf, openAnnasDesk } from '#sandbox/csfloat/testing.ts';
+import { steamItem } from '#sandbox/steam/items.ts';
+import { VenueWaits } from './visibility.ts';
+
+const MINUTE_MS = 60_000;
+const LISTED = ['RETRIEVE DONE', 'AWAIT_VENUE DONE', 'CREATE DONE'];
+const NOT_IN_TIME =
+  'CSFloat did not show the item in its inventory in time; it stays in main inventory';
+
+test('a stored item comes out, and is listed as soon as a read shows that CSFloat sees it', async () => {
+  const { rig, csfloat, web, list, ended } = await openAnnasDesk();
+  csfloat.account('anna').copyMaxAgeMs = 3.5 * MINUTE_MS;
+  const heard = web.watch('csfloat-list');
+  const commandId = await list(['201']);
+  // The next try would be after eight minutes; the read after four brings it forward.
+  expect(await ended(commandId, 5 * MINUTE_MS)).toEqual(LISTED);
+  expect(heard).toHaveLength(4);
+  expect(csfloat.stall('anna')).toMatchObject([{ price: 500, item: { asset_id: '201' } }]);
+  expect(rig.database.reservedMainSlots('anna')).toBe(0);
+  expect(eventsOf(rig, 'csfloat-visibility-wait')).toHaveLength(1);
+});
+
+test.each([
+  ['HUMAN', [0, 1, 3, 8, 10], [0.5, 1, 2, 4, 8]],
+  ['STRATEGY', [0, 1, 3, 8, 18, 30, 45, 60], [15, 30, 45]],
+] as const)(
+  'a %s listing that CSFloat never sees keeps its schedule, and then ends',
+  async (authority, tries, reads) => {
+    const { rig, csfloat, web, list, hops } = await openAnnasDesk();
+    csfloat.account('anna').copyMaxAgeMs = 24 * 60 * MINUTE_MS;
+    const commandId = await list(['201'], 500, authority);
+    const heard = web.watch('csfloat-list', 'csfloat-inventory');
+    await rig.clock.forward(70 * MINUTE_MS);
+    const minutesOf = (name: string) =>
+      heard
+        .filter(({ route }) => route === name)
+        .map(({ atMs }) => Math.round((atMs - (heard[0]?.atMs ?? 0)) / 30_000) / 2);
+    expect([minutesOf('csfloat-list'), minutesOf('csfloat-inventory')]).toEqual([tries, reads]);
+    expect(hops(commandId).at(-1)).toBe(`CREATE FAILED: ${NOT_IN_TIME}`);
+    expect(eventsOf(rig, 'csfloat-visibility-timeout')).toMatchObject([
+      { readsMade: reads.length },
+    ]);
+  },
+);
+
+test('a read that is refused is not asked for again every few seconds', async () => {
+  const { rig, csfloat, web, list, ended } = await openAnnasDesk();
+  csfloat.account('anna').copyMaxAgeMs = 24 * 60 * MINUTE_MS;
+  web.arrange('csfloat-inventory', 'limited');
+  const turns = vi.spyOn(VenueWaits.prototype, 'turn');
+  await ended(await list(['201']), 11 * MINUTE_MS);
+  expect(turns.mock.calls.length).toBeLessThan(25);
+  expect(eventsOf(rig, 'csfloat-visibility-timeout')).toMatchObject([{ readsMade: 1 }]);
+});
+
+test.each([0, 200, 400, 600, 1000, 90_000])(
+  'a restart %i ms after the press loses and doubles nothing',
+  async (ms) => {
+    const { rig, csfloat, list, ended, restart } = await openAnnasDesk();
+    csfloat.account('anna').copyMaxAgeMs = 2 * MINUTE_MS;
+    const commandId = await list(['201', '202']);
+    await rig.clock.forward(ms);
+    await restart();
+    const hops = await ended(commandId);
+    // A listing that the restart cut off may have been refused: nobody knows, so it is not sent again.
+    const unknown = hops.filter((hop) => hop.includes('nothing was listed'));
+    expect(hops.filter((hop) => !LISTED.includes(hop))).toEqual(unknown);
+    expect(csfloat.stall('anna')).toHaveLength(2 - unknown.length);
+    expect(rig.database.reservedMainSlots('anna')).toBe(0);
+  },
+);
+
+test('a retrieve that Steam does not make is tried again, and in the end frees its slot', async () => {
+  const { rig, steam, list, ended } = await openAnnasDesk();
+  steam.behaviour.arrange('retrieve-item', 'lost', 4);
+  expect(await ended(await list(['201']))).toEqual([
+    'RETRIEVE FAILED: Retrieve refused: Steam kept it in the storage unit after 4 attempts',
+    'AWAIT_VENUE STOPPED: An earlier hop failed',
+    'CREATE STOPPED: An earlier hop failed',
+  ]);
+  expect(rig.database.reservedMainSlots('anna')).toBe(0);
+  expect(eventsOf(rig, 'csfloat-retrieve-failed')).toHaveLength(1);
+});
+
+test("the wait outlasts Steam's web being down, and a stop ends it", async () => {
+  const { rig, web, list, hops, ended } = await openAnnasDesk();
+  const stopped = await list(['201']);
+  web.arrange('trade-inventory', 'down', 3);
+  await rig.clock.forward(10_000);
+  expect(hops(stopped)[1]).toBe(
+    'AWAIT_VENUE AWAITING_OBSERVATION: Waiting for CSFloat to see the retrieved item',
+  );
+  await rig.ask({ type: 'command.stop', commandId: stopped });
+  expect((await ended(stopped, 1000)).slice(1)).toEqual([
+    'AWAIT_VENUE STOPPED: command-stopped',
+    'CREATE STOPPED: command-stopped',
+  ]);
+  expect(await ended(await list(['202']))).toEqual(LISTED);
+});
+
+test('what comes out must fit into main inventory', async () => {
+  const account = anna();
+  account.items.push(...Array.from({ length: 994 }, (_, at) => steamItem(String(5000 + at), 4001)));
+  const { list } = await openAnnasDesk(account);
+  await expect(list(['201', '202'])).rejects.toThrow(
+    'Main inventory is full; free a slot before listing from storage',
+  );
+  await list(['201']);
+});

@@ -1,0 +1,184 @@
+import { accountRef } from '#engine/db/reads/surfaces.ts';
+import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import { attemptCount } from '#engine/db/work/attempts.ts';
+import { casketRef, locationGrade } from '#engine/db/work/evidence.ts';
+import { resendPlan, resendPolicyOf } from '#engine/db/work/resend.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
+import { errorText } from '#shared/errors.ts';
+import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import { actionOf, type CsfloatContext, isCommandStopped, nowMsOf } from '../context.ts';
+import { readNow, readStale } from '../evidence.ts';
+import { NEVER, type Passes, type WakeAtMs } from '../passes.ts';
+import { assetChangedText } from './sending.ts';
+import { giveListingAction, listingTermsOf } from './terms.ts';
+import { deadlineOf, noteOfMember, timeOut } from './visibility.ts';
+
+const ASKS_AGAIN_MS = 30_000;
+
+/** Who sends moves to the game coordinator, and proves them. */
+export interface StorageMoves {
+  execute(actionId: string): Promise<MutationAnswer>;
+}
+
+/** Brings an item from its storage unit to where its listing can be sent. */
+export class FromStorage {
+  constructor(
+    private readonly context: CsfloatContext,
+    private readonly storage: StorageMoves,
+    private readonly passes: Passes,
+  ) {}
+
+  advanceRetrievals(accountId: string): Promise<WakeAtMs> {
+    return this.each(accountId, 'RETRIEVE', async (hop) => {
+      const action = actionOf(this.context, hop);
+      if (action === undefined) this.fail(hop, 'Retrieve action is missing; review the listing');
+      else if (action.state === 'FAILED') this.failRetrieve(hop, action.error ?? 'no reason given');
+      else this.context.steps.reflectAction(hop, this.context.now());
+      return action?.state === 'READY' ? this.sendRetrieve(hop, action) : NEVER;
+    });
+  }
+
+  /** Every item that is out begins its wait, and is listed once Steam's web has been asked about it. */
+  awaitVisibility(accountId: string): Promise<WakeAtMs> {
+    return this.each(accountId, 'CSFLOAT_AWAIT_VENUE', (hop) => {
+      const { database, steps } = this.context;
+      const retrieve = steps.step(`${listingTermsOf(this.context, hop).operationId}:retrieve`);
+      if (hop.state === 'QUEUED' && retrieve?.state !== 'DONE') return NEVER;
+      const provenBy =
+        retrieve?.observation_id ?? actionOf(this.context, retrieve)?.resolved_by_obs;
+      const proof = database.observation(accountId, provenBy);
+      if (proof === undefined) {
+        const missing =
+          hop.state === 'QUEUED'
+            ? 'Retrieve was resolved without an observation'
+            : "The retrieve's observation is missing";
+        this.fail(hop, `${missing}; review the listing`);
+        return NEVER;
+      }
+      const waiting = hop.state === 'QUEUED' ? this.startWaiting(hop, proof.started_at) : hop;
+      return this.attachCreate(waiting, proof.id, proof.started_at);
+    });
+  }
+
+  /** Each hop as it stands when its turn comes: the ones before it have taken their time. */
+  private async each(
+    accountId: string,
+    kind: StepKind,
+    advance: (hop: StepRow) => WakeAtMs | Promise<WakeAtMs>,
+  ): Promise<WakeAtMs> {
+    const { steps } = this.context;
+    let wakeAtMs = NEVER;
+    for (const { id } of steps.openOf(accountId, ['CSFLOAT_CREATE'], [kind])) {
+      const turn = () => {
+        const hop = steps.step(id);
+        return hop && !isFinalStep(hop) ? advance(hop) : NEVER;
+      };
+      wakeAtMs = Math.min(wakeAtMs, await this.passes.attempt(accountId, turn));
+    }
+    return wakeAtMs;
+  }
+
+  private async sendRetrieve(hop: StepRow, action: ActionRow): Promise<WakeAtMs> {
+    const { context } = this;
+    const { database, locks, ports, steps, now } = context;
+    const { account_id: accountId, id: actionId } = action;
+    const mayGo = () =>
+      ports.gc.connectionStatus(accountId).state === 'CONNECTED' &&
+      database.action(actionId)?.state === 'READY' &&
+      !isCommandStopped(context, hop.command_id) &&
+      !this.passes.stopped;
+    if (!mayGo()) return NEVER;
+    const attempts = attemptCount(database, actionId);
+    const plan = resendPlan(resendPolicyOf(action.kind), attempts, action.updated_at);
+    if (plan.kind === 'again' && plan.retryAt > now() && attempts > 0)
+      return Date.parse(plan.retryAt);
+
+    await locks.run(accountId, async () => {
+      if (
+        locationGrade(database, accountId, action.target_id, 'CASKET', now()).grade !== 'SATISFIED'
+      ) {
+        const { casketId = '' } = listingTermsOf(context, hop);
+        await readNow(context, accountId, casketRef(casketId), 'work');
+      }
+      await readStale(context, accountId, ['gc-inventory'], 'work');
+      if (!mayGo()) return;
+      // A move that Steam did not make has given its slot back.
+      database.reserveMainSlot(accountId, actionId);
+      try {
+        const answer = await this.storage.execute(actionId);
+        if (answer.kind === 'DEFINITIVELY_REJECTED') return this.failRetrieve(hop, answer.reason);
+      } catch (error) {
+        if (mayGo()) this.failRetrieve(hop, errorText(error));
+        return;
+      }
+      database.markSlotSubmitted(accountId, actionId);
+      steps.reflectAction(steps.step(hop.id) ?? hop, now());
+    });
+    return NEVER;
+  }
+
+  private startWaiting(hop: StepRow, looseAt: string): StepRow {
+    const { database, steps, now } = this.context;
+    const deadline = deadlineOf(this.context, hop, looseAt);
+    const waits = {
+      state: 'AWAITING_OBSERVATION',
+      reason: 'Waiting for CSFloat to see the retrieved item',
+      deadline_at: deadline,
+    } as const;
+    database.transaction(() => {
+      steps.update(hop.id, waits, now());
+      noteOfMember(this.context, hop, 'csfloat-visibility-wait', { looseAt, deadline });
+    });
+    return { ...hop, ...waits };
+  }
+
+  private async attachCreate(hop: StepRow, proofId: number, looseAt: string): Promise<WakeAtMs> {
+    const { context } = this;
+    const { database, reads, steps, now } = context;
+    const { account_id: accountId, deadline_at: deadline } = hop;
+    const { operationId, assetId } = listingTermsOf(context, hop);
+    if (deadline === null || deadline <= now()) {
+      timeOut(context, hop);
+      return NEVER;
+    }
+    if (database.itemByLocalId(accountId, hop.local_id ?? '')?.asset_id !== assetId) {
+      this.fail(hop, assetChangedText);
+      return NEVER;
+    }
+    const ref = accountRef('steam-trade-inventory');
+    const read = await reads.need(accountId, { ref, startedAfter: looseAt, priority: 'work' });
+    if (read.kind === 'refused') return nowMsOf(context) + ASKS_AGAIN_MS;
+    if (steps.step(hop.id)?.state !== 'AWAITING_OBSERVATION') return NEVER;
+    if (isCommandStopped(context, hop.command_id)) return NEVER;
+    try {
+      database.transaction(() => {
+        const listing = steps.step(operationId);
+        if (listing?.state !== 'QUEUED' || listing.action_id !== null) {
+          throw new Error('The listing hop was replaced; review the listing');
+        }
+        giveListingAction(context, listing);
+        steps.settle(hop.id, 'DONE', proofId, now());
+      });
+    } catch (error) {
+      this.fail(hop, errorText(error));
+    }
+    return NEVER;
+  }
+
+  private fail(hop: StepRow, reason: string): void {
+    this.context.steps.failHop(hop, reason, this.context.now());
+  }
+
+  private failRetrieve(hop: StepRow, why: string): void {
+    const { database, now } = this.context;
+    const reason = `Retrieve refused: ${why}`;
+    database.transaction(() => {
+      const action = actionOf(this.context, hop);
+      if (action?.state === 'READY') database.setActionState(action.id, 'FAILED', now(), reason);
+      if (action) database.releaseSlot(hop.account_id, action.id, false);
+      this.fail(hop, reason);
+      noteOfMember(this.context, hop, 'csfloat-retrieve-failed', { reason: why });
+    });
+  }
+}

@@ -1,0 +1,111 @@
+import { stallFlags } from '#engine/db/csfloat/account-flags.ts';
+import type { ContractRow } from '#engine/db/csfloat/listings.ts';
+import { accountRef } from '#engine/db/reads/surfaces.ts';
+import { parseJsonObject } from '#engine/db/stored-json.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import { actionAnsweredAt, observationWatermark, provesAction } from '#engine/db/work/evidence.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
+import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
+import { failChange, settleChange } from '../changes.ts';
+import type { CsfloatContext } from '../context.ts';
+import { absenceProof, absenceWalks, earliestEffectOf, listingRef } from '../evidence.ts';
+import { listingTermsOf } from './terms.ts';
+
+const ENDED_WORDS = ['sold', 'refunded', 'delisted', 'cancelled'];
+
+/** The reads that can tell what became of a sent listing, reprice or cancel. */
+export function proofOf(context: CsfloatContext, action: ActionRow): ProofNeeds {
+  const listingId = context.steps.byAction(action.id)?.target_id;
+  const startedAfter = actionAnsweredAt(context.database, action);
+  if (listingId) return { kind: 'walks', walks: [{ ref: listingRef(listingId), startedAfter }] };
+  const status = { ref: accountRef('csfloat-account-status'), startedAfter };
+  return { kind: 'walks', walks: [status, ...absenceWalks(context, action, 'csfloat-stall')] };
+}
+
+/**
+ * Decides a sent hop by what CSFloat has shown since. A read with a later key counts as well: it
+ * is of the same Steam account, and the hop would otherwise hold its item for good.
+ */
+export function judge(context: CsfloatContext, hop: StepRow, action: ActionRow): void {
+  const { ledger } = context;
+  if (hop.target_id !== null) {
+    const listing = ledger.contract(hop.account_id, hop.target_id);
+    if (listing) judgeBy(context, hop, action, listing);
+    return;
+  }
+  const [listing, ...others] = candidatesOf(context, hop, action);
+  if (listing === undefined) judgeAbsence(context, hop, action);
+  else if (others.length === 0) judgeBy(context, hop, action, listing);
+}
+
+/** The listings that a create without a clear answer may have made. */
+function candidatesOf(context: CsfloatContext, hop: StepRow, action: ActionRow): ContractRow[] {
+  const { database, ledger, steps } = context;
+  const { account_id: accountId } = hop;
+  const localId = hop.local_id ?? '';
+  const attempt = database.latestAttempt(action.id);
+  if (attempt === undefined) return [];
+  const window = {
+    createdAfter: earliestEffectOf(attempt.started_at),
+    knownBefore: observationWatermark(attempt),
+  };
+  const ofOtherHops = steps.stepsFor(accountId, localId).map(({ target_id }) => target_id);
+  return ledger
+    .contractsFor(accountId, localId, listingTermsOf(context, hop).assetId, window)
+    .filter(
+      (row) => row.observation_id > window.knownBefore && !ofOtherHops.includes(row.listing_id),
+    );
+}
+
+function judgeBy(
+  context: CsfloatContext,
+  hop: StepRow,
+  action: ActionRow,
+  listing: ContractRow,
+): void {
+  const { database, steps, now } = context;
+  const terms = listingTermsOf(context, hop);
+  const { state, price_cents, observation_id: observationId } = listing;
+  const read = database.observation(hop.account_id, observationId);
+  if (read === undefined || !provesAction(database, action, read, false)) return;
+  const isCreate = hop.kind === 'CSFLOAT_CREATE';
+  if (isCreate && listing.asset_id !== terms.assetId) return;
+
+  if (isApplied(hop, state, price_cents === terms.priceCents)) {
+    steps.update(hop.id, { target_id: listing.listing_id }, now());
+    settleChange(context, hop, action, observationId);
+  } else if (ENDED_WORDS.includes(state)) {
+    const error = `Observed ${state}; requested operation did not complete`;
+    const reason = `CSFloat listing is ${state}; check sales before using the item`;
+    failChange(context, hop, action, { error, reason, observationId });
+  } else if (!isCreate && state === 'listed' && provesAction(database, action, read, true)) {
+    const reason =
+      hop.kind === 'CSFLOAT_CANCEL'
+        ? 'A CSFloat read after the delist still showed the listing up, so nothing was delisted'
+        : `A CSFloat read after the reprice still showed it at $${(price_cents / 100).toFixed(2)}, so the price did not change`;
+    failChange(context, hop, action, { reason, observationId });
+  }
+}
+
+function isApplied({ kind }: StepRow, state: string, isAtPrice: boolean): boolean {
+  if (kind === 'CSFLOAT_CANCEL') return state === 'delisted' || state === 'cancelled';
+  return isAtPrice && (state === 'listed' || (state === 'sold' && kind === 'CSFLOAT_CREATE'));
+}
+
+function judgeAbsence(context: CsfloatContext, hop: StepRow, action: ActionRow): void {
+  const { connections, database, ledger } = context;
+  const { account_id: accountId } = hop;
+  const proof = absenceProof(context, action, 'csfloat-stall');
+  const status = connections.currentStatus(accountId);
+  const statusRead = database.observation(accountId, status?.observation_id);
+  if (!proof || !statusRead || !provesAction(database, action, statusRead, true)) return;
+  // A stall that is away or private shows nothing, whatever stands in it.
+  const stall = stallFlags(parseJsonObject(status?.flags_json));
+  if (stall.away === true || stall.public === false) return;
+  // With a clock that is far off, the listing is there and only seems too old to be ours.
+  const { assetId } = listingTermsOf(context, hop);
+  if (ledger.unsettledContracts(accountId, hop.local_id ?? '', assetId, false).length > 0) return;
+  const reason =
+    'Complete CSFloat reads after the listing showed neither it nor a sale of it, so nothing was listed; it is not sent again';
+  failChange(context, hop, action, { reason, observationId: proof.id });
+}

@@ -1,0 +1,129 @@
+import { accountRef, type Surface } from '#engine/db/reads/surfaces.ts';
+import type { Authority } from '#engine/db/schema/alphabets.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
+import type { ProofNeeds, ProofOwner } from '#engine/kernel/refresh/demand.ts';
+import { awaitingProof, endStopped, sendQueued } from '../changes.ts';
+import type { CsfloatContext } from '../context.ts';
+import { listingRef, readAll, readStale } from '../evidence.ts';
+import { NEVER, Passes, type WakeAtMs } from '../passes.ts';
+import { type ListCommand, queue, queueEdit, staleOfEdit } from './admission.ts';
+import { FromStorage, type StorageMoves } from './from-storage.ts';
+import { judge, proofOf } from './proof.ts';
+import { listingChangeOf } from './sending.ts';
+import { csfloatListingKinds, sellingEvidenceSurfaces } from './terms.ts';
+import { VenueWaits } from './visibility.ts';
+
+const STALL_SURFACES: Surface[] = ['csfloat-account-status', 'csfloat-stall', 'csfloat-trades'];
+const ELIGIBILITY_SURFACES: Surface[] = [
+  'gc-inventory',
+  'steam-market',
+  'steam-trade-inventory',
+  'steam-trade-offers',
+  'csfloat-inventory',
+];
+
+/** The trader's listings on CSFloat: made, repriced and cancelled, each to a proven end. */
+export class CsfloatSellingService implements ProofOwner {
+  private readonly passes: Passes;
+  private readonly fromStorage: FromStorage;
+  private readonly waits: VenueWaits;
+
+  constructor(
+    private readonly context: CsfloatContext,
+    storage: StorageMoves,
+  ) {
+    this.passes = new Passes(context, (accountId) => this.advance(accountId));
+    this.fromStorage = new FromStorage(context, storage, this.passes);
+    this.waits = new VenueWaits(context);
+  }
+
+  /** The same command id again answers the same hops, and sends nothing twice. */
+  async submit(command: ListCommand): Promise<StepRow[]> {
+    const { context } = this;
+    const accountIds = new Set(command.members.map(({ accountId }) => accountId));
+    const priority = command.authority === 'STRATEGY' ? 'work' : 'person';
+    if (context.database.command(command.commandId) === undefined) {
+      const read = async (accountId: string) => {
+        if (priority === 'person')
+          await context.reads.ensureFresh(accountId, ['csfloat-inventory'], priority);
+        await readStale(context, accountId, sellingEvidenceSurfaces, priority);
+      };
+      await Promise.all([...accountIds].map(read));
+    }
+    const hops = queue(context, command);
+    for (const accountId of accountIds) this.schedule(accountId);
+    return hops;
+  }
+
+  /** Without a price the listing is cancelled. */
+  async submitEdit(
+    accountId: string,
+    commandId: string,
+    listingId: string,
+    priceCents: number | undefined,
+    force: boolean,
+    authority: Authority,
+  ): Promise<StepRow> {
+    const { context } = this;
+    const edit = { accountId, listingId, priceCents: priceCents ?? null, force };
+    if (context.database.command(commandId) === undefined) {
+      await readStale(context, accountId, ['csfloat-account-status'], 'person');
+      await readAll(context, accountId, staleOfEdit(context, edit), 'person');
+    }
+    const hop = queueEdit(context, commandId, edit, authority);
+    this.schedule(accountId);
+    return hop;
+  }
+
+  /** Reads the stall and what became of each listing that left it; for `eligibility`, what may be listed. */
+  async refresh(accountId: string, eligibility: boolean): Promise<void> {
+    const { context } = this;
+    for (const surface of STALL_SURFACES)
+      await readAll(context, accountId, [accountRef(surface)], 'person');
+    const unexplained = context.ledger.unexplainedListings(accountId).map(listingRef);
+    await readAll(context, accountId, unexplained, 'person');
+    if (eligibility)
+      await readAll(context, accountId, ELIGIBILITY_SURFACES.map(accountRef), 'person');
+    context.settle.settleNow(accountId);
+    this.observeConflicts(accountId);
+  }
+
+  /** Notes the items that are for sale on both venues, and those that no longer are. */
+  observeConflicts(accountId: string): void {
+    this.context.ledger.observeConflicts(accountId, this.context.now());
+  }
+
+  needs(action: ActionRow): ProofNeeds {
+    return proofOf(this.context, action);
+  }
+
+  reconcile(accountId: string): void {
+    for (const { hop, action } of awaitingProof(this.context, accountId, csfloatListingKinds)) {
+      judge(this.context, hop, action);
+    }
+  }
+
+  schedule(accountId: string): void {
+    this.passes.schedule(accountId);
+  }
+
+  stop(): void {
+    this.passes.stop();
+  }
+
+  private async advance(accountId: string): Promise<WakeAtMs> {
+    const { context, passes, fromStorage, waits } = this;
+    if (context.steps.openOf(accountId, csfloatListingKinds).length === 0) return NEVER;
+    endStopped(context, accountId, csfloatListingKinds);
+    if (!context.connections.connection(accountId)?.credential_ref) return NEVER;
+    const changeOf = (hop: StepRow) => listingChangeOf(context, hop);
+    return Math.min(
+      await fromStorage.advanceRetrievals(accountId),
+      await fromStorage.awaitVisibility(accountId),
+      await passes.attempt(accountId, () => waits.resume(accountId)),
+      await sendQueued(context, passes, accountId, csfloatListingKinds, changeOf),
+      await passes.attempt(accountId, () => waits.turn(accountId)),
+    );
+  }
+}

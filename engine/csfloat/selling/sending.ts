@@ -1,0 +1,130 @@
+import { fieldsOf } from '#engine/db/stored-json.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
+import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import { returnedCsfloatListing } from '../api/outcomes.ts';
+import { type Change, followAnswer } from '../changes.ts';
+import type { CsfloatContext } from '../context.ts';
+import { listingRef, readNow, staleOf } from '../evidence.ts';
+import { type Edit, staleOfEdit, validateEdit } from './admission.ts';
+import { CsfloatListingPolicy } from './policy.ts';
+import { judge } from './proof.ts';
+import { listingTermsOf, sellingEvidenceSurfaces } from './terms.ts';
+import { followRefusal, inventoryWait } from './visibility.ts';
+
+const changedText = 'Connection changed; review the listing command';
+
+export const assetChangedText = 'Item asset changed; submit a new selection';
+
+/** How a queued listing hop is checked and sent. */
+export function listingChangeOf(context: CsfloatContext, hop: StepRow): Change {
+  return hop.kind === 'CSFLOAT_CREATE' ? creation(context, hop) : edition(context, hop);
+}
+
+function creation(context: CsfloatContext, hop: StepRow): Change {
+  const { ports, steps, now } = context;
+  const { account_id: accountId } = hop;
+  const terms = listingTermsOf(context, hop);
+  const unit = { accountId, localId: hop.local_id ?? '', priceCents: terms.priceCents ?? 0 };
+  return {
+    changedText,
+    stale: () => staleOf(context, accountId, sellingEvidenceSurfaces),
+    isWaiting: () => ports.gc.connectionStatus(accountId).state !== 'CONNECTED',
+    check() {
+      const assetId = new CsfloatListingPolicy(context).validate(unit, hop.id);
+      if (assetId !== terms.assetId) throw new Error(assetChangedText);
+    },
+    async send(ref) {
+      const answer = await ports.csfloat.listings.create(
+        accountId,
+        ref,
+        terms.assetId,
+        unit.priceCents,
+      );
+      return inventoryWait(context, hop, answer);
+    },
+    record(answer) {
+      if (answer.kind === 'DEFINITIVELY_REJECTED' && followRefusal(context, hop, answer)) return;
+      followAnswer(context, hop, answer);
+      const id = answer.kind === 'SUBMITTED' && fieldsOf(answer.raw).id;
+      if (typeof id === 'string' && /^\d+$/.test(id))
+        steps.update(hop.id, { target_id: id }, now());
+    },
+    sent: () => readListing(context, hop.id),
+  };
+}
+
+function edition(context: CsfloatContext, hop: StepRow): Change {
+  const { ports, reads, signals } = context;
+  const { account_id: accountId } = hop;
+  const { priceCents, force = false } = listingTermsOf(context, hop);
+  const listingId = hop.target_id ?? '';
+  const isCancel = hop.kind === 'CSFLOAT_CANCEL';
+  const edit: Edit = {
+    accountId,
+    listingId,
+    priceCents: isCancel ? null : (priceCents ?? 0),
+    force,
+  };
+  let observationId: number | null = null;
+  return {
+    changedText,
+    stale: () => staleOfEdit(context, edit),
+    check: () => validateEdit(context, edit),
+    send: (ref) =>
+      edit.priceCents === null
+        ? ports.csfloat.listings.cancel(accountId, ref, listingId)
+        : ports.csfloat.listings.reprice(accountId, ref, listingId, edit.priceCents),
+    record(answer, action) {
+      followAnswer(context, hop, answer);
+      observationId = settleOnAnswer(context, hop, action, answer);
+    },
+    async sent() {
+      if (observationId === null) return readListing(context, hop.id);
+      const surface = 'csfloat-listing';
+      signals.emit({
+        kind: 'observed',
+        accountId,
+        surface,
+        scopeId: listingId,
+        complete: true,
+        observationId,
+      });
+      reads.announce(accountId, [surface]);
+    },
+  };
+}
+
+/** A listing that CSFloat returns at its new price needs no read. Answers the observation. */
+function settleOnAnswer(
+  context: CsfloatContext,
+  hop: StepRow,
+  action: ActionRow,
+  answer: MutationAnswer,
+): number | null {
+  const { connections, database, ledger } = context;
+  const { account_id: accountId } = hop;
+  const returned = returnedCsfloatListing(answer);
+  const attempt = database.latestAttempt(action.id);
+  const { generation } = listingTermsOf(context, hop);
+  if (returned?.state !== 'listed' && returned?.state !== 'sold') return null;
+  if (!attempt?.finished_at || connections.connection(accountId)?.generation !== generation)
+    return null;
+  const { started_at, finished_at } = attempt;
+  const observationId = ledger.recordAnswer(
+    accountId,
+    returned,
+    generation,
+    started_at,
+    finished_at,
+  );
+  if (observationId !== null) judge(context, hop, action);
+  return observationId;
+}
+
+async function readListing(context: CsfloatContext, hopId: string): Promise<void> {
+  const hop = context.steps.step(hopId);
+  if (!hop?.target_id) return;
+  // Also after a refused edit: the listing is most likely no longer what the record says.
+  await readNow(context, hop.account_id, listingRef(hop.target_id), 'work');
+}

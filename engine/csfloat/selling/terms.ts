@@ -1,0 +1,50 @@
+import type { Surface } from '#engine/db/reads/surfaces.ts';
+import type { StepKind } from '#engine/db/schema/alphabets.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
+import { type Admitted, type CsfloatContext, giveAction, termsOf } from '../context.ts';
+
+/** The kinds of the commands, and of the hops that speak to CSFloat. */
+export const csfloatListingKinds: readonly StepKind[] = [
+  'CSFLOAT_CREATE',
+  'CSFLOAT_REPRICE',
+  'CSFLOAT_CANCEL',
+];
+
+/** All that the listing policy goes by, but for CSFloat's inventory, whose reads are rationed. */
+export const sellingEvidenceSurfaces: readonly Surface[] = [
+  'csfloat-account-status',
+  'gc-inventory',
+  'csfloat-stall',
+  'csfloat-trades',
+  'steam-trade-inventory',
+  'steam-trade-offers',
+  'steam-market',
+];
+
+/** The list of open work knows a waiting listing by these very words. */
+export const awaitVenueReason = 'Waiting for CSFloat to show the item in its inventory';
+
+export interface ListingTerms extends Admitted {
+  assetId: string;
+  /** Null for a listing that is yet to be made. */
+  listingId: string | null;
+  /** What the buyer pays; null for a cancel. */
+  priceCents: number | null;
+  /** A person changes the price sooner than its pacing allows. */
+  force?: true;
+  /** Only on the hop that takes the item out of this storage unit. */
+  casketId?: string;
+}
+
+export const listingTermsOf = termsOf<ListingTerms>;
+
+/** An item has one change under way at a time; a listing of an unknown item stands in for it. */
+export function giveListingAction(context: CsfloatContext, hop: StepRow): void {
+  const { local_id: localId } = hop;
+  const listing = `csfloat-listing:${hop.target_id}`;
+  giveAction(context, hop, {
+    targetId: localId ?? listing,
+    resourceKey: localId === null ? listing : `item:${localId}`,
+    params: listingTermsOf(context, hop),
+  });
+}

@@ -1,0 +1,194 @@
+import { later } from '#engine/db/instants.ts';
+import { accountRef } from '#engine/db/reads/surfaces.ts';
+import type { Authority } from '#engine/db/schema/alphabets.ts';
+import { fieldsOf } from '#engine/db/stored-json.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
+import type { ReadPriority } from '#engine/kernel/context.ts';
+import { errorText } from '#shared/errors.ts';
+import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import { actionOf, type CsfloatContext, nowMsOf, retryAtMsOf } from '../context.ts';
+import { readNow } from '../evidence.ts';
+import { NEVER, type WakeAtMs } from '../passes.ts';
+import { csfloatShows } from './policy.ts';
+import { awaitVenueReason, giveListingAction, listingTermsOf } from './terms.ts';
+
+// CSFloat lists only what it sees in the Steam inventory, and sees it some minutes after Steam does.
+
+const MINUTE_MS = 60_000;
+const minutes = (...counts: number[]) => counts.map((count) => count * MINUTE_MS);
+
+const notShownInTimeText =
+  'CSFloat did not show the item in its inventory in time; it stays in main inventory';
+
+/** All times count from the start of the wait. */
+interface WaitSchedule {
+  retriesMs: number[];
+  deadlineMs: number;
+  /** When to read CSFloat's inventory next, after a read begun at that time. */
+  nextReadMs(lastReadMs: number): number;
+  readFor: ReadPriority;
+}
+
+const visibilityWaitSchedules: Record<Authority, WaitSchedule> = {
+  HUMAN: {
+    retriesMs: minutes(1, 3, 8, 10),
+    deadlineMs: 10 * MINUTE_MS,
+    nextReadMs: (lastReadMs) => minutes(0.5, 1, 2, 4, 8).find((ms) => ms > lastReadMs) ?? NEVER,
+    readFor: 'person',
+  },
+  STRATEGY: {
+    retriesMs: minutes(1, 3, 8, 18, 30, 45, 60),
+    deadlineMs: 60 * MINUTE_MS,
+    nextReadMs: (lastReadMs) => Math.max(0, lastReadMs) + 15 * MINUTE_MS,
+    readFor: 'work',
+  },
+};
+
+function scheduleOf({ database }: CsfloatContext, hop: StepRow): WaitSchedule {
+  return visibilityWaitSchedules[database.command(hop.command_id)?.authority ?? 'HUMAN'];
+}
+
+export function deadlineOf(context: CsfloatContext, hop: StepRow, waitsFrom: string): string {
+  return later(waitsFrom, scheduleOf(context, hop).deadlineMs);
+}
+
+/** A hop without a deadline begins to wait now. */
+function waitStartMs(context: CsfloatContext, hop: StepRow): number {
+  if (hop.deadline_at === null) return nowMsOf(context);
+  return Date.parse(hop.deadline_at) - scheduleOf(context, hop).deadlineMs;
+}
+
+type Refusal = Extract<MutationAnswer, { kind: 'DEFINITIVELY_REJECTED' }>;
+
+function isUnseen({ raw }: Refusal): boolean {
+  const { status, code } = fieldsOf(raw);
+  return status === 403 && code === 17;
+}
+
+/** Gives CSFloat's "not found in your inventory" the time of the next try, while one is left. */
+export function inventoryWait(
+  context: CsfloatContext,
+  hop: StepRow,
+  answer: MutationAnswer,
+): MutationAnswer {
+  if (answer.kind !== 'DEFINITIVELY_REJECTED' || !isUnseen(answer)) return answer;
+  const waitedMs = nowMsOf(context) - waitStartMs(context, hop);
+  const nextMs = scheduleOf(context, hop).retriesMs.find((ms) => ms > waitedMs);
+  return nextMs === undefined ? answer : { ...answer, retryAfterMs: nextMs - waitedMs };
+}
+
+/** Lets a refused listing wait, or ends its wait. False for a refusal that has nothing to do with time. */
+export function followRefusal(context: CsfloatContext, hop: StepRow, refusal: Refusal): boolean {
+  const { steps, now } = context;
+  if (refusal.retryAfterMs === undefined) {
+    if (isUnseen(refusal)) timeOut(context, hop);
+    return isUnseen(refusal);
+  }
+  const waits = isUnseen(refusal)
+    ? { reason: awaitVenueReason, deadline_at: hop.deadline_at ?? deadlineOf(context, hop, now()) }
+    : { reason: refusal.reason };
+  steps.update(hop.id, { state: 'RETRYING', ...waits }, now());
+  return true;
+}
+
+export function timeOut(context: CsfloatContext, hop: StepRow): void {
+  const { database, steps, now } = context;
+  const waitingSince = new Date(waitStartMs(context, hop)).toISOString();
+  const { count } = database.observationsSince(hop.account_id, 'csfloat-inventory', waitingSince);
+  database.transaction(() => {
+    steps.failHop(hop, notShownInTimeText, now());
+    const wait = { waitingSince, deadline: hop.deadline_at, readsMade: count };
+    noteOfMember(context, hop, 'csfloat-visibility-timeout', wait);
+  });
+}
+
+export function noteOfMember(
+  context: CsfloatContext,
+  hop: StepRow,
+  kind: string,
+  detail: object,
+): void {
+  const { operationId, assetId } = listingTermsOf(context, hop);
+  const payload = { operationId, localId: hop.local_id, assetId, ...detail };
+  context.database.addEvent(hop.account_id, kind, payload, context.now());
+}
+
+/** The listings that CSFloat refused for now: when each is tried again, and when CSFloat is looked at. */
+export class VenueWaits {
+  /** A read that was refused leaves no trace in the record, and must not be asked for without end. */
+  private readonly askedAtMs = new Map<string, number>();
+
+  constructor(private readonly context: CsfloatContext) {}
+
+  /** Gives a new action to those whose time has come, and ends those past their deadline. */
+  resume(accountId: string): WakeAtMs {
+    const { context } = this;
+    const nowMs = nowMsOf(context);
+    for (const { hop, action, deadlineMs } of this.waiting(accountId)) {
+      const isDue = (retryAtMsOf(context, action) ?? nowMs) <= nowMs;
+      if (nowMs > deadlineMs) timeOut(context, hop);
+      else if (isDue || (deadlineMs !== NEVER && this.venueShows(hop, action))) this.retry(hop);
+    }
+    return NEVER;
+  }
+
+  /** Has CSFloat's inventory read where that is due, and answers when there is more to do. */
+  turn(accountId: string): WakeAtMs {
+    const { context } = this;
+    let wakeAtMs = NEVER;
+    for (const { hop, action, deadlineMs } of this.waiting(accountId)) {
+      wakeAtMs = Math.min(wakeAtMs, retryAtMsOf(context, action) ?? NEVER, deadlineMs);
+      if (deadlineMs === NEVER) continue;
+      if (this.nextReadAtMs(hop, deadlineMs) <= nowMsOf(context)) {
+        this.askedAtMs.set(accountId, nowMsOf(context));
+        // What it brings wakes the next pass.
+        const { readFor } = scheduleOf(context, hop);
+        readNow(context, accountId, accountRef('csfloat-inventory'), readFor).catch(() => {});
+      }
+      wakeAtMs = Math.min(wakeAtMs, this.nextReadAtMs(hop, deadlineMs));
+    }
+    return wakeAtMs;
+  }
+
+  /** Only a wait for the item has a deadline; one for a rate limit ends with that limit. */
+  private waiting(accountId: string) {
+    const { context } = this;
+    return context.steps
+      .openOf(accountId, ['CSFLOAT_CREATE'], ['CSFLOAT_CREATE'])
+      .flatMap((hop) => {
+        const action = actionOf(context, hop);
+        if (hop.state !== 'RETRYING' || action?.state !== 'FAILED') return [];
+        const deadline = hop.reason === awaitVenueReason ? hop.deadline_at : null;
+        return [{ hop, action, deadlineMs: deadline === null ? NEVER : Date.parse(deadline) }];
+      });
+  }
+
+  private nextReadAtMs(hop: StepRow, deadlineMs: number): number {
+    const { context } = this;
+    const latest = context.database.latestObservation(hop.account_id, 'csfloat-inventory');
+    const readAtMs = latest ? Date.parse(latest.started_at) : 0;
+    const lastMs = Math.max(readAtMs, this.askedAtMs.get(hop.account_id) ?? 0);
+    const startMs = waitStartMs(context, hop);
+    const atMs = startMs + scheduleOf(context, hop).nextReadMs(lastMs - startMs);
+    return atMs < deadlineMs ? atMs : NEVER;
+  }
+
+  /** Whether a read begun after the last refusal shows the item as one that can be listed. */
+  private venueShows(hop: StepRow, action: ActionRow): boolean {
+    const { database } = this.context;
+    const { assetId, generation } = listingTermsOf(this.context, hop);
+    const read = database.latestCompleteObservation(hop.account_id, 'csfloat-inventory');
+    const refusedAt = database.latestAttempt(action.id)?.finished_at;
+    if (read?.generation !== generation || !refusedAt || read.started_at <= refusedAt) return false;
+    return csfloatShows(this.context, read, assetId, hop.local_id) === 'eligible';
+  }
+
+  private retry(hop: StepRow): void {
+    try {
+      giveListingAction(this.context, hop);
+    } catch (error) {
+      this.context.steps.failHop(hop, errorText(error), this.context.now());
+    }
+  }
+}
