@@ -2,9 +2,11 @@ import type { Area } from './area.ts';
 import { steamBuyOrders } from './steam-buy-orders.ts';
 import { steamListings } from './steam-listings.ts';
 import { storage } from './storage.ts';
+import { transfers } from './transfers.ts';
 
 export const AREAS = {
   storage,
+  transfers,
   steamListings,
   steamBuyOrders,
 } satisfies Record<string, Area>;

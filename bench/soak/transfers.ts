@@ -1,0 +1,193 @@
+import { Ledger } from '#engine/db/ledger/ledger.ts';
+import { TransferBatches } from '#engine/db/trades/transfer-batches.ts';
+import type { EngineRig } from '#sandbox/engine-rig.ts';
+import type { SteamAccount } from '#sandbox/steam/accounts.ts';
+import { float, isFreeItem, STORAGE_UNIT, steamItem } from '#sandbox/steam/items.ts';
+import { isLive, movesOf, OFFER, TRADE } from '#sandbox/steam/trades/state.ts';
+import { STRANGER } from '#sandbox/steam/trades/trades.ts';
+import type { Area } from './area.ts';
+
+const PAINT = 44;
+const SEED = 7;
+const STORED_AT_FIRST = 60;
+const FIRST_ASSET_ID = 64_000_000_000;
+
+/** Transfers between own accounts, and offers of strangers beside them. */
+export const transfers: Area = ({ rig, ask, pick, random, commandId, fault }) => {
+  const { trades, steam, state } = rig.world;
+  const batches = () => new TransferBatches(rig.database);
+  let made = 0;
+  /** Every other one is a skin that its pattern tells from all others, whatever id it takes. */
+  const newItem = (casketId: string | null = null) => {
+    made += 1;
+    const id = String(FIRST_ASSET_ID + made);
+    const attributes = { 6: float(PAINT), [SEED]: float(made), 8: float(0.2) };
+    return made % 2
+      ? steamItem(id, 7, { casketId, attributes })
+      : steamItem(id, 4001, { casketId });
+  };
+  for (const { items } of state.accounts) {
+    const unit = items.find(({ defIndex }) => defIndex === STORAGE_UNIT);
+    items.push(...Array.from({ length: STORED_AT_FIRST }, () => newItem(unit?.id)));
+  }
+  const freeItemsOf = ({ items }: SteamAccount) =>
+    items.filter((item) => isFreeItem(item, trades.nowMs()));
+  const someOf = ({ accountName: accountId }: SteamAccount) => {
+    const free = freeItemsOf(steam.account(accountId));
+    const picked = Array.from({ length: 1 + Math.floor(random() * 3) }, () => pick(free)?.id ?? '');
+    return [...new Set(picked)].flatMap((assetId) => {
+      const item = rig.database.itemByAssetId(accountId, assetId);
+      return item ? [{ accountId, localId: item.local_id }] : [];
+    });
+  };
+  const cancel = ({ command_id, account_id }: { command_id: string; account_id: string }) =>
+    ask({ type: 'transfer.cancel', commandId: command_id, accountId: account_id });
+
+  rig.world.web.listeners.add(({ route, captures: [offerId] }) => {
+    const offer = trades.state.offers.find(({ id }) => id === offerId);
+    if (route !== 'trade-accept' || offer === undefined) return;
+    if (offer.recipientGives.length > 0 || !steam.accountOf(offer.senderId)) {
+      fault(`offer ${offerId}, which is no transfer, was accepted`);
+    }
+  });
+
+  return {
+    moves: {
+      transfer: {
+        weight: 4,
+        play(destination) {
+          const others = state.accounts.filter((account) => account !== destination);
+          const sources = random() < 0.3 ? others : [pick(others) ?? destination];
+          for (const { accountName } of sources) {
+            for (let more = 0; more < 2; more += 1) steam.give(accountName, newItem());
+          }
+          const destinationAccountId = destination.accountName;
+          const accountIds = sources.map(({ accountName }) => accountName);
+          const id = commandId();
+          // As the window does it: read first, and go on whatever came of that.
+          const submit = () => {
+            const members = sources.flatMap(someOf);
+            if (members.length === 0) return;
+            ask({ type: 'transfer.submit', commandId: id, destinationAccountId, members });
+          };
+          rig
+            .send({ type: 'transfer.refresh', destinationAccountId, accountIds })
+            .then(submit, submit);
+        },
+      },
+      'answer an offer on the phone': {
+        weight: 5,
+        play({ accountName }) {
+          for (const offer of trades.confirmations(accountName)) {
+            if (random() < 0.9) trades.confirm(offer.id);
+            else trades.deny(offer.id);
+          }
+        },
+      },
+      'cancel a transfer': {
+        weight: 1,
+        play({ accountName }) {
+          const batch = pick(batches().open());
+          if (batch?.account_id === accountName) cancel(batch);
+        },
+      },
+      'a stranger offers': {
+        weight: 1,
+        play({ accountName }) {
+          // With the words of a transfer, to see whether the desk falls for them.
+          const message = `Kestrova transfer ${pick(batches().open())?.command_id}`;
+          const { id } = trades.send({
+            from: STRANGER,
+            to: accountName,
+            gives: [newItem()],
+            message,
+          });
+          if (random() < 0.5) trades.accept(id);
+        },
+      },
+    },
+
+    windDown() {
+      for (const { accountName } of state.accounts) {
+        for (const { id } of trades.confirmations(accountName)) trades.confirm(id);
+      }
+      // What the desk has said it cannot go on with, the trader ends.
+      for (const batch of batches().open()) {
+        const offer = trades.offers(batch.account_id).find(({ id }) => id === batch.offer_id);
+        if (batch.state === 'CANCEL_BLOCKED' && offer && isLive(offer)) trades.cancel(offer.id);
+        const isBlocked =
+          batch.state === 'ACCEPT_BLOCKED' || /^Item|cancel this/.test(batch.reason ?? '');
+        if (isBlocked) cancel(batch);
+      }
+    },
+
+    judge: () => [...judgeBatches(rig), ...judgeSkins(rig), ...judgeLedgers(rig)],
+  };
+};
+
+/** No batch made two offers, and each is delivered exactly when Steam has traded its offer. */
+function judgeBatches({ database, world }: EngineRig): string[] {
+  return new TransferBatches(database).batches().flatMap(({ command_id, account_id, state }) => {
+    const { steamId64 } = world.steam.account(account_id);
+    const offers = world.trades
+      .offers(account_id)
+      .filter(({ senderId, message }) => senderId === steamId64 && message.endsWith(command_id));
+    const isTraded = offers.some((offer) => offer.state === OFFER.accepted);
+    const isRight = offers.length <= 1 && isTraded === (state === 'DONE') && !offers.some(isLive);
+    const states = offers.map((offer) => offer.state).join();
+    return isRight
+      ? []
+      : [`transfer ${command_id} of ${account_id} is ${state}; offers: [${states}]`];
+  });
+}
+
+/** The record has each skin on one account at most, and on the one that has it. */
+function judgeSkins({ database, world }: EngineRig): string[] {
+  const owned = world.state.accounts.flatMap(({ accountName, items }) =>
+    items
+      .filter(({ attributes }) => attributes[6] === float(PAINT))
+      .map(({ id, attributes }) => `${attributes[SEED]} as ${id} with ${accountName}`),
+  );
+  const recorded = world.state.accounts.flatMap(({ accountName }) =>
+    database
+      .items(accountName)
+      .filter((item) => item.paint_index === PAINT && item.location !== 'MISSING')
+      .map((item) => `${float(item.paint_seed ?? 0)} as ${item.asset_id} with ${accountName}`),
+  );
+  const patterns = recorded.map((skin) => skin.split(' ')[0]);
+  return [
+    ...differences(owned, recorded).map((fault) => `skin ${fault}`),
+    ...recorded
+      .filter((_, at) => patterns.indexOf(patterns[at]) < at)
+      .map((skin) => `skin ${skin} is on two accounts`),
+  ];
+}
+
+/** Each item of each trade is in the ledger of both sides. */
+function judgeLedgers({ database, world }: EngineRig): string[] {
+  return world.state.accounts.flatMap(({ accountName, steamId64 }) => {
+    const traded = world.trades
+      .history(accountName)
+      .filter(({ status }) => status === TRADE.complete)
+      .flatMap((trade) =>
+        movesOf(trade).map(
+          ({ item, fromId }) =>
+            `trade:${trade.id}:${fromId === steamId64 ? 'GIVE' : 'RECEIVE'}:${item.id}`,
+        ),
+      );
+    const rows = new Ledger(database).economicEvents(accountName);
+    const posted = rows
+      .filter(({ kind }) => kind.startsWith('TRADE_'))
+      .map((row) => row.source_key);
+    const undone = world.trades.history(accountName).filter(({ status }) => status > TRADE.escrow);
+    const standing = posted.filter((key) => !undone.some(({ id }) => key.includes(id)));
+    return differences(traded, standing).map((fault) => `${accountName}: ${fault}`);
+  });
+}
+
+function differences(truth: string[], record: string[]): string[] {
+  return [
+    ...truth.filter((one) => !record.includes(one)).map((one) => `${one} is not on record`),
+    ...record.filter((one) => !truth.includes(one)).map((one) => `${one} is only on record`),
+  ];
+}
