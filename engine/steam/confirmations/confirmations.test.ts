@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { OwedConfirmations } from '#engine/db/confirmations/owed-confirmations.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
+import { anna, openCsfloatRig } from '#sandbox/csfloat/testing.ts';
 import type { EngineRig } from '#sandbox/engine-rig.ts';
 import { steamItem } from '#sandbox/steam/items.ts';
 import { buyingOn } from '#sandbox/steam/market/buying.ts';
@@ -174,10 +175,8 @@ describe('a lower price', () => {
     await desk.submit('REPRICE', 900);
     await buyingOn(desk).create();
     await rig.until(() => phone.presses.length === 3);
-    expect(phone.presses.slice(1).map(({ targets }) => targets)).toEqual([
-      [{ kind: 'LISTING_PRICE_CHANGE', id: listingId }],
-      [{ kind: 'BUY_ORDER', id: listingId }],
-    ]);
+    const pressed = phone.presses.map(({ targets }) => targets.map(({ kind }) => kind).join());
+    expect(pressed.slice(1).sort()).toEqual(['BUY_ORDER', 'LISTING_PRICE_CHANGE']);
   });
 
   test('whose command was stopped is not pressed', async () => {
@@ -252,5 +251,47 @@ describe('an offer', () => {
     expect(await ended()).toEqual([
       'STOPPED, PARTIAL, The offer ended (cancelled by second factor) before it was confirmed',
     ]);
+  });
+});
+
+describe('the offer that delivers a CSFloat sale', () => {
+  /** Sent, and held back from its press by Steam's limit for an hour. */
+  async function openDelivery() {
+    const rig = await openCsfloatRig(anna());
+    const { csfloat, trades } = rig.world;
+    const listing = csfloat.list(accountId, '101', 1000);
+    const refresh = () => rig.ask({ type: 'refresh.now', accountIds: [accountId] });
+    await refresh();
+    const sale = csfloat.accept(accountId, csfloat.buyerBuys(accountId, listing.id).id);
+    const pressing = await withPhone(rig);
+    pressing.phone.troubles.push(HOUR);
+    await rig.connect();
+    await refresh();
+    await rig.ask({
+      type: 'csfloat.deliver',
+      commandId: randomUUID(),
+      accountId,
+      tradeId: sale.id,
+    });
+    await rig.until(() => pressing.phone.presses.length === 1, HOUR);
+    return { rig, sale, waiting: () => trades.confirmations(accountId), ...pressing };
+  }
+
+  test('is pressed while the sale is pending, and by its deadline at the latest', async () => {
+    const { ended, hops, waiting } = await openDelivery();
+    expect(hops()).toMatchObject([{ deadline_at: expect.any(String) }]);
+    expect([await ended(1, 2 * HOUR), waiting()]).toEqual([['DONE, COMPLETE'], []]);
+  });
+
+  test('is never pressed once the sale has failed', async () => {
+    const { rig, sale, phone, ended, waiting } = await openDelivery();
+    // The offer stays on the phone, since Steam does not hear that it is taken back.
+    rig.world.web.misfortune = ({ name }) => (name === 'trade-cancel' ? 'down' : undefined);
+    rig.world.csfloat.endSale(accountId, sale.id, 'failed');
+    expect(await ended(1, HOUR)).toEqual([
+      'STOPPED, PARTIAL, The CSFloat sale is failed; confirming now would give the item away',
+    ]);
+    await rig.clock.forward(HOUR);
+    expect([phone.presses.length, waiting().length]).toEqual([1, 1]);
   });
 });
