@@ -163,3 +163,18 @@ test('a relist whose item leaves between its hops ends, and does not wait for it
     ['FAILED', 'Item is not available in main inventory'],
   ]);
 });
+
+test('a lost listing whose item was traded away waits for a sale, but not for ever', async () => {
+  const desk = await openMarketDesk();
+  desk.web.arrange('market-sell', 'lost');
+  const listing = await desk.submit('LIST', 1000);
+  await desk.rig.clock.forward(SECOND);
+  desk.rig.world.steam.take(accountId, RIFLE);
+  await desk.rig.clock.forward(50 * MINUTE);
+  expect(desk.sellOrders()).toEqual(['SUBMITTED unknown']);
+  expect(desk.events('listing-unresolved-sale-race')).toHaveLength(1);
+  expect(await listing.ended(120 * MINUTE)).toEqual([
+    ['FAILED', 'Item is not available in main inventory'],
+  ]);
+  expect(desk.sellOrders()).toEqual(['ENDED_NOT_APPLIED proven']);
+});

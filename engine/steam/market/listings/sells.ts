@@ -1,5 +1,6 @@
 import type { TradingDatabase } from '#engine/db/database.ts';
 import { csfloatCommitmentRefusal } from '#engine/db/holdings/use-guards.ts';
+import { later } from '#engine/db/instants.ts';
 import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { mainInventoryRef, marketHistoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
@@ -16,6 +17,9 @@ import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
 import { LARGEST_CENTS } from '#shared/money/fees.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import { freshWalk } from '../history/classify.ts';
+
+const SALE_TOLD_WITHIN_MS = 3_600_000;
 
 interface SellParams {
   priceReceiveCents: number;
@@ -123,11 +127,21 @@ export class Sells {
     // A listing that sold at once is as absent as one that never was, but its item has left.
     const inventory = evidenceGrade(database, accountId, mainInventoryRef, now, true, action);
     if (inventory.grade !== 'SATISFIED' || inventory.value.started_at < walk.started_at) return;
-    if (this.isInMain(action)) {
+    if (this.isUnsold(action, now)) {
       recordNotApplied(database, action, walk.id, 'Steam never showed the listing');
     } else {
       database.addEventOnce(accountId, 'listing-unresolved-sale-race', { actionId, localId }, now);
     }
+  }
+
+  /** The item is still owned, or it has left and the history, given time, has named no sale of it. */
+  private isUnsold(action: ActionRow, now: string): boolean {
+    const { database } = this.context;
+    const place = database.itemByLocalId(action.account_id, action.target_id)?.location;
+    if (place === 'MAIN' || place === 'CASKET') return true;
+    const history = freshWalk(database, action.account_id, marketHistoryRef, now);
+    const toldBy = later(actionAnsweredAt(database, action), SALE_TOLD_WITHIN_MS);
+    return history !== undefined && history.started_at > toldBy;
   }
 
   private listingOf(action: ActionRow) {
