@@ -5,7 +5,7 @@ import { resendPlan, resendPolicyOf } from '#engine/db/work/resend.ts';
 import { errorText } from '#shared/errors.ts';
 import type { EngineContext } from './context.ts';
 import { noteFault } from './faults.ts';
-import { Loop } from './loop.ts';
+import { type Loop, Loops } from './loop.ts';
 
 /** Sends an action once, through the gate that its first attempt took. */
 export type Sender = (actionId: string) => Promise<unknown>;
@@ -22,8 +22,7 @@ const REST_MAX_MS = 60_000;
  * those are, and how often, the proof has already settled.
  */
 export class RetryService {
-  private readonly loops = new Map<string, Loop>();
-  private stopped = false;
+  private readonly loops = new Loops();
 
   constructor(
     private readonly context: EngineContext,
@@ -33,27 +32,16 @@ export class RetryService {
 
   /** Makes sure that everything of the account that waits will be sent. */
   schedule(accountId: string): void {
-    if (this.stopped) return;
-    const running = this.loops.get(accountId);
-    if (running !== undefined) {
-      running.wake();
-      return;
-    }
-    if (this.waiting(accountId).length === 0) return;
-    const loop = new Loop();
-    this.loops.set(accountId, loop);
-    void this.run(accountId, loop);
+    const loop = this.loops.begin(accountId);
+    if (loop) void this.run(accountId, loop);
   }
 
   stopAccount(accountId: string): void {
-    this.loops.get(accountId)?.stop();
-    // The account may come back before its last send has ended.
-    this.loops.delete(accountId);
+    this.loops.stopAccount(accountId);
   }
 
   stop(): void {
-    this.stopped = true;
-    for (const loop of this.loops.values()) loop.stop();
+    this.loops.stop();
   }
 
   /** What is to be sent again, in the order in which it was proven absent. */
@@ -85,10 +73,10 @@ export class RetryService {
         await loop.rest(clock, Math.min(earliestMs - nowMs, REST_MAX_MS));
       }
     } catch (error) {
-      if (!this.stopped) this.note(accountId, 'retry-loop-error', { message: errorText(error) });
+      if (!this.loops.stopped)
+        this.note(accountId, 'retry-loop-error', { message: errorText(error) });
     } finally {
-      // In one step with finding nothing left, so that no proof wakes a loop that has ended.
-      if (this.loops.get(accountId) === loop) this.loops.delete(accountId);
+      this.loops.end(accountId, loop);
     }
   }
 

@@ -8,7 +8,7 @@ import { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { noteFault } from '#engine/kernel/faults.ts';
-import { Loop } from '#engine/kernel/loop.ts';
+import { type Loop, Loops } from '#engine/kernel/loop.ts';
 import type { ConfirmationPort } from '#engine/kernel/ports.ts';
 import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
 import { errorText } from '#shared/errors.ts';
@@ -32,10 +32,9 @@ const UNNAMED: MutationAnswer = {
 export class ConfirmationService {
   private readonly hops: ConfirmHops;
   private readonly work: WorkSteps;
-  private readonly loops = new Map<string, Loop>();
+  private readonly loops = new Loops();
   /** No press of the account before this instant: a minute after the last, or when Steam allows. */
   private readonly nextPressAtMs = new Map<string, number>();
-  private stopped = false;
 
   constructor(
     private readonly context: EngineContext,
@@ -47,26 +46,16 @@ export class ConfirmationService {
 
   schedule(accountId: string): void {
     const port = this.context.ports.confirmation;
-    if (this.stopped || port === undefined) return;
-    const running = this.loops.get(accountId);
-    if (running !== undefined) {
-      running.wake();
-      return;
-    }
-    const loop = new Loop();
-    this.loops.set(accountId, loop);
-    void this.run(accountId, loop, port);
+    const loop = port && this.loops.begin(accountId);
+    if (loop) void this.run(accountId, loop, port);
   }
 
   stopAccount(accountId: string): void {
-    this.loops.get(accountId)?.stop();
-    // The account may come back before its last pass has ended.
-    this.loops.delete(accountId);
+    this.loops.stopAccount(accountId);
   }
 
   stop(): void {
-    this.stopped = true;
-    for (const loop of this.loops.values()) loop.stop();
+    this.loops.stop();
   }
 
   needs(action: ActionRow): ProofNeeds {
@@ -95,9 +84,10 @@ export class ConfirmationService {
       }
     } catch (error) {
       const message = errorText(error);
-      if (!this.stopped) noteFault(this.context, accountId, 'confirmation-loop-error', { message });
+      if (!this.loops.stopped)
+        noteFault(this.context, accountId, 'confirmation-loop-error', { message });
     } finally {
-      if (this.loops.get(accountId) === loop) this.loops.delete(accountId);
+      this.loops.end(accountId, loop);
     }
   }
 
