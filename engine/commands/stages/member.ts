@@ -1,6 +1,5 @@
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
-import { evidenceGrade } from '#engine/db/work/evidence.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { errorText } from '#shared/errors.ts';
 import { admitHop, isMoveHop } from '../admission/hops.ts';
@@ -42,7 +41,7 @@ export async function advanceMember(
   if (isMoveHop(hop.kind) && settleStrayed(context, round, turn)) return;
   if (!isDue(context, action)) return;
   if (isMoveHop(hop.kind)) await sendMove(context, round, turn);
-  else if (!waitsWithOthers(context, round, hop)) await sendToMarket(context, round, turn);
+  else await sendToMarket(context, round, turn);
 }
 
 /** The member's open hop at this ordinal, once it has its action. */
@@ -82,12 +81,4 @@ function begunHop(
         return end(() => steps.failHop(hop, errorText(error), now()));
       }
   }
-}
-
-/** The market checks a listing only after its budget let it through, so each refusal costs a turn. */
-function waitsWithOthers({ database, now }: CommandContext, round: StageRound, hop: StepRow) {
-  const isStale = round.waiting
-    .list()
-    .some((ref) => evidenceGrade(database, hop.account_id, ref, now()).grade === 'UNKNOWN');
-  return hop.kind === 'LIST' && isStale;
 }

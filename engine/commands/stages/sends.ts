@@ -1,6 +1,7 @@
 import { staleCsfloatRead } from '#engine/db/holdings/use-guards.ts';
-import { accountRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
+import { accountRef, marketRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
+import { evidenceGrade } from '#engine/db/work/evidence.ts';
 import { ObservationRequired } from '#engine/db/work/preconditions.ts';
 import { errorText } from '#shared/errors.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
@@ -50,7 +51,9 @@ export async function sendToMarket(
   round: StageRound,
   turn: Turn,
 ): Promise<boolean> {
+  if (waitsForRead(context, round, turn)) return false;
   if (!(await hasBudget(context, round, turn.action))) return false;
+  if (waitsForRead(context, round, turn)) return false;
   let answer: MutationAnswer;
   try {
     answer = await execute(context, turn.action);
@@ -80,6 +83,20 @@ async function hasBudget(
     await ports.clock.sleep(Math.max(1, waitMs), signal);
   }
   return !signal.aborted;
+}
+
+/** The market checks a listing only after its budget let it through, so each refusal costs a turn. */
+function waitsForRead(
+  { database, now }: CommandContext,
+  round: StageRound,
+  { hop }: Turn,
+): boolean {
+  if (hop.kind !== 'LIST') return false;
+  const stale = [marketRef, ...round.waiting.list()].find(
+    (ref) => evidenceGrade(database, hop.account_id, ref, now()).grade === 'UNKNOWN',
+  );
+  if (stale !== undefined) round.waiting.add(stale);
+  return stale !== undefined;
 }
 
 function execute({ market }: CommandContext, { id, kind }: ActionRow): Promise<MutationAnswer> {

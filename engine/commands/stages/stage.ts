@@ -9,7 +9,8 @@ import { resendTimesMs } from './resends.ts';
 import { ReadSet, StageRound, type StageRun } from './round.ts';
 
 const STAGE_RUNS = 32;
-const ROUNDS = 24;
+/** Rounds in a row that send nothing. */
+const IDLE_ROUNDS = 24;
 const PAGE = 100;
 /** A hop that lacks a read is tried again so often, whether or not the read came. */
 const LOOK_AGAIN_MS = 30_000;
@@ -38,14 +39,18 @@ async function runStage(context: CommandContext, run: StageRun): Promise<void> {
   const asked = new ReadSet();
   let round = new StageRound(signal);
   let isProved = false;
-  for (let rounds = 0; rounds < ROUNDS; rounds += 1) {
+  for (let idle = 0; idle < IDLE_ROUNDS; idle += 1) {
     const stale = staleEvidence(context, stage).filter((ref) => !asked.has(ref));
     const sentBefore = round.sent;
     if (stale.length > 0) round.waiting.add(...stale);
     else await passOverStage(context, run, round);
     if (signal.aborted) return;
-    // A long pass outlives its reads. As long as it gets on, it may have new ones.
-    if (round.sent > sentBefore) asked.take();
+    // A long pass outlives its reads, and its own listings spoil the walks of many pages beside it.
+    // As long as it gets on, it may have new ones.
+    if (round.sent > sentBefore) {
+      asked.take();
+      idle = 0;
+    }
 
     const waiting = round.waiting.take();
     const owed = waiting.filter((ref) => !asked.has(ref));
@@ -85,7 +90,9 @@ async function touchStage(context: CommandContext, run: StageRun): Promise<void>
   // Nobody looks into a storage unit unasked. Each read wakes us, so a recent one has to do.
   const startedAfter = new Date(nowMs - LOOK_AGAIN_MS).toISOString();
   for (const ref of waiting) {
-    context.reads.want(stage.accountId, { ref, startedAfter, priority: 'work' });
+    // A mere wish would sit out the pause after a failed walk, which may be a quarter of an hour.
+    const need = { ref, startedAfter, priority: 'work' } as const;
+    context.reads.need(stage.accountId, need, signal).catch(() => {});
   }
   if (waiting.length > 0) lookAgain(context, stage);
   const nextMs = resendTimesMs(context, stage).find((atMs) => atMs > nowMs);
@@ -142,12 +149,16 @@ async function passOverStage(
   await Promise.all(round.answers);
 }
 
-function read(
+/** A walk during which a listing came or went is not whole, so one that fails gets a second try. */
+async function read(
   { reads, now }: CommandContext,
   { stage, signal }: StageRun,
   ref: SurfaceRef,
 ): Promise<ReadResult> {
-  return reads.need(stage.accountId, { ref, startedAfter: now(), priority: 'work' }, signal);
+  const ask = () =>
+    reads.need(stage.accountId, { ref, startedAfter: now(), priority: 'work' }, signal);
+  const first = await ask();
+  return first.kind === 'refused' && first.reason === 'incomplete' ? ask() : first;
 }
 
 async function readOwed(

@@ -144,12 +144,22 @@ test('a complete command turns partial when what it sent never shows', async () 
 test('listings wait for a market that cannot be read, and go out when it can', async () => {
   const { rig, members, submit, hops } = await openDesk({ anna: loose(ids(5)) });
   await rig.clock.forward(6 * MINUTE);
-  rig.world.web.arrange('market-listings', 'down', 2);
+  rig.world.web.arrange('market-listings', 'down', 4);
   const commandId = await submit('LIST', members(ids(5), priced));
   await rig.clock.forward(1000);
   expect(hops(commandId)).toEqual(times(5, 'LIST QUEUED'));
-  await rig.until(() => hops(commandId).every((hop) => hop === 'LIST DONE'), 60 * MINUTE);
+  await rig.until(() => hops(commandId).every((hop) => hop === 'LIST DONE'), 2 * MINUTE);
 });
+
+test('listings keep their pace although every other walk of the market fails', async () => {
+  const { rig, members, submit, sentAtMs } = await openDesk({ anna: loose(ids(100)) });
+  let walks = 0;
+  rig.world.web.misfortune = ({ name }) =>
+    name === 'market-listings' && walks++ % 2 === 0 ? 'down' : undefined;
+  await submit('LIST', members(ids(100), priced));
+  await rig.clock.forward(220_000);
+  expect(sentAtMs('CREATE_SELL_LISTING')).toHaveLength(100);
+}, 60_000);
 
 test('a delisted item is stored once it is proven to be back', async () => {
   const { rig, members, submit, hops, within, listElsewhere } = await openDesk({
