@@ -25,7 +25,7 @@ const READY_WATCH = `{
 }`;
 
 async function showDesk(userData: string): Promise<void> {
-  const host = await BrowserHost.start({ userData, headless: true });
+  const host = await BrowserHost.start({ userData, headless: true, openLink: async () => {} });
   if (!host) throw new Error('Another desk runs on this folder.');
   let quit = () => {};
   const platform: Platform = {

@@ -14,6 +14,14 @@ export function actsOf(world: SandboxWorld) {
     arrange: (route: string, fault: WebFault, times?: number) => web.arrange(route, fault, times),
     give: (accountName: string, item: SteamItem) => steam.give(accountName, item),
     take: (accountName: string, itemId: string) => steam.take(accountName, itemId),
+    /** A listing goes with its item, and the market history says nothing of it. */
+    loseListing(accountName: string, listingId: string) {
+      const listing = world.market.listings(accountName).find(({ id }) => id === listingId);
+      if (!listing) throw new Error(`${accountName} has no listing ${listingId} on the market.`);
+      listing.state = 'cancelled';
+      steam.take(accountName, listing.assetId);
+    },
+    endMemberSessions: () => world.website.endSessions(),
     ...marketActs(world.market, web),
     ...priceActs(world.prices, steam),
     ...tradeActs(world.trades),

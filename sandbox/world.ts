@@ -2,6 +2,7 @@ import type { Clock } from '#engine/kernel/clock.ts';
 import { SimulatedCsfloat } from './csfloat/csfloat.ts';
 import { csfloatRoutes } from './csfloat/routes.ts';
 import { type CsfloatState, emptyCsfloat } from './csfloat/state.ts';
+import { newWebsite, SimulatedWebsite, type WebsiteState } from './maker/website.ts';
 import { type PricesState, SimulatedPrices, usualPrices } from './prices/prices.ts';
 import { priceRoutes } from './prices/routes.ts';
 import type { SteamAccount } from './steam/accounts.ts';
@@ -19,6 +20,7 @@ export interface WorldState {
   accounts: SteamAccount[];
   market: MarketState;
   prices: PricesState;
+  website: WebsiteState;
   trades: TradesState;
   csfloat: CsfloatState;
 }
@@ -29,6 +31,7 @@ export function newWorldState(accounts: SteamAccount[]): WorldState {
     accounts,
     market: emptyMarket(),
     prices: usualPrices(),
+    website: newWebsite(),
     trades: emptyTrades(),
     csfloat: emptyCsfloat(),
   };
@@ -40,6 +43,7 @@ export class SandboxWorld {
   readonly web: SimulatedWeb;
   readonly market: SimulatedMarket;
   readonly prices: SimulatedPrices;
+  readonly website: SimulatedWebsite;
   readonly trades: SimulatedTrades;
   readonly csfloat: SimulatedCsfloat;
 
@@ -51,8 +55,10 @@ export class SandboxWorld {
     this.web = new SimulatedWeb(clock, () => this.steam.online);
     this.market = new SimulatedMarket(this.steam, state.market);
     this.web.mount(...marketRoutes(this.market));
+    this.website = new SimulatedWebsite(clock, state.website);
+    this.web.mount(...this.website.routes());
     this.prices = new SimulatedPrices(clock, state.prices);
-    this.web.mount(...priceRoutes(this.prices, this.market));
+    this.web.mount(...priceRoutes(this.prices, this.market, this.website));
     this.trades = new SimulatedTrades(this.steam, state.trades);
     this.web.mount(...tradeRoutes(this.trades));
     this.csfloat = new SimulatedCsfloat(this.steam, state.csfloat, this.trades);

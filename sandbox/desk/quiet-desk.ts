@@ -10,5 +10,6 @@ await launchDesk({
   send: async (url) => {
     throw new Error(`no network here: ${url}`);
   },
+  openLink: () => Promise.reject(new Error('no browser here')),
   browserArgs: ['--remote-debugging-port=0'],
 });

@@ -6,7 +6,7 @@ import { DOWNLOAD_HOST } from '#shared/hosts.ts';
 import { csfloatKeyOf } from '../csfloat/state.ts';
 import { downloadHost } from '../maker/download-host.ts';
 import { makerHost } from '../maker/host.ts';
-import { sandboxMember } from '../prices/member.ts';
+import { membersBrowser } from '../maker/members-browser.ts';
 import { SCANS_CODES, threeAccounts } from '../steam/cast.ts';
 import { sendThroughDoor } from './door.ts';
 
@@ -38,7 +38,7 @@ await launchDesk({
   built,
   engineEntry: join(built, 'sandbox', 'sandbox-engine.js'),
   send: (url, options) => hostOf(new URL(url))(url, options),
-  member: sandboxMember,
+  openLink: membersBrowser(web),
   browserArgs: ['--remote-debugging-port=0'],
   // Its sign-ins open nothing, and a real keyring would ask for its password.
   keyring: async () => ({

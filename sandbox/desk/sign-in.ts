@@ -1,4 +1,5 @@
 import type { Page } from 'puppeteer-core';
+import { invoke } from './open-desk.ts';
 
 /** Signs an account of the sandbox in as a person does; who needs no code has the phone approve. */
 export async function signIn(page: Page, accountName: string, code?: string): Promise<void> {
@@ -14,4 +15,16 @@ export async function signIn(page: Page, accountName: string, code?: string): Pr
     await page.keyboard.press('Enter');
   }
   await page.waitForSelector('[role=dialog]', { hidden: true });
+}
+
+/** Signs the member in, who opens the price snapshot and the curves, without a look at the window. */
+export async function signInMember(page: Page): Promise<void> {
+  await invoke(page, { type: 'kestrova.signIn' });
+  await page.waitForFunction(
+    async () => {
+      const status = await window.trading?.invoke?.({ type: 'kestrova.status' });
+      return (status as { state: string }).state === 'signedIn';
+    },
+    { polling: 100 },
+  );
 }

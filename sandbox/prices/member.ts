@@ -1,15 +1,12 @@
 import type { MemberAccount } from '#main/market/start.ts';
-
-const TOKEN = 'sandbox-member';
+import type { SimulatedWebsite } from '../maker/website.ts';
 
 /** A member who is always signed in. */
-export const sandboxMember: MemberAccount = {
-  started: Promise.resolve(),
-  isSignedIn: () => true,
-  bearer: async () => TOKEN,
-  verify: () => {},
-};
-
-export function isMember(headers: Headers): boolean {
-  return headers.get('Authorization') === `Bearer ${TOKEN}`;
+export function sandboxMember(website: SimulatedWebsite): MemberAccount {
+  return {
+    started: Promise.resolve(),
+    isSignedIn: () => true,
+    bearer: async () => website.admit(),
+    verify: () => {},
+  };
 }

@@ -2,6 +2,7 @@ import type { WireResponse } from '#engine/kernel/web.ts';
 import { DAY_MS } from '#market/clock.ts';
 import { curveFileOf } from '#market/source/client.ts';
 import { CATALOGUE_HOST, STEAM_MARKET_HOST } from '#shared/hosts.ts';
+import type { SimulatedWebsite } from '../maker/website.ts';
 import type { SimulatedMarket } from '../steam/market/market.ts';
 import { accountOfCookies } from '../steam/web-sessions.ts';
 import { json, page, type Route, type RouteRequest } from '../web/simulated-web.ts';
@@ -12,12 +13,15 @@ import {
   ratesDocument,
   snapshotDocument,
 } from './documents.ts';
-import { isMember } from './member.ts';
 import type { SimulatedPrices } from './prices.ts';
 import { allWares, seedOf, type Ware } from './wares.ts';
 
-export function priceRoutes(prices: SimulatedPrices, market: SimulatedMarket): Route[] {
-  return [...steamRoutes(prices, market), ...makerRoutes(prices)];
+export function priceRoutes(
+  prices: SimulatedPrices,
+  market: SimulatedMarket,
+  website: SimulatedWebsite,
+): Route[] {
+  return [...steamRoutes(prices, market), ...makerRoutes(prices, website)];
 }
 
 function steamRoutes(prices: SimulatedPrices, market: SimulatedMarket): Route[] {
@@ -65,18 +69,19 @@ function skinOfFile(file: string): Ware | undefined {
 
 /** `edition` changes whenever the document does. */
 function toMember(
+  website: SimulatedWebsite,
   { headers }: RouteRequest,
   edition: unknown,
   document: () => object | null | undefined,
 ): WireResponse {
-  if (!isMember(headers)) return page('', 401);
+  if (!website.sessionOf(headers)) return page('', 401);
   const etag = `"${seedOf(JSON.stringify(edition))}"`;
   if (headers.get('If-None-Match') === etag) return page('', 304);
   const found = document();
   return found ? json(found, 200, { ETag: etag }) : page('', 404);
 }
 
-function makerRoutes(prices: SimulatedPrices): Route[] {
+function makerRoutes(prices: SimulatedPrices, website: SimulatedWebsite): Route[] {
   const { state } = prices;
   const maker = { method: 'GET', host: CATALOGUE_HOST } as const;
   return [
@@ -94,7 +99,7 @@ function makerRoutes(prices: SimulatedPrices): Route[] {
         const atMs = state.heldAtMs ?? prices.hourMs();
         state.snapshotAtMs = atMs;
         const edition = [prices.hourMs(), atMs, state.books];
-        return toMember(request, edition, () => snapshotDocument(prices, atMs));
+        return toMember(website, request, edition, () => snapshotDocument(prices, atMs));
       },
     },
     {
@@ -102,9 +107,11 @@ function makerRoutes(prices: SimulatedPrices): Route[] {
       name: 'float-curve',
       path: /^\/member\/v1\/(steam|csfloat)\/curves\/(\w+\.json)$/,
       answer: (request) => {
+        if (website.sessionOf(request.headers) && !website.state.mayReadCurves)
+          return page('', 403);
         const [venue = '', file = ''] = request.captures;
         const dayMs = Math.floor(prices.marketMs() / DAY_MS) * DAY_MS;
-        return toMember(request, dayMs, () => {
+        return toMember(website, request, dayMs, () => {
           const skin = skinOfFile(file);
           return skin && curveDocument(skin, venue, dayMs);
         });

@@ -1,4 +1,4 @@
-import { guardedFetches, type Send } from '#main/fetches/fetches.ts';
+import { guardedFetches } from '#main/fetches/fetches.ts';
 import { type Market, type MemberAccount, startMarket } from '#main/market/start.ts';
 import type { AskEngine } from '#shared/answers/table.ts';
 import type { SandboxWorld } from '../world.ts';
@@ -12,28 +12,16 @@ interface Shell {
 }
 
 /** The shell's market data as it ships, in the process and on the clock of the simulated world. */
-export function startMarketIn({ web, clock }: SandboxWorld, shell: Shell): Market {
-  const send: Send = async (url, { headers, signal } = {}) => {
-    const ended = signal ?? new AbortController().signal;
-    const request = {
-      method: 'GET',
-      url,
-      headers: Object.fromEntries(new Headers(headers)),
-    } as const;
-    const { body, ...rest } = await Promise.race([
-      web.wire(request, ended),
-      new Promise<never>((_, reject) =>
-        ended.addEventListener('abort', () => reject(ended.reason)),
-      ),
-    ]);
-    return new Response(body || null, rest);
-  };
+export function startMarketIn(
+  { web, website, clock }: Pick<SandboxWorld, 'web' | 'website' | 'clock'>,
+  shell: Shell,
+): Market {
   return startMarket({
-    member: sandboxMember,
+    member: sandboxMember(website),
     invoke: () => Promise.reject(new Error('Engine Runtime is not running')),
     announce: () => {},
     ...shell,
-    fetches: guardedFetches(send),
+    fetches: guardedFetches(web.send),
     clock,
   });
 }

@@ -3,6 +3,7 @@ import { type ItemRow, type ItemType, parseItemTable } from '#catalogue/maker/ta
 import { qualityOf } from '#catalogue/naming/names.ts';
 import { WEAR_TIER_LIMITS } from '#shared/items/wear.ts';
 import table from '../../packages/catalogue/maker/items/items.tsv?raw';
+import { STORAGE_UNIT } from '../steam/items.ts';
 
 /** One name of the market. */
 export interface Ware {
@@ -59,7 +60,7 @@ function waresOf(row: ItemRow): Ware[] {
   const ofItsLike = CENTS_BY_TYPE[row.type] ?? CENTS_BY_RARITY[row.rarityColour] ?? 50;
   const { minFloat: min, maxFloat: max } = row;
   return entriesOf(row, '').flatMap(({ market_hash_name_base: name, marketable }): Ware[] => {
-    if (marketable === false) return [];
+    if (marketable === false || row.definitionIndex === STORAGE_UNIT) return [];
     const usualCents = ofItsLike * 3 ** (2 * luck(seed, 0) - 1) * QUALITY_FACTORS[qualityOf(name)];
     if (min === null || max === null) return [{ name, seed, usualCents, floats: null }];
     return WEAR_TIER_LIMITS.flatMap((tier) => {

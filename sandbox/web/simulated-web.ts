@@ -1,5 +1,7 @@
+import { once } from 'node:events';
 import type { Clock } from '#engine/kernel/clock.ts';
 import type { Wire, WireRequest, WireResponse } from '#engine/kernel/web.ts';
+import type { Send } from '#main/fetches/fetches.ts';
 
 export interface RouteRequest {
   method: WireRequest['method'];
@@ -104,6 +106,18 @@ export class SimulatedWeb {
       if (request && route.isFor?.(request) !== false) return this.carry(route, request);
     }
     return page('Not found', 404);
+  };
+
+  /** The same web as the shell asks it. */
+  readonly send: Send = async (url, options = {}) => {
+    const { method = 'GET', headers, body } = options;
+    const signal = options.signal ?? new AbortController().signal;
+    const request = { method, url, headers: Object.fromEntries(new Headers(headers)), body };
+    const { body: text, ...rest } = await Promise.race([
+      this.wire(request as WireRequest, signal),
+      once(signal, 'abort').then(() => Promise.reject(signal.reason)),
+    ]);
+    return new Response(text || null, rest);
   };
 
   private async carry(route: Route, request: RouteRequest): Promise<WireResponse> {

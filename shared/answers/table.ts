@@ -49,6 +49,7 @@ import type {
   StoredFxRates,
   StoredHistory,
 } from './market-data.ts';
+import type { KestrovaStatus } from './member.ts';
 import type { NamedBuyOrder, NamedTrade, NamedTradeDetail } from './named.ts';
 import type { BuyOrdersBook } from './orders.ts';
 import type { NeedsFilter, Page, StalePage } from './page.ts';
@@ -260,6 +261,11 @@ export interface ShellAnswers {
   'portfolio.history': ValuationSnapshot[];
   'portfolio.valuation': PortfolioValuation;
 
+  'kestrova.cancelSignIn': KestrovaStatus;
+  'kestrova.signIn': KestrovaStatus;
+  'kestrova.signOut': KestrovaStatus;
+  'kestrova.status': KestrovaStatus;
+  'kestrova.verify': KestrovaStatus;
   'notifications.seen': NotificationsState;
   'notifications.state': NotificationsState;
   'release.check': ReleaseStatus;

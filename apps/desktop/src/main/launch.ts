@@ -2,19 +2,17 @@ import { parseArgs } from 'node:util';
 import { BrowserHost, type BrowserHostOptions } from '#platform/browser-host.ts';
 import { errorText, outliveOversights } from '#shared/errors.ts';
 import type { Send } from './fetches/fetches.ts';
-import type { MemberAccount } from './market/start.ts';
 import { Installation } from './release/installation.ts';
 import { startApp } from './start.ts';
 import { applicationDataFolder, openUserData } from './user-data.ts';
 
-interface Collaborators extends Pick<BrowserHostOptions, 'browserArgs' | 'keyring'> {
+interface Collaborators extends Pick<BrowserHostOptions, 'browserArgs' | 'keyring' | 'openLink'> {
   /** The folder that the build filled. */
   built: string;
   /** The engine's program. */
   engineEntry: string;
   /** Sends a request to the network. */
   send: Send;
-  member?: MemberAccount;
 }
 
 /** Runs the desk from its command line to its end, which ends the process too. */
@@ -30,7 +28,7 @@ export async function launchDesk(collaborators: Collaborators): Promise<never> {
   process.exit(0);
 }
 
-async function run({ built, engineEntry, send, member, ...host }: Collaborators): Promise<void> {
+async function run({ built, engineEntry, send, ...host }: Collaborators): Promise<void> {
   const { values: switches } = parseArgs({
     options: { 'user-data-dir': { type: 'string' }, headless: { type: 'boolean' } },
   });
@@ -49,7 +47,6 @@ async function run({ built, engineEntry, send, member, ...host }: Collaborators)
     built,
     engineEntry,
     send,
-    member,
     installation,
     windowUrl: packaged ? undefined : process.env.KESTROVA_WINDOW_URL,
   });

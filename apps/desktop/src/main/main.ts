@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { openLink } from '#platform/links.ts';
 import { launchDesk } from './launch.ts';
 
 const built = import.meta.dirname;
@@ -8,4 +9,5 @@ await launchDesk({
   built,
   engineEntry: join(built, 'engine-runtime.js'),
   send: fetch,
+  openLink,
 });

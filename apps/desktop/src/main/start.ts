@@ -8,7 +8,8 @@ import { LocalEngine } from './engine-host/local-engine.ts';
 import { guardedFetches, type Send } from './fetches/fetches.ts';
 import { HoldingsCounts } from './holdings/counts.ts';
 import { ImageCache } from './images/cache.ts';
-import { type MemberAccount, NO_MEMBER, startMarket } from './market/start.ts';
+import { startMarket } from './market/start.ts';
+import { startMember } from './member/start.ts';
 import { Notices } from './notices.ts';
 import { notificationsStoreFor } from './notifications/watermarks.ts';
 import { answerWindow } from './page-commands.ts';
@@ -34,8 +35,6 @@ interface DeskOptions {
   engineEntry: string;
   /** Sends a request to the network. */
   send: Send;
-  /** Without one, prices come from single order books, and there are no curves. */
-  member?: MemberAccount;
   /** None for a development build. */
   installation: Installation | null;
   /** Where a development build finds the window's page, when not among the built files. */
@@ -131,10 +130,21 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
     if (await catalogue.resolvePending()) announceCatalogue();
   };
 
+  const member = startMember({
+    userData,
+    vault,
+    fetch: fetches.memberAccountFetch,
+    openLink: platform.openLink,
+    now,
+    onChange() {
+      notices.announce('memberAccount');
+      market.memberChanged();
+    },
+  });
   const market = startMarket({
     userData,
     fetches,
-    member: options.member ?? NO_MEMBER,
+    member,
     invoke: (command) => engineHost.invoke(command),
     announce: () => notices.announceMarket(),
   });
@@ -145,6 +155,7 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
     settings,
     notifications,
     catalogue,
+    member,
     market,
     holdingsCounts,
     lookUpMisses: () => background(resolvePendingMisses()),

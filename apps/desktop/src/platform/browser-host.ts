@@ -6,11 +6,10 @@ import { BrowserWindow } from './browser/window.ts';
 import { BROWSER_MISSING, findBrowsers } from './browsers.ts';
 import { KeyringEncryption, type KeyStore } from './credentials.ts';
 import { type InstanceLock, takeInstanceLock } from './instance-lock.ts';
-import { openLink } from './links.ts';
 import type { DesktopWindow, Platform, WindowColours, WindowOptions } from './platform.ts';
 import { watchForSleep } from './sleep.ts';
 
-export interface BrowserHostOptions {
+export interface BrowserHostOptions extends Pick<Platform, 'openLink'> {
   userData: string;
   /** Draws the window on no screen. */
   headless?: boolean;
@@ -24,7 +23,7 @@ const BROWSER_PATIENCE_MS = 19_000;
 /** Shows the desk in an installed browser, in a window without the browser's own controls. */
 export class BrowserHost implements Platform {
   readonly encryption: KeyringEncryption;
-  readonly openLink = openLink;
+  readonly openLink: Platform['openLink'];
   readonly #options: BrowserHostOptions;
   #lock: InstanceLock | undefined;
   #browser: BrowserProcess | undefined;
@@ -34,6 +33,7 @@ export class BrowserHost implements Platform {
 
   private constructor(options: BrowserHostOptions) {
     this.#options = options;
+    this.openLink = options.openLink;
     this.encryption = new KeyringEncryption(options.keyring);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
       process.on(signal, () => this.#onQuitRequest());

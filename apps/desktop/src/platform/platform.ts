@@ -8,8 +8,8 @@ export interface Platform {
   readonly encryption: CredentialEncryption;
   /** Fails with a sentence when no window can be shown. */
   openWindow(options: WindowOptions): Promise<DesktopWindow>;
-  /** Opens a web page in the person's own browser. */
-  openLink(url: string): void;
+  /** Opens a web page in the person's own browser, and fails when none opens. */
+  openLink(url: string): Promise<void>;
   /** The last window has closed, or the person or the operating system ends the desk. */
   onQuitRequest(listener: () => void): void;
   /** The computer has slept and runs again. */

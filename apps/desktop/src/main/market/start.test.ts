@@ -23,12 +23,12 @@ function openMarket(seed?: unknown) {
   const heard = world.web.watch();
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const member = {
-    ...sandboxMember,
+    ...sandboxMember(world.website),
     signedIn: false,
     isSignedIn: () => member.signedIn,
     bearer: vi.fn(
       async (fresh: boolean): Promise<string | null> =>
-        member.signedIn ? sandboxMember.bearer(fresh) : null,
+        member.signedIn ? sandboxMember(world.website).bearer(fresh) : null,
     ),
     verify: vi.fn(() => market.memberChanged()),
   };
@@ -163,7 +163,7 @@ describe('curves', () => {
     const { host, world, clock, member, asked } = openMarket();
     member.signedIn = true;
     world.web.arrange('price-snapshot', page('', 403));
-    world.web.arrange('float-curve', page('', 403), 100);
+    world.website.state.mayReadCurves = false;
     host.curves.hold(Array.from({ length: 100 }, (_, n) => `skin ${n}`));
     await clock.forward(59 * MINUTE_MS);
     expect([asked('float-curve').length, member.verify.mock.calls.length]).toEqual([4, 4]);

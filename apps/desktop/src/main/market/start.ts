@@ -14,13 +14,6 @@ export interface MemberAccount extends MemberAccess {
   verify(): void;
 }
 
-export const NO_MEMBER: MemberAccount = {
-  started: Promise.resolve(),
-  isSignedIn: () => false,
-  bearer: async () => null,
-  verify: () => {},
-};
-
 interface MarketStart {
   userData: string;
   fetches: Pick<ShellFetches, 'marketFetch' | 'memberFetch'>;

@@ -1,10 +1,10 @@
+import type { MarketContext } from '../market/context.ts';
 import { itemPage, itemVariants, itemWatch } from '../market/items.ts';
 import { portfolioValuation } from '../market/portfolio.ts';
 import type { Answers } from './answers.ts';
-import type { ShellServices } from './services.ts';
 
 /** What an item costs, and what the accounts are worth. */
-export function marketAnswers(services: ShellServices): Answers {
+export function marketAnswers(services: MarketContext): Answers {
   const { host } = services.market;
   return {
     'portfolio.valuation': ({ accountIds }) => portfolioValuation(services, accountIds),

@@ -9,7 +9,8 @@ import { newWorldState, SandboxWorld } from '#sandbox/world.ts';
 import { parseCommand } from '#shared/commands/parse.ts';
 import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
 import { HoldingsCounts } from '../holdings/counts.ts';
-import { type Market, NO_MEMBER } from '../market/start.ts';
+import type { Market } from '../market/start.ts';
+import { startMember } from '../member/start.ts';
 import { NotificationsStateStore } from '../notifications/watermarks.ts';
 import { Updater } from '../release/updater.ts';
 import { SettingsStore } from '../settings/store.ts';
@@ -47,10 +48,20 @@ beforeEach(() => {
   engine = new ListeningEngine();
   const now = () => new Date('2026-01-02T03:04:05Z');
   const world = new SandboxWorld(new ManualClock(), newWorldState([]));
-  market = startMarketIn(world, { userData: folder, member: NO_MEMBER });
+  const vault = { get: async () => null, set: vi.fn(), delete: vi.fn() };
+  const member = startMember({
+    userData: folder,
+    vault,
+    fetch: world.web.send,
+    openLink: vi.fn(),
+    now: () => new Date(),
+    onChange: vi.fn(),
+  });
+  market = startMarketIn(world, { userData: folder, member });
   services = {
     market,
     engineHost: engine,
+    member,
     settings: new SettingsStore(join(folder, 'settings.json'), now),
     notifications: new NotificationsStateStore(join(folder, 'notifications-state.json'), now),
     catalogue: itemsNamed('AK-47 | Redline', 'AWP | Dragon Lore', 'Sticker | Crown (Foil)'),

@@ -8,6 +8,7 @@ import { catalogueAnswers } from './catalogue.ts';
 import { inventoryAnswers } from './inventory.ts';
 import { listingAnswers } from './listings.ts';
 import { marketAnswers } from './market.ts';
+import { memberAnswers } from './member.ts';
 import { notificationAnswers } from './notifications.ts';
 import { portfolioAnswers } from './portfolio.ts';
 import { releaseAnswers } from './release.ts';
@@ -33,6 +34,7 @@ export function createRouter(services: ShellServices): RouteCommand {
     refusing((type) => (engineHost.status().kind === 'remote' ? REMOTE_REFUSALS[type] : null)),
     answering(settingsAnswers(services)),
     answering(notificationAnswers(services)),
+    answering(memberAnswers(services)),
     answering(marketAnswers(services)),
     answering(portfolioAnswers(services)),
     answering(accountAnswers(services)),

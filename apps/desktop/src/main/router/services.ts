@@ -5,6 +5,7 @@ import type { AskEngine } from '#shared/answers/table.ts';
 import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
 import type { HoldingsCounts } from '../holdings/counts.ts';
 import type { MarketContext } from '../market/context.ts';
+import type { Member } from '../member/start.ts';
 import type { NotificationsStateStore } from '../notifications/watermarks.ts';
 import type { ReleasePolicy } from '../release/policy.ts';
 import type { Updater } from '../release/updater.ts';
@@ -17,6 +18,7 @@ export interface ShellServices {
     status(): EngineHostStatus;
     restartWithPurge(purge: PurgeRequest): Promise<PurgeResult>;
   };
+  member: Member;
   settings: SettingsStore;
   notifications: NotificationsStateStore;
   catalogue: Pick<ItemCatalogue, 'catalogue' | 'csfloat' | 'names' | 'search' | 'status'>;
