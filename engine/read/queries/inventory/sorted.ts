@@ -168,9 +168,11 @@ function nextByKind(
 ): KeyRow[] | undefined {
   const { record, accounts, choice, descending, after, count } = wanted;
   const order = { keys: SORT_KEYS[sort], descending };
-  const kinds = keyOrder.map((name, place) => {
+  const named = choice.filter.matchKeys && new Set(choice.filter.matchKeys);
+  const kinds = keyOrder.flatMap((name, place) => {
     const matchKey = sort === 'kinds' ? name.slice(0, name.lastIndexOf('@')) : name;
-    return [matchKey, name, place];
+    // Or all units of the kinds before the first named one would be looked at in vain.
+    return named?.has(matchKey) === false ? [] : [[matchKey, name, place]];
   });
   if (descending) kinds.reverse();
   const start = after === undefined ? 0 : kinds.findIndex(([, , place]) => place === after[1]);
