@@ -14,6 +14,10 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
   const price = () => 20 + Math.floor(random() * 300);
   const recent: string[] = [];
   let lastAssetId = 70_000_000;
+  let listingsReadsSinceEmpty = 0;
+  web.listeners.add(({ route }) => {
+    if (route === 'market-listings') listingsReadsSinceEmpty += 1;
+  });
 
   for (const [index, accountId] of rig.accountIds.entries()) {
     const { confirms, wallet } = market.account(accountId);
@@ -102,11 +106,14 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
         else if (random() < 0.5) market.delist(accountId, listing.id);
         else if (listing.state === 'active') market.reprice(accountId, listing.id, price());
       }),
-      signedOutPage: move(1, () =>
-        random() < 0.7
-          ? web.arrange('market-listings', ODD_ANSWERS['signed-out-listings'])
-          : web.arrange('market-history', ODD_ANSWERS['signed-out-history']),
-      ),
+      signedOutPage: move(1, () => {
+        if (random() < 0.3) web.arrange('market-history', ODD_ANSWERS['signed-out-history']);
+        // Two empty pages with a readable wallet between them are what an empty market looks like.
+        else if (listingsReadsSinceEmpty >= 3) {
+          listingsReadsSinceEmpty = 0;
+          web.arrange('market-listings', ODD_ANSWERS['signed-out-listings']);
+        }
+      }),
     },
 
     windDown() {

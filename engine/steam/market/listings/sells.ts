@@ -17,7 +17,6 @@ import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
 import { LARGEST_CENTS } from '#shared/money/fees.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
-import { freshWalk } from '../history/classify.ts';
 
 const SALE_TOLD_WITHIN_MS = 3_600_000;
 
@@ -126,20 +125,32 @@ export class Sells {
     }
     // A listing that sold at once is as absent as one that never was, but its item has left.
     const inventory = evidenceGrade(database, accountId, mainInventoryRef, now, true, action);
-    if (inventory.grade !== 'SATISFIED' || inventory.value.started_at < walk.started_at) return;
-    if (this.isUnsold(action, now)) {
+    if (inventory.grade !== 'SATISFIED') return;
+    if (inventory.value.started_at < this.missedSince(action, walk)) return;
+    if (this.isUnsold(action)) {
       recordNotApplied(database, action, walk.id, 'Steam never showed the listing');
     } else {
       database.addEventOnce(accountId, 'listing-unresolved-sale-race', { actionId, localId }, now);
     }
   }
 
+  /**
+   * The walk before this one counts too. On their own cadences each look at the inventory can come
+   * just before the listings, and then none would ever follow a walk that is still fresh.
+   */
+  private missedSince(action: ActionRow, walk: ObservationRow): string {
+    const { database } = this.context;
+    const previous = database.previousCompleteObservation(walk.account_id, walk.surface, walk.id);
+    return (previous && provesAction(database, action, previous, true) ? previous : walk)
+      .started_at;
+  }
+
   /** The item is still owned, or it has left and the history, given time, has named no sale of it. */
-  private isUnsold(action: ActionRow, now: string): boolean {
+  private isUnsold(action: ActionRow): boolean {
     const { database } = this.context;
     const place = database.itemByLocalId(action.account_id, action.target_id)?.location;
     if (place === 'MAIN' || place === 'CASKET') return true;
-    const history = freshWalk(database, action.account_id, marketHistoryRef, now);
+    const history = database.latestCompleteObservation(action.account_id, marketHistoryRef.surface);
     const toldBy = later(actionAnsweredAt(database, action), SALE_TOLD_WITHIN_MS);
     return history !== undefined && history.started_at > toldBy;
   }
