@@ -1,15 +1,10 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import SqliteDatabase from 'better-sqlite3';
 import type { Page } from 'puppeteer-core';
-import { type ItemType, parseItemTable } from '#catalogue/maker/table.ts';
-import type { RecordConnection } from '#engine/db/connection.ts';
-import { type OpenDesk, openDesk } from '#sandbox/desk/open-desk.ts';
 import { signIn } from '#sandbox/desk/sign-in.ts';
 import type { Page as RowsPage } from '#shared/answers/page.ts';
-import { buildLargeRecord } from './large-record.ts';
+import { putLargeRecord, withDesk } from './large-desk.ts';
 
 // How long a trader waits from Enter on a suggestion until the new list stands on the screen: through
 // window, shell and engine, and back. Once with three accounts that hold 3,000 items, and once with
@@ -26,27 +21,6 @@ const SEARCHES = [
   ...['fn', 'ft', 'bs', 'f < 0.1', 'f > 0.9', '0.2-0.3', 'nf < 0.01', '#661', 'stickered'],
   ...['inv', 'storage', 'listed', 'tradable', 'locked'],
 ];
-
-/** Makes the record's kinds those of real items, so that they have names to search for. */
-function nameKinds({ raw }: RecordConnection): void {
-  const table = parseItemTable(readFileSync('packages/catalogue/maker/items/items.tsv', 'utf8'));
-  const rename = raw.prepare(`
-    UPDATE item SET def_index = ?, paint_index = ? WHERE def_index = ? AND paint_index IS ?
-  `);
-  const ofType = (type: ItemType) => table.filter((row) => row.type === type && !row.isDefault);
-  // The table goes weapon by weapon, and a trader holds skins of all of them.
-  const skins = ofType('weapon')
-    .filter((_, index) => index % 4 === 0)
-    .values();
-  const cases = ofType('case').values();
-  const kinds = raw.prepare('SELECT DISTINCT def_index, paint_index FROM item').raw().all();
-  // Upwards of all indexes in use first, so that no kind takes another's place.
-  raw.exec('UPDATE item SET def_index = def_index + 1000000');
-  for (const [definition, paint] of kinds as [number, number | null][]) {
-    const { value } = (paint === null ? cases : skins).next();
-    if (value) rename.run(value.definitionIndex, value.kitIndex, definition + 1_000_000, paint);
-  }
-}
 
 /** Notes in the page how long each Enter takes until the list that it asked for is painted. */
 async function watchLists(page: Page): Promise<void> {
@@ -137,19 +111,6 @@ async function holdingsRead(page: Page): Promise<void> {
   );
 }
 
-async function withDesk(
-  program: string,
-  measure: (desk: OpenDesk, folder: string) => Promise<void>,
-  prepare: (folder: string) => void = () => {},
-) {
-  const folder = mkdtempSync(join(tmpdir(), 'kestrova-bench-'));
-  prepare(folder);
-  const desk = await openDesk(folder, resolve(`dist/sandbox/${program}.js`));
-  await measure(desk, folder);
-  await desk.close();
-  rmSync(folder, { recursive: true, maxRetries: 10 });
-}
-
 console.log('3,000 items');
 await withDesk('sandbox-desk', async ({ page }) => {
   await signIn(page, 'cora', 'K3STR');
@@ -180,10 +141,5 @@ await withDesk(
     }
     raw.close();
   },
-  (folder) => {
-    const { record, close } = buildLargeRecord();
-    nameKinds(record);
-    record.raw.prepare('VACUUM INTO ?').run(join(folder, 'trading.sqlite'));
-    close();
-  },
+  putLargeRecord,
 );

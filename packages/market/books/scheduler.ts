@@ -169,8 +169,9 @@ export class BookScheduler {
       this.#failuresInARow += 1;
       if (status === null) this.#govern(latencyMs);
       if (this.#failuresInARow < FAILURES_THAT_STOP) return;
-      const failures = status === null ? 'reads without an answer' : 'server errors';
-      this.#stopAll(`${this.#failuresInARow} ${failures} in a row`);
+      const failures =
+        status === null ? 'reads without an answer in a row' : 'server errors in a row';
+      this.#stopAll(`${this.#failuresInARow} ${failures}`);
     }
   }
 

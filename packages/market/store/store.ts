@@ -90,13 +90,13 @@ export class MarketStore {
 
 /** Prices can be read again, so a file that cannot be used never keeps the desk from opening. */
 export function openStore(path: string, now: Date, log: Log): MarketStore {
-  let failure = 'could not be opened';
+  let failure = 'market.sqlite could not be opened';
   try {
     try {
       return MarketStore.open(path);
     } catch (error) {
       if (!(error instanceof MarketSchemaNewerError)) throw error;
-      failure = 'could not be moved aside';
+      failure = 'market.sqlite could not be moved aside';
       const aside = `${path}.newer-${fileStamp(now)}`;
       renameSync(path, aside);
       log(
@@ -105,7 +105,7 @@ export function openStore(path: string, now: Date, log: Log): MarketStore {
       return MarketStore.open(path);
     }
   } catch (error) {
-    log(`market.sqlite ${failure}; prices are kept in memory for this run`, error);
+    log(`${failure}; prices are kept in memory for this run`, error);
     return MarketStore.memory();
   }
 }

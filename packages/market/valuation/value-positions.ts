@@ -139,7 +139,7 @@ class Tally {
       return;
     }
     const { price, name, source } = found;
-    this.#positions.push(Object.assign({}, position, price));
+    this.#positions.push(Object.assign(price, position));
     this.#noteSource(source, kind, quantity);
     this.#marketValue.add(price.marketValue.native, quantity);
     this.#forSale.set(name, { source, units: (this.#forSale.get(name)?.units ?? 0) + quantity });

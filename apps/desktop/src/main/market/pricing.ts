@@ -6,6 +6,7 @@ import { type ValuationInputs, valuePositions } from '#market/valuation/value-po
 import type { InventoryPositionRow } from '#shared/answers/inventory.ts';
 import { baseCurrencyOf } from '#shared/answers/settings.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
+import { bandKey } from '#shared/items/wear.ts';
 import { tooManyToOrder } from '../holdings/groups.ts';
 import type { MarketContext } from './context.ts';
 
@@ -50,6 +51,8 @@ export async function priceOrder(
     ...(filter && { filter }),
   });
   if (answer.kind === 'needs-filter') throw tooManyToOrder(answer, 'price');
-  const inputs = pricingInputs(context, answer.rows);
+  // A unit costs the same whoever holds it, so one position speaks for its kind.
+  const kinds = new Map(answer.rows.map((row) => [bandKey(row.matchKey, row.wearBand), row]));
+  const inputs = pricingInputs(context, [...kinds.values()]);
   return priceOrderKeys(valuePositions(inputs).positions, inputs.base, inputs.fx);
 }

@@ -1,0 +1,264 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { itemsNamed } from '#catalogue/testing.ts';
+import { priceRowOf, snapshotOf } from '#market/testing.ts';
+import { startMarketIn } from '#sandbox/prices/shell.ts';
+import { steamAccount } from '#sandbox/steam/accounts.ts';
+import { type SteamItem, steamItem, uint32 } from '#sandbox/steam/items.ts';
+import { itemNamed } from '#sandbox/steam/market/names.ts';
+import { openRig } from '#sandbox/testing.ts';
+import { json, page } from '#sandbox/web/simulated-web.ts';
+import type { AnswerTo, AskEngine } from '#shared/answers/table.ts';
+import type { DesktopCommand } from '#shared/commands/types.ts';
+import { answering } from '../router/answers.ts';
+import { inventoryAnswers } from '../router/inventory.ts';
+import { marketAnswers } from '../router/market.ts';
+import type { ShellServices } from '../router/services.ts';
+import { SettingsStore } from '../settings/store.ts';
+
+const FIELD_TESTED = 'AK-47 | Redline (Field-Tested)';
+const MINIMAL_WEAR = 'AK-47 | Redline (Minimal Wear)';
+const [A, B, C] = ['Chroma Case', 'Clutch Case', 'Operation Bravo Case'];
+const STICKER = 'Sticker | Crown (Foil)';
+const MEDAL = '5 Year Veteran Coin';
+const [EUR, SEK] = [3, 33];
+const catalogue = itemsNamed('AK-47 | Redline', A, B, C, STICKER, MEDAL, 'Storage Unit');
+
+/** The shell's answers over the real engine and the simulated world, where the maker has no snapshot. */
+async function openShell(holdings: Record<string, (string | SteamItem)[]>) {
+  let lastId = 1000;
+  const itemOf = (item: string | SteamItem) =>
+    typeof item === 'string' ? itemNamed(String(++lastId), item) : item;
+  const accountIds = Object.keys(holdings);
+  const rig = openRig(
+    ...Object.entries(holdings).map(([name, items], n) =>
+      steamAccount(name, n + 1, { items: items.map(itemOf) }),
+    ),
+  );
+  const { world, clock } = rig;
+  world.web.arrange('price-snapshot', page('', 404));
+  const rates = { USD: 1, EUR: 0.9 };
+  world.web.arrange('fx-rates', json({ base: 'USD', as_of: '2026-03-02', rates }));
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+
+  const userData = mkdtempSync(join(tmpdir(), 'kestrova-answers-'));
+  const invoke = vi.fn((command) => rig.send(command)) as AskEngine;
+  const announce = vi.fn();
+  const market = startMarketIn(world, { userData, invoke, announce });
+  onTestFinished(async () => {
+    await Promise.all([market.stop(), clock.forward(1000)]);
+    vi.restoreAllMocks();
+    rmSync(userData, { recursive: true });
+  });
+  const settings = new SettingsStore(join(userData, 'settings.json'), () => clock.now());
+  const services = { engineHost: { invoke }, catalogue, market, settings, lookUpMisses() {} };
+  const step = answering({
+    ...marketAnswers(services),
+    ...inventoryAnswers(services as unknown as ShellServices),
+  });
+  const ask = <Command extends DesktopCommand>(command: Command) =>
+    rig.during(Promise.resolve(step(command)?.())) as Promise<AnswerTo<Command['type']>>;
+  await rig.connect();
+  for (const accountId of accountIds) await rig.ask({ type: 'inventory.sync', accountId });
+
+  return {
+    rig,
+    world,
+    clock,
+    ask,
+    accountIds,
+    announce,
+    settings,
+    ...market,
+    valuation: () => ask({ type: 'portfolio.valuation', accountIds }),
+    async setWallets(wallets: Record<string, [currency: number, balanceCents: number]>) {
+      for (const [accountId, [currency, balanceCents]] of Object.entries(wallets)) {
+        Object.assign(world.market.account(accountId).wallet, { currency, balanceCents });
+        await rig.ask({ type: 'wallet.sync', accountId });
+        await rig.ask({ type: 'market.sync', accountId });
+      }
+    },
+    setPrice(name: string, askCents: number, bidCents = askCents) {
+      world.prices.state.books[name] = { asks: [[askCents, 1]], bids: [[bidCents, 1]] };
+    },
+  };
+}
+
+/** As many kinds as the engine lists at once, of which the catalogue knows none. */
+const tooManyKinds = () =>
+  Array.from({ length: 5000 }, (_, n) =>
+    steamItem(String(900_000 + n), 1209, { attributes: { 113: uint32(50_000 + n) } }),
+  );
+
+describe('the portfolio', () => {
+  test('is wallets and items, is recorded once all is read, and then rests', async () => {
+    const shell = await openShell({
+      ada: [A, FIELD_TESTED, MEDAL, steamItem('7', 1201)],
+      bo: [A],
+      sven: [],
+    });
+    const { valuation, ask, accountIds, clock, world, announce } = shell;
+    await shell.setWallets({ ada: [1, 5000], bo: [EUR, 10_000], sven: [SEK, 30_000] });
+    shell.setPrice(A, 1100, 900);
+    shell.setPrice(FIELD_TESTED, 8000);
+    world.market.placeBuyOrder('ada', { hashName: B, priceCents: 700, quantity: 1 });
+    await shell.rig.ask({ type: 'market.sync', accountId: 'ada' });
+    const history = () => ask({ type: 'portfolio.history', accountIds });
+
+    expect(await valuation()).toMatchObject({
+      fill: 'filling',
+      valued: false,
+      floatValued: false,
+      total: { cents: 16_111 },
+      valuation: { unpricedUnitsByReason: { 'no-book': 3, 'display-only': 1, 'storage-unit': 1 } },
+    });
+    expect(await history()).toEqual([]);
+
+    await clock.forward(5000);
+    expect(await valuation()).toMatchObject({
+      fill: 'complete',
+      valued: true,
+      floatValued: true,
+      observedIn: 'USD',
+      prices: null,
+      total: { cents: 26_111, complete: false, missingCurrencies: ['SEK'] },
+      observedInBase: { buyOrders: { cents: 700 } },
+      accounts: [
+        { total: { cents: 14_000 } },
+        { total: { cents: 12_111 } },
+        { total: { complete: false } },
+      ],
+      curves: { skins: 1, units: 1, fill: { state: 'complete' } },
+    });
+    expect(
+      (await history()).map(({ accountId, basis, cents }) => [accountId, basis, cents]),
+    ).toEqual([
+      ['ada', 'liquidation', 783 + 6958],
+      ['ada', 'mid', 9000],
+      ['bo', 'liquidation', 783],
+      ['bo', 'mid', 1000],
+    ]);
+
+    announce.mockClear();
+    expect((await valuation()).lastSnapshotDay).toBe('2026-03-02');
+    await clock.forward(60_000);
+    expect(announce).not.toHaveBeenCalled();
+  }, 30_000);
+
+  test('reads no book that the snapshot covers, and records no day while a walk is unfinished', async () => {
+    const { valuation, host, world, clock, rig, ask, accountIds } = await openShell({ ada: [A] });
+    const books = world.web.watch('order-book');
+    host.store.putPriceSnapshot(snapshotOf([priceRowOf(A, 500)]), clock.text(), null);
+    world.web.arrange('market-listings', 'down', 20);
+    await rig.ask({ type: 'market.sync', accountId: 'ada' }).catch(() => {});
+    expect(await valuation()).toMatchObject({
+      valued: true,
+      prices: { coveredKinds: 1, bookKinds: 0 },
+      observedIn: null,
+    });
+    await clock.forward(5000);
+    expect([books, await ask({ type: 'portfolio.history', accountIds })]).toEqual([[], []]);
+  }, 30_000);
+});
+
+test('"Price" orders kinds in the base currency, keeps its order from page to page, and reads nothing', async () => {
+  const { ask, accountIds, world, host, clock, setPrice } = await openShell({ ada: [C, B, A] });
+  const read = async (name: string, usCents: number, currency: number) => {
+    world.prices.state.visitorCurrency = currency;
+    setPrice(name, usCents);
+    await clock.forward(5000);
+    await ask({ type: 'item.watch', name });
+  };
+  const pageOf = async (sort: 'name' | 'price', more = {}) => {
+    const answer = await ask({ type: 'inventory.page', accountIds, sort, ...more });
+    if (answer.kind !== 'page') throw new Error(answer.reason);
+    return { names: answer.rows.map(({ name }) => name), cursor: answer.nextCursor };
+  };
+  await read(A, 250, 1);
+  await read(B, 267, EUR);
+  expect(host.store.book(B)?.highestBidCents).toBe(240);
+  expect((await pageOf('price', { direction: 'desc' })).names).toEqual([B, A, C]);
+  expect((await pageOf('price')).names).toEqual([A, B, C]);
+
+  const { cursor } = await pageOf('price', { pageSize: 1 });
+  await read(A, 900, 1);
+  expect((await pageOf('price', { cursor, pageSize: 1 })).names).toEqual([B]);
+  const byName = await pageOf('name', { pageSize: 1 });
+  expect((await pageOf('price')).names).toEqual([B, A, C]);
+  expect((await pageOf('name', { cursor: byName.cursor, pageSize: 1 })).names).toEqual([B]);
+  expect(host.status()).toMatchObject({ reads: 3, fillTotal: 0 });
+}, 30_000);
+
+test('a tile tells what its stickers add', async () => {
+  const rifle = itemNamed('5', FIELD_TESTED);
+  for (const slot of [0, 1, 2, 3]) rifle.attributes[113 + 4 * slot] = uint32(37);
+  const { ask, accountIds, host, clock } = await openShell({ ada: [rifle] });
+  host.store.putPriceSnapshot(snapshotOf([priceRowOf(STICKER, 105)]), clock.text(), null);
+  expect(await ask({ type: 'inventory.page', accountIds })).toMatchObject({
+    rows: [{ appliedValue: { added: { native: { cents: 84 } }, stickers: { same: true } } }],
+  });
+}, 30_000);
+
+describe('an item', () => {
+  test("is watched in the account's own currency where that is another", async () => {
+    const { ask, world, setWallets, setPrice } = await openShell({ ada: [], bo: [] });
+    await setWallets({ ada: [1, 0], bo: [EUR, 0] });
+    setPrice(A, 1100, 900);
+    const none = { mid: null, ask: null, bid: null };
+    expect(await ask({ type: 'item.page', name: A, accountIds: ['ada'] })).toMatchObject({
+      book: null,
+      daily: [],
+      converted: none,
+    });
+    expect(await ask({ type: 'item.watch', name: A, accountId: 'ada' })).toMatchObject({
+      own: false,
+      book: { currency: 1, lowestAskCents: 1100 },
+      status: { kind: 'ok' },
+      converted: none,
+    });
+    expect(await ask({ type: 'item.watch', name: A, accountId: 'bo' })).toMatchObject({
+      own: true,
+      book: { name: A, currency: EUR, lowestAskCents: 990 },
+      converted: { mid: { cents: 1000 }, ask: { cents: 1100 }, bid: { cents: 900 } },
+    });
+    expect((await ask({ type: 'item.page', name: A, accountIds: ['ada'] })).daily).toHaveLength(1);
+
+    world.prices.state.followsEgress = true;
+    expect(await ask({ type: 'item.watch', name: B, accountId: 'bo' })).toMatchObject({
+      own: false,
+      book: { currency: 1 },
+    });
+    expect(await ask({ type: 'item.curve', name: FIELD_TESTED })).toMatchObject({ venue: 'steam' });
+  }, 30_000);
+
+  test('is counted in a scope of more kinds than can be valued or ordered', async () => {
+    const holdings = { ada: [FIELD_TESTED, FIELD_TESTED, MINIMAL_WEAR, MEDAL], bo: tooManyKinds() };
+    const { ask, accountIds, valuation, setWallets } = await openShell(holdings);
+    await setWallets({ ada: [1, 5000] });
+    const holdingsOf = async (name: string) =>
+      (await ask({ type: 'item.page', name, accountIds })).holdings;
+    expect(await holdingsOf(FIELD_TESTED)).toMatchObject([
+      { accountId: 'ada', quantity: 2, main: 2 },
+    ]);
+    expect(await holdingsOf(MEDAL)).toMatchObject([{ quantity: 1 }]);
+    const heldOf = async (name: string) =>
+      (await ask({ type: 'item.variants', name, accountIds })).variants.map(
+        ({ tier, held }) => `${tier} ${held}`,
+      );
+    expect(await heldOf(FIELD_TESTED)).toEqual(['MW 1', 'FT 2', 'WW 0', 'BS 0']);
+    expect(await heldOf('No such thing')).toEqual(['null 0']);
+
+    expect(await valuation()).toMatchObject({
+      valuation: null,
+      needsFilter: { groups: 5002, cap: 5000 },
+      valued: true,
+      total: { cents: null, complete: false },
+      accounts: [{ wallets: { cents: 5000 }, inventory: null, total: { complete: false } }, {}],
+    });
+    await expect(ask({ type: 'inventory.page', accountIds, sort: 'price' })).rejects.toThrow(
+      /^5\D?002 item types in this view, above the 5\D?000 that can be put in price order at once\./,
+    );
+  }, 60_000);
+});
