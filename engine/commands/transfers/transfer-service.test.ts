@@ -232,6 +232,8 @@ describe('a send without a clear answer', () => {
     const heard = web.watch('trade-send');
     web.arrange('trade-send', 'down');
     await rig.submit([SKIN]);
+    // Anybody can write these words.
+    trades.send({ from: STRANGER, to: 'ada', message: MESSAGE });
     await rig.clock.forward(25_000);
     await rig.ask({ type: 'trades.sync', accountId: 'ada' });
     await rig.ask({ type: 'inventory.sync', accountId: 'ada' });

@@ -83,8 +83,11 @@ export function tradeOffer(
   return record.statement<[string, string], TradeOfferRow>(OFFER).get(accountId, offerId);
 }
 
-const OFFERS_SAYING = sql`SELECT * FROM trade_offer WHERE account_id = ? AND message = ?`;
+const OFFERS_SAYING = sql`
+  SELECT * FROM trade_offer WHERE account_id = ? AND message = ? AND direction = 'SENT'
+`;
 
+/** The offers that the account itself has sent with this message. */
 export function offersSaying(
   record: RecordConnection,
   accountId: string,
