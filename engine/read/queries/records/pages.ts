@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { walletCurrencySql } from '#engine/db/ledger/wallet-terms.ts';
 import { placeholders, type Sql, sql } from '#engine/db/sql.ts';
 import type { Page, StalePage } from '#shared/answers/page.ts';
 import type {
@@ -38,9 +39,14 @@ function rowsWith(
   return { sql: sql`${select} WHERE ${where.sql}`, params: where.params };
 }
 
+/** Steam names no currency with a listing: it is that of the account's wallet. */
+export const ORDER_CURRENCY = sql`
+  COALESCE(currency, IIF(venue = 'steam', ${walletCurrencySql(sql`venue_order`)}, NULL))
+`;
+
 const ORDERS = sql`
   SELECT account_id AS accountId, order_id AS orderId, venue, state, side, opened_at AS openedAt,
-    price_cents AS priceCents, currency
+    price_cents AS priceCents, ${ORDER_CURRENCY} AS currency
   FROM venue_order
 `;
 

@@ -142,6 +142,20 @@ test('an offer and the trade it became are told side by side', () => {
   expect(recordDetail(record, 'trades', 'anna', '77')).toMatchObject({ kind: 'offer', lines: [] });
 });
 
+test("a Steam listing that names no currency is in that of the account's wallet", () => {
+  putOrder('o1', { currency: null });
+  putRow(record, 'wallet_snapshot', {
+    account_id: 'anna',
+    observation_id: walk,
+    observed_at: noon,
+    balance_cents: 0,
+    delayed_balance_cents: 0,
+    currency: 3,
+  });
+  expect(rowsOf(pageOrders(record, mine))).toMatchObject([{ currency: 3 }]);
+  expect(recordDetail(record, 'orders', 'anna', 'o1')).toMatchObject({ currency: 3 });
+});
+
 test('the other books find their rows by state and by number', () => {
   putOrder('o1');
   putOrder('o2', { state: 'ENDED_FILLED', opened_at: '2026-03-01T00:00:00.000Z' });

@@ -79,7 +79,7 @@ function linesOf(entry: NamedTradeDetail, side: 'GIVE' | 'RECEIVE'): Named<Trade
   const length = side === 'GIVE' ? entry.giveQuantity : entry.receiveQuantity;
   return Array.from({ length }, (_, index) => ({
     accountId: entry.accountId,
-    lineKey: `${side}:${index}`,
+    lineKey: `${entry.tradeId ?? entry.offerId}:${side}:${index}`,
     side,
     assetId: String(38_201_144_000 + index),
     newAssetId: null,

@@ -101,7 +101,10 @@ function inspecting({ subject, onSubject }: SideProps) {
     toggle: (item: TradeItem) => onSubject(isSubject(item) ? null : item),
     /** The inspector tells where the item is now, so it follows each new read of it. */
     follow(items: readonly TradeItem[]) {
-      const current = items.find(isSubject);
+      // The lines of an offer give way to those of its trade, which have keys of their own.
+      const current =
+        items.find(isSubject) ??
+        items.find(({ side, assetId }) => side === subject?.side && assetId === subject.assetId);
       if (current) onSubject(current);
     },
   };

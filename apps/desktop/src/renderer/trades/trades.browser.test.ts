@@ -50,7 +50,7 @@ test('the newest trade opens by itself, grouped above 15 items, and the keyboard
   await page.waitForFunction(() => document.querySelector('.rail')?.clientWidth === 58);
   expect(await seriousFaults(page)).toEqual([]);
 
-  Object.assign(trades[0] ?? {}, { stage: 'finalized', peerAccountId: 'reserve_01' });
+  Object.assign(trades[0] ?? {}, { stage: 'finalized', tradeId: '8', peerAccountId: 'reserve_01' });
   shell.notify('north_desk', 'steam-trade-history');
   await page.waitForSelector('.trade-header .badge ::-p-text(Finalized)');
   await page.waitForSelector('.inspector ::-p-text("In reserve_01\'s inventory")');

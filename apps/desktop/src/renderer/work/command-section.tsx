@@ -53,7 +53,7 @@ export function CommandSection(props: CommandSectionProps) {
   const meta = [
     formatRelative(lead.submittedAt),
     lead.authority === 'STRATEGY' && 'by a strategy',
-    namesAccount && lead.accountId,
+    namesAccount && [...new Set(members.map(({ accountId }) => accountId))].sort().join(', '),
     ...(outbox ? [] : commandCounts(tally)),
   ];
   const sharedReason = !outbox && tally.failed > 1 ? tally.sharedReason : null;

@@ -1,0 +1,95 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { putLargeRecord, withDesk } from './large-desk.ts';
+
+// How long a trader with ten accounts, 20,000 trades and 60,000 ledger rows waits in the window:
+// from a press on a trade to its items, and from a key in "Find record" to the new list.
+
+const LIMIT_MS = 100;
+const PRESSES = 40;
+
+/** What is typed into each tab, key by key: the number of a record that is there. */
+const NUMBERS = { Orders: 'trader3-sell-2417', Trades: '76561199000000042', Ledger: 'event:4711' };
+
+/**
+ * Times the next press or key until the page is painted with what it asked for: `arrived` matches,
+ * after it has not for a while.
+ */
+async function waitOf(page: Page, arrived: string, act: () => Promise<void>): Promise<number> {
+  const watch = await page.evaluateHandle((selector) => {
+    const wait = new Promise<number>((resolve) => {
+      let began = 0;
+      let asked = false;
+      for (const type of ['pointerup', 'keydown']) {
+        addEventListener(type, ({ timeStamp }) => (began ||= timeStamp), { once: true });
+      }
+      const observer = new MutationObserver(() => {
+        const isThere = document.querySelector(selector) !== null;
+        asked ||= !isThere;
+        if (!isThere || !asked) return;
+        observer.disconnect();
+        // A timer that is set within a frame fires once that frame is painted.
+        requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - began)));
+      });
+      observer.observe(document.body, { subtree: true, childList: true, attributes: true });
+    });
+    return { wait };
+  }, arrived);
+  await act();
+  const waitMs = await watch.evaluate(({ wait }) => wait);
+  await pause(200);
+  return waitMs;
+}
+
+function print(what: string, waits: number[]): void {
+  waits.sort((one, other) => one - other);
+  const median = waits[waits.length >> 1] ?? Number.NaN;
+  const verdict = median < LIMIT_MS ? '' : `, and should take less than ${LIMIT_MS} ms`;
+  console.log(
+    `  ${what.padEnd(28)} ${median.toFixed(0)} ms${verdict}; at worst ${waits.at(-1)?.toFixed(0)} ms`,
+  );
+}
+
+async function pressTrades(page: Page): Promise<void> {
+  const items = '.trade :is(.tile, .group-row)';
+  await page.locator('.nav-item[title^=Trades]').click();
+  await page.waitForSelector(items);
+  console.log(await page.$eval('.rail .list-head', ({ textContent }) => textContent));
+  await page.focus('.trade-row .row-press');
+  const waits: number[] = [];
+  for (let press = 0; press < PRESSES; press += 1) {
+    await page.keyboard.press('ArrowDown');
+    await pause(100);
+    waits.push(await waitOf(page, items, () => page.click('.trade-row:focus-within')));
+  }
+  print('a press to its items', waits);
+}
+
+async function findRecords(page: Page): Promise<void> {
+  const list = '.records .list[aria-busy=false]';
+  await page.locator('.nav-item[title^=Records]').click();
+  for (const [tab, number] of Object.entries(NUMBERS)) {
+    await page.locator(`[role=tab]::-p-text(${tab})`).click();
+    await pause(300);
+    await page.waitForSelector(`${list} .record-row`);
+    console.log(`${tab}: ${await page.$eval('.list-head', ({ textContent }) => textContent)}`);
+    await page.focus('[aria-label="Find record"]');
+    const waits: number[] = [];
+    for (const key of number) waits.push(await waitOf(page, list, () => page.keyboard.type(key)));
+    await page.waitForSelector('.record-row');
+    for (const _ of number) {
+      waits.push(await waitOf(page, list, () => page.keyboard.press('Backspace')));
+    }
+    print('a key to the new list', waits);
+  }
+}
+
+await withDesk(
+  'quiet-desk',
+  async ({ page }) => {
+    await page.waitForSelector('.account-tab ::-p-text(trader3)');
+    await pressTrades(page);
+    await findRecords(page);
+  },
+  putLargeRecord,
+);
