@@ -17,6 +17,7 @@ import { currentSection, findSection } from './sections.ts';
 import { Sidebar } from './sidebar.tsx';
 import { useSidebar } from './use-sidebar.ts';
 import { useViewScope } from './use-view-scope.ts';
+import { useWorkspaces } from './use-workspaces.ts';
 
 /** The frame that every screen sits in. */
 export function App() {
@@ -37,6 +38,7 @@ export function App() {
 /** Stands inside the providers, so that what it keeps for its views can use the outbox. */
 function Frame({ desk, state, view }: { desk: Desk; state: DeskState; view: ViewScope }) {
   const sidebar = useSidebar();
+  const workspaces = useWorkspaces(desk, view.accounts);
   const [badge, setBadge] = useState<HTMLElement | null>(null);
   const [actions, setActions] = useState<HTMLElement | null>(null);
   // Every time on screen follows the chosen zone.
@@ -78,7 +80,13 @@ function Frame({ desk, state, view }: { desk: Desk; state: DeskState; view: View
           <Header state={state} badgeRef={setBadge} actionsRef={setActions} />
           {/* A view keeps nothing when the section or the account changes. */}
           <div key={`${section} ${state.scope}`} className="content">
-            <Content desk={desk} state={state} section={section} view={view} />
+            <Content
+              desk={desk}
+              state={state}
+              section={section}
+              view={view}
+              workspaces={workspaces}
+            />
           </div>
         </main>
         {state.signingIn && (

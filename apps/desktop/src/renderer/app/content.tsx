@@ -12,12 +12,14 @@ import { TradesView } from '../trades/trades-view.tsx';
 import type { Desk } from './desk.ts';
 import { type DeskState, isRemote, type ViewScope } from './desk-state.ts';
 import { findSection, RECORD_TAB_ENTRIES, type SectionId } from './sections.ts';
+import type { Workspaces } from './use-workspaces.ts';
 
 interface ContentProps {
   desk: Desk;
   state: DeskState;
   section: SectionId;
   view: ViewScope;
+  workspaces: Workspaces;
 }
 
 /** The view of the current section, and above it why the engine is silent when it is. */

@@ -6,6 +6,7 @@ import type { RefreshStatus } from '#shared/answers/refresh.ts';
 import type { DesktopSettings } from '#shared/answers/settings.ts';
 import { type AccountCard, ownerName, type ViewAccount } from '../accounts/account-card.ts';
 import { EMPTY_SELECTION, type InventorySelection } from '../inventory/selection.ts';
+import type { ListingRow } from '../markets/listings/listing.ts';
 import type { RecordTab, SectionId } from './sections.ts';
 
 /** The one line that says what the desk is doing, or how it ended. */
@@ -41,6 +42,8 @@ export interface DeskState {
   venues: ReadonlyMap<string, MarketplaceStatus>;
   /** What is picked of the holdings; it outlives the inventory page. */
   selection: InventorySelection;
+  /** The listing that the listings page is to open on. */
+  listingFocus: ListingRow | null;
   /** Accounts whose connect request is out. */
   connecting: ReadonlySet<string>;
   connectErrors: ReadonlyMap<string, string>;
@@ -64,6 +67,7 @@ export const INITIAL_STATE: DeskState = {
   connections: [],
   venues: new Map(),
   selection: EMPTY_SELECTION,
+  listingFocus: null,
   connecting: new Set(),
   connectErrors: new Map(),
   refreshHolds: [],

@@ -9,6 +9,7 @@ import { noteWalletMinimums } from '../lib/money/fee-terms.ts';
 import { sentenceOf } from '../lib/sentence.ts';
 import { createStore } from '../lib/store.ts';
 import { Turns } from '../lib/turns.ts';
+import type { ListingRow } from '../markets/listings/listing.ts';
 import { Connections } from './connections.ts';
 import {
   accountIdsOf,
@@ -136,6 +137,12 @@ export class Desk {
 
   pickSection(entry: SectionEntry): void {
     this.change({ section: entry.id });
+  }
+
+  openListing(listing: ListingRow): void {
+    const { scope } = this.state;
+    if (scope !== null && scope !== listing.accountId) this.choose(listing.accountId);
+    this.change({ listingFocus: listing, section: 'listings' });
   }
 
   /** Puts an account on screen, or all of them. */

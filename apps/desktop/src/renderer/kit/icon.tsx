@@ -15,6 +15,7 @@ import {
   ChevronDown,
   ChevronLeft,
   ChevronRight,
+  ChevronsRight,
   ChevronUp,
   CircleAlert,
   CircleCheck,
@@ -75,6 +76,7 @@ import {
   Wallet,
   WifiOff,
   X,
+  Zap,
 } from 'lucide-react';
 
 /** The desk's own names for its glyphs, so that word tables and views name a meaning and no library. */
@@ -99,6 +101,7 @@ const GLYPHS = {
   'chevron-left': ChevronLeft,
   'chevron-right': ChevronRight,
   'chevron-up': ChevronUp,
+  'chevrons-right': ChevronsRight,
   'circle-dot': CircleDot,
   clock: Clock,
   coins: Coins,
@@ -155,6 +158,7 @@ const GLYPHS = {
   'wifi-off': WifiOff,
   x: X,
   'x-circle': CircleX,
+  zap: Zap,
 } satisfies Record<string, LucideIcon>;
 
 export type GlyphName = keyof typeof GLYPHS;

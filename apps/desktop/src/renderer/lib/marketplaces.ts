@@ -16,10 +16,14 @@ export const MARKETPLACES: readonly Marketplace[] = [
   { code: 'CSFLOAT', id: 'csfloat', label: 'CSFloat', connection: 'key' },
 ];
 
+export const VENUE_NAME: Readonly<Record<VenueId, string>> = { steam: 'Steam', csfloat: 'CSFloat' };
+
+/** The window's id for the code by which rows and commands name a venue. */
+export const VENUE_ID = { STEAM: 'steam', CSFLOAT: 'csfloat' } as const;
+
 /** "Listed on Steam and CSFloat". */
 export function listedOnTitle(venues: readonly VenueId[]): string {
-  const labels = venues.map((venue) => MARKETPLACES.find(({ id }) => id === venue)?.label ?? venue);
-  return `Listed on ${labels.join(' and ')}`;
+  return `Listed on ${venues.map((venue) => VENUE_NAME[venue]).join(' and ')}`;
 }
 
 /** The venues set up on each account; an account whose standing is not known yet is left out. */

@@ -7,6 +7,7 @@ const INSPECTOR_KEY_STEP = 16;
 export const LAYOUTS = {
   grouped: { mainMinWidth: 480, widthKey: 'kestrova.inventory.inspector-width.grouped' },
   tiles: { mainMinWidth: 300, widthKey: 'kestrova.inventory.inspector-width.tiles' },
+  listings: { mainMinWidth: 300, widthKey: 'kestrova.listings.inspector-width' },
   trades: { mainMinWidth: 420, widthKey: 'kestrova.trades.inspector-width' },
 } as const;
 

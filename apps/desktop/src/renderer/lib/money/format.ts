@@ -5,6 +5,7 @@ import {
   currencyCodeOf,
   currencyOf,
 } from '#shared/money/currencies.ts';
+import { LARGEST_CENTS } from '#shared/money/fees.ts';
 
 /** A Steam wallet currency id, an ISO code, or nothing known. */
 type CurrencyName = number | string | null | undefined;
@@ -86,12 +87,12 @@ export function formatUsd(cents: number | null | undefined): string {
   return formatAmount(cents, CSFLOAT_CURRENCY);
 }
 
-/** The cents of a price a person typed, or nothing where it is no price above zero. */
+/** The cents of a price a person typed, or nothing where it is no price that fees can be taken of. */
 export function parseMoney(text: string): number | null {
   // A currency's sign may lead. A comma or a minus may not: ",50" is no 50.00, and "-5" no 5.00.
   const match = /^[^\d.,−-]*(\d+)(?:\.(\d{0,2}))?$/.exec(text.trim());
   if (match === null) return null;
   const [, units = '', fraction = ''] = match;
   const cents = Number(units) * 100 + Number(fraction.padEnd(2, '0'));
-  return Number.isSafeInteger(cents) && cents > 0 ? cents : null;
+  return cents > 0 && cents <= LARGEST_CENTS ? cents : null;
 }

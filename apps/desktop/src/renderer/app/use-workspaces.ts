@@ -1,0 +1,23 @@
+import type { ViewAccount } from '../accounts/account-card.ts';
+import { LIST_INTENT, REPRICE_INTENT } from '../markets/workspace/intents.ts';
+import { useListingWorkspace, type WorkspaceHandle } from '../markets/workspace/use-workspace.ts';
+import type { Desk } from './desk.ts';
+
+export interface Workspaces {
+  listing: WorkspaceHandle;
+  reprice: WorkspaceHandle;
+}
+
+/** The two workspaces, which outlive every section and every change of the account on screen. */
+export function useWorkspaces(desk: Desk, accounts: readonly ViewAccount[]): Workspaces {
+  // An item that is being listed is no longer selected.
+  function deselect(keys: readonly string[]): void {
+    const rows = new Map(desk.state.selection.rows);
+    const removed = keys.filter((key) => rows.delete(key));
+    if (removed.length > 0) desk.change({ selection: { rows } });
+  }
+  return {
+    listing: useListingWorkspace(LIST_INTENT, accounts, deselect),
+    reprice: useListingWorkspace(REPRICE_INTENT, accounts),
+  };
+}

@@ -1,0 +1,192 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import type { CurveDocument, ItemWatchAnswer } from '#shared/answers/market-data.ts';
+import { currencyCodeOf } from '#shared/money/currencies.ts';
+import { bookUnitPrice, centsOfUnits, priceAtFloat } from '#shared/money/prices.ts';
+import { Button } from '../../kit/button.tsx';
+import { Spinner } from '../../kit/icon.tsx';
+import { VenueMark } from '../../kit/logos.tsx';
+import { engine } from '../../lib/engine.ts';
+import type { VenueId } from '../../lib/marketplaces.ts';
+import { formatAmount, formatConverted, formatTick } from '../../lib/money/format.ts';
+import { relativeTime } from '../../lib/time/format.ts';
+import { bookKey, useOrderBooks } from './order-books.ts';
+
+const LIVE_WITHIN_MS = 15_000;
+
+const FIGURES = [
+  { id: 'bid', label: 'Bid', tone: 'positive', about: 'Highest bid, the top buy order' },
+  {
+    id: 'mid',
+    label: 'Mid',
+    tone: undefined,
+    about: 'Mid, halfway between the highest bid and the lowest ask',
+  },
+  { id: 'ask', label: 'Ask', tone: 'negative', about: 'Lowest ask, the cheapest listing' },
+] as const;
+
+interface OrderBookLineProps {
+  /** None until the book has answered. */
+  quote: ItemWatchAnswer | undefined;
+  /** Of the row that the line prices. */
+  currency?: number | null;
+  /** Makes each figure a button, which hands over what the buyer would pay. */
+  onPick?: (cents: number) => void;
+}
+
+/** The top of an item's Steam order book. */
+export function OrderBookLine({ quote, currency = null, onPick }: OrderBookLineProps) {
+  if (!quote) return <Reading title="Reading the Steam order book" />;
+  const { book, status, own, converted } = quote;
+  if (!book) {
+    return status?.kind === 'absent' ? (
+      <Missing venue="steam" title="Steam has no market for this item.">
+        no market
+      </Missing>
+    ) : (
+      <Missing
+        venue="steam"
+        title="Steam has not answered for this item yet. It is asked again on its own."
+      >
+        —
+      </Missing>
+    );
+  }
+
+  const unit = bookUnitPrice(book);
+  const mid = unit?.basis === 'mid' ? unit.cents : null;
+  const amounts = { bid: book.highestBidCents, mid, ask: book.lowestAskCents };
+  const source = own
+    ? "The account's own read of the Steam order book, in its wallet's currency"
+    : 'Steam order book';
+  const reading = `${source}, read ${relativeTime(book.observedAt)}`;
+  const isLive = Date.now() - Date.parse(book.observedAt) <= LIVE_WITHIN_MS;
+  const fits = currency === book.currency;
+  const pressing = fits
+    ? 'Press to price this row at it, as what the buyer pays.'
+    : `This row is priced in ${currencyCodeOf(currency) || 'another currency'}, so it cannot take the figure as typed.`;
+
+  return (
+    <div className="book-line">
+      {FIGURES.map(({ id, label, tone, about }) => {
+        const cents = amounts[id];
+        const inBase = converted[id] ? ` (${formatConverted(converted[id])})` : '';
+        const amount = cents === null ? 'none' : formatAmount(cents, book.currency) + inBase;
+        const title = `${about}: ${amount}. ${reading}.`;
+        const figure = (
+          <>
+            <span className="label" data-tone={tone}>
+              {label}
+            </span>
+            <span className="figure">
+              {cents === null ? '—' : formatTick(cents, book.currency)}
+            </span>
+          </>
+        );
+        return onPick ? (
+          <button
+            key={id}
+            type="button"
+            title={cents === null ? title : `${title} ${pressing}`}
+            disabled={cents === null || !fits}
+            onClick={() => cents !== null && onPick(cents)}
+          >
+            {figure}
+          </button>
+        ) : (
+          <span key={id} title={title}>
+            {figure}
+          </span>
+        );
+      })}
+      <span className="source" title={reading}>
+        <i className="dot" data-tone={isLive ? 'positive' : 'quiet'} />
+        {currencyCodeOf(book.currency)}
+      </span>
+    </div>
+  );
+}
+
+function Reading({ title }: { title: string }) {
+  return (
+    <div className="book-line" data-empty title={title}>
+      <Spinner size={12} label={title} />
+    </div>
+  );
+}
+
+function Missing(props: { venue: VenueId; title: string; children: ReactNode }) {
+  return (
+    <div className="book-line" data-empty title={props.title}>
+      <VenueMark venue={props.venue} size={12} title={props.title} />
+      {props.children}
+    </div>
+  );
+}
+
+/** What the curve's fair price is at a float, in cents of the curve's currency. */
+export function fairCentsAt({ fairPrice }: CurveDocument, float: number): number | null {
+  const price = priceAtFloat(fairPrice?.vertices ?? [], float);
+  return price === null ? null : centsOfUnits(price);
+}
+
+/** What an item is worth on CSFloat at its own float. */
+export function FloatPriceLine({ name, float }: { name: string; float: number }) {
+  const [curve, setCurve] = useState<{ name: string; doc: CurveDocument | null } | null>(null);
+  useEffect(() => {
+    let isShown = true;
+    void engine
+      .itemCurve(name, 'csfloat')
+      .catch(() => null)
+      .then((stored) => isShown && setCurve({ name, doc: stored?.doc ?? null }));
+    return () => {
+      isShown = false;
+    };
+  }, [name]);
+
+  if (curve?.name !== name) return <Reading title="Reading the CSFloat float curve" />;
+  const { doc } = curve;
+  const cents = doc && fairCentsAt(doc, float);
+  if (!doc || cents === null) {
+    return (
+      <Missing venue="csfloat" title="Kestrova publishes no CSFloat float curve for this item.">
+        no CSFloat curve
+      </Missing>
+    );
+  }
+  const title = `Kestrova's CSFloat float curve at this item's float, ${float.toFixed(4)}: what it is worth on CSFloat, in ${doc.currency}. An estimate, never a price that is sent.`;
+  return (
+    <div className="book-line" title={title}>
+      <VenueMark venue="csfloat" size={12} title={title} />≈ {formatAmount(cents, doc.currency)}
+    </div>
+  );
+}
+
+interface InspectorMarketProps {
+  accountId: string;
+  marketHashName: string;
+  paintWear: number | null;
+  onOpenItem?: (marketHashName: string) => void;
+}
+
+/** What the market says of one item, kept fresh for as long as it is shown. */
+export function InspectorMarket({
+  accountId,
+  marketHashName: name,
+  paintWear,
+  onOpenItem,
+}: InspectorMarketProps) {
+  const books = useOrderBooks([{ accountId, name }], true);
+  return (
+    <div className="inspector-market">
+      <OrderBookLine quote={books.get(bookKey(accountId, name))} />
+      <div className="estimate">
+        {paintWear !== null && <FloatPriceLine name={name} float={paintWear} />}
+        {onOpenItem && (
+          <Button size="sm" variant="ghost" icon="trending-up" onClick={() => onOpenItem(name)}>
+            Item page
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,112 @@
+import { useState } from 'react';
+import { Button } from '../../kit/button.tsx';
+import { Spinner } from '../../kit/icon.tsx';
+import { stopTilePress } from '../../kit/items/tile.tsx';
+import { invoke } from '../../lib/engine.ts';
+import { sentenceOf } from '../../lib/sentence.ts';
+import { type ListingRow, listingKey, listingTitle } from './listing.ts';
+
+export type DelistPhase = 'idle' | 'asking' | 'sending';
+
+export interface DelistReport {
+  tone: 'success' | 'error';
+  title: string;
+  detail: string;
+}
+
+export interface DelistingHandle {
+  phase(row: ListingRow): DelistPhase;
+  ask(row: ListingRow): void;
+  answer(row: ListingRow, yes: boolean): void;
+}
+
+export async function delistListing({ venue, accountId, listingId }: ListingRow): Promise<void> {
+  await (venue === 'CSFLOAT'
+    ? invoke({ type: 'csfloat.cancel', commandId: crypto.randomUUID(), accountId, listingId })
+    : invoke({ type: 'listing.remove', accountId, listingId }));
+}
+
+/** One listing is asked about at a time; the delists of several may be on their way. */
+export function useDelisting(
+  report: (message: DelistReport | null) => void,
+  refreshWork: () => unknown,
+): DelistingHandle {
+  const [asked, setAsked] = useState<string | null>(null);
+  const [sending, setSending] = useState<readonly string[]>([]);
+
+  async function send(row: ListingRow): Promise<void> {
+    const key = listingKey(row);
+    setSending((keys) => [...keys, key]);
+    report(null);
+    try {
+      await delistListing(row);
+      refreshWork();
+      report({
+        tone: 'success',
+        title: `Delisting ${listingTitle(row)}`,
+        detail:
+          'Submitted. It is confirmed by a later observation, and progress is shown in the work panel.',
+      });
+    } catch (error) {
+      report({ tone: 'error', title: 'The delist was not accepted', detail: sentenceOf(error) });
+    } finally {
+      setSending((keys) => keys.filter((other) => other !== key));
+    }
+  }
+
+  return {
+    phase(row) {
+      const key = listingKey(row);
+      if (sending.includes(key)) return 'sending';
+      return key === asked ? 'asking' : 'idle';
+    },
+    ask: (row) => setAsked(listingKey(row)),
+    answer(row, yes) {
+      setAsked(null);
+      if (yes) void send(row);
+    },
+  };
+}
+
+interface DelistPromptProps {
+  phase: DelistPhase;
+  name: string;
+  onAnswer: (yes: boolean) => void;
+}
+
+/** The button that asked has gone, and the keyboard's place with it. */
+function takeLostFocus(button: HTMLButtonElement | null): void {
+  if (document.activeElement === document.body) button?.focus();
+}
+
+export function DelistPrompt({ phase, name, onAnswer }: DelistPromptProps) {
+  const inline = { className: 'delist', onClick: stopTilePress, onDoubleClick: stopTilePress };
+  if (phase !== 'asking') {
+    return (
+      <span {...inline} role="status">
+        <Spinner size={12} /> Delisting…
+      </span>
+    );
+  }
+  return (
+    <fieldset {...inline} aria-label={`Delist ${name}?`}>
+      <span>Delist?</span>
+      <Button
+        size="sm"
+        variant="danger"
+        aria-label={`Yes, delist ${name}`}
+        onClick={() => onAnswer(true)}
+      >
+        Yes
+      </Button>
+      <Button
+        ref={takeLostFocus}
+        size="sm"
+        aria-label={`No, keep ${name} listed`}
+        onClick={() => onAnswer(false)}
+      >
+        No
+      </Button>
+    </fieldset>
+  );
+}

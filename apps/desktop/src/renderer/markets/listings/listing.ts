@@ -1,0 +1,117 @@
+import type { AccessoryFields } from '#shared/answers/accessories.ts';
+import type { Named } from '#shared/answers/catalogue.ts';
+import type {
+  ListingRow as EngineListing,
+  ListingVenue,
+  PendingPriceChange,
+} from '#shared/answers/listings.ts';
+import { engine } from '../../lib/engine.ts';
+import { formatAmount } from '../../lib/money/format.ts';
+import {
+  CSFLOAT_STATE,
+  type LabelEntry,
+  LISTING_STATUS,
+  stateLabel,
+} from '../../lib/words/states.ts';
+import { formatCountdown } from '../../work/words.ts';
+
+/** An open listing on either venue, named and pictured. */
+export type ListingRow = Named<EngineListing> & Partial<AccessoryFields>;
+
+export const LISTING_SURFACES = [
+  'steam-market',
+  'steam-wallet',
+  'csfloat-stall',
+  'csfloat-listing',
+];
+
+export const NOT_YET_LISTED = 'not on the market yet, waiting for its own confirmation';
+const NOT_ACTIVE = 'not an active CSFloat listing';
+const NOT_MATCHED = 'not matched to an item this app holds';
+
+/** Follows the notices after which listings of these accounts may read differently. */
+export function onListingsChange(accountIds: readonly string[], listener: () => void): () => void {
+  return engine.subscribeToChanges(({ accountId, surfaces }) => {
+    const isWalked = surfaces.some((surface) => LISTING_SURFACES.includes(surface));
+    if (surfaces.includes('catalogue') || (isWalked && accountIds.includes(accountId))) listener();
+  });
+}
+
+export function listingKey({ accountId, venue, listingId }: ListingRow): string {
+  return `${accountId}:${venue}:${listingId}`;
+}
+
+export function listingTitle({ unresolved, name, hashName }: ListingRow): string {
+  return (unresolved || !name ? hashName : name) || name;
+}
+
+export function listingState(venue: ListingVenue, state: string | null): LabelEntry {
+  return stateLabel(venue === 'STEAM' ? LISTING_STATUS : CSFLOAT_STATE, state);
+}
+
+export function notYetListed(row: ListingRow): boolean {
+  return row.venue === 'STEAM' && row.awaitingConfirmation === 1;
+}
+
+/** Why the price cannot be changed from here, as a clause that follows a lead-in. */
+export function repriceBlocked(row: ListingRow): string | null {
+  if (row.venue === 'CSFLOAT') return row.state === 'listed' ? null : NOT_ACTIVE;
+  if (notYetListed(row)) return NOT_YET_LISTED;
+  if (!row.localId) return NOT_MATCHED;
+  return row.pendingPriceChange ? 'waiting for the confirmation of a lower price' : null;
+}
+
+export function delistBlocked(row: ListingRow): string | null {
+  if (row.venue === 'CSFLOAT') return row.state === 'listed' ? null : NOT_ACTIVE;
+  return row.localId ? null : `${NOT_MATCHED}, so a delist could not be told from a sale`;
+}
+
+export function pendingPriceChangeOf(row: ListingRow): PendingPriceChange | null {
+  return row.venue === 'STEAM' && !notYetListed(row) ? row.pendingPriceChange : null;
+}
+
+export function repriceReadyAtOf(row: ListingRow): number | null {
+  const readyAt = row.venue === 'STEAM' ? Date.parse(row.repriceReadyAt ?? '') : Number.NaN;
+  return Number.isNaN(readyAt) ? null : readyAt;
+}
+
+export type RepriceState =
+  | { kind: 'unavailable'; why: string }
+  | ({ kind: 'awaiting-confirmation' } & PendingPriceChange)
+  | { kind: 'cooling-down'; leftMs: number; readyAt: number }
+  | { kind: 'ready' };
+
+export function repriceState(row: ListingRow, now: number): RepriceState {
+  const pending = pendingPriceChangeOf(row);
+  if (pending) return { kind: 'awaiting-confirmation', ...pending };
+  const why = repriceBlocked(row);
+  if (why) return { kind: 'unavailable', why };
+  const readyAt = repriceReadyAtOf(row);
+  return readyAt !== null && readyAt > now
+    ? { kind: 'cooling-down', leftMs: readyAt - now, readyAt }
+    : { kind: 'ready' };
+}
+
+export const CONFIRM_ICON = { email: 'mail', phone: 'smartphone' } as const;
+
+export function pendingTitle(row: ListingRow, pending: PendingPriceChange): string {
+  const where =
+    pending.confirmBy === 'email'
+      ? 'the confirmation Steam e-mailed you'
+      : 'your phone confirmation';
+  const asked = formatAmount(pending.buyerCents, row.currency);
+  const current = formatAmount(row.buyerPriceCents, row.currency);
+  return `Price change to ${asked} is waiting for ${where}. Still listed at ${current}.`;
+}
+
+export function pendingSubLine(confirmBy: PendingPriceChange['confirmBy']): string {
+  return confirmBy === 'email' ? 'Confirm price by e-mail' : 'Confirm price on phone';
+}
+
+export function cooldownLine(leftMs: number): string {
+  return `Price change available in ${formatCountdown(leftMs)}`;
+}
+
+export function cooldownTip(leftMs: number): string {
+  return `Steam allows a price change on this listing in ${formatCountdown(leftMs)}.`;
+}

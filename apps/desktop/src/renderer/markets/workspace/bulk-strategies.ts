@@ -1,0 +1,153 @@
+import type { CurveDocument } from '#shared/answers/market-data.ts';
+import { convert, type FxRates } from '#shared/money/amounts.ts';
+import { currencyCodeOf } from '#shared/money/currencies.ts';
+import type { BookLevel, OrderBook } from '#shared/venues/order-book.ts';
+import { fairCentsAt } from '../../inventory/inspector/market.tsx';
+import { bookKey, type OrderBooks } from '../../inventory/inspector/order-books.ts';
+import { engine } from '../../lib/engine.ts';
+import { VENUE_NAME } from '../../lib/marketplaces.ts';
+import { currencyOfRow, type Wallets } from './pricing.ts';
+import type { StagingAction, WorkedPrice, WorkspaceRow } from './staging.ts';
+
+/** The ways to price every row from the market, in the order of their buttons. */
+export const STRATEGIES = {
+  instant: {
+    icon: 'zap',
+    label: 'Sell now',
+    description:
+      'Price every row to sell into the buy orders as they stand: the first unit of a name at the highest bid, the next at the next unit the orders will take, and so on down the book. A row the orders would not take is left as it is.',
+  },
+  bid: {
+    icon: 'shopping-cart',
+    label: 'Top bid',
+    description:
+      'Price every row at the highest buy order on its market, so it sells to that order at once.',
+  },
+  undercut: {
+    icon: 'arrow-down',
+    label: 'Undercut',
+    description: 'Price every row one cent under the cheapest listing on its market.',
+  },
+  float: {
+    icon: 'activity',
+    label: 'Float price',
+    description:
+      "Price every row at its float's point on its marketplace's float curve, in the row's currency.",
+  },
+} as const;
+
+export type StrategyId = keyof typeof STRATEGIES;
+
+export interface AppliedStrategy {
+  id: StrategyId;
+  priced: number;
+  total: number;
+  /** In the order in which the reasons first occurred. */
+  skipped: readonly (readonly [reason: string, count: number])[];
+}
+
+/** What the buyer pays, or a reason that completes "3 …". */
+type StrategyOutcome = { cents: number } | { skip: string };
+
+type Outcomes = ReadonlyMap<WorkspaceRow, StrategyOutcome>;
+
+/** The bid that takes a unit, counted from 0, when units are sold down the book. */
+export function levelForUnit(bids: readonly BookLevel[], unit: number): number | null {
+  let taken = 0;
+  for (const { priceCents, quantity } of bids) {
+    taken += quantity;
+    if (unit < taken) return priceCents;
+  }
+  return null;
+}
+
+const centsOr = (cents: number | null, skip: string): StrategyOutcome =>
+  cents === null ? { skip } : { cents };
+
+export function bookOutcomes(
+  id: Exclude<StrategyId, 'float'>,
+  rows: readonly WorkspaceRow[],
+  books: OrderBooks,
+  wallets: Wallets,
+): Outcomes {
+  // Every account reads the same buy orders, so what one sells into is gone for the others.
+  const taken = new Map<string, number>();
+  function fromBook({ highestBidCents, lowestAskCents: ask, bids }: OrderBook, name: string) {
+    if (id === 'bid') return centsOr(highestBidCents, 'with no buy orders');
+    if (id === 'undercut') {
+      return centsOr(ask === null ? null : ask - 1, 'with no listing to undercut');
+    }
+    const unit = taken.get(name) ?? 0;
+    taken.set(name, unit + 1);
+    return centsOr(levelForUnit(bids, unit), 'past what the buy orders take');
+  }
+  function outcomeOf(row: WorkspaceRow): StrategyOutcome {
+    if (row.venue === 'csfloat') return { skip: 'on CSFloat, which has no order book here' };
+    const { accountId, marketHashName: name } = row.entry;
+    const book = name ? books.get(bookKey(accountId, name))?.book : null;
+    if (!name || !book) return { skip: 'without a Steam book yet' };
+    const currency = currencyOfRow(row, wallets);
+    if (book.currency === currency) return fromBook(book, name);
+    const code = currencyCodeOf(currency) || 'an unknown currency';
+    return { skip: `with a book in ${currencyCodeOf(book.currency)} and a price in ${code}` };
+  }
+  return new Map(rows.map((row) => [row, outcomeOf(row)]));
+}
+
+/** The curves that were answered, by venue and name; one that was answered as none stays none. */
+export type Curves = Map<string, CurveDocument | null>;
+
+const curveKey = ({ venue, entry }: WorkspaceRow) => `${venue} ${entry.marketHashName}`;
+
+/** Adds the curves of these rows. One that cannot be read is asked for again the next time. */
+export async function readCurves(rows: readonly WorkspaceRow[], curves: Curves): Promise<void> {
+  const wanted = new Map(rows.map((row) => [curveKey(row), row]));
+  await Promise.allSettled(
+    [...wanted].map(async ([key, { venue, entry }]) => {
+      if (!entry.marketHashName || curves.has(key)) return;
+      curves.set(key, (await engine.itemCurve(entry.marketHashName, venue))?.doc ?? null);
+    }),
+  );
+}
+
+export function floatOutcomes(
+  rows: readonly WorkspaceRow[],
+  curves: Curves,
+  wallets: Wallets,
+  fx: FxRates | null,
+): Outcomes {
+  function outcomeOf(row: WorkspaceRow): StrategyOutcome {
+    const { paintWear } = row.entry;
+    if (paintWear === null) return { skip: 'without a float' };
+    const doc = curves.get(curveKey(row));
+    if (!doc) return { skip: `without a ${VENUE_NAME[row.venue]} float curve` };
+    const cents = fairCentsAt(doc, paintWear);
+    if (cents === null) return { skip: 'with no fair price on its curve' };
+    const code = currencyCodeOf(currencyOfRow(row, wallets));
+    if (code === doc.currency) return { cents };
+    return centsOr(
+      convert(cents, doc.currency, code, fx)?.cents ?? null,
+      `with no rate from ${doc.currency} to ${code || 'its currency'}`,
+    );
+  }
+  return new Map(rows.map((row) => [row, outcomeOf(row)]));
+}
+
+/** The action that writes the outcomes into the rows. */
+export function applyStrategy(id: StrategyId, outcomes: Outcomes): StagingAction {
+  const prices = new Map<string, WorkedPrice>();
+  const skipped = new Map<string, number>();
+  for (const [{ key, venue }, outcome] of outcomes) {
+    if ('cents' in outcome) prices.set(key, { cents: outcome.cents, venue });
+    else skipped.set(outcome.skip, (skipped.get(outcome.skip) ?? 0) + 1);
+  }
+  const applied = { id, priced: prices.size, total: outcomes.size, skipped: [...skipped] };
+  return { kind: 'priced', applied, prices };
+}
+
+export function appliedCaption({ id, priced, total, skipped }: AppliedStrategy): string {
+  return [
+    `${STRATEGIES[id].label}: ${priced} of ${total} priced`,
+    ...skipped.map(([reason, count]) => `${count} ${reason}`),
+  ].join(' · ');
+}

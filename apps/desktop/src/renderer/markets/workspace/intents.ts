@@ -1,0 +1,113 @@
+import type { GlyphName } from '../../kit/icon.tsx';
+import { invoke } from '../../lib/engine.ts';
+import type { VenueId } from '../../lib/marketplaces.ts';
+import type { WorkspaceEntry } from './entry.ts';
+
+/** The most items that one command may list on CSFloat. */
+export const CSFLOAT_BATCH = 100;
+
+/** The most members that one command may have. */
+const STEAM_BATCH = 1000;
+
+/** One command: its rows are accepted or refused together. */
+export interface IntentBatch {
+  venue: VenueId;
+  kind: 'LIST' | 'CSFLOAT_LIST' | 'REPRICE' | 'CSFLOAT_REPRICE' | 'LISTING_STRATEGY';
+  keys: readonly string[];
+  send: () => Promise<unknown>;
+}
+
+export interface PricedEntry {
+  entry: WorkspaceEntry;
+  venue: VenueId;
+  /** What the seller receives on Steam, and what the buyer pays on CSFloat. */
+  cents: number;
+}
+
+/** What tells the two workspaces apart. */
+export interface ListingIntent {
+  verb: string;
+  noun: string;
+  icon: GlyphName;
+  batches(rows: readonly PricedEntry[]): IntentBatch[];
+}
+
+const on = (venue: VenueId, rows: readonly PricedEntry[]) =>
+  rows.filter((row) => row.venue === venue);
+
+const keysOf = (rows: readonly PricedEntry[]) => rows.map(({ entry }) => entry.key);
+
+function itemOf({ accountId, localId, name }: WorkspaceEntry) {
+  if (localId === null) throw new Error(`${name} is not matched to an item this app holds.`);
+  return { accountId, localId };
+}
+
+function steamMember({ entry, cents }: PricedEntry) {
+  const { row } = entry;
+  return {
+    ...itemOf(entry),
+    ...(row && { quantity: row.quantity }),
+    ...(row?.location === 'CASKET' && row.casketId && { sourceCasketId: row.casketId }),
+    priceReceiveCents: cents,
+  };
+}
+
+/** One command, unless several selections were staged that are too many for one. */
+function steamBatches(kind: 'LIST' | 'REPRICE', all: readonly PricedEntry[]): IntentBatch[] {
+  const rows = on('steam', all);
+  return Array.from({ length: Math.ceil(rows.length / STEAM_BATCH) }, (_, index) => {
+    const part = rows.slice(index * STEAM_BATCH, (index + 1) * STEAM_BATCH);
+    const send = async () =>
+      invoke({
+        type: 'command.submit',
+        commandId: crypto.randomUUID(),
+        kind,
+        members: part.map(steamMember),
+      });
+    return { venue: 'steam', kind, keys: keysOf(part), send };
+  });
+}
+
+function csfloatListBatches(rows: readonly PricedEntry[]): IntentBatch[] {
+  const send = async () =>
+    invoke({
+      type: 'csfloat.list',
+      commandId: crypto.randomUUID(),
+      members: rows.map(({ entry, cents }) => ({ ...itemOf(entry), priceCents: cents })),
+    });
+  return rows.length === 0
+    ? []
+    : [{ venue: 'csfloat', kind: 'CSFLOAT_LIST', keys: keysOf(rows), send }];
+}
+
+function csfloatRepriceBatch({ entry, cents }: PricedEntry): IntentBatch {
+  const { key, accountId, listing, name } = entry;
+  async function send() {
+    if (!listing) throw new Error(`${name} is not listed.`);
+    return invoke({
+      type: 'csfloat.reprice',
+      commandId: crypto.randomUUID(),
+      accountId,
+      listingId: listing.listingId,
+      priceCents: cents,
+    });
+  }
+  return { venue: 'csfloat', kind: 'CSFLOAT_REPRICE', keys: [key], send };
+}
+
+export const LIST_INTENT: ListingIntent = {
+  verb: 'List',
+  noun: 'item',
+  icon: 'tag',
+  batches: (rows) => [...steamBatches('LIST', rows), ...csfloatListBatches(on('csfloat', rows))],
+};
+
+export const REPRICE_INTENT: ListingIntent = {
+  verb: 'Reprice',
+  noun: 'listing',
+  icon: 'pencil',
+  batches: (rows) => [
+    ...steamBatches('REPRICE', rows),
+    ...on('csfloat', rows).map(csfloatRepriceBatch),
+  ],
+};

@@ -1,0 +1,309 @@
+import type { VenueId } from '../../lib/marketplaces.ts';
+import { parseMoney } from '../../lib/money/format.ts';
+import type { AppliedStrategy } from './bulk-strategies.ts';
+import type { WorkspaceEntry } from './entry.ts';
+import { currencyOfRow, dollars, type Figure, type Wallets } from './pricing.ts';
+
+export interface WorkspaceRow extends Figure {
+  key: string;
+  entry: WorkspaceEntry;
+  venues: readonly VenueId[];
+  venue: VenueId;
+  /** Priced by its own controls, so a price for every row passes it by. */
+  ownPrice: boolean;
+  ownVenue: boolean;
+  /** A handed row is out of sight until its send is answered. */
+  state: 'ready' | 'handed' | 'refused';
+  /** Why it was refused. */
+  detail: string | null;
+  /** Null: it chose to have none. Left out: it chose nothing. */
+  listingStrategy?: string | null;
+  ownListingStrategy: boolean;
+}
+
+/** A listing strategy for every row, or with no id none for every row. */
+export interface BulkListingStrategy {
+  id: string | null;
+  /** Left out, it lists on any venue. */
+  venues?: readonly VenueId[];
+}
+
+export interface WorkspaceBulk extends Figure {
+  venue: VenueId | null;
+  open: boolean;
+  applied: AppliedStrategy | null;
+  /** How many rows did not take the figure, because they are in another currency. */
+  skipped: number;
+  listingStrategy?: BulkListingStrategy;
+}
+
+export interface WorkspaceState {
+  rows: readonly WorkspaceRow[];
+  open: boolean;
+  bulk: WorkspaceBulk;
+}
+
+/** A buyer's price, and the venue that it was worked out for. */
+export interface WorkedPrice {
+  cents: number;
+  venue: VenueId;
+}
+
+export type StagingAction =
+  | { kind: 'stage'; entries: readonly WorkspaceEntry[] }
+  | { kind: 'drop'; key: string }
+  | { kind: 'hand' | 'accept'; keys: readonly string[] }
+  | { kind: 'refuse'; keys: readonly string[]; reason: string }
+  | ({ kind: 'price'; key: string } & Figure)
+  | { kind: 'venue'; key: string; venue: VenueId }
+  | ({ kind: 'spread' } & Figure)
+  | { kind: 'route'; venue: VenueId }
+  | { kind: 'listingStrategy'; key: string; strategy: string | null | undefined }
+  | { kind: 'listingStrategyAll'; strategy: BulkListingStrategy | undefined }
+  | { kind: 'priced'; applied: AppliedStrategy; prices: ReadonlyMap<string, WorkedPrice> }
+  | { kind: 'bulkOpen'; open: boolean }
+  | { kind: 'apply' | 'fold' | 'reveal' | 'close' };
+
+export const BULK_EMPTY: WorkspaceBulk = {
+  price: '',
+  basis: 'receive',
+  venue: null,
+  open: false,
+  applied: null,
+  skipped: 0,
+};
+
+export const EMPTY: WorkspaceState = { rows: [], open: false, bulk: BULK_EMPTY };
+
+export function isShown({ state }: WorkspaceRow): boolean {
+  return state !== 'handed';
+}
+
+function firstVenue({ venues }: WorkspaceEntry): VenueId {
+  return venues.includes('steam') ? 'steam' : (venues[0] ?? 'steam');
+}
+
+export function seed(entry: WorkspaceEntry): WorkspaceRow {
+  return {
+    key: entry.key,
+    entry,
+    venues: entry.venues,
+    venue: firstVenue(entry),
+    ...(entry.seed ?? { price: '', basis: 'receive' }),
+    ownPrice: false,
+    ownVenue: false,
+    state: 'ready',
+    detail: null,
+    ownListingStrategy: false,
+  };
+}
+
+export function restage(row: WorkspaceRow, entry: WorkspaceEntry, wallets: Wallets): WorkspaceRow {
+  const newer = { ...row, entry, venues: entry.venues };
+  return entry.venues.includes(row.venue)
+    ? newer
+    : { ...routed(newer, firstVenue(entry), wallets), ownVenue: false };
+}
+
+/** A figure does not follow its row into another currency: 10.00 in dollars is no 10.00 in yen. */
+function routed(row: WorkspaceRow, venue: VenueId, wallets: Wallets): WorkspaceRow {
+  const moved = { ...row, venue };
+  return currencyOfRow(moved, wallets) === currencyOfRow(row, wallets)
+    ? moved
+    : { ...moved, price: '', ownPrice: false };
+}
+
+export function listsOn({ venues }: Pick<BulkListingStrategy, 'venues'>, venue: VenueId): boolean {
+  return venues?.includes(venue) ?? true;
+}
+
+export function bulkVenueOf({ bulk, rows }: WorkspaceState): VenueId {
+  return bulk.venue ?? (rows.some(({ venues }) => venues.includes('steam')) ? 'steam' : 'csfloat');
+}
+
+/** The currency beside the figure for every row: that of the rows on its venue, if they share one. */
+export function bulkCurrencyOf(state: WorkspaceState, wallets: Wallets): number | null {
+  const venue = bulkVenueOf(state);
+  const there = state.rows.filter((row) => isShown(row) && row.venue === venue);
+  const [currency = null, ...others] = new Set(there.map((row) => currencyOfRow(row, wallets)));
+  return others.length === 0 ? currency : null;
+}
+
+export function reduceStaging(
+  state: WorkspaceState,
+  action: StagingAction,
+  wallets: Wallets,
+): WorkspaceState {
+  const next = after(state, action, wallets);
+  // The figure for every row keeps its currency as well.
+  return next.bulk.price === '' || bulkCurrencyOf(next, wallets) === bulkCurrencyOf(state, wallets)
+    ? next
+    : { ...next, bulk: { ...next.bulk, price: '', skipped: 0 } };
+}
+
+function after(state: WorkspaceState, action: StagingAction, wallets: Wallets): WorkspaceState {
+  switch (action.kind) {
+    case 'stage':
+      return staged(state, action.entries, wallets);
+    case 'drop':
+      return without(state, [action.key]);
+    case 'hand':
+      return changed(state, among(action.keys), () => ({ state: 'handed', detail: null }));
+    case 'accept':
+      return without(state, action.keys);
+    case 'refuse':
+      return changed({ ...state, open: true }, among(action.keys), () => ({
+        state: 'refused',
+        detail: action.reason,
+      }));
+    case 'price': {
+      const { price, basis } = action;
+      return changed(state, among([action.key]), () => ({ price, basis, ownPrice: true }));
+    }
+    case 'venue':
+      return changed(state, among([action.key]), (row) => ({
+        ...routed(row, action.venue, wallets),
+        ownVenue: true,
+      }));
+    case 'spread':
+      return spread(
+        withBulk(state, { price: action.price, basis: action.basis, applied: null }),
+        (row) => !row.ownPrice,
+        bulkCurrencyOf(state, wallets),
+        wallets,
+      );
+    case 'route':
+      return changed(
+        withBulk(state, { venue: action.venue }),
+        (row) => isShown(row) && !row.ownVenue && row.venues.includes(action.venue),
+        (row) => routed(row, action.venue, wallets),
+      );
+    case 'listingStrategy':
+      return changed(state, among([action.key]), () => ({
+        listingStrategy: action.strategy,
+        ownListingStrategy: action.strategy !== undefined,
+      }));
+    case 'listingStrategyAll':
+      return changed(
+        withBulk(state, { listingStrategy: action.strategy }),
+        (row) =>
+          isShown(row) && !row.ownListingStrategy && listsOn(action.strategy ?? {}, row.venue),
+        () => ({ listingStrategy: action.strategy?.id }),
+      );
+    case 'apply':
+      return appliedToAll(state, wallets);
+    case 'priced':
+      return priced(state, action.applied, action.prices);
+    case 'bulkOpen':
+      return withBulk(state, { open: action.open });
+    case 'fold':
+      return state.open ? { ...state, open: false } : state;
+    case 'reveal':
+      return state.open ? state : { ...state, open: true };
+    case 'close':
+      return EMPTY;
+  }
+}
+
+type RowTest = (row: WorkspaceRow) => boolean;
+
+function among(keys: readonly string[]): RowTest {
+  const wanted = new Set(keys);
+  return ({ key }) => wanted.has(key);
+}
+
+function changed(
+  state: WorkspaceState,
+  isMeant: RowTest,
+  change: (row: WorkspaceRow) => Partial<WorkspaceRow>,
+): WorkspaceState {
+  const rows = state.rows.map((row) => (isMeant(row) ? { ...row, ...change(row) } : row));
+  return { ...state, rows };
+}
+
+function without(state: WorkspaceState, keys: readonly string[]): WorkspaceState {
+  const isGone = among(keys);
+  return { ...state, rows: state.rows.filter((row) => !isGone(row)) };
+}
+
+function withBulk(state: WorkspaceState, change: Partial<WorkspaceBulk>): WorkspaceState {
+  return { ...state, bulk: { ...state.bulk, ...change } };
+}
+
+function staged(
+  state: WorkspaceState,
+  entries: readonly WorkspaceEntry[],
+  wallets: Wallets,
+): WorkspaceState {
+  const rows = new Map(state.rows.map((row) => [row.key, row]));
+  for (const entry of new Map(entries.map((given) => [given.key, given])).values()) {
+    const row = rows.get(entry.key);
+    if (row === undefined) rows.set(entry.key, seed(entry));
+    else if (isShown(row)) rows.set(entry.key, restage(row, entry, wallets));
+  }
+  const bulk = state.rows.length === 0 ? BULK_EMPTY : state.bulk;
+  return { rows: [...rows.values()], open: true, bulk };
+}
+
+/** Writes the figure for every row on those that are meant and are in its currency. */
+function spread(
+  state: WorkspaceState,
+  isMeant: RowTest,
+  currency: number | null,
+  wallets: Wallets,
+): WorkspaceState {
+  const { price, basis } = state.bulk;
+  const meant = state.rows.filter((row) => isShown(row) && isMeant(row));
+  const taking = new Set(meant.filter((row) => currencyOfRow(row, wallets) === currency));
+  return changed(
+    withBulk(state, { skipped: price.trim() === '' ? 0 : meant.length - taking.size }),
+    (row) => taking.has(row),
+    () => ({ price, basis, ownPrice: false }),
+  );
+}
+
+function appliedToAll(state: WorkspaceState, wallets: Wallets): WorkspaceState {
+  const venue = bulkVenueOf(state);
+  const { price, listingStrategy: strategy } = state.bulk;
+  const next = changed(state, isShown, (row) => {
+    const moved = row.venues.includes(venue) ? routed(row, venue, wallets) : row;
+    return {
+      ...moved,
+      ownVenue: false,
+      ...(strategy &&
+        listsOn(strategy, moved.venue) && {
+          listingStrategy: strategy.id,
+          ownListingStrategy: false,
+        }),
+    };
+  });
+  if (parseMoney(price) === null) return next;
+  return spread(next, () => true, bulkCurrencyOf(state, wallets), wallets);
+}
+
+/** A row may have gone to another venue while its curve was read; that price is not its own. */
+function priced(
+  state: WorkspaceState,
+  applied: AppliedStrategy,
+  prices: ReadonlyMap<string, WorkedPrice>,
+): WorkspaceState {
+  let moved = 0;
+  const rows = state.rows.map((row): WorkspaceRow => {
+    const worked = prices.get(row.key);
+    if (worked === undefined || !isShown(row)) return row;
+    if (worked.venue === row.venue) {
+      return { ...row, price: dollars(worked.cents), basis: 'buyer', ownPrice: false };
+    }
+    moved += 1;
+    return row;
+  });
+  const counted: AppliedStrategy =
+    moved === 0
+      ? applied
+      : {
+          ...applied,
+          priced: applied.priced - moved,
+          skipped: [...applied.skipped, ['moved to another marketplace meanwhile', moved]],
+        };
+  return withBulk({ ...state, rows }, { price: '', skipped: 0, applied: counted });
+}
