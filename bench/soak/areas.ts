@@ -1,4 +1,5 @@
 import type { Area } from './area.ts';
+import { csfloat } from './csfloat.ts';
 import { steamBuyOrders } from './steam-buy-orders.ts';
 import { steamListings } from './steam-listings.ts';
 import { storage } from './storage.ts';
@@ -9,6 +10,7 @@ export const AREAS = {
   transfers,
   steamListings,
   steamBuyOrders,
+  csfloat,
 } satisfies Record<string, Area>;
 
 export type AreaName = keyof typeof AREAS;

@@ -8,8 +8,10 @@ const RULES: Record<string, string> = {
   'is a hop that never ended': `
     SELECT kind || ' ' || id || ' (' || state || ')' FROM work_step
     WHERE state NOT IN ('DONE', 'FAILED', 'STOPPED')`,
+  // How a command on CSFloat stands is told by its hops alone.
   'is a command that never ended': `
-    SELECT kind || ' ' || id FROM command WHERE state IN ('ADMITTED', 'RUNNING')`,
+    SELECT kind || ' ' || id FROM command
+    WHERE state IN ('ADMITTED', 'RUNNING') AND kind NOT GLOB 'CSFLOAT_*'`,
   'broke in the engine': `
     SELECT DISTINCT kind || ' ' || payload_json FROM event
     WHERE kind LIKE '%-error' AND (kind = 'settle-error' OR payload_json LIKE '%constraint failed%'

@@ -31,7 +31,7 @@ export function routeOf(accountId: string, method: string, pathname: string): Cs
   };
 }
 
-interface SharedBudget {
+interface CsfloatSharedBudget {
   limit: number | null;
   remaining: number | null;
   resetAtMs: number | null;
@@ -46,7 +46,7 @@ interface SharedBudget {
 export class CsfloatBudget {
   private readonly sharedRoutes = new Set(csfloatSharedRoutes);
   private readonly cooldowns = new Map<string, number>();
-  private shared: SharedBudget | null = null;
+  private shared: CsfloatSharedBudget | null = null;
 
   /** Until when the request must stay at home; null when it may go. */
   blockedUntilMs(route: CsfloatRoute, essential: boolean, nowMs: number): number | null {
@@ -94,6 +94,9 @@ function isLow({ limit, remaining }: Pick<CsfloatRate, 'limit' | 'remaining'>): 
 }
 
 /** In the reserve nothing goes out that could bring better news, so a window needs an end. */
-function hasEnded({ resetAtMs, observedAtMs, spentUntilMs }: SharedBudget, nowMs: number): boolean {
+function hasEnded(
+  { resetAtMs, observedAtMs, spentUntilMs }: CsfloatSharedBudget,
+  nowMs: number,
+): boolean {
   return nowMs >= (resetAtMs ?? Math.max(observedAtMs, spentUntilMs) + csfloatFallbackWaitMs);
 }

@@ -25,7 +25,7 @@ export function proofOf(context: CsfloatContext, action: ActionRow): ProofNeeds 
 
 /** Decides a sent hop by the book, never by CSFloat's answer alone. */
 export function judge(context: CsfloatContext, hop: StepRow, action: ActionRow): void {
-  if (hop.kind === 'CSFLOAT_BUY_ORDER_CREATE') judgeCreate(context, hop, action);
+  if (hop.kind === 'CSFLOAT_BUY_ORDER_CREATE') reconcileCreate(context, hop, action);
   else judgeChange(context, hop, action);
 }
 
@@ -61,7 +61,7 @@ function judgeChange(context: CsfloatContext, hop: StepRow, action: ActionRow): 
   failChange(context, hop, action, { reason, observationId });
 }
 
-function judgeCreate(context: CsfloatContext, hop: StepRow, action: ActionRow): void {
+function reconcileCreate(context: CsfloatContext, hop: StepRow, action: ActionRow): void {
   const { database, ledger } = context;
   const { account_id: accountId } = hop;
   const attempt = database.latestAttempt(action.id);

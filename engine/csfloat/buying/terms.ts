@@ -34,6 +34,9 @@ const PRICE_STEPS = [
   [500, 5],
 ] as const;
 
+const csfloatPriceStep = (cents: number): number =>
+  PRICE_STEPS.find(([from]) => cents >= from)?.[1] ?? 1;
+
 const csfloatDollars = (cents: number): string =>
   (cents / 100).toLocaleString('en-US', { style: 'currency', currency: 'USD' });
 
@@ -41,7 +44,7 @@ export function requireBuyOrderPrice(cents: number): void {
   if (!Number.isSafeInteger(cents) || cents < csfloatMinBuyOrderCents) {
     throw new Error('CSFloat takes no buy-order price under $0.03 each');
   }
-  const step = PRICE_STEPS.find(([from]) => cents >= from)?.[1] ?? 1;
+  const step = csfloatPriceStep(cents);
   const lower = cents - (cents % step);
   if (lower === cents) return;
   const [price, by, below, above] = [cents, step, lower, lower + step].map(csfloatDollars);

@@ -21,7 +21,7 @@ export function readyAcceptance(delivery: Delivery, sale: Sale): ActionRow | und
   if (delivery.isStopped()) return undefined;
   validateOwnership(delivery, sale);
   if (delivery.isWaitingOut(ACCEPT)) return undefined;
-  return delivery.readyAction(ACCEPT, wasRefusedInBulk(delivery));
+  return delivery.hopAction(ACCEPT, wasRefusedInBulk(delivery));
 }
 
 export async function acceptAlone(delivery: Delivery, sale: Sale): Promise<void> {

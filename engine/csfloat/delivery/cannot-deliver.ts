@@ -35,7 +35,7 @@ export async function declareUndeliverable(delivery: Delivery, sale: Sale): Prom
     );
   }
 
-  const action = delivery.readyAction(DECLARE, true);
+  const action = delivery.hopAction(DECLARE, true);
   if (action === undefined) return;
   const { credential_ref } = sale.connection;
   await delivery.attempt(

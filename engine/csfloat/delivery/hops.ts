@@ -93,7 +93,7 @@ export class Delivery {
   }
 
   /** The action that may be sent now. A failed one is replaced when its wait is over, or by `force`. */
-  readyAction(kind: StepKind, force = false): ActionRow | undefined {
+  hopAction(kind: StepKind, force = false): ActionRow | undefined {
     const { context, commandId, localId, terms } = this;
     const hop = this.ensureHop(kind);
     const present = actionOf(context, hop);

@@ -97,7 +97,7 @@ async function sendOffer(delivery: Delivery, sale: Sale): Promise<void> {
     throw new Error('A Steam trade hold prevents delivery');
   }
   if (delivery.isStopped()) return;
-  const action = delivery.readyAction(SEND);
+  const action = delivery.hopAction(SEND);
   if (action === undefined) {
     throw new Error(`The send is ${delivery.action(SEND)?.state.toLowerCase()}; review the sale`);
   }
@@ -122,7 +122,7 @@ async function notify(delivery: Delivery, sale: Sale, offerId: string): Promise<
   if (told?.state === 'AWAITING_OBSERVATION' && provesAction(database, told, sale.read, true)) {
     database.resolveAction(told, sale.read.id, false, now());
   }
-  const action = delivery.readyAction(NOTIFY, true);
+  const action = delivery.hopAction(NOTIFY, true);
   if (action === undefined) return;
   const { credential_ref } = sale.connection;
   await delivery.attempt(

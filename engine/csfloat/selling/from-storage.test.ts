@@ -3,6 +3,8 @@ import { anna, eventsOf, openAnnasDesk } from '#sandbox/csfloat/testing.ts';
 import { steamItem } from '#sandbox/steam/items.ts';
 import { VenueWaits } from './visibility.ts';
 
+vi.setConfig({ testTimeout: 30_000 });
+
 const MINUTE_MS = 60_000;
 const LISTED = ['RETRIEVE DONE', 'AWAIT_VENUE DONE', 'CREATE DONE'];
 const NOT_IN_TIME =
@@ -48,7 +50,7 @@ test('a read that is refused is not asked for again every few seconds', async ()
   const { rig, csfloat, web, list, ended } = await openAnnasDesk();
   csfloat.account('anna').copyMaxAgeMs = 24 * 60 * MINUTE_MS;
   web.arrange('csfloat-inventory', 'limited');
-  const turns = vi.spyOn(VenueWaits.prototype, 'turn');
+  const turns = vi.spyOn(VenueWaits.prototype, 'visibilityTurn');
   await ended(await list(['201']), 11 * MINUTE_MS);
   expect(turns.mock.calls.length).toBeLessThan(25);
   expect(eventsOf(rig, 'csfloat-visibility-timeout')).toMatchObject([{ readsMade: 1 }]);

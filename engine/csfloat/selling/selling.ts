@@ -118,12 +118,12 @@ export class CsfloatSellingService implements ProofOwner {
     endStopped(context, accountId, csfloatListingKinds);
     if (!context.connections.connection(accountId)?.credential_ref) return NEVER;
     const changeOf = (hop: StepRow) => listingChangeOf(context, hop);
-    return Math.min(
-      await fromStorage.advanceRetrievals(accountId),
-      await fromStorage.awaitVisibility(accountId),
-      await passes.attempt(accountId, () => waits.resume(accountId)),
-      await sendQueued(context, passes, accountId, csfloatListingKinds, changeOf),
-      await passes.attempt(accountId, () => waits.turn(accountId)),
-    );
+    const retrievalsAtMs = await fromStorage.advanceRetrievals(accountId);
+    const arrivalsAtMs = await fromStorage.awaitVisibility(accountId);
+    if (passes.stopped) return NEVER;
+    waits.resumeVenueWaits(accountId);
+    const queueAtMs = await sendQueued(context, passes, accountId, csfloatListingKinds, changeOf);
+    if (passes.stopped) return NEVER;
+    return Math.min(retrievalsAtMs, arrivalsAtMs, queueAtMs, waits.visibilityTurn(accountId));
   }
 }

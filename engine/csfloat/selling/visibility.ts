@@ -122,7 +122,7 @@ export class VenueWaits {
   constructor(private readonly context: CsfloatContext) {}
 
   /** Gives a new action to those whose time has come, and ends those past their deadline. */
-  resume(accountId: string): WakeAtMs {
+  resumeVenueWaits(accountId: string): void {
     const { context } = this;
     const nowMs = nowMsOf(context);
     for (const { hop, action, deadlineMs } of this.waiting(accountId)) {
@@ -130,11 +130,10 @@ export class VenueWaits {
       if (nowMs > deadlineMs) timeOut(context, hop);
       else if (isDue || (deadlineMs !== NEVER && this.venueShows(hop, action))) this.retry(hop);
     }
-    return NEVER;
   }
 
   /** Has CSFloat's inventory read where that is due, and answers when there is more to do. */
-  turn(accountId: string): WakeAtMs {
+  visibilityTurn(accountId: string): WakeAtMs {
     const { context } = this;
     let wakeAtMs = NEVER;
     for (const { hop, action, deadlineMs } of this.waiting(accountId)) {

@@ -1,0 +1,151 @@
+import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
+import { isFinalStep } from '#engine/db/schema/alphabets.ts';
+import { steps } from '#engine/db/work/steps.ts';
+import { isOpenTrade, type Trade } from '#sandbox/csfloat/state.ts';
+import type { EngineRig } from '#sandbox/engine-rig.ts';
+import { isLive, OFFER } from '#sandbox/steam/trades/state.ts';
+import type { HeardRequest } from '#sandbox/web/simulated-web.ts';
+import type { CsfloatDeliveryView } from '#shared/answers/csfloat.ts';
+
+/** Why a sale may stay undelivered: its attempts are spent, or people have done otherwise. */
+const EXCUSES =
+  /after \d attempts|Steam offer ended|declared undeliverable|listed on the Steam market|another Steam offer/;
+
+/** Changes that went out more than once. A listing is tried anew only after a clear refusal. */
+const SENT_TWICE = `
+  SELECT hop.id FROM work_step AS hop
+  JOIN action ON action.step_id = hop.id JOIN attempt ON attempt.action_id = action.id
+  JOIN command ON command.id = hop.command_id
+  WHERE hop.account_id = ? AND hop.kind = command.kind AND hop.kind GLOB 'CSFLOAT_*'
+    AND attempt.outcome IS NOT 'DEFINITIVELY_REJECTED'
+  GROUP BY hop.id HAVING COUNT(*) > 1`;
+
+const LISTED = `
+  SELECT target_id AS listingId, params_json ->> '$.assetId' AS assetId FROM work_step
+  WHERE account_id = ? AND kind = 'CSFLOAT_CREATE' AND state = 'DONE'`;
+
+/** Watches what the desk sends, and holds its record against what CSFloat and Steam know. */
+export class CsfloatJudge {
+  /** When the desk last asked Steam to list each asset. */
+  private readonly soldOnSteamAtMs = new Map<string, number>();
+
+  constructor(
+    private readonly rig: EngineRig,
+    private readonly fault: (sentence: string) => void,
+  ) {
+    rig.world.web.listeners.add((request) => {
+      for (const accountId of rig.accountIds) this.hear(accountId, request);
+    });
+  }
+
+  sales(accountId: string): Trade[] {
+    const { csfloat, steam } = this.rig.world;
+    const { steamId64 } = steam.account(accountId);
+    return csfloat.account(accountId).trades.filter(({ seller_id }) => seller_id === steamId64);
+  }
+
+  isUnderWay(commandId: string | undefined): boolean {
+    return commandId !== undefined && !steps(this.rig.database, commandId).every(isFinalStep);
+  }
+
+  isExcused(accountId: string, sale: Trade, view: CsfloatDeliveryView | null): boolean {
+    if (sale.verify_sale_at !== undefined) return false;
+    const { csfloat, steam } = this.rig.world;
+    const isOffered = csfloat
+      .offersOf(accountId, sale)
+      .some(({ state }) => state === OFFER.accepted);
+    const isAtHand = steam
+      .account(accountId)
+      .items.some(({ id, casketId }) => id === sale.contract.item.asset_id && casketId === null);
+    return !isOffered && (!isAtHand || EXCUSES.test(view?.error ?? ''));
+  }
+
+  faultsOf(accountId: string): string[] {
+    return [...this.books(accountId), ...this.deliveries(accountId)].map(
+      (fault) => `${accountId} on CSFloat: ${fault}`,
+    );
+  }
+
+  private hear(accountId: string, { route, body, atMs }: HeardRequest): void {
+    const { csfloat, market } = this.rig.world;
+    if (route === 'market-sell') {
+      const assetId = new URLSearchParams(body).get('assetid') ?? '';
+      this.soldOnSteamAtMs.set(assetId, atMs);
+      const promised = [
+        ...csfloat.stall(accountId),
+        ...this.sales(accountId)
+          .filter(isOpenTrade)
+          .map(({ contract }) => contract),
+      ];
+      if (promised.some(({ item }) => item.asset_id === assetId)) {
+        this.fault(`${assetId} was listed on Steam while CSFloat had it`);
+      }
+    } else if (route === 'csfloat-list') {
+      const { asset_id: assetId } = JSON.parse(body);
+      const askedAtMs = this.soldOnSteamAtMs.get(assetId) ?? Number.NaN;
+      const isByDesk = (one: { assetId: string; createdMs: number }) =>
+        one.assetId === assetId && Math.abs(one.createdMs - askedAtMs) < 1000;
+      if (market.listings(accountId).some(isByDesk)) {
+        this.fault(`${assetId} was listed on CSFloat while Steam had it`);
+      }
+    } else if (route === 'trade-send') {
+      const tradeId = new URLSearchParams(body).get('tradeoffermessage')?.split('#')[1];
+      const sale = this.sales(accountId).find(({ id }) => id === tradeId);
+      if (sale === undefined) return;
+      const seen = new CsfloatLedger(this.rig.database).trade(accountId, sale.id)?.state_word;
+      if (seen !== 'pending') this.fault(`sale ${sale.id} was sent while seen ${seen}`);
+      if (csfloat.offersOf(accountId, sale).some(isLive))
+        this.fault(`sale ${sale.id} was sent twice`);
+    }
+  }
+
+  private *books(accountId: string): Generator<string> {
+    const { database, world } = this.rig;
+    const ledger = new CsfloatLedger(database);
+    const { contracts, buyOrders, trades } = world.csfloat.account(accountId);
+    for (const { id, state, price } of contracts) {
+      const known = ledger.contract(accountId, id);
+      // What came and went between two reads has left no trace.
+      if (known === undefined && state === 'delisted') continue;
+      if (known?.state !== state || known.price_cents !== price) {
+        yield `listing ${id} is ${state} at ${price}, on record ${known?.state} at ${known?.price_cents}`;
+      }
+    }
+    for (const { id, state } of trades) {
+      const known = ledger.trade(accountId, id)?.state_word;
+      if (known !== state) yield `trade ${id} is ${state}, on record ${known}`;
+    }
+    const book = database.raw
+      .prepare(`
+        SELECT order_id || ': ' || quantity || ' at ' || price_cents FROM venue_order
+        WHERE account_id = ? AND venue = 'csfloat' AND side = 'BUY' AND state = 'OPEN' ORDER BY 1`)
+      .pluck()
+      .all(accountId);
+    const open = buyOrders.map(({ id, qty, price }) => `${id}: ${qty} at ${price}`);
+    if (String(book) !== String(open)) yield `the buy orders are ${open}, on record ${book}`;
+    for (const id of database.raw.prepare(SENT_TWICE).pluck().all(accountId))
+      yield `${id} went out twice`;
+    const listed = database.raw.prepare<[string], { listingId: string; assetId: string }>(LISTED);
+    for (const { listingId, assetId } of listed.all(accountId)) {
+      const isThere = contracts.some(
+        ({ id, item }) => id === listingId && item.asset_id === assetId,
+      );
+      if (!isThere) yield `${assetId} was listed only on record`;
+    }
+  }
+
+  private *deliveries(accountId: string): Generator<string> {
+    const { csfloat } = this.rig.world;
+    for (const sale of this.sales(accountId)) {
+      if (isOpenTrade(sale)) yield `sale ${sale.id} is left ${sale.state}`;
+      else if (
+        csfloat
+          .offersOf(accountId, sale)
+          .some((one) => isLive(one) && one.message.endsWith(sale.id))
+      ) {
+        yield `the offer of the ${sale.state} sale ${sale.id} can still be accepted`;
+      }
+    }
+    if (csfloat.state.tooFast.length > 0) yield `asked too fast on ${csfloat.state.tooFast[0]}`;
+  }
+}

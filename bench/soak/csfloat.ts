@@ -1,0 +1,180 @@
+import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
+import { csfloatDeliveryStatus } from '#engine/db/csfloat/delivery-view.ts';
+import { isOpenTrade, type Trade } from '#sandbox/csfloat/state.ts';
+import type { SteamAccount } from '#sandbox/steam/accounts.ts';
+import { float, STORAGE_UNIT, steamItem } from '#sandbox/steam/items.ts';
+import { isLive, OFFER } from '#sandbox/steam/trades/state.ts';
+import type { Area } from './area.ts';
+import { CsfloatJudge } from './csfloat-judge.ts';
+
+const PAINT = 282;
+const FIRST_ASSET_ID = 66_000_000_000;
+const DAY_MS = 86_400_000;
+const NAMES = [
+  'Fever Case',
+  'Kilowatt Case',
+  'AK-47 | Redline (Field-Tested)',
+  'AWP | Asiimov (Well-Worn)',
+];
+
+/** Listings, buy orders and the delivery of sales on CSFloat. */
+export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
+  const { csfloat: venue, steam, trades, state } = rig.world;
+  const judge = new CsfloatJudge(rig, fault);
+  const recent: string[] = [];
+  const newId = () => {
+    const id = commandId();
+    recent.push(id);
+    return id;
+  };
+  const price = () => 20 + Math.floor(random() * 400);
+  let made = 0;
+  const newRifle = (casketId: string | null = null) => {
+    made += 1;
+    const attributes = { 6: float(PAINT), 7: float(made % 1000), 8: float(0.16 + made / 100_000) };
+    return steamItem(String(FIRST_ASSET_ID + made), 7, { casketId, attributes });
+  };
+  const connect = (accountId: string) =>
+    ask({
+      type: 'marketplace.connect',
+      accountId,
+      venue: 'csfloat',
+      apiKey: venue.account(accountId).apiKey,
+    });
+  for (const { accountName, items } of state.accounts) {
+    const unit = items.find(({ defIndex }) => defIndex === STORAGE_UNIT);
+    items.push(...Array.from({ length: 40 }, (_, at) => newRifle(at < 10 ? null : unit?.id)));
+    venue.account(accountName).balanceCents = 100_000_000;
+    connect(accountName);
+  }
+
+  const openSales = (accountId: string) => judge.sales(accountId).filter(isOpenTrade);
+  const deliveryOf = (accountId: string, { id }: Trade) =>
+    new CsfloatLedger(rig.database).deliveryOf(accountId, id);
+  const press = (accountId: string, sale: Trade) => {
+    const operationId = deliveryOf(accountId, sale);
+    if (operationId) ask({ type: 'csfloat.deliveryRefresh', accountId, operationId });
+    else ask({ type: 'csfloat.deliver', accountId, commandId: newId(), tradeId: sale.id });
+  };
+  /** The phone confirms, or the buyer accepts: whichever an offer waits for. */
+  const answerOffers = (accountId: string, sale: Trade) => {
+    for (const { id, state } of venue.offersOf(accountId, sale).filter(isLive).slice(0, 1)) {
+      if (state === OFFER.toConfirm) trades.confirm(id);
+      else trades.accept(id);
+    }
+  };
+  /** The week that Steam may take a trade back is over. */
+  const verify = (accountId: string) => {
+    for (const sale of openSales(accountId)) sale.verify_sale_at &&= rig.clock.text();
+  };
+  const move = (weight: number, play: (accountId: string, account: SteamAccount) => void) => ({
+    weight,
+    play: (account: SteamAccount) => play(account.accountName, account),
+  });
+  const onListing = (weight: number, play: (accountId: string, listingId: string) => void) =>
+    move(weight, (accountId) => {
+      const listing = pick(venue.stall(accountId));
+      if (listing) play(accountId, listing.id);
+    });
+  const onOrder = (weight: number, play: (accountId: string, orderId: string) => void) =>
+    move(weight, (accountId) => {
+      const order = pick(venue.account(accountId).buyOrders);
+      if (order) play(accountId, order.id);
+    });
+  const onSale = (weight: number, play: (accountId: string, sale: Trade) => void) =>
+    move(weight, (accountId) => {
+      const sale = pick(openSales(accountId).filter((one) => !one.verify_sale_at));
+      if (sale) play(accountId, sale);
+    });
+
+  return {
+    moves: {
+      listOnCsfloat: move(10, (accountId) => {
+        const rifles = rig.database
+          .items(accountId)
+          .filter(({ paint_index, location }) => paint_index === PAINT && location !== 'MISSING');
+        const picked = new Set([pick(rifles), random() < 0.3 ? pick(rifles) : undefined]);
+        const members = [...picked].flatMap((item) =>
+          item ? [{ accountId, localId: item.local_id, priceCents: price() }] : [],
+        );
+        if (members.length > 0) ask({ type: 'csfloat.list', commandId: newId(), members });
+      }),
+      repriceOnCsfloat: onListing(4, (accountId, listingId) =>
+        ask({
+          type: 'csfloat.reprice',
+          commandId: newId(),
+          accountId,
+          listingId,
+          priceCents: price(),
+          force: true,
+        }),
+      ),
+      delistOnCsfloat: onListing(2, (accountId, listingId) => {
+        if (random() < 0.2) venue.delist(accountId, listingId);
+        else ask({ type: 'csfloat.cancel', commandId: newId(), accountId, listingId });
+      }),
+      saleOnCsfloat: onListing(4, (accountId, listingId) => {
+        venue.buyerBuys(accountId, listingId);
+        steam.give(accountId, newRifle());
+      }),
+      deliver: onSale(12, press),
+      deliverAll: move(4, (accountId) => {
+        const sales = openSales(accountId).slice(0, 100);
+        const deliveries = sales.map(({ id }) => ({ commandId: newId(), tradeId: id }));
+        if (sales.length > 0) ask({ type: 'csfloat.deliverMany', accountId, deliveries });
+      }),
+      answerDelivery: onSale(8, answerOffers),
+      saleEnds: onSale(1, (accountId, sale) => venue.endSale(accountId, sale.id)),
+      cannotDeliver: onSale(1, (accountId, sale) => {
+        const operationId = deliveryOf(accountId, sale);
+        if (operationId) ask({ type: 'csfloat.cannotDeliver', accountId, operationId });
+      }),
+      verifySales: move(1, verify),
+      orderOnCsfloat: move(3, (accountId) => {
+        const terms = {
+          marketHashName: pick(NAMES) ?? '',
+          maxPriceCents: price(),
+          quantity: 1 + Math.floor(random() * 3),
+        };
+        ask({ type: 'csfloat.buyOrderCreate', commandId: newId(), accountId, ...terms });
+      }),
+      changeOrderOnCsfloat: onOrder(3, (accountId, orderId) => {
+        const about = { commandId: newId(), accountId, orderId };
+        if (random() < 0.5) ask({ type: 'csfloat.buyOrderCancel', ...about });
+        else ask({ type: 'csfloat.buyOrderEdit', ...about, maxPriceCents: price(), quantity: 4 });
+      }),
+      fillOnCsfloat: onOrder(2, (accountId, orderId) => venue.sellerFills(accountId, orderId)),
+      stopOnCsfloat: move(1, () => {
+        const id = pick(recent.slice(-3));
+        if (id) ask({ type: 'command.stop', commandId: id });
+      }),
+      troubleCsfloat: move(1, (accountId) => {
+        const account = venue.account(accountId);
+        if (random() < 0.2) connect(accountId);
+        else account.away = !account.away && random() < 0.3;
+      }),
+    },
+
+    windDown() {
+      for (const accountId of rig.accountIds) {
+        venue.account(accountId).away = false;
+        verify(accountId);
+        for (const sale of judge.sales(accountId)) {
+          const id = deliveryOf(accountId, sale);
+          const view = id === undefined ? null : csfloatDeliveryStatus(rig.database, id);
+          if (isOpenTrade(sale)) {
+            // No clock ends a sale from here on: the desk delivers it, unless it has a reason not to.
+            sale.created_at = rig.clock.text();
+            sale.steam_offer.deadline_at &&= new Date(venue.nowMs() + DAY_MS).toISOString();
+            answerOffers(accountId, sale);
+            if (judge.isExcused(accountId, sale, view)) venue.endSale(accountId, sale.id);
+          }
+          if (isOpenTrade(sale) || judge.isUnderWay(id)) press(accountId, sale);
+        }
+        ask({ type: 'csfloat.refresh', accountId, eligibility: false });
+      }
+    },
+
+    judge: () => rig.accountIds.flatMap((accountId) => judge.faultsOf(accountId)),
+  };
+};
