@@ -48,10 +48,13 @@ test('"Price", highest first, begins with the dearest item', async () => {
   const { page } = desk;
   const state = await act(folder, 'state');
   const prices = new SimulatedPrices(wallClock, state.prices);
-  const askOf = (name: string) => prices.ladder(name)?.asks[0]?.[0] ?? 0;
+  const twiceMid = (name: string) => {
+    const { asks, bids } = prices.ladder(name) ?? {};
+    return (asks?.[0]?.[0] ?? 0) + (bids?.[0]?.[0] ?? 0);
+  };
   const [dearest = ''] = state.accounts
     .flatMap(({ items }) => items.map(marketNameOf))
-    .sort((one, other) => askOf(other) - askOf(one));
+    .sort((one, other) => twiceMid(other) - twiceMid(one));
 
   await page.locator('.account-tab ::-p-text(All accounts)').click();
   await page.locator('nav ::-p-aria(Inventory)').click();

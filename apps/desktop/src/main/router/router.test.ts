@@ -248,7 +248,10 @@ describe('names', () => {
       'inventory.positions',
       { filter: { category: 'Rifle', listed: true } },
       {
-        filter: { listed: true, matchKeys: ['7:282:4:', '7:282:9:', '9:344:4:', '9:344:12:'] },
+        filter: {
+          listed: true,
+          matchKeys: ['7:282:4:', '7:282:9:', '7:282:12:', '9:344:4:', '9:344:12:'],
+        },
       },
     ],
     ['selection.matching', { filter: { search: '' } }, { filter: {} }],
