@@ -12,6 +12,8 @@ import { TradesView } from '../trades/trades-view.tsx';
 import type { Desk } from './desk.ts';
 import { type DeskState, isRemote, type ViewScope } from './desk-state.ts';
 import { findSection, RECORD_TAB_ENTRIES, type SectionId } from './sections.ts';
+import { SettingsSection } from './settings-section.tsx';
+import type { SidebarForm } from './use-sidebar.ts';
 import type { Workspaces } from './use-workspaces.ts';
 
 interface ContentProps {
@@ -19,6 +21,7 @@ interface ContentProps {
   state: DeskState;
   section: SectionId;
   view: ViewScope;
+  sidebar: SidebarForm;
   workspaces: Workspaces;
 }
 
@@ -35,7 +38,9 @@ export function Content(props: ContentProps) {
             : 'Restart Kestrova. Until then nothing is read or sent.'}
         </Notice>
       )}
-      {(engineFailure === null || accounts.length > 0) && <SectionView {...props} />}
+      {(engineFailure === null || accounts.length > 0 || props.section === 'settings') && (
+        <SectionView {...props} />
+      )}
     </>
   );
 }
@@ -52,6 +57,8 @@ function SectionView(props: ContentProps) {
       return <Inventory {...props} />;
     case 'trades':
       return <TradesView {...props.view} />;
+    case 'settings':
+      return <SettingsSection {...props} />;
     case 'records':
       return <Records {...props} />;
     default:

@@ -10,6 +10,7 @@ import { sentenceOf } from '../lib/sentence.ts';
 import { createStore } from '../lib/store.ts';
 import { Turns } from '../lib/turns.ts';
 import type { ListingRow } from '../markets/listings/listing.ts';
+import { rememberSettingsPage } from '../settings/remembered-page.ts';
 import { Connections } from './connections.ts';
 import {
   accountIdsOf,
@@ -127,9 +128,10 @@ export class Desk {
   }
 
   /** A route to a section that the window does not have changes nothing. */
-  navigate({ section, tab, accountId }: NavigationRoute): void {
+  navigate({ section, settings, tab, accountId }: NavigationRoute): void {
     const entry = findSection(section);
     if (!entry) return;
+    if (settings) rememberSettingsPage(settings);
     this.pickSection(entry);
     if (tab) this.change({ recordTab: tab });
     if (accountId) this.choose(accountId);

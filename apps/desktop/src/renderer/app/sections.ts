@@ -38,10 +38,19 @@ export interface SectionEntry {
   id: SectionId;
   label: string;
   icon: GlyphName;
-  group: (typeof GROUPS)[number];
+  group: (typeof GROUPS)[number] | 'Settings';
   /** What the section is for, in the hover text of its item. */
   blurb: string;
 }
+
+/** Stands in the sidebar's foot. */
+export const SETTINGS: SectionEntry = {
+  id: 'settings',
+  label: 'Settings',
+  icon: 'settings',
+  group: 'Settings',
+  blurb: 'This window, and the selected account with its marketplaces',
+};
 
 /** In the order of the sidebar. */
 export const SECTIONS: readonly SectionEntry[] = [
@@ -94,6 +103,7 @@ export const SECTIONS: readonly SectionEntry[] = [
     group: 'Activity',
     blurb: 'Orders, market history, trades and the ledger',
   },
+  SETTINGS,
 ];
 
 /** Left out of the sidebar until their screens are there. */

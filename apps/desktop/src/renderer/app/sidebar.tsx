@@ -7,7 +7,7 @@ import { BrandMark } from '../kit/logos.tsx';
 import { heldCounts } from '../portfolio/held-counts.ts';
 import type { Desk } from './desk.ts';
 import { accountNameOf, type DeskState, isRemote } from './desk-state.ts';
-import { currentSection, GROUPS, listedSections, type SectionId } from './sections.ts';
+import { currentSection, GROUPS, listedSections, SETTINGS, type SectionId } from './sections.ts';
 import type { SidebarForm } from './use-sidebar.ts';
 
 interface SidebarProps {
@@ -130,6 +130,13 @@ function SidebarFoot({ desk, state }: { desk: Desk; state: DeskState }) {
         turning={refreshing}
         disabled={!idle}
         onPress={() => desk.run('Refreshing now', () => desk.connections.refreshNow())}
+      />
+      <NavItem
+        icon={SETTINGS.icon}
+        label={SETTINGS.label}
+        hover={`${SETTINGS.label}. ${SETTINGS.blurb}`}
+        current={state.section === SETTINGS.id}
+        onPress={() => desk.pickSection(SETTINGS)}
       />
       {scope && !isRemote(state) && (
         <NavItem

@@ -70,6 +70,19 @@ export class Outbox {
     if (this.snapshot().find((send) => send.id === id)?.state === 'REFUSED') this.#remove(id);
   }
 
+  /** Completes once no send is queued or under way. Whatever ends this window waits for it. */
+  drained(): Promise<void> {
+    return new Promise((resolve) => {
+      const look = () => {
+        if (this.snapshot().some(({ state }) => state !== 'REFUSED')) return;
+        stop();
+        resolve();
+      };
+      const stop = this.subscribe(look);
+      look();
+    });
+  }
+
   async #pump(): Promise<void> {
     if (this.#running) return;
     const next = this.#waiting.shift();

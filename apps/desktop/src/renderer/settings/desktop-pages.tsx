@@ -1,0 +1,51 @@
+import type { ReactNode } from 'react';
+import type { AccountCard } from '../accounts/account-card.ts';
+import type { SettingsPageId } from '../app/sections.ts';
+import type { GlyphName } from '../kit/icon.tsx';
+import { Panel } from '../kit/panels.tsx';
+import { Switch } from '../kit/toggles.tsx';
+import { AboutPanel } from './about.tsx';
+import { AppearancePanel } from './appearance.tsx';
+import { AppliedValuePanel } from './applied-value.tsx';
+import { CurrencyPanel } from './currency.tsx';
+import { ListingProtection } from './listing-protection.tsx';
+import { TimeZonePanel } from './time-zone.tsx';
+
+export interface DesktopProps {
+  accounts: readonly AccountCard[];
+  remote: boolean;
+  sidebarPinned: boolean;
+  onSidebarPinned: (pinned: boolean) => void;
+}
+
+interface DesktopPage {
+  id: SettingsPageId;
+  label: string;
+  icon: GlyphName;
+  Body: (props: DesktopProps) => ReactNode;
+}
+
+/** In the order of the rail. */
+export const DESKTOP_PAGES: readonly DesktopPage[] = [
+  { id: 'general', label: 'General', icon: 'sliders', Body: GeneralPage },
+];
+
+function GeneralPage({ accounts, remote, sidebarPinned, onSidebarPinned }: DesktopProps) {
+  return (
+    <>
+      <AppearancePanel />
+      <CurrencyPanel />
+      <TimeZonePanel />
+      <Panel className="panel-body">
+        <Switch
+          label="Keep the navigation open"
+          checked={sidebarPinned}
+          onChange={onSidebarPinned}
+        />
+      </Panel>
+      <AppliedValuePanel />
+      <ListingProtection accountId={accounts[0]?.accountId} remote={remote} />
+      <AboutPanel />
+    </>
+  );
+}
