@@ -12,8 +12,7 @@ export interface Clock {
 
 export const wallClock: Clock = {
   now: () => new Date(),
-  // Node.js turns a timer of some weeks into one of a millisecond. Every loop looks at the time
-  // when it wakes, so waking early does no harm.
+  // Node.js turns a timer of some weeks into one of a millisecond. No rest here needs over a day.
   sleep: (ms, signal) => setTimeout(Math.min(ms, DAY_MS), undefined, { signal }).catch(() => {}),
 };
 
@@ -29,23 +28,4 @@ export function timeIfAhead(ms: number, nowMs: number): string | null {
 /** False for a time that cannot be read. */
 export function isYoungerThan(ageMs: number, time: string, clock: Clock): boolean {
   return clock.now().getTime() - Date.parse(time) < ageMs;
-}
-
-/** The rest between two steps of a loop, which new work or a stop cuts short. */
-export class Rest {
-  readonly #clock: Clock;
-  #resting: AbortController | undefined;
-
-  constructor(clock: Clock) {
-    this.#clock = clock;
-  }
-
-  take(ms: number): Promise<void> {
-    this.#resting = new AbortController();
-    return this.#clock.sleep(ms, this.#resting.signal);
-  }
-
-  end(): void {
-    this.#resting?.abort();
-  }
 }

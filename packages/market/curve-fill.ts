@@ -1,6 +1,7 @@
 import type { CurveDeferral, CurveFillStatus, StoredCurve } from '#shared/answers/market-data.ts';
-import { type Clock, DAY_MS, HOUR_MS, isoTime, MINUTE_MS, Rest, timeIfAhead } from './clock.ts';
+import { type Clock, DAY_MS, HOUR_MS, isoTime, MINUTE_MS, timeIfAhead } from './clock.ts';
 import type { Log } from './log.ts';
+import { Loop } from './loop.ts';
 import { type MemberAccess, SignInWatch } from './member.ts';
 
 export const CURVE_FRESH_MS = DAY_MS;
@@ -55,7 +56,7 @@ function dueMsOf({ fetchedMs, failedMs }: HeldCurve): number {
 /** Keeps the float curves of the held skins a day fresh, within what the maker allows a member. */
 export class CurveFill {
   readonly #with: Collaborators;
-  readonly #rest: Rest;
+  readonly #loop: Loop;
   readonly #signIn: SignInWatch;
   /** The most valuable first. */
   #held = new Map<string, HeldCurve>();
@@ -65,24 +66,27 @@ export class CurveFill {
   #nextSlotMs = 0;
   #pausedUntilMs = 0;
   #deferredBy: CurveDeferral | null = null;
-  #state: 'built' | 'running' | 'stopped' = 'built';
   #lastSettled = true;
 
   constructor(collaborators: Collaborators) {
     this.#with = collaborators;
-    this.#rest = new Rest(collaborators.clock);
+    this.#loop = new Loop(collaborators.clock, () => {
+      try {
+        return this.#step();
+      } catch (error) {
+        collaborators.log('curve fill failed', error);
+        return retryMs;
+      }
+    });
     this.#signIn = new SignInWatch(collaborators.member);
   }
 
   start(): void {
-    if (this.#state !== 'built') return;
-    this.#state = 'running';
-    void this.#loop();
+    void this.#loop.start();
   }
 
   stop(): void {
-    this.#state = 'stopped';
-    this.#rest.end();
+    this.#loop.stop();
   }
 
   /** The names to keep fresh, the most wanted first. */
@@ -93,7 +97,7 @@ export class CurveFill {
       failedMs: null,
     });
     this.#held = new Map(names.map((name) => [name, this.#held.get(name) ?? asStored(name)]));
-    this.#rest.end();
+    this.#loop.wake();
   }
 
   /**
@@ -103,7 +107,7 @@ export class CurveFill {
   grantChanged(): void {
     if (!this.#signIn.look() || this.#deferredBy !== 'sign-in') return;
     this.#pausedUntilMs = 0;
-    this.#rest.end();
+    this.#loop.wake();
   }
 
   /** Nothing more is to be expected soon: each name has had an answer, or all are put off. */
@@ -125,18 +129,6 @@ export class CurveFill {
     }
     const working = done < total || this.#inFlight.size > 0 ? 'filling' : 'complete';
     return { state: total === 0 ? 'idle' : working, done, total, resumesAt, deferredBy: null };
-  }
-
-  async #loop(): Promise<void> {
-    while (this.#state === 'running') {
-      let restMs = retryMs;
-      try {
-        restMs = this.#step();
-      } catch (error) {
-        this.#with.log('curve fill failed', error);
-      }
-      await this.#rest.take(restMs);
-    }
   }
 
   /** Starts a request if one may start, and says how long to rest. */
@@ -184,7 +176,7 @@ export class CurveFill {
     const curve = this.#held.get(name);
     if (curve) this.#record(curve, result);
     this.#noteSettled();
-    this.#rest.end();
+    this.#loop.wake();
   }
 
   #record(curve: HeldCurve, { outcome, retryAfterSeconds }: CurveFetchResult): void {

@@ -1,5 +1,6 @@
-import { type Clock, HOUR_MS, Rest } from './clock.ts';
+import { type Clock, HOUR_MS } from './clock.ts';
 import type { Log } from './log.ts';
+import { Loop } from './loop.ts';
 import { askAsMember, type MemberAccess, SignInWatch } from './member.ts';
 import type { PriceSnapshot } from './source/price-snapshot.ts';
 import type { MarketAnswer, MarketSource } from './source/source.ts';
@@ -21,50 +22,32 @@ interface Collaborators {
 /** Keeps the members' price snapshot in the store. Whatever fails, the stored one stays whole. */
 export class PriceSnapshotRefresher {
   readonly #with: Collaborators;
-  readonly #rest: Rest;
+  readonly #loop: Loop;
   readonly #signIn: SignInWatch;
-  #state: 'built' | 'running' | 'stopped' = 'built';
-  #nextAtMs = 0;
 
   constructor(collaborators: Collaborators) {
     this.#with = collaborators;
-    this.#rest = new Rest(collaborators.clock);
+    this.#loop = new Loop(collaborators.clock, async () => {
+      const waitMs = await this.#refresh().catch((error) => {
+        collaborators.log('prices refresh failed', error);
+        return INTERVAL_MS;
+      });
+      return Math.max(1000, waitMs);
+    });
     this.#signIn = new SignInWatch(collaborators.member);
   }
 
   start(): void {
-    if (this.#state !== 'built') return;
-    this.#state = 'running';
-    void this.#loop();
+    void this.#loop.start();
   }
 
   stop(): void {
-    this.#state = 'stopped';
-    this.#rest.end();
+    this.#loop.stop();
   }
 
   /** A sign-in brings the snapshot at once; the hourly check of the member account does not. */
   grantChanged(): void {
-    if (!this.#signIn.look()) return;
-    this.#nextAtMs = 0;
-    this.#rest.end();
-  }
-
-  async #loop(): Promise<void> {
-    const nowMs = () => this.#with.clock.now().getTime();
-    while (this.#state === 'running') {
-      if (nowMs() < this.#nextAtMs) {
-        await this.#rest.take(this.#nextAtMs - nowMs());
-        continue;
-      }
-      this.#nextAtMs = Number.POSITIVE_INFINITY;
-      const waitMs = await this.#refresh().catch((error) => {
-        this.#with.log('prices refresh failed', error);
-        return INTERVAL_MS;
-      });
-      // A sign-in during the attempt has made the next one due already.
-      this.#nextAtMs = Math.min(this.#nextAtMs, nowMs() + Math.max(1000, waitMs));
-    }
+    if (this.#signIn.look()) this.#loop.wake();
   }
 
   /** One attempt; says how long to wait for the next. */

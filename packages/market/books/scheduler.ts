@@ -1,7 +1,8 @@
 import type { BookEventKind, BookSchedulerStatus } from '#shared/answers/market-data.ts';
 import { errorText } from '#shared/errors.ts';
 import type { OrderBook } from '#shared/venues/order-book.ts';
-import { type Clock, DAY_MS, isoTime, Rest, timeIfAhead } from '../clock.ts';
+import { type Clock, DAY_MS, isoTime, timeIfAhead } from '../clock.ts';
+import { Loop } from '../loop.ts';
 import type { MarketAnswer, MarketSource } from '../source/source.ts';
 import type { MarketStore } from '../store/store.ts';
 import { LatencyGovernor } from './governor.ts';
@@ -32,10 +33,10 @@ export class BookScheduler {
   readonly #with: Collaborators;
   readonly #lanes = new Lanes();
   readonly #governor = new LatencyGovernor(OPTIONS.fillRps);
-  readonly #rest: Rest;
+  readonly #loop: Loop;
   readonly #readsInFlight = new Set<Promise<void>>();
   readonly #waiters = new Map<string, (() => void)[]>();
-  #state: 'ended' | 'running' | 'ending' = 'ended';
+  #isRunning = false;
   #hiddenSinceMs: number | null = null;
   #stoppedUntilMs = 0;
   #nextSlotMs = 0;
@@ -46,13 +47,13 @@ export class BookScheduler {
 
   constructor(collaborators: Collaborators) {
     this.#with = collaborators;
-    this.#rest = new Rest(collaborators.clock);
+    this.#loop = new Loop(collaborators.clock, () => this.#step());
   }
 
   /** The last name is read first, also one that rests after a failure. */
   demand(names: readonly string[]): void {
     for (const name of names) this.#lanes.demand(name, this.#nowMs());
-    this.#rest.end();
+    this.#loop.wake();
   }
 
   /** Ends when the name is neither waiting for a demanded read nor being read. */
@@ -76,7 +77,7 @@ export class BookScheduler {
     const nowMs = this.#nowMs();
     const { inFlight, fillInFlight, demandQueued, fillQueued, fillTotal, fillDone } = this.#lanes;
     return {
-      running: this.#state !== 'ended',
+      running: this.#isRunning,
       visible: this.#hiddenSinceMs === null,
       paused: this.#isPaused(nowMs),
       slowedUntil: timeIfAhead(this.#governor.pausedUntilMs, nowMs),
@@ -99,20 +100,19 @@ export class BookScheduler {
 
   /** Ends after `stop`, once the reads in flight are stored. */
   async run(): Promise<void> {
-    if (this.#state !== 'ended') throw new Error('scheduler already running');
-    this.#state = 'running';
+    if (this.#isRunning) throw new Error('scheduler already running');
+    this.#isRunning = true;
     try {
-      while (this.#state === 'running') await this.#rest.take(this.#step());
+      await this.#loop.start();
       await Promise.all(this.#readsInFlight);
     } finally {
-      this.#state = 'ended';
+      this.#isRunning = false;
       for (const name of this.#waiters.keys()) this.#release(name);
     }
   }
 
   stop(): void {
-    if (this.#state === 'running') this.#state = 'ending';
-    this.#rest.end();
+    this.#loop.stop();
   }
 
   /** Starts a read if one may start, and says how long to rest. */
