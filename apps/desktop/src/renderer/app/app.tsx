@@ -4,6 +4,7 @@ import { SignInCard } from '../accounts/sign-in/card.tsx';
 import { PageHeaderSlotsProvider } from '../kit/paged/page-header.tsx';
 import { useStore } from '../lib/store.ts';
 import { useTimeZone } from '../lib/time/zone.ts';
+import { ListingWorkspace } from '../markets/workspace/workspace.tsx';
 import { WorkIndicator } from '../work/indicator.tsx';
 import { NotificationBell } from '../work/notifications/bell.tsx';
 import { NotificationProvider } from '../work/notifications/provider.tsx';
@@ -13,7 +14,7 @@ import { Content } from './content.tsx';
 import { Desk } from './desk.ts';
 import { type DeskState, isRemote, type ViewScope } from './desk-state.ts';
 import { Header } from './header.tsx';
-import { currentSection, findSection } from './sections.ts';
+import { currentSection } from './sections.ts';
 import { Sidebar } from './sidebar.tsx';
 import { useSidebar } from './use-sidebar.ts';
 import { useViewScope } from './use-view-scope.ts';
@@ -45,7 +46,6 @@ function Frame({ desk, state, view }: { desk: Desk; state: DeskState; view: View
   useTimeZone();
 
   const section = currentSection(state.section, state.accounts.length > 0).id;
-  const listings = findSection('listings');
   return (
     <PageHeaderSlotsProvider value={{ badge, actions }}>
       <div
@@ -69,9 +69,12 @@ function Frame({ desk, state, view }: { desk: Desk; state: DeskState; view: View
             onSelect={(scope) => desk.choose(scope)}
             aside={
               <>
+                <div data-slot="listing-workspace" />
+                <ListingWorkspace workspace={workspaces.listing} accounts={view.accounts} />
+                <ListingWorkspace workspace={workspaces.reprice} accounts={view.accounts} />
                 <WorkIndicator
                   {...view}
-                  onOpenListings={listings && (() => desk.pickSection(listings))}
+                  onOpenListings={() => desk.navigate({ section: 'listings' })}
                 />
                 <NotificationBell />
               </>

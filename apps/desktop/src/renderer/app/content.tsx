@@ -4,8 +4,10 @@ import { Button } from '../kit/button.tsx';
 import { PageHeader } from '../kit/paged/page-header.tsx';
 import { Empty, Metric, Notice } from '../kit/panels.tsx';
 import { Segmented } from '../kit/toggles.tsx';
+import { setUpByAccount } from '../lib/marketplaces.ts';
 import { formatAmount } from '../lib/money/format.ts';
 import { plural } from '../lib/words/text.ts';
+import { ListingsView } from '../markets/listings/listings-view.tsx';
 import { heldCounts } from '../portfolio/held-counts.ts';
 import { RecordsView } from '../trades/records/records-view.tsx';
 import { TradesView } from '../trades/trades-view.tsx';
@@ -59,6 +61,8 @@ function SectionView(props: ContentProps) {
       return <TradesView {...props.view} />;
     case 'settings':
       return <SettingsSection {...props} />;
+    case 'listings':
+      return <Listings {...props} />;
     case 'records':
       return <Records {...props} />;
     default:
@@ -106,6 +110,19 @@ function Inventory({ desk, state, view }: ContentProps) {
         onSelection={(next) => desk.change({ selection: next })}
       />
     </>
+  );
+}
+
+function Listings({ desk, state, view, workspaces }: ContentProps) {
+  return (
+    <ListingsView
+      {...view}
+      setUp={setUpByAccount(view.accountIds, state.venues)}
+      onAddVenue={(accountId, venue) => desk.addVenue(accountId, venue)}
+      reprice={workspaces.reprice}
+      focus={state.listingFocus}
+      onFocusTaken={() => desk.change({ listingFocus: null })}
+    />
   );
 }
 

@@ -3,6 +3,7 @@ import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import { cardOf } from '../accounts/account-card.ts';
 import { engine, listAccountsWhenReady } from '../lib/engine.ts';
+import type { VenueId } from '../lib/marketplaces.ts';
 import { merged } from '../lib/merged.ts';
 import { refreshCurrency } from '../lib/money/currency.ts';
 import { noteWalletMinimums } from '../lib/money/fee-terms.ts';
@@ -139,6 +140,10 @@ export class Desk {
 
   pickSection(entry: SectionEntry): void {
     this.change({ section: entry.id });
+  }
+
+  addVenue(accountId: string, venue: VenueId): void {
+    this.navigate({ section: 'settings', settings: venue, accountId });
   }
 
   openListing(listing: ListingRow): void {

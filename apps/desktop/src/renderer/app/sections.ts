@@ -107,7 +107,7 @@ export const SECTIONS: readonly SectionEntry[] = [
 ];
 
 /** Left out of the sidebar until their screens are there. */
-const HIDDEN_SECTIONS: ReadonlySet<SectionId> = new Set(['items', 'listings', 'buy-orders']);
+const HIDDEN_SECTIONS: ReadonlySet<SectionId> = new Set(['items', 'buy-orders']);
 
 /** The section of that id, if its screen is there. */
 export function findSection(id: SectionId): SectionEntry | undefined {

@@ -50,6 +50,8 @@ test.each([
   ['1,234.56', null],
   ['12 USD', null],
   ['', null],
+  ['9007199254.74', 900_719_925_474],
+  ['9007199254.75', null],
   ['99999999999999999', null],
 ])('a person who types "%s" means %s cents', (text, cents) => {
   expect(parseMoney(text)).toBe(cents);

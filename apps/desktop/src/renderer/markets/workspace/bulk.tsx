@@ -1,0 +1,183 @@
+import { useState } from 'react';
+import { currencyCodeOf } from '#shared/money/currencies.ts';
+import type { OrderBooks } from '../../inventory/inspector/order-books.ts';
+import { Button, IconButton } from '../../kit/button.tsx';
+import { Icon } from '../../kit/icon.tsx';
+import { VenueMark } from '../../kit/logos.tsx';
+import { Caption } from '../../kit/marks.tsx';
+import { Tip } from '../../kit/tip.tsx';
+import { extensions } from '../../lib/extensions/supplied.ts';
+import { currencyStore } from '../../lib/money/currency.ts';
+import { formatAmount } from '../../lib/money/format.ts';
+import { plural } from '../../lib/words/text.ts';
+import {
+  appliedCaption,
+  applyStrategy,
+  bookOutcomes,
+  type Curves,
+  floatOutcomes,
+  readCurves,
+  STRATEGIES,
+  type StrategyId,
+} from './bulk-strategies.ts';
+import { BothSides, NoteChips, PriceFields, VenueChoice } from './controls.tsx';
+import type { StrategyView } from './hand-over.ts';
+import { pricing, type Wallets } from './pricing.ts';
+import { bulkCurrencyOf, bulkVenueOf, isShown } from './staging.ts';
+import { BulkStrategyLine } from './strategy-controls.tsx';
+import type { WorkspaceHandle } from './use-workspace.ts';
+
+export interface MarketPricing {
+  /** "Float price" is reading its curves. */
+  isReading: boolean;
+  pressStrategy(id: StrategyId): Promise<void>;
+}
+
+/** Prices the rows that are shown from the market, and keeps the curves it has read. */
+export function useMarketPricing(
+  { state, dispatch }: WorkspaceHandle,
+  books: OrderBooks,
+  wallets: Wallets,
+): MarketPricing {
+  const [curves] = useState<Curves>(new Map());
+  const [isReading, setReading] = useState(false);
+  async function pressStrategy(id: StrategyId): Promise<void> {
+    const rows = state.rows.filter(isShown);
+    if (id !== 'float') return dispatch(applyStrategy(id, bookOutcomes(id, rows, books, wallets)));
+    setReading(true);
+    await readCurves(rows, curves);
+    setReading(false);
+    dispatch(applyStrategy(id, floatOutcomes(rows, curves, wallets, currencyStore.read().fx)));
+  }
+  return { isReading, pressStrategy };
+}
+
+interface BulkSectionProps {
+  workspace: WorkspaceHandle;
+  wallets: Wallets;
+  market: MarketPricing;
+  view: StrategyView;
+}
+
+/** The controls that price and route every row at once. */
+export function BulkSection({ workspace, wallets, market, view }: BulkSectionProps) {
+  const { state, dispatch } = workspace;
+  const { bulk } = state;
+  const venue = bulkVenueOf(state);
+  const currency = bulkCurrencyOf(state, wallets);
+  const priced = pricing(venue, currency, bulk.price, bulk.basis);
+  const { quote } = priced;
+  const isRoutable = state.rows.some((row) => isShown(row) && row.venues.length > 1);
+  const applied = bulk.applied && STRATEGIES[bulk.applied.id];
+
+  return (
+    <div className="dock-bulk">
+      <button
+        type="button"
+        className="bulk-toggle"
+        aria-expanded={bulk.open}
+        onClick={() => dispatch({ kind: 'bulkOpen', open: !bulk.open })}
+      >
+        <Icon name={bulk.open ? 'chevron-down' : 'chevron-right'} size={14} />
+        <span className="kicker">Price all rows</span>
+        {!bulk.open && quote && (
+          <span
+            className="tally"
+            title={`Every row: you receive ${formatAmount(quote.receiveCents, currency)}, the buyer pays ${formatAmount(quote.buyerCents, currency)}`}
+          >
+            <BothSides total={quote} currency={currency} />
+          </span>
+        )}
+        {!bulk.open && !quote && applied && (
+          <span className="tally" title={applied.description}>
+            <Icon name={applied.icon} size={13} />
+            {applied.label}
+          </span>
+        )}
+        {!bulk.open && isRoutable && <VenueMark venue={venue} />}
+      </button>
+      {bulk.open && (
+        <>
+          <StrategyButtons {...market} />
+          <div role="status">
+            {bulk.applied && <Caption icon={applied?.icon}>{appliedCaption(bulk.applied)}</Caption>}
+            {bulk.skipped > 0 && (
+              <Caption icon="alert-circle" tone="warn">
+                {skippedCaption(bulk.skipped, currency)}
+              </Caption>
+            )}
+          </div>
+          <div className="price-line">
+            <div className="chips">
+              <NoteChips note={priced.note} />
+            </div>
+            <PriceFields
+              subject="every row"
+              venue={venue}
+              currency={currency}
+              priced={priced}
+              onChange={(price, basis) => dispatch({ kind: 'spread', price, basis })}
+            />
+            {isRoutable ? (
+              <VenueChoice
+                label="Marketplace for every row"
+                value={venue}
+                venues={['steam', 'csfloat']}
+                onChange={(chosen) => dispatch({ kind: 'route', venue: chosen })}
+              />
+            ) : (
+              <span />
+            )}
+            <span className="apply">
+              <IconButton
+                icon="chevrons-right"
+                label="Apply to all rows"
+                title="Every row takes this price and marketplace, including rows priced by hand"
+                onClick={() => dispatch({ kind: 'apply' })}
+              />
+              <Tip
+                label="How the controls for every row work"
+                content="Type either figure and the other follows from that marketplace's fees. A row you price or route yourself keeps that until you apply to all."
+              />
+            </span>
+          </div>
+          {extensions.listingStrategies && (
+            <BulkStrategyLine
+              chosen={bulk.listingStrategy}
+              options={view.options ?? []}
+              onChoose={(strategy) => dispatch({ kind: 'listingStrategyAll', strategy })}
+            />
+          )}
+        </>
+      )}
+    </div>
+  );
+}
+
+function StrategyButtons({ isReading, pressStrategy }: MarketPricing) {
+  return (
+    <fieldset className="strategies" aria-label="Price every row from the market">
+      {(Object.keys(STRATEGIES) as StrategyId[]).map((id) => (
+        <Button
+          key={id}
+          size="sm"
+          icon={STRATEGIES[id].icon}
+          title={STRATEGIES[id].description}
+          disabled={isReading}
+          loading={isReading && id === 'float'}
+          onClick={() => void pressStrategy(id)}
+        >
+          {STRATEGIES[id].label}
+        </Button>
+      ))}
+    </fieldset>
+  );
+}
+
+function skippedCaption(count: number, currency: number | null): string {
+  const why =
+    currency === null
+      ? 'one figure cannot stand for several currencies. Price from the market, or row by row.'
+      : `not priced in ${currencyCodeOf(currency)}.`;
+  return `${plural(count, 'row')} skipped: ${why}`;
+}

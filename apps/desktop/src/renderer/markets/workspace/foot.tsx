@@ -1,0 +1,67 @@
+import { Button } from '../../kit/button.tsx';
+import { Caption } from '../../kit/marks.tsx';
+import { grouped } from '../../lib/grouped.ts';
+import { MARKETPLACES } from '../../lib/marketplaces.ts';
+import { plural } from '../../lib/words/text.ts';
+import { Tally } from './controls.tsx';
+import type { DockCounts } from './counts.ts';
+import type { ListingIntent } from './intents.ts';
+import { tally } from './pricing.ts';
+
+interface DockFootProps {
+  intent: ListingIntent;
+  counts: DockCounts;
+  onSend: () => void;
+}
+
+/** What one press would send. Each currency has a total of its own. */
+export function DockFoot({ intent: { verb, noun }, counts, onSend }: DockFootProps) {
+  const { sendable, priceRows, unpriced, isOverBatch } = counts;
+  const toStrategies = sendable.length - priceRows.length;
+  return (
+    <footer>
+      <div className="totals">
+        {MARKETPLACES.flatMap(({ id: venue }) =>
+          grouped(
+            priceRows.filter(({ row }) => row.venue === venue),
+            ({ currency }) => currency,
+          ).map(([currency, rows]) => (
+            <Tally
+              key={`${venue} ${currency}`}
+              venue={venue}
+              count={rows.length}
+              total={tally(
+                rows.map(({ row }) => row),
+                currency,
+              )}
+              currency={currency}
+              noun={noun}
+            />
+          )),
+        )}
+        {toStrategies > 0 && (
+          <span
+            title={`${plural(toStrategies, noun)} handed to a listing strategy, or let go by one: no price of theirs is sent from here`}
+          >
+            <Caption icon="route">{toStrategies.toLocaleString()} to strategies</Caption>
+          </span>
+        )}
+        {unpriced > 0 && (
+          <span title={`${plural(unpriced, noun)} without a price`}>
+            <Caption icon="alert-circle" tone="warn">
+              {unpriced.toLocaleString()} unpriced
+            </Caption>
+          </span>
+        )}
+      </div>
+      <Button
+        variant="primary"
+        icon="tag"
+        disabled={sendable.length === 0 || isOverBatch}
+        onClick={onSend}
+      >
+        {verb} all {plural(sendable.length, noun)}
+      </Button>
+    </footer>
+  );
+}

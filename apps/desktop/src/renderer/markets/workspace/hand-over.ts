@@ -1,0 +1,176 @@
+import type { GlyphName } from '../../kit/icon.tsx';
+import type { VenueId } from '../../lib/marketplaces.ts';
+import type { WorkspaceEntry } from './entry.ts';
+import type { IntentBatch } from './intents.ts';
+import type { RowPlan } from './plan.ts';
+import type { WorkspaceRow } from './staging.ts';
+
+/** An automatic seller that lists an item and keeps repricing it. */
+export interface StrategyOption {
+  id: string;
+  label: string;
+  /** Describes it. */
+  title: string;
+  venues: readonly VenueId[];
+  /** It needs a typed price to start from. */
+  takesPrice: boolean;
+}
+
+/** The strategy that an item is under now. */
+export interface CurrentStrategy extends Pick<StrategyOption, 'id' | 'label' | 'title'> {
+  /** The item was handed to it; otherwise it lists the item by default. */
+  assigned: boolean;
+  /** The default one, which takes the item when this one lets it go. */
+  fallback: Pick<StrategyOption, 'id' | 'label'> | null;
+  /** None where it lists on any. */
+  venue: VenueId | null;
+  /** The price it was given. */
+  buyerCents: number | null;
+}
+
+/** What a row's strategy would list it at now. */
+export interface StrategyPreview {
+  state: 'reading' | 'priced' | 'waiting' | 'failed';
+  buyerCents: number | null;
+  receiveCents: number | null;
+  currency: number | null;
+  why: string;
+}
+
+/** Its maps and its set go by the keys of rows. */
+export interface StrategyView {
+  /** None until they are read. */
+  options: readonly StrategyOption[] | null;
+  current: ReadonlyMap<string, CurrentStrategy>;
+  reading: ReadonlySet<string>;
+  previews: ReadonlyMap<string, StrategyPreview>;
+  error: string | null;
+}
+
+export interface ViewedRow extends Pick<WorkspaceRow, 'key' | 'entry' | 'venue'> {
+  chosen: WorkspaceRow['listingStrategy'];
+}
+
+export interface AssignedItem extends Pick<WorkspaceRow, 'entry' | 'venue'> {
+  strategy: string;
+  /** Given where the strategy takes a price. */
+  buyerCents: number | null;
+}
+
+/** After "none" nothing lists the item; after "fallback" its default strategy does. */
+export type ReleaseTo = 'none' | 'fallback';
+
+/** What an extension brings that offers listing strategies. */
+export interface ListingStrategyExtension {
+  useView(rows: readonly ViewedRow[], open: boolean): StrategyView;
+  release(entries: readonly WorkspaceEntry[], to: ReleaseTo): Promise<unknown>;
+  assign(items: readonly AssignedItem[]): IntentBatch[];
+}
+
+export const NO_STRATEGY_VIEW: StrategyView = {
+  options: null,
+  current: new Map(),
+  reading: new Set(),
+  previews: new Map(),
+  error: null,
+};
+
+/** The id of the strategy that a row stands under; null for none. */
+export function rowListingStrategy(
+  chosen: WorkspaceRow['listingStrategy'],
+  current: CurrentStrategy | undefined,
+): string | null {
+  return chosen === undefined ? (current?.id ?? null) : chosen;
+}
+
+export function labelOfStrategy(
+  id: string | null,
+  options: readonly StrategyOption[],
+  current: CurrentStrategy | undefined,
+): string {
+  if (id === null) return 'None';
+  return [...options, current, current?.fallback].find((known) => known?.id === id)?.label ?? id;
+}
+
+/** What the view says of one row. */
+export interface RowStrategy {
+  id: string | null;
+  label: string;
+  options: readonly StrategyOption[];
+  option: StrategyOption | undefined;
+  current: CurrentStrategy | undefined;
+  preview: StrategyPreview | undefined;
+  /** The row has chosen nothing, and what it is under is not known yet. */
+  isReading: boolean;
+  /** No typed price counts for the row. */
+  setsPrice: boolean;
+}
+
+export function strategyOf(
+  { key, listingStrategy: chosen }: WorkspaceRow,
+  view: StrategyView,
+): RowStrategy {
+  const options = view.options ?? [];
+  const current = view.current.get(key);
+  const id = rowListingStrategy(chosen, current);
+  const option = options.find((offered) => offered.id === id);
+  return {
+    id,
+    label: labelOfStrategy(id, options, current),
+    options,
+    option,
+    current,
+    preview: view.previews.get(key),
+    isReading: chosen === undefined && view.reading.has(key),
+    setsPrice: id !== null && !option?.takesPrice,
+  };
+}
+
+interface PlanChip {
+  icon: GlyphName;
+  tone: 'warn' | 'info';
+  short: string;
+  text: string;
+}
+
+/** Says what a press does to the row's strategy. `chosen` is the label of the row's. */
+export function chipOfPlan(
+  plan: RowPlan,
+  current: CurrentStrategy | undefined,
+  verb: string,
+  chosen: string,
+): PlanChip | null {
+  const chip = (short: string, text: string): PlanChip => ({
+    icon: 'route',
+    tone: 'info',
+    short,
+    text,
+  });
+  const takes = `${verb} takes it from ${current?.label ?? 'its strategy'}`;
+  switch (plan.kind) {
+    case 'blocked':
+      return { icon: 'alert-circle', tone: 'warn', short: 'Not sent', text: plan.why };
+    case 'assign':
+      return chip(
+        'Hands over',
+        `${verb} hands it to ${chosen}, which lists it and keeps it listed from then on. Nothing is listed by hand from here.`,
+      );
+    case 'release':
+      return plan.to === 'fallback'
+        ? chip('Back to default', `${takes}, and ${chosen} lists it again.`)
+        : chip(
+            'Lets go',
+            `${takes}. It stays at the price it is listed at, and nothing reprices it.`,
+          );
+    case 'price':
+      return plan.release
+        ? chip(
+            'Lets go',
+            `It is under ${current?.label ?? 'a strategy'}, which lets it go first. Then it is listed at the price typed, and nothing reprices it.`,
+          )
+        : null;
+    case 'unchanged':
+    case 'unpriced':
+      return null;
+  }
+}

@@ -1,0 +1,66 @@
+import { type RefObject, useEffect, useLayoutEffect, useState } from 'react';
+
+const SLOT = '[data-slot="listing-workspace"]';
+const FALLBACK_ANCHOR = { top: 56, right: 12 };
+const GAP = 8;
+
+type Place = RefObject<HTMLElement | null>;
+
+/** The account bar's place for the pills, looked for after every draw. */
+export function useSlot(): Element | null {
+  const [slot, setSlot] = useState<Element | null>(null);
+  useLayoutEffect(() => setSlot(document.querySelector(SLOT)));
+  return slot;
+}
+
+/** Where the dock stands: under its pill, at the right edge of the account bar. */
+export function usePillAnchor(pill: Place, open: boolean, slot: Element | null) {
+  const [anchor, setAnchor] = useState(FALLBACK_ANCHOR);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: in another slot it is another pill
+  useLayoutEffect(() => {
+    const button = pill.current;
+    if (!open || !button) return;
+    const side = button.closest('.account-aside') ?? button;
+    const measure = () => {
+      const top = Math.round(button.getBoundingClientRect().bottom + GAP);
+      const edge = Math.round(window.innerWidth - side.getBoundingClientRect().right);
+      const right = Math.max(FALLBACK_ANCHOR.right, edge);
+      setAnchor((known) => (known.top === top && known.right === right ? known : { top, right }));
+    };
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(side);
+    observer.observe(document.body);
+    return () => observer.disconnect();
+  }, [pill, open, slot]);
+  return anchor;
+}
+
+/** `onPress` stays the same from draw to draw. */
+export function usePressElsewhere(dock: Place, pill: Place, onPress: () => void): void {
+  useEffect(() => {
+    const hear = (event: PointerEvent) => {
+      const path = event.composedPath();
+      if (![dock, pill].some(({ current }) => current && path.includes(current))) onPress();
+    };
+    document.addEventListener('pointerdown', hear, true);
+    return () => document.removeEventListener('pointerdown', hear, true);
+  }, [dock, pill, onPress]);
+}
+
+/** Takes the keyboard into the dock when it unfolds, and back to where it was when it has gone. */
+export function useDockFocus(dock: Place, pill: Place, isUnasked: boolean): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only the unfolding moves the focus
+  useEffect(() => {
+    const before = document.activeElement;
+    // A refusal unfolds the dock while the person may be typing elsewhere.
+    if (!isUnasked || before === pill.current || before === document.body) {
+      dock.current?.querySelector<HTMLElement>('.bulk-toggle')?.focus();
+    }
+    return () => {
+      if (document.activeElement !== document.body) return;
+      const back = before?.isConnected && before !== document.body ? before : pill.current;
+      if (back instanceof HTMLElement) back.focus({ preventScroll: true });
+    };
+  }, []);
+}

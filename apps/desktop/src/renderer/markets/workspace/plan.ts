@@ -1,0 +1,106 @@
+import { VENUE_NAME, type VenueId } from '../../lib/marketplaces.ts';
+import { formatCountdown } from '../../work/words.ts';
+import type { HeldSend, WorkspaceEntry } from './entry.ts';
+import {
+  type CurrentStrategy,
+  type ReleaseTo,
+  rowListingStrategy,
+  type StrategyOption,
+  type StrategyView,
+  strategyOf,
+} from './hand-over.ts';
+import { currencyOfRow, priceOf, typedPricing, type Wallets } from './pricing.ts';
+import { listsOn, type WorkspaceRow } from './staging.ts';
+
+/** What a press on the row's send does. */
+export type RowPlan =
+  /** With `release`, the strategy that the item is under lets it go first. */
+  | { kind: 'price'; release: boolean }
+  | { kind: 'release'; to: ReleaseTo }
+  | { kind: 'assign'; strategy: string }
+  | { kind: 'unchanged' }
+  | { kind: 'unpriced' }
+  | { kind: 'blocked'; why: string };
+
+// The same objects each time, so that a key typed into one row draws no other row anew.
+const PRICE: RowPlan = { kind: 'price', release: false };
+const UNCHANGED: RowPlan = { kind: 'unchanged' };
+const UNPRICED: RowPlan = { kind: 'unpriced' };
+
+export interface PlanInput {
+  chosen: WorkspaceRow['listingStrategy'];
+  current: CurrentStrategy | undefined;
+  options: readonly StrategyOption[];
+  venue: VenueId;
+  /** The typed figure can be listed. */
+  priced: boolean;
+  /** And it is not what the item is listed at now. */
+  changed: boolean;
+  buyerCents: number | null;
+}
+
+export function planRow(input: PlanInput): RowPlan {
+  const { chosen, current, options, venue, priced, changed, buyerCents } = input;
+  const id = rowListingStrategy(chosen, current);
+  const assigned = current?.assigned ? current : undefined;
+  if (id === null) {
+    if (changed) return assigned ? { kind: 'price', release: true } : PRICE;
+    if (!priced) return UNPRICED;
+    return assigned ? { kind: 'release', to: 'none' } : UNCHANGED;
+  }
+  if (!assigned && id === current?.id) return UNCHANGED;
+  if (id === assigned?.fallback?.id) return { kind: 'release', to: 'fallback' };
+
+  const option = options.find((offered) => offered.id === id);
+  if (option === undefined) {
+    if (id === current?.id) return UNCHANGED;
+    return { kind: 'blocked', why: 'Not a listing strategy on offer.' };
+  }
+  if (!listsOn(option, venue)) {
+    return { kind: 'blocked', why: `${option.label} does not list on ${VENUE_NAME[venue]}.` };
+  }
+  if (option.takesPrice && (!priced || buyerCents === null)) return UNPRICED;
+  const stands =
+    assigned?.id === id &&
+    (assigned.venue ?? venue) === venue &&
+    (!option.takesPrice || assigned.buyerCents === buyerCents);
+  return stands ? UNCHANGED : { kind: 'assign', strategy: id };
+}
+
+export interface PlannedRow {
+  row: WorkspaceRow;
+  currency: number | null;
+  plan: RowPlan;
+}
+
+export function planOf(row: WorkspaceRow, wallets: Wallets, view: StrategyView): PlannedRow {
+  const currency = currencyOfRow(row, wallets);
+  const { isReading, current, options } = strategyOf(row, view);
+  if (isReading) {
+    return { row, currency, plan: { kind: 'blocked', why: 'Reading its listing strategy.' } };
+  }
+  const { listCents, quote } = typedPricing(row, currency);
+  const plan = planRow({
+    chosen: row.listingStrategy,
+    current,
+    options,
+    venue: row.venue,
+    priced: listCents !== null,
+    changed: priceOf(row, currency) !== null,
+    buyerCents: listCents !== null && quote ? quote.buyerCents : null,
+  });
+  return { row, currency, plan };
+}
+
+export function sends({ kind }: RowPlan): boolean {
+  return kind === 'price' || kind === 'release' || kind === 'assign';
+}
+
+/** Only a send that carries a price can be held. */
+export function heldSendOf({ heldUntil }: WorkspaceEntry, plan: RowPlan): HeldSend | undefined {
+  return plan.kind === 'price' ? heldUntil : undefined;
+}
+
+export function sendsInLabel(heldUntil: number, now: number): string | null {
+  return heldUntil > now ? `Sends in ${formatCountdown(heldUntil - now)}` : null;
+}

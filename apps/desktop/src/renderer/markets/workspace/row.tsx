@@ -1,0 +1,190 @@
+import { memo, useRef } from 'react';
+import type { ItemWatchAnswer } from '#shared/answers/market-data.ts';
+import { ownerName, type ViewAccount } from '../../accounts/account-card.ts';
+import { OrderBookLine } from '../../inventory/inspector/market.tsx';
+import { Button, IconButton } from '../../kit/button.tsx';
+import { Icon } from '../../kit/icon.tsx';
+import { CompactAccessories } from '../../kit/items/accessories.tsx';
+import { Caption } from '../../kit/marks.tsx';
+import { Thumbnail } from '../../kit/thumbnail.tsx';
+import { extensions } from '../../lib/extensions/supplied.ts';
+import { useNowUntil } from '../../lib/time/clock.ts';
+import { formatFloat, wearTier, withoutWear } from '../../lib/words/items.ts';
+import { Chip, NoteChips, PriceFields, VenueChoice } from './controls.tsx';
+import type { HeldSend, WorkspaceEntry } from './entry.ts';
+import { chipOfPlan, type StrategyView, strategyOf } from './hand-over.ts';
+import { heldSendOf, type PlannedRow, sends, sendsInLabel } from './plan.ts';
+import { dollars, type PriceBasis, pricingOf, typedPricing } from './pricing.ts';
+import type { StagingAction } from './staging.ts';
+import { RowStrategyLine, StrategyPrice } from './strategy-controls.tsx';
+
+interface DockRowProps extends PlannedRow {
+  verb: string;
+  /** Another list comes with each read of the wallets, whose minimum fees the prices follow. */
+  accounts: readonly ViewAccount[];
+  namesAccount: boolean;
+  quote: ItemWatchAnswer | undefined;
+  view: StrategyView;
+  dispatch: (action: StagingAction) => void;
+  onSend: (rows: readonly PlannedRow[]) => void;
+  onOpenItem: ((marketHashName: string) => void) | undefined;
+}
+
+/** One staged item. Drawn anew only when something about it has changed, since there are many. */
+export const DockRow = memo(function DockRow(props: DockRowProps) {
+  const { row, currency, plan, verb, dispatch, onOpenItem } = props;
+  const { key, entry, venue } = row;
+  const { name, marketHashName } = entry;
+  const element = useRef<HTMLLIElement>(null);
+  const strategy = strategyOf(row, props.view);
+  const priced = pricingOf(row, currency);
+  const handsOver = plan.kind === 'assign' || plan.kind === 'release';
+  const { note } = handsOver ? typedPricing(row, currency) : priced;
+  const caption = entry.venueCaption?.[venue] ?? entry.caption;
+  const held = heldSendOf(entry, plan);
+  const planChip = chipOfPlan(plan, strategy.current, verb, strategy.label);
+  const setPrice = (price: string, basis: PriceBasis) =>
+    dispatch({ kind: 'price', key, price, basis });
+
+  /** The row is about to go, so the keyboard goes on at its neighbour's price. */
+  function leave(): void {
+    const neighbour =
+      element.current?.nextElementSibling ?? element.current?.previousElementSibling;
+    neighbour?.querySelector<HTMLElement>('.input:not([data-derived]) input')?.focus();
+  }
+
+  return (
+    <li ref={element} className="dock-row" data-state={row.state}>
+      <Thumbnail url={entry.imageUrl} name="" size={34} />
+      <div>
+        <div className="row-name">
+          <span className="cut" title={name}>
+            {entry.paintWear === null ? name : withoutWear(name)}
+          </span>
+        </div>
+        <Meta entry={entry} account={props.namesAccount && ownerName(entry, props.accounts)} />
+      </div>
+      <div className="side">
+        {marketHashName && (
+          <OrderBookLine
+            quote={props.quote}
+            currency={currency}
+            onPick={(cents) => setPrice(dollars(cents), 'buyer')}
+          />
+        )}
+        {onOpenItem && marketHashName && (
+          <IconButton
+            size="sm"
+            icon="trending-up"
+            label={`Item page for ${name}`}
+            onClick={() => {
+              dispatch({ kind: 'fold' });
+              onOpenItem(marketHashName);
+            }}
+          />
+        )}
+        <IconButton
+          size="sm"
+          icon="x"
+          label={`Take ${name} off the list`}
+          onClick={() => {
+            leave();
+            dispatch({ kind: 'drop', key });
+          }}
+        />
+      </div>
+      {extensions.listingStrategies && (
+        <RowStrategyLine
+          row={row}
+          strategy={strategy}
+          onChoose={(id) => dispatch({ kind: 'listingStrategy', key, strategy: id })}
+        />
+      )}
+      <div className="price-line">
+        <div className="chips">
+          {caption && (
+            <Chip icon={caption.icon} text={caption.text}>
+              {caption.short}
+            </Chip>
+          )}
+          {held && <HeldChip {...held} />}
+          {!strategy.setsPrice && <NoteChips note={note} />}
+          {planChip && (
+            <Chip icon={planChip.icon} tone={planChip.tone} text={planChip.text}>
+              {planChip.short}
+            </Chip>
+          )}
+        </div>
+        {strategy.setsPrice ? (
+          <StrategyPrice label={strategy.label} preview={strategy.preview} />
+        ) : (
+          <PriceFields
+            subject={name}
+            venue={venue}
+            currency={currency}
+            priced={priced}
+            onChange={setPrice}
+          />
+        )}
+        <VenueChoice
+          label={`Marketplace for ${name}`}
+          value={venue}
+          venues={entry.venues}
+          unavailable={entry.unavailable}
+          onChange={(chosen) => dispatch({ kind: 'venue', key, venue: chosen })}
+        />
+        <Button
+          icon="tag"
+          disabled={!sends(plan)}
+          onClick={(event) => {
+            // The second half of a double press would meet the row that moved up.
+            if (event.detail > 1) return;
+            leave();
+            props.onSend([{ row, currency, plan }]);
+          }}
+        >
+          {verb}
+        </Button>
+      </div>
+      {row.state === 'refused' && row.detail && (
+        <Caption icon="ban" tone="warn">
+          {row.detail}
+        </Caption>
+      )}
+    </li>
+  );
+});
+
+function Meta({ entry, account }: { entry: WorkspaceEntry; account: string | false }) {
+  const { place, paintWear, accessories } = entry;
+  const tier = wearTier(paintWear);
+  const float = formatFloat(paintWear);
+  return (
+    <div className="row-meta cut">
+      <span>
+        <span title={place.label}>
+          <Icon name={place.icon} size={12} label={place.label} />
+        </span>
+        {paintWear !== null && (
+          <span title={`Float ${float}${tier ? ` · ${tier.label}` : ''}`}>
+            <i className="dot" style={tier ? { background: `var(${tier.variable})` } : undefined} />
+            {float}
+          </span>
+        )}
+      </span>
+      {account && <span>{account}</span>}
+      <CompactAccessories accessories={accessories} />
+    </div>
+  );
+}
+
+/** Only tells: the row is sent when it is pressed, and the engine holds it. */
+function HeldChip({ at, why }: HeldSend) {
+  const label = sendsInLabel(at, useNowUntil(at));
+  if (label === null) return null;
+  return (
+    <Chip icon="clock" tone="info" text={why}>
+      {label}
+    </Chip>
+  );
+}

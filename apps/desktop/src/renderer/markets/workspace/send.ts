@@ -1,0 +1,115 @@
+import type { Outbox, OutboxItem } from '../../work/outbox.ts';
+import { type ListingStrategyExtension, type StrategyView, strategyOf } from './hand-over.ts';
+import type { IntentBatch, ListingIntent } from './intents.ts';
+import { type PlannedRow, sends } from './plan.ts';
+import { priceOf, typedPricing } from './pricing.ts';
+import type { WorkspaceHandle } from './use-workspace.ts';
+
+interface Sender {
+  workspace: Pick<WorkspaceHandle, 'intent' | 'hand' | 'settle'>;
+  outbox: Outbox;
+  view: StrategyView;
+  strategies: ListingStrategyExtension | undefined;
+}
+
+/** Hands over the rows whose plan sends. Each comes back if its command is refused. */
+export function list(targets: readonly PlannedRow[], sender: Sender): void {
+  const { workspace, outbox, view, strategies } = sender;
+  const rows = targets.filter(({ plan }) => sends(plan));
+  if (rows.length === 0) return;
+  const prices = priceBatches(rows, workspace.intent);
+  const batches = strategies
+    ? [
+        ...prices.map((batch) => releasingFirst(batch, rows, strategies)),
+        ...releaseBatches(rows, strategies),
+        ...assignBatches(rows, view, strategies),
+      ]
+    : prices;
+  const items = new Map(rows.map((planned) => [planned.row.key, outboxItem(planned, view)]));
+  workspace.hand([...items.keys()]);
+  for (const { kind, keys, send } of batches) {
+    outbox.enqueue({
+      kind,
+      items: keys.flatMap((key) => items.get(key) ?? []),
+      send,
+      onSettled: (outcome) => workspace.settle(keys, outcome),
+    });
+  }
+}
+
+function priceBatches(rows: readonly PlannedRow[], intent: ListingIntent): IntentBatch[] {
+  return intent.batches(
+    rows.flatMap(({ row, currency, plan }) => {
+      const cents = plan.kind === 'price' ? priceOf(row, currency) : null;
+      return cents === null ? [] : { entry: row.entry, venue: row.venue, cents };
+    }),
+  );
+}
+
+const entriesOf = (rows: readonly PlannedRow[]) => rows.map(({ row }) => row.entry);
+
+/** A strategy that has not let go would reprice the item again, so no price is sent before. */
+function releasingFirst(
+  batch: IntentBatch,
+  rows: readonly PlannedRow[],
+  strategies: ListingStrategyExtension,
+): IntentBatch {
+  const held = rows.filter(
+    ({ row, plan }) => plan.kind === 'price' && plan.release && batch.keys.includes(row.key),
+  );
+  if (held.length === 0) return batch;
+  async function send() {
+    await strategies.release(entriesOf(held), 'none');
+    return batch.send();
+  }
+  return { ...batch, send };
+}
+
+function releaseBatches(
+  rows: readonly PlannedRow[],
+  strategies: ListingStrategyExtension,
+): IntentBatch[] {
+  return (['none', 'fallback'] as const).flatMap((to) => {
+    const group = rows.filter(({ plan }) => plan.kind === 'release' && plan.to === to);
+    const [first] = group;
+    if (first === undefined) return [];
+    return {
+      venue: first.row.venue,
+      kind: 'LISTING_STRATEGY',
+      keys: group.map(({ row }) => row.key),
+      send: () => strategies.release(entriesOf(group), to),
+    };
+  });
+}
+
+function assignBatches(
+  rows: readonly PlannedRow[],
+  view: StrategyView,
+  strategies: ListingStrategyExtension,
+): IntentBatch[] {
+  const items = rows.flatMap(({ row, currency, plan }) => {
+    if (plan.kind !== 'assign') return [];
+    const quote = strategyOf(row, view).setsPrice ? null : typedPricing(row, currency).quote;
+    const { entry, venue } = row;
+    return { entry, venue, strategy: plan.strategy, buyerCents: quote?.buyerCents ?? null };
+  });
+  return items.length === 0 ? [] : strategies.assign(items);
+}
+
+function outboxItem(planned: PlannedRow, view: StrategyView): OutboxItem {
+  const { key, accountId, localId, name, imageUrl } = planned.row.entry;
+  return { key, accountId, localId, name, imageUrl, ...receiveOf(planned, view) };
+}
+
+function receiveOf(
+  { row, currency }: PlannedRow,
+  view: StrategyView,
+): Pick<OutboxItem, 'receiveCents' | 'currency'> {
+  const { setsPrice, preview } = strategyOf(row, view);
+  if (!setsPrice) {
+    return { receiveCents: typedPricing(row, currency).quote?.receiveCents ?? null, currency };
+  }
+  return preview?.state === 'priced'
+    ? { receiveCents: preview.receiveCents, currency: preview.currency }
+    : { receiveCents: null, currency: null };
+}

@@ -1,0 +1,184 @@
+import { type CSSProperties, type ReactNode, type RefObject, useMemo, useRef } from 'react';
+import { createPortal } from 'react-dom';
+import type { ViewAccount } from '../../accounts/account-card.ts';
+import { bookKey, useOrderBooks } from '../../inventory/inspector/order-books.ts';
+import { IconButton } from '../../kit/button.tsx';
+import { Icon } from '../../kit/icon.tsx';
+import { Caption } from '../../kit/marks.tsx';
+import { extensions } from '../../lib/extensions/supplied.ts';
+import { useLatest } from '../../lib/latest.ts';
+import { useOutbox } from '../../work/provider.tsx';
+import { BulkSection, useMarketPricing } from './bulk.tsx';
+import { countRows, type DockCounts } from './counts.ts';
+import { DockFoot } from './foot.tsx';
+import { NO_STRATEGY_VIEW } from './hand-over.ts';
+import { CSFLOAT_BATCH } from './intents.ts';
+import { useDockFocus, usePillAnchor, usePressElsewhere, useSlot } from './placing.ts';
+import { type PlannedRow, planOf } from './plan.ts';
+import { DockRow } from './row.tsx';
+import { list } from './send.ts';
+import { isShown } from './staging.ts';
+import type { WorkspaceHandle } from './use-workspace.ts';
+
+const strategies = extensions.listingStrategies;
+const useListingStrategyView = strategies?.useView ?? (() => NO_STRATEGY_VIEW);
+
+interface ListingWorkspaceProps {
+  workspace: WorkspaceHandle;
+  accounts: readonly ViewAccount[];
+  onOpenItem?: (marketHashName: string) => void;
+}
+
+/** A pill in the account bar that counts what is staged, and the dock that unfolds under it. */
+export function ListingWorkspace({ workspace, accounts, onOpenItem }: ListingWorkspaceProps) {
+  const { intent, state, dispatch } = workspace;
+  const shown = useMemo(() => state.rows.filter(isShown), [state.rows]);
+  const viewed = useMemo(
+    () =>
+      shown.map(({ key, entry, venue, listingStrategy: chosen }) => ({
+        key,
+        entry,
+        venue,
+        chosen,
+      })),
+    [shown],
+  );
+  const isOpen = state.open && shown.length > 0;
+  const view = useListingStrategyView(viewed, isOpen);
+  const planned = useMemo(
+    () => shown.map((row) => planOf(row, accounts, view)),
+    [shown, accounts, view],
+  );
+  const books = useOrderBooks(
+    viewed.flatMap(({ entry: { accountId, marketHashName: name } }) =>
+      name ? { accountId, name } : [],
+    ),
+    state.open,
+  );
+  const market = useMarketPricing(workspace, books, accounts);
+  const outbox = useOutbox();
+  const send = useLatest((rows: readonly PlannedRow[]) =>
+    list(rows, { workspace, outbox, view, strategies }),
+  );
+  const openItem = useLatest((name: string) => onOpenItem?.(name));
+  const pill = useRef<HTMLButtonElement>(null);
+  const slot = useSlot();
+  const anchor = usePillAnchor(pill, isOpen, slot);
+  if (planned.length === 0) return null;
+
+  const counts = countRows(planned, intent.noun);
+  const namesAccount = new Set(viewed.map(({ entry }) => entry.accountId)).size > 1;
+  return (
+    <>
+      {createPortal(
+        <button
+          ref={pill}
+          type="button"
+          className="bar-pill workspace-pill"
+          data-floating={slot === null || undefined}
+          data-tone={needsAttention(counts) ? 'accent' : undefined}
+          aria-label={`Listing workspace: ${counts.summary}`}
+          aria-expanded={isOpen}
+          title={`Listing workspace · ${counts.summary}`}
+          onClick={() => dispatch({ kind: isOpen ? 'fold' : 'reveal' })}
+        >
+          <Icon name={intent.icon} size={14} />
+          {planned.length.toLocaleString()}
+          <Icon name={isOpen ? 'chevron-up' : 'chevron-down'} size={12} />
+        </button>,
+        slot ?? document.body,
+      )}
+      {isOpen && (
+        <Dock workspace={workspace} counts={counts} pill={pill} anchor={anchor}>
+          <BulkSection workspace={workspace} wallets={accounts} market={market} view={view} />
+          {view.error && (
+            <Caption icon="alert-circle" tone="warn">
+              Listing strategies could not be read: {view.error}
+            </Caption>
+          )}
+          {counts.isOverBatch && (
+            <Caption icon="alert-circle" tone="warn">
+              CSFloat takes {CSFLOAT_BATCH} items per command and {counts.csfloatRows} are routed
+              there. List some of them first, or move the rest to Steam.
+            </Caption>
+          )}
+          {/* Shown last, but reached before the rows: they may hold a thousand stops of the keyboard. */}
+          <DockFoot intent={intent} counts={counts} onSend={() => send(counts.sendable)} />
+          <ul className="scroll" aria-label="Staged for pricing">
+            {planned.map((one) => {
+              const { key, accountId, marketHashName } = one.row.entry;
+              return (
+                <DockRow
+                  key={key}
+                  {...one}
+                  verb={intent.verb}
+                  accounts={accounts}
+                  namesAccount={namesAccount}
+                  quote={books.get(bookKey(accountId, marketHashName ?? ''))}
+                  view={view}
+                  dispatch={dispatch}
+                  onSend={send}
+                  onOpenItem={onOpenItem && openItem}
+                />
+              );
+            })}
+          </ul>
+        </Dock>
+      )}
+    </>
+  );
+}
+
+function needsAttention({ unpriced, refused }: DockCounts): boolean {
+  return unpriced + refused > 0;
+}
+
+interface DockProps {
+  workspace: WorkspaceHandle;
+  counts: DockCounts;
+  pill: RefObject<HTMLElement | null>;
+  anchor: { top: number; right: number };
+  children: ReactNode;
+}
+
+function Dock({ workspace: { intent, dispatch }, counts, pill, anchor, children }: DockProps) {
+  const dock = useRef<HTMLElement>(null);
+  const fold = useLatest(() => dispatch({ kind: 'fold' }));
+  usePressElsewhere(dock, pill, fold);
+  useDockFocus(dock, pill, counts.refused > 0);
+  return createPortal(
+    <section
+      ref={dock}
+      className="dock"
+      aria-label="Listing workspace"
+      data-attention={needsAttention(counts) || undefined}
+      style={{ '--top': `${anchor.top}px`, right: anchor.right } as CSSProperties}
+      // A tip may have used this Escape for itself.
+      onKeyDown={(event) => event.key === 'Escape' && !event.defaultPrevented && fold()}
+    >
+      <header>
+        <button
+          type="button"
+          className="dock-fold"
+          title="Fold the listing workspace into its pill. Everything staged stays."
+          onClick={fold}
+        >
+          <Icon name={intent.icon} />
+          <span>
+            <span className="title">Listing workspace</span>
+            <span className="hint">{counts.summary}</span>
+          </span>
+          <Icon name="chevron-up" />
+        </button>
+        <IconButton
+          icon="x"
+          label="Close the listing workspace"
+          title="Close and unstage everything. The items stay selected."
+          onClick={() => dispatch({ kind: 'close' })}
+        />
+      </header>
+      {children}
+    </section>,
+    document.body,
+  );
+}
