@@ -24,7 +24,12 @@ import {
 } from './documents.ts';
 import { priceRows, priceSnapshotMeta, putPriceSnapshot, touchPriceSnapshot } from './prices.ts';
 import { MarketSchemaNewerError, prepareSchema } from './schema.ts';
-import { lastValuationDay, putValuationSnapshot, valuationSnapshots } from './valuations.ts';
+import {
+  forgetValuations,
+  lastValuationDay,
+  putValuationSnapshot,
+  valuationSnapshots,
+} from './valuations.ts';
 
 /** What was last read of the market. */
 export class MarketStore {
@@ -81,6 +86,7 @@ export class MarketStore {
 
   readonly putValuationSnapshot = this.#query(putValuationSnapshot);
   readonly valuationSnapshots = this.#query(valuationSnapshots);
+  readonly forgetValuations = this.#query(forgetValuations);
   readonly lastValuationDay = this.#query(lastValuationDay);
 
   #query<Given extends unknown[], Result>(query: (database: Database, ...given: Given) => Result) {

@@ -41,6 +41,12 @@ export function valuationSnapshots(database: Database, accountIds: readonly stri
   return database.prepare<[string], ValuationSnapshot>(SNAPSHOTS).all(listOf(accountIds));
 }
 
+const FORGET_ACCOUNT = 'DELETE FROM valuation_snapshot WHERE account_id = ?';
+
+export function forgetValuations(database: Database, accountId: string): void {
+  database.prepare(FORGET_ACCOUNT).run(accountId);
+}
+
 const LAST_DAY = `SELECT MAX(day) FROM valuation_snapshot WHERE account_id ${IN_LIST}`;
 
 export function lastValuationDay(database: Database, accountIds: readonly string[]): string | null {

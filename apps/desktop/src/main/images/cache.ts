@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorText } from '#shared/errors.ts';
-import { type CachedImage, parseCachedImageUrl } from '#shared/images.ts';
+import { type CachedImage, IMAGE_SIZES, imageUrl, parseCachedImageUrl } from '#shared/images.ts';
 import type { Send } from '../fetches/fetches.ts';
 import { ImageStore } from './store.ts';
 import { contentTypeOfFile, extensionOf, looksLikeSvg } from './types.ts';
@@ -89,7 +89,7 @@ export class ImageCache {
       console.warn('image: refused an unaddressable reference', url);
       return { status: 400, headers: { 'cache-control': 'no-store' }, body: null };
     }
-    const key = createHash('sha256').update(image.upstream).digest('hex');
+    const key = keyOf(image.upstream);
     const stored = await this.#store.read(key);
     if (stored) {
       this.#hits += 1;
@@ -99,6 +99,14 @@ export class ImageCache {
     if (failure && failure.nextAllowedMs > this.#now()) return later(503);
     const picture = await this.#join(key, image);
     return picture ? found(picture) : later(504);
+  }
+
+  /** Deletes a picture in all its sizes. */
+  async forget(ref: string): Promise<void> {
+    for (const size of IMAGE_SIZES) {
+      const upstream = imageUrl(ref, size);
+      if (upstream) await this.#store.remove(keyOf(upstream));
+    }
   }
 
   #join(key: string, image: CachedImage): Promise<Picture | null> {
@@ -159,6 +167,10 @@ export class ImageCache {
       `image: ${ref} failed — ${reason} (attempt ${attempts}, retrying in ${waitMs} ms)`,
     );
   }
+}
+
+function keyOf(upstream: string): string {
+  return createHash('sha256').update(upstream).digest('hex');
 }
 
 /** Takes a picture from an upstream's answer; anything else ends in the reason why it is none. */

@@ -65,6 +65,13 @@ export class ImageStore {
     this.#evict();
   }
 
+  async remove(key: string): Promise<void> {
+    const image = this.#index.get(key);
+    if (!image) return;
+    this.#forget(key);
+    await rm(join(this.#folder, image.name), { force: true });
+  }
+
   async #find(name: string): Promise<void> {
     const key = name.split('.', 1)[0] ?? '';
     if (!/^[0-9a-f]{64}$/.test(key)) return;

@@ -49,6 +49,19 @@ export class Connections {
     }
   }
 
+  /** Connects one account because a person asked, and fails with what kept it from connecting. */
+  async attempt(accountId: string): Promise<undefined> {
+    if (this.#desk.state.connecting.has(accountId)) return;
+    const connection = await this.connect(accountId);
+    if (!connection) throw new Error('The Engine Runtime did not answer the connect request.');
+    if (connection.lastError) throw new Error(connection.lastError);
+  }
+
+  /** A new engine has no account connected: the next sweep takes them all again. */
+  forgetSweep(): void {
+    this.#swept.clear();
+  }
+
   /** Connects the account on screen, or all that the trader wants connected. */
   async connectAll(): Promise<undefined> {
     const { scope, settings } = this.#desk.state;

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import { accountEntry, deskOf, holdings, steamConnection } from '../testing/fixtures.ts';
 import { StandIn } from '../testing/stand-in.ts';
+import { Outbox } from '../work/outbox.ts';
 import { Desk } from './desk.ts';
 
 beforeEach(() => vi.useFakeTimers());
@@ -205,4 +206,24 @@ test('a route picks its section, its tab and its account; one to nowhere changes
   const before = desk.state;
   desk.navigate({ section: 'nowhere' as never, tab: 'orders', accountId: 'a' });
   expect(desk.state).toBe(before);
+});
+
+test('an account is removed only once the outbox has sent all that it held', async () => {
+  const reload = vi.fn();
+  vi.stubGlobal('location', { reload });
+  const { desk, shell } = await openDesk(['a', 'b']);
+  shell.answer({
+    'accounts.remove': ({ accountId }) => ({ ok: true, accountId, mode: 'remove', rows: 1 }),
+  });
+  const outbox = new Outbox(async () => {});
+  const slowly = () => new Promise((resolve) => setTimeout(resolve, 1000));
+  for (const send of [slowly, () => Promise.reject(new Error('Refused.')), slowly]) {
+    outbox.enqueue({ kind: 'LIST', items: [], send });
+  }
+  void desk.clearAccount({ accountId: 'a', mode: 'remove' }, outbox);
+  await vi.advanceTimersByTimeAsync(1999);
+  expect(shell.sent('accounts.remove')).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(shell.sent('accounts.remove')).toHaveLength(1);
+  expect(reload).toHaveBeenCalledOnce();
 });

@@ -1,7 +1,10 @@
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
-import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
+import { type AccountLaunch, DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
+import type { PurgeRequest } from '#shared/engine-process.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import { cardOf } from '../accounts/account-card.ts';
+import { forgetDismissedSuspension } from '../accounts/csfloat/dismissal.ts';
+import type { BackTarget } from '../items/items-view.tsx';
 import { engine, listAccountsWhenReady } from '../lib/engine.ts';
 import type { VenueId } from '../lib/marketplaces.ts';
 import { merged } from '../lib/merged.ts';
@@ -12,18 +15,25 @@ import { createStore } from '../lib/store.ts';
 import { Turns } from '../lib/turns.ts';
 import type { ListingRow } from '../markets/listings/listing.ts';
 import { rememberSettingsPage } from '../settings/remembered-page.ts';
+import type { Outbox } from '../work/outbox.ts';
 import { Connections } from './connections.ts';
 import {
   accountIdsOf,
   type DeskState,
   ENGINE_WAIT,
   INITIAL_STATE,
+  type ItemView,
   isRemote,
 } from './desk-state.ts';
-import { findSection, type NavigationRoute, type SectionEntry } from './sections.ts';
+import {
+  currentSection,
+  findSection,
+  type NavigationRoute,
+  type SectionEntry,
+  type SectionId,
+} from './sections.ts';
 
 const POLL_MS = 10_000;
-const ENGINE_HOST_SURFACE = 'engine-host';
 const PERSONA_SURFACE = 'steam-persona';
 
 /** Keeps what the whole window shares, and keeps it current while the window is open. */
@@ -52,7 +62,7 @@ export class Desk {
     const unsubscribe = engine.subscribeToChanges((notice) => this.#hear(notice));
     void this.#readSettings();
     void this.#readEngineStatus();
-    void this.#readFirstAccounts();
+    void this.#readAccounts();
     return () => {
       unsubscribe();
       clearInterval(this.#poll);
@@ -71,9 +81,18 @@ export class Desk {
     this.change({ engineStatus });
     this.#tellScope();
     void this.connections.sweep();
+    if (engineStatus.kind === 'local') this.change({ hostPages: [] });
+    else if (engineStatus.state === 'connected') this.#readHost().catch(() => {});
   }
 
-  async #readFirstAccounts(): Promise<void> {
+  /** A host that was out of reach may hold other accounts by now, or was never heard at all. */
+  async #readHost(): Promise<void> {
+    if (this.state.loaded) void this.#readAccounts();
+    this.change({ hostPages: await engine.hostPages() });
+  }
+
+  async #readAccounts(): Promise<void> {
+    const { status, engineFailure } = this.state;
     try {
       await this.reloadAccounts();
     } catch (error) {
@@ -82,7 +101,8 @@ export class Desk {
       return;
     }
     // A task that was started meanwhile keeps its own words.
-    if (this.state.status === ENGINE_WAIT) {
+    const wasWaiting = status === ENGINE_WAIT || status.message === engineFailure;
+    if (wasWaiting && this.state.status === status) {
       this.change({ status: { tone: 'idle', message: 'Ready' } });
     }
   }
@@ -128,6 +148,31 @@ export class Desk {
     }
   }
 
+  async writeLaunch(accountId: string, launch: AccountLaunch): Promise<void> {
+    this.change({ settings: await engine.writeLaunch(accountId, launch) });
+  }
+
+  /** Takes the CSFloat status that a command answered. */
+  venueChanged(accountId: string, status: MarketplaceStatus): void {
+    this.change({ venues: new Map(this.state.venues).set(accountId, status) });
+  }
+
+  /** Restarts the engine without the account's rows, and loads the window anew. */
+  async clearAccount({ accountId, mode }: PurgeRequest, outbox: Outbox): Promise<void> {
+    // What was not sent yet would be lost with this engine and this window.
+    await outbox.drained();
+    const result = await (mode === 'remove' ? engine.removeAccount : engine.resetAccount)(
+      accountId,
+    );
+    if (!result.ok) {
+      this.connections.forgetSweep();
+      await this.reloadAccounts().catch(() => {});
+      throw new Error(result.error);
+    }
+    forgetDismissedSuspension(accountId);
+    location.reload();
+  }
+
   /** A route to a section that the window does not have changes nothing. */
   navigate({ section, settings, tab, accountId }: NavigationRoute): void {
     const entry = findSection(section);
@@ -139,11 +184,37 @@ export class Desk {
   }
 
   pickSection(entry: SectionEntry): void {
+    if (entry.id === 'items') this.changeItemView({ from: null });
     this.change({ section: entry.id });
   }
 
   addVenue(accountId: string, venue: VenueId): void {
     this.navigate({ section: 'settings', settings: venue, accountId });
+  }
+
+  changeItemView(changes: Partial<ItemView>): void {
+    this.change({ itemView: { ...this.state.itemView, ...changes } });
+  }
+
+  openItem(name: string, from: SectionId): void {
+    this.change({ itemView: { name, from, chips: [] }, section: 'items' });
+  }
+
+  /** A workspace stands over every section; over the items themselves, their way back stays. */
+  openItemFromWorkspace(name: string): void {
+    const { id } = currentSection(this.state.section, this.state.accounts.length > 0);
+    if (id === 'items') this.changeItemView({ name });
+    else this.openItem(name, id);
+  }
+
+  backFromItems(): BackTarget | null {
+    const { from } = this.state.itemView;
+    if (from === null) return null;
+    return {
+      label: findSection(from)?.label ?? 'the last page',
+      onBack: () =>
+        this.change({ itemView: { ...this.state.itemView, from: null }, section: from }),
+    };
   }
 
   openListing(listing: ListingRow): void {

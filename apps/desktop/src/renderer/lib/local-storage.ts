@@ -15,3 +15,11 @@ export function writeLocal(key: string, value: string): void {
     // The choice lasts as long as this window.
   }
 }
+
+export function removeLocal(key: string): void {
+  try {
+    localStorage.removeItem(key);
+  } catch {
+    // Where nothing could be kept, nothing is left.
+  }
+}

@@ -136,6 +136,19 @@ export function deskOf(
       (settings = { ...settings, accounts: { ...settings.accounts, [accountId]: launch } }),
     'settings.currency': ({ currency }) => (settings = { ...settings, currency }),
     'settings.time': ({ time }) => (settings = { ...settings, time }),
+    'settings.appliedValue': ({ appliedValue }) => (settings = { ...settings, appliedValue }),
+    'csfloat.protection': ({ enabled }) => {
+      settings = { ...settings, csfloat: { protection: enabled } };
+      return undefined;
+    },
+    'csfloat.overview': ({ accountId }) => ({
+      accountId,
+      policy: { preventDuplicates: settings.csfloat.protection, version: 1 },
+      observations: [],
+      conflicts: [],
+    }),
+    'accounts.clearable': () => ({ refusal: null }),
+    'history.coverage': () => [],
     'market.fx': () => null,
     'engine.status': () => ({ kind: 'local', desktopVersion: '0.2.4' }),
     'accounts.list': () => [...listed.values()],

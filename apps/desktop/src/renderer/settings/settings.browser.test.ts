@@ -1,0 +1,141 @@
+import type { Page } from 'puppeteer-core';
+import { expect, test } from 'vitest';
+import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
+import { accountEntry, deskOf, steamConnection, tradersDesk } from '../testing/fixtures.ts';
+import { afterSuspension } from '../testing/settings.ts';
+import { seriousFaults, setStage, textsOf } from '../testing/stage.ts';
+import { StandIn } from '../testing/stand-in.ts';
+
+const stage = setStage();
+const patiently = { timeout: 15_000 };
+
+const press = (page: Page, name: string) =>
+  page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
+const flip = (page: Page, name: string) =>
+  page.locator(`::-p-aria([name="${name}"][role="checkbox"])`).click();
+const reads = (page: Page, text: string, within = '.settings-page') =>
+  expect.poll(async () => (await textsOf(page, within)).join(), patiently).toContain(text);
+const turnTo = (page: Page, label: string) =>
+  page.locator(`.settings-rail ::-p-text(${label})`).click();
+
+async function openSettings(shell: StandIn, account?: string): Promise<Page> {
+  const page = await stage.openWindow(shell);
+  await press(page, 'Pin navigation');
+  await press(page, 'Settings');
+  if (account) await press(page, `Select ${account}`);
+  return page;
+}
+
+test('each general choice is stored whole, and one that fails changes nothing', async () => {
+  const shell = new StandIn(tradersDesk());
+  const page = await openSettings(shell);
+  const theme = () => page.evaluate(() => document.documentElement.dataset.theme);
+  shell.fail('settings.write', 'The disk is full.', 1);
+  await page.locator('::-p-aria(Neon)').click();
+  await reads(page, 'The theme could not be saved: The disk is full.');
+  expect(await theme()).toBe('dark');
+  await page.locator('::-p-aria(Light)').click();
+  await expect.poll(theme, patiently).toBe('light');
+
+  await page.select('select[aria-label="Base currency"]', 'EUR');
+  await reads(page, 'EUR (€), chosen here.');
+
+  const stickers = page.locator('[aria-label^="Stickers,"]');
+  await stickers.fill('101');
+  await page.keyboard.press('Enter');
+  await reads(page, 'A share is a percentage from 0 to 100.');
+  await stickers.fill('12,5');
+  await page.keyboard.press('Tab');
+  await press(page, 'Use the defaults');
+  await expect
+    .poll(() => shell.sent('settings.appliedValue').map((sent) => sent.appliedValue), patiently)
+    .toEqual([
+      { ...DEFAULT_SETTINGS.appliedValue, mixedStickerPercent: 12.5 },
+      DEFAULT_SETTINGS.appliedValue,
+    ]);
+
+  await flip(page, 'Protect against double listing');
+  await reads(page, 'Double-listing protection is off');
+  await page.waitForSelector('.switch input:focus');
+  expect(await seriousFaults(page)).toEqual([]);
+});
+
+test('a stored time zone that the browser does not list is still the one shown', async () => {
+  const shell = new StandIn(tradersDesk());
+  await shell.invoke({ type: 'settings.time', ...{ time: { zone: 'US/Hawaii' } } });
+  const page = await openSettings(shell);
+  await reads(page, 'US/Hawaii (UTC−10)', '[aria-label="Time zone"] :checked');
+  await page.select('[aria-label="Time zone"]', 'UTC');
+  await reads(page, 'UTC (UTC)', '.caption');
+});
+
+test('what needs the trader is counted on the rail, and answered with its button', async () => {
+  const shell = new StandIn({ ...tradersDesk(), ...afterSuspension() });
+  const page = await openSettings(shell, 'north_desk');
+  await reads(page, 'Overview2', '.settings-rail');
+  expect(await seriousFaults(page)).toEqual([]);
+  shell.fail('marketplace.stall', 'CSFloat did not answer.', 1);
+  await press(page, 'Bring it back');
+  await reads(page, 'CSFloat did not answer.');
+  await press(page, 'Bring it back');
+  await reads(page, 'Stall is back');
+  await reads(page, 'Overview1', '.settings-rail');
+
+  await press(page, 'Open CSFloat settings');
+  await reads(page, 'Suspension ended');
+  expect(await seriousFaults(page)).toEqual([]);
+  await press(page, 'Dismiss');
+  await page.reload();
+  await press(page, 'Settings');
+  await page.locator('.account-tab ::-p-text(north_desk)').click();
+  await reads(page, 'Improves in 56 days');
+  expect(await textsOf(page, '.settings-page .notice')).toEqual([]);
+});
+
+test('the Steam page signs its own account in again, and keeps what starts at launch', async () => {
+  const expired = steamConnection('ada', {
+    phase: 'EXPIRED',
+    steam: { kind: 'expired', reason: 'no-refresh-token' },
+    lastError: 'AccessDenied',
+  });
+  const shell = new StandIn({
+    ...deskOf([accountEntry('ada')], [], [expired]),
+    'session.connect': () => expired,
+  });
+  const page = await openSettings(shell, 'ada');
+  await turnTo(page, 'Steam');
+  await reads(page, 'Steam would not accept the saved sessionAccessDenied');
+  await flip(page, 'Sign in to Steam');
+  await page.waitForSelector('.switch:nth-child(1) :enabled:not(:checked)');
+  await page.waitForSelector('.switch:nth-child(2) :disabled:not(:checked)');
+  expect(shell.sent('settings.launch')).toMatchObject([
+    { accountId: 'ada', launch: { signIn: false, cs2: true } },
+  ]);
+  expect(await seriousFaults(page)).toEqual([]);
+  await press(page, 'Sign in');
+  await reads(page, 'Sign in as ada', '[role=dialog]');
+});
+
+test('a reset that is refused cannot be confirmed, and one that fails reconnects everyone', async () => {
+  const shell = new StandIn({
+    ...deskOf([accountEntry('ada')]),
+    'accounts.clearable': () => ({ refusal: 'A transfer is still in progress.' }),
+    'accounts.reset': ({ accountId }) => ({
+      ok: false,
+      accountId,
+      mode: 'reset',
+      error: 'The record is locked.',
+    }),
+  });
+  const page = await openSettings(shell, 'ada');
+  await press(page, 'Reset data…');
+  await page.waitForSelector('[role=dialog] input:disabled');
+  await press(page, 'Cancel');
+
+  shell.answer({ 'accounts.clearable': () => ({ refusal: null }) });
+  await press(page, 'Reset data…');
+  await page.locator('[role=dialog] input').fill(' ada ');
+  await page.keyboard.press('Enter');
+  await reads(page, 'The record is locked.', '[role=dialog]');
+  await expect.poll(() => shell.sent('session.connect'), patiently).toHaveLength(2);
+});
