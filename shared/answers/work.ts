@@ -27,6 +27,10 @@ export type WorkState =
  */
 export type RetryCause = 'cooldown' | 'not-applied' | 'rate-limit' | 'inventory-lag';
 
+/** Why a CSFloat listing failed; the window knows it by these very words and tells the trader. */
+export const VISIBILITY_TIMEOUT_REASON =
+  'CSFloat did not show the item in its inventory in time; it stays in main inventory';
+
 /** One item of a command, or one target of a command that is about no items. */
 export interface OpenWorkRow {
   accountId: string;

@@ -5,6 +5,7 @@ import { fieldsOf } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ReadPriority } from '#engine/kernel/context.ts';
+import { VISIBILITY_TIMEOUT_REASON } from '#shared/answers/work.ts';
 import { errorText } from '#shared/errors.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { actionOf, type CsfloatContext, nowMsOf, retryAtMsOf } from '../context.ts';
@@ -17,9 +18,6 @@ import { awaitVenueReason, giveListingAction, listingTermsOf } from './terms.ts'
 
 const MINUTE_MS = 60_000;
 const minutes = (...counts: number[]) => counts.map((count) => count * MINUTE_MS);
-
-const notShownInTimeText =
-  'CSFloat did not show the item in its inventory in time; it stays in main inventory';
 
 /** All times count from the start of the wait. */
 interface WaitSchedule {
@@ -97,7 +95,7 @@ export function timeOut(context: CsfloatContext, hop: StepRow): void {
   const waitingSince = new Date(waitStartMs(context, hop)).toISOString();
   const { count } = database.observationsSince(hop.account_id, 'csfloat-inventory', waitingSince);
   database.transaction(() => {
-    steps.failHop(hop, notShownInTimeText, now());
+    steps.failHop(hop, VISIBILITY_TIMEOUT_REASON, now());
     const wait = { waitingSince, deadline: hop.deadline_at, readsMade: count };
     noteOfMember(context, hop, 'csfloat-visibility-timeout', wait);
   });

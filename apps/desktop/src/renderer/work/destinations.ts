@@ -32,7 +32,7 @@ const SENDING = { icon: 'send', verb: 'Sending', done: 'Sent' } as const;
 const ACCEPTING = { icon: 'check', verb: 'Accepting', done: 'Accepted' } as const;
 
 /** By the kind of the command. */
-export const DESTINATION: Readonly<Record<string, WorkDestination>> = {
+const DESTINATION: Readonly<Record<string, WorkDestination>> = {
   STORE: STORING,
   RETRIEVE: RETRIEVING,
   TRANSFER: TRANSFERRING,

@@ -10,7 +10,7 @@ import type { WorkRow } from './row.ts';
 const COMPLETED: LabelEntry = { label: 'Completed', tone: 'positive', icon: 'check-circle' };
 const REFUSED: LabelEntry = { label: 'Refused', tone: 'negative', icon: 'ban' };
 
-export const WORK_STATE: Readonly<Record<string, LabelEntry>> = {
+const WORK_STATE: Readonly<Record<string, LabelEntry>> = {
   UNSUBMITTED: { label: 'Waiting to submit', tone: 'quiet', icon: 'hourglass' },
   SUBMITTING: { label: 'Submitting', tone: 'accent', icon: 'loader' },
   REFUSED,

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { NotificationsState } from '#shared/answers/settings-schemas.ts';
-import type { Fact } from '#shared/answers/work.ts';
+import { type Fact, VISIBILITY_TIMEOUT_REASON } from '#shared/answers/work.ts';
 import { accountEntry, deskOf, marketplaceStatus } from '../../testing/fixtures.ts';
 import { StandIn, type StandInAnswers } from '../../testing/stand-in.ts';
 import { releaseStatus, workRow } from '../../testing/work.ts';
-import { startProducers, VISIBILITY_TIMEOUT_REASON } from './producers.ts';
+import { startProducers } from './producers.ts';
 import { centre, EMPTY_STATE, notificationsAfter, operationsOf, toasts } from './store.ts';
 
 beforeEach(() => vi.useFakeTimers());

@@ -1,4 +1,4 @@
-import type { Fact, FactsCursor } from '#shared/answers/work.ts';
+import { type Fact, type FactsCursor, VISIBILITY_TIMEOUT_REASON } from '#shared/answers/work.ts';
 import { engine, invoke, listAccountsWhenReady, onChange } from '../../lib/engine.ts';
 import { merged } from '../../lib/merged.ts';
 import { type WorkRow, workKey } from '../row.ts';
@@ -8,10 +8,6 @@ import type { NotificationOperations } from './store.ts';
 
 const CATALOGUE_POLL_MS = 2000;
 const SLOW_POLL_MS = 30_000;
-
-/** The engine's reason, to the letter. */
-export const VISIBILITY_TIMEOUT_REASON =
-  'CSFloat did not show the item in its inventory in time; it stays in main inventory';
 
 type Notify = Pick<NotificationOperations, 'raise' | 'assert' | 'resolve'>;
 
@@ -178,8 +174,9 @@ function engineHostProducer(notify: Notify): Producer {
   return {
     surfaces: ['engine-host'],
     async read() {
-      const { kind, state }: { kind: string; state?: string } = await engine.engineStatus();
-      const isLost = kind === 'remote' && (state === 'unreachable' || state === 'refused');
+      const status = await engine.engineStatus();
+      const state = status.kind === 'remote' ? status.state : undefined;
+      const isLost = state === 'unreachable' || state === 'refused';
       hold(notify, 'engine-host.unreachable', isLost, { variant: state });
     },
   };
