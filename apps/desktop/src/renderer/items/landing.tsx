@@ -1,0 +1,39 @@
+import { useState } from 'react';
+import type { SearchChip } from '../inventory/search/chip.ts';
+import { recentItems } from '../inventory/search/recent-items.ts';
+import { Empty, Panel, PanelHeader } from '../kit/panels.tsx';
+import { CollectionTiles, useCollections } from './browse/collections.tsx';
+import { SkinTile } from './browse/skin-tile.tsx';
+
+interface ItemsLandingProps {
+  onOpen: (marketHashName: string) => void;
+  onBrowse: (chips: SearchChip[]) => void;
+}
+
+/** What the section shows before anything is asked of it. */
+export function ItemsLanding({ onOpen, onBrowse }: ItemsLandingProps) {
+  const [recent] = useState(recentItems);
+  const collections = useCollections();
+  if (recent.length === 0 && collections?.length === 0) {
+    return (
+      <Panel>
+        <Empty icon="search" title="Find an item" />
+      </Panel>
+    );
+  }
+  return (
+    <>
+      {recent.length > 0 && (
+        <Panel>
+          <PanelHeader title="Recent" />
+          <div className="skin-tiles">
+            {recent.map((item) => (
+              <SkinTile key={item.name} {...item} onOpen={() => onOpen(item.name)} />
+            ))}
+          </div>
+        </Panel>
+      )}
+      {collections && <CollectionTiles collections={collections} onBrowse={onBrowse} />}
+    </>
+  );
+}
