@@ -1,0 +1,139 @@
+import type { Page } from 'puppeteer-core';
+import { expect, test } from 'vitest';
+import { tradersDesk } from '../testing/fixtures.ts';
+import { engineHolding } from '../testing/holdings.ts';
+import { itemMarket } from '../testing/items.ts';
+import { seriousFaults, setStage, textsOf } from '../testing/stage.ts';
+import { StandIn, type StandInAnswers } from '../testing/stand-in.ts';
+
+const stage = setStage();
+const patiently = { timeout: 30_000 };
+const skin = (number: number) => `[data-skin="AK-47 | Finish ${number}"]`;
+
+async function openItems(answers: StandInAnswers = {}) {
+  const shell = new StandIn({
+    ...tradersDesk(),
+    ...engineHolding([], []),
+    ...itemMarket(),
+    ...answers,
+  });
+  const page = await stage.openWindow(shell, {
+    before: () => localStorage.setItem('kestrova.sidebar.pinned', '1'),
+  });
+  await page.waitForSelector('.account-tab ::-p-text(north_desk)');
+  await page.locator('.nav-item[title^=Items]').click();
+  return { shell, page };
+}
+
+const browse = (page: Page) => page.locator('[aria-label="The Phoenix Collection"]').click();
+const scrollTop = (page: Page) => page.$eval('.items-page', (scroller) => scroller.scrollTop);
+const scrollToEnd = (page: Page) =>
+  page.$eval('.items-page', (scroller) => scroller.scrollTo({ top: scroller.scrollHeight }));
+
+test('a grid is read as it is scrolled, and Escape returns to the tile that was opened', async () => {
+  const { page, shell } = await openItems({ 'item.history': () => new Promise(() => {}) });
+  await browse(page);
+  await page.waitForSelector(skin(50));
+  shell.fail('catalogue.skins', 'The catalogue is busy.', 1);
+  await scrollToEnd(page);
+  await page.locator('::-p-text(Try again)').click();
+  await page.waitForSelector(skin(100));
+  expect(shell.sent('catalogue.skins').map(({ offset }) => offset)).toEqual([0, 50, 50]);
+
+  await page.$eval(skin(70), (tile) => tile.scrollIntoView({ block: 'center' }));
+  const top = await scrollTop(page);
+  await page.click(skin(70));
+  // The history never comes, and the book does not wait for it.
+  await page.waitForSelector('.live-mark ::-p-text(Live)');
+  expect(await textsOf(page, '.item-head h2, .held, .items-bar > .button')).toEqual([
+    'Back to The Phoenix Collection',
+    'AK-47 | Finish 70 (Factory New)',
+    'Not held',
+  ]);
+  expect(await scrollTop(page)).toBe(0);
+
+  await page.focus('[aria-label="Find an item"]');
+  await page.keyboard.press('Escape');
+  await page.locator('.account-add').click();
+  await page.waitForSelector('[aria-modal] input:focus');
+  await page.focus('[aria-modal] button');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[aria-modal]', { hidden: true });
+  await page.locator('[aria-label=Wear] ::-p-text(MW)').click();
+  await page.waitForSelector('.item-head ::-p-text(Minimal Wear)');
+  await page.waitForSelector('[aria-label=Wear]');
+
+  await page.keyboard.press('Escape');
+  await page.waitForSelector(`${skin(70)}:focus`);
+  expect(await scrollTop(page)).toBe(top);
+  await page.click('[aria-label^="Remove filter"]');
+  await page.waitForSelector('::-p-text(Recent)');
+  expect(await textsOf(page, '.skin-tile')).toEqual(['AK-47Finish 70']);
+});
+
+test('the charts are read and zoomed, and keep the Escape that they use', async () => {
+  const { page, shell } = await openItems();
+  await browse(page);
+  await page.locator(skin(1)).click();
+  await page.waitForSelector('.price-chart polyline');
+  await page.waitForFunction(() => document.querySelectorAll('.trace').length === 10);
+  expect(await seriousFaults(page)).toEqual([]);
+
+  await page.focus('.price-chart');
+  await page.keyboard.press('End');
+  const [spoken] = await textsOf(page, '.price-chart [aria-live]');
+  expect(spoken).toMatch(/: Median sale \$[\d.]+ USD; \d+ sold that day$/);
+  await page.keyboard.press('Escape');
+  expect(await textsOf(page, '.price-chart [aria-live]')).toEqual(['']);
+
+  const floats = async () => (await textsOf(page, '.float-label')).join(' ');
+  const whole = await floats();
+  const turn = (init: WheelEventInit) =>
+    page.$eval(
+      '.curve-chart',
+      (chart, init) => {
+        const { left: clientX, top: clientY } = chart.getBoundingClientRect();
+        const wheel = () =>
+          new WheelEvent('wheel', { ...init, clientX, clientY, bubbles: true, cancelable: true });
+        return Array.from({ length: 9 }, () => chart.dispatchEvent(wheel())).every(Boolean);
+      },
+      init,
+    );
+  expect(await turn({ deltaY: -100 }), 'left to the page').toBe(true);
+  expect(await turn({ deltaY: -100, ctrlKey: true }), 'left to the page').toBe(false);
+  await expect.poll(floats, patiently).toMatch(/^0.000 0.025 0.050 0.075 /);
+  await page.locator('[aria-label=Layers] ::-p-text(Bid)').click();
+  expect(await floats()).toMatch(/^0.000 0.025/);
+
+  await page.focus('.curve-chart');
+  await page.keyboard.press('Escape');
+  expect(await floats()).toBe(whole);
+  await page.click('[aria-label="Zoom in"]', { count: 2 });
+  expect(await floats()).toMatch(/^0.30 /);
+  for (const venue of ['CSFloat', 'Steam']) {
+    await page.locator(`[aria-label=Venue] ::-p-text(${venue})`).click();
+    await page.waitForSelector('[aria-label="Reset zoom"]:disabled');
+  }
+  expect(shell.sent('item.curve')).toHaveLength(10);
+
+  await page.focus('.curve-chart');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector(`${skin(1)}:focus`);
+});
+
+test('each panel says why it is empty', async () => {
+  const { page, shell } = await openItems();
+  shell.fail('item.page', 'The engine is away.');
+  shell.fail('item.history', 'Steam sent no history.');
+  shell.fail('item.curve', 'No curve came.');
+  await browse(page);
+  await page.locator(skin(1)).click();
+  await expect
+    .poll(() => textsOf(page, '.held, .quote, .items-page .notice'), patiently)
+    .toEqual([
+      'Holdings could not be read',
+      'Steam sent no history.',
+      'The engine is away.',
+      'No curve came.',
+    ]);
+});
