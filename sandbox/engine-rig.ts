@@ -5,7 +5,7 @@ import { TradingDatabase } from '#engine/db/database.ts';
 import type { Clock } from '#engine/kernel/clock.ts';
 import { type EngineOptions, TradingEngine } from '#engine/kernel/engine.ts';
 import { openVenues } from '#engine/kernel/entry/open-venues.ts';
-import type { ConfirmationPort, Vault } from '#engine/kernel/ports.ts';
+import type { Checkout, ConfirmationPort, Vault } from '#engine/kernel/ports.ts';
 import { engineCommandRouter } from '#engine/kernel/router/router.ts';
 import type { Services } from '#engine/kernel/services.ts';
 import { ManualClock } from '#engine/kernel/testing/clock.ts';
@@ -14,6 +14,7 @@ import type { EngineAnswerTo } from '#shared/answers/table.ts';
 import type { RuntimeCommand } from '#shared/commands/types.ts';
 import { runtimeCommandSchema } from '#shared/commands/vocabulary.ts';
 import type { SteamAccount } from './steam/accounts.ts';
+import { CheckoutWindows } from './steam/store/checkout-windows.ts';
 import { signedInVault } from './steam/testing.ts';
 import { newWorldState, SandboxWorld } from './world.ts';
 
@@ -33,17 +34,26 @@ class EngineLife {
   private readonly closeVenues: () => Promise<void>;
   private killed = false;
 
-  constructor(path: string, world: SandboxWorld, vault: Vault, equipment: Equipment) {
+  constructor(
+    path: string,
+    world: SandboxWorld,
+    vault: Vault,
+    windows: Checkout,
+    equipment: Equipment,
+  ) {
     const clock: Clock = {
       now: () => world.clock.now(),
       sleep: (ms, signal) => this.whileAlive(() => world.clock.sleep(ms, signal)),
     };
     const wire: Wire = (...request) => this.whileAlive(() => world.web.wire(...request));
+    const checkout: Checkout = {
+      approve: (request) => this.whileAlive(() => windows.approve(request)),
+    };
     this.database = new TradingDatabase(path, () => clock.now().toISOString());
     // No power fails in this world, nobody else opens the record, and a day should take a minute.
     this.database.raw.pragma('synchronous = OFF');
     this.database.raw.pragma('locking_mode = EXCLUSIVE');
-    const venues = openVenues({ vault, clock, wire, libraries: world.steam });
+    const venues = openVenues({ vault, checkout, clock, wire, libraries: world.steam });
     this.closeVenues = venues.close;
     const { confirmation, ...options } = equipment;
     this.engine = new TradingEngine(
@@ -73,6 +83,9 @@ export class EngineRig {
   readonly clock = new ManualClock();
   readonly world: SandboxWorld;
   readonly vault: Vault;
+  /** When each life of the engine began. */
+  readonly startsMs: number[] = [];
+  readonly checkouts: CheckoutWindows;
   private readonly folder = mkdtempSync(join(tmpdir(), 'kestrova-rig-'));
   private equipment: Equipment = {};
   private life: EngineLife;
@@ -81,6 +94,7 @@ export class EngineRig {
   constructor(accounts: SteamAccount[]) {
     this.world = new SandboxWorld(this.clock, newWorldState(accounts));
     this.vault = signedInVault(accounts, this.clock.now());
+    this.checkouts = new CheckoutWindows(this.world.store);
     this.life = this.beginLife();
     for (const { accountName, steamId64 } of accounts) {
       this.database.addAccount(accountName, steamId64, accountName, this.clock.text());
@@ -156,10 +170,12 @@ export class EngineRig {
   }
 
   private beginLife(): EngineLife {
+    this.startsMs.push(this.clock.now().getTime());
     return new EngineLife(
       join(this.folder, 'trading.sqlite'),
       this.world,
       this.vault,
+      this.checkouts,
       this.equipment,
     );
   }

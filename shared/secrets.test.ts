@@ -42,17 +42,17 @@ test.each([' ', 'ey-', 'steam', 'token', '"', 'cookie: '])(
   'a long run of "%s" costs no more than its length',
   (piece) => {
     // The quickest of several tries is what the work costs, however busy the machine is.
-    const cost = (length: number) => {
-      const text = `${piece.repeat(length / piece.length)}=x`;
+    const cost = (texts: number) => {
+      const text = `${piece.repeat(30_000 / texts / piece.length)}=x`;
       const tries = Array.from({ length: 9 }, () => {
         const start = performance.now();
-        maskSecrets(text);
+        for (let masked = 0; masked < texts; masked += 1) maskSecrets(text);
         return performance.now() - start;
       });
       return Math.min(...tries);
     };
-    // A hundred times the text; ten thousand times the work would be the fault.
-    expect(cost(30_000) / cost(300)).toBeLessThan(1000);
+    // As much text in one piece as in a hundred; a hundred times the work would be the fault.
+    expect(cost(1) / cost(100)).toBeLessThan(10);
   },
   120_000,
 );

@@ -1,8 +1,10 @@
 import type { Area } from './area.ts';
 import { csfloat } from './csfloat.ts';
+import { pacing } from './pacing.ts';
 import { steamBuyOrders } from './steam-buy-orders.ts';
 import { steamListings } from './steam-listings.ts';
 import { storage } from './storage.ts';
+import { store } from './store.ts';
 import { transfers } from './transfers.ts';
 
 export const AREAS = {
@@ -11,6 +13,8 @@ export const AREAS = {
   steamListings,
   steamBuyOrders,
   csfloat,
+  store,
+  pacing,
 } satisfies Record<string, Area>;
 
 export type AreaName = keyof typeof AREAS;

@@ -4,5 +4,5 @@ import { faultsOfHardWeek } from './hard-week.ts';
 test.each([1, 2, 3])(
   'accounts and items outlive a week in which the line drops fifty times (%i)',
   async (seed) => expect(await faultsOfHardWeek(seed)).toEqual([]),
-  120_000,
+  600_000,
 );

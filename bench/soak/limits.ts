@@ -1,5 +1,10 @@
 import { type Surface, surfaceTransports } from '#engine/db/reads/surfaces.ts';
-import type { VenueRequest } from './venues.ts';
+
+export interface VenueRequest {
+  atMs: number;
+  accountId: string;
+  surface: Surface;
+}
 
 /** So many requests may come at once, and then one more each time the venue has had its rest. */
 interface Limit {
@@ -26,7 +31,7 @@ const LIMITS: readonly Limit[] = [
     about: 'one surface of an account',
     atOnce: 4,
     everyMs: 5000,
-    key: (r) => !r.surface.startsWith('gc-') && `${r.accountId} ${r.surface}`,
+    key: (r) => `${r.accountId} ${r.surface}`,
   },
   { about: 'all market histories', atOnce: 4, everyMs: 5000, key: one('steam-market-history') },
   { about: 'all trade histories', atOnce: 1, everyMs: 15_000, key: one('steam-trade-history') },

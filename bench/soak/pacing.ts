@@ -1,0 +1,142 @@
+import type { TradingDatabase } from '#engine/db/database.ts';
+import { accountRef, type Surface } from '#engine/db/reads/surfaces.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import type { AttemptRow } from '#engine/db/work/attempts.ts';
+import { accountOfAccessToken, accountOfCookies } from '#sandbox/steam/web-sessions.ts';
+import type { Area } from './area.ts';
+import { tooManyRequests, type VenueRequest } from './limits.ts';
+
+const MINUTE_MS = 60_000;
+const OTHER_GAME = 570;
+
+/** The routes with which a paced read begins, or goes on to an older page. */
+const READS: Record<string, Surface> = {
+  'market-history': 'steam-market-history',
+  'trade-offers': 'steam-trade-offers',
+  'trade-history': 'steam-trade-history',
+  'trade-inventory': 'steam-trade-inventory',
+  'market-listings': 'steam-market',
+  'csfloat-me': 'csfloat-account-status',
+  'csfloat-stall': 'csfloat-stall',
+  'csfloat-orders': 'csfloat-buy-orders',
+  'csfloat-inventory': 'csfloat-inventory',
+};
+
+/** Impatient people, and whether the desk stays patient: with the venues, and before it resends. */
+export const pacing: Area = ({ rig, ask, random }) => {
+  const { steam, web } = rig.world;
+  const requests: VenueRequest[] = [];
+  web.listeners.add((request) => {
+    const { route, url, headers, atMs } = request;
+    const surface = READS[route];
+    const isLaterPage = route === 'market-listings' && url.searchParams.get('start') !== '0';
+    if (!surface || isLaterPage) return;
+    const account =
+      accountOfCookies(steam, request) ??
+      accountOfAccessToken(steam, url.searchParams.get('access_token'));
+    requests.push({
+      atMs,
+      surface,
+      accountId: account?.accountName ?? String(headers.get('Authorization')),
+    });
+  });
+
+  return {
+    moves: {
+      turnTo: {
+        weight: 2,
+        play: ({ accountName }) =>
+          ask({ type: 'refresh.scope', accountIds: random() < 0.3 ? [] : [accountName] }),
+      },
+      refresh: {
+        weight: 2,
+        play: ({ accountName }) => ask({ type: 'refresh.now', accountIds: [accountName] }),
+      },
+      // One of them presses the same button all day long.
+      askForCsfloatInventory: {
+        weight: 6,
+        play() {
+          const ref = accountRef('csfloat-inventory');
+          void rig.services.reads.need('trader1', {
+            ref,
+            startedAfter: rig.clock.text(),
+            priority: 'person',
+          });
+        },
+      },
+      playElsewhere: {
+        weight: 1,
+        play({ accountName }) {
+          steam.playElsewhere(accountName, OTHER_GAME);
+          const untilBored = rig.clock.sleep(random() * 20 * MINUTE_MS);
+          void untilBored.then(() => steam.playElsewhere(accountName, null));
+        },
+      },
+    },
+    judge: () => [
+      ...tooManyRequests(requests, rig.startsMs),
+      ...unprovenResends(rig.database, rig.startsMs),
+    ],
+  };
+};
+
+const MARKET: [Surface, string][] = [['steam-market', '']];
+
+/** Where it shows whether an action took effect. */
+function placesOf({ kind, params_json }: ActionRow): [surface: Surface, scopeId: string][] {
+  switch (kind) {
+    case 'STORE_IN_CASKET':
+    case 'RETRIEVE_FROM_CASKET':
+      return [
+        ['gc-inventory', ''],
+        ['gc-casket', JSON.parse(params_json ?? '{}').casketId],
+      ];
+    case 'CREATE_SELL_LISTING':
+    case 'REMOVE_SELL_LISTING':
+    case 'UPDATE_SELL_LISTING_PRICE':
+    case 'CANCEL_BUY_ORDER':
+      return MARKET;
+    case 'CSFLOAT_SEND':
+    case 'trade.send':
+    case 'trade.accept':
+    case 'trade.cancel':
+      return [['steam-trade-offers', '']];
+    case 'CSFLOAT_CREATE':
+    case 'CSFLOAT_CANCEL':
+      return [['csfloat-stall', '']];
+    default:
+      return [];
+  }
+}
+
+/**
+ * Tells which actions were sent again though no whole look at the right place lay between. A look
+ * counts when it began after the venue had answered, or after the engine had lost the answer.
+ */
+function unprovenResends({ raw }: TradingDatabase, startsMs: readonly number[]): string[] {
+  const resent = raw.prepare<[], ActionRow>(
+    'SELECT * FROM action WHERE id IN (SELECT action_id FROM attempt GROUP BY 1 HAVING COUNT(*) > 1)',
+  );
+  const attemptsOf = raw.prepare<[string], AttemptRow>(
+    'SELECT * FROM attempt WHERE action_id = ? ORDER BY rowid',
+  );
+  const look = raw.prepare(
+    `SELECT 1 FROM observation
+     WHERE account_id = ? AND surface = ? AND COALESCE(scope_id, '') = ? AND complete = 1
+       AND started_at >= ? AND finished_at <= ?`,
+  );
+  return resent.all().flatMap((action) =>
+    attemptsOf.all(action.id).flatMap((before, index, attempts) => {
+      const again = attempts[index + 1];
+      if (!again || before.outcome === 'DEFINITIVELY_REJECTED') return [];
+      const lostMs = startsMs.find((startMs) => startMs >= Date.parse(before.started_at)) ?? 0;
+      const after = before.finished_at ?? new Date(lostMs).toISOString();
+      return placesOf(action)
+        .filter((place) => !look.get(action.account_id, ...place, after, again.started_at))
+        .map(
+          ([surface]) =>
+            `${action.kind} ${action.id} went out again before ${surface} was looked at`,
+        );
+    }),
+  );
+}
