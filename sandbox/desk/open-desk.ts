@@ -1,9 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 
 /** A running desk whose window a test can read and use. */
 export interface OpenDesk {
@@ -47,8 +49,24 @@ export function spawnDesk(userData: string, program: string): Omit<OpenDesk, 'pa
   return { process: desk, log: () => log, ended };
 }
 
+/** At a first start the member's prompt would cover the window. Settings that are there stay. */
+function hidePrompt(userData: string): void {
+  const file = join(userData, 'settings.json');
+  if (existsSync(file)) return;
+  mkdirSync(userData, { recursive: true });
+  writeFileSync(
+    file,
+    JSON.stringify({ ...DEFAULT_SETTINGS, prompts: { kestrovaSignIn: 'hidden' } }),
+  );
+}
+
 /** Starts the built desk on a user-data folder and finds its window. */
-export async function openDesk(userData: string, program = PROGRAM): Promise<OpenDesk> {
+export async function openDesk(
+  userData: string,
+  program = PROGRAM,
+  { prompt = false } = {},
+): Promise<OpenDesk> {
+  if (!prompt) hidePrompt(userData);
   const desk = spawnDesk(userData, program);
   const browser = await driverOf(userData, () => desk.process.exitCode !== null && desk.log());
   const page = await windowOf(browser);
@@ -86,7 +104,7 @@ async function driverOf(userData: string, failed: () => string | false): Promise
 }
 
 async function windowOf(browser: Browser): Promise<Page> {
-  const target = await browser.waitForTarget((found) => found.url().startsWith('https://'));
+  const target = await browser.waitForTarget((found) => /^https?:/.test(found.url()));
   const page = await target.page();
   if (!page) throw new Error('The window has no page.');
   return page;

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { AccountBar } from '../accounts/account-bar.tsx';
+import { SignInPrompt } from '../accounts/member/prompt.tsx';
 import { SignInCard } from '../accounts/sign-in/card.tsx';
 import { PageHeaderSlotsProvider } from '../kit/paged/page-header.tsx';
 import { useStore } from '../lib/store.ts';
@@ -14,7 +15,7 @@ import { Content } from './content.tsx';
 import { Desk } from './desk.ts';
 import { type DeskState, isRemote, type ViewScope } from './desk-state.ts';
 import { Header } from './header.tsx';
-import { currentSection } from './sections.ts';
+import { shownSection } from './host-pages.ts';
 import { Sidebar } from './sidebar.tsx';
 import { useSidebar } from './use-sidebar.ts';
 import { useViewScope } from './use-view-scope.ts';
@@ -45,7 +46,11 @@ function Frame({ desk, state, view }: { desk: Desk; state: DeskState; view: View
   // Every time on screen follows the chosen zone.
   useTimeZone();
 
-  const section = currentSection(state.section, state.accounts.length > 0).id;
+  const section = shownSection(state).id;
+  const dock = {
+    accounts: view.accounts,
+    onOpenItem: (name: string) => desk.openItemFromWorkspace(name),
+  };
   return (
     <PageHeaderSlotsProvider value={{ badge, actions }}>
       <div
@@ -70,8 +75,8 @@ function Frame({ desk, state, view }: { desk: Desk; state: DeskState; view: View
             aside={
               <>
                 <div data-slot="listing-workspace" />
-                <ListingWorkspace workspace={workspaces.listing} accounts={view.accounts} />
-                <ListingWorkspace workspace={workspaces.reprice} accounts={view.accounts} />
+                <ListingWorkspace workspace={workspaces.listing} {...dock} />
+                <ListingWorkspace workspace={workspaces.reprice} {...dock} />
                 <WorkIndicator
                   {...view}
                   onOpenListings={() => desk.navigate({ section: 'listings' })}
@@ -102,6 +107,11 @@ function Frame({ desk, state, view }: { desk: Desk; state: DeskState; view: View
             onClose={() => desk.change({ signingIn: null })}
           />
         )}
+        <SignInPrompt
+          settings={state.settings}
+          paused={state.signingIn !== null}
+          onSettings={(settings) => desk.change({ settings })}
+        />
       </div>
     </PageHeaderSlotsProvider>
   );

@@ -1,13 +1,18 @@
 import { Fragment, type Ref, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import type { AccountHoldings } from '#shared/answers/portfolio.ts';
+import { KestrovaIndicator } from '../accounts/member/indicator.tsx';
 import { BareButton, IconButton } from '../kit/button.tsx';
 import { type GlyphName, Icon } from '../kit/icon.tsx';
 import { BrandMark } from '../kit/logos.tsx';
+import { EXTENSIONS_GROUP } from '../lib/extensions/extensions.ts';
+import { extensions } from '../lib/extensions/supplied.ts';
 import { heldCounts } from '../portfolio/held-counts.ts';
 import type { Desk } from './desk.ts';
 import { accountNameOf, type DeskState, isRemote } from './desk-state.ts';
-import { currentSection, GROUPS, listedSections, SETTINGS, type SectionId } from './sections.ts';
+import { extensionEntryOf } from './extension-pages.ts';
+import { hostName, hostPageEntry, shownSection } from './host-pages.ts';
+import { GROUPS, listedSections, SETTINGS, type SectionId } from './sections.ts';
 import type { SidebarForm } from './use-sidebar.ts';
 
 interface SidebarProps {
@@ -19,7 +24,7 @@ interface SidebarProps {
 export function Sidebar({ desk, state, form }: SidebarProps) {
   const hasAccounts = state.accounts.length > 0;
   const sections = listedSections(hasAccounts);
-  const current = currentSection(state.section, hasAccounts);
+  const current = shownSection(state);
   const pin = useRef<HTMLButtonElement>(null);
 
   /** Both buttons that expand the rail go with it, so the keyboard gets a new place. */
@@ -55,6 +60,8 @@ export function Sidebar({ desk, state, form }: SidebarProps) {
           </Fragment>
         );
       })}
+      <ExtensionItems desk={desk} state={state} />
+      <HostPageItems desk={desk} state={state} />
       <SidebarFoot desk={desk} state={state} />
       {form.collapsed && (
         <IconButton
@@ -107,6 +114,50 @@ function Brand({ form, pinRef, onExpand }: BrandProps) {
   );
 }
 
+function ExtensionItems({ desk, state }: { desk: Desk; state: DeskState }) {
+  if (extensions.sections.length === 0) return null;
+  return (
+    <>
+      <div className="nav-label cut">{extensions.group ?? EXTENSIONS_GROUP}</div>
+      {extensions.sections.map((section) => (
+        <NavItem
+          key={section.id}
+          icon={section.icon}
+          label={section.label}
+          hover={`${section.label}. ${section.blurb}`}
+          current={state.section === 'extension' && state.extensionId === section.id}
+          onPress={() => {
+            desk.change({ extensionId: section.id });
+            desk.pickSection(extensionEntryOf(section));
+          }}
+        />
+      ))}
+    </>
+  );
+}
+
+function HostPageItems({ desk, state }: { desk: Desk; state: DeskState }) {
+  if (state.hostPages.length === 0) return null;
+  return (
+    <>
+      <div className="nav-label cut">{hostName(state)}</div>
+      {state.hostPages.map((page) => {
+        const { icon, label, blurb } = hostPageEntry(page, state);
+        return (
+          <NavItem
+            key={page.id}
+            icon={icon}
+            label={label}
+            hover={`${label}. ${blurb}`}
+            current={state.section === 'host-page' && state.hostPage?.id === page.id}
+            onPress={() => desk.change({ section: 'host-page', hostPage: page })}
+          />
+        );
+      })}
+    </>
+  );
+}
+
 /** What the desk can do for the account on screen, or for all of them. */
 function SidebarFoot({ desk, state }: { desk: Desk; state: DeskState }) {
   const { scope, busy, status } = state;
@@ -150,6 +201,9 @@ function SidebarFoot({ desk, state }: { desk: Desk; state: DeskState }) {
           }
         />
       )}
+      <KestrovaIndicator
+        onOpen={() => desk.navigate({ section: 'settings', settings: 'kestrova' })}
+      />
     </div>
   );
 }

@@ -11,6 +11,7 @@ const stage = setStage();
 
 const withTheme = (theme: typeof DEFAULT_SETTINGS.appearance.theme) => () => ({
   ...DEFAULT_SETTINGS,
+  prompts: { kestrovaSignIn: 'hidden' as const },
   appearance: { theme },
 });
 
@@ -111,7 +112,7 @@ test('the whole frame works by keyboard', async () => {
     });
 
   const reached = [];
-  for (let step = 0; step < 8; step += 1) {
+  for (let step = 0; step < 16; step += 1) {
     await page.keyboard.press('Tab');
     reached.push(await focused());
   }

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import type { AccountCard } from '../accounts/account-card.ts';
+import { KestrovaAccountPage } from '../accounts/member/page.tsx';
 import type { SettingsPageId } from '../app/sections.ts';
 import type { GlyphName } from '../kit/icon.tsx';
 import { Panel } from '../kit/panels.tsx';
@@ -8,6 +9,7 @@ import { AboutPanel } from './about.tsx';
 import { AppearancePanel } from './appearance.tsx';
 import { AppliedValuePanel } from './applied-value.tsx';
 import { CurrencyPanel } from './currency.tsx';
+import { EngineHostPanel } from './engine-host/panel.tsx';
 import { ListingProtection } from './listing-protection.tsx';
 import { TimeZonePanel } from './time-zone.tsx';
 
@@ -28,6 +30,8 @@ interface DesktopPage {
 /** In the order of the rail. */
 export const DESKTOP_PAGES: readonly DesktopPage[] = [
   { id: 'general', label: 'General', icon: 'sliders', Body: GeneralPage },
+  { id: 'kestrova', label: 'Kestrova account', icon: 'user', Body: KestrovaAccountPage },
+  { id: 'engine', label: 'Engine host', icon: 'globe', Body: EngineHostPanel },
 ];
 
 function GeneralPage({ accounts, remote, sidebarPinned, onSidebarPinned }: DesktopProps) {

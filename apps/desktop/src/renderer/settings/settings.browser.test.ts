@@ -20,6 +20,8 @@ const turnTo = (page: Page, label: string) =>
 
 async function openSettings(shell: StandIn, account?: string): Promise<Page> {
   const page = await stage.openWindow(shell);
+  // A toast would lie over the page, with a button of the same name.
+  await page.addStyleTag({ content: '.toasts { display: none }' });
   await press(page, 'Pin navigation');
   await press(page, 'Settings');
   if (account) await press(page, `Select ${account}`);
@@ -70,7 +72,7 @@ test('a stored time zone that the browser does not list is still the one shown',
 });
 
 test('what needs the trader is counted on the rail, and answered with its button', async () => {
-  const shell = new StandIn({ ...tradersDesk(), ...afterSuspension() });
+  const shell = new StandIn({ ...tradersDesk(), ...afterSuspension('north_desk') });
   const page = await openSettings(shell, 'north_desk');
   await reads(page, 'Overview2', '.settings-rail');
   expect(await seriousFaults(page)).toEqual([]);

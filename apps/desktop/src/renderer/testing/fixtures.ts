@@ -1,7 +1,8 @@
 import type { AccountEntry, SteamConnection } from '#shared/answers/accounts.ts';
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
+import type { KestrovaStatus } from '#shared/answers/member.ts';
 import type { AccountHoldings, HoldingsCounts } from '#shared/answers/portfolio.ts';
-import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
+import { DEFAULT_SETTINGS, type DesktopSettings } from '#shared/answers/settings.ts';
 import { signingIn } from './sign-in-fixtures.ts';
 import type { StandInAnswers } from './stand-in.ts';
 import { engineWorking } from './work.ts';
@@ -105,6 +106,17 @@ export function marketplaceStatus(changes: Partial<MarketplaceStatus> = {}): Mar
   };
 }
 
+export function memberStatus(changes: Partial<KestrovaStatus> = {}): KestrovaStatus {
+  return {
+    state: 'signedOut',
+    account: null,
+    verifiedAt: null,
+    ended: null,
+    problem: null,
+    ...changes,
+  };
+}
+
 const wallet = (balanceCents: number) => ({
   balanceCents,
   delayedBalanceCents: 0,
@@ -117,7 +129,9 @@ export function deskOf(
   rows: AccountHoldings[] = accounts.map((account) => holdings(account.id)),
   connections: SteamConnection[] = accounts.map((account) => steamConnection(account.id)),
 ): StandInAnswers {
-  let settings = structuredClone(DEFAULT_SETTINGS);
+  // The member's prompt would cover the window.
+  let settings: DesktopSettings = { ...DEFAULT_SETTINGS, prompts: { kestrovaSignIn: 'hidden' } };
+  let member = memberStatus();
   const connected = new Map(connections.map((row) => [row.accountId, row]));
   const connectionOf = (id: string) =>
     connected.get(id) ??
@@ -149,6 +163,10 @@ export function deskOf(
     }),
     'accounts.clearable': () => ({ refusal: null }),
     'history.coverage': () => [],
+    'settings.prompts': ({ prompts }) => (settings = { ...settings, prompts }),
+    'kestrova.status': () => member,
+    'kestrova.signIn': () => (member = memberStatus({ state: 'signingIn' })),
+    'kestrova.cancelSignIn': () => (member = memberStatus()),
     'market.fx': () => null,
     'engine.status': () => ({ kind: 'local', desktopVersion: '0.2.4' }),
     'accounts.list': () => [...listed.values()],

@@ -5,7 +5,7 @@ import type { StandInAnswers } from './stand-in.ts';
 const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
 
 /** A CSFloat account whose suspension has just ended and has left its stall away. */
-export function afterSuspension(): StandInAnswers {
+export function afterSuspension(accountId: string): StandInAnswers {
   let status = marketplaceStatus({
     status: 'CONNECTED',
     remoteSteamId: '76561198040112233',
@@ -37,7 +37,7 @@ export function afterSuspension(): StandInAnswers {
   });
   const change = (changes: Partial<MarketplaceStatus>) => (status = { ...status, ...changes });
   return {
-    'marketplace.status': () => status,
+    'marketplace.status': (asked) => (asked.accountId === accountId ? status : marketplaceStatus()),
     'marketplace.refresh': () => change({ checkedAt: daysAgo(0) }),
     'marketplace.stall': ({ away, stallPublic }) =>
       change({

@@ -1,6 +1,7 @@
 import { tradersDesk } from './fixtures.ts';
 import { engineHolding, manyHoldings, storageUnit } from './holdings.ts';
 import { accessories, appliedValue, picture } from './item-fixtures.ts';
+import { itemMarket } from './items.ts';
 import { afterSuspension } from './settings.ts';
 import { StandIn } from './stand-in.ts';
 import { engineRecording, engineTrading, ledgerEvent, order, someTrades } from './trades.ts';
@@ -27,7 +28,8 @@ const holdings = [...manyHoldings(1284, accounts), ...units.map(({ item }) => it
 // neighbours show how the window takes it.
 const standIn = new StandIn({
   ...tradersDesk(),
-  ...afterSuspension(),
+  ...itemMarket(),
+  ...afterSuspension('north_desk'),
   ...busyDay(),
   ...engineTrading(someTrades()),
   ...engineRecording([order('4710'), order('4711', { state: 'UNEXPLAINED' })], [ledgerEvent('1')]),

@@ -61,7 +61,10 @@ function StandingFacts({
         </div>
       )}
       {penaltyProgress !== null && penaltyProgress > 0 && (
-        <ProgressBar value={penaltyProgress} max={1} tone="warn" label="Penalty progress" />
+        <div className="penalty">
+          <Caption>Penalty progress</Caption>
+          <ProgressBar value={penaltyProgress} max={1} tone="warn" label="Penalty progress" />
+        </div>
       )}
       {restrictions.length > 0 && (
         <div className="standing-facts">

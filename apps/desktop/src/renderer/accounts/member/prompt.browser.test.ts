@@ -1,0 +1,58 @@
+import type { Page } from 'puppeteer-core';
+import { expect, test } from 'vitest';
+import type { KestrovaStatus } from '#shared/answers/member.ts';
+import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
+import { deskOf, memberStatus } from '../../testing/fixtures.ts';
+import { seriousFaults, setStage } from '../../testing/stage.ts';
+import { StandIn } from '../../testing/stand-in.ts';
+
+const stage = setStage();
+const PROMPT = '.member-prompt';
+
+async function firstStart(): Promise<StandIn> {
+  const shell = new StandIn(deskOf([]));
+  await shell.invoke({ type: 'settings.prompts', ...{ prompts: DEFAULT_SETTINGS.prompts } });
+  return shell;
+}
+
+/** The shell's member comes to another status, and the sidebar has heard of it. */
+async function comeTo(page: Page, shell: StandIn, status: Partial<KestrovaStatus>, words: string) {
+  shell.answer({ 'kestrova.status': () => memberStatus(status) });
+  shell.notify('kestrova', 'kestrova-account');
+  await page.waitForSelector(`.member ::-p-text(${words})`);
+}
+
+test('the prompt tells why a sign-in failed, goes with one that holds, and never comes back', async () => {
+  const shell = await firstStart();
+  const page = await stage.openWindow(shell);
+  await page.waitForSelector(PROMPT);
+  expect(await seriousFaults(page)).toEqual([]);
+  await comeTo(page, shell, { state: 'signingIn' }, 'Approve it in your browser');
+  await page.waitForSelector(`${PROMPT} ::-p-text(Approve the sign-in)`);
+  await comeTo(page, shell, { problem: 'declined' }, 'Not signed in');
+  await page.waitForSelector(`${PROMPT} ::-p-text(The sign-in was declined in the browser.)`);
+  await comeTo(page, shell, { state: 'unconfirmed' }, 'has not confirmed it');
+  await page.waitForSelector(PROMPT, { hidden: true });
+  await comeTo(page, shell, {}, 'Not signed in');
+  await page.locator('::-p-text(Add your first account)').click();
+  await page.locator('::-p-text(Back to the accounts)').click();
+  await page.waitForSelector('.sign-in', { hidden: true });
+  expect(await page.$(PROMPT)).toBeNull();
+});
+
+test('"Skip for now" lasts until the next start, the tick beyond it', async () => {
+  const shell = await firstStart();
+  const page = await stage.openWindow(shell);
+  await page.locator('::-p-text(Skip for now)').click();
+  await page.waitForSelector(PROMPT, { hidden: true });
+  await page.reload();
+  await page.locator(`${PROMPT} input`).click();
+  await page.waitForSelector(`${PROMPT} input:checked`);
+
+  // The status is known long before the settings are.
+  shell.delay('settings.read', 300);
+  await page.reload();
+  await page.locator('.member').click();
+  await page.waitForSelector('.settings-page ::-p-text(Sign in with Kestrova)');
+  expect(await page.$(PROMPT)).toBeNull();
+});
