@@ -9,6 +9,9 @@ import type { SteamAccount } from './steam/accounts.ts';
 import { SimulatedMarket } from './steam/market/market.ts';
 import { marketRoutes } from './steam/market/routes.ts';
 import { emptyMarket, type MarketState } from './steam/market/state.ts';
+import { checkoutRoutes } from './steam/store/routes.ts';
+import { type StoreState, usualStore } from './steam/store/state.ts';
+import { SimulatedStore } from './steam/store/store.ts';
 import { tradeRoutes } from './steam/trades/routes.ts';
 import { emptyTrades, type TradesState } from './steam/trades/state.ts';
 import { SimulatedTrades } from './steam/trades/trades.ts';
@@ -23,6 +26,7 @@ export interface WorldState {
   website: WebsiteState;
   trades: TradesState;
   csfloat: CsfloatState;
+  store: StoreState;
 }
 
 /** A world in which these accounts have done nothing yet. */
@@ -34,6 +38,7 @@ export function newWorldState(accounts: SteamAccount[]): WorldState {
     website: newWebsite(),
     trades: emptyTrades(),
     csfloat: emptyCsfloat(),
+    store: usualStore(),
   };
 }
 
@@ -46,6 +51,7 @@ export class SandboxWorld {
   readonly website: SimulatedWebsite;
   readonly trades: SimulatedTrades;
   readonly csfloat: SimulatedCsfloat;
+  readonly store: SimulatedStore;
 
   constructor(
     readonly clock: Clock,
@@ -63,5 +69,7 @@ export class SandboxWorld {
     this.web.mount(...tradeRoutes(this.trades));
     this.csfloat = new SimulatedCsfloat(this.steam, state.csfloat, this.trades);
     this.web.mount(...csfloatRoutes(this.csfloat));
+    this.store = new SimulatedStore(this.steam, this.market, state.store);
+    this.web.mount(...checkoutRoutes(this.store));
   }
 }

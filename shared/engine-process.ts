@@ -5,7 +5,7 @@ export const ENGINE_PROCESS_TITLE = 'Kestrova Engine Runtime';
 
 /** How a Steam checkout page ended. */
 const checkoutOutcome = z.discriminatedUnion('kind', [
-  z.object({ kind: z.literal('approved'), transactionId: z.string() }),
+  z.object({ kind: z.literal('approved'), transactionId: z.string().nullable() }),
   z.object({ kind: z.literal('declined') }),
   z.object({ kind: z.literal('closed') }),
   z.object({ kind: z.literal('timeout') }),

@@ -74,7 +74,7 @@ test.each([
   [
     'a game that connected',
     session('CONNECTED'),
-    ['commands.resume', 'csfloatSelling.schedule', 'transfers.schedule'],
+    ['commands.resume', 'csfloatSelling.schedule', 'inGameStore.resume', 'transfers.schedule'],
   ],
   ['a game played elsewhere', session('BLOCKED_ELSEWHERE'), ['transfers.schedule']],
   ['a new price', answered('UPDATE_SELL_LISTING_PRICE', 'SUBMITTED'), ['confirmations.schedule']],

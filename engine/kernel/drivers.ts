@@ -56,6 +56,7 @@ export class Drivers {
       // A dispatch that found the game away has left members of this account behind.
       if (signal.state === 'CONNECTED') services.commands.resume(accountId).catch(() => {});
       if (signal.state === 'CONNECTED') services.csfloatSelling.schedule(accountId);
+      if (signal.state === 'CONNECTED') services.inGameStore.resume(accountId);
       services.transfers.schedule(accountId);
     }
   }

@@ -1,5 +1,6 @@
 import { Selections } from '#engine/commands/selections.ts';
 import { CommandService } from '#engine/commands/service.ts';
+import { InGameStoreService } from '#engine/commands/store/in-game-store.ts';
 import { TransferPlanner } from '#engine/commands/transfers/planner.ts';
 import { TransferService } from '#engine/commands/transfers/transfer-service.ts';
 import { CsfloatAccountService } from '#engine/csfloat/account.ts';
@@ -164,6 +165,7 @@ export class TradingEngine {
       csfloatBuying: new CsfloatBuyingService(csfloat),
       csfloatDelivery: new CsfloatDeliveryService(csfloat, csfloatTrades),
       transfers,
+      inGameStore: new InGameStoreService(context, reads),
       listingPlanner,
       convergenceService,
     };

@@ -5,7 +5,7 @@ import type {
   SignedIn,
   SteamAuthStatus,
 } from '#shared/answers/accounts.ts';
-import type { CheckoutOutcome } from '#shared/engine-process.ts';
+import type { CheckoutOutcome, CheckoutRequest } from '#shared/engine-process.ts';
 import type { ConfirmationTarget, PressAnswer } from '#shared/venues/confirmations.ts';
 import type {
   CsfloatBuyOrderPage,
@@ -186,6 +186,11 @@ export interface TradePort {
     partnerSteamId64: string,
   ): Promise<MutationAnswer>;
   cancelOffer(accountId: string, offerId: string): Promise<MutationAnswer>;
+}
+
+/** Shows a person the Steam checkout of one purchase, and tells how it ended. */
+export interface Checkout {
+  approve(request: CheckoutRequest): Promise<CheckoutOutcome>;
 }
 
 /** The CS2 in-game store. Nothing is charged before a person approved the checkout. */

@@ -21,6 +21,8 @@ export function walkersOf(services: () => Services, database: TradingDatabase): 
       const walked = walkedTo(database, accountId, looked.observationId);
       return { ...walked, overWire: looked.transport === 'wire' };
     },
+    'gc-store-price-sheet': async (accountId) =>
+      walkedTo(database, accountId, await services().inGameStore.syncPriceSheet(accountId)),
     'steam-market': async (accountId) => {
       const { complete, observationId } = await services().marketService.sync(accountId);
       return { kind: 'walked', complete, observationId };
@@ -97,10 +99,11 @@ export function proofDemandOf(
   database: TradingDatabase,
 ): (accountId: string) => ProofDemand[] {
   return (accountId) => {
-    const { commands, marketService } = services();
+    const { commands, marketService, inGameStore } = services();
     return [
       ...proofDemand(database, accountId, proofOwnersOf(services()), commands.dispatching()),
       ...marketService.orders.standingNeeds(accountId),
+      ...inGameStore.standingNeeds(accountId),
     ];
   };
 }

@@ -1,4 +1,5 @@
 import type { CommandService } from '#engine/commands/service.ts';
+import type { InGameStoreService } from '#engine/commands/store/in-game-store.ts';
 import type { TransferService } from '#engine/commands/transfers/transfer-service.ts';
 import type { CsfloatAccountService } from '#engine/csfloat/account.ts';
 import type { CsfloatBuyingService } from '#engine/csfloat/buying/buying.ts';
@@ -26,9 +27,7 @@ import type { ProofOwner } from './refresh/demand.ts';
 
 /**
  * What the engine, its settling and its router ask of the services, each under the name it has in
- * the engine. A service that is not built yet is absent, and its commands have no handler.
- * Answers that only pass through on their way to the shell are `unknown` here. What `reconcile`
- * judges, it judges at once, inside the settle's transaction.
+ * the engine. What `reconcile` judges, it judges at once, inside the settle's transaction.
  */
 export interface Services {
   reads: Reads;
@@ -42,7 +41,7 @@ export interface Services {
   selections: Selections;
   commands: CommandService;
   transfers: TransferService;
-  inGameStore?: InGameStore;
+  inGameStore: InGameStoreService;
   csfloatAccount: CsfloatAccountService;
   csfloatListings: CsfloatListingsReader;
   csfloatInventory: CsfloatInventoryReader;
@@ -56,9 +55,6 @@ export interface Services {
   listingPlanner: ListingPlanner;
   convergenceService: Convergence;
 }
-
-/** These services, once they are built. */
-export type Built<Name extends keyof Services> = Required<Pick<Services, Name>>;
 
 /** The refresh scheduler as the engine and its router use it. */
 export interface Reads extends ReadsFacade {
@@ -118,28 +114,6 @@ interface Driver {
   /** Starts one pass for the account, unless one is already due. */
   schedule(accountId: string): void;
   stop(): void;
-}
-
-interface StorePurchaseLine {
-  entryKey: string;
-  defIndex: number;
-  quantity: number;
-  unitPriceCents: number;
-}
-
-interface InGameStore {
-  reconcile(accountId: string): void;
-  queue(request: {
-    commandId: string;
-    accountId: string;
-    lines: StorePurchaseLine[];
-  }): Promise<{ id: string }>;
-  /** Carries the purchase on until it waits or ends, which may take a person's ten minutes. */
-  advance(purchaseId: string): Promise<void>;
-  cancel(purchaseId: string): Promise<void>;
-  purchase(accountId: string, purchaseId: string): unknown;
-  purchases(accountId: string, cursor?: string): unknown;
-  sheet(accountId: string): unknown;
 }
 
 export interface Retry extends Driver {

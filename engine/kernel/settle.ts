@@ -142,7 +142,7 @@ export class SettleCoordinator implements SettleFacade {
       step('market', () => services.marketService.reconcile(accountId, seen.id));
       step('buy-orders', () => services.buyOrderService.reconcile(accountId, seen.id));
     }
-    step('in-game-store', () => services.inGameStore?.reconcile(accountId));
+    step('in-game-store', () => services.inGameStore.reconcile(accountId));
     step('csfloat-selling', () => services.csfloatSelling.reconcile(accountId));
     step('csfloat-buying', () => services.csfloatBuying.reconcile(accountId));
     step('confirmations', () => services.confirmations.reconcile(accountId));

@@ -34,6 +34,7 @@ import {
   pageTrades,
 } from './queries/records/pages.ts';
 import { pageHistoryTimes } from './queries/records/times.ts';
+import { storePurchasePage, storePurchaseView, storeSheetView } from './queries/store/store.ts';
 import { pageTradeItems, readTradeEntry } from './queries/trades/detail.ts';
 import { pageTradeEntries, summariseTrades } from './queries/trades/lists.ts';
 import { pageWaiting } from './queries/waiting/pages.ts';
@@ -96,6 +97,10 @@ export class Views extends RecordStore {
   readonly listingsSummary = this.read(listingsSummary);
   readonly buyOrders = this.read(buyOrdersBook);
   readonly market = this.read(marketView);
+
+  readonly storeSheet = this.read(storeSheetView);
+  readonly storePurchase = this.read(storePurchaseView);
+  readonly storePurchases = this.read(storePurchasePage);
 
   readonly dryRunPlan = this.read(dryRunPlan);
   readonly conflicts = this.read(goalConflicts);

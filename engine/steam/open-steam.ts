@@ -1,5 +1,5 @@
 import type { Clock } from '#engine/kernel/clock.ts';
-import type { EnginePorts, Vault } from '#engine/kernel/ports.ts';
+import type { Checkout, EnginePorts, Vault } from '#engine/kernel/ports.ts';
 import type { SendWeb } from '#engine/kernel/web.ts';
 import { GameCoordinatorClient } from './gc/client.ts';
 import type { OpenCoordinatorClient } from './libraries/coordinator-client.ts';
@@ -11,6 +11,7 @@ import { PersonaReader } from './session/personas.ts';
 import { SavedSignIns } from './session/saved-sign-ins.ts';
 import { SteamSignIn } from './session/sign-in.ts';
 import { SignedInWeb } from './session/signed-in-web.ts';
+import { InGameStoreClient } from './store/client.ts';
 import { TradeClient } from './trades/client.ts';
 
 /** Where the clients of Steam come from: the real libraries, or a simulated Steam. */
@@ -20,7 +21,7 @@ export interface SteamLibraries {
   openCoordinatorClient: OpenCoordinatorClient;
 }
 
-type SteamPorts = Pick<EnginePorts, 'auth' | 'gc' | 'market' | 'trade' | 'persona'>;
+type SteamPorts = Pick<EnginePorts, 'auth' | 'gc' | 'market' | 'trade' | 'inGameStore' | 'persona'>;
 
 /** Builds everything that reaches Steam over one client for each account. */
 export function openSteam(
@@ -28,17 +29,20 @@ export function openSteam(
   clock: Clock,
   libraries: SteamLibraries,
   send: SendWeb,
+  checkout: Checkout,
 ): { ports: SteamPorts; close(): Promise<void> } {
   const signIns = new SavedSignIns(vault);
   const pool = new SteamClientPool(signIns, libraries.openSteamClient, clock);
   const auth = new SteamSignIn(signIns, libraries.openLoginClient, pool, clock);
   const web = new SignedInWeb(auth, send);
+  const gc = new GameCoordinatorClient(pool, libraries.openCoordinatorClient, clock);
   return {
     ports: {
       auth,
-      gc: new GameCoordinatorClient(pool, libraries.openCoordinatorClient, clock),
+      gc,
       market: new MarketClient(web, clock),
       trade: new TradeClient(web),
+      inGameStore: new InGameStoreClient(gc, pool, checkout, clock),
       persona: new PersonaReader(pool),
     },
     close: () => pool.closeAll(),

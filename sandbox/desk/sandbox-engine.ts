@@ -11,7 +11,7 @@ import { openDoor } from './door.ts';
 import { keepWorld } from './kept-world.ts';
 
 // The real engine. What it knows of the venues is played by a world that is kept beside its record.
-await runEngine((vault) => {
+await runEngine((vault, checkout) => {
   const clock = new SystemClock();
   const userData = dirname(process.argv[2] ?? '');
   const world = keepWorld(join(userData, 'sandbox-world.json'), clock, () => {
@@ -20,5 +20,5 @@ await runEngine((vault) => {
   });
   letPeopleAnswer(world.steam);
   openDoor(userData, world);
-  return openVenues({ vault, clock, wire: world.web.wire, libraries: world.steam });
+  return openVenues({ vault, checkout, clock, wire: world.web.wire, libraries: world.steam });
 });

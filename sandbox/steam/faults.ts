@@ -11,7 +11,11 @@ export type Operation =
   | 'store-item'
   | 'retrieve-item'
   | 'load-contents'
-  | 'name-item';
+  | 'name-item'
+  | 'shop-sheet'
+  | 'shop-init'
+  | 'shop-finalize'
+  | 'shop-cancel';
 
 /**
  * `lost`: nothing happens. `silent`: it happens and nobody says so. `late`: the answer comes

@@ -6,6 +6,7 @@ import { dice } from '../dice.ts';
 import { newWorldState, SandboxWorld } from '../world.ts';
 import { steamAccount } from './accounts.ts';
 import { STORAGE_UNIT, type SteamItem, steamItem } from './items.ts';
+import { noCheckout } from './store/checkout-windows.ts';
 import { signedInVault } from './testing.ts';
 import type { SteamWorld } from './world.ts';
 
@@ -33,7 +34,13 @@ export async function faultsOfHardWeek(seed: number): Promise<string[]> {
   const { steam: world, web } = new SandboxWorld(clock, newWorldState(accounts));
   const database = new TradingDatabase(':memory:', clock.text);
   const vault = signedInVault(accounts, clock.now());
-  const { ports } = openVenues({ vault, clock, wire: web.wire, libraries: world });
+  const { ports } = openVenues({
+    vault,
+    checkout: noCheckout,
+    clock,
+    wire: web.wire,
+    libraries: world,
+  });
   const engine = new TradingEngine(database, ports, () => {});
   const { sessions } = engine.services;
   for (const { accountName, steamId64 } of accounts) {

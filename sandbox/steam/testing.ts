@@ -11,6 +11,7 @@ import { openSteamClient } from '#engine/steam/libraries/steam-client.ts';
 import { newWorldState, SandboxWorld } from '../world.ts';
 import type { SteamAccount } from './accounts.ts';
 import type { SteamItem } from './items.ts';
+import { noCheckout } from './store/checkout-windows.ts';
 import { refreshToken } from './tokens.ts';
 import { welcome } from './wire/game-server.ts';
 import type { SteamWorld } from './world.ts';
@@ -21,7 +22,10 @@ export function openSteamContext(...accounts: SteamAccount[]): TestContext & { w
   const { clock, database, now, ports } = context;
   const { steam: world, web } = new SandboxWorld(clock, newWorldState(accounts));
   const vault = signedInVault(accounts, clock.now());
-  Object.assign(ports, openVenues({ vault, clock, wire: web.wire, libraries: world }).ports);
+  Object.assign(
+    ports,
+    openVenues({ vault, checkout: noCheckout, clock, wire: web.wire, libraries: world }).ports,
+  );
   for (const { accountName, steamId64 } of accounts) {
     database.addAccount(accountName, steamId64, accountName, now());
   }

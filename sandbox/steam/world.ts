@@ -19,6 +19,13 @@ export class SteamWorld {
   online = true;
   /** Calls the people who may approve a sign-in. Without them it waits for `approve`. */
   onWaitingLogin: (request: SignInRequest) => void = () => {};
+  /** The account's wallet, where somebody keeps one. */
+  walletOf: (accountName: string) => { currency: number } | undefined = () => undefined;
+  /** Who answers a message to the game coordinator, by its type; or stays silent. */
+  readonly gameRequests = new Map<
+    number,
+    (account: SteamAccount, body: Buffer) => Promise<Buffer | undefined>
+  >();
   /** The accounts by name. */
   readonly accounts = new Map<string, SteamAccount>();
   /** Every client the desk ever opened, the oldest first. */

@@ -29,7 +29,7 @@ import type {
   MarketplaceConnectResult,
   MarketplaceStatus,
 } from './csfloat.ts';
-import type { EngineHostStatus } from './engine-host.ts';
+import type { EngineHostStatus, HostPage } from './engine-host.ts';
 import type {
   HoldingAuthority,
   InventoryGroupRow,
@@ -70,6 +70,12 @@ import type { ReleaseStatus } from './release.ts';
 import type { SelectionStatus } from './selection.ts';
 import type { DesktopSettings } from './settings.ts';
 import type { NotificationsState } from './settings-schemas.ts';
+import type {
+  NamedStoreSheet,
+  StorePurchaseRecord,
+  StorePurchasesPage,
+  StoreSheetRecord,
+} from './store.ts';
 import type {
   TradeEntryDetail,
   TradeLineIdentity,
@@ -180,6 +186,13 @@ export interface EngineAnswers {
     outcome: MutationAnswer | null;
   };
 
+  'store.refresh': StoreSheetRecord | null;
+  'store.sheet': StoreSheetRecord | null;
+  'store.purchases': StorePurchasesPage;
+  'store.buy': StorePurchaseRecord;
+  'store.cancel': StorePurchaseRecord;
+  'store.continue': StorePurchaseRecord;
+
   'trades.entry': TradeEntryDetail | null;
   'trades.items': Paged<TradeLineIdentity>;
   'trades.list': Paged<TradeListRow>;
@@ -240,9 +253,16 @@ export interface ShellAnswers {
   'trades.entry': NamedTradeDetail | null;
   'trades.items': Paged<Named<TradeLineIdentity>>;
   'trades.list': Paged<NamedTrade>;
+  'store.refresh': NamedStoreSheet | null;
+  'store.sheet': NamedStoreSheet | null;
 
   'accounts.remove': PurgeResult;
   'accounts.reset': PurgeResult;
+  'engine.connect': EngineHostStatus;
+  'engine.disconnect': EngineHostStatus;
+  'engine.hidePage': undefined;
+  'engine.pages': HostPage[];
+  'engine.showPage': undefined;
   'engine.status': EngineHostStatus;
 
   'catalogue.accessories': AccessoryChoice[];

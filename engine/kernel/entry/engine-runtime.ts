@@ -6,9 +6,10 @@ import { networkWire } from '../web.ts';
 import { runEngine } from './entry.ts';
 import { openVenues } from './open-venues.ts';
 
-await runEngine((vault) =>
+await runEngine((vault, checkout) =>
   openVenues({
     vault,
+    checkout,
     clock: new SystemClock(),
     wire: networkWire,
     libraries: { openSteamClient, openLoginClient, openCoordinatorClient },

@@ -1,7 +1,7 @@
 import { openCsfloat } from '#engine/csfloat/api/open-csfloat.ts';
 import { openSteam, type SteamLibraries } from '#engine/steam/open-steam.ts';
 import type { Clock } from '../clock.ts';
-import type { EnginePorts, Vault } from '../ports.ts';
+import type { Checkout, EnginePorts, Vault } from '../ports.ts';
 import { openWeb, type Wire } from '../web.ts';
 
 /** The clients of the venues, and how to take leave of them. */
@@ -13,14 +13,15 @@ export interface Venues {
 /** All that differs between the desk that ships and one over simulated venues. */
 interface Outside {
   vault: Vault;
+  checkout: Checkout;
   clock: Clock;
   wire: Wire;
   libraries: SteamLibraries;
 }
 
-export function openVenues({ vault, clock, wire, libraries }: Outside): Venues {
+export function openVenues({ vault, checkout, clock, wire, libraries }: Outside): Venues {
   const send = openWeb(wire, clock);
-  const steam = openSteam(vault, clock, libraries, send);
+  const steam = openSteam(vault, clock, libraries, send, checkout);
   const csfloat = openCsfloat(vault, clock, send);
-  return { ports: { clock, csfloat, ...steam.ports } as EnginePorts, close: steam.close };
+  return { ports: { clock, csfloat, ...steam.ports }, close: steam.close };
 }

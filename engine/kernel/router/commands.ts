@@ -5,14 +5,16 @@ import { draftAccounts } from '#engine/db/work/drafts.ts';
 import { steps } from '#engine/db/work/steps.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
 import type { EngineContext } from '../context.ts';
+import { ensureGcSession, type GcSessionServices } from '../gc-session.ts';
 import type { PersonReads } from '../person-reads.ts';
 import type { Services } from '../services.ts';
 import { argumentsOf, type Handlers } from './handlers.ts';
 
-type CommandServices = Pick<
-  Services,
-  'commands' | 'csfloatAccount' | 'csfloatSelling' | 'csfloatDelivery'
->;
+type CommandServices = GcSessionServices &
+  Pick<
+    Services,
+    'commands' | 'inGameStore' | 'csfloatAccount' | 'csfloatSelling' | 'csfloatDelivery'
+  >;
 
 /** Selections, and the commands that move or list what they hold. */
 export function commandHandlers(
@@ -69,7 +71,14 @@ export function commandHandlers(
       });
     },
     'command.read': ({ commandId }) => commands.commandProgress(commandId),
-    'command.stop': ({ commandId }) => {
+    'command.stop': async ({ commandId }) => {
+      const asked = database.command(commandId);
+      if (asked?.kind === 'STORE_PURCHASE') {
+        // Its hops cannot simply stop: Steam has a transaction open, and money is held for it.
+        await ensureGcSession(services, services.inGameStore.purchase(commandId).accountId);
+        await services.inGameStore.cancel(commandId);
+        return database.command(commandId) ?? asked;
+      }
       const command = commands.stop(commandId);
       // What CSFloat refused for now waits on a timer of its own service, which ends it.
       for (const hop of command.kind.startsWith('CSFLOAT_') ? steps(database, commandId) : []) {

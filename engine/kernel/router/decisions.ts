@@ -1,7 +1,7 @@
 import { ItemAuthority } from '#engine/db/holdings/authority.ts';
 import type { EngineContext } from '../context.ts';
 import { ensureGcSession, type GcSessionServices } from '../gc-session.ts';
-import type { Built } from '../services.ts';
+import type { Services } from '../services.ts';
 import type { Handlers } from './handlers.ts';
 
 const mostItemsNamed = 1000;
@@ -24,7 +24,7 @@ export function authorityHandlers({ database, now }: EngineContext) {
 
 /** What the desk would do next for its goals, and a person's word on one that it has put aside. */
 export function goalHandlers(
-  services: GcSessionServices & Built<'listingPlanner' | 'convergenceService'>,
+  services: GcSessionServices & Pick<Services, 'listingPlanner' | 'convergenceService'>,
   { database, now }: EngineContext,
 ) {
   return {

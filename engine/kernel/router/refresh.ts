@@ -1,12 +1,12 @@
 import type { Surface } from '#engine/db/reads/surfaces.ts';
 import type { PersonReads } from '../person-reads.ts';
-import type { Built, Services } from '../services.ts';
+import type { Services } from '../services.ts';
 import type { Handlers } from './handlers.ts';
 import { readOutcome } from './read-outcome.ts';
 
 /** Reading the venues now, and how the engine keeps its accounts current. */
 export function refreshHandlers(
-  { reads, csfloatAccount }: Built<'reads'> & Pick<Services, 'csfloatAccount'>,
+  { reads, csfloatAccount }: Pick<Services, 'reads' | 'csfloatAccount'>,
   person: PersonReads,
 ) {
   const readBook = async (accountId: string, surface: Surface) => {

@@ -1,6 +1,5 @@
 import type { TradingEngine } from '../engine.ts';
 import { PersonReads } from '../person-reads.ts';
-import type { Built, Services } from '../services.ts';
 import { accountHandlers } from './accounts.ts';
 import { commandHandlers } from './commands.ts';
 import { csfloatOrderHandlers, deliveryHandlers, marketplaceHandlers } from './csfloat.ts';
@@ -21,12 +20,6 @@ import { transferHandlers } from './transfers.ts';
 export type Route = (command: { type: string }) => Promise<unknown>;
 
 export function engineCommandRouter({ context, services, settler, views }: TradingEngine): Route {
-  /** Joins a family of commands, unless a service that it cannot do without is not built yet. */
-  const join = <Name extends keyof Services>(
-    needed: Name[],
-    family: (services: Services & Built<Name>) => Handlers,
-  ) => (needed.every((name) => services[name]) ? family(services as Services & Built<Name>) : {});
-
   const person = new PersonReads(context, services.reads, settler);
   const families: Handlers[] = [
     accountHandlers(context),
@@ -44,7 +37,7 @@ export function engineCommandRouter({ context, services, settler, views }: Tradi
     transferHandlers(services, context),
     listingHandlers(services, context),
     buyOrderHandlers(services, person, context, views),
-    join(['inGameStore'], (built) => storeHandlers(built, person)),
+    storeHandlers(services, person, views),
     marketplaceHandlers(services, person, context),
     csfloatOrderHandlers(services, views),
     deliveryHandlers(services, context),

@@ -1,9 +1,9 @@
-import type { Built } from '../services.ts';
+import type { Services } from '../services.ts';
 import { argumentsOf, type Handlers } from './handlers.ts';
 import { resolved } from './inventory.ts';
 
 /** What a person selects, held by the engine until a command uses it. */
-export function selectionHandlers({ selections }: Built<'selections'>) {
+export function selectionHandlers({ selections }: Pick<Services, 'selections'>) {
   return {
     'selection.capture': (command) => selections.capture(argumentsOf(command)),
     'selection.matching': (command) => selections.captureMatching(resolved(argumentsOf(command))),

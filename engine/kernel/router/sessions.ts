@@ -1,8 +1,8 @@
-import type { Built } from '../services.ts';
+import type { Services } from '../services.ts';
 import type { Handlers } from './handlers.ts';
 
 /** Signing accounts in to Steam and keeping them connected. */
-export function sessionHandlers({ sessions }: Built<'sessions'>) {
+export function sessionHandlers({ sessions }: Pick<Services, 'sessions'>) {
   return {
     'auth.beginQr': () => sessions.beginQrLogin(),
     'auth.pollQr': ({ sessionHandle }) => sessions.pollQrLogin(sessionHandle),

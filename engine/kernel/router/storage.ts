@@ -1,7 +1,7 @@
 import type { EngineContext } from '../context.ts';
 import { ensureGcSession, type GcSessionServices } from '../gc-session.ts';
 import type { PersonReads } from '../person-reads.ts';
-import type { Built } from '../services.ts';
+import type { Services } from '../services.ts';
 import type { Handlers } from './handlers.ts';
 
 /** Reading the inventory and the storage units from the game. */
@@ -19,7 +19,7 @@ export function gameReadHandlers(services: GcSessionServices, person: PersonRead
 }
 
 export function storageUnitHandlers(
-  services: GcSessionServices & Built<'storageService'>,
+  services: GcSessionServices & Pick<Services, 'storageService'>,
   person: PersonReads,
   { database }: EngineContext,
 ) {

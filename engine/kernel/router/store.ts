@@ -1,37 +1,39 @@
+import type { Views } from '#engine/read/views.ts';
 import { ensureGcSession, type GcSessionServices } from '../gc-session.ts';
 import type { PersonReads } from '../person-reads.ts';
-import type { Built } from '../services.ts';
+import type { Services } from '../services.ts';
 import type { Handlers } from './handlers.ts';
 
 /** Buying from the CS2 in-game store. */
 export function storeHandlers(
-  services: GcSessionServices & Built<'inGameStore'>,
+  services: GcSessionServices & Pick<Services, 'inGameStore'>,
   person: PersonReads,
+  views: Views,
 ) {
   const { inGameStore } = services;
 
-  const requireOwn = (accountId: string, purchaseId: string) => {
-    if (!inGameStore.purchase(accountId, purchaseId)) {
-      throw new Error('Purchase belongs to another account');
-    }
+  const ownPurchase = (accountId: string, purchaseId: string) => {
+    const purchase = views.storePurchase(accountId, purchaseId);
+    if (!purchase) throw new Error('Purchase belongs to another account');
+    return purchase;
   };
 
   /** Starts carrying a purchase on. A person may take ten minutes to approve it, so nobody waits. */
   const carryOn = (accountId: string, purchaseId: string) => {
     void inGameStore.advance(purchaseId);
-    return inGameStore.purchase(accountId, purchaseId);
+    return ownPurchase(accountId, purchaseId);
   };
 
   return {
-    'store.sheet': ({ accountId }) => inGameStore.sheet(accountId) ?? null,
-    'store.purchases': ({ accountId, cursor }) => inGameStore.purchases(accountId, cursor),
+    'store.sheet': ({ accountId }) => views.storeSheet(accountId),
+    'store.purchases': ({ accountId, cursor }) => views.storePurchases(accountId, cursor),
     'store.refresh': async ({ accountId }) => {
       await ensureGcSession(services, accountId);
       const result = await person.read(accountId, 'gc-store-price-sheet');
       if (result.kind === 'refused') {
         throw new Error(result.detail ?? `Store price sheet not read: ${result.reason}`);
       }
-      return inGameStore.sheet(accountId);
+      return views.storeSheet(accountId);
     },
     'store.buy': async ({ commandId, accountId, lines }) => {
       await ensureGcSession(services, accountId);
@@ -42,17 +44,17 @@ export function storeHandlers(
         }
         return { ...line, defIndex };
       });
-      const { id } = await inGameStore.queue({ commandId, accountId, lines: resolved });
-      return carryOn(accountId, id);
+      inGameStore.queue({ commandId, accountId, lines: resolved });
+      return carryOn(accountId, commandId);
     },
     'store.cancel': async ({ accountId, purchaseId }) => {
-      requireOwn(accountId, purchaseId);
+      ownPurchase(accountId, purchaseId);
       await ensureGcSession(services, accountId);
       await inGameStore.cancel(purchaseId);
-      return inGameStore.purchase(accountId, purchaseId);
+      return ownPurchase(accountId, purchaseId);
     },
     'store.continue': async ({ accountId, purchaseId }) => {
-      requireOwn(accountId, purchaseId);
+      ownPurchase(accountId, purchaseId);
       await ensureGcSession(services, accountId);
       return carryOn(accountId, purchaseId);
     },

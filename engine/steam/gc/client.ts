@@ -178,14 +178,14 @@ function countIn(unit: CoordinatorItem): number {
   return unit.casket_contained_item_count ?? 0;
 }
 
-const notConnected: MutationAnswer = {
+export const notConnected: MutationAnswer = {
   kind: 'DEFINITIVELY_REJECTED',
   reason: 'gc-disconnected',
   raw: null,
 };
 
 /** The change was asked for. Whether the game made it, only a later look can tell. */
-function withoutProof(error: unknown): MutationAnswer {
+export function withoutProof(error: unknown): MutationAnswer {
   const message = errorText(error);
   const cause = message.includes('timeout') ? 'timeout' : 'transport';
   return { kind: 'AMBIGUOUS', cause, raw: message };

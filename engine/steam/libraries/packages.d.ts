@@ -1,4 +1,4 @@
-// The two packages that bring no types of their own. What we use of their objects is said by the
+// The packages that bring no types of their own. What we use of their objects is said by the
 // interfaces beside this file; `libraries.test.ts` proves that the packages have it.
 
 declare module 'steam-user' {
@@ -40,4 +40,9 @@ declare module 'globaloffensive' {
     prototype: CoordinatorClient;
   };
   export default GlobalOffensive;
+}
+
+declare module 'lzma' {
+  export function compress(data: Uint8Array, mode: number): number[];
+  export function decompress(stream: Uint8Array): string | number[];
 }

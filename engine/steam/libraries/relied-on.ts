@@ -31,6 +31,7 @@ export const reliedOn: {
     members: {
       steamID: 'field',
       playingState: 'field',
+      wallet: 'field',
       logOn: 'call',
       logOff: 'call',
       webLogOn: 'call',

@@ -43,6 +43,8 @@ export interface SteamClient extends EventEmitter<SteamClientEvents> {
   readonly steamID: { getSteamID64(): string } | null;
   /** Blocked while another computer plays on the account, and then the game it plays. */
   readonly playingState: { blocked: boolean; appid: number };
+  /** Absent until Steam has told of it, a moment after the logon. */
+  readonly wallet?: { currency: number } | null;
   logOn(details: { refreshToken: string; machineName: string }): void;
   logOff(): void;
   /** Announces `webSession`. After each logon the client does this by itself. */
@@ -53,6 +55,8 @@ export interface SteamClient extends EventEmitter<SteamClientEvents> {
     messageType: number,
     protoBufHeader: object | null,
     payload: Buffer,
+    /** Gets the reply to this very message, which is then not announced. */
+    reply?: (...answer: SteamClientEvents['receivedFromGC']) => void,
   ): void;
   getPersonas(steamIds: string[]): Promise<{ personas: Record<string, SteamPersona> }>;
 }

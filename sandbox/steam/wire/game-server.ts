@@ -2,7 +2,7 @@ import type { SteamAccount } from '../accounts.ts';
 import { retrieveItem, showContents, storeItem, takeName } from '../game.ts';
 import { type SteamItem, sentItem } from '../items.ts';
 import type { SteamWorld } from '../world.ts';
-import { pack, read, unpack, write } from './messages.ts';
+import { type Header, pack, read, unpack, write } from './messages.ts';
 
 const CS2 = 730;
 const PROTOBUF = 0x80000000;
@@ -39,13 +39,20 @@ export class GameServer {
   async hear(message: Buffer): Promise<void> {
     const { world } = this;
     const account = this.accountOfLine();
-    const { type, body } = unpack(message);
+    const { type, header, body } = unpack(message);
     if (!account || !this.isPlayed) return;
     if (type === MESSAGE.hello) {
       if (await world.behaviour.perform('coordinator-greeting')) this.welcome();
       return;
     }
     if (!this.isWelcome) return;
+    const serve = world.gameRequests.get(type);
+    if (serve) {
+      const answer = await serve(account, body);
+      // An answer has the type after its request's.
+      if (answer) this.tell(type + 1, answer, { jobid_target: header.jobid_source });
+      return;
+    }
     if (type === MESSAGE.name) return takeName(world, account, body);
     const { casket_item_id: casketId, item_item_id: itemId } = read<{
       casket_item_id: string;
@@ -124,9 +131,9 @@ export class GameServer {
     this.tell(type, write('CMsgSOSingleObject', { type_id: ITEM, object_data: object }));
   }
 
-  private tell(type: number, body: Buffer): void {
+  private tell(type: number, body: Buffer, header: Header = {}): void {
     if (!this.isWelcome) return;
-    const payload = pack(type, {}, body);
+    const payload = pack(type, header, body);
     this.send({ appid: CS2, msgtype: (type | PROTOBUF) >>> 0, payload });
   }
 }

@@ -98,6 +98,9 @@ export class SteamServer {
     this.account = account;
     const welcome = { eresult: RESULT.ok, heartbeat_seconds: HEARTBEAT_SECONDS };
     this.tell('ClientLogOnResponse', 'CMsgClientLogonResponse', welcome);
+    const currency = this.world.walletOf(account.accountName)?.currency;
+    const wallet = { has_wallet: currency !== undefined, currency };
+    this.tell('ClientWalletInfoUpdate', 'CMsgClientWalletInfoUpdate', wallet);
     if (account.playingElsewhere !== null) this.tellPlaying();
   }
 
