@@ -40,6 +40,7 @@ async function showDesk(userData: string): Promise<void> {
       const window = await host.openWindow(options);
       return {
         send: (channel, payload) => window.send(channel, payload),
+        openForeignPage: (source) => window.openForeignPage(source),
         setColours: (colours) => window.setColours(colours),
         onState: (listener) => window.onState(listener),
         load: (page) =>

@@ -73,6 +73,7 @@ const parts = {
         'quiet-desk': join(root, 'sandbox/desk/quiet-desk.ts'),
         'sandbox-desk': join(root, 'sandbox/desk/sandbox-desk.ts'),
         'sandbox-engine': join(root, 'sandbox/desk/sandbox-engine.ts'),
+        'sandbox-host': join(root, 'sandbox/host/sandbox-host.ts'),
       },
       join(outDir, 'sandbox'),
       version,

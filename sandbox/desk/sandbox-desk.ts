@@ -28,7 +28,9 @@ const catalogue = makerHost();
 const downloads = downloadHost(join(userData, 'download-host'));
 const web = sendThroughDoor(userData);
 
-function hostOf({ host, pathname }: URL): Send {
+function hostOf({ host, hostname, pathname }: URL): Send {
+  // An engine host on this computer is really there.
+  if (hostname === '127.0.0.1' || hostname === 'localhost') return fetch;
   if (pathname.startsWith('/free/v1/catalogue/')) return catalogue;
   return host === DOWNLOAD_HOST ? downloads : web;
 }
@@ -39,6 +41,7 @@ await launchDesk({
   engineEntry: join(built, 'sandbox', 'sandbox-engine.js'),
   send: (url, options) => hostOf(new URL(url))(url, options),
   openLink: membersBrowser(web),
+  privateNetwork: web,
   browserArgs: ['--remote-debugging-port=0'],
   // Its sign-ins open nothing, and a real keyring would ask for its password.
   keyring: async () => ({

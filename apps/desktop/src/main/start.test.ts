@@ -29,6 +29,7 @@ class PlayedWindow implements DesktopWindow {
   show: (state: WindowState) => void = () => {};
   readonly setColours = vi.fn();
   readonly send = vi.fn();
+  readonly openForeignPage = vi.fn();
   async load(page: PageSource) {
     this.page = page;
   }
@@ -48,6 +49,7 @@ class PlayedPlatform implements Platform {
     decrypt: vi.fn(),
   };
   readonly openLink = vi.fn();
+  readonly openPrivateWindow = vi.fn();
   readonly close = vi.fn(async () => {});
   opened: WindowOptions | undefined;
   quit = () => {};

@@ -4,6 +4,7 @@ import type { Platform } from '#platform/platform.ts';
 import { CHANGE_CHANNEL, type ChangeNotification } from '#shared/notices.ts';
 import { startCatalogue } from './catalogue.ts';
 import { EngineHost } from './engine-host/host.ts';
+import { HostPagesView } from './engine-host/hosted-pages.ts';
 import { LocalEngine } from './engine-host/local-engine.ts';
 import { guardedFetches, type Send } from './fetches/fetches.ts';
 import { HoldingsCounts } from './holdings/counts.ts';
@@ -11,8 +12,8 @@ import { ImageCache } from './images/cache.ts';
 import { startMarket } from './market/start.ts';
 import { startMember } from './member/start.ts';
 import { Notices } from './notices.ts';
-import { notificationsStoreFor } from './notifications/watermarks.ts';
-import { answerWindow } from './page-commands.ts';
+import { type NotificationsStateStore, notificationsStoreFor } from './notifications/watermarks.ts';
+import { answerHostPage, answerWindow } from './page-commands.ts';
 import { AutoUpdater } from './release/auto-updater.ts';
 import { followReleasePolicy } from './release/follow.ts';
 import type { Installation } from './release/installation.ts';
@@ -22,6 +23,7 @@ import { APP_VERSION } from './release/version.ts';
 import { createRouter } from './router/router.ts';
 import { ScreenScope } from './screen-scope.ts';
 import { SettingsStore } from './settings/store.ts';
+import { checkoutQueue } from './store/checkout.ts';
 import { coloursOf } from './theme.ts';
 import { CredentialsVault } from './vault/vault.ts';
 import { WINDOW_ORIGIN, windowFiles } from './window-page.ts';
@@ -63,7 +65,8 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
 
   const settings = new SettingsStore(join(userData, 'settings.json'), now);
   settings.load();
-  const notifications = notificationsStoreFor(userData, settings.current().engine, now);
+  /** Those of the engine in use, read when they are first asked for. */
+  let notifications: NotificationsStateStore | undefined;
 
   // The browser takes longest to start, so it is asked as soon as the window's colours are known.
   const opening = platform.openWindow({
@@ -82,16 +85,30 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
   const relayEngineNotice = (notice: ChangeNotification) => {
     holdingsCounts.forget(notice.accountId);
     tellWindow(notice);
+    hostPages.notify(notice);
   };
+  const queueCheckout = checkoutQueue(platform);
   const engineHost = new EngineHost({
     desktopVersion: APP_VERSION,
-    local: () =>
+    settings,
+    vault,
+    fetch: options.send,
+    now,
+    onNotice: relayEngineNotice,
+    onHostState: () => notices.announce('engineHost'),
+    // A host's page never commands another engine.
+    onLeave: () => hostPages.close(),
+    onSwapped() {
+      notifications = undefined;
+      holdingsCounts.forgetAll();
+    },
+    local: (onNotice) =>
       new LocalEngine({
         userData,
         entry: options.engineEntry,
         vault,
-        checkout: () => Promise.reject(new Error('This desk cannot show a Steam checkout yet.')),
-        onNotice: relayEngineNotice,
+        checkout: queueCheckout,
+        onNotice,
         onReady: () => {
           const enabled = settings.current().csfloat.protection;
           background(engineHost.invoke({ type: 'csfloat.protection', enabled }));
@@ -149,14 +166,28 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
     announce: () => notices.announceMarket(),
   });
 
+  const pictures = { 'kv-image://': (url: string) => images.handle(url) };
+  const hostPages: HostPagesView = new HostPagesView({
+    host: () => engineHost.remote,
+    window: opening,
+    bridgeFile: join(options.built, 'bridge/host-page.js'),
+    serves: pictures,
+    answer: answerHostPage((command) => routeCommand(command)),
+  });
+
   const screenScope = new ScreenScope(engineHost);
   const routeCommand = createRouter({
     engineHost,
+    hostPages,
     settings,
-    notifications,
+    get notifications() {
+      notifications ??= notificationsStoreFor(userData, engineHost.connection, now);
+      return notifications;
+    },
     catalogue,
     member,
     market,
+    images,
     holdingsCounts,
     lookUpMisses: () => background(resolvePendingMisses()),
     releasePolicy,
@@ -183,7 +214,7 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
       bridge: await readFile(join(options.built, 'bridge/index.js'), 'utf8'),
       serves: {
         [`${WINDOW_ORIGIN}/`]: windowFiles(join(options.built, 'window')),
-        'kv-image://': (url) => images.handle(url),
+        ...pictures,
       },
       answers: { 'trading:command': answerWindow(routeCommand) },
     });

@@ -6,6 +6,7 @@ import { itemsNamed } from '#catalogue/testing.ts';
 import { ManualClock } from '#engine/kernel/testing/clock.ts';
 import { startMarketIn } from '#sandbox/prices/shell.ts';
 import { newWorldState, SandboxWorld } from '#sandbox/world.ts';
+import type { EngineHostStatus } from '#shared/answers/engine-host.ts';
 import { parseCommand } from '#shared/commands/parse.ts';
 import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
 import { HoldingsCounts } from '../holdings/counts.ts';
@@ -24,7 +25,9 @@ class ListeningEngine {
   readonly answers: Record<string, unknown> = {};
   purge: PurgeResult | Error = new Error('no purge expected');
 
-  status = () => ({ kind: this.kind, desktopVersion: '0.1.0' });
+  status = () => ({ kind: this.kind, desktopVersion: '0.1.0' }) as EngineHostStatus;
+  connect = vi.fn();
+  disconnect = vi.fn();
 
   async invoke(command: { type: string }): Promise<never> {
     this.asked.push(command);
@@ -60,7 +63,9 @@ beforeEach(() => {
   market = startMarketIn(world, { userData: folder, member });
   services = {
     market,
+    images: { forget: vi.fn() },
     engineHost: engine,
+    hostPages: { pages: vi.fn(), show: vi.fn(), hide: vi.fn() },
     member,
     settings: new SettingsStore(join(folder, 'settings.json'), now),
     notifications: new NotificationsStateStore(join(folder, 'notifications-state.json'), now),
@@ -190,6 +195,30 @@ test.each<[string, PurgeResult | Error, boolean]>([
   },
 );
 
+test.each([
+  ['its own', 'avatar:b', [['avatar:a']]],
+  ['one that another account shows too', 'avatar:a', []],
+])(
+  'a removal takes the value history, and deals rightly with a picture that is %s',
+  async (_, other, deleted) => {
+    engine.answers['accounts.list'] = [
+      { id: 'ada', avatarRef: 'avatar:a' },
+      { id: 'bo', avatarRef: other },
+    ];
+    const { store } = market.host;
+    const figure = { namesPriced: 1, namesUnpriced: 0, unitsUnpriced: 0, fxAsOf: null };
+    for (const accountId of ['ada', 'bo']) {
+      store.putValuationSnapshot({ ...figure, accountId, day: '2026-01-01', basis: 'mid' }, [
+        { currency: 'USD', cents: 100 },
+      ]);
+    }
+    engine.purge = { ok: true, accountId: 'ada', mode: 'remove', rows: 7 };
+    await send(remove);
+    expect(store.valuationSnapshots(['ada', 'bo'])).toMatchObject([{ accountId: 'bo' }]);
+    expect(vi.mocked(services.images.forget).mock.calls).toEqual(deleted);
+  },
+);
+
 test('a removed account stays removed when its settings cannot be tidied up', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   await send({ type: 'notifications.seen', accountId: 'ada', watermark: null });
@@ -212,9 +241,9 @@ test('the account on screen is noted on its way to the engine', async () => {
   expect(engine.asked).toHaveLength(2);
 });
 
-test('a command that nobody answers yet says so', async () => {
-  await expect(send({ type: 'engine.hidePage' })).rejects.toThrow(
-    'The desk has no handler for "engine.hidePage"',
+test('a command that nobody answers says so', async () => {
+  await expect(createRouter(services)({ type: 'no.such' } as never)).rejects.toThrow(
+    'The desk has no handler for "no.such"',
   );
   expect(engine.asked).toEqual([]);
 });

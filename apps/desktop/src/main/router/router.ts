@@ -5,6 +5,7 @@ import { APP_VERSION } from '../release/version.ts';
 import { accountAnswers } from './accounts.ts';
 import { answering, refusing, type Step } from './answers.ts';
 import { catalogueAnswers } from './catalogue.ts';
+import { engineAnswers } from './engine.ts';
 import { inventoryAnswers } from './inventory.ts';
 import { listingAnswers } from './listings.ts';
 import { marketAnswers } from './market.ts';
@@ -15,6 +16,7 @@ import { releaseAnswers } from './release.ts';
 import { REMOTE_REFUSALS } from './remote-refusals.ts';
 import type { ShellServices } from './services.ts';
 import { settingsAnswers } from './settings.ts';
+import { storeAnswers } from './store.ts';
 import { tradeAnswers } from './trades.ts';
 import { workAnswers } from './work.ts';
 
@@ -30,7 +32,7 @@ export function createRouter(services: ShellServices): RouteCommand {
       const refusal = policyRefusal(releasePolicy.current(), APP_VERSION, type);
       return refusal.refused ? refusal.message : null;
     }),
-    answering({ 'engine.status': () => engineHost.status() }),
+    answering(engineAnswers(services)),
     refusing((type) => (engineHost.status().kind === 'remote' ? REMOTE_REFUSALS[type] : null)),
     answering(settingsAnswers(services)),
     answering(notificationAnswers(services)),
@@ -44,6 +46,7 @@ export function createRouter(services: ShellServices): RouteCommand {
     answering(listingAnswers(services)),
     answering(workAnswers(services)),
     answering(tradeAnswers(services)),
+    answering(storeAnswers(services)),
     (command) => (isRuntimeCommand(command) ? () => engineHost.invoke(command) : undefined),
   ];
 

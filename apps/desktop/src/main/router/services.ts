@@ -1,9 +1,9 @@
 import type { ItemCatalogue } from '#catalogue/item-catalogue.ts';
-import type { EngineHostStatus } from '#shared/answers/engine-host.ts';
 import type { AppearanceSettings } from '#shared/answers/settings.ts';
-import type { AskEngine } from '#shared/answers/table.ts';
-import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
+import type { EngineHost } from '../engine-host/host.ts';
+import type { HostPagesView } from '../engine-host/hosted-pages.ts';
 import type { HoldingsCounts } from '../holdings/counts.ts';
+import type { ImageCache } from '../images/cache.ts';
 import type { MarketContext } from '../market/context.ts';
 import type { Member } from '../member/start.ts';
 import type { NotificationsStateStore } from '../notifications/watermarks.ts';
@@ -13,16 +13,15 @@ import type { SettingsStore } from '../settings/store.ts';
 
 /** Whom the router asks. */
 export interface ShellServices {
-  engineHost: {
-    invoke: AskEngine;
-    status(): EngineHostStatus;
-    restartWithPurge(purge: PurgeRequest): Promise<PurgeResult>;
-  };
+  engineHost: Pick<EngineHost, 'invoke' | 'status' | 'connect' | 'disconnect' | 'restartWithPurge'>;
+  hostPages: Pick<HostPagesView, 'pages' | 'show' | 'hide'>;
   member: Member;
   settings: SettingsStore;
-  notifications: NotificationsStateStore;
+  /** Those of the engine in use. */
+  readonly notifications: NotificationsStateStore;
   catalogue: Pick<ItemCatalogue, 'catalogue' | 'csfloat' | 'names' | 'search' | 'status'>;
   market: MarketContext['market'];
+  images: Pick<ImageCache, 'forget'>;
   holdingsCounts: Pick<HoldingsCounts, 'get' | 'forget'>;
   /** Asks the maker, in the background, for items that were shown without their names. */
   lookUpMisses(): void;

@@ -3,6 +3,7 @@ import { basename, dirname } from 'node:path';
 import { z } from 'zod';
 import { type CredentialEncryption, UnreadableCredential } from '#platform/credentials.ts';
 import { replaceFile } from '#shared/files.ts';
+import { parseJson } from '#shared/json.ts';
 
 const UNAVAILABLE = 'OS credential encryption is unavailable';
 
@@ -82,7 +83,7 @@ export class CredentialsVault {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return new Map();
       throw error;
     }
-    const document = documentSchema.safeParse(parse(text));
+    const document = documentSchema.safeParse(parseJson(text));
     if (!document.success) {
       // Writing over it would throw away every sign-in that may still be rescued from it.
       throw new Error(
@@ -98,13 +99,5 @@ export class CredentialsVault {
       suffix: '.tmp',
       ownerOnly: true,
     });
-  }
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
   }
 }

@@ -26,6 +26,8 @@ export interface ProtocolSession {
   /** Sends what needs no answer, or whose failure means that the page has gone meanwhile. */
   tell(...command: Parameters<CDPSession['send']>): void;
   on<Name extends EventName>(event: Name, listener: (params: CDPEvents[Name]) => void): void;
+  /** The session of a frame that this one was told of. */
+  attached(sessionId: string): ProtocolSession;
 }
 
 /**
@@ -58,6 +60,7 @@ export class BrowserConnection {
         const listeners = this.#listeners.get(key) ?? [];
         this.#listeners.set(key, [...listeners, listener as Listener]);
       },
+      attached: (frameSessionId) => this.session(frameSessionId),
     };
   }
 

@@ -1,5 +1,6 @@
+import { STATUS_CODES } from 'node:http';
 import type { Protocol } from 'puppeteer-core';
-import type { PageSource } from '../platform.ts';
+import type { PageResponse, PageSource } from '../platform.ts';
 import type { ProtocolSession } from './connection.ts';
 
 /**
@@ -11,20 +12,15 @@ export function serveRequests(
   session: ProtocolSession,
   { url: pageUrl, serves }: PageSource,
   prepared: Promise<unknown>,
+  isTaken: (paused: Protocol.Fetch.RequestPausedEvent) => boolean,
 ): void {
   const ownPrefix = new URL('/', pageUrl).href;
 
   async function answer({ url }: Protocol.Network.Request, requestId: string): Promise<void> {
     await prepared;
-    const [, serve] = Object.entries(serves).find(([prefix]) => url.startsWith(prefix)) ?? [];
+    const serve = serverOf(serves, url);
     if (serve) {
-      const { status, headers, body } = await serve(url);
-      session.tell('Fetch.fulfillRequest', {
-        requestId,
-        responseCode: status,
-        responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
-        body: Buffer.from(body ?? []).toString('base64'),
-      });
+      fulfil(session, requestId, await serve(url));
     } else if (url.startsWith(ownPrefix)) {
       session.tell('Fetch.continueRequest', { requestId });
     } else {
@@ -33,11 +29,29 @@ export function serveRequests(
     }
   }
 
-  session.on('Fetch.requestPaused', ({ request, requestId }) => {
+  session.on('Fetch.requestPaused', (paused) => {
+    if (isTaken(paused)) return;
+    const { request, requestId } = paused;
     answer(request, requestId).catch((error) => {
       console.warn('A request of the window failed:', request.url, error);
       session.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' });
     });
   });
   session.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
+}
+
+export function serverOf(serves: PageSource['serves'], url: string) {
+  return Object.entries(serves).find(([prefix]) => url.startsWith(prefix))?.[1];
+}
+
+export function fulfil(session: ProtocolSession, requestId: string, response: PageResponse): void {
+  const { status, headers, body } = response;
+  session.tell('Fetch.fulfillRequest', {
+    requestId,
+    responseCode: status,
+    // Without one the browser turns down a status that it does not know, and the request hangs.
+    responsePhrase: STATUS_CODES[status] ?? 'Unknown',
+    responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
+    body: Buffer.from(body ?? []).toString('base64'),
+  });
 }

@@ -2,12 +2,15 @@ import type { Protocol } from 'puppeteer-core';
 import { POST_TO_SHELL } from '#shared/page-port.ts';
 import type {
   DesktopWindow,
+  ForeignPage,
+  ForeignPageSource,
   PageSource,
   WindowColours,
   WindowOptions,
   WindowState,
 } from '../platform.ts';
 import { withoutBrowserControls } from './controls.ts';
+import { ForeignPages } from './foreign-page.ts';
 import type { OpenedPage } from './only-page.ts';
 import { PageChannel } from './page-channel.ts';
 import { serveRequests } from './requests.ts';
@@ -19,6 +22,7 @@ const RESIZE_SETTLES_MS = 300;
 export class BrowserWindow implements DesktopWindow {
   readonly #page: OpenedPage;
   readonly #options: WindowOptions;
+  readonly #foreignPages: ForeignPages;
   #channel: PageChannel | undefined;
   #colours: WindowColours;
   #systemIsDark = true;
@@ -31,6 +35,7 @@ export class BrowserWindow implements DesktopWindow {
     this.#options = options;
     this.#colours = options.colours;
     const { session } = page;
+    this.#foreignPages = new ForeignPages(session, options.developerTools);
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name === REPORT) this.#take(JSON.parse(payload));
     });
@@ -55,7 +60,7 @@ export class BrowserWindow implements DesktopWindow {
     ]);
     // A browser that closes now fails the navigation below as well.
     prepared.catch(() => {});
-    serveRequests(session, page, prepared);
+    serveRequests(session, page, prepared, (paused) => this.#foreignPages.takes(paused));
     const { errorText } = await session.send('Page.navigate', { url: page.url });
     if (errorText) throw new Error(`The window's page did not load: ${errorText}`);
     session.on('Page.frameNavigated', ({ frame }) => {
@@ -65,6 +70,10 @@ export class BrowserWindow implements DesktopWindow {
 
   send(channel: string, payload: unknown): void {
     this.#channel?.send(channel, payload);
+  }
+
+  openForeignPage(source: ForeignPageSource): ForeignPage {
+    return this.#foreignPages.open(source);
   }
 
   setColours(colours: WindowColours): void {

@@ -8,11 +8,16 @@ import { setUpByAccount } from '../lib/marketplaces.ts';
 import { formatAmount } from '../lib/money/format.ts';
 import { plural } from '../lib/words/text.ts';
 import { ListingsView } from '../markets/listings/listings-view.tsx';
+import { stageItems } from '../markets/workspace/entry.ts';
 import { heldCounts } from '../portfolio/held-counts.ts';
+import { HostPageView } from '../settings/engine-host/host-page-view.tsx';
 import { RecordsView } from '../trades/records/records-view.tsx';
 import { TradesView } from '../trades/trades-view.tsx';
 import type { Desk } from './desk.ts';
 import { type DeskState, isRemote, type ViewScope } from './desk-state.ts';
+import { ExtensionView } from './extension-section.tsx';
+import { ItemsSection } from './items-section.tsx';
+import { PortfolioSection } from './portfolio-section.tsx';
 import { findSection, RECORD_TAB_ENTRIES, type SectionId } from './sections.ts';
 import { SettingsSection } from './settings-section.tsx';
 import type { SidebarForm } from './use-sidebar.ts';
@@ -51,12 +56,19 @@ export function Content(props: ContentProps) {
 function SectionView(props: ContentProps) {
   const { desk, state, section } = props;
   const addAccount = () => desk.change({ signingIn: { kind: 'new' } });
+  if (section === 'extension') return <ExtensionView {...props} />;
+  if (section === 'host-page' && state.hostPage) {
+    const page = state.hostPage;
+    return <HostPageView key={`${page.id} ${page.path}`} page={page} />;
+  }
   if (state.accounts.length === 0 && section !== 'portfolio' && section !== 'settings') {
     return state.loaded && <NoAccounts section={section} state={state} onAddAccount={addAccount} />;
   }
   switch (section) {
     case 'inventory':
       return <Inventory {...props} />;
+    case 'items':
+      return <ItemsSection {...props} />;
     case 'trades':
       return <TradesView {...props.view} />;
     case 'settings':
@@ -66,6 +78,7 @@ function SectionView(props: ContentProps) {
     case 'records':
       return <Records {...props} />;
     default:
+      if (state.accounts.length > 0) return <PortfolioSection {...props} />;
       return <Welcome state={state} onAddAccount={addAccount} />;
   }
 }
@@ -99,7 +112,7 @@ function Welcome({ state, onAddAccount }: ViewProps) {
   );
 }
 
-function Inventory({ desk, state, view }: ContentProps) {
+function Inventory({ desk, state, view, workspaces }: ContentProps) {
   const { scope, selection } = state;
   return (
     <>
@@ -108,6 +121,11 @@ function Inventory({ desk, state, view }: ContentProps) {
         {...view}
         selection={selection}
         onSelection={(next) => desk.change({ selection: next })}
+        venues={state.venues}
+        onStage={(holdings) => workspaces.listing.stage(stageItems(holdings))}
+        onReprice={workspaces.reprice.stage}
+        onOpenListing={(listing) => desk.openListing(listing)}
+        onOpenItem={(name) => desk.openItem(name, 'inventory')}
       />
     </>
   );
@@ -120,6 +138,7 @@ function Listings({ desk, state, view, workspaces }: ContentProps) {
       setUp={setUpByAccount(view.accountIds, state.venues)}
       onAddVenue={(accountId, venue) => desk.addVenue(accountId, venue)}
       reprice={workspaces.reprice}
+      onOpenItem={(name) => desk.openItem(name, 'listings')}
       focus={state.listingFocus}
       onFocusTaken={() => desk.change({ listingFocus: null })}
     />

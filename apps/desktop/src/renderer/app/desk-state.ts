@@ -1,10 +1,11 @@
 import type { SteamConnection } from '#shared/answers/accounts.ts';
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
-import type { EngineHostStatus } from '#shared/answers/engine-host.ts';
+import type { EngineHostStatus, HostPage } from '#shared/answers/engine-host.ts';
 import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import type { RefreshStatus } from '#shared/answers/refresh.ts';
 import type { DesktopSettings } from '#shared/answers/settings.ts';
 import { type AccountCard, ownerName, type ViewAccount } from '../accounts/account-card.ts';
+import type { SearchChip } from '../inventory/search/chip.ts';
 import { EMPTY_SELECTION, type InventorySelection } from '../inventory/selection.ts';
 import type { ListingRow } from '../markets/listings/listing.ts';
 import type { RecordTab, SectionId } from './sections.ts';
@@ -20,6 +21,15 @@ export const ENGINE_WAIT: StatusLine = {
   message: 'Waiting for the Engine Runtime to answer.',
 };
 
+/** Where the Items section stands; it outlives a visit to another. */
+export interface ItemView {
+  /** The market name that is open. */
+  name: string | null;
+  /** The section that it was opened from, to which there is a way back. */
+  from: SectionId | null;
+  chips: readonly SearchChip[];
+}
+
 /** What the whole window shares; every view is drawn from it. */
 export interface DeskState {
   /** In the order of the engine's list. */
@@ -31,6 +41,9 @@ export interface DeskState {
   /** The account on screen; null means all of them. */
   scope: string | null;
   section: SectionId;
+  /** The extension's section that was chosen last. */
+  extensionId: string | null;
+  itemView: ItemView;
   recordTab: RecordTab;
   signingIn: { kind: 'new' } | { kind: 'account'; account: AccountCard } | null;
   status: StatusLine;
@@ -51,6 +64,9 @@ export interface DeskState {
   refreshHolds: readonly RefreshStatus[];
   settings: DesktopSettings | null;
   engineStatus: EngineHostStatus | null;
+  /** The pages that a remote engine host serves, and the one that was chosen of them. */
+  hostPages: readonly HostPage[];
+  hostPage: HostPage | null;
 }
 
 export const INITIAL_STATE: DeskState = {
@@ -59,6 +75,8 @@ export const INITIAL_STATE: DeskState = {
   engineFailure: null,
   scope: null,
   section: 'portfolio',
+  extensionId: null,
+  itemView: { name: null, from: null, chips: [] },
   recordTab: 'orders',
   signingIn: null,
   status: ENGINE_WAIT,
@@ -73,6 +91,8 @@ export const INITIAL_STATE: DeskState = {
   refreshHolds: [],
   settings: null,
   engineStatus: null,
+  hostPages: [],
+  hostPage: null,
 };
 
 /** The engine runs on another machine, which signs its accounts in itself. */

@@ -1,4 +1,5 @@
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
+import { ENGINE_HOST_SURFACE } from '#shared/answers/engine-host.ts';
 import { type AccountLaunch, DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import type { PurgeRequest } from '#shared/engine-process.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
@@ -25,8 +26,9 @@ import {
   type ItemView,
   isRemote,
 } from './desk-state.ts';
+import { chosenExtension } from './extension-pages.ts';
+import { shownSection } from './host-pages.ts';
 import {
-  currentSection,
   findSection,
   type NavigationRoute,
   type SectionEntry,
@@ -47,6 +49,8 @@ export class Desk {
   readonly #followChanges = merged(() => this.refreshPortfolio());
   /** What the last poll failed with. */
   #silence: DeskState['status'] | undefined;
+  /** The last account that was on screen. */
+  #lastAccount: string | null = null;
   #poll: ReturnType<typeof setInterval> | undefined;
 
   get state(): DeskState {
@@ -183,9 +187,13 @@ export class Desk {
     if (accountId) this.choose(accountId);
   }
 
-  pickSection(entry: SectionEntry): void {
+  pickSection(entry: Pick<SectionEntry, 'id' | 'perAccount'>): void {
     if (entry.id === 'items') this.changeItemView({ from: null });
     this.change({ section: entry.id });
+    if (!entry.perAccount || this.state.scope !== null) return;
+    const listed = accountIdsOf(this.state);
+    const accountId = listed.find((id) => id === this.#lastAccount) ?? listed[0];
+    if (accountId) this.choose(accountId);
   }
 
   addVenue(accountId: string, venue: VenueId): void {
@@ -202,7 +210,7 @@ export class Desk {
 
   /** A workspace stands over every section; over the items themselves, their way back stays. */
   openItemFromWorkspace(name: string): void {
-    const { id } = currentSection(this.state.section, this.state.accounts.length > 0);
+    const { id } = shownSection(this.state);
     if (id === 'items') this.changeItemView({ name });
     else this.openItem(name, id);
   }
@@ -211,7 +219,9 @@ export class Desk {
     const { from } = this.state.itemView;
     if (from === null) return null;
     return {
-      label: findSection(from)?.label ?? 'the last page',
+      label:
+        (from === 'extension' ? chosenExtension(this.state) : findSection(from))?.label ??
+        'the last page',
       onBack: () =>
         this.change({ itemView: { ...this.state.itemView, from: null }, section: from }),
     };
@@ -225,7 +235,9 @@ export class Desk {
 
   /** Puts an account on screen, or all of them. */
   choose(scope: string | null): void {
-    this.change({ scope });
+    this.#lastAccount = scope ?? this.#lastAccount;
+    const hasNoAccount = scope === null && shownSection(this.state).perAccount;
+    this.change({ scope, ...(hasNoAccount && { section: 'portfolio' }) });
     this.#tellScope();
   }
 

@@ -4,8 +4,8 @@ import { selectionQuantity } from '../inventory/selection.ts';
 import { Icon } from '../kit/icon.tsx';
 import { Caption } from '../kit/marks.tsx';
 import type { DeskState, StatusLine } from './desk-state.ts';
+import { shownSection } from './host-pages.ts';
 import { describeHold, holdOf } from './refresh-holds.ts';
-import { currentSection } from './sections.ts';
 
 interface HeaderProps {
   state: DeskState;
@@ -15,8 +15,8 @@ interface HeaderProps {
 }
 
 export function Header({ state, badgeRef, actionsRef }: HeaderProps) {
-  const { scope, connections, refreshHolds, accounts } = state;
-  const section = currentSection(state.section, accounts.length > 0);
+  const { scope, connections, refreshHolds } = state;
+  const section = shownSection(state);
   const hold = scope === null ? null : holdOf(refreshHolds, scope);
   const selected = selectionQuantity(state.selection);
   return (

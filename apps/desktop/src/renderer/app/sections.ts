@@ -1,14 +1,21 @@
 import type { GlyphName } from '../kit/icon.tsx';
 
-export type SectionId =
-  | 'portfolio'
-  | 'inventory'
-  | 'trades'
-  | 'items'
-  | 'listings'
-  | 'buy-orders'
-  | 'records'
-  | 'settings';
+/** Of the last two, the window's state says which page it is. */
+export const SECTION_IDS = [
+  'portfolio',
+  'inventory',
+  'trades',
+  'items',
+  'listings',
+  'buy-orders',
+  'records',
+  'store',
+  'settings',
+  'host-page',
+  'extension',
+] as const;
+
+export type SectionId = (typeof SECTION_IDS)[number];
 
 export type SettingsPageId = 'general' | 'kestrova' | 'engine' | 'overview' | 'steam' | 'csfloat';
 
@@ -39,6 +46,8 @@ export interface SectionEntry {
   label: string;
   icon: GlyphName;
   group: (typeof GROUPS)[number] | 'Settings';
+  /** It needs an account in scope. */
+  perAccount?: boolean;
   /** What the section is for, in the hover text of its item. */
   blurb: string;
 }
@@ -107,23 +116,21 @@ export const SECTIONS: readonly SectionEntry[] = [
 ];
 
 /** Left out of the sidebar until their screens are there. */
-const HIDDEN_SECTIONS: ReadonlySet<SectionId> = new Set(['items', 'buy-orders']);
+const HIDDEN_SECTIONS: ReadonlySet<SectionId> = new Set(['buy-orders']);
 
 /** The section of that id, if its screen is there. */
 export function findSection(id: SectionId): SectionEntry | undefined {
   return HIDDEN_SECTIONS.has(id) ? undefined : SECTIONS.find((entry) => entry.id === id);
 }
 
-/** The sections a person can go to. The portfolio only welcomes, until it has figures to show. */
-export function listedSections(hasAccounts: boolean): SectionEntry[] {
-  return SECTIONS.filter(
-    ({ id }) => !HIDDEN_SECTIONS.has(id) && !(id === 'portfolio' && hasAccounts),
-  );
+/** The sections a person can go to. */
+export function listedSections(): SectionEntry[] {
+  return SECTIONS.filter(({ id }) => !HIDDEN_SECTIONS.has(id));
 }
 
 /** The section that is shown: the chosen one, or the first that there is. */
-export function currentSection(chosen: SectionId, hasAccounts: boolean): SectionEntry {
-  const listed = listedSections(hasAccounts);
+export function currentSection(chosen: SectionId): SectionEntry {
+  const listed = listedSections();
   const entry = listed.find(({ id }) => id === chosen) ?? listed[0];
   if (!entry) throw new Error('The window has no section to show.');
   return entry;

@@ -22,8 +22,7 @@ interface SidebarProps {
 }
 
 export function Sidebar({ desk, state, form }: SidebarProps) {
-  const hasAccounts = state.accounts.length > 0;
-  const sections = listedSections(hasAccounts);
+  const sections = listedSections();
   const current = shownSection(state);
   const pin = useRef<HTMLButtonElement>(null);
 

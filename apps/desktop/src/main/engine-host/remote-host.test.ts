@@ -1,0 +1,178 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type HostFault, SandboxHost } from '#sandbox/host/server.ts';
+import type { ChangeNotification } from '#shared/notices.ts';
+import type { Send } from '../fetches/fetches.ts';
+import { noticesIn } from './event-stream.ts';
+import { hostCommandValue } from './host-answers.ts';
+import { RemoteEngineHost } from './remote-host.ts';
+
+const LIST = { type: 'accounts.list' } as const;
+const CHANGED: ChangeNotification = {
+  kind: 'changed',
+  accountId: 'zoë',
+  surfaces: ['gc-inventory'],
+  at: 'noon',
+};
+const patiently = { timeout: 10_000 };
+
+let host: SandboxHost;
+let client: RemoteEngineHost;
+let carriedOut: string[];
+let notices: ChangeNotification[];
+
+function clientOf(token: string, send: Send = fetch): RemoteEngineHost {
+  return new RemoteEngineHost({
+    url: host.url,
+    token,
+    fetch: send,
+    now: () => new Date(),
+    onNotice: (notice) => notices.push(notice),
+    onState: () => {},
+  });
+}
+
+beforeEach(async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  carriedOut = [];
+  notices = [];
+  host = new SandboxHost(async ({ type }) => {
+    carriedOut.push(type);
+    return [{ id: 'ada' }, { id: 'bert' }];
+  });
+  await host.start();
+  client = clientOf(host.token);
+});
+
+afterEach(async () => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  client.close();
+  await host.stop();
+});
+
+async function read(...chunks: Uint8Array[]): Promise<ChangeNotification[]> {
+  const found = [];
+  const bytes = new ReadableStream({
+    start(stream) {
+      for (const chunk of chunks) stream.enqueue(chunk);
+      stream.close();
+    },
+  });
+  for await (const notice of noticesIn(bytes)) found.push(notice);
+  return found;
+}
+
+test('an event that is cut inside a letter and between its last line feeds is one notice', async () => {
+  const bytes = Buffer.from(`event: changed\ndata: ${JSON.stringify(CHANGED)}\n\n`);
+  const cut = bytes.indexOf('ë') + 1;
+  const chunks = [bytes.subarray(0, cut), bytes.subarray(cut, -1), bytes.subarray(-1)];
+  expect(await read(...chunks)).toEqual([CHANGED]);
+});
+
+test.each([
+  ['no name', `data: ${JSON.stringify(CHANGED)}`, 0],
+  ['no data', 'event: changed', 0],
+  ['data that is not JSON', 'event: changed\ndata: {', 0],
+  ['a fifth field', `event: changed\ndata: ${JSON.stringify({ ...CHANGED, rows: [] })}`, 0],
+  [
+    'two data lines',
+    `: hi\nevent:changed\ndata:${JSON.stringify(CHANGED).replace(',', ',\ndata: ')}`,
+    1,
+  ],
+])('an event with %s', async (_case, event, count) => {
+  expect(await read(Buffer.from(`${event}\n\n`))).toHaveLength(count);
+});
+
+test.each<[HostFault, string]>([
+  [
+    { status: 400, body: '{"error":"no.such"}' },
+    'The engine host does not know this command; its build may be older than this desktop. It said: no.such',
+  ],
+  [{ status: 400, body: 'no' }, 'The engine host answered 400 with something that is not JSON.'],
+  [{ status: 401 }, 'The engine host refused the token. Check it under Settings › Engine host.'],
+  [{ status: 503, body: '[1]' }, 'The engine host answered 503: [1]'],
+  [{ status: 200, body: '{"ok":false,"error":"Too many bands."}' }, 'Too many bands.'],
+  [{ status: 200, body: 'null' }, 'The engine host refused the command.'],
+  [
+    { status: 307, headers: { location: '/desk/command' } },
+    'The engine host answered 307 with something that is not JSON.',
+  ],
+])('a command answered %j fails, and is not sent again', async (fault, sentence) => {
+  host.fail('/command', fault);
+  await expect(client.invoke(LIST)).rejects.toThrow(new Error(sentence));
+  expect(host.requests).toHaveLength(1);
+});
+
+test('a command whose line breaks was sent once', async () => {
+  await client.invoke(LIST);
+  host.fail('/command', 'cut');
+  await expect(client.invoke({ type: 'refresh.now', accountIds: ['ada'] })).rejects.toThrow(
+    /^Cannot reach the engine host: ./,
+  );
+  expect(carriedOut).toEqual(['accounts.list', 'refresh.now']);
+});
+
+test('a password is not sent to a host', async () => {
+  const signIn = { type: 'auth.credentials', username: 'ada', password: 'secret' } as const;
+  await expect(client.invoke(signIn)).rejects.toThrow('Accounts are signed in on the engine host');
+  expect(host.requests).toEqual([]);
+});
+
+test('a host may serve no pages, but no list that leads elsewhere or runs on', async () => {
+  const page = { id: 'a', title: 'A', path: '/a' };
+  host.fail('/ui/pages', { status: 404 });
+  expect(await client.pages()).toEqual([]);
+  for (const pages of [[{ ...page, path: '@evil.example/' }], Array(33).fill(page)]) {
+    host.fail('/ui/pages', { status: 200, body: JSON.stringify({ pages }) });
+    await expect(client.pages()).rejects.toThrow('not a list of pages');
+  }
+});
+
+test.each([
+  ['{"error":"No such note."}', 'No such note.'],
+  ['<html>', 'The engine host answered 500 with something that is not JSON.'],
+  ['', 'The engine host answered 500.'],
+])("a command of the host's own that fails with %j", (body, sentence) => {
+  expect(() => hostCommandValue({ status: 500, body })).toThrow(new Error(sentence));
+});
+
+test('after a dropped line every account is read again, and only then', async () => {
+  client.start();
+  const connected = { state: 'connected', build: 'sandbox', accounts: ['ada', 'bert'] };
+  await vi.waitFor(() => expect(client.state()).toMatchObject(connected), patiently);
+  host.notify(CHANGED);
+  await vi.waitFor(() => expect(notices).toEqual([CHANGED]), patiently);
+
+  await host.stop();
+  await vi.waitFor(() => expect(client.state().state).toBe('unreachable'), patiently);
+  await host.start();
+  await vi.waitFor(() => expect(client.state().state).toBe('connected'), patiently);
+  expect(notices.slice(1).map(({ accountId }) => accountId)).toEqual([
+    'ada',
+    'ada',
+    'bert',
+    'bert',
+  ]);
+}, 30_000);
+
+test('a host without a health report is connected all the same', async () => {
+  host.fail('/health', { status: 500 });
+  client.start();
+  const connected = { state: 'connected', build: null, accounts: [] };
+  await vi.waitFor(() => expect(client.state()).toMatchObject(connected), patiently);
+});
+
+test('a refused token is tried ever more seldom, until the client is closed', async () => {
+  vi.useFakeTimers({ now: 0 });
+  const seconds: number[] = [];
+  client = clientOf('wrong', async () => {
+    seconds.push(Date.now() / 1000);
+    return new Response(null, { status: 401 });
+  });
+  client.start();
+  await vi.advanceTimersByTimeAsync(200_000);
+  expect(client.state()).toMatchObject({ state: 'refused', since: new Date(0).toISOString() });
+  client.close();
+  await vi.advanceTimersByTimeAsync(200_000);
+  expect(seconds).toEqual([0, 1, 3, 7, 15, 31, 63, 123, 183]);
+});

@@ -1,0 +1,215 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { PageRequest, PageResponse } from '#platform/platform.ts';
+import type { HostPage, RemoteHostState } from '#shared/answers/engine-host.ts';
+import type { RuntimeCommand } from '#shared/commands/types.ts';
+import { errorText } from '#shared/errors.ts';
+import type { ChangeNotification } from '#shared/notices.ts';
+import type { Send } from '../fetches/fetches.ts';
+import { REMOTE_REFUSALS } from '../router/remote-refusals.ts';
+import { noticesIn } from './event-stream.ts';
+import { commandValue, type HostAnswer, listedPages, reportedHealth } from './host-answers.ts';
+
+interface RemoteHostOptions {
+  /** Without a slash at its end. */
+  url: string;
+  /** Empty when none is stored. */
+  token: string;
+  fetch: Send;
+  now(): Date;
+  onNotice(notice: ChangeNotification): void;
+  onState(): void;
+}
+
+const RECONNECT_BACKOFF = { first: 1000, longest: 60_000 };
+
+/** Whatever may have changed while the line was down; one notice has no room for all of it. */
+const RECONNECT_SURFACE_GROUPS = [
+  [
+    'gc-inventory',
+    'gc-storage-units',
+    'gc-casket',
+    'gc-event',
+    'steam-market',
+    'steam-wallet',
+    'steam-buy-order-status',
+    'steam-persona',
+    'steam-market-history',
+  ],
+  [
+    'steam-trade-offers',
+    'steam-trade-history',
+    'csfloat-account-status',
+    'csfloat-stall',
+    'csfloat-listing',
+    'csfloat-buy-orders',
+    'csfloat-trades',
+    'csfloat-inventory',
+    'marketplace',
+  ],
+];
+
+export function connectingSince(now: Date): RemoteHostState {
+  return { state: 'connecting', since: now.toISOString(), build: null, accounts: [], detail: null };
+}
+
+/**
+ * The client of an engine that runs elsewhere. Only its event stream is opened again when the line
+ * breaks: a command that got no answer may have been carried out.
+ */
+export class RemoteEngineHost {
+  readonly url: string;
+  readonly #options: RemoteHostOptions;
+  readonly #closing = new AbortController();
+  #current: RemoteHostState;
+  #waitMs = 0;
+  #reconnect: NodeJS.Timeout | undefined;
+  #hasConnected = false;
+
+  constructor(options: RemoteHostOptions) {
+    this.#options = options;
+    this.url = options.url;
+    this.#current = connectingSince(options.now());
+  }
+
+  start(): void {
+    void this.#keepListening();
+  }
+
+  state(): RemoteHostState {
+    if (this.#options.token !== '') return this.#current;
+    const detail = 'No token is stored for this host. Enter it below.';
+    return { ...this.#current, state: 'refused', detail };
+  }
+
+  async invoke(command: RuntimeCommand): Promise<unknown> {
+    const refusal = REMOTE_REFUSALS[command.type];
+    if (refusal) throw new Error(refusal);
+    return commandValue(await this.hostRequest('POST', '/command', command));
+  }
+
+  async pages(): Promise<HostPage[]> {
+    return listedPages(await this.hostRequest('GET', '/ui/pages'));
+  }
+
+  async hostRequest(method: string, path: `/${string}`, body?: unknown): Promise<HostAnswer> {
+    const json = body === undefined ? undefined : { 'content-type': 'application/json' };
+    try {
+      const response = await this.#send(this.url + path, {
+        method,
+        headers: json,
+        body: JSON.stringify(body),
+      });
+      return { status: response.status, body: await response.text() };
+    } catch (error) {
+      throw new Error(`Cannot reach the engine host: ${causeOf(error)}`);
+    }
+  }
+
+  /** Fetches what one of the host's pages asks of the host's machine. */
+  async fetchForPage({ url, ...request }: PageRequest): Promise<PageResponse> {
+    try {
+      const response = await this.#send(url, { ...request, signal: this.#closing.signal });
+      // The body is unpacked by now, so these two no longer describe it.
+      const {
+        'content-encoding': _encoding,
+        'content-length': _length,
+        ...headers
+      } = Object.fromEntries(response.headers);
+      const body = new Uint8Array(await response.arrayBuffer());
+      return { status: response.status, headers, body };
+    } catch (error) {
+      throw new Error(causeOf(error));
+    }
+  }
+
+  close(): void {
+    clearTimeout(this.#reconnect);
+    this.#closing.abort();
+  }
+
+  /** The token goes only to what lies below the host's address, and follows no redirect. */
+  #send(url: string, request: RequestInit): Promise<Response> {
+    const headers = new Headers(request.headers);
+    if (new URL(url).href.startsWith(`${this.url}/`)) {
+      headers.set('authorization', `Bearer ${this.#options.token}`);
+    }
+    return this.#options.fetch(url, { ...request, headers, redirect: 'manual' });
+  }
+
+  async #keepListening(): Promise<void> {
+    const ending = await this.#listen().catch((error) => unreachable(causeOf(error)));
+    if (this.#closing.signal.aborted) return;
+    this.#setState(ending);
+    const { first, longest } = RECONNECT_BACKOFF;
+    this.#waitMs = this.#waitMs === 0 ? first : Math.min(2 * this.#waitMs, longest);
+    this.#reconnect = setTimeout(() => void this.#keepListening(), this.#waitMs).unref();
+  }
+
+  /** Lasts as long as one event stream does, and answers how it ended. */
+  async #listen(): Promise<StateChange> {
+    const { signal } = this.#closing;
+    const { status, ok, body } = await this.#send(`${this.url}/events`, {
+      headers: { accept: 'text/event-stream' },
+      signal,
+    });
+    if (!ok || !body) {
+      await body?.cancel();
+      return status === 401
+        ? { state: 'refused', detail: 'The engine host refused the token.' }
+        : unreachable(`the engine host answered ${status} to /events`);
+    }
+    this.#waitMs = 0;
+    await this.#greet();
+    for await (const notice of noticesIn(body)) {
+      signal.throwIfAborted();
+      this.#options.onNotice(notice);
+    }
+    return unreachable('the event stream closed');
+  }
+
+  async #greet(): Promise<void> {
+    const { fetch, now, onNotice } = this.#options;
+    const { signal } = this.#closing;
+    const health = await fetch(`${this.url}/health`, { signal, redirect: 'manual' })
+      .then((response) => response.json())
+      .catch((error) => {
+        if (!signal.aborted) console.warn(`engine host: /health did not answer: ${causeOf(error)}`);
+      });
+    signal.throwIfAborted();
+    this.#setState({ state: 'connected', detail: null, ...reportedHealth(health) });
+    if (this.#hasConnected) {
+      const at = now().toISOString();
+      for (const accountId of this.#current.accounts) {
+        for (const surfaces of RECONNECT_SURFACE_GROUPS) {
+          onNotice({ kind: 'changed', accountId, surfaces, at });
+        }
+      }
+    }
+    this.#hasConnected = true;
+  }
+
+  #setState(change: StateChange): void {
+    const next = { ...this.#current, ...change };
+    if (isDeepStrictEqual(next, this.#current)) return;
+    if (next.state !== this.#current.state) {
+      next.since = this.#options.now().toISOString();
+      console.warn(`engine host: ${next.state}${next.detail ? ` (${next.detail})` : ''}`);
+    }
+    this.#current = next;
+    this.#options.onState();
+  }
+}
+
+type StateChange = Pick<RemoteHostState, 'state' | 'detail'> & Partial<RemoteHostState>;
+
+function unreachable(detail: string): StateChange {
+  return { state: 'unreachable', detail };
+}
+
+/** A request that failed says only that it did; the reason is in its cause. */
+function causeOf(error: unknown): string {
+  const cause = error instanceof Error ? error.cause : undefined;
+  // A name with several addresses fails once for each.
+  const reason = cause instanceof AggregateError ? cause.errors[0] : cause;
+  return errorText(reason ?? error);
+}
