@@ -32,6 +32,14 @@ export async function shows(page: Page, selector: string): Promise<void> {
   await page.waitForSelector(selector, { visible: true });
 }
 
+/** By keyboard, since a toast may lie over the button. */
+export async function pressButton(page: Page, name: string): Promise<void> {
+  const selector = `::-p-aria([name="${name}"][role="button"])`;
+  const button = await page.waitForSelector(selector, { visible: true });
+  await page.waitForFunction((found) => !found?.hasAttribute('aria-disabled'), {}, button);
+  await button?.press('Enter');
+}
+
 const PROGRAM = resolve('dist/sandbox/quiet-desk.js');
 
 /** Starts a desk on a user-data folder. */

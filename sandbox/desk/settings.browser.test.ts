@@ -1,0 +1,133 @@
+import { createHash } from 'node:crypto';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import Database from 'better-sqlite3';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import items from '#catalogue/maker/items/items.tsv?raw';
+import { parseItemTable } from '#catalogue/maker/table.ts';
+import { imageUrl } from '#shared/images.ts';
+import { csfloatKeyOf } from '../csfloat/state.ts';
+import { threeTraders } from '../steam/traders.ts';
+import { newWorldState } from '../world.ts';
+import { invoke, type OpenDesk, openDesk, pressButton, shows } from './open-desk.ts';
+import { signIn, signInMember } from './sign-in.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'kestrova-settings-'));
+const patiently = { timeout: 45_000, interval: 250 };
+const accountIds = ['quinn', 'finn'];
+let desk: OpenDesk;
+
+const digest = (algorithm: string, text: string) =>
+  createHash(algorithm).update(text).digest('hex');
+/** The files of an account's avatar, in its two sizes. */
+const picturesOf = (name: string) =>
+  [64, 96].map(
+    (size) => `${digest('sha256', imageUrl(`avatar:${digest('sha1', name)}`, size) ?? '')}.jpg`,
+  );
+
+beforeAll(async () => {
+  const traders = threeTraders(parseItemTable(items), new Date());
+  for (const trader of traders) trader.avatarHash = digest('sha1', trader.accountName);
+  writeFileSync(join(folder, 'sandbox-world.json'), JSON.stringify(newWorldState(traders)));
+  mkdirSync(join(folder, 'images'));
+  for (const file of accountIds.flatMap(picturesOf))
+    writeFileSync(join(folder, 'images', file), 'a picture');
+  desk = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'));
+  await signInMember(desk.page);
+  for (const name of accountIds) await signIn(desk.page, name);
+}, 120_000);
+
+afterAll(async () => {
+  desk.process.kill('SIGTERM');
+  await desk.ended;
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+});
+
+/** The tables of a database that have a row of the account. */
+function tablesWith(file: string, accountId: string): string[] {
+  const database = new Database(join(folder, file), { readonly: true });
+  const tables = database
+    .prepare<[], string>(
+      `SELECT t.name FROM sqlite_schema t, pragma_table_info(t.name) c WHERE t.type = 'table' AND c.name = 'account_id'`,
+    )
+    .pluck()
+    .all()
+    .filter((table) =>
+      database.prepare(`SELECT 1 FROM ${table} WHERE account_id = ?`).get(accountId),
+    );
+  database.close();
+  return tables;
+}
+
+function keptOf(accountId: string) {
+  const text = (file: string) => readFileSync(join(folder, file), 'utf8');
+  return {
+    record: tablesWith('trading.sqlite', accountId).length > 0,
+    values: tablesWith('market.sqlite', accountId).length > 0,
+    credentials:
+      text('credentials.enc.json').match(new RegExp(`"[^"]*${accountId}[^"]*":`, 'g'))?.length ?? 0,
+    settings: text('settings.json').includes(accountId),
+    pictures: picturesOf(accountId).filter((file) =>
+      readdirSync(join(folder, 'images')).includes(file),
+    ).length,
+  };
+}
+
+const turnTo = (label: string) => desk.page.locator(`.settings-rail ::-p-text(${label})`).click();
+
+async function giveKey(key: string, answer: string): Promise<void> {
+  await desk.page.locator('.key-form input').fill(key);
+  await desk.page.keyboard.press('Enter');
+  await shows(desk.page, `.settings-page ::-p-text(${answer})`);
+}
+
+test('a key connects CSFloat, and a wrong one in its place changes nothing', async () => {
+  const { page } = desk;
+  await pressButton(page, 'Settings');
+  await pressButton(page, 'Open CSFloat settings');
+  await giveKey(csfloatKeyOf('quinn'), 'Nothing was saved or replaced.');
+  await giveKey(csfloatKeyOf('finn'), 'Connected to CSFloat account');
+  await giveKey('not-a-key', 'The saved connection is unchanged.');
+  await page.locator('::-p-aria([name="Away"][role="checkbox"])').click();
+  await shows(page, '.settings-rail .dot[data-tone=blocked]');
+  expect(await page.$eval('.key-form input', ({ value }) => value)).toBe('');
+});
+
+test('nothing is left of a removed account, and the other keeps all of its own', {
+  timeout: 120_000,
+}, async () => {
+  const { page } = desk;
+  const launch = { signIn: true, cs2: true };
+  for (const accountId of accountIds) {
+    await invoke(page, { type: 'settings.launch', accountId, launch });
+    await invoke(page, {
+      type: 'marketplace.connect',
+      accountId,
+      venue: 'csfloat',
+      apiKey: csfloatKeyOf(accountId),
+    });
+  }
+  const all = { record: true, values: true, credentials: 2, settings: true, pictures: 2 };
+  await expect
+    .poll(async () => {
+      await invoke(page, { type: 'portfolio.valuation', accountIds });
+      return accountIds.map(keptOf);
+    }, patiently)
+    .toEqual([all, all]);
+
+  await turnTo('Overview');
+  await pressButton(page, 'Remove account…');
+  await page.locator('[role=dialog] input').fill('Finn');
+  await shows(page, '[role=dialog] [type=submit]:disabled');
+  await page.locator('[role=dialog] input').fill('finn');
+  await Promise.all([page.waitForNavigation(), page.keyboard.press('Enter')]);
+
+  await shows(page, '.account-tab ::-p-text(quinn)');
+  expect(await page.$('.account-tab ::-p-text(finn)')).toBeNull();
+  const none = { record: false, values: false, credentials: 0, settings: false, pictures: 0 };
+  expect(accountIds.map(keptOf)).toEqual([all, none]);
+  await expect
+    .poll(() => invoke(page, { type: 'session.status', accountIds: ['quinn'] }), patiently)
+    .toMatchObject([{ phase: 'CONNECTED' }]);
+});
