@@ -1,5 +1,6 @@
 import type { Page } from 'puppeteer-core';
 import { openBrowser } from '#renderer/testing/browser.ts';
+import { openSection } from '#renderer/testing/open-section.ts';
 
 // Scrolls the inventory with 100,000 tiles, and with 100,000 groups, from end to end. A display shows
 // sixty frames a second, so 95 of 100 should come within 17 ms; and what was scrolled past must not
@@ -38,6 +39,7 @@ async function megabytes(window: Page): Promise<number> {
 
 const browser = await openBrowser();
 const window = await browser.openScene(`desk&rows=${ROWS}`);
+await openSection(window, 'Inventory');
 for (const [view, row] of [
   ['Grouped', '.group-row'],
   ['Tiles', '.tile'],

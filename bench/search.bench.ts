@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import SqliteDatabase from 'better-sqlite3';
 import type { Page } from 'puppeteer-core';
+import { openSection } from '#renderer/testing/open-section.ts';
 import { signIn } from '#sandbox/desk/sign-in.ts';
 import type { Page as RowsPage } from '#shared/answers/page.ts';
 import { putLargeRecord, withDesk } from './large-desk.ts';
@@ -79,6 +80,7 @@ async function printWaits(
   ownNames: readonly string[],
   meanwhile = () => {},
 ): Promise<void> {
+  await openSection(page, 'Inventory');
   await page.waitForSelector('.list');
   await watchLists(page);
   for (const view of ['Grouped', 'Tiles']) {

@@ -8,6 +8,7 @@ import { MARKET_DB_FILE } from '#market/host.ts';
 import { parseCurve } from '#market/source/documents.ts';
 import { parsePriceSnapshot } from '#market/source/price-snapshot.ts';
 import { MarketStore } from '#market/store/store.ts';
+import { openSection } from '#renderer/testing/open-section.ts';
 import { invoke } from '#sandbox/desk/open-desk.ts';
 import { curveDocument, snapshotDocument } from '#sandbox/prices/documents.ts';
 import { SimulatedPrices, usualPrices } from '#sandbox/prices/prices.ts';
@@ -67,6 +68,8 @@ function holdsDuring(page: Page, command: { type: string }) {
 
 async function printWaits(page: Page, folder: string): Promise<void> {
   await page.waitForSelector('.account-tab');
+  // The portfolio page would ask for valuations of its own meanwhile.
+  await openSection(page, 'Records');
   const raw = new Sqlite(join(folder, 'trading.sqlite'));
   const record = new RecordConnection(raw, () => new Date().toISOString());
   const oneAccountMoves = () => touch(record, 'trader0', 'item');

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openSection } from '#renderer/testing/open-section.ts';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { Page as Rows } from '#shared/answers/page.ts';
 import { invoke, type OpenDesk, openDesk, shows } from './open-desk.ts';
@@ -33,6 +34,7 @@ async function unitsLookedInto(page: Page): Promise<StorageUnitRow[]> {
 }
 
 async function openUnits(page: Page): Promise<void> {
+  await openSection(page, 'Inventory');
   const filter = await page.waitForSelector('input[placeholder^="Filter"]');
   await filter?.click();
   await page.keyboard.type('tool\n');

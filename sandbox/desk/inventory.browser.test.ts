@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openSection } from '#renderer/testing/open-section.ts';
 import { type OpenDesk, openDesk, shows } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
 
@@ -43,6 +44,7 @@ const texts = (selector: string) =>
 
 test('a new trader finds the five most worn AK-47s kept in storage units', async () => {
   await signIn(page, 'cora', 'K3STR');
+  await openSection(page, 'Inventory');
   // The list fills by itself while the desk looks into the new account.
   await page.waitForSelector('.group-row');
   // What lies in storage is there once the account's summary counts it.

@@ -3,11 +3,15 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { wallClock } from '#market/clock.ts';
-import type { PortfolioValuation } from '#shared/answers/valuation.ts';
+import { formatAmount } from '#renderer/lib/money/format.ts';
+import { openSection } from '#renderer/testing/open-section.ts';
+import type { Named } from '#shared/answers/catalogue.ts';
+import type { InventoryRow } from '#shared/answers/inventory.ts';
+import type { Page as Rows } from '#shared/answers/page.ts';
 import { SimulatedPrices } from '../prices/prices.ts';
 import { marketNameOf } from '../steam/market/names.ts';
 import { act } from './door.ts';
-import { invoke, type OpenDesk, openDesk } from './open-desk.ts';
+import { invoke, type OpenDesk, openDesk, shows } from './open-desk.ts';
 import { signIn, signInMember } from './sign-in.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'kestrova-prices-'));
@@ -33,15 +37,59 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
+const total = () =>
+  desk.page.evaluate(() => document.querySelector('.figure-hero .money')?.textContent);
+
+/** What the sandbox's own wallets and prices come to. A euro is a dollar and a ninth. */
+async function worthOfAll(): Promise<string> {
+  let cents = 0;
+  for (const account of accountIds) {
+    const { currency, balanceCents } = (await act(folder, 'market', account)).wallet;
+    cents += currency === 3 ? Math.round(balanceCents / 0.9) : balanceCents;
+    cents += await act(folder, 'worthOfItems', account);
+  }
+  return `≈ ${formatAmount(cents, 'USD')}`;
+}
+
 test("three accounts are worth, to the cent, what the sandbox's wallets and prices come to", async () => {
-  let cents = 5000 + 10_000 + 1;
-  for (const account of accountIds) cents += await act(folder, 'worthOfItems', account);
-  await expect
-    .poll(
-      () => invoke<PortfolioValuation>(desk.page, { type: 'portfolio.valuation', accountIds }),
-      patiently,
-    )
-    .toMatchObject({ base: 'USD', valued: true, total: { cents, complete: true } });
+  await desk.page.locator('.account-tab ::-p-text(All accounts)').click();
+  await expect.poll(total, patiently).toBe(await worthOfAll());
+});
+
+test('then the page rests: its own reads call for no more', async () => {
+  // Fetching a curve for every skin would keep it busy for minutes.
+  await act(folder, 'arrange', 'float-curve', 'limited', 1000);
+  await shows(desk.page, '[aria-label="Float value"][data-state=deferred]');
+  const lastRead = await desk.page.$eval('.inventory-value .panel-header', (header) => {
+    const name = 'read';
+    performance.mark(name);
+    // Every read puts a spinner there.
+    new MutationObserver(() => performance.mark(name)).observe(header, { childList: true });
+    return name;
+  });
+  // Longer than the shell and the page together hold a notice back.
+  await desk.page.waitForFunction(
+    (name) =>
+      performance.now() - (performance.getEntriesByName(name).at(-1)?.startTime ?? 0) > 4000,
+    { polling: 250 },
+    lastRead,
+  );
+});
+
+test('a listing that sells moves the total without a press', async () => {
+  const { rows } = await invoke<Rows<Named<InventoryRow>>>(desk.page, {
+    type: 'inventory.page',
+    accountIds: ['quinn'],
+    filter: { location: 'MAIN', tradableOnly: true },
+  });
+  const assetId = rows.find(({ marketHashName }) => marketHashName)?.assetId ?? '';
+  const before = await total();
+  const { id } = await act(folder, 'listElsewhere', 'quinn', { assetId, priceCents: 12_345 });
+  await act(folder, 'buyerBuys', 'quinn', id);
+  await expect.poll(total, patiently).not.toBe(before);
+  // The game tells at once that the item is gone; the wallet is read in its turn, or now.
+  await invoke(desk.page, { type: 'market.sync', accountId: 'quinn' });
+  await expect.poll(total, patiently).toBe(await worthOfAll());
 });
 
 test('"Price", highest first, begins with the dearest item', async () => {
@@ -56,8 +104,7 @@ test('"Price", highest first, begins with the dearest item', async () => {
     .flatMap(({ items }) => items.map(marketNameOf))
     .sort((one, other) => twiceMid(other) - twiceMid(one));
 
-  await page.locator('.account-tab ::-p-text(All accounts)').click();
-  await page.locator('nav ::-p-aria(Inventory)').click();
+  await openSection(page, 'Inventory');
   await page.locator('::-p-aria(Tiles)').click();
   await page.select('[aria-label="Sort items by"]', 'price');
   await page.locator('[aria-label^="Ascending"]').click();

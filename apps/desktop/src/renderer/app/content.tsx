@@ -8,6 +8,7 @@ import { setUpByAccount } from '../lib/marketplaces.ts';
 import { formatAmount } from '../lib/money/format.ts';
 import { plural } from '../lib/words/text.ts';
 import { ListingsView } from '../markets/listings/listings-view.tsx';
+import { StoreView } from '../markets/store/store-view.tsx';
 import { stageItems } from '../markets/workspace/entry.ts';
 import { heldCounts } from '../portfolio/held-counts.ts';
 import { HostPageView } from '../settings/engine-host/host-page-view.tsx';
@@ -75,6 +76,8 @@ function SectionView(props: ContentProps) {
       return <SettingsSection {...props} />;
     case 'listings':
       return <Listings {...props} />;
+    case 'store':
+      return state.scope !== null && <StoreView accountId={state.scope} />;
     case 'records':
       return <Records {...props} />;
     default:

@@ -14,7 +14,7 @@ export function hostPageEntry({ title }: HostPage, state: DeskState): Omit<Secti
 
 /** What the window shows: a page of the engine host or of an extension, or one of its own sections. */
 export function shownSection(state: DeskState): Omit<SectionEntry, 'group'> {
-  const { section, hostPage, accounts } = state;
+  const { section, hostPage } = state;
   const extension = section === 'extension' && chosenExtension(state);
   if (extension) return extensionEntryOf(extension);
   return section === 'host-page' && hostPage

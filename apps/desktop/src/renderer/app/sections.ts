@@ -112,15 +112,22 @@ export const SECTIONS: readonly SectionEntry[] = [
     group: 'Activity',
     blurb: 'Orders, market history, trades and the ledger',
   },
+  {
+    id: 'store',
+    label: 'Store',
+    icon: 'tag',
+    group: 'Markets',
+    perAccount: true,
+    blurb: 'Keys, tools and passes from the CS2 in-game store',
+  },
   SETTINGS,
 ];
 
-/** Left out of the sidebar until their screens are there. */
-const HIDDEN_SECTIONS: ReadonlySet<SectionId> = new Set(['buy-orders']);
+/** Left out of the sidebar, and shown only when a route names them. */
+const HIDDEN_SECTIONS: ReadonlySet<SectionId> = new Set(['buy-orders', 'store']);
 
-/** The section of that id, if its screen is there. */
 export function findSection(id: SectionId): SectionEntry | undefined {
-  return HIDDEN_SECTIONS.has(id) ? undefined : SECTIONS.find((entry) => entry.id === id);
+  return SECTIONS.find((entry) => entry.id === id);
 }
 
 /** The sections a person can go to. */
@@ -130,8 +137,7 @@ export function listedSections(): SectionEntry[] {
 
 /** The section that is shown: the chosen one, or the first that there is. */
 export function currentSection(chosen: SectionId): SectionEntry {
-  const listed = listedSections();
-  const entry = listed.find(({ id }) => id === chosen) ?? listed[0];
+  const entry = findSection(chosen) ?? listedSections()[0];
   if (!entry) throw new Error('The window has no section to show.');
   return entry;
 }

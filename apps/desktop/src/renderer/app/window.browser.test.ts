@@ -4,6 +4,7 @@ import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import { THEME_IDS } from '#shared/themes/theme.ts';
 import { accountEntry, deskOf, tradersDesk } from '../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../testing/holdings.ts';
+import { openSection } from '../testing/open-section.ts';
 import { seriousFaults, setStage } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 
@@ -52,6 +53,7 @@ test('over a record that cannot be opened the window tells why, and welcomes nob
 test('when the engine has ended, the window says to restart and not to connect', async () => {
   const shell = new StandIn({ ...tradersDesk(), ...engineHolding(manyHoldings(60), []) });
   const page = await stage.openWindow(shell, { before: hurry });
+  await openSection(page, 'Inventory');
   await page.locator('.account-tab ::-p-text(north_desk)').click();
   shell.fail('session.status', 'Engine Runtime exited with code 7');
   await page.waitForSelector('[role=alert] ::-p-text(Restart Kestrova)');
@@ -117,7 +119,7 @@ test('the whole frame works by keyboard', async () => {
     reached.push(await focused());
   }
   expect(reached.join(' ')).toMatch(
-    /^Pin navigation Inventory.* Connect all Refresh all now .*All accounts.* .*north_desk/,
+    /^Pin navigation Portfolio.* Inventory.* Connect all Refresh all now .*All accounts.* .*north_desk/,
   );
 
   await page.focus('[role="tab"]');
@@ -184,6 +186,7 @@ test.each(THEME_IDS)('everybody can read and use every view in "%s"', async (the
   await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]);
   // The tabs take their places once the wallets are known.
   await page.waitForSelector('.account-tab [data-age]');
+  await openSection(page, 'Inventory');
   for (const [press, shown] of [
     ['.account-tab ::-p-text(pier_nine)', '.metrics'],
     ['.group-row .row-press', '.copy-row'],

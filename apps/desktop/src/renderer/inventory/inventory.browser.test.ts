@@ -2,6 +2,7 @@ import type { KeyInput, Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import { accountEntry, deskOf } from '../testing/fixtures.ts';
 import { engineHolding, manyHoldings, storageUnit } from '../testing/holdings.ts';
+import { openSection } from '../testing/open-section.ts';
 import { seriousFaults, setStage } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 
@@ -12,8 +13,14 @@ const { unit, item } = storageUnit('north_desk', 'Redline reserve');
 const shellWith = (count: number) =>
   new StandIn({ ...deskOf(accounts), ...engineHolding(manyHoldings(count), [unit]) });
 
+async function openInventory(shell: StandIn): Promise<Page> {
+  const page = await stage.openWindow(shell);
+  await openSection(page, 'Inventory');
+  return page;
+}
+
 test('groups open to their copies, and a copy is picked and described', async () => {
-  const page = await stage.openWindow(shellWith(300));
+  const page = await openInventory(shellWith(300));
   await page.locator('[aria-label="Expand AK-47 | Redline"]').click();
   await page.locator('.group-stack [aria-label="Inspect AK-47 | Redline"]').click();
   await page.waitForSelector('.inspector .inspector-title');
@@ -24,7 +31,7 @@ test('groups open to their copies, and a copy is picked and described', async ()
 
 test('"Select all" of a group takes that account and that kind alone', async () => {
   const shell = shellWith(300);
-  const page = await stage.openWindow(shell);
+  const page = await openInventory(shell);
   await page.waitForSelector('.group-row');
   await page.hover('.group-row');
   await page.locator('.group-row [aria-label="Select all AK-47 | Redline"]').click();
@@ -38,7 +45,7 @@ test('"Select all" of a group takes that account and that kind alone', async () 
 
 test('above a thousand rows the selection is frozen after one page', async () => {
   const shell = shellWith(1001);
-  const page = await stage.openWindow(shell);
+  const page = await openInventory(shell);
   await page.waitForSelector('.group-row');
   await page.locator('.list-head ::-p-text(Select all)').click();
   await page.waitForSelector('::-p-text(Frozen selection)');
@@ -55,7 +62,7 @@ test('above a thousand rows the selection is frozen after one page', async () =>
 
 test('the search completes what is typed, by keyboard alone', async () => {
   const shell = shellWith(300);
-  const page = await stage.openWindow(shell);
+  const page = await openInventory(shell);
   await page.waitForSelector('.group-row');
   await page.keyboard.press('/');
   await page.keyboard.type('f');
@@ -72,7 +79,7 @@ test('the search completes what is typed, by keyboard alone', async () => {
 
 test('a range of tiles is picked with Shift', async () => {
   const shell = shellWith(300);
-  const page = await stage.openWindow(shell);
+  const page = await openInventory(shell);
   await page.locator('::-p-text(Tiles)').click();
   await page.waitForSelector('.tile');
   const tiles = await page.$$('.tile');
@@ -89,7 +96,7 @@ const pressed = async (page: Page, ...keys: KeyInput[]) => {
 };
 
 test('arrow keys walk among tiles, and Enter describes one without picking it', async () => {
-  const page = await stage.openWindow(shellWith(300));
+  const page = await openInventory(shellWith(300));
   await page.locator('::-p-text(Tiles)').click();
   await page.waitForSelector('.tile');
   await page.focus('.tile[tabindex="0"]');
@@ -109,7 +116,7 @@ test('arrow keys walk among tiles, and Enter describes one without picking it', 
 });
 
 test('copies are picked by keyboard, and one Tab stop leads past the other groups', async () => {
-  const page = await stage.openWindow(shellWith(300));
+  const page = await openInventory(shellWith(300));
   await page.waitForSelector('.group-row');
   await page.focus('.group-row .row-press');
   await pressed(page, 'ArrowDown', 'ArrowUp', 'Enter');
@@ -123,7 +130,7 @@ test('copies are picked by keyboard, and one Tab stop leads past the other group
 
 test('a list that began empty fills by itself, and rests once it is used', async () => {
   const shell = shellWith(0);
-  const page = await stage.openWindow(shell);
+  const page = await openInventory(shell);
   await page.waitForSelector('::-p-text(No items observed yet)');
   shell.answer(engineHolding(manyHoldings(20), [unit]));
   shell.notify('north_desk', 'gc-inventory');
@@ -138,7 +145,7 @@ test('a list that began empty fills by itself, and rests once it is used', async
 test('a name that is being changed leaves the keys to the search when the trader goes there', async () => {
   const shell = shellWith(300);
   shell.answer(engineHolding([item, ...manyHoldings(300)], [unit]));
-  const page = await stage.openWindow(shell);
+  const page = await openInventory(shell);
   await page.locator('::-p-text(Tiles)').click();
   await page.locator('.tile ::-p-text(Redline reserve)').click();
   await page.locator('::-p-aria(Rename Redline reserve)').click();
@@ -157,7 +164,7 @@ test('a name that is being changed leaves the keys to the search when the trader
 test('a storage unit takes a new name, and shows what it holds', async () => {
   const shell = shellWith(300);
   shell.answer(engineHolding([item, ...manyHoldings(300)], [unit]));
-  const page = await stage.openWindow(shell);
+  const page = await openInventory(shell);
   await page.locator('::-p-text(Tiles)').click();
   await page.locator('.tile ::-p-text(Redline reserve)').click();
   await page.locator('::-p-aria(Rename Redline reserve)').click();

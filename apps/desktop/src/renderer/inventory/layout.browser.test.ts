@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { accountEntry, deskOf } from '../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../testing/holdings.ts';
 import { accessories } from '../testing/item-fixtures.ts';
+import { openSection } from '../testing/open-section.ts';
 import { setStage } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 import type { HoldingRow } from './holding.ts';
@@ -15,6 +16,7 @@ const holdings = (count: number) => manyHoldings(count, ['north_desk']);
 async function openInventory(rows: HoldingRow[], layout: 'Grouped' | 'Tiles', pinned = true) {
   const shell = new StandIn({ ...deskOf([accountEntry('north_desk')]), ...engineHolding(rows) });
   const page = await stage.openWindow(shell);
+  await openSection(page, 'Inventory');
   await page.waitForSelector('.list');
   // By keys, which fold no sidebar.
   const pressed = ['.account-tab:last-child', `::-p-text(${layout})`];

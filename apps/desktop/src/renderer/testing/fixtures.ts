@@ -3,8 +3,10 @@ import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { KestrovaStatus } from '#shared/answers/member.ts';
 import type { AccountHoldings, HoldingsCounts } from '#shared/answers/portfolio.ts';
 import { DEFAULT_SETTINGS, type DesktopSettings } from '#shared/answers/settings.ts';
+import { ZERO_COUNTS } from '../portfolio/totals.ts';
 import { signingIn } from './sign-in-fixtures.ts';
 import type { StandInAnswers } from './stand-in.ts';
+import { valuationOf } from './valuation.ts';
 import { engineWorking } from './work.ts';
 
 const READ_AT = new Date(Date.now() - 4 * 60_000).toISOString();
@@ -37,23 +39,6 @@ export function steamConnection(
   };
 }
 
-const NO_COUNTS: HoldingsCounts = {
-  itemsMain: 0,
-  itemsCrated: 0,
-  itemsListed: 0,
-  commodityMain: 0,
-  commodityCrated: 0,
-  commodityListed: 0,
-  fungibleUnits: 0,
-  listingsActive: 0,
-  listingsOnHold: 0,
-  listingsAwaitingConfirmation: 0,
-  buyOrdersActive: 0,
-  csfloatBuyOrdersActive: 0,
-  storageUnits: 0,
-  storedItems: 0,
-};
-
 interface HoldingsChanges extends Partial<Omit<AccountHoldings, 'counts'>> {
   counts?: Partial<HoldingsCounts>;
 }
@@ -83,7 +68,7 @@ export function holdings(accountId: string, changes: HoldingsChanges = {}): Acco
     inventory: { observedAt: READ_AT, settled: true },
     market: { observedAt: READ_AT, settled: true },
     ...changes,
-    counts: { ...NO_COUNTS, ...changes.counts },
+    counts: { ...ZERO_COUNTS, ...changes.counts },
   };
 }
 
@@ -171,6 +156,8 @@ export function deskOf(
     'engine.status': () => ({ kind: 'local', desktopVersion: '0.2.4' }),
     'accounts.list': () => [...listed.values()],
     'portfolio.read': ({ accountIds }) => rows.filter((row) => accountIds.includes(row.accountId)),
+    'portfolio.valuation': ({ accountIds }) =>
+      valuationOf(rows.filter((row) => accountIds.includes(row.accountId))),
     'session.status': ({ accountIds }) => accountIds.map(connectionOf),
     'session.connect': ({ accountId, cs2 = true }) =>
       connect(steamConnection(accountId, { phase: cs2 ? 'CONNECTED' : 'STEAM_ONLY' })),

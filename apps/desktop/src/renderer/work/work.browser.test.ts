@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { type Fact, VISIBILITY_TIMEOUT_REASON } from '#shared/answers/work.ts';
 import { tradersDesk } from '../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../testing/holdings.ts';
+import { openSection } from '../testing/open-section.ts';
 import { seriousFaults, setStage, textsOf } from '../testing/stage.ts';
 import { StandIn, type StandInAnswers } from '../testing/stand-in.ts';
 import { busyDay, engineWorking, minutesAgo, workRow } from '../testing/work.ts';
@@ -112,6 +113,7 @@ test('"nothing" is said only once the engine has said so', async () => {
   shell.fail('work.open', 'The engine is starting.');
   shell.delay('waiting.open', 50_000);
   const page = await stage.openWindow(shell);
+  await openSection(page, 'Inventory');
   await page.waitForSelector('.tile, .row');
   await indicator(page, 'idle').click();
   await page.waitForSelector('.drawer [role=alert] ::-p-text(The engine is starting.)');

@@ -1,0 +1,135 @@
+import type { AccountHoldings } from '#shared/answers/portfolio.ts';
+import type { PortfolioValuation } from '#shared/answers/valuation.ts';
+import { Avatar } from '../kit/avatar.tsx';
+import { Skeleton } from '../kit/marks.tsx';
+import { Panel, PanelHeader } from '../kit/panels.tsx';
+import { Tip } from '../kit/tip.tsx';
+import { formatAmount } from '../lib/money/format.ts';
+import { freshness } from '../lib/time/format.ts';
+import { plural } from '../lib/words/text.ts';
+import { Money } from '../markets/money.tsx';
+import { MoneyFigures } from './figure-card.tsx';
+import { estimate } from './figures.ts';
+import { heldCounts } from './held-counts.ts';
+
+interface TableProps {
+  valuation: PortfolioValuation | null;
+  avatars: ReadonlyMap<string, string | null>;
+  now: number;
+  onSelectAccount: (accountId: string) => void;
+}
+
+export function AccountsTable(props: TableProps & { holdings: readonly AccountHoldings[] }) {
+  return (
+    <Panel className="by-account">
+      <PanelHeader icon="users" title="By account" />
+      <div className="scroll">
+        <table className="table">
+          <thead>
+            <tr>
+              <th>Account</th>
+              <th className="number">
+                <Tip content="Wallets plus items at the Steam mid price, in the portfolio's currency.">
+                  Holdings
+                </Tip>
+              </th>
+              {['Steam wallet', 'CSFloat', 'Listed', 'Items', 'Synced'].map((column) => (
+                <th key={column} className="number">
+                  {column}
+                </th>
+              ))}
+            </tr>
+          </thead>
+          <tbody>
+            {props.holdings.map((row) => (
+              <AccountRow key={row.accountId} row={row} {...props} />
+            ))}
+          </tbody>
+        </table>
+      </div>
+    </Panel>
+  );
+}
+
+function AccountRow(props: TableProps & { row: AccountHoldings }) {
+  const { row, valuation, avatars, now, onSelectAccount } = props;
+  const { accountId, accountName, currency, wallet, csfloatWallet, counts } = row;
+  const held = heldCounts(counts);
+  const synced = freshness(row.market.observedAt ?? row.inventory.observedAt, now);
+  return (
+    <tr>
+      <td>
+        <button
+          type="button"
+          className="row-press"
+          aria-label={`Open ${accountName}`}
+          onClick={() => onSelectAccount(accountId)}
+        />
+        <span className="account">
+          <Avatar name={accountName} size={30} photo={avatars.get(accountId)} />
+          <span className="cut">{accountName}</span>
+        </span>
+      </td>
+      <AccountTotal accountId={accountId} valuation={valuation} />
+      <Balance
+        cents={wallet?.balanceCents}
+        pendingCents={wallet?.delayedBalanceCents}
+        currency={currency}
+      />
+      <Balance
+        cents={csfloatWallet?.availableCents}
+        pendingCents={csfloatWallet?.pendingCents}
+        currency={csfloatWallet?.currency}
+      />
+      <td className="number">
+        <Money cents={row.listedReceiveCents + row.onHoldReceiveCents} currency={currency} />
+        <div className="hint">
+          {plural(counts.listingsActive + counts.listingsOnHold, 'listing')}
+        </div>
+      </td>
+      <td className="number">
+        {held.total.toLocaleString()}
+        <div className="hint">{held.crated.toLocaleString()} in storage</div>
+      </td>
+      <td className="number" data-age={synced.tone}>
+        {synced.label}
+      </td>
+    </tr>
+  );
+}
+
+function AccountTotal(props: { accountId: string; valuation: PortfolioValuation | null }) {
+  const { accountId, valuation } = props;
+  if (!valuation?.valued) {
+    return (
+      <td>
+        <Skeleton width={96} />
+      </td>
+    );
+  }
+  const total = valuation.accounts.find((entry) => entry.accountId === accountId)?.total;
+  const codes = total?.missingCurrencies.join(', ');
+  return (
+    <td className={total?.complete ? 'number strong' : 'number'}>
+      <MoneyFigures figures={[estimate(total?.cents ?? null, valuation.base)]} />
+      {codes && <div className="hint no-rate">no rate for {codes}</div>}
+    </td>
+  );
+}
+
+interface BalanceProps {
+  cents?: number;
+  pendingCents?: number;
+  currency?: number | null;
+}
+
+function Balance({ cents, pendingCents = 0, currency }: BalanceProps) {
+  return (
+    <td className="number">
+      <Money cents={cents} currency={currency} />
+      {pendingCents > 0 && (
+        <div className="hint">+ {formatAmount(pendingCents, currency)} pending</div>
+      )}
+    </td>
+  );
+}

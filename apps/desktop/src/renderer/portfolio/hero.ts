@@ -1,0 +1,161 @@
+import type { PortfolioValuation } from '#shared/answers/valuation.ts';
+import { addSums, type BaseTotals, type CurrencyAmount } from '#shared/money/amounts.ts';
+import type { GlyphName } from '../kit/icon.tsx';
+import { formatAmount } from '../lib/money/format.ts';
+import { type Freshness, freshness } from '../lib/time/format.ts';
+import { plural } from '../lib/words/text.ts';
+import { estimate, type FigureText, figureText, quantity } from './figures.ts';
+import { fillLabel, shortFill, timeOrLater } from './pricing-words.ts';
+import { type HoldingsSegment, holdingsSegments } from './segments.ts';
+import type { HoldingsTotals } from './totals.ts';
+import type { ValuationState } from './use-valuation.ts';
+
+/** What an answer comes to in the page's first panel. */
+export interface Hero {
+  /** None while the inventory is being priced. */
+  figures: FigureText[] | null;
+  /** The money behind a converted figure, in the currencies that it lies in. */
+  natives: string | null;
+  notes: string[];
+  /** None when no wallet can be told in the base currency. */
+  bar: HoldingsSegment[] | null;
+  /** Some wallet holds money in another currency than the base. */
+  foreign: boolean;
+}
+
+/** A sum over half of the prices would look like a total, so it counts only once all are read. */
+function inventoryOf({ valued, valuation }: PortfolioValuation): BaseTotals | null {
+  return valued && valuation ? valuation.marketValue : null;
+}
+
+function missingOf(answer: PortfolioValuation): string[] {
+  return addSums(answer.observedInBase.wallets, inventoryOf(answer)).missingCurrencies;
+}
+
+export function heroOf(answer: PortfolioValuation): Hero {
+  const { base, valued, observedInBase } = answer;
+  const walletCents = observedInBase.wallets.cents;
+  const inventoryCents = inventoryOf(answer)?.cents ?? null;
+  const { main, notes } = quantity(answer, 'wallets');
+  const foreign = answer.observed.some(
+    ({ currency, wallets }) => currency !== base && wallets.cents !== 0,
+  );
+  if (walletCents === null) {
+    // Nothing can be added, so the inventory's value stands beside the wallets.
+    const items = inventoryCents === null ? [] : [estimate(inventoryCents, base)];
+    const figures = valued ? [...main.map(figureText), ...items] : null;
+    return { figures, natives: null, notes, bar: null, foreign };
+  }
+  const cents = walletCents + (inventoryCents ?? 0);
+  const total = figureText({ cents, currency: base, approx: inventoryCents !== null || foreign });
+  return {
+    figures: valued ? [total] : null,
+    natives: valued && (foreign || missingOf(answer).length > 0) ? nativesOf(answer) : null,
+    notes,
+    bar: holdingsSegments(observedInBase, inventoryCents),
+    foreign,
+  };
+}
+
+function nativesOf(answer: PortfolioValuation): string {
+  const told = ({ cents, currency, converted }: CurrencyAmount) =>
+    `${formatAmount(cents, currency)}${currency === answer.base || converted ? '' : ' (no rate)'}`;
+  const wallets = answer.observed.map((entry) => entry.wallets).filter(({ cents }) => cents !== 0);
+  const items = inventoryOf(answer)?.subtotals ?? [];
+  return [
+    wallets.length > 0 && `Wallets ${wallets.map(told).join(' + ')}`,
+    items.length > 0 && `Items ${items.map((part) => `≈ ${told(part)}`).join(' + ')}`,
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+export interface Chip {
+  text: string;
+  tip: string;
+  icon: GlyphName;
+  tone?: 'warn';
+}
+
+/** How far the figure of a valued answer can be trusted. */
+export function chipsOf(answer: PortfolioValuation, totals: HoldingsTotals): Chip[] {
+  const chips: Chip[] = [];
+  const warn = (icon: GlyphName, text: string, tip: string) =>
+    chips.push({ icon, text, tip, tone: 'warn' });
+  if (!totals.market.settled) {
+    warn(
+      'alert-circle',
+      'At least this much',
+      'The last market walk did not finish, so some listings or the wallet may be missing: the figure is at least this much.',
+    );
+  }
+  const codes = missingOf(answer).join(', ');
+  if (codes) {
+    warn(
+      'alert-circle',
+      `Floor · no rate for ${codes}`,
+      `There is no exchange rate for ${codes} yet. That money is left out of the figure and shown beneath it, so the figure is a floor, not a total.`,
+    );
+  }
+  if ((inventoryOf(answer)?.cents ?? null) === null) warn('info', ...whyLeftOut(answer));
+  if (answer.fill === 'stopped') {
+    warn(
+      'pause',
+      `Prices paused until ${timeOrLater(answer.status.stoppedUntil)}`,
+      'Steam asked this machine to slow down. The figures are the last prices read.',
+    );
+  }
+  const unpriced = answer.valuation?.units.unpriced ?? 0;
+  if (unpriced > 0) {
+    chips.push({
+      icon: 'info',
+      text: `${plural(unpriced, 'item')} unpriced`,
+      tip: 'An item with no price is left out, never counted as zero. The Priced card below says why each is unpriced.',
+    });
+  }
+  // Items that no walk has seen are not among the unpriced, and not in the figure either.
+  if (chips.length === 0 && totals.inventory.settled) {
+    chips.push({
+      icon: 'check-circle',
+      text: 'Every figure read',
+      tip: 'Every wallet was read by a complete walk, and every item has a price.',
+    });
+  }
+  return chips;
+}
+
+function whyLeftOut(answer: PortfolioValuation): [text: string, tip: string] {
+  const { valuation, needsFilter, observedInBase } = answer;
+  if (!valuation && needsFilter) {
+    return [
+      'Inventory not valued',
+      `More than ${needsFilter.cap.toLocaleString()} kinds in this scope. Open one account at a time to value its inventory.`,
+    ];
+  }
+  const { cents, missingCurrencies } = observedInBase.wallets;
+  const codes = missingCurrencies.join(', ') || 'these wallets';
+  return [
+    'Inventory left out',
+    cents === null
+      ? `There is no exchange rate for ${codes} yet, so nothing can be added in one currency.`
+      : 'Nothing in it could be priced yet.',
+  ];
+}
+
+/** How old the prices are, or how far their reading has come. */
+export function pricesEvidence(
+  { valuation: answer, loading }: ValuationState,
+  now: number,
+): { age: Freshness; tip: string } {
+  if (!answer) {
+    const label = loading ? 'reading' : 'none yet';
+    return { age: { tone: 'none', label }, tip: 'No prices read yet.' };
+  }
+  const oldestPrice = answer.valuation?.oldestObservedAt;
+  const age = oldestPrice ? freshness(oldestPrice, now) : null;
+  const label = age && answer.fill === 'complete' && !answer.prices ? age.label : shortFill(answer);
+  return {
+    age: { tone: age?.tone ?? 'none', label },
+    tip: `${fillLabel(answer)}.${age ? ` The oldest price was observed ${age.label}.` : ''}`,
+  };
+}

@@ -1,0 +1,113 @@
+import type { AccountHoldings } from '#shared/answers/portfolio.ts';
+import type { PortfolioValuation, WalletFigure } from '#shared/answers/valuation.ts';
+import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
+import { freshness } from '../lib/time/format.ts';
+import { plural } from '../lib/words/text.ts';
+import { type CardLine, FigureCard, ValueLine } from './figure-card.tsx';
+import { quantity, shown } from './figures.ts';
+import { type HoldingsTotals, oldest } from './totals.ts';
+import { WalletCard } from './wallet-card.tsx';
+
+interface PortfolioViewProps {
+  holdings: readonly AccountHoldings[];
+  totals: HoldingsTotals;
+  valuation: PortfolioValuation | null;
+  now: number;
+}
+
+/** The currency that all Steam wallets share, if they do. */
+function sharedCurrency(holdings: readonly AccountHoldings[]): number | null {
+  const [only, ...others] = new Set(holdings.flatMap(({ currency }) => currency ?? []));
+  return others.length === 0 ? (only ?? null) : null;
+}
+
+/** The money that the venues have shown: wallets, listings and buy orders. */
+export function PortfolioView({ holdings, totals, valuation, now }: PortfolioViewProps) {
+  if (holdings.length === 0) return null;
+  const { counts, csfloat, accounts } = totals;
+  const steamHome = sharedCurrency(holdings) ?? valuation?.base ?? null;
+  const figure = (key: WalletFigure, home = steamHome) =>
+    valuation && shown(quantity(valuation, key), home);
+  const inBase = (key: WalletFigure) => valuation?.observedInBase[key].cents ?? null;
+  // A wallet without a rate has no sum in the base currency, and holds money for orders all the same.
+  const isReserved = valuation?.observed.some(({ reserved }) => reserved.cents !== 0);
+  const [reserved, live, onHold] = [figure('reserved'), figure('listed'), figure('onHold')];
+  const listingLines: CardLine[] =
+    live && onHold && counts.listingsOnHold > 0
+      ? [
+          { label: `Live · ${counts.listingsActive}`, value: live },
+          {
+            label: `On hold · ${counts.listingsOnHold}`,
+            value: onHold,
+            tip: 'Listings Steam is holding before they go live.',
+          },
+        ]
+      : [{ label: 'Listings', value: counts.listingsActive.toLocaleString() }];
+  const keys =
+    accounts > 1 ? ` A key is connected on ${csfloat.accounts} of ${accounts} accounts.` : '';
+
+  return (
+    <div className="money-cards">
+      <WalletCard
+        venue="steam"
+        title="Steam wallet"
+        available={figure('steam')}
+        pending={figure('steamPending')}
+        share={{ spendable: inBase('steam'), pending: inBase('steamPending') }}
+        age={freshness(oldest(holdings.map(({ wallet }) => wallet?.observedAt)), now)}
+        known={holdings.some(({ wallet }) => wallet !== null)}
+        unknown="Not read yet"
+        tip="Spendable is what the wallet can pay with now. Pending is money Steam shows in the wallet but has not released yet."
+        pendingTip="In the wallet, not yet spendable. Steam releases it on its own schedule."
+        extra={
+          isReserved &&
+          reserved && (
+            <ValueLine
+              label="Held for this app's orders"
+              value={reserved}
+              tip="Committed by buy orders this app placed that Steam has not shown back yet. Still part of the balance above."
+            />
+          )
+        }
+      />
+      <WalletCard
+        venue="csfloat"
+        title="CSFloat balance"
+        available={figure('csfloat', CSFLOAT_CURRENCY)}
+        pending={figure('csfloatPending', CSFLOAT_CURRENCY)}
+        share={{ spendable: inBase('csfloat'), pending: inBase('csfloatPending') }}
+        age={freshness(csfloat.observedAt, now)}
+        known={csfloat.accounts > 0}
+        unknown={
+          accounts === 1 ? 'No CSFloat key connected' : 'No account has a CSFloat key connected'
+        }
+        tip={`Spendable is what CSFloat lets the account buy with now. Pending is sale money CSFloat is still holding.${keys}`}
+        pendingTip="Proceeds from sales CSFloat has not released yet. It cannot pay for a buy order."
+      />
+      <FigureCard
+        index={0}
+        title="Listed"
+        icon="tag"
+        hue="listed"
+        tip="What you receive when these sell; the buyer pays Steam's fee on top. The items are still counted in inventory, so this is never added to the total."
+        value={figure('listings')}
+        lines={listingLines}
+      />
+      <FigureCard
+        index={1}
+        title="Buy orders"
+        icon="shopping-cart"
+        hue="wallet"
+        tip="What open Steam buy orders would spend. Steam keeps it inside the wallet balance, so it is never added to anything."
+        value={figure('buyOrders')}
+        lines={[
+          { label: 'Steam', value: plural(counts.buyOrdersActive, 'order') },
+          counts.csfloatBuyOrdersActive > 0 && {
+            label: 'CSFloat',
+            value: plural(counts.csfloatBuyOrdersActive, 'order'),
+          },
+        ]}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,93 @@
+import { useEffect, useState } from 'react';
+import type { PortfolioValuation } from '#shared/answers/valuation.ts';
+import type { ChangeNotification } from '#shared/notices.ts';
+import { engine } from '../lib/engine.ts';
+import { merged } from '../lib/merged.ts';
+import { sentenceOf } from '../lib/sentence.ts';
+import { useStableList } from '../lib/stable-list.ts';
+import { createStore, useStore } from '../lib/store.ts';
+
+const VALUATION_SURFACES = [
+  'gc-inventory',
+  'gc-storage-units',
+  'gc-casket',
+  'steam-market',
+  'steam-wallet',
+  'csfloat-account-status',
+  'marketplace',
+];
+const SETTLE_MS = 400;
+
+export interface ValuationState {
+  /** The latest answer; a failed read leaves it standing. */
+  valuation: PortfolioValuation | null;
+  loading: boolean;
+  error: string | null;
+  refresh: () => void;
+}
+
+/** Keeps the value of some accounts current, with one read under way and at most one waiting. */
+export class ValuationReader {
+  readonly #read = merged(() => this.#readNow());
+  readonly store = createStore<ValuationState>({
+    valuation: null,
+    loading: true,
+    error: null,
+    refresh: this.#read,
+  });
+  #accountIds: readonly string[] = [];
+  /** The accounts that the standing answer is about. */
+  #answered: readonly string[] = [];
+
+  /** Answers the operation that stops it. */
+  follow(accountIds: readonly string[]): () => void {
+    this.#accountIds = accountIds;
+    this.#read();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const unsubscribe = engine.subscribeToChanges((notice) => {
+      if (!movesValue(notice, accountIds)) return;
+      clearTimeout(timer);
+      timer = setTimeout(this.#read, SETTLE_MS);
+    });
+    return () => {
+      unsubscribe();
+      clearTimeout(timer);
+      this.#accountIds = [];
+    };
+  }
+
+  async #readNow(): Promise<void> {
+    const accountIds = this.#accountIds;
+    if (accountIds.length === 0) return this.#change({ valuation: null, loading: false });
+    this.#change({ loading: true });
+    try {
+      const valuation = await engine.readValuation(accountIds);
+      this.#answered = accountIds;
+      this.#change({ valuation, loading: false, error: null });
+    } catch (failure) {
+      const error = `The portfolio could not be valued: ${sentenceOf(failure)}`;
+      // The money of other accounts must not go on standing under these accounts' name.
+      const isOfOthers = this.#answered !== accountIds;
+      this.#change({ loading: false, error, ...(isOfOthers && { valuation: null }) });
+    }
+  }
+
+  #change(changes: Partial<ValuationState>): void {
+    this.store.publish({ ...this.store.read(), ...changes });
+  }
+}
+
+function movesValue({ accountId, surfaces }: ChangeNotification, accountIds: readonly string[]) {
+  if (accountId === 'market' || accountId === 'catalogue') return true;
+  return (
+    accountIds.includes(accountId) &&
+    surfaces.some((surface) => VALUATION_SURFACES.includes(surface))
+  );
+}
+
+export function useValuation(accountIds: readonly string[]): ValuationState {
+  const [reader] = useState(() => new ValuationReader());
+  const subject = useStableList(accountIds);
+  useEffect(() => reader.follow(subject), [reader, subject]);
+  return useStore(reader.store);
+}
