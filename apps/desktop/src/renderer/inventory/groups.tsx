@@ -5,6 +5,7 @@ import { Button } from '../kit/button.tsx';
 import { Icon } from '../kit/icon.tsx';
 import { GroupBlock } from '../kit/paged/group.tsx';
 import { PagedRows } from '../kit/paged/rows.tsx';
+import { extensions } from '../lib/extensions/supplied.ts';
 import { useLatest } from '../lib/latest.ts';
 import { GroupItems } from './group-items.tsx';
 import { type GroupRow, groupKey, groupName, readGroups } from './group-order.ts';
@@ -133,6 +134,7 @@ const Group = memo(function Group({
               {DISPLAY_ONLY_LABEL}
             </span>
           )}
+          {extensions.holdingBadges?.(group)}
         </div>
       }
       actions={

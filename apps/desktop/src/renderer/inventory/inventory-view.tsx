@@ -1,7 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
-import type { AccountCard } from '../accounts/account-card.ts';
 import { Button, IconButton } from '../kit/button.tsx';
 import { Badge, type Tone } from '../kit/marks.tsx';
 import { PageHeader } from '../kit/paged/page-header.tsx';
@@ -10,12 +9,17 @@ import { InspectorSplit } from '../kit/split/split.tsx';
 import { Segmented } from '../kit/toggles.tsx';
 import { readLocal, writeLocal } from '../lib/local-storage.ts';
 import { sentenceOf } from '../lib/sentence.ts';
+import { useStableList } from '../lib/stable-list.ts';
 import { plural } from '../lib/words/text.ts';
+import { busyKeysFromWork } from '../lib/words/work.ts';
+import { useOpenWork } from '../work/provider.tsx';
 import { DetailDrawer } from './detail-drawer.tsx';
 import type { GroupRow } from './group-order.ts';
 import { InventoryGroups } from './groups.tsx';
 import type { HoldingRow } from './holding.ts';
 import { ItemInspector } from './inspector/inspector.tsx';
+import { pickOf } from './inspector/pick.ts';
+import type { ActingProps } from './inspector/use-acting.ts';
 import { FilterBar } from './search/filter-bar.tsx';
 import { chipsToFilter } from './search/filters.ts';
 import { useScopedChips } from './search/scoped-chips.ts';
@@ -53,20 +57,22 @@ interface Message {
   about?: InventorySelection;
 }
 
-interface InventoryViewProps {
+interface InventoryViewProps
+  extends Pick<ActingProps, 'accounts' | 'venues' | 'onStage' | 'onReprice' | 'onOpenListing'> {
   /** The accounts in view. */
   accountIds: readonly string[];
-  accounts: readonly AccountCard[];
   selection: InventorySelection;
   onSelection: (selection: InventorySelection) => void;
+  onOpenItem: (marketHashName: string) => void;
 }
 
-/** All that the accounts in view hold, found, picked and described. */
+/** All that the accounts in view hold, found, picked and acted on. */
 export function InventoryView({
   accountIds: shownIds,
   accounts,
   selection,
   onSelection,
+  ...forInspector
 }: InventoryViewProps) {
   const [layout, setLayout] = useState<Layout>(() =>
     readLocal(LAYOUT_KEY) === 'tiles' ? 'tiles' : 'grouped',
@@ -88,7 +94,16 @@ export function InventoryView({
     searchable,
   );
   const filter = useMemo(() => chipsToFilter(chips), [chips]);
-  const [units, readUnits] = useStorageUnits(accountIds);
+  const pick = pickOf(selection, subject);
+  // What is selected may belong to accounts that have left the view since.
+  const concerned = useStableList([...new Set([...accountIds, ...pick.accountIds])]);
+  const [units, readUnits] = useStorageUnits(concerned);
+  const unitsInView = useMemo(
+    () => units.filter(({ accountId }) => accountIds.includes(accountId)),
+    [units, accountIds],
+  );
+  const work = useOpenWork(accountIds);
+  const busyKeys = useMemo(() => busyKeysFromWork(work), [work]);
   const names = useNames();
   const [look, onListed] = useFirstLook(accountIds);
   const isFiltered = chips.length > 0;
@@ -97,6 +112,7 @@ export function InventoryView({
   useEffect(() => setOpenGroup(null), [queryScope, filter]);
   // A subject leaves with its row. Enter may choose one that is not selected, and it stays.
   useEffect(() => {
+    if (selection.manifest) return;
     setSubject((row) => (row && selection.rows.has(selectionKey(row)) ? row : null));
   }, [selection]);
 
@@ -110,7 +126,8 @@ export function InventoryView({
           ? withPage(selected.rows)
           : { ...EMPTY_SELECTION, manifest: selected.manifest };
       onSelection(next);
-      setSubject(selectedRows(next)[0] ?? null);
+      // No press could give a frozen set the item that it is acted on by: a press replaces the set.
+      setSubject(selected.rows[0] ?? null);
       setMessage({ ...selectedMessage(next), about: next });
     } catch (error) {
       setMessage({ tone: 'error', title: 'Could not select', detail: sentenceOf(error) });
@@ -122,7 +139,6 @@ export function InventoryView({
   function clear(): void {
     onSelection(EMPTY_SELECTION);
     setSubject(null);
-    setMessage(null);
   }
 
   function deselect(key: string): void {
@@ -196,7 +212,10 @@ export function InventoryView({
               variant="ghost"
               icon="x"
               disabled={selectionQuantity(selection) === 0}
-              onClick={clear}
+              onClick={() => {
+                clear();
+                setMessage(null);
+              }}
             >
               Clear selection
             </Button>
@@ -207,11 +226,16 @@ export function InventoryView({
         layout={layout}
         inspector={
           <ItemInspector
+            {...forInspector}
             accountIds={accountIds}
             accounts={accounts}
             units={units}
-            selection={selection}
+            pick={pick}
             subject={subject}
+            busyKeys={busyKeys}
+            onSelection={onSelection}
+            onMessage={setMessage}
+            onSubmitted={clear}
             onDeselect={deselect}
             onUnitRenamed={readUnits}
             onShowUnit={showUnit}
@@ -223,7 +247,7 @@ export function InventoryView({
             chips={chips}
             onChange={setChips}
             accounts={scopeAccounts}
-            units={units}
+            units={unitsInView}
             holdingsOf={queryScope}
           />
           {layout === 'tiles' ? (
@@ -251,7 +275,12 @@ export function InventoryView({
           )}
         </div>
         {layout === 'tiles' ? (
-          <InventoryTiles {...view} order={tileOrder} multiAccount={accountIds.length > 1} />
+          <InventoryTiles
+            {...view}
+            order={tileOrder}
+            busyKeys={busyKeys}
+            multiAccount={accountIds.length > 1}
+          />
         ) : (
           <InventoryGroups
             {...view}

@@ -195,7 +195,12 @@ test('a frozen selection is replaced by the first gesture, and nonsense changes 
   const row = holding({ quantity: 3 });
   const frozen = {
     rows: new Map(),
-    manifest: { token: 't', revision: 1, counts: { handles: 2, quantity: 9 } },
+    manifest: {
+      token: 't',
+      revision: 1,
+      counts: { handles: 2, quantity: 9 },
+      accountIds: ['anna'],
+    },
   };
   expect(selectionQuantity(frozen)).toBe(9);
   expect(withRow(frozen, row, 1)).not.toHaveProperty('manifest');
@@ -248,7 +253,12 @@ test('a command names each item with where it lies, where it goes and its price'
 test('a frozen selection travels by its token, with a price only where the kind has one', () => {
   const frozen = {
     rows: new Map(),
-    manifest: { token: 'token', revision: 3, counts: { handles: 2, quantity: 9 } },
+    manifest: {
+      token: 'token',
+      revision: 3,
+      counts: { handles: 2, quantity: 9 },
+      accountIds: ['anna'],
+    },
   };
   const terms = { destinations: { anna: 'to', ben: '' }, priceCents: 100 };
   const held = { manifestToken: 'token', manifestRevision: 3, destinations: { anna: 'to' } };

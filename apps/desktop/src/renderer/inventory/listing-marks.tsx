@@ -26,7 +26,7 @@ interface ListingMarkProps {
   title?: string;
 }
 
-function ListingMark({ venue, size, title }: ListingMarkProps) {
+export function ListingMark({ venue, size, title }: ListingMarkProps) {
   const width = Math.round(size * 1.5);
   const markSize = Math.max(8, Math.round(size * 0.62));
   return (

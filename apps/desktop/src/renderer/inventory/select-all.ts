@@ -8,7 +8,9 @@ export const HIGHLIGHT_CAP = 1000;
 const LARGEST_PAGE = 250;
 
 export type Selected =
-  { kind: 'rows'; rows: HoldingRow[] } | { kind: 'frozen'; manifest: FrozenSelection };
+  | { kind: 'rows'; rows: HoldingRow[] }
+  /** `rows` are those that were read before it was plain that there are too many. */
+  | { kind: 'frozen'; rows: HoldingRow[]; manifest: FrozenSelection };
 
 /** Everything that matches, but for display items. */
 export async function selectMatching(
@@ -16,22 +18,23 @@ export async function selectMatching(
   pageFilter: InventoryFilter,
 ): Promise<Selected> {
   const filter = { ...pageFilter, excludeDisplayOnly: true };
-  const rows = (await collect(accountIds, filter)) ?? (await collect(accountIds, filter));
-  if (rows === null) throw new Error('Inventory changed while selecting. Try again.');
-  if (rows !== 'too many') return { kind: 'rows', rows };
-  const manifest = await invoke({
+  const found = (await collect(accountIds, filter)) ?? (await collect(accountIds, filter));
+  if (found === null) throw new Error('Inventory changed while selecting. Try again.');
+  const { rows, isOver } = found;
+  if (!isOver) return { kind: 'rows', rows };
+  const status = await invoke({
     type: 'selection.matching',
     accountIds: [...accountIds],
     filter,
   });
-  return { kind: 'frozen', manifest };
+  return { kind: 'frozen', rows, manifest: { ...status, accountIds } };
 }
 
 /** Walks all pages; nothing when the inventory changed meanwhile. */
 async function collect(
   accountIds: readonly string[],
   filter: InventoryFilter,
-): Promise<HoldingRow[] | 'too many' | null> {
+): Promise<{ rows: HoldingRow[]; isOver: boolean } | null> {
   const rows: HoldingRow[] = [];
   let cursor: string | null = null;
   do {
@@ -45,11 +48,11 @@ async function collect(
     const isOver =
       walked > HIGHLIGHT_CAP ||
       (page.hasNext && (walked === HIGHLIGHT_CAP || (isFirst && page.total.rows > HIGHLIGHT_CAP)));
-    if (isOver) return 'too many';
     rows.push(...page.rows.filter((row) => !isDisplayOnly(row)));
+    if (isOver) return { rows, isOver };
     cursor = page.hasNext ? page.nextCursor : null;
   } while (cursor);
-  return rows;
+  return { rows, isOver: false };
 }
 
 const readPage = (accountIds: readonly string[], filter: InventoryFilter, cursor: string | null) =>

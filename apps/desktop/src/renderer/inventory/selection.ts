@@ -5,6 +5,8 @@ export interface FrozenSelection {
   token: string;
   revision: number;
   counts: { handles: number; quantity: number };
+  /** The accounts it was frozen from; those in view may change while it lives. */
+  accountIds: readonly string[];
 }
 
 /** What is picked: rows with how many units of each, or one frozen set. Every change makes a new one. */

@@ -6,9 +6,11 @@ import { ItemTile, TileAccountBadge, TileBadge } from '../kit/items/tile.tsx';
 import { TileWear } from '../kit/items/wear.tsx';
 import { PagedGrid } from '../kit/paged/grid.tsx';
 import { invoke } from '../lib/engine.ts';
+import { extensions } from '../lib/extensions/supplied.ts';
 import { useLatest } from '../lib/latest.ts';
 import { listedOnTitle } from '../lib/marketplaces.ts';
 import { lockLabel } from '../lib/words/states.ts';
+import { itemIsBusy } from '../lib/words/work.ts';
 import {
   DISPLAY_ONLY_CAPTION,
   type HoldingRow,
@@ -26,6 +28,7 @@ interface InventoryTilesProps extends HoldingsViewProps {
   order: Order<TileSort>;
   /** More than one account is in view, so each tile names its own. */
   multiAccount: boolean;
+  busyKeys: ReadonlySet<string>;
 }
 
 /** Every holding as a tile of its own. */
@@ -44,6 +47,7 @@ export function InventoryTiles({
   order,
   header,
   multiAccount,
+  busyKeys,
 }: InventoryTilesProps) {
   const shown = useRef<readonly HoldingRow[]>([]);
   const anchor = useRef<string | null>(null);
@@ -95,6 +99,7 @@ export function InventoryTiles({
           }
           selected={isSelected(selection, row)}
           focused={selectionKey(row) === subjectKey}
+          busy={itemIsBusy(busyKeys, row)}
           onPress={press}
           onSubject={onSubject}
           onDetail={onDetail}
@@ -109,6 +114,7 @@ interface TileProps extends Pick<HoldingsViewProps, 'units' | 'onSubject' | 'onD
   account: AccountCard | undefined;
   selected: boolean;
   focused: boolean;
+  busy: boolean;
   onPress: (row: HoldingRow, event: MouseEvent | KeyboardEvent, checked?: boolean) => void;
 }
 
@@ -119,6 +125,7 @@ const Tile = memo(function Tile({
   account,
   selected,
   focused,
+  busy,
   onPress,
   onSubject,
   onDetail,
@@ -132,6 +139,7 @@ const Tile = memo(function Tile({
       accessories={row.accessories}
       selected={selected}
       focused={focused}
+      busy={busy}
       sub={unitOfItem(row, units) ? row.name : <TileWear paintWear={row.paintWear} />}
       badges={<Badges row={row} units={units} account={account} />}
       onActivate={(event) => onPress(row, event)}
@@ -176,6 +184,7 @@ function Badges({ row, units, account }: BadgesProps) {
         </TileBadge>
       )}
       {account && <TileAccountBadge name={account.accountName} photo={account.avatarRef} />}
+      {extensions.holdingBadges?.(row)}
     </>
   );
 }

@@ -12,7 +12,7 @@ const GROUP_KINDS = {
 
 export type ActionGroup = keyof typeof GROUP_KINDS;
 
-const GROUP_ORDER = Object.keys(GROUP_KINDS) as ActionGroup[];
+export const GROUP_ORDER = Object.keys(GROUP_KINDS) as ActionGroup[];
 
 /** Offered as soon as one row takes it: what can be stored is stored. */
 const PARTIAL_GROUPS: readonly ActionGroup[] = ['STORE'];

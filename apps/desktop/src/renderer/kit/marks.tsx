@@ -38,21 +38,22 @@ export function StatusBadge({ label, tone, icon, title }: StatusBadgeProps) {
 interface MarkProps {
   tone?: Tone;
   icon?: GlyphName;
+  title?: string;
   children: ReactNode;
 }
 
-export function Badge({ tone, icon, children }: MarkProps) {
+export function Badge({ tone, icon, title, children }: MarkProps) {
   return (
-    <span className="badge" data-tone={tone}>
+    <span className="badge" data-tone={tone} title={title}>
       {icon && <Icon name={icon} size={12} />}
       {children}
     </span>
   );
 }
 
-export function Caption({ tone, icon, children }: MarkProps) {
+export function Caption({ tone, icon, title, children }: MarkProps) {
   return (
-    <span className="caption" data-tone={tone}>
+    <span className="caption" data-tone={tone} title={title}>
       {icon && <Icon name={icon} size={12} />}
       <span>{children}</span>
     </span>

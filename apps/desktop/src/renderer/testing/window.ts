@@ -1,3 +1,4 @@
+import { engineActing } from './acting.ts';
 import { tradersDesk } from './fixtures.ts';
 import { engineHolding, manyHoldings, storageUnit } from './holdings.ts';
 import { accessories, appliedValue, picture } from './item-fixtures.ts';
@@ -31,6 +32,7 @@ const standIn = new StandIn({
   ...itemMarket(),
   ...afterSuspension('north_desk'),
   ...busyDay(),
+  ...engineActing(['item-3']),
   ...engineTrading(someTrades()),
   ...engineRecording([order('4710'), order('4711', { state: 'UNEXPLAINED' })], [ledgerEvent('1')]),
   ...engineHolding(

@@ -1,108 +1,130 @@
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
-import { type AccountCard, ownerName } from '../../accounts/account-card.ts';
+import { ownerName } from '../../accounts/account-card.ts';
 import { Button } from '../../kit/button.tsx';
 import { Icon } from '../../kit/icon.tsx';
 import { InspectorAccessories } from '../../kit/items/accessories.tsx';
-import { Badge, Caption } from '../../kit/marks.tsx';
+import { Badge } from '../../kit/marks.tsx';
 import { Empty } from '../../kit/panels.tsx';
+import { extensions } from '../../lib/extensions/supplied.ts';
 import { plural } from '../../lib/words/text.ts';
-import {
-  DISPLAY_ONLY_CAPTION,
-  type HoldingRow,
-  isDisplayOnly,
-  listedVenues,
-  lockOf,
-} from '../holding.ts';
-import {
-  type InventorySelection,
-  selectedRows,
-  selectionKey,
-  selectionQuantity,
-} from '../selection.ts';
+import { type HoldingRow, isDisplayOnly, isStorageUnit, listedVenues, lockOf } from '../holding.ts';
+import { selectionKey } from '../selection.ts';
 import { unitOfItem } from '../units.ts';
+import { Actions } from './actions.tsx';
+import type { TabProps } from './controls.tsx';
 import { ItemMoreDetails } from './facts.tsx';
-import { InspectorHero, InspectorWear } from './item.tsx';
+import { InspectorBusy, InspectorHero, InspectorWear } from './item.tsx';
+import { InspectorMarket } from './market.tsx';
+import type { Picked } from './pick.ts';
 import { Picks } from './picks.tsx';
 import { Place } from './place.tsx';
 import { UnitFill, UnitName } from './unit.tsx';
+import { type ActingProps, useActing } from './use-acting.ts';
 
-const FROZEN_HINT = 'The frozen selection is held as one set, not item by item.';
+const FROZEN_HINT =
+  'The frozen selection is still held. To act on all of it, press Enter on one of its tiles.';
 
-interface ItemInspectorProps {
-  /** The accounts in view. */
-  accountIds: readonly string[];
-  accounts: readonly AccountCard[];
-  units: readonly StorageUnitRow[];
-  selection: InventorySelection;
+interface ItemInspectorProps extends ActingProps {
+  pick: Picked;
   subject: HoldingRow | null;
   onDeselect: (key: string) => void;
   onUnitRenamed: () => void;
   onShowUnit: (unit: StorageUnitRow) => void;
+  onOpenItem: (marketHashName: string) => void;
 }
 
-/** Describes what is picked, or the item last pressed. */
+/** Describes what is picked, or the item last pressed, and turns it into work. */
 export function ItemInspector(props: ItemInspectorProps) {
-  const { selection, subject } = props;
-  const selected = selectedRows(selection);
-  const rows = selected.length > 0 ? selected : subject ? [subject] : [];
+  const { rows, count, frozen } = props.pick;
+  const acting = useActing(props.pick, props);
   const [single] = rows;
   return (
     <aside className="inspector scroll" aria-label="Item inspector">
       {single === undefined && (
-        <Empty icon="package" title="No item selected" hint={selection.manifest && FROZEN_HINT} />
+        <Empty icon="package" title="No item selected" hint={frozen && FROZEN_HINT} />
       )}
-      {single && rows.length === 1 && <SingleItem {...props} row={single} />}
+      {single && rows.length === 1 && <SingleItem {...props} row={single} acting={acting} />}
       {rows.length > 1 && (
         <>
           <section>
             <div className="inspector-title">
               <Icon name="list-checks" />
-              {plural(selectionQuantity(selection), 'item')} selected
+              {plural(count, 'item')} selected
+              {acting.busy && <InspectorBusy several />}
             </div>
             <div className="hint">{breakdown(rows, Date.now())}</div>
           </section>
-          <Picks {...props} rows={rows} multiAccount={props.accountIds.length > 1} />
+          <Actions acting={acting} />
+          <Picks {...props} judged={acting.judged} multiAccount={props.accountIds.length > 1} />
         </>
       )}
     </aside>
   );
 }
 
-function SingleItem({
-  row,
-  accountIds,
-  accounts,
-  units,
-  selection,
-  onUnitRenamed,
-  onShowUnit,
-}: ItemInspectorProps & { row: HoldingRow }) {
+function SingleItem(props: ItemInspectorProps & TabProps & { row: HoldingRow }) {
+  const { row, acting, pick, accountIds, accounts, units, onOpenItem } = props;
   const unit = unitOfItem(row, units);
+  const hasPage = !isStorageUnit(row) && !isDisplayOnly(row) && row.marketable !== 0;
   return (
     <>
       <InspectorHero
         {...row}
         account={accountIds.length > 1 ? ownerName(row, accounts) : undefined}
-        heading={unit && <UnitName key={unit.casketId} unit={unit} onSettled={onUnitRenamed} />}
-        beneath={<InspectorAccessories accessories={row.accessories} value={row.appliedValue} />}
+        heading={
+          unit && <UnitName key={unit.casketId} unit={unit} onSettled={props.onUnitRenamed} />
+        }
+        beneath={
+          <InspectorAccessories
+            accessories={row.accessories}
+            value={row.appliedValue}
+            onOpen={onOpenItem}
+          />
+        }
       />
-      {unit && (
+      {row.marketHashName && (
         <section>
-          <Button icon="search" onClick={() => onShowUnit(unit)}>
+          <InspectorMarket
+            accountId={row.accountId}
+            marketHashName={row.marketHashName}
+            paintWear={row.paintWear}
+            onOpenItem={hasPage ? onOpenItem : undefined}
+          />
+        </section>
+      )}
+      <Actions acting={acting}>
+        {(pick.frozen || acting.busy) && (
+          <div className="pick-state">
+            {pick.frozen && (
+              <Badge
+                icon="lock"
+                title="This selection is frozen: a later inventory change will not add to it."
+              >
+                Frozen
+              </Badge>
+            )}
+            {acting.busy && <InspectorBusy several={false} />}
+            {pick.frozen && (
+              <span className="hint">This one stands for all {plural(pick.count, 'item')}.</span>
+            )}
+          </div>
+        )}
+        {unit && (
+          <Button icon="search" onClick={() => props.onShowUnit(unit)}>
             Show items in storage unit
           </Button>
-        </section>
-      )}
-      {selection.manifest && (
-        <section title="This selection is frozen: a later inventory change will not add to it.">
-          <Badge icon="lock">Frozen</Badge>
-        </section>
-      )}
+        )}
+      </Actions>
       <section>
         <InspectorWear row={row} />
-        <Place row={row} units={units} />
-        {isDisplayOnly(row) && <Caption icon="info">{DISPLAY_ONLY_CAPTION}</Caption>}
+        <Place
+          row={row}
+          units={units}
+          listings={acting.found}
+          onOpenListing={props.onOpenListing}
+        />
         {unit && <UnitFill unit={unit} />}
+        {extensions.inspectorPanels?.({ kind: 'item', row })}
         <ItemMoreDetails key={selectionKey(row)} row={row} accounts={accounts} units={units} />
       </section>
     </>

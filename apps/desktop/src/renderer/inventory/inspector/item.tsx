@@ -2,6 +2,7 @@ import { type CSSProperties, type ReactNode, useState } from 'react';
 import { resizedImageUrl } from '#shared/images.ts';
 import { Icon } from '../../kit/icon.tsx';
 import { WearScale } from '../../kit/items/wear.tsx';
+import { Badge } from '../../kit/marks.tsx';
 import { Thumbnail } from '../../kit/thumbnail.tsx';
 import { Tip } from '../../kit/tip.tsx';
 import { readLocal, writeLocal } from '../../lib/local-storage.ts';
@@ -74,6 +75,17 @@ export function InspectorKind({ rarity, collection }: Pick<HoldingRow, 'rarity' 
       {rarity && collection && ' · '}
       {collection?.name}
     </div>
+  );
+}
+
+export function InspectorBusy({ several }: { several: boolean }) {
+  return (
+    <Badge
+      icon="hourglass"
+      title={`An open command already names ${several ? 'one of these items' : 'this item'}. Its actions return when the work leaves the panel.`}
+    >
+      Busy
+    </Badge>
   );
 }
 

@@ -5,39 +5,48 @@ import { IconButton } from '../../kit/button.tsx';
 import { Icon } from '../../kit/icon.tsx';
 import { bringIntoSight } from '../../kit/into-sight.ts';
 import { InspectorAccessories } from '../../kit/items/accessories.tsx';
+import { Caption } from '../../kit/marks.tsx';
 import { RowSpace, useRowWindow } from '../../kit/paged/row-space.tsx';
 import { useTabIndex } from '../../kit/paged/walk.tsx';
 import { Thumbnail } from '../../kit/thumbnail.tsx';
 import { formatFloat, wearTier, withoutWear } from '../../lib/words/items.ts';
+import { itemIsBusy } from '../../lib/words/work.ts';
+import type { StagedHolding } from '../../markets/workspace/entry.ts';
 import { type HoldingRow, listedVenues, lockOf } from '../holding.ts';
 import { ListingMarks } from '../listing-marks.tsx';
 import { selectionKey } from '../selection.ts';
-import { itemName } from '../units.ts';
 import { ItemMoreDetails } from './facts.tsx';
 import { InspectorKind, InspectorWear } from './item.tsx';
+import { OrderBookLine } from './market.tsx';
+import { bookKey, useOrderBooks } from './order-books.ts';
 import { Lock, placeOf } from './place.tsx';
+import { onItsOwn } from './tabs.ts';
 
 const PICK_HEIGHT = 48;
 
+const keyOf = ({ row }: StagedHolding) => selectionKey(row);
+
 interface PicksProps {
-  rows: readonly HoldingRow[];
+  judged: readonly StagedHolding[];
   subject: HoldingRow | null;
   accounts: readonly AccountCard[];
   units: readonly StorageUnitRow[];
   /** More than one account is in view, so each item names its own. */
   multiAccount: boolean;
+  busyKeys: ReadonlySet<string>;
   onDeselect: (key: string) => void;
+  onOpenItem: (marketHashName: string) => void;
 }
 
 /** The items that are selected, one of which is open: at first the one that was pressed last. */
-export function Picks({ rows, subject, ...props }: PicksProps) {
+export function Picks({ judged, subject, ...props }: PicksProps) {
   const viewport = useRef<HTMLElement>(null);
   const subjectKey = subject ? selectionKey(subject) : undefined;
   const [openKey, setOpenKey] = useState(subjectKey);
   useEffect(() => setOpenKey((open) => subjectKey ?? open), [subjectKey]);
   const list = useRowWindow(viewport, {
-    rows,
-    rowKey: selectionKey,
+    rows: judged,
+    rowKey: keyOf,
     rowHeight: PICK_HEIGHT,
     expandedKey: openKey,
     beginning: 0,
@@ -55,13 +64,14 @@ export function Picks({ rows, subject, ...props }: PicksProps) {
     >
       <RowSpace
         list={list}
-        render={(row) => {
+        render={({ row, verdict }) => {
           const key = selectionKey(row);
           const open = key === openKey;
           return (
             <Pick
               {...props}
               row={row}
+              verdict={verdict}
               open={open}
               onToggle={() => setOpenKey(open ? undefined : key)}
             />
@@ -72,15 +82,15 @@ export function Picks({ rows, subject, ...props }: PicksProps) {
   );
 }
 
-interface PickProps extends Omit<PicksProps, 'rows' | 'subject'> {
-  row: HoldingRow;
+interface PickProps extends Omit<PicksProps, 'judged' | 'subject'>, StagedHolding {
   open: boolean;
   onToggle: () => void;
 }
 
-function Pick({ row, accounts, units, multiAccount, open, onToggle, onDeselect }: PickProps) {
+function Pick(props: PickProps) {
+  const { row, accounts, units, multiAccount, open, onToggle, onDeselect } = props;
   const tabIndex = useTabIndex();
-  const name = itemName(row, units);
+  const { name, accountId, marketHashName } = row;
   const tier = wearTier(row.paintWear);
   return (
     <>
@@ -97,7 +107,9 @@ function Pick({ row, accounts, units, multiAccount, open, onToggle, onDeselect }
         <div>
           <div className="row-name">
             <span className="cut">{withoutWear(name)}</span>
+            {itemIsBusy(props.busyKeys, row) && <Icon name="hourglass" size={12} label="Busy" />}
             {lockOf(row, Date.now()) && <Icon name="lock" size={12} />}
+            <Icon name={open ? 'chevron-up' : 'chevron-down'} size={12} />
           </div>
           <div className="row-meta">
             <span className="cut">{placeOf(row, units)}</span>
@@ -120,11 +132,22 @@ function Pick({ row, accounts, units, multiAccount, open, onToggle, onDeselect }
           <InspectorKind rarity={row.rarity} collection={row.collection} />
           {multiAccount && <div className="hint">{ownerName(row, accounts)}</div>}
           <InspectorWear row={row} />
-          <InspectorAccessories accessories={row.accessories} value={row.appliedValue} />
+          <InspectorAccessories
+            accessories={row.accessories}
+            value={row.appliedValue}
+            onOpen={props.onOpenItem}
+          />
+          {marketHashName && <LiveBook accountId={accountId} name={marketHashName} />}
           <Lock row={row} />
+          <Caption icon="info">{onItsOwn(props.verdict)}</Caption>
           <ItemMoreDetails row={row} accounts={accounts} units={units} />
         </div>
       )}
     </>
   );
+}
+
+function LiveBook(book: { accountId: string; name: string }) {
+  const books = useOrderBooks([book], true);
+  return <OrderBookLine quote={books.get(bookKey(book.accountId, book.name))} />;
 }

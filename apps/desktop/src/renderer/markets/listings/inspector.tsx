@@ -21,6 +21,7 @@ import {
   listingTitle,
   notYetListed,
   repriceBlocked,
+  WAITING_FOR_PHONE,
 } from './listing.ts';
 import { RepriceNotes } from './reprice.tsx';
 import type { ListingActions } from './tile.tsx';
@@ -95,7 +96,7 @@ export function ListingInspector(props: ListingInspectorProps) {
 function StateLine({ row }: { row: ListingRow }) {
   const { holdUntil, createdAt, firstSeenAt } = row;
   const waiting = notYetListed(row)
-    ? 'Waiting for you to confirm in the Steam Mobile app. Until then it is not on the market.'
+    ? WAITING_FOR_PHONE
     : holdUntil && `Held until ${formatDateTime(holdUntil)}.`;
   return (
     <div className="listing-state">

@@ -26,6 +26,8 @@ export const LISTING_SURFACES = [
 ];
 
 export const NOT_YET_LISTED = 'not on the market yet, waiting for its own confirmation';
+export const WAITING_FOR_PHONE =
+  'Waiting for you to confirm in the Steam Mobile app. Until then it is not on the market.';
 const NOT_ACTIVE = 'not an active CSFloat listing';
 const NOT_MATCHED = 'not matched to an item this app holds';
 

@@ -1,0 +1,119 @@
+import { type ReactNode, useId, useLayoutEffect, useRef } from 'react';
+import { Icon } from '../../kit/icon.tsx';
+import { bringIntoSight } from '../../kit/into-sight.ts';
+import { Caption } from '../../kit/marks.tsx';
+import { moveAlongTabs } from '../../kit/toggles.tsx';
+import { extensions } from '../../lib/extensions/supplied.ts';
+import { plural } from '../../lib/words/text.ts';
+import { DISPLAY_ONLY_CAPTION, type HoldingRow, isDisplayOnly, isStorageUnit } from '../holding.ts';
+import { type ActionGroup, GROUP_ORDER } from '../verdicts.ts';
+import type { TabProps } from './controls.tsx';
+import { DelistDetail, ListDetail, RepriceDetail, RetrieveDetail } from './details.tsx';
+import { StoreDetail } from './store.tsx';
+import { blockerLine, GROUP_META, tabHeading } from './tabs.ts';
+import { TransferDetail } from './transfer.tsx';
+import type { Acting } from './use-acting.ts';
+
+const DETAILS: Record<ActionGroup, (props: TabProps) => ReactNode> = {
+  LIST: ListDetail,
+  STORE: StoreDetail,
+  TRANSFER: TransferDetail,
+  RETRIEVE: RetrieveDetail,
+  REPRICE: RepriceDetail,
+  DELIST_TO_STORE: DelistDetail,
+};
+
+/** The tabs of what the whole pick allows, and below them the open one. `children` come first. */
+export function Actions({ acting, children }: TabProps & { children?: ReactNode }) {
+  const { pick, groups, openTab } = acting;
+  const id = useId();
+  const detail = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (openTab) bringIntoSight(detail.current);
+  }, [openTab]);
+  const Detail = openTab && DETAILS[openTab];
+  return (
+    <section className="actions">
+      {children}
+      {groups.allowed.length === 0 ? (
+        <Caption icon="info">{whyNothing(pick.rows)}</Caption>
+      ) : (
+        <div
+          className="action-tabs"
+          role="tablist"
+          aria-label="What to do with this selection"
+          onKeyDown={moveAlongTabs}
+        >
+          {groups.allowed.map((tab) => (
+            <button
+              key={tab}
+              id={id + tab}
+              type="button"
+              role="tab"
+              aria-selected={tab === openTab}
+              onClick={() => acting.choose(tab)}
+            >
+              <Icon name={GROUP_META[tab].icon} size={14} />
+              {tabHeading(tab, pick.count)}
+            </button>
+          ))}
+        </div>
+      )}
+      {Detail ? (
+        <div ref={detail} className="action-detail" role="tabpanel" aria-labelledby={id + openTab}>
+          <Detail acting={acting} />
+        </div>
+      ) : (
+        <Blockers acting={acting} />
+      )}
+      {isUnchecked(acting) && (
+        <Caption icon="info">
+          Refresh eligibility on the CSFloat tab to see whether this item can be listed there.
+        </Caption>
+      )}
+      {extensions.selectionActions?.({ rows: pick.rows, accountIds: acting.accountIds })}
+    </section>
+  );
+}
+
+function whyNothing(rows: readonly HoldingRow[]): string {
+  if (rows.length === 1 && rows.every(isStorageUnit)) {
+    return 'A storage unit cannot be listed, stored or transferred.';
+  }
+  return rows.every(isDisplayOnly)
+    ? DISPLAY_ONLY_CAPTION
+    : 'Nothing can be done to this selection as a whole.';
+}
+
+/** Whether one item is kept off CSFloat while CSFloat has not been asked about it. */
+function isUnchecked({ judged: [single, ...others], context }: Acting): boolean {
+  return (
+    single !== undefined &&
+    others.length === 0 &&
+    context.csfloatConnected &&
+    !single.verdict.allowed.includes('CSFLOAT_LIST') &&
+    context.csfloatEligibility.get(single.row.localId) === 'unknown'
+  );
+}
+
+/** The tabs that some of the items would take, and who stands in their way. */
+function Blockers({ acting: { groups } }: TabProps) {
+  const lines = GROUP_ORDER.flatMap((tab) => {
+    const blocker = groups.blockers[tab];
+    return blocker && !groups.allowed.includes(tab) ? blockerLine(tab, blocker) : [];
+  });
+  if (lines.length === 0) return null;
+  return (
+    <details className="action-blockers">
+      <summary>
+        <Icon name="chevron-right" size={12} />
+        {plural(lines.length, 'action suits', 'actions suit')} only some of them
+      </summary>
+      {lines.map((line) => (
+        <Caption key={line} icon="ban">
+          {line}
+        </Caption>
+      ))}
+    </details>
+  );
+}

@@ -1,0 +1,140 @@
+import { currencyCodeOf } from '#shared/money/currencies.ts';
+import { buyerPaysFor, steamFeeMinimumCents } from '#shared/money/fees.ts';
+import { ownerName } from '../../accounts/account-card.ts';
+import { Button } from '../../kit/button.tsx';
+import { Field, Select } from '../../kit/fields.tsx';
+import { Caption } from '../../kit/marks.tsx';
+import { invoke } from '../../lib/engine.ts';
+import { feeTermsNow } from '../../lib/money/fee-terms.ts';
+import { parseMoney } from '../../lib/money/format.ts';
+import { plural } from '../../lib/words/text.ts';
+import { buildCommand } from '../submit.ts';
+import { unitFill } from '../units.ts';
+import type { ActionGroup } from '../verdicts.ts';
+import { sharedWallet } from './pick.ts';
+import { GROUP_META } from './tabs.ts';
+import type { Acting } from './use-acting.ts';
+
+export interface TabProps {
+  acting: Acting;
+}
+
+interface SubmitButtonProps extends TabProps {
+  tab: ActionGroup;
+  /** The tab's own checks stand in the way. */
+  blocked: boolean;
+  send: () => Promise<unknown>;
+}
+
+export function SubmitButton({ acting, tab, blocked, send }: SubmitButtonProps) {
+  const { pick, busy, submitting } = acting;
+  const { icon, submit } = GROUP_META[tab];
+  return (
+    <Button
+      variant="primary"
+      icon={icon}
+      loading={submitting === tab}
+      disabled={busy || blocked || submitting !== null}
+      onClick={() => void acting.submit(tab, pick.count, send)}
+    >
+      {submit(plural(pick.count, 'item'))}
+    </Button>
+  );
+}
+
+interface CommandButtonProps extends TabProps {
+  tab: Exclude<ActionGroup, 'STORE' | 'TRANSFER'>;
+  blocked?: boolean;
+}
+
+/** Sends the whole pick as one command of the tab's kind. */
+export function CommandButton({ acting, tab, blocked = false }: CommandButtonProps) {
+  const { pick, destinations, price } = acting;
+  const terms = { destinations, priceCents: parseMoney(price) };
+  const send = () => invoke(buildCommand(tab, pick.selection, terms));
+  return <SubmitButton acting={acting} tab={tab} blocked={blocked} send={send} />;
+}
+
+/** Into which storage unit the items of each account go. */
+export function UnitPickers({ acting: { pick, accounts, choices, chooseUnit } }: TabProps) {
+  return choices.map(({ accountId, units, chosen }) =>
+    chosen && units.length === 1 ? (
+      <Caption key={accountId} icon="archive">
+        into {chosen.label || `unit ${chosen.casketId}`}
+      </Caption>
+    ) : (
+      <Field
+        key={accountId}
+        label={
+          pick.accountIds.length > 1 ? `${ownerName({ accountId }, accounts)} unit` : 'Storage unit'
+        }
+      >
+        <Select
+          label={`Destination ${accountId}`}
+          value={chosen?.casketId ?? ''}
+          onChange={(casketId) => chooseUnit(accountId, casketId)}
+        >
+          <option value="">Choose a unit…</option>
+          {units.map(({ casketId, label, reportedCount }) => {
+            const { used, capacity } = unitFill(reportedCount);
+            return (
+              <option key={casketId} value={casketId}>
+                {label || `Unit ${casketId}`} · {used}/{capacity}
+              </option>
+            );
+          })}
+        </Select>
+      </Field>
+    ),
+  );
+}
+
+interface OnePriceProps extends TabProps {
+  tab: 'LIST' | 'REPRICE';
+  label: string;
+}
+
+/** One price for all of a frozen selection, and the button that sends it. */
+export function OnePrice({ acting, tab, label }: OnePriceProps) {
+  const { pick, accounts, price, onPrice } = acting;
+  const wallet = sharedWallet(pick.accountIds, accounts);
+  const cents = parseMoney(price);
+  return (
+    <>
+      {wallet.kind === 'none' ? (
+        <Caption icon="alert-triangle" tone="warn">
+          {wallet.why}
+        </Caption>
+      ) : (
+        <>
+          <Field label={label}>
+            <span className="input">
+              <input
+                inputMode="decimal"
+                aria-label={label}
+                value={price}
+                onChange={(event) => onPrice(event.target.value)}
+              />
+              <span className="hint">{currencyCodeOf(wallet.currency)}</span>
+            </span>
+          </Field>
+          {cents !== null && <BuyerPrice receiveCents={cents} currency={wallet.currency} />}
+        </>
+      )}
+      <CommandButton acting={acting} tab={tab} blocked={wallet.kind === 'none' || cents === null} />
+    </>
+  );
+}
+
+function BuyerPrice({ receiveCents, currency }: { receiveCents: number; currency: number }) {
+  const terms = feeTermsNow(currency);
+  const least = steamFeeMinimumCents(currency, terms.at, terms.walletMinimumCents);
+  return (
+    <Caption
+      icon="dollar-sign"
+      title={`Steam adds its fee and the game's fee, each at least ${least === 1 ? 'one cent' : `${least} cents`}.`}
+    >
+      buyer pays about {(buyerPaysFor('steam', receiveCents, terms) / 100).toFixed(2)}
+    </Caption>
+  );
+}

@@ -1,0 +1,119 @@
+import { useState } from 'react';
+import type { TransferPlan } from '#shared/answers/transfers.ts';
+import { type AccountCard, ownerName } from '../../accounts/account-card.ts';
+import { Button } from '../../kit/button.tsx';
+import { Field, Select } from '../../kit/fields.tsx';
+import { Caption } from '../../kit/marks.tsx';
+import { plural } from '../../lib/words/text.ts';
+import { SubmitButton, type TabProps } from './controls.tsx';
+import {
+  checkTransfer,
+  readyPlan,
+  submitTransfer,
+  type TransferCheck,
+  transferRequest,
+} from './transfer-check.ts';
+import { useCheck } from './use-check.ts';
+
+/** Sends the pick to another of the trader's accounts, once the engine has planned it dry. */
+export function TransferDetail({ acting }: TabProps) {
+  const { pick, accounts, destinationAccount, askMemo } = acting;
+  const [round, setRound] = useState(0);
+  const sources = pick.accountIds;
+  const transfer = { sources, request: transferRequest(pick.selection, destinationAccount) };
+  const check = useCheck(destinationAccount === '' ? null : { ...transfer, round }, (asked) =>
+    checkTransfer(asked, askMemo),
+  );
+  const answer = check.kind === 'answered' ? check.answer : null;
+  const plan = answer && readyPlan(answer);
+  const others = accounts.filter(({ accountId }) => !sources.includes(accountId));
+
+  function checkAgain(): void {
+    askMemo.current = null;
+    setRound(round + 1);
+  }
+
+  return (
+    <>
+      <Field label="To account">
+        <Select
+          label="Destination account"
+          value={destinationAccount}
+          onChange={acting.onDestinationAccount}
+        >
+          <option value="">Choose an account…</option>
+          {others.map(({ accountId, accountName }) => (
+            <option key={accountId} value={accountId}>
+              {accountName}
+            </option>
+          ))}
+        </Select>
+      </Field>
+      {others.length === 0 && (
+        <Caption icon="info">
+          This selection spans every account. Select again without the one that is to receive it.
+        </Caption>
+      )}
+      {check.kind === 'asking' && (
+        <Caption icon="hourglass">Checking both accounts with Steam…</Caption>
+      )}
+      {answer && <Obstacles check={answer} accounts={accounts} />}
+      {plan && (
+        <Caption icon="check-circle" tone="positive">
+          {readyLine(plan)}
+        </Caption>
+      )}
+      {answer && !plan && (
+        <Button size="sm" variant="ghost" icon="refresh" onClick={checkAgain}>
+          Check again
+        </Button>
+      )}
+      <SubmitButton
+        acting={acting}
+        tab="TRANSFER"
+        blocked={!plan}
+        send={() => submitTransfer(transfer, askMemo)}
+      />
+    </>
+  );
+}
+
+function readyLine({ quantity, groups, retrievals }: TransferPlan): string {
+  const first = retrievals > 0 ? `; ${retrievals} retrieved from storage first` : '';
+  return `Ready: ${plural(quantity, 'item')} in ${plural(groups.length, 'offer')}${first}. Each offer is confirmed on the sending account’s phone.`;
+}
+
+interface ObstaclesProps {
+  check: TransferCheck;
+  accounts: readonly AccountCard[];
+}
+
+function Obstacles({ check: { signedOut, problem, preview }, accounts }: ObstaclesProps) {
+  const names = signedOut.map((accountId) => ownerName({ accountId }, accounts));
+  const reasons = new Set(
+    preview?.blocked.map((line) => `${ownerName(line, accounts)}: ${line.reason}`),
+  );
+  return (
+    <>
+      {names.length > 0 && (
+        <Caption icon="log-in" tone="warn">
+          Sign in to {names.join(' and ')} so Steam can be asked about this transfer.
+        </Caption>
+      )}
+      {problem !== null && (
+        <Caption icon="alert-triangle" tone="warn">
+          Steam could not be asked: {problem}
+        </Caption>
+      )}
+      {reasons.size > 0 && (
+        <ul aria-label="Why this transfer cannot be sent">
+          {[...reasons].map((reason) => (
+            <li key={reason}>
+              <Caption icon="ban">{reason}</Caption>
+            </li>
+          ))}
+        </ul>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,159 @@
+import { useEffect, useRef, useState } from 'react';
+import type { StorageUnitRow } from '#shared/answers/inventory.ts';
+import type { ViewAccount } from '../../accounts/account-card.ts';
+import { useLatest } from '../../lib/latest.ts';
+import { sentenceOf } from '../../lib/sentence.ts';
+import { COMMAND_KIND } from '../../lib/words/states.ts';
+import { plural } from '../../lib/words/text.ts';
+import { itemIsBusy } from '../../lib/words/work.ts';
+import { listingsOf, useHoldingListings } from '../../markets/listings/holding-listings.ts';
+import { type ListingRow, repriceBlocked } from '../../markets/listings/listing.ts';
+import {
+  type StagedHolding,
+  stageListing,
+  type WorkspaceEntry,
+} from '../../markets/workspace/entry.ts';
+import { useWorkRefresh } from '../../work/provider.tsx';
+import { type InventorySelection, selectionKey } from '../selection.ts';
+import { type ActionGroup, groupsFor } from '../verdicts.ts';
+import { type Destinations, destinationsOf, type Picked, unitChoices } from './pick.ts';
+import type { AskMemo } from './transfer-check.ts';
+import { useVerdicts, type VerdictFacts } from './use-verdicts.ts';
+
+export interface SubmissionReport {
+  tone: 'success' | 'error';
+  title: string;
+  detail: string;
+}
+
+/** What the page gives the inspector to act with. */
+export interface ActingProps extends VerdictFacts {
+  accounts: readonly ViewAccount[];
+  units: readonly StorageUnitRow[];
+  busyKeys: ReadonlySet<string>;
+  onSelection: (selection: InventorySelection) => void;
+  onMessage: (report: SubmissionReport | null) => void;
+  onSubmitted: () => void;
+  onStage: (holdings: readonly StagedHolding[]) => void;
+  onReprice: (entries: readonly WorkspaceEntry[]) => void;
+  onOpenListing: (listing: ListingRow) => void;
+}
+
+export type Acting = ReturnType<typeof useActing>;
+
+/** What the pick allows, and what the trader has chosen so far. The choices outlive a pick. */
+export function useActing(pick: Picked, props: ActingProps) {
+  const { rows, frozen } = pick;
+  const { accounts, units, onMessage, onOpenListing } = props;
+  const [chosenTab, setChosenTab] = useState<ActionGroup | null>(null);
+  const [namedUnits, setNamedUnits] = useState<Destinations>({});
+  const [price, onPrice] = useState('');
+  const [destinationAccount, onDestinationAccount] = useState('');
+  const [submitting, setSubmitting] = useState<ActionGroup | null>(null);
+  const askMemo: AskMemo = useRef(null);
+  const refreshWork = useWorkRefresh();
+  const { judged, context } = useVerdicts(rows, props);
+  const listings = useHoldingListings(rows);
+
+  const groups = groupsFor(judged);
+  const busy = rows.some((row) => itemIsBusy(props.busyKeys, row));
+  const choices = unitChoices(pick.accountIds, units, namedUnits);
+  const found = rows.flatMap((row) => listingsOf(listings, row));
+  const repriceable = found.filter((listing) => repriceBlocked(listing) === null);
+  const pickKey = pick.selection.manifest?.token ?? rows.map(selectionKey).join();
+
+  function stageListings(): void {
+    props.onStage(
+      judged.map(({ row, verdict }) => {
+        const quantity = pick.selection.rows.get(selectionKey(row))?.quantity ?? 1;
+        return { row: { ...row, quantity }, verdict };
+      }),
+    );
+  }
+
+  const stageReprice = useWhenKnown(pickKey, listings.byHolding !== null, () => {
+    if (repriceable.length > 0) props.onReprice(repriceable.map(stageListing));
+  });
+
+  function choose(tab: ActionGroup): void {
+    setChosenTab(tab);
+    onMessage(null);
+    if (frozen || busy) return;
+    if (tab === 'LIST') stageListings();
+    if (tab === 'REPRICE') stageReprice();
+  }
+
+  // What was picked while the engine thought is not what it took, and stays.
+  const putAway = useLatest((sentKey: string) => {
+    if (sentKey !== pickKey) return;
+    setChosenTab(null);
+    props.onSubmitted();
+  });
+
+  async function submit(tab: ActionGroup, count: number, send: () => Promise<unknown>) {
+    setSubmitting(tab);
+    onMessage(null);
+    try {
+      await send();
+      void refreshWork();
+      onMessage({
+        tone: 'success',
+        title: `${COMMAND_KIND[tab].progressive} ${plural(count, 'item')}`,
+        detail: `Submitted. Each ${tab === 'STORE' ? 'item' : 'step'} is confirmed by a later observation, and progress is shown in the work panel.`,
+      });
+      putAway(pickKey);
+    } catch (error) {
+      const title = 'The command was not accepted';
+      onMessage({ tone: 'error', title, detail: sentenceOf(error) });
+    } finally {
+      setSubmitting(null);
+    }
+  }
+
+  return {
+    pick,
+    accountIds: props.accountIds,
+    accounts,
+    units,
+    judged,
+    context,
+    groups,
+    busy,
+    openTab: groups.allowed.find((tab) => tab === chosenTab) ?? null,
+    choose,
+    listings,
+    found,
+    repriceable,
+    stageListings,
+    stageReprice,
+    onOpenListing,
+    choices,
+    destinations: destinationsOf(choices),
+    unitMissing: choices.some(({ chosen }) => chosen === undefined),
+    chooseUnit: (accountId: string, casketId: string) =>
+      setNamedUnits({ ...namedUnits, [accountId]: casketId }),
+    price,
+    onPrice,
+    destinationAccount,
+    onDestinationAccount,
+    askMemo,
+    submitting,
+    submit,
+    /** The engine has taken members out of the frozen set. */
+    onNarrowed: useLatest((narrowed: InventorySelection) => {
+      if (narrowed.manifest?.token === pickKey) props.onSelection(narrowed);
+    }),
+  };
+}
+
+/** Asks for work that is done as soon as its facts are known, unless the pick changes first. */
+function useWhenKnown(pickKey: string, isKnown: boolean, work: () => void): () => void {
+  const [wantedFor, setWantedFor] = useState<string | null>(null);
+  const doWork = useLatest(work);
+  useEffect(() => {
+    if (wantedFor === null || (wantedFor === pickKey && !isKnown)) return;
+    setWantedFor(null);
+    if (wantedFor === pickKey) doWork();
+  }, [wantedFor, pickKey, isKnown, doWork]);
+  return () => setWantedFor(pickKey);
+}

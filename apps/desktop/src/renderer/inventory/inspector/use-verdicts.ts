@@ -1,0 +1,76 @@
+import { useEffect, useState } from 'react';
+import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
+import type { StorageUnitRow } from '#shared/answers/inventory.ts';
+import type { AccountCard } from '../../accounts/account-card.ts';
+import { invoke } from '../../lib/engine.ts';
+import { grouped } from '../../lib/grouped.ts';
+import { formatDate } from '../../lib/time/format.ts';
+import type { StagedHolding } from '../../markets/workspace/entry.ts';
+import { type ActionContext, actionContext, allowedActions } from '../actions.ts';
+import { type HoldingRow, isDisplayOnly } from '../holding.ts';
+import { itemName } from '../units.ts';
+
+const MOST_ASKED_PER_ACCOUNT = 100;
+
+export interface VerdictFacts {
+  /** The accounts in view. */
+  accountIds: readonly string[];
+  accounts: readonly AccountCard[];
+  units: readonly StorageUnitRow[];
+  /** How each account stands with CSFloat, as far as that could be read. */
+  venues: ReadonlyMap<string, MarketplaceStatus>;
+}
+
+/** Each row with what it allows, and the facts by which that was judged. */
+export function useVerdicts(
+  rows: readonly HoldingRow[],
+  { accountIds, accounts, units, venues }: VerdictFacts,
+): { judged: StagedHolding[]; context: ActionContext } {
+  const standings = accountIds.map((accountId) => venues.get(accountId));
+  const suspension = standings
+    .map((standing) => standing?.restriction)
+    .find((restriction) => restriction && restriction.state !== 'ended');
+  const context = actionContext(accounts, accountIds, {
+    csfloatConnected: standings.every((standing) => standing?.status === 'CONNECTED'),
+    csfloatRestricted: suspension
+      ? `suspended on CSFloat until ${formatDate(suspension.until)}`
+      : null,
+    csfloatEligibility: useEligibility(rows),
+  });
+  const now = Date.now();
+  const judged = rows.map((row) => ({
+    row: { ...row, name: itemName(row, units) },
+    verdict: allowedActions(row, context, now),
+  }));
+  return { judged, context };
+}
+
+function useEligibility(rows: readonly HoldingRow[]): ActionContext['csfloatEligibility'] {
+  const [known, setKnown] = useState<ActionContext['csfloatEligibility']>(new Map());
+  const tradable = rows.filter((row) => !isDisplayOnly(row));
+  // As text, a new list of the same holdings is the same question.
+  const asked = JSON.stringify(
+    grouped(tradable, ({ accountId }) => accountId).map(([accountId, held]) => ({
+      accountId,
+      localIds: held.slice(0, MOST_ASKED_PER_ACCOUNT).map(({ localId }) => localId),
+    })),
+  );
+  useEffect(() => {
+    const questions: { accountId: string; localIds: string[] }[] = JSON.parse(asked);
+    let isWanted = true;
+    for (const question of questions) {
+      invoke({ type: 'csfloat.eligibility', ...question }).then(
+        (answer) => {
+          const states = answer.map(({ localId, state }) => [localId, state] as const);
+          if (isWanted) setKnown((earlier) => new Map([...earlier, ...states]));
+        },
+        // The items stay unchecked, and their verdicts say so.
+        () => {},
+      );
+    }
+    return () => {
+      isWanted = false;
+    };
+  }, [asked]);
+  return known;
+}
