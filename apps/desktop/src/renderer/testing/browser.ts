@@ -11,6 +11,11 @@ import { StandIn } from './stand-in.ts';
 
 const RENDERER = resolve('apps/desktop/src/renderer');
 
+const TESTS_EXTENSION = {
+  find: /^.*\/extensions\/supplied\.ts$/,
+  replacement: join(RENDERER, 'testing/extension.tsx'),
+};
+
 /** The shipped window in a real browser, over a shell that the caller plays. */
 export interface WindowBrowser {
   /**
@@ -25,9 +30,10 @@ export interface WindowBrowser {
   close(): Promise<void>;
 }
 
-export async function openBrowser(): Promise<WindowBrowser> {
+/** Builds the window and serves it on loopback; `extended`, with the tests' extension in it. */
+export async function serveWindow({ extended = false } = {}) {
   const outDir = join(tmpdir(), `kestrova-stage-${process.pid}-${Date.now()}`);
-  await buildWindow(outDir);
+  await buildWindow(outDir, extended);
   const server = await preview({
     configFile: false,
     root: RENDERER,
@@ -35,6 +41,17 @@ export async function openBrowser(): Promise<WindowBrowser> {
     build: { outDir },
     preview: { host: '127.0.0.1', port: 0 },
   });
+  return {
+    urlOf: (path: string) => new URL(path, server.resolvedUrls?.local[0]).href,
+    async close() {
+      await server.close();
+      await rm(outDir, { recursive: true, force: true });
+    },
+  };
+}
+
+export async function openBrowser(): Promise<WindowBrowser> {
+  const server = await serveWindow();
   const browser = await puppeteer.launch({
     executablePath: findBrowser(),
     args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
@@ -46,7 +63,7 @@ export async function openBrowser(): Promise<WindowBrowser> {
     const page = await context.newPage();
     await connect(page, shell);
     if (before) await page.evaluateOnNewDocument(before);
-    await page.goto(new URL(path, server.resolvedUrls?.local[0]).href);
+    await page.goto(server.urlOf(path));
     return page;
   }
 
@@ -61,12 +78,11 @@ export async function openBrowser(): Promise<WindowBrowser> {
     async close() {
       await browser.close();
       await server.close();
-      await rm(outDir, { recursive: true, force: true });
     },
   };
 }
 
-async function buildWindow(outDir: string): Promise<void> {
+async function buildWindow(outDir: string, extended: boolean): Promise<void> {
   const nodeEnv = process.env.NODE_ENV;
   // The test runner's own value would build the slow development form of React.
   process.env.NODE_ENV = 'production';
@@ -75,6 +91,7 @@ async function buildWindow(outDir: string): Promise<void> {
       configFile: false,
       root: RENDERER,
       base: './',
+      resolve: { alias: extended ? [TESTS_EXTENSION] : [] },
       logLevel: 'error',
       build: {
         outDir,

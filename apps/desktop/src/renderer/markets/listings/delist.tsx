@@ -21,9 +21,17 @@ export interface DelistingHandle {
 }
 
 export async function delistListing({ venue, accountId, listingId }: ListingRow): Promise<void> {
-  await (venue === 'CSFLOAT'
-    ? invoke({ type: 'csfloat.cancel', commandId: crypto.randomUUID(), accountId, listingId })
-    : invoke({ type: 'listing.remove', accountId, listingId }));
+  if (venue === 'CSFLOAT') {
+    await invoke({ type: 'csfloat.cancel', commandId: crypto.randomUUID(), accountId, listingId });
+    return;
+  }
+  // The engine asks Steam at once, and passes a refusal on as its answer.
+  const answer = await invoke({ type: 'listing.remove', accountId, listingId });
+  if (answer.kind === 'DEFINITIVELY_REJECTED') {
+    throw new Error(
+      `Steam refused it (${answer.reason}). The work panel shows whether it is tried again.`,
+    );
+  }
 }
 
 /** One listing is asked about at a time; the delists of several may be on their way. */

@@ -38,9 +38,8 @@ export function TileReprice({ row, name, onReprice }: TileRepriceProps) {
       icon="clock"
       aria-label={label}
       title={cooldownTip(state.leftMs)}
-    >
-      {formatCountdown(state.leftMs)}
-    </Button>
+      data-countdown={formatCountdown(state.leftMs)}
+    />
   );
 }
 

@@ -1,0 +1,45 @@
+import { renderToStaticMarkup } from 'react-dom/server';
+import { afterEach, expect, test, vi } from 'vitest';
+import { bookQuote } from '../../testing/listings.ts';
+import { StandIn } from '../../testing/stand-in.ts';
+import { OrderBookLine } from './market.tsx';
+import { bookKey, watchBooks } from './order-books.ts';
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test.each([
+  [true, 5000],
+  [false, 60_000],
+])('live %s, a book is read again %i ms after each answer or failure', async (live, waitMs) => {
+  vi.useFakeTimers();
+  const shell = new StandIn({ 'item.watch': () => bookQuote([], 100) });
+  vi.stubGlobal('window', { trading: shell });
+  shell.fail('item.watch', 'No answer.', 1);
+  shell.delay('item.watch', 70_000);
+  const heard = vi.fn();
+  const stop = watchBooks([bookKey('anna', 'AK')], live, heard);
+  await vi.advanceTimersByTimeAsync(waitMs - 1);
+  expect(shell.commands).toEqual([{ type: 'item.watch', name: 'AK', accountId: 'anna' }]);
+  await vi.advanceTimersByTimeAsync(1 + 70_000);
+  expect([shell.commands.length, heard.mock.calls.length]).toEqual([2, 1]);
+  // The third read is out when the watch stops.
+  await vi.advanceTimersByTimeAsync(waitMs);
+  stop();
+  await vi.advanceTimersByTimeAsync(1_000_000);
+  expect([shell.commands.length, heard.mock.calls.length]).toEqual([3, 1]);
+});
+
+test.each([
+  [bookQuote([[998, 1]], 1001), 1, 'Bid$9.98Mid$10.00Ask$10.01USD', 0],
+  [bookQuote([[998, 1]], null), 1, 'Bid$9.98Mid—Ask—USD', 2],
+  [bookQuote([[998, 1]], 1001), 3, 'Bid$9.98Mid$10.00Ask$10.01USD', 3],
+])('a figure prices only a row of its own currency, case %#', (quote, currency, text, disabled) => {
+  const html = renderToStaticMarkup(
+    <OrderBookLine quote={quote} currency={currency} onPick={() => {}} />,
+  );
+  expect(html.replace(/<[^>]*>/g, '')).toBe(text);
+  expect(html.split(' disabled=').length - 1).toBe(disabled);
+});

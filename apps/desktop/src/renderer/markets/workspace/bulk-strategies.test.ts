@@ -1,0 +1,113 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { bookKey } from '../../inventory/inspector/order-books.ts';
+import { bookQuote, fairCurve } from '../../testing/listings.ts';
+import { StandIn } from '../../testing/stand-in.ts';
+import {
+  appliedCaption,
+  applyStrategy,
+  bookOutcomes,
+  type Curves,
+  floatOutcomes,
+  readCurves,
+} from './bulk-strategies.ts';
+import type { WorkspaceState } from './staging.ts';
+import { entry, played, prices, staged, WALLETS } from './testing.ts';
+
+afterEach(() => vi.unstubAllGlobals());
+
+const NAME = 'AK-47 | Redline (Field-Tested)';
+const BIDS = [
+  [500, 1],
+  [480, 5],
+] as const;
+
+function pressed(
+  id: 'instant' | 'bid' | 'undercut',
+  state: WorkspaceState,
+  quote = bookQuote(BIDS, 520),
+) {
+  const books = new Map(WALLETS.map(({ accountId }) => [bookKey(accountId, NAME), quote]));
+  return played(state, applyStrategy(id, bookOutcomes(id, state.rows, books, WALLETS)));
+}
+
+const caption = ({ bulk }: WorkspaceState) => bulk.applied && appliedCaption(bulk.applied);
+
+test('"Sell now" counts no bid twice, whichever account sells', () => {
+  const rows = [...'1234567'].map((key, at) => entry(key, { accountId: at % 2 ? 'ben' : 'anna' }));
+  const state = pressed('instant', staged(rows));
+  expect(prices(state)).toEqual(['5.00', '4.80', '4.80', '4.80', '4.80', '4.80', '']);
+  expect(caption(state)).toBe('Sell now: 6 of 7 priced · 1 past what the buy orders take');
+});
+
+test('a row that is skipped keeps its figure and takes no bid', () => {
+  const before = staged(
+    [
+      entry('a', {}, ['csfloat']),
+      entry('b', { accountId: 'eva' }),
+      entry('c', { marketHashName: 'Other' }),
+      entry('d'),
+    ],
+    ...[...'ad'].map((key) => ({ kind: 'price', key, price: '7', basis: 'receive' }) as const),
+  );
+  const state = pressed('instant', before);
+  expect(prices(state)).toEqual(['7', '', '', '5.00']);
+  expect(state.rows[3]).toMatchObject({ basis: 'buyer', ownPrice: false });
+  expect(caption(state)).toBe(
+    'Sell now: 1 of 4 priced · 1 on CSFloat, which has no order book here · 1 with a book in USD and a price in EUR · 1 without a Steam book yet',
+  );
+});
+
+test.each([
+  ['bid', bookQuote(BIDS, 520), '5.00', 'Top bid: 1 of 1 priced'],
+  ['bid', bookQuote([], 520), '', 'Top bid: 0 of 1 priced · 1 with no buy orders'],
+  ['undercut', bookQuote(BIDS, 520), '5.19', 'Undercut: 1 of 1 priced'],
+  [
+    'undercut',
+    bookQuote(BIDS, null),
+    '',
+    'Undercut: 0 of 1 priced · 1 with no listing to undercut',
+  ],
+] as const)('%s, case %#', (id, quote, price, told) => {
+  const state = pressed(id, staged([entry('a')]), quote);
+  expect([prices(state), caption(state)]).toEqual([[price], told]);
+});
+
+const CURVE = fairCurve([
+  [0.15, 10],
+  [0.25, 8],
+]);
+
+test('a curve is read once, also when there is none; one that failed is asked for again', async () => {
+  const shell = new StandIn({ 'item.curve': ({ name }) => (name === NAME ? CURVE : null) });
+  vi.stubGlobal('window', { trading: shell });
+  const { rows } = staged([entry('a'), entry('b'), entry('c', { marketHashName: 'Other' })]);
+  const curves: Curves = new Map();
+  shell.fail('item.curve', 'No answer.', 1);
+  for (let press = 0; press < 3; press += 1) await readCurves(rows, curves);
+  expect(shell.sent('item.curve').map(({ name }) => name)).toEqual([NAME, 'Other', NAME]);
+});
+
+test("a float price is in the row's currency, and only for the venue it was worked out for", () => {
+  const before = staged([
+    entry('dollars'),
+    entry('euros', { accountId: 'eva' }),
+    entry('moves'),
+    entry('sent'),
+    entry('no curve', {}, ['csfloat']),
+  ]);
+  const curves: Curves = new Map([[`steam ${NAME}`, CURVE.doc]]);
+  const fx = { base: 'USD' as const, asOf: '', stale: false, rates: { USD: 1, EUR: 0.9 } };
+  const state = played(
+    before,
+    { kind: 'venue', key: 'moves', venue: 'csfloat' },
+    { kind: 'hand', keys: ['sent'] },
+    applyStrategy('float', floatOutcomes(before.rows, curves, WALLETS, fx)),
+  );
+  expect(prices(state)).toEqual(['9.00', '8.10', '', '', '']);
+  expect(caption(state)).toContain(
+    '1 without a CSFloat float curve · 1 moved to another marketplace meanwhile',
+  );
+  expect([...floatOutcomes(before.rows, curves, WALLETS, null).values()][1]).toEqual({
+    skip: 'with no rate from USD to EUR',
+  });
+});

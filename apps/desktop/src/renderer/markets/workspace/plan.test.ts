@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest';
+import type { CurrentStrategy, StrategyOption } from './hand-over.ts';
+import { type PlanInput, planRow, type RowPlan } from './plan.ts';
+import { strategyChoices } from './strategy-controls.tsx';
+
+const options: StrategyOption[] = [
+  { id: 'ladder', label: 'Ladder', title: '', venues: ['steam'], takesPrice: false },
+  { id: 'floor', label: 'Floor', title: '', venues: ['steam', 'csfloat'], takesPrice: true },
+];
+
+const under = (id: string, changes: Partial<CurrentStrategy> = {}): CurrentStrategy => ({
+  id,
+  label: id,
+  title: '',
+  assigned: true,
+  fallback: { id: 'house', label: 'House' },
+  venue: null,
+  buyerCents: 1150,
+  ...changes,
+});
+
+const blocked = (why: string): RowPlan => ({ kind: 'blocked', why });
+const floor: RowPlan = { kind: 'assign', strategy: 'floor' };
+const unchanged: RowPlan = { kind: 'unchanged' };
+
+test.each<[Partial<PlanInput>, RowPlan]>([
+  [{ changed: true }, { kind: 'price', release: false }],
+  [{}, unchanged],
+  [{ priced: false }, { kind: 'unpriced' }],
+  [
+    { chosen: null, current: under('ladder'), changed: true },
+    { kind: 'price', release: true },
+  ],
+  [
+    { chosen: null, current: under('ladder') },
+    { kind: 'release', to: 'none' },
+  ],
+  [{ chosen: null, current: under('house', { assigned: false }) }, unchanged],
+  [{ current: under('house', { assigned: false }), changed: true }, unchanged],
+  [
+    { chosen: 'house', current: under('ladder') },
+    { kind: 'release', to: 'fallback' },
+  ],
+  [{ current: under('retired') }, unchanged],
+  [{ chosen: 'retired' }, blocked('Not a listing strategy on offer.')],
+  [{ chosen: 'ladder', venue: 'csfloat' }, blocked('Ladder does not list on CSFloat.')],
+  [{ chosen: 'floor', priced: false, buyerCents: null }, { kind: 'unpriced' }],
+  [
+    { chosen: 'ladder', priced: false },
+    { kind: 'assign', strategy: 'ladder' },
+  ],
+  [{ current: under('ladder'), buyerCents: 5 }, unchanged],
+  [{ current: under('floor') }, unchanged],
+  [{ current: under('floor'), buyerCents: 1200 }, floor],
+  [{ current: under('floor', { venue: 'csfloat' }) }, floor],
+])('case %#: %j', (changes, plan) => {
+  const row = { chosen: undefined, current: undefined, options, venue: 'steam' } as const;
+  expect(planRow({ ...row, priced: true, changed: false, buyerCents: 1150, ...changes })).toEqual(
+    plan,
+  );
+});
+
+test.each([
+  [under('floor'), ['House', 'Ladder (Steam only)', 'Floor (now)']],
+  [under('retired'), ['House', 'retired (now)', 'Ladder (Steam only)', 'Floor']],
+  [under('floor', { assigned: false }), ['floor (now)', 'Ladder (Steam only)']],
+])('a row on CSFloat is offered each strategy once, case %#', (current, labels) => {
+  const [, ...choices] = strategyChoices({ options, current, venue: 'csfloat' });
+  expect(choices.map(({ label }) => label)).toEqual(labels);
+  expect(choices.filter(({ disabled }) => disabled)).toMatchObject([{ value: 'ladder' }]);
+});
