@@ -42,12 +42,13 @@ export function useSkinPages(chips: readonly SearchChip[], hidden: boolean) {
   const [panel, panelRef] = useState<HTMLElement | null>(null);
   const [end, endRef] = useState<HTMLElement | null>(null);
   /** Replaced with the key, which is how a late answer knows that nobody wants it. */
-  const query = useRef<{ key: string; isLoading: boolean } | null>(null);
+  const query = useRef<{ key: string; isLoading: boolean; lastOffset?: number } | null>(null);
 
   const load = useLatest(async (offset: number) => {
     const asked = query.current;
     if (asked?.key !== key || asked.isLoading) return;
     asked.isLoading = true;
+    asked.lastOffset = offset;
     setFailed(false);
     const page = await engine
       .catalogueSkins(browseChips(chips), offset, SKIN_PAGE_SIZE)
@@ -88,7 +89,10 @@ export function useSkinPages(chips: readonly SearchChip[], hidden: boolean) {
     const next = current?.next ?? null;
     if (hidden || failed || next === null || !end) return;
     const observer = new IntersectionObserver(
-      (entries) => entries.at(-1)?.isIntersecting && load(next),
+      (entries) => {
+        // This watch lives on until the answer to its own question is drawn.
+        if (entries.at(-1)?.isIntersecting && query.current?.lastOffset !== next) void load(next);
+      },
       { root: scrollParent(end), rootMargin: `0px 0px ${scrolled ? AHEAD_PX : 0}px` },
     );
     observer.observe(end);
