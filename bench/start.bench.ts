@@ -31,6 +31,7 @@ async function showDesk(userData: string): Promise<void> {
   const platform: Platform = {
     encryption: host.encryption,
     openLink: host.openLink,
+    openPrivateWindow: (options) => host.openPrivateWindow(options),
     onResume: () => {},
     close: () => host.close(),
     onQuitRequest: (listener) => {

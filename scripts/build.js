@@ -67,8 +67,8 @@ const parts = {
   catalogue: (outDir) => buildFirstCopy(join(outDir, 'catalogue')),
 
   // The desk as tests open it and over simulated venues; no part of what ships.
-  sandbox: (outDir, version) =>
-    buildPrograms(
+  async sandbox(outDir, version) {
+    await buildPrograms(
       {
         'quiet-desk': join(root, 'sandbox/desk/quiet-desk.ts'),
         'sandbox-desk': join(root, 'sandbox/desk/sandbox-desk.ts'),
@@ -77,15 +77,24 @@ const parts = {
       },
       join(outDir, 'sandbox'),
       version,
-    ),
+    );
+    const replacement = join(root, 'sandbox/desk/store-entry.ts');
+    await buildWindow(join(outDir, 'sandbox'), [
+      { find: /^.*\/extensions\/supplied\.ts$/, replacement },
+    ]);
+  },
 
-  window: (outDir) =>
-    build({
-      configFile: join(root, 'vite.config.ts'),
-      logLevel: 'warn',
-      build: { outDir: join(outDir, 'window') },
-    }),
+  window: (outDir) => buildWindow(outDir),
 };
+
+function buildWindow(outDir, alias = []) {
+  return build({
+    configFile: join(root, 'vite.config.ts'),
+    logLevel: 'warn',
+    resolve: { alias },
+    build: { outDir: join(outDir, 'window') },
+  });
+}
 
 export const deskParts = ['shell', 'bridges', 'window', 'catalogue'];
 

@@ -14,6 +14,7 @@ export const CSFLOAT_SCHEMA_URL = `${CSFLOAT_API_ROOT}/schema`;
 
 export const STEAM_MARKET_HOST = 'steamcommunity.com';
 export const STEAM_API_HOST = 'api.steampowered.com';
-export const STEAM_STORE_HOST = 'store.steampowered.com';
-export const STEAM_CHECKOUT_HOST = 'checkout.steampowered.com';
-export const STEAM_HELP_HOST = 'help.steampowered.com';
+export const STEAM_STORE_DOMAIN = 'steampowered.com';
+export const STEAM_STORE_HOST = `store.${STEAM_STORE_DOMAIN}`;
+export const STEAM_CHECKOUT_HOST = `checkout.${STEAM_STORE_DOMAIN}`;
+export const STEAM_HELP_HOST = `help.${STEAM_STORE_DOMAIN}`;

@@ -38,6 +38,7 @@ function hostOf({ host, hostname, pathname }: URL): Send {
 // The desk as it ships, over an engine whose Steam is simulated. Tests can drive its window.
 await launchDesk({
   built,
+  windowFolder: join(built, 'sandbox', 'window'),
   engineEntry: join(built, 'sandbox', 'sandbox-engine.js'),
   send: (url, options) => hostOf(new URL(url))(url, options),
   openLink: membersBrowser(web),

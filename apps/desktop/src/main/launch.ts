@@ -6,9 +6,12 @@ import { Installation } from './release/installation.ts';
 import { startApp } from './start.ts';
 import { applicationDataFolder, openUserData } from './user-data.ts';
 
-interface Collaborators extends Pick<BrowserHostOptions, 'browserArgs' | 'keyring' | 'openLink'> {
+interface Collaborators
+  extends Pick<BrowserHostOptions, 'browserArgs' | 'keyring' | 'openLink' | 'privateNetwork'> {
   /** The folder that the build filled. */
   built: string;
+  /** Holds another build of the window, to be shown in the place of the desk's own. */
+  windowFolder?: string;
   /** The engine's program. */
   engineEntry: string;
   /** Sends a request to the network. */
@@ -28,7 +31,13 @@ export async function launchDesk(collaborators: Collaborators): Promise<never> {
   process.exit(0);
 }
 
-async function run({ built, engineEntry, send, ...host }: Collaborators): Promise<void> {
+async function run({
+  built,
+  windowFolder,
+  engineEntry,
+  send,
+  ...host
+}: Collaborators): Promise<void> {
   const { values: switches } = parseArgs({
     options: { 'user-data-dir': { type: 'string' }, headless: { type: 'boolean' } },
   });
@@ -45,6 +54,7 @@ async function run({ built, engineEntry, send, ...host }: Collaborators): Promis
     platform,
     userData,
     built,
+    windowFolder,
     engineEntry,
     send,
     installation,

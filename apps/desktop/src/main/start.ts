@@ -41,6 +41,8 @@ interface DeskOptions {
   installation: Installation | null;
   /** Where a development build finds the window's page, when not among the built files. */
   windowUrl?: string;
+  /** Holds another build of the window, to be shown in the place of the desk's own. */
+  windowFolder?: string;
 }
 
 type Ending = 'quit' | 'restart';
@@ -213,7 +215,7 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
       url: options.windowUrl ?? `${WINDOW_ORIGIN}/index.html`,
       bridge: await readFile(join(options.built, 'bridge/index.js'), 'utf8'),
       serves: {
-        [`${WINDOW_ORIGIN}/`]: windowFiles(join(options.built, 'window')),
+        [`${WINDOW_ORIGIN}/`]: windowFiles(options.windowFolder ?? join(options.built, 'window')),
         ...pictures,
       },
       answers: { 'trading:command': answerWindow(routeCommand) },

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { type OpenedPage, onlyPageOf } from './browser/only-page.ts';
+import { openPrivateWindow, type PlayedNetwork } from './browser/private-window.ts';
 import { BrowserProcess } from './browser/process.ts';
 import { prepareProfile } from './browser/profile.ts';
 import { BrowserWindow } from './browser/window.ts';
@@ -7,6 +8,7 @@ import { BROWSER_MISSING, findBrowsers } from './browsers.ts';
 import { KeyringEncryption, type KeyStore } from './credentials.ts';
 import { type InstanceLock, takeInstanceLock } from './instance-lock.ts';
 import type { DesktopWindow, Platform, WindowColours, WindowOptions } from './platform.ts';
+import type { PrivateWindow, PrivateWindowOptions } from './private-window.ts';
 import { watchForSleep } from './sleep.ts';
 
 export interface BrowserHostOptions extends Pick<Platform, 'openLink'> {
@@ -16,6 +18,8 @@ export interface BrowserHostOptions extends Pick<Platform, 'openLink'> {
   browserArgs?: readonly string[];
   /** Where the key of the credentials rests; the operating system's keyring unless said otherwise. */
   keyring?: () => Promise<KeyStore>;
+  /** What a private window reaches; the network unless said otherwise. */
+  privateNetwork?: PlayedNetwork;
 }
 
 const BROWSER_PATIENCE_MS = 19_000;
@@ -28,6 +32,7 @@ export class BrowserHost implements Platform {
   #lock: InstanceLock | undefined;
   #browser: BrowserProcess | undefined;
   #window: BrowserWindow | undefined;
+  #page: OpenedPage | undefined;
   #closed = false;
   #onQuitRequest: () => void = () => {};
 
@@ -69,12 +74,18 @@ export class BrowserHost implements Platform {
       if (failures.length > 0) console.warn('Trying another browser:', failures.at(-1));
       const opened = await this.#openPage(program, options);
       if (typeof opened !== 'string') {
+        this.#page = opened;
         this.#window = new BrowserWindow(opened, options);
         return this.#window;
       }
       failures.push(`${program} ${opened}`);
     }
     throw new Error(`The browser showed no window. ${failures.join(' ')}`);
+  }
+
+  async openPrivateWindow(options: PrivateWindowOptions): Promise<PrivateWindow> {
+    if (!this.#page) throw new Error('The desk has no window yet. Try again once it is open.');
+    return openPrivateWindow(this.#page, options, this.#options.privateNetwork);
   }
 
   /** The page of that browser, or the words for why it showed none. */

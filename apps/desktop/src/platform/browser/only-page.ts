@@ -6,30 +6,54 @@ export interface OpenedPage {
   browser: ProtocolSession;
   session: ProtocolSession;
   targetId: string;
+  /** Lets one more page stay: the next to open in that browser context. */
+  nextPageOf(browserContextId: string): Promise<OtherPage>;
+}
+
+interface OtherPage {
+  session: ProtocolSession;
+  targetId: string;
+  gone: Promise<void>;
 }
 
 /**
- * Answers the page that the browser opens at its start, and closes every other: its own keys can
- * still open one, but no page except ours belongs here. Says when ours has gone.
+ * Answers the page that the browser opens at its start, and closes every other that nobody asked
+ * for: its own keys can still open one. Says when ours has gone.
  */
 export function onlyPageOf(
   { connection, exited }: BrowserProcess,
   onGone: () => void,
 ): Promise<OpenedPage | undefined> {
   const { browser } = connection;
+  const awaited = new Map<string, (page: OtherPage) => void>();
+  const nextPageOf = (browserContextId: string) =>
+    new Promise<OtherPage>((opened) => awaited.set(browserContextId, opened));
+  /** Whom to tell that another page has gone, by its session. */
+  const others = new Map<string, () => void>();
   return new Promise((resolve) => {
     let ours: string | undefined;
-    browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, type } }) => {
+    browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const { targetId, type, browserContextId = '' } = targetInfo;
       if (type !== 'page') return;
+      const opened = awaited.get(browserContextId);
+      if (opened) {
+        awaited.delete(browserContextId);
+        const closed = new Promise<void>((tell) => others.set(sessionId, tell));
+        const gone = Promise.race([closed, exited]);
+        opened({ session: connection.session(sessionId), targetId, gone });
+        return;
+      }
       if (ours) {
         browser.tell('Target.closeTarget', { targetId });
         return;
       }
       ours = sessionId;
-      resolve({ browser, session: connection.session(sessionId), targetId });
+      resolve({ browser, session: connection.session(sessionId), targetId, nextPageOf });
     });
     browser.on('Target.detachedFromTarget', ({ sessionId }) => {
       if (sessionId === ours) onGone();
+      others.get(sessionId)?.();
+      others.delete(sessionId);
     });
     browser.tell('Target.setAutoAttach', {
       autoAttach: true,
