@@ -2,9 +2,9 @@ import { spawnSync } from 'node:child_process';
 import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import type { ReleaseStatus } from '#shared/answers/release.ts';
-import { findWindow, invoke, openDesk, shows, spawnDesk } from './open-desk.ts';
+import { findWindow, openDesk, pressButton, shows, spawnDesk } from './open-desk.ts';
 import { type Packaged, packageDesk } from './packaged.ts';
 import { signIn } from './sign-in.ts';
 
@@ -22,6 +22,10 @@ beforeAll(async () => {
   ]);
 }, LONG.timeout);
 afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20 }), LONG.timeout);
+
+/** What the About panel comes to read. */
+const about = (page: Page) =>
+  expect.poll(() => page.$eval('.settings-page > :last-child', (panel) => panel.textContent), LONG);
 
 test('the package that ships starts outside the checkout, with its engine', LONG, async () => {
   const userData = join(folder, 'shipped-data');
@@ -58,19 +62,20 @@ test(
     const desk = await openDesk(userData, old.starter);
     onTestFinished(() => void desk.process.kill());
     await signIn(desk.page, 'finn');
-    const status = (page = desk.page) => invoke<ReleaseStatus>(page, { type: 'release.status' });
-    await expect.poll(status, LONG).toMatchObject({
-      version: '0.2.4',
-      update: { phase: 'ready', version: '0.2.5' },
-      policy: { retired: retire },
-    });
-    invoke(desk.page, { type: 'release.install' }).catch(() => {});
+    await pressButton(desk.page, 'Settings');
+    await desk.page.locator('.settings-rail ::-p-text(General)').click();
+    await about(desk.page).toMatch(/Kestrova 0\.2\.4.*0\.2\.5 is ready to install/);
+    await about(desk.page).toContain(`This version can no longer trade${retire.reason}`);
+    // The window may be gone before the key has come up again.
+    pressButton(desk.page, 'Restart to update').catch(() => {});
     expect(await desk.ended).toBe(0);
 
     const page = await findWindow(userData);
     onTestFinished(() => page.close().catch(() => {}));
     await shows(page, '::-p-text(finn)');
-    expect(await status(page)).toMatchObject({ version: '0.2.5', policy: { retired: null } });
+    await pressButton(page, 'Settings');
+    await about(page).toContain('Kestrova 0.2.5');
+    await about(page).not.toContain('can no longer trade');
     await page.close();
 
     // Another trader's copy, which closes its window instead.
@@ -80,8 +85,10 @@ test(
     const other = await openDesk(otherData, old.starter);
     onTestFinished(() => void other.process.kill());
     await shows(other.page, '::-p-text(Add your first account)');
-    await invoke(other.page, { type: 'release.check' });
-    await expect.poll(() => status(other.page), LONG).toMatchObject({ update: { phase: 'ready' } });
+    await pressButton(other.page, 'Settings');
+    // On a slow machine the desk has checked by itself, and the button is gone.
+    pressButton(other.page, 'Check for updates').catch(() => {});
+    await about(other.page).toContain('0.2.5 is ready to install');
     expect([await other.close(), readFileSync(current, 'utf8')]).toEqual([0, '0.2.5\n']);
     const running = spawnSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).stdout;
     expect(running).not.toContain(`--user-data-dir=${otherData}\n`);

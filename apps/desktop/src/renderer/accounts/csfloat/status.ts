@@ -71,7 +71,9 @@ const LABELS: Record<MarketplaceConnectionStatus, StatusLabel> = {
 };
 
 export function labelOf(venue: MarketplaceStatus | undefined): StatusLabel {
-  return LABELS[venue?.status ?? 'NOT_CONNECTED'];
+  const label = LABELS[venue?.status ?? 'NOT_CONNECTED'];
+  // A key that was forgotten is not saved any more.
+  return venue?.reason === 'forgotten' ? { ...label, hint: LABELS.NOT_CONNECTED.hint } : label;
 }
 
 export function hasKey(venue: MarketplaceStatus | undefined): venue is MarketplaceStatus {
