@@ -1,7 +1,9 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import type { CurveDocument, ItemWatchAnswer } from '#shared/answers/market-data.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
-import { bookUnitPrice, centsOfUnits, priceAtFloat } from '#shared/money/prices.ts';
+import { centsOfUnits, priceAtFloat } from '#shared/money/prices.ts';
+import { midOf } from '../../items/page/book-changes.ts';
+import { liveness } from '../../items/page/liveness.ts';
 import { Button } from '../../kit/button.tsx';
 import { Spinner } from '../../kit/icon.tsx';
 import { VenueMark } from '../../kit/logos.tsx';
@@ -10,8 +12,6 @@ import type { VenueId } from '../../lib/marketplaces.ts';
 import { formatAmount, formatConverted, formatTick } from '../../lib/money/format.ts';
 import { relativeTime } from '../../lib/time/format.ts';
 import { bookKey, useOrderBooks } from './order-books.ts';
-
-const LIVE_WITHIN_MS = 15_000;
 
 const FIGURES = [
   { id: 'bid', label: 'Bid', tone: 'positive', about: 'Highest bid, the top buy order' },
@@ -52,14 +52,12 @@ export function OrderBookLine({ quote, currency = null, onPick }: OrderBookLineP
     );
   }
 
-  const unit = bookUnitPrice(book);
-  const mid = unit?.basis === 'mid' ? unit.cents : null;
-  const amounts = { bid: book.highestBidCents, mid, ask: book.lowestAskCents };
+  const amounts = { bid: book.highestBidCents, mid: midOf(book), ask: book.lowestAskCents };
   const source = own
     ? "The account's own read of the Steam order book, in its wallet's currency"
     : 'Steam order book';
   const reading = `${source}, read ${relativeTime(book.observedAt)}`;
-  const isLive = Date.now() - Date.parse(book.observedAt) <= LIVE_WITHIN_MS;
+  const isLive = liveness(book.observedAt, Date.now()).live;
   const fits = currency === book.currency;
   const pressing = fits
     ? 'Press to price this row at it, as what the buyer pays.'

@@ -158,7 +158,7 @@ const Picture = memo(
             <polyline
               key={id}
               style={ink(variable)}
-              data-dense={points.length > width || undefined}
+              data-dense={points.length > 4 * width || undefined}
               points={points.map(({ x, y }) => coordinates(xOf(x), yOf(y))).join(' ')}
             />
           ))}

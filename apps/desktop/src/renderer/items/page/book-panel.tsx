@@ -102,7 +102,7 @@ function LiveMark({ book }: { book: ObservedBook }) {
       <Tip label="About the live book" wide content={about}>
         {live ? 'Live' : `Delayed · ${age}`}
       </Tip>
-      <span>{code}</span>
+      <span>· {code}</span>
     </span>
   );
 }

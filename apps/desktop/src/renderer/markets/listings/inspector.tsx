@@ -31,7 +31,7 @@ interface ListingInspectorProps extends ListingActions {
   multiAccount: boolean;
   /** It is in the reprice workspace already. */
   staged: boolean;
-  onOpenItem?: (marketHashName: string) => void;
+  onOpenItem: (marketHashName: string) => void;
 }
 
 const venueName = ({ venue }: ListingRow) => VENUE_NAME[VENUE_ID[venue]];

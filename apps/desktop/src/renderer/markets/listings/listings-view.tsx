@@ -47,7 +47,7 @@ interface ListingsViewProps {
   setUp: ReadonlyMap<string, ReadonlySet<VenueId>>;
   onAddVenue: (accountId: string, venue: VenueId) => void;
   reprice: WorkspaceHandle;
-  onOpenItem?: (marketHashName: string) => void;
+  onOpenItem: (marketHashName: string) => void;
   /** The listing to open on. */
   focus: ListingRow | null;
   onFocusTaken: () => void;

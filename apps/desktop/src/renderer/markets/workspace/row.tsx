@@ -27,7 +27,7 @@ interface DockRowProps extends PlannedRow {
   view: StrategyView;
   dispatch: (action: StagingAction) => void;
   onSend: (rows: readonly PlannedRow[]) => void;
-  onOpenItem: ((marketHashName: string) => void) | undefined;
+  onOpenItem: (marketHashName: string) => void;
 }
 
 /** One staged item. Drawn anew only when something about it has changed, since there are many. */
@@ -72,7 +72,7 @@ export const DockRow = memo(function DockRow(props: DockRowProps) {
             onPick={(cents) => setPrice(dollars(cents), 'buyer')}
           />
         )}
-        {onOpenItem && marketHashName && (
+        {marketHashName && (
           <IconButton
             size="sm"
             icon="trending-up"

@@ -26,7 +26,7 @@ const useListingStrategyView = strategies?.useView ?? (() => NO_STRATEGY_VIEW);
 interface ListingWorkspaceProps {
   workspace: WorkspaceHandle;
   accounts: readonly ViewAccount[];
-  onOpenItem?: (marketHashName: string) => void;
+  onOpenItem: (marketHashName: string) => void;
 }
 
 /** A pill in the account bar that counts what is staged, and the dock that unfolds under it. */
@@ -60,7 +60,7 @@ export function ListingWorkspace({ workspace, accounts, onOpenItem }: ListingWor
   const send = useLatest((rows: readonly PlannedRow[]) =>
     list(rows, { workspace, outbox, view, strategies }),
   );
-  const openItem = useLatest((name: string) => onOpenItem?.(name));
+  const openItem = useLatest(onOpenItem);
   const pill = useRef<HTMLButtonElement>(null);
   const slot = useSlot();
   const anchor = usePillAnchor(pill, isOpen, slot);
@@ -118,7 +118,7 @@ export function ListingWorkspace({ workspace, accounts, onOpenItem }: ListingWor
                   view={view}
                   dispatch={dispatch}
                   onSend={send}
-                  onOpenItem={onOpenItem && openItem}
+                  onOpenItem={openItem}
                 />
               );
             })}
