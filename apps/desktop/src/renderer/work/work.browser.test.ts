@@ -27,7 +27,6 @@ function ruleTime(): void {
   Date.now = () => now() + skippedMs;
   Object.assign(window, {
     polls,
-    waits,
     setInterval(due: () => void, ms: number) {
       const timer = every(due, ms === 2000 ? 100 : ms);
       if (ms === 2000) polls.add(timer);
@@ -50,9 +49,16 @@ function ruleTime(): void {
   });
 }
 
-async function skip(page: Page, ms: number): Promise<void> {
-  await page.waitForFunction(() => Reflect.get(window, 'waits').size > 0);
-  await page.evaluate((skippedMs) => Reflect.get(window, 'skip')(skippedMs), ms);
+/** Lets long waits end until nothing matches; the one that matters may not have begun yet. */
+async function skipUntilGone(page: Page, selector: string): Promise<void> {
+  await page.waitForFunction(
+    (gone) => {
+      Reflect.get(window, 'skip')(15_000);
+      return document.querySelector(gone) === null;
+    },
+    { polling: 100 },
+    selector,
+  );
 }
 
 test('open work is followed without a notice until it ends, and no longer', async () => {
@@ -69,7 +75,7 @@ test('open work is followed without a notice until it ends, and no longer', asyn
   row.memberState = 'COMPLETE';
   await indicator(page, 'done').wait();
   expect(await sentence(page)).toBe('AWP | Asiimov completed');
-  await skip(page, 4000);
+  await skipUntilGone(page, '.work[data-mode=done]');
   await indicator(page, 'idle').wait();
   expect(await polls()).toBe(whileOpen - 1);
 });
@@ -114,7 +120,7 @@ test('"nothing" is said only once the engine has said so', async () => {
   shell.delay('waiting.open', 50_000);
   const page = await stage.openWindow(shell);
   await openSection(page, 'Inventory');
-  await page.waitForSelector('.tile, .row');
+  await page.waitForSelector('.account-tab ::-p-text(north_desk)');
   await indicator(page, 'idle').click();
   await page.waitForSelector('.drawer [role=alert] ::-p-text(The engine is starting.)');
   expect(await page.content()).not.toContain('Nothing in progress');
@@ -151,8 +157,7 @@ test('of five notifications three show, the bell has all, and an action leads to
 
   await page.locator('[aria-label="Notifications, 5 new"]').click();
   await page.waitForSelector('.bell[aria-label=Notifications]');
-  await skip(page, 15_000);
-  await page.waitForSelector('.toast', { hidden: true });
+  await skipUntilGone(page, '.toast');
   expect(await page.$$('.notification')).toHaveLength(5);
   expect(await seriousFaults(page)).toEqual([]);
 
