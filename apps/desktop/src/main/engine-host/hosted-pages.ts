@@ -53,7 +53,10 @@ export class HostPagesView {
     const page = (this.#listed ?? (await this.pages())).find((listed) => listed.id === id);
     const window = await this.#options.window;
     if (turn !== this.#turn) return;
-    if (!page) throw new Error('The engine host no longer serves that page.');
+    if (!page) {
+      this.hide();
+      throw new Error('The engine host no longer serves that page.');
+    }
     this.#view ??= this.#open(window, host);
     if (page.id !== this.#shown?.id || page.path !== this.#shown.path) {
       this.#shown = page;
@@ -98,9 +101,7 @@ export class HostPagesView {
       fetch: (request) => host.fetchForPage(request),
       answers: {
         'host-page:command': whileOpen(answer),
-        'host-page:host': whileOpen(async (record) =>
-          hostCommandValue(await host.hostRequest('POST', '/host/command', record)),
-        ),
+        'host-page:host': whileOpen((record) => routeHostCommand(host, record)),
       },
       onLoadFailure: (url, reason) => {
         console.warn(`host page: ${url} failed to load (${reason})`);
@@ -110,4 +111,9 @@ export class HostPagesView {
     });
     return view;
   }
+}
+
+/** What the record means is between the page and its host. */
+async function routeHostCommand(host: RemoteEngineHost, record: unknown): Promise<unknown> {
+  return hostCommandValue(await host.hostRequest('POST', '/host/command', record));
 }

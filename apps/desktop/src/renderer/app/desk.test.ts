@@ -53,6 +53,29 @@ test('an engine on another machine connects its accounts itself', async () => {
   expect(shell.sent('refresh.status')).toHaveLength(1);
 });
 
+test('a host that is first reached long after the start brings its accounts and pages', async () => {
+  const notes = { id: 'notes', title: 'Notes', path: '/notes' };
+  let state = 'unreachable';
+  const { desk, shell } = await openDesk(['a'], (prepared) => {
+    prepared.fail('accounts.list', 'Cannot reach the engine host: no route', 40);
+    prepared.answer({
+      'engine.status': () => ({ kind: 'remote', state }) as never,
+      'engine.pages': () => [notes],
+    });
+  });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(desk.state).toMatchObject({ accounts: [], hostPages: [], status: { tone: 'error' } });
+  state = 'connected';
+  shell.notify('engine-host', 'engine-host');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(desk.state).toMatchObject({
+    accounts: [{ accountId: 'a' }],
+    hostPages: [notes],
+    engineFailure: null,
+    status: { message: 'Ready' },
+  });
+});
+
 test('"Connect all" leaves alone what the trader does, and names every account that failed', async () => {
   const { desk, shell } = await openDesk(['a', 'b', 'c'], (prepared) => {
     prepared.answer({

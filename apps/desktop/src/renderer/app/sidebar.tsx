@@ -138,7 +138,7 @@ function ExtensionItems({ desk, state }: { desk: Desk; state: DeskState }) {
 function HostPageItems({ desk, state }: { desk: Desk; state: DeskState }) {
   if (state.hostPages.length === 0) return null;
   return (
-    <>
+    <div className="nav-host-pages">
       <div className="nav-label cut">{hostName(state)}</div>
       {state.hostPages.map((page) => {
         const { icon, label, blurb } = hostPageEntry(page, state);
@@ -153,7 +153,7 @@ function HostPageItems({ desk, state }: { desk: Desk; state: DeskState }) {
           />
         );
       })}
-    </>
+    </div>
   );
 }
 

@@ -1,0 +1,97 @@
+import type { Page } from 'puppeteer-core';
+import { expect, test } from 'vitest';
+import type { RemoteHostStatus } from '#shared/answers/engine-host.ts';
+import { tradersDesk } from '../../testing/fixtures.ts';
+import { engineHolding, manyHoldings } from '../../testing/holdings.ts';
+import { engineListing, listingsOfAllKinds } from '../../testing/listings.ts';
+import { seriousFaults, setStage, textsOf } from '../../testing/stage.ts';
+import { StandIn } from '../../testing/stand-in.ts';
+
+const stage = setStage();
+const patiently = { timeout: 30_000 };
+
+const ATTIC: RemoteHostStatus = {
+  kind: 'remote',
+  desktopVersion: '0.2.4',
+  url: 'http://attic',
+  label: 'Attic',
+  state: 'connected',
+  since: '2026-01-02T03:04:05Z',
+  build: null,
+  accounts: [],
+  detail: null,
+};
+
+async function press(page: Page, selector: string): Promise<void> {
+  const control = await page.waitForSelector(selector);
+  await control?.evaluate((it) => (it as HTMLElement).click());
+}
+
+async function openPanel(page: Page): Promise<void> {
+  await press(page, '.sidebar-foot [title^=Settings]');
+  await press(page, '.settings-rail ::-p-text(Engine host)');
+}
+
+const reads = (page: Page, text: string) =>
+  expect.poll(async () => (await textsOf(page, '.content')).join(), patiently).toContain(text);
+
+test('the engine is changed only when the outbox has sent all that was meant for the old one', async () => {
+  const items = manyHoldings(7);
+  let refuse: ((error: Error) => void) | undefined;
+  const shell = new StandIn({
+    ...tradersDesk(),
+    ...engineHolding(items),
+    ...engineListing(listingsOfAllKinds(items)),
+    'command.submit': () =>
+      new Promise((_answer, reject) => {
+        refuse = reject;
+      }),
+  });
+  shell.fail('engine.connect', 'The disk is full.');
+  const page = await stage.openWindow(shell);
+  await press(page, '.sidebar [title^=Listings]');
+  await press(page, '[aria-label="Reprice AK-47 | Redline"]');
+  await page.locator('[aria-label="You receive for AK-47 | Redline"]').fill('2');
+  await press(page, '.dock > footer .button:enabled:not([aria-disabled])');
+  await expect.poll(() => refuse, patiently).toBeDefined();
+
+  await openPanel(page);
+  await page.type('[name=url]', 'http://attic');
+  await page.type('[name=token]', ' secret');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[name=url]:disabled');
+  await page.evaluate(() => window.trading?.invoke?.({ type: 'settings.read' }));
+  expect(shell.sent('engine.connect')).toEqual([]);
+  refuse?.(new Error('No.'));
+  await reads(page, 'The disk is full.');
+  expect(shell.sent('engine.connect')).toMatchObject([{ url: 'http://attic', token: ' secret' }]);
+  await page.waitForSelector('[name=token]:enabled');
+});
+
+test('the panel follows the host, and the last of many pages says why it is not shown', async () => {
+  let status = ATTIC;
+  const pages = Array.from({ length: 32 }, (_, at) => ({
+    id: `${at}`,
+    title: `P${at}`,
+    path: '/',
+  }));
+  const shell = new StandIn({
+    ...tradersDesk(),
+    'engine.status': () => status,
+    'engine.pages': () => pages,
+  });
+  shell.fail('engine.showPage', 'The engine host no longer serves that page.');
+  const page = await stage.openWindow(shell);
+  await openPanel(page);
+  await reads(page, 'This host does not say which engine build it runs');
+  await reads(page, 'AccountsNone');
+  expect(await seriousFaults(page)).toEqual([]);
+
+  status = { ...ATTIC, state: 'refused', detail: 'The engine host refused the token.' };
+  shell.notify('engine-host', 'engine-host');
+  await reads(page, 'Token refusedThe engine host refused the token.');
+  await reads(page, 'Accounts…');
+
+  await page.locator('[title="P31. A page served by Attic"]').click();
+  await reads(page, 'could not be shownThe engine host no longer serves that page.');
+});
