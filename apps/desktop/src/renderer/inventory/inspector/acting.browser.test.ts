@@ -5,6 +5,7 @@ import { engineActing } from '../../testing/acting.ts';
 import { tradersDesk } from '../../testing/fixtures.ts';
 import { engineHolding, manyHoldings, pageOf, storageUnit } from '../../testing/holdings.ts';
 import { bookQuote, engineListing, listing } from '../../testing/listings.ts';
+import { openSection } from '../../testing/open-section.ts';
 import { seriousFaults, setStage, textsOf } from '../../testing/stage.ts';
 import { StandIn, type StandInAnswers } from '../../testing/stand-in.ts';
 import { workRow } from '../../testing/work.ts';
@@ -34,6 +35,7 @@ async function openTiles(rows: HoldingRow[], answers: StandInAnswers = {}) {
   const page = await stage.openWindow(shell, {
     before: () => localStorage.setItem('kestrova.inventory.view', 'tiles'),
   });
+  await openSection(page, 'Inventory');
   await page.waitForSelector('.tile');
   return { page, shell };
 }

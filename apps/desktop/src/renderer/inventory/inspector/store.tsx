@@ -92,10 +92,12 @@ export function StoreDetail({ acting }: TabProps) {
               {text}
             </Caption>
           ))}
-          <Button variant="primary" {...sending('leave')}>
-            Leave them out and store {plural(base - flagged, 'item')}
-          </Button>
-          <Button {...sending('anyway')}>Store all {plural(base, 'item')} anyway</Button>
+          <div className="choices">
+            <Button variant="primary" {...sending('leave')}>
+              Leave them out and store {plural(base - flagged, 'item')}
+            </Button>
+            <Button {...sending('anyway')}>Store all {plural(base, 'item')} anyway</Button>
+          </div>
         </fieldset>
       ) : (
         <Button variant="primary" {...sending('leave')}>
