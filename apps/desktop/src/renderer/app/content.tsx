@@ -7,6 +7,7 @@ import { Segmented } from '../kit/toggles.tsx';
 import { setUpByAccount } from '../lib/marketplaces.ts';
 import { formatAmount } from '../lib/money/format.ts';
 import { plural } from '../lib/words/text.ts';
+import { BuyOrdersView } from '../markets/buy-orders/buy-orders-view.tsx';
 import { ListingsView } from '../markets/listings/listings-view.tsx';
 import { StoreView } from '../markets/store/store-view.tsx';
 import { stageItems } from '../markets/workspace/entry.ts';
@@ -78,6 +79,8 @@ function SectionView(props: ContentProps) {
       return <Listings {...props} />;
     case 'store':
       return state.scope !== null && <StoreView accountId={state.scope} />;
+    case 'buy-orders':
+      return <BuyOrders {...props} />;
     case 'records':
       return <Records {...props} />;
     default:
@@ -144,6 +147,16 @@ function Listings({ desk, state, view, workspaces }: ContentProps) {
       onOpenItem={(name) => desk.openItem(name, 'listings')}
       focus={state.listingFocus}
       onFocusTaken={() => desk.change({ listingFocus: null })}
+    />
+  );
+}
+
+function BuyOrders({ desk, state, view }: ContentProps) {
+  return (
+    <BuyOrdersView
+      {...view}
+      setUp={setUpByAccount(view.accountIds, state.venues)}
+      onAddVenue={(accountId, venue) => desk.addVenue(accountId, venue)}
     />
   );
 }

@@ -124,7 +124,7 @@ export const SECTIONS: readonly SectionEntry[] = [
 ];
 
 /** Left out of the sidebar, and shown only when a route names them. */
-const HIDDEN_SECTIONS: ReadonlySet<SectionId> = new Set(['buy-orders', 'store']);
+const HIDDEN_SECTIONS: ReadonlySet<SectionId> = new Set(['store']);
 
 export function findSection(id: SectionId): SectionEntry | undefined {
   return SECTIONS.find((entry) => entry.id === id);

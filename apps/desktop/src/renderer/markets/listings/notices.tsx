@@ -31,27 +31,34 @@ export function PhoneNotice({ waiting, onShow }: { waiting: number; onShow: () =
   );
 }
 
+const FLOOR_WORDS = {
+  listings: { done: 'walked', read: 'walk', never: 'has never been walked', one: 'a listing' },
+  orders: { done: 'read', read: 'read', never: 'has never had its orders read', one: 'an order' },
+};
+
 interface FloorNoticeProps {
+  of?: keyof typeof FLOOR_WORDS;
   coverage: readonly VenueCoverage[];
   nameOf: (accountId: string) => string;
 }
 
-/** Names the walks that did not finish, and so may have missed listings. */
-export function FloorNotice({ coverage, nameOf }: FloorNoticeProps) {
+/** Names the walks that did not finish, and so may have missed listings or buy orders. */
+export function FloorNotice({ of = 'listings', coverage, nameOf }: FloorNoticeProps) {
+  const { done, read, never, one } = FLOOR_WORDS[of];
   const unproven = MARKETPLACES.flatMap(({ code, label }) =>
     coverage
       .filter(({ venue, complete }) => venue === code && complete !== 1)
       .map(({ accountId, observedAt }) => {
         const walk = observedAt
-          ? `was last walked ${formatRelative(observedAt)} and the walk did not finish`
-          : 'has never been walked';
+          ? `was last ${done} ${formatRelative(observedAt)} and the ${read} did not finish`
+          : never;
         return `${nameOf(accountId)} on ${label} ${walk}`;
       }),
   );
   if (unproven.length === 0) return null;
   return (
     <Notice role="status" tone="warn" title="This is a floor, not a total">
-      {unproven.join('; ')}. Nothing is concluded from an unfinished walk, so a listing it did not
+      {unproven.join('; ')}. Nothing is concluded from an unfinished {read}, so {one} it did not
       reach is still missing from this list.
     </Notice>
   );

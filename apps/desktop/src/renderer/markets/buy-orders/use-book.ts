@@ -1,0 +1,45 @@
+import { useCallback, useEffect, useState } from 'react';
+import type { SearchChip } from '../../inventory/search/chip.ts';
+import { chipsToBuyOrderFilter } from '../../inventory/search/filters.ts';
+import { invoke, onChange } from '../../lib/engine.ts';
+import { sentenceOf } from '../../lib/sentence.ts';
+import type { Book } from './book.ts';
+
+const BUY_ORDER_SURFACES = [
+  'steam-market',
+  'steam-wallet',
+  'steam-buy-order-status',
+  'csfloat-buy-orders',
+  'csfloat-account-status',
+];
+
+/** The open orders of these accounts, marked by the chips and read again whenever one may have moved. */
+export function useBook(accountIds: readonly string[], chips: readonly SearchChip[]) {
+  const [known, setKnown] = useState<{ accountIds: readonly string[]; book: Book } | null>(null);
+  const [failure, setFailure] = useState<string | null>(null);
+  const [revision, setRevision] = useState(0);
+  const readAgain = useCallback(() => setRevision((current) => current + 1), []);
+  useEffect(() => onChange(['catalogue'], readAgain), [readAgain]);
+  useEffect(() => onChange(BUY_ORDER_SURFACES, readAgain, accountIds), [accountIds, readAgain]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each revision reads anew
+  useEffect(() => {
+    let isNewest = true;
+    const filter = chipsToBuyOrderFilter(chips);
+    invoke({
+      type: 'buyOrders.read',
+      accountIds: [...accountIds],
+      ...(Object.keys(filter).length > 0 && { filter }),
+    }).then(
+      (book) => {
+        if (!isNewest) return;
+        setKnown({ accountIds, book });
+        setFailure(null);
+      },
+      (error) => isNewest && setFailure(sentenceOf(error)),
+    );
+    return () => {
+      isNewest = false;
+    };
+  }, [accountIds, chips, revision]);
+  return { book: known?.accountIds === accountIds ? known.book : null, failure, readAgain };
+}
