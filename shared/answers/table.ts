@@ -306,10 +306,10 @@ export type WithRows<Answer, Row> = Answer extends { rows: unknown[] }
   ? Omit<Answer, 'rows'> & { rows: Row[] }
   : Answer;
 
-/** `unknown` only for a command whose service is not built yet. */
+/** Nothing for a command that only the shell answers. */
 export type EngineAnswerTo<Type extends DesktopCommandType> = Type extends keyof EngineAnswers
   ? EngineAnswers[Type]
-  : unknown;
+  : never;
 
 /** What a page gets. */
 export type AnswerTo<Type extends DesktopCommandType> = Type extends keyof ShellAnswers
