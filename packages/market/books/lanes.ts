@@ -2,7 +2,7 @@ import type { NameStatus } from '#shared/answers/market-data.ts';
 import type { MarketStore } from '../store/store.ts';
 import { BOOK_SCHEDULER_OPTIONS } from './options.ts';
 
-const { trickleAfterMs, demandMinIntervalMs } = BOOK_SCHEDULER_OPTIONS;
+const { trickleAfterMs, demandMinIntervalMs, watchedWithinMs } = BOOK_SCHEDULER_OPTIONS;
 
 export interface HeldName {
   name: string;
@@ -29,6 +29,7 @@ export class Lanes {
   #weights = new Map<string, number>();
   #lastObservedMs = new Map<string, number>();
   #dueMs = new Map<string, number>();
+  readonly #lastDemandedMs = new Map<string, number>();
   /** Names that were read in this run. */
   readonly #asked = new Set<string>();
 
@@ -49,8 +50,12 @@ export class Lanes {
   }
 
   demand(name: string, nowMs: number): void {
+    const demandedMs = this.#lastDemandedMs.get(name) ?? Number.NEGATIVE_INFINITY;
+    this.#lastDemandedMs.set(name, nowMs);
     if (this.isWanted(name) || this.#ageMs(name, nowMs) < demandMinIntervalMs) return;
-    this.#demandQueue.push(name);
+    // Watched names take turns. Put first each time, twenty of them would use up every slot.
+    if (nowMs - demandedMs < watchedWithinMs) this.#demandQueue.unshift(name);
+    else this.#demandQueue.push(name);
   }
 
   setHeld(held: readonly HeldName[], store: MarketStore, nowMs: number): void {

@@ -15,4 +15,6 @@ export const BOOK_SCHEDULER_OPTIONS = {
   /** A book this old is stale. */
   trickleAfterMs: 15 * MINUTE_MS,
   demandMinIntervalMs: 5000,
+  /** A name that is demanded again within this time is being watched. */
+  watchedWithinMs: 2 * MINUTE_MS,
 };

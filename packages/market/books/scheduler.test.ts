@@ -114,6 +114,21 @@ test('a view is served once for all who ask, not again within five seconds, and 
   expect(names()).toBe('A A');
 });
 
+test('more watched names than there are slots all get their turn, and a new one comes first', async () => {
+  const { scheduler, clock, reads, run } = openScheduler();
+  const watched = Object.keys(many(100));
+  void run();
+  for (let seconds = 0; seconds < 50; seconds += 5) {
+    scheduler.demand(watched);
+    await clock.forward(5000);
+  }
+  const turns = watched.map((name) => reads.filter((read) => read.name === name).length);
+  expect(Math.min(...turns)).toBe(2);
+  scheduler.demand(['new']);
+  await clock.forward(250);
+  expect(reads.at(-1)?.name).toBe('new');
+});
+
 test.each([
   [{ kind: 'transport' }, 'reads without an answer in a row'],
   [{ kind: 'status', status: 502 }, 'server errors in a row'],

@@ -50,7 +50,7 @@ export class BookScheduler {
     this.#loop = new Loop(collaborators.clock, () => this.#step());
   }
 
-  /** The last name is read first, also one that rests after a failure. */
+  /** The last name is read first, also one that rests after a failure; a watched one waits its turn. */
   demand(names: readonly string[]): void {
     for (const name of names) this.#lanes.demand(name, this.#nowMs());
     this.#loop.wake();
