@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { accountEntry, deskOf, holdings } from '../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../testing/holdings.ts';
 import { bookQuote, engineListing, fairCurve, listingsOfAllKinds } from '../testing/listings.ts';
+import { openSection } from '../testing/open-section.ts';
 import { seriousFaults, setStage, textsOf } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 
@@ -36,7 +37,7 @@ async function openListings(): Promise<{ page: Page; shell: StandIn }> {
     }),
   });
   const page = await stage.openWindow(shell);
-  await page.locator('.nav-item[title^=Listings]').click();
+  await openSection(page, 'Listings');
   await page.waitForSelector('.tile');
   return { page, shell };
 }
@@ -92,7 +93,7 @@ test('the dock folds for a press elsewhere and for Escape, and keeps its rows', 
   await page.waitForSelector(`[aria-label="Reprice ${LIVE}"]:focus`);
   await page.locator('.workspace-pill').click();
   await page.locator('.dock-row button[title^="Lowest ask"]').click();
-  await page.locator('.nav-item[title^=Inventory]').click();
+  await openSection(page, 'Inventory');
   await page.waitForSelector('.dock', { hidden: true });
   await press(page, '.workspace-pill');
   await shows(page, '.dock > footer .tally b', ['$8.71', '$10.01']);

@@ -6,6 +6,7 @@ import { createStore, useStore } from '../lib/store.ts';
 import type { WorkspaceEntry } from '../markets/workspace/entry.ts';
 import {
   type CurrentStrategy,
+  LISTING_STRATEGY_KIND,
   NO_STRATEGY_VIEW,
   type StrategyOption,
   type StrategyView,
@@ -119,7 +120,7 @@ export const extensions: WindowExtensions = {
     assign: (items) =>
       items.map(({ entry, venue, strategy, buyerCents }) => ({
         venue,
-        kind: 'LISTING_STRATEGY',
+        kind: LISTING_STRATEGY_KIND,
         keys: [entry.key],
         send: () => record(`assign ${entry.localId} to ${strategy} at ${buyerCents}`),
       })),

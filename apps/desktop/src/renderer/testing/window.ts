@@ -1,8 +1,10 @@
 import { engineActing } from './acting.ts';
+import { engineBidding, someBuyOrders } from './buy-orders.ts';
 import { tradersDesk } from './fixtures.ts';
 import { engineHolding, manyHoldings, storageUnit } from './holdings.ts';
 import { accessories, appliedValue, picture } from './item-fixtures.ts';
 import { itemMarket } from './items.ts';
+import { engineListing, listingsOfAllKinds } from './listings.ts';
 import { afterSuspension } from './settings.ts';
 import { StandIn } from './stand-in.ts';
 import { engineRecording, engineTrading, ledgerEvent, order, someTrades } from './trades.ts';
@@ -33,6 +35,8 @@ const standIn = new StandIn({
   ...afterSuspension('north_desk'),
   ...busyDay(),
   ...engineActing(['item-3']),
+  ...engineBidding(someBuyOrders()),
+  ...engineListing(listingsOfAllKinds(holdings.filter(({ steamListed }) => steamListed))),
   ...engineTrading(someTrades()),
   ...engineRecording([order('4710'), order('4711', { state: 'UNEXPLAINED' })], [ledgerEvent('1')]),
   ...engineHolding(

@@ -25,6 +25,12 @@ export const LISTING_SURFACES = [
   'csfloat-listing',
 ];
 
+/** What the window can do to a listing on each venue. */
+const LISTING_VENUE_SUPPORT: Record<ListingVenue, { reprice: boolean; delist: boolean }> = {
+  STEAM: { reprice: true, delist: true },
+  CSFLOAT: { reprice: true, delist: true },
+};
+
 export const NOT_YET_LISTED = 'not on the market yet, waiting for its own confirmation';
 export const WAITING_FOR_PHONE =
   'Waiting for you to confirm in the Steam Mobile app. Until then it is not on the market.';
@@ -57,6 +63,8 @@ export function notYetListed(row: ListingRow): boolean {
 
 /** Why the price cannot be changed from here, as a clause that follows a lead-in. */
 export function repriceBlocked(row: ListingRow): string | null {
+  if (!LISTING_VENUE_SUPPORT[row.venue].reprice)
+    return 'on a marketplace that cannot change a price';
   if (row.venue === 'CSFLOAT') return row.state === 'listed' ? null : NOT_ACTIVE;
   if (notYetListed(row)) return NOT_YET_LISTED;
   if (!row.localId) return NOT_MATCHED;
@@ -64,6 +72,9 @@ export function repriceBlocked(row: ListingRow): string | null {
 }
 
 export function delistBlocked(row: ListingRow): string | null {
+  if (!LISTING_VENUE_SUPPORT[row.venue].delist) {
+    return 'on a marketplace that cannot be delisted from here';
+  }
   if (row.venue === 'CSFLOAT') return row.state === 'listed' ? null : NOT_ACTIVE;
   return row.localId ? null : `${NOT_MATCHED}, so a delist could not be told from a sale`;
 }

@@ -67,6 +67,9 @@ export interface ListingStrategyExtension {
   assign(items: readonly AssignedItem[]): IntentBatch[];
 }
 
+/** The kind of a send that changes an item's strategy, and no price. */
+export const LISTING_STRATEGY_KIND = 'LISTING_STRATEGY';
+
 export const NO_STRATEGY_VIEW: StrategyView = {
   options: null,
   current: new Map(),

@@ -1,5 +1,10 @@
 import type { Outbox, OutboxItem } from '../../work/outbox.ts';
-import { type ListingStrategyExtension, type StrategyView, strategyOf } from './hand-over.ts';
+import {
+  LISTING_STRATEGY_KIND,
+  type ListingStrategyExtension,
+  type StrategyView,
+  strategyOf,
+} from './hand-over.ts';
 import type { IntentBatch, ListingIntent } from './intents.ts';
 import { type PlannedRow, sends } from './plan.ts';
 import { priceOf, typedPricing } from './pricing.ts';
@@ -75,7 +80,7 @@ function releaseBatches(
     if (first === undefined) return [];
     return {
       venue: first.row.venue,
-      kind: 'LISTING_STRATEGY',
+      kind: LISTING_STRATEGY_KIND,
       keys: group.map(({ row }) => row.key),
       send: () => strategies.release(entriesOf(group), to),
     };

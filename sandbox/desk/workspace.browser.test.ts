@@ -1,0 +1,193 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { HoldingRow } from '#renderer/inventory/holding.ts';
+import { serveWindow } from '#renderer/testing/browser.ts';
+import { textsOf } from '#renderer/testing/stage.ts';
+import type { AnswerTo } from '#shared/answers/table.ts';
+import { act } from './door.ts';
+import { invoke, type OpenDesk, openDesk, shows } from './open-desk.ts';
+import { signIn } from './sign-in.ts';
+
+const PATIENCE_MS = 120_000;
+const patiently = { timeout: PATIENCE_MS, interval: 250 };
+const long = { timeout: 2 * PATIENCE_MS };
+const accountId = 'finn';
+
+const folder = mkdtempSync(join(tmpdir(), 'kestrova-workspace-'));
+let server: Awaited<ReturnType<typeof serveWindow>>;
+let desk: OpenDesk;
+let page: Page;
+/** Skins of different names that are listed, each to pay its seller 1.00. */
+let listed: { localId: string; name: string }[] = [];
+
+async function tradableItems(): Promise<HoldingRow[]> {
+  const filter = { location: 'MAIN', tradableOnly: true };
+  const command = { type: 'inventory.page', accountIds: [accountId], pageSize: 250, filter };
+  return (await invoke<{ rows: HoldingRow[] }>(page, command)).rows;
+}
+
+async function workOf(kind: string, of = accountId) {
+  const command = { type: 'work.open', accountIds: [of] };
+  const { rows } = await invoke<AnswerTo<'work.open'>>(page, command);
+  return rows.filter(({ commandKind }) => commandKind === kind);
+}
+
+beforeAll(async () => {
+  server = await serveWindow({ extended: true });
+  vi.stubEnv('KESTROVA_WINDOW_URL', server.urlOf('index.html'));
+  desk = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'));
+  page = desk.page;
+  page.setDefaultTimeout(PATIENCE_MS);
+  await signIn(page, 'cora', 'K3STR');
+  await signIn(page, accountId);
+  await act(folder, 'setConfirms', accountId, { listings: false });
+  listed = await vi.waitFor(async () => {
+    const skins = (await tradableItems()).filter(
+      (row) => row.marketHashName && row.paintWear !== null && !row.cannotTrade,
+    );
+    expect(skins.length).toBeGreaterThan(50);
+    return [...new Map(skins.map((row) => [row.name, row])).values()].slice(0, 4);
+  }, patiently);
+  const members = listed.map(({ localId }) => ({ accountId, localId, priceReceiveCents: 100 }));
+  await invoke(page, { type: 'command.submit', commandId: randomUUID(), kind: 'LIST', members });
+}, 2 * PATIENCE_MS);
+
+afterAll(async () => {
+  vi.unstubAllEnvs();
+  desk.process.kill('SIGTERM');
+  await Promise.all([desk.ended, server.close()]);
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+});
+
+async function press(selector: string): Promise<void> {
+  await shows(page, selector);
+  await page.focus(selector);
+  await page.keyboard.press('Enter');
+}
+
+const named = (label: string) => `[aria-label=${JSON.stringify(label)}]`;
+const reads = (selector: string, texts: unknown[]) =>
+  expect.poll(() => textsOf(page, selector), patiently).toEqual(texts);
+
+test("an extension's section, badges, panels and action have their places", long, async () => {
+  await page.locator('.account-tab ::-p-text(finn)').click();
+  await page.locator('.account-tab ::-p-text(All accounts)').click();
+  await press('.nav-item[title^=Inventory]');
+  await shows(page, '.group-row ::-p-text(Watched)');
+  await press('[role=tab]::-p-text(Tiles)');
+  await page.locator('.tile ::-p-text(Watched)').click();
+  await shows(page, '.inspector ::-p-text(Notes on this item)');
+  await shows(page, '.inspector ::-p-text(Watch 1)');
+
+  expect(await textsOf(page, '.nav-label:has(+ [title^=Watchlist])')).toEqual(['Tools']);
+  await press('.nav-item[title="Watchlist. Items to keep an eye on"]');
+  await shows(page, '::-p-text(Watching finn)');
+  await press('::-p-text(Open the Redline)');
+  await reads('h1', ['Items']);
+  await page.locator('main ::-p-text(Watchlist)').click();
+  await reads('h1', ['Watchlist']);
+
+  await press('::-p-text(All listings)');
+  await shows(page, '.account-tab[aria-selected=true] ::-p-text(All accounts)');
+  await page.locator('.tile ::-p-text(Followed)').click();
+  await shows(page, '.inspector ::-p-text(Notes on this listing)');
+});
+
+test('a strategy lets go before a price is sent, or the price is not sent', long, async () => {
+  const [a, b, c, d] = listed;
+  if (!a || !b || !c || !d) throw new Error('Four skins are listed first.');
+  const heard: string[] = [];
+  await page.exposeFunction('hear', async (what: string) => {
+    heard.push(`${what}, after ${(await workOf('REPRICE')).length} prices`);
+    if (what.includes(d.localId)) throw new Error('Ladder holds on.');
+  });
+  await page.evaluate(
+    (assigned) => {
+      const { hear } = window as unknown as { hear(what: string): Promise<void> };
+      window.extensionControls = { assigned, record: hear };
+    },
+    [a.localId, b.localId, d.localId],
+  );
+  async function stage({ name }: { name: string }, strategy: string, price?: string) {
+    await press(named(`Reprice ${name}`));
+    await shows(page, named(`Listing strategy for ${name}`));
+    await page.select(named(`Listing strategy for ${name}`), strategy);
+    if (price) await page.locator(named(`You receive for ${name}`)).fill(price);
+  }
+
+  await stage(d, '', '3');
+  await press('.dock > footer .button');
+  await reads('.dock-row[data-state=refused] > .caption', ['Ladder holds on.']);
+  await press(named('Close the listing workspace'));
+
+  await stage(c, 'floor');
+  await stage(b, '');
+  await stage(a, '', '2');
+  await reads('.dock-row .badge:last-child', ['Hands over', 'Lets go', 'Lets go']);
+  await reads('.dock > footer .caption', ['2 to strategies']);
+  await press('.dock > footer .button');
+  await expect
+    .poll(() => heard, patiently)
+    .toEqual([
+      `release ${d.localId} to none, after 0 prices`,
+      `release ${a.localId} to none, after 0 prices`,
+      `release ${b.localId} to none, after 1 prices`,
+      `assign ${c.localId} to floor at 115, after 1 prices`,
+    ]);
+  // Steam takes no new price in a listing's first minutes, so the engine holds it.
+  expect(await workOf('REPRICE')).toMatchObject([{ localId: a.localId, priceReceiveCents: 200 }]);
+});
+
+/** Tabs on until the focus is there, and presses it. */
+async function tabTo(selector: string): Promise<void> {
+  await shows(page, selector);
+  for (let stops = 0; !(await page.$eval(selector, (one) => one.matches(':focus'))); stops += 1) {
+    expect(stops, `stops of the keyboard before ${selector}`).toBeLessThan(30);
+    await page.keyboard.press('Tab');
+  }
+  await page.keyboard.press('Enter');
+}
+
+test('a hundred items are selected, priced and sent by keyboard', long, async () => {
+  await page.locator('.account-tab ::-p-text(cora)').click();
+  await press('.nav-item[title^=Inventory]');
+  await shows(page, '.list-head');
+  await page.keyboard.press('/');
+  for (const word of ['inv', 'tradable', 'f < 0.38']) {
+    await page.keyboard.type(word);
+    await page.keyboard.press('Enter');
+  }
+  await expect.poll(() => textsOf(page, '.chip'), patiently).toHaveLength(3);
+
+  await tabTo('.list-head .button');
+  await tabTo('.action-tabs [role=tab]::-p-text(Stage listings)');
+  await tabTo('.bulk-toggle');
+  const count = (await textsOf(page, '.dock-row')).length;
+  const books = () => textsOf(page, '.dock-row [title^="Lowest ask"]:enabled');
+  await expect.poll(async () => (await books()).length, patiently).toBeGreaterThanOrEqual(100);
+  await tabTo('.strategies .button::-p-text(Undercut)');
+  await shows(page, '.dock-bulk .caption');
+  const priced = Number(/\d+/.exec((await textsOf(page, '.dock > footer .button')).join()));
+  // A cent under the least price that Steam takes is no price.
+  expect(priced).toBeGreaterThan(90);
+  await tabTo('.dock > footer .button');
+  await expect.poll(() => workOf('LIST', 'cora'), patiently).toHaveLength(priced);
+  expect(await textsOf(page, '.dock-row')).toHaveLength(count - priced);
+});
+
+test("a section that takes the id of one of the window's own keeps it from starting", async () => {
+  const failures: string[] = [];
+  page.on('pageerror', (error) => failures.push(String(error)));
+  await page.evaluateOnNewDocument(() => {
+    window.extensionControls = { sectionId: 'store' };
+  });
+  await page.reload();
+  await expect
+    .poll(() => failures.join(), patiently)
+    .toContain('Extension section "store" takes the id of a page the window already has');
+  expect(await textsOf(page, '#root > *')).toEqual([]);
+});
