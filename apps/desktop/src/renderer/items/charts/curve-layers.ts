@@ -7,7 +7,7 @@ import { type CurveWear, type WearCode, wearAt } from './wears.ts';
 
 const LAYER_LABEL = { fair: 'fair', ask: 'lowest ask', bid: 'highest bid', listings: 'listing' };
 
-export type Layer = keyof typeof LAYER_LABEL;
+type Layer = keyof typeof LAYER_LABEL;
 export type Layers = Readonly<Record<Layer, boolean>>;
 
 export interface DocumentedWear extends CurveWear {

@@ -40,7 +40,7 @@ export interface ChartSeries {
 }
 
 /** A series with its instants apart, to be searched under the pointer. */
-export interface DrawnSeries extends ChartSeries {
+interface DrawnSeries extends ChartSeries {
   xs: readonly number[];
 }
 
@@ -101,12 +101,12 @@ export function barPath(x: number, base: number, width: number, height: number):
   ].join('');
 }
 
-export interface TooltipRow extends Omit<ChartSeries, 'points'> {
+interface TooltipRow extends Omit<ChartSeries, 'points'> {
   point: ChartPoint;
 }
 
 /** A series that does not reach the instant is left out, and never extrapolated. */
-export function tooltipRows(series: readonly DrawnSeries[], at: number): TooltipRow[] {
+function tooltipRows(series: readonly DrawnSeries[], at: number): TooltipRow[] {
   const rows: TooltipRow[] = [];
   for (const { id, label, variable, points, xs } of series) {
     const point = points[nearestIndex(xs, at)];

@@ -20,7 +20,7 @@ function steps(start: number, limit: number, step: number): number[] {
   );
 }
 
-export interface Scale {
+interface Scale {
   ticks: number[];
   min: number;
   max: number;

@@ -63,7 +63,7 @@ export interface VolumeBucket {
   partial?: 'start' | 'end';
 }
 
-export interface VolumeBuckets {
+interface VolumeBuckets {
   unit: VolumeUnit;
   /** Ascending, without a gap. */
   buckets: VolumeBucket[];
@@ -82,7 +82,7 @@ export function bucketStart(at: number, unit: VolumeUnit): number {
   return origin + Math.floor((at - origin) / UNIT_MS[unit]) * UNIT_MS[unit];
 }
 
-export function bucketEnd(start: number, unit: VolumeUnit): number {
+function bucketEnd(start: number, unit: VolumeUnit): number {
   return unit === 'month' ? monthStart(start, 1) : start + UNIT_MS[unit];
 }
 

@@ -9,7 +9,7 @@ export const SPANS = { '7d': 7, '30d': 30, '90d': 90, '1y': 365, all: Number.POS
 export type Span = keyof typeof SPANS;
 
 /** What the price history draws of one span. */
-export interface HistorySeries {
+interface HistorySeries {
   series: ChartSeries[];
   /** "1,204 sold", "31 days kept". */
   summary: string;
