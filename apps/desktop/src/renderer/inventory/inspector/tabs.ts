@@ -27,9 +27,10 @@ export function tabHeading(tab: ActionGroup, count: number): string {
   return tab === 'LIST' && count !== 1 ? 'Stage listings' : GROUP_META[tab].label;
 }
 
+/** The reason is that of the first item alone; the others may have theirs. */
 export function blockerLine(tab: ActionGroup, { count, first, reason }: ActionBlocker): string {
-  const [is, others] = count === 1 ? ['is', ''] : ['are', ` and ${count - 1} more`];
-  return `${GROUP_META[tab].label} unavailable: ${plural(count, 'item')} ${is} ${reason} (${first}${others})`;
+  const who = count === 1 ? `: ${first}` : ` for ${plural(count, 'item')}: the first, ${first},`;
+  return `${GROUP_META[tab].label} unavailable${who} is ${reason}`;
 }
 
 /** What one of several items would allow if it were picked alone. */

@@ -3,6 +3,7 @@ import type { AccessoryChoice, CsfloatItemClass } from '#shared/answers/catalogu
 import type { NamedConstraint } from '#shared/answers/named.ts';
 import { IconButton } from '../../kit/button.tsx';
 import { Field } from '../../kit/fields.tsx';
+import { Icon } from '../../kit/icon.tsx';
 import { Thumbnail } from '../../kit/thumbnail.tsx';
 import { invoke } from '../../lib/engine.ts';
 import { capitalise } from '../../lib/words/text.ts';
@@ -160,6 +161,7 @@ function AccessoryField({ label, family, picks, onChange }: AccessoryFieldProps)
         <button key={pick.id} type="button" className="found" onClick={() => choose(pick)}>
           <Thumbnail url={pick.imageUrl} name="" size={22} />
           <span className="cut">{short(pick)}</span>
+          <Icon name="plus" size={14} />
         </button>
       ))}
       {picks.map((pick, position) => (

@@ -29,7 +29,7 @@ interface FilterPiece {
   tone?: 'warn';
 }
 
-export function filterPieces(venue: Venue, filters: readonly NamedConstraint[]): FilterPiece[] {
+function filterPieces(venue: Venue, filters: readonly NamedConstraint[]): FilterPiece[] {
   const drawn = VENUE_FILTERS[venue];
   const value = 'a filter this window does not draw for this venue';
   return [

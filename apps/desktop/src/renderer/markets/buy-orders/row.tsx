@@ -201,7 +201,8 @@ function RowActions({ row, status, cancel, edit }: BuyOrderRowProps & { status: 
             size="sm"
             variant="danger"
             aria-label={`Yes, cancel the buy order for ${name}`}
-            onClick={() => cancel.answer(row, true)}
+            // It appears under the pointer, where the rest of a double click on "Cancel" would fall.
+            onClick={({ detail }) => detail < 2 && cancel.answer(row, true)}
           >
             Yes
           </Button>
