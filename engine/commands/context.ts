@@ -60,6 +60,8 @@ export interface CommandNeighbours {
   market: Market;
   reads: ReadsFacade & { reconsider(accountId: string): void };
   settle: SettleFacade;
+  /** A request of a signed-out account goes nowhere, yet would count as one that may have arrived. */
+  sessions: { isSignedOut(accountId: string): boolean };
 }
 
 /** What every room of the command service works with. */

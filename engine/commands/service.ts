@@ -29,7 +29,7 @@ export class CommandService implements CommandsFacade {
       work: new CommandWork(engine.database),
       steps: new WorkSteps(engine.database),
       orders: new VenueOrders(engine.database),
-      withdrawals: new Withdrawals(engine, neighbours.market),
+      withdrawals: new Withdrawals(engine, neighbours.market, neighbours.sessions),
       wakeAt: (part, atMs) => this.wakeUps.wakeAt(part, atMs),
     };
     this.wakeUps = new WakeUps(this.context);

@@ -121,6 +121,7 @@ export class TradingEngine {
       market: marketService,
       reads,
       settle: settler,
+      sessions,
     });
     const csfloatTrades = new CsfloatTradesReader(context);
     const csfloat = csfloatContext(context, { reads, settle: settler });

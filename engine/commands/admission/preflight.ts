@@ -120,8 +120,13 @@ function connectionProblem(
   kind: SteamCommandKind,
   item: ItemRow,
 ): string | null {
-  if (!hopsFor(kind, item).some(isMoveHop) || isGcConnected(context, item.account_id)) return null;
-  return `CS2 is not connected for ${item.account_id}; connect it and press again`;
+  const { account_id: accountId } = item;
+  if (hopsFor(kind, item).some(isMoveHop) && !isGcConnected(context, accountId)) {
+    return `CS2 is not connected for ${accountId}; connect it and press again`;
+  }
+  return context.sessions.isSignedOut(accountId)
+    ? `${accountId} is signed out; connect it and press again`
+    : null;
 }
 
 function marketplaceProblem(

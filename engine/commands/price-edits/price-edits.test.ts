@@ -162,6 +162,16 @@ test('a discard that Steam never hears is sent four times, ever more seldom', as
   ]);
 });
 
+test('a discard waits for an account that is signed out, however long', async () => {
+  const desk = await openDesk();
+  const change = await desk.lower();
+  await desk.rig.ask({ type: 'session.signOut', accountId });
+  await desk.rig.clock.forward(90 * MINUTE);
+  await desk.rig.connect();
+  expect(await change.ended()).toEqual([['FAILED', 'not-confirmed']]);
+  expect([desk.discards.length, desk.listing.pendingPriceCents]).toEqual([1, null]);
+});
+
 test('a discard is held while its breaker is open, and sent when that closes', async () => {
   const desk = await openDesk();
   const change = await desk.lower();

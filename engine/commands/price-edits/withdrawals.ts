@@ -39,6 +39,7 @@ export class Withdrawals {
   constructor(
     private readonly context: EngineContext,
     private readonly market: DiscardMarket,
+    private readonly sessions: { isSignedOut(accountId: string): boolean },
   ) {
     this.steps = new WorkSteps(context.database);
     this.alarms = new Alarms(context.ports.clock);
@@ -120,7 +121,8 @@ export class Withdrawals {
   private async sendReadyDiscards(accountId: string): Promise<void> {
     const { database, ports } = this.context;
     for (const discard of this.readyDiscards(accountId)) {
-      if (this.stopped) return;
+      // A discard has few sends, and those of a signed-out account would all be lost.
+      if (this.stopped || this.sessions.isSignedOut(accountId)) return;
       const isDue = this.market.discardDueAt(discard) <= ports.clock.now().getTime();
       if (isDue && (await this.sendDiscard(discard)) !== 'sent') continue;
       if (database.action(discard.id)?.state === 'READY') {

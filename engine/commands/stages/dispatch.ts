@@ -58,6 +58,9 @@ async function runAccount(
 ): Promise<void> {
   const { database, locks, ports, reads, work, now } = context;
   const part = { commandId: command.id, accountId };
+  // An account that has done its part may be away by now, and that fails nothing.
+  const hasPrepared = work.preparedMembers(command.id, accountId, '', 1).length > 0;
+  if (!hasPrepared && work.openStage(part) === undefined) return;
   if (command.kind !== 'REPRICE') {
     try {
       await ports.gc.connect(accountId, GC_CONNECT_MS);

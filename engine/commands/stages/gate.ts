@@ -3,7 +3,7 @@ import type { CommandMemberRow } from '#engine/db/work/commands.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { CommandContext } from '../context.ts';
 
-const ITEM_ARRIVES_WITHIN_MS = 15 * 60_000;
+const ITEM_IS_FREE_WITHIN_MS = 15 * 60_000;
 
 export type Gate =
   | { kind: 'ready' }
@@ -21,9 +21,21 @@ export function hopGate(
 ): Gate {
   if (previous === undefined) return { kind: 'ready' };
   if (previous.state !== 'DONE') return { kind: 'wait' };
-  const held = previous.kind === 'DELIST' ? afterDelist(context, member, hop, previous) : null;
-  if (held !== null) return { kind: held };
-  const item = context.database.itemByLocalId(member.account_id, member.local_id);
+  const { database, orders, work, now } = context;
+  const { account_id: accountId, local_id: localId } = member;
+  // An item that somebody listed, sold or put away between two hops is theirs. Its hop begins and is
+  // refused: left waiting, it would act on its old terms whenever the item came free.
+  const isOverdue = later(previous.updated_at, ITEM_IS_FREE_WITHIN_MS) <= now();
+  const taken: Gate = { kind: isOverdue ? 'ready' : 'wait' };
+
+  // A listing that is gone may have been sold, so the item must be proven to have come back.
+  if (previous.kind === 'DELIST') {
+    if (orders.openSteamListingFor(accountId, localId)) return taken;
+    if (work.soldUnder(previous)) return { kind: 'sold' };
+    if (hop.kind === 'LIST' && orders.commitment(accountId, localId)) return taken;
+    if (work.actionOf(previous)?.resolution !== 'OBSERVED_APPLIED') return { kind: 'wait' };
+  }
+  const item = database.itemByLocalId(accountId, localId);
   if (
     hop.kind === 'STORE' &&
     item?.location === 'CASKET' &&
@@ -31,21 +43,5 @@ export function hopGate(
   ) {
     return { kind: 'done', observationId: item.location_obs };
   }
-  if (item?.asset_id && item.location === 'MAIN') return { kind: 'ready' };
-  // An item that was sold or put away between two hops never comes. Its hop begins, and is refused.
-  const isOverdue = later(previous.updated_at, ITEM_ARRIVES_WITHIN_MS) <= context.now();
-  return { kind: isOverdue ? 'ready' : 'wait' };
-}
-
-/** A listing that is gone may have been sold, so the item must be proven to have come back. */
-function afterDelist(
-  { orders, work }: CommandContext,
-  { account_id: accountId, local_id: localId }: CommandMemberRow,
-  hop: StepRow,
-  delist: StepRow,
-): 'wait' | 'sold' | null {
-  if (orders.openSteamListingFor(accountId, localId)) return 'wait';
-  if (work.soldUnder(delist)) return 'sold';
-  if (hop.kind === 'LIST' && orders.commitment(accountId, localId)) return 'wait';
-  return work.actionOf(delist)?.resolution === 'OBSERVED_APPLIED' ? null : 'wait';
+  return item?.asset_id && item.location === 'MAIN' ? { kind: 'ready' } : taken;
 }

@@ -51,9 +51,10 @@ export async function sendToMarket(
   round: StageRound,
   turn: Turn,
 ): Promise<boolean> {
-  if (waitsForRead(context, round, turn)) return false;
-  if (!(await hasBudget(context, round, turn.action))) return false;
-  if (waitsForRead(context, round, turn)) return false;
+  // An account that is connected again has its commands resumed.
+  const waits = () =>
+    context.sessions.isSignedOut(turn.hop.account_id) || waitsForRead(context, round, turn);
+  if (waits() || !(await hasBudget(context, round, turn.action)) || waits()) return false;
   let answer: MutationAnswer;
   try {
     answer = await execute(context, turn.action);

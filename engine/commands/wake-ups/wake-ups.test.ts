@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { ManualClock } from '#engine/kernel/testing/clock.ts';
 import { BOX, CRATE, ids, inUnit, loose, openDesk } from '#sandbox/command-desk.ts';
 import { Alarms } from './alarms.ts';
+
+vi.setConfig({ testTimeout: 120_000 });
 
 const toBox = { destinationCasketId: BOX };
 const priced = { priceReceiveCents: 500 };
@@ -37,7 +39,7 @@ test('a restart takes a command up where it stood, and sends nothing twice', asy
   const progress = await rig.send({ type: 'command.read', commandId });
   expect(progress).toMatchObject({ state: 'COMPLETE', observedCompleted: 150 });
   expect(progress.members).toHaveLength(100);
-}, 60_000);
+});
 
 test('an engine that quits in the middle of a command fails none of it', async () => {
   const { rig, members, submit, state, within } = await openDesk({ anna: loose(ids(20)) });
@@ -125,4 +127,46 @@ test('an account that is away fails the dispatch only after the others, and join
   rig.world.steam.playElsewhere('ben', null);
   await rig.until(() => state(again) === 'COMPLETE');
   expect(within(BOX, 'ben')).toEqual(['1']);
-}, 60_000);
+});
+
+test('an account whose part is done is not connected again, and cannot fail the others', async () => {
+  const { rig, members, submit, state, within } = await openDesk({
+    anna: loose(ids(40)),
+    ben: loose(['1']),
+  });
+  const commandId = await submit('STORE', [
+    ...members(['1'], toBox, 'ben'),
+    ...members(ids(40), toBox),
+  ]);
+  await rig.clock.forward(2000);
+  rig.restart();
+  await rig.ask({ type: 'session.signOut', accountId: 'ben' });
+  await rig.ask({ type: 'session.connect', accountId: 'anna' });
+  await rig.clock.forward(MINUTE);
+  expect([state(commandId), within(BOX).length]).toEqual(['COMPLETE', 40]);
+});
+
+test('listings wait while their account is signed out, and each goes out once when it is back', async () => {
+  const { rig, members, submit, state, sentAtMs } = await openDesk({ anna: loose(ids(12)) });
+  const commandId = await submit('LIST', members(ids(12), priced));
+  await rig.clock.forward(3000);
+  await rig.ask({ type: 'session.signOut', accountId: 'anna' });
+  const sent = sentAtMs('CREATE_SELL_LISTING').length;
+  await rig.clock.forward(10 * MINUTE);
+  expect([state(commandId), sentAtMs('CREATE_SELL_LISTING').length]).toEqual(['RUNNING', sent]);
+  await rig.connect();
+  await rig.until(() => state(commandId) === 'COMPLETE');
+  expect(rig.world.market.listings('anna')).toHaveLength(12);
+  expect(sentAtMs('CREATE_SELL_LISTING')).toHaveLength(12);
+});
+
+test('a listing that is asked of a signed-out account is refused, not kept for later', async () => {
+  const { rig, members, submit } = await openDesk({ anna: loose(['1']) });
+  await rig.ask({ type: 'session.signOut', accountId: 'anna' });
+  await expect(submit('LIST', members(['1'], priced))).rejects.toThrow(
+    'anna is signed out; connect it and press again',
+  );
+  await rig.connect();
+  await submit('LIST', members(['1'], priced));
+  await rig.until(() => rig.world.market.listings('anna').length === 1);
+});

@@ -96,6 +96,10 @@ export class SessionSupervisor {
     return this.supervised.has(accountId);
   }
 
+  isSignedOut(accountId: string): boolean {
+    return this.signedOut.has(accountId);
+  }
+
   /** A person wants the account connected. Whatever fails becomes its last error. */
   async connect(accountId: string, { cs2 = true } = {}): Promise<SteamConnection> {
     this.signedOut.delete(accountId);
