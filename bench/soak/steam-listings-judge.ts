@@ -161,6 +161,10 @@ export class ListingsJudge {
     for (const sale of sales) if (!posted.includes(sale)) yield `the sale of ${sale} is not posted`;
     if (posted.length > sales.length) yield `${posted.length} sales are posted of ${sales.length}`;
     const one = (query: string) => raw.prepare(query).pluck().get(accountId);
+    const unexplained = one(`
+      SELECT SUM(kind = 'UNEXPLAINED_MOVEMENT') - SUM(kind = 'CORRECTION') FROM economic_event
+      WHERE account_id = ? AND listing_id IS NOT NULL`);
+    if (unexplained) yield `${unexplained} movements stay unexplained`;
     const stored = one('SELECT COUNT(*) FROM market_history WHERE account_id = ?');
     if (stored !== history.length) yield `${stored} of ${history.length} events are on record`;
     const balance = one(

@@ -150,12 +150,17 @@ export function economicEvents(record: RecordConnection, accountId: string): Led
 }
 
 const LAST_UNEXPLAINED = sql`
-  SELECT source_key FROM economic_event INDEXED BY economic_event_order
+  SELECT source_key FROM economic_event AS movement INDEXED BY economic_event_order
   WHERE account_id = ? AND order_id = ? AND kind = 'UNEXPLAINED_MOVEMENT'
+    AND NOT EXISTS (
+      SELECT 1 FROM economic_event INDEXED BY economic_event_order
+      WHERE account_id = movement.account_id AND order_id = movement.order_id
+        AND corrects_source_key = movement.source_key
+    )
   ORDER BY recorded_at DESC, source_key DESC LIMIT 1
 `;
 
-/** The source key of the posting that last said that nothing explains an order's end. */
+/** The source key of the posting that last said that nothing explains an order's end, unless corrected. */
 export function lastUnexplainedMovement(
   record: RecordConnection,
   accountId: string,

@@ -3,10 +3,10 @@ import { recordBuyOrderFill } from '#engine/db/ledger/buy-orders.ts';
 import { sql } from '#engine/db/sql.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import type { AttemptRow } from '#engine/db/work/attempts.ts';
+import { type AttemptRow, attemptsOf } from '#engine/db/work/attempts.ts';
 import { actionAnsweredAt, observationWatermark } from '#engine/db/work/evidence.ts';
 import { endOrder, freeMoneyOf, type OrderDecision } from './endings.ts';
-import { historyEventTypes } from './market-history.ts';
+import { earliestOnSteamClock, historyEventTypes } from './market-history.ts';
 import { orderByAction, orderByVenueId, unendedSql, type VenueOrderRow } from './orders.ts';
 
 // A request for a Steam buy order, from its sending until a walk shows the order or it ends unseen.
@@ -81,12 +81,12 @@ const PURCHASES = sql`
 
 const ANY_PURCHASE = sql`SELECT 1 ${PURCHASES} LIMIT 1`;
 
-export function hasPurchaseSince(
-  record: RecordConnection,
-  accountId: string,
-  since: string,
-): boolean {
-  const asked = { account_id: accountId, bought: historyEventTypes.bought, since };
+/** Counts from the first post: a confirmation can place the order before it is posted again. */
+export function mayHaveBought(record: RecordConnection, action: ActionRow): boolean {
+  const since = earliestOnSteamClock(
+    attemptsOf(record, action.id)[0]?.started_at ?? action.created_at,
+  );
+  const asked = { account_id: action.account_id, bought: historyEventTypes.bought, since };
   return record.statement<[object]>(ANY_PURCHASE).get(asked) !== undefined;
 }
 
@@ -108,6 +108,22 @@ const RIVAL = sql`
   LIMIT 1
 `;
 
+const EARLIER_ORDER = sql`
+  SELECT 1 FROM venue_order
+  WHERE account_id = @account_id AND venue = 'steam' AND side = 'BUY' AND hash_name = @hash_name
+    AND order_id <> @order_id AND state <> 'ENDED_NOT_APPLIED'
+    AND (ended_at IS NULL OR ended_at >= @since)
+  LIMIT 1
+`;
+
+/** What is dated just before the post is the order's own, if Steam took it and no other stood then. */
+function boughtFrom(record: RecordConnection, request: VenueOrderRow, attempt: AttemptRow): string {
+  const since = earliestOnSteamClock(attempt.started_at);
+  const isAlone =
+    record.statement<[object]>(EARLIER_ORDER).get({ ...request, since }) === undefined;
+  return namedBuyOrder(attempt) !== null && isAlone ? since : attempt.started_at;
+}
+
 /** Whether the history shows all of the request's units bought, and no other order can have bought them. */
 export function wasBoughtUp(
   record: RecordConnection,
@@ -118,7 +134,7 @@ export function wasBoughtUp(
   const asked = {
     ...request,
     bought: historyEventTypes.bought,
-    since: attempt.started_at,
+    since: boughtFrom(record, request, attempt),
     watermark: observationWatermark(attempt),
     answeredAt: actionAnsweredAt(record, action),
     wasTaken: Number(namedBuyOrder(attempt) !== null),

@@ -1,9 +1,17 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { later } from '#engine/db/instants.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { MarketHistoryEvent } from '#shared/venues/steam-market.ts';
 
 /** Steam's numbers for what a line of the market history tells. */
 export const historyEventTypes = { cancelled: 2, sold: 3, bought: 4 } as const;
+
+const CLOCK_SKEW_MS = 60_000;
+
+/** An order can trade in the second it is sent, and the trader's clock is not Steam's. */
+export function earliestOnSteamClock(sentAt: string): string {
+  return later(sentAt, -CLOCK_SKEW_MS);
+}
 
 const STORE_EVENT = sql`
   INSERT INTO market_history (

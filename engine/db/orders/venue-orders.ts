@@ -12,8 +12,8 @@ import {
 import {
   endBoughtUp,
   endUnseenRequest,
-  hasPurchaseSince,
   lookalikesOf,
+  mayHaveBought,
   rebindReservation,
   reserveForRequest,
   wasBoughtUp,
@@ -101,7 +101,7 @@ export class VenueOrders extends RecordStore {
   readonly releaseRequestMoney = on(this.record, releaseRequestMoney);
   readonly lookalikesOf = on(this.record, lookalikesOf);
   readonly wasBoughtUp = on(this.record, wasBoughtUp);
-  readonly hasPurchaseSince = on(this.record, hasPurchaseSince);
+  readonly mayHaveBought = on(this.record, mayHaveBought);
   readonly endBoughtUp = on(this.record, endBoughtUp);
   readonly endUnseenRequest = on(this.record, endUnseenRequest);
 

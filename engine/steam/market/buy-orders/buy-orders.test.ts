@@ -20,8 +20,11 @@ async function openDesk(furnish?: (market: SimulatedMarket) => void) {
     while (breaker.canAttempt()) breaker.failure();
   };
   /** A seller is quicker than any walk. */
-  const fillAtOnce = (units: number) => {
-    desk.web.onChange = () => desk.market.sellerFills(accountId, standingId(), units);
+  const fillAtOnce = (units: number, steamLagMs = 0) => {
+    desk.web.onChange = () => {
+      desk.market.sellerFills(accountId, standingId(), units);
+      for (const event of desk.market.account(accountId).history) event.atMs -= steamLagMs;
+    };
   };
   return { ...desk, ...buyingOn(desk), standingId, openCircuit, fillAtOnce };
 }
@@ -140,18 +143,21 @@ describe('an order without a clear answer', () => {
     expect(await ended()).toEqual(['DONE', null]);
   });
 
-  test('that was bought up unseen ends filled', async () => {
-    const { market, create, ended, reserved, orders, fillAtOnce, events } = await openDesk();
-    fillAtOnce(3);
-    await create();
-    const buyOrderId = market.account(accountId).buyOrders[0]?.id;
-    expect([await ended(), reserved(), orders()]).toEqual([
-      ['DONE', null],
-      0,
-      ['ENDED_FILLED 3/3'],
-    ]);
-    expect(events('BUY_ORDER_FILL')).toMatchObject([{ buyOrderId, delta: 3, hashName: CASE }]);
-  });
+  test.each([0, 5000])(
+    'that was bought up unseen ends filled, our clock %i ms ahead',
+    async (ms) => {
+      const { market, create, ended, reserved, orders, fillAtOnce, events } = await openDesk();
+      fillAtOnce(3, ms);
+      await create();
+      const buyOrderId = market.account(accountId).buyOrders[0]?.id;
+      expect([await ended(), reserved(), orders()]).toEqual([
+        ['DONE', null],
+        0,
+        ['ENDED_FILLED 3/3'],
+      ]);
+      expect(events('BUY_ORDER_FILL')).toMatchObject([{ buyOrderId, delta: 3, hashName: CASE }]);
+    },
+  );
 
   test('that a purchase may explain keeps its money for a day, and no longer', async () => {
     const desk = await openDesk();
@@ -255,6 +261,17 @@ describe('an order that Steam wants confirmed', () => {
     await expect(goOn(id)).rejects.toThrow('Only a buy order waiting for its phone confirmation');
     expect([await ended(), reserved()]).toEqual([['DONE', null], 600]);
     expect(market.buyOrders(accountId)).toHaveLength(1);
+  });
+
+  test('is not called absent where it may have bought before it was posted again', async () => {
+    const { rig, web, market, create, goOn, action, events } = await openDesk(askThePhone);
+    const { id } = await create();
+    market.purchase(accountId, CASE, 150);
+    await rig.clock.forward(5 * MINUTE);
+    web.arrange('market-buy-order', json({ success: 29 }));
+    await goOn(id);
+    await rig.until(() => events('buy-order-create-unresolved').length > 0);
+    expect(action(id)?.state).toBe('AWAITING_OBSERVATION');
   });
 
   test('is given up after two hours', async () => {

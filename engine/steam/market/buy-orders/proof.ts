@@ -108,7 +108,7 @@ export class BuyOrderProof {
       return 'proof-to-come';
     }
     const named = namedBuyOrder(attempt);
-    if (!this.orders.hasPurchaseSince(accountId, attempt.started_at)) {
+    if (!this.orders.mayHaveBought(action)) {
       // Just after a change Steam may show an old page. One page is no match for its own word.
       if (named !== null && !this.wasMissedBefore(action, walk)) return 'proof-to-come';
       recordNotApplied(database, action, walk.id, 'Steam never showed the buy order');

@@ -68,7 +68,8 @@ export function classifyOrders(
 ): OrderDecision[] {
   const market = freshWalk(database, accountId, marketRef, now);
   if (market?.id !== observationId) return [];
-  const history = freshWalk(database, accountId, marketHistoryRef, now);
+  // What the history has told stays true, and on their own cadences the two are seldom fresh together.
+  const history = database.latestCompleteObservation(accountId, marketHistoryRef.surface);
   let delisted: Set<string> | undefined;
   const weCancelled = (listingId: string) => {
     delisted ??= book.listingsWeDelisted(accountId);
@@ -158,11 +159,13 @@ function isWalkLateEnough(order: VenueOrderRow, { database, market }: Evidence):
 
 /**
  * The inventory tells of a sale sooner than the history does. Without this wait every sale would be
- * posted as an unexplained movement first.
+ * posted as an unexplained movement first. Time alone ends no wait: the desk may have been closed.
  */
-function hasHistoryHadItsSay(order: VenueOrderRow, { database, history, now }: Evidence): boolean {
+function hasHistoryHadItsSay(order: VenueOrderRow, { database, history }: Evidence): boolean {
   const gone = database.observation(order.account_id, order.gone_obs);
-  if (gone === undefined || later(gone.finished_at, HISTORY_PATIENCE_MS) <= now) return true;
+  if (gone === undefined) return true;
+  const tried = database.latestObservation(order.account_id, marketHistoryRef.surface);
+  if (tried && tried.started_at >= later(gone.finished_at, HISTORY_PATIENCE_MS)) return true;
   return history !== undefined && history.id > gone.id && history.started_at >= gone.started_at;
 }
 

@@ -162,6 +162,68 @@ test('a sale is posted with its fee, and never as an unexplained movement before
   ]);
 });
 
+/** The listed rifle has sold, and from here on the test alone reads. */
+async function openSoldDesk() {
+  const desk = await openListedDesk();
+  const { rig } = desk;
+  rig.services.reads.stopAccount(accountId);
+  const pageBefore = json(historyPage(desk.market.account(accountId), '1', 0, 500));
+  desk.market.buyerBuys(accountId, desk.listingId);
+  return {
+    ...desk,
+    pageBefore,
+    async look() {
+      await desk.walk();
+      await rig.during(rig.services.inventoryService.sync(accountId));
+    },
+    readHistory: () => rig.during(rig.services.marketService.orders.syncHistory(accountId)),
+    ledger: () =>
+      desk.rows<{ kind: string; source_key: string; corrects_source_key: string | null }>(
+        'SELECT * FROM economic_event ORDER BY rowid',
+      ),
+  };
+}
+
+test('a movement that an old history left unexplained is corrected when the sale is told', async () => {
+  const desk = await openSoldDesk();
+  await desk.look();
+  desk.web.arrange('market-history', desk.pageBefore);
+  await desk.readHistory();
+  expect(desk.sellOrders()).toEqual(['UNEXPLAINED unknown']);
+  await desk.readHistory();
+  expect(desk.sellOrders()).toEqual(['ENDED_FILLED proven']);
+  const [movement, ...rest] = desk.ledger();
+  expect(rest).toMatchObject([
+    { kind: 'MARKET_SALE' },
+    { kind: 'CORRECTION', corrects_source_key: movement?.source_key },
+  ]);
+});
+
+test('hours without a look at the history explain nothing away, and an aged history still tells', async () => {
+  const desk = await openSoldDesk();
+  await desk.look();
+  await desk.rig.clock.forward(180 * MINUTE);
+  await desk.look();
+  expect(desk.ledger()).toEqual([]);
+  await desk.rig.clock.forward(30 * MINUTE);
+  await desk.readHistory();
+  await desk.rig.clock.forward(30 * MINUTE);
+  await desk.look();
+  expect(desk.sellOrders()).toEqual(['ENDED_FILLED proven']);
+  expect(desk.ledger()).toMatchObject([{ kind: 'MARKET_SALE' }]);
+});
+
+test('a history that cannot be read is waited for two hours', async () => {
+  const desk = await openSoldDesk();
+  desk.web.arrange('market-history', 'down', 2);
+  for (const end of ['OPEN proven', 'UNEXPLAINED unknown']) {
+    await desk.readHistory();
+    await desk.look();
+    expect(desk.sellOrders()).toEqual([end]);
+    await desk.rig.clock.forward(120 * MINUTE);
+  }
+});
+
 test('a listing that left with its item and without a word is unexplained until a person closes it', async () => {
   const desk = await openListedDesk();
   const close = () =>
