@@ -1,5 +1,7 @@
 import type { ConfirmParams } from '#engine/db/confirmations/owed.ts';
 import { awaitsConfirmation } from '#engine/db/confirmations/waits.ts';
+import { later } from '#engine/db/instants.ts';
+import { PRICE_CHANGE_COOLDOWN_MS } from '#engine/db/orders/listings.ts';
 import { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import { accountRef, marketRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
@@ -20,7 +22,6 @@ const MOST_TARGETS = 25;
 const BETWEEN_PRESSES_MS = 60_000;
 const REST_MAX_MS = 60_000;
 const LEAST_HOLD_MS = 1000;
-const REPRICE_COOLDOWN_MS = 5 * 60_000;
 
 const UNNAMED: MutationAnswer = {
   kind: 'AMBIGUOUS',
@@ -144,7 +145,7 @@ export class ConfirmationService {
   /** Steam counts a price's cooldown from its confirmation. */
   private restartCooldown({ step, target }: ConfirmHop, outcome: MutationAnswer): void {
     if (target.kind !== 'LISTING_PRICE_CHANGE' || outcome.kind === 'DEFINITIVELY_REJECTED') return;
-    const readyAt = new Date(this.nowMs() + REPRICE_COOLDOWN_MS).toISOString();
+    const readyAt = later(this.context.now(), PRICE_CHANGE_COOLDOWN_MS);
     new VenueOrders(this.context.database).setRepriceReadyAt(step.account_id, target.id, readyAt);
   }
 

@@ -18,6 +18,7 @@ import { runMutation } from '#engine/kernel/executor/executor.ts';
 import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import type { BuyOrderRequest } from '#shared/venues/steam-market.ts';
+import { actionById } from '../listings/sells.ts';
 import { BuyOrderProof } from './proof.ts';
 
 const STATUS_SURFACE = 'steam-buy-order-status';
@@ -244,8 +245,6 @@ export class BuyOrderService {
   }
 
   private action(actionId: string): ActionRow {
-    const action = this.context.database.action(actionId);
-    if (action === undefined) throw new Error(`Unknown action ${actionId}`);
-    return action;
+    return actionById(this.context.database, actionId);
   }
 }

@@ -1,7 +1,7 @@
 import { OwedConfirmations } from '#engine/db/confirmations/owed-confirmations.ts';
 import { later } from '#engine/db/instants.ts';
 import { namedBuyOrder } from '#engine/db/orders/buy-requests.ts';
-import type { VenueOrderRow } from '#engine/db/orders/orders.ts';
+import { hasEnded, type VenueOrderRow } from '#engine/db/orders/orders.ts';
 import { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { freshnessOf, marketHistoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
@@ -135,7 +135,7 @@ export class BuyOrderProof {
     const { database, now } = this.context;
     const { buyOrderId } = database.actionParams<{ buyOrderId: string }>(action);
     const order = this.orders.steamBuyOrder(action.account_id, buyOrderId);
-    if (order && !order.state.startsWith('ENDED_')) {
+    if (order && !hasEnded(order)) {
       if (order.state !== 'UNEXPLAINED' && provesAction(database, action, walk, true)) {
         recordNotApplied(database, action, walk.id, 'Steam still shows the buy order');
       }

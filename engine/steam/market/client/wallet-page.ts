@@ -1,5 +1,6 @@
 import { fieldsOf, parseJson } from '#engine/db/stored-json.ts';
 import { type Fields, isObject } from '#shared/json.ts';
+import { countIn } from '#shared/venues/order-book.ts';
 import type { MarketWallet } from '#shared/venues/steam-market.ts';
 import { isSuccess, type JsonAnswer } from './pages.ts';
 
@@ -41,9 +42,9 @@ function walletOfQuery({ status, data }: Fields): PageWallet {
   }
   if (data.has_wallet === false)
     throw new Error('market page says the account has no Steam wallet');
-  const balanceCents = wholeNumberOf(data.balance);
-  const delayedBalanceCents = wholeNumberOf(data.delayed_balance ?? 0);
-  const currency = wholeNumberOf(data.currency_code);
+  const balanceCents = countIn(data.balance);
+  const delayedBalanceCents = countIn(data.delayed_balance ?? 0);
+  const currency = countIn(data.currency_code);
   if (balanceCents === null || delayedBalanceCents === null || !currency) {
     throw new Error('wallet query on the market page is malformed');
   }
@@ -71,15 +72,10 @@ function walletQueryIn(value: unknown, depth: number): Fields | undefined {
 /** The market minimum of the billing page; null unless it speaks of a wallet in that currency. */
 export function readBillingMinimum({ status, body }: JsonAnswer, currency: number): number | null {
   const info = fieldsOf(fieldsOf(body).wallet_info);
-  const isOfWallet = isSuccess(status) && wholeNumberOf(info.wallet_currency) === currency;
+  const isOfWallet = isSuccess(status) && countIn(info.wallet_currency) === currency;
   return isOfWallet ? minimumOf(info) : null;
 }
 
 function minimumOf(info: Fields): number | null {
-  return wholeNumberOf(info.wallet_market_minimum) || null;
-}
-
-function wholeNumberOf(value: unknown): number | null {
-  const number = typeof value === 'string' && /^\d+$/.test(value) ? Number(value) : value;
-  return Number.isSafeInteger(number) && (number as number) >= 0 ? (number as number) : null;
+  return countIn(info.wallet_market_minimum) || null;
 }

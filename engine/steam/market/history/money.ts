@@ -1,5 +1,6 @@
 import { historyEventTypes } from '#engine/db/orders/market-history.ts';
-import { fieldsOf, wholeOrNull } from '#engine/db/stored-json.ts';
+import { fieldsOf } from '#engine/db/stored-json.ts';
+import { countIn } from '#shared/venues/order-book.ts';
 import type { MarketHistoryEvent } from '#shared/venues/steam-market.ts';
 
 export interface HistoryMoney {
@@ -21,25 +22,20 @@ export function moneyOf({ eventType, purchaseId, raw }: MarketHistoryEvent): His
   const paidIn = currencyOf(purchase.currencyid);
   const listedIn = currencyOf(listing.currencyid);
   const currency = (isSale ? currencyOf(purchase.received_currencyid) : paidIn) ?? listedIn;
-  const paidFee = !isSale || paidIn === currency ? figureOf(purchase.paid_fee) : null;
+  const paidFee = !isSale || paidIn === currency ? countIn(purchase.paid_fee) : null;
   // Every sale has a fee. Steam writes 0 into the listing where it does not tell it.
-  const listedFee = (listedIn === currency && figureOf(listing.fee)) || null;
+  const listedFee = (listedIn === currency && countIn(listing.fee)) || null;
   return {
     kind: isSale ? 'MARKET_SALE' : 'EXTERNAL_PURCHASE',
-    amountCents: figureOf(isSale ? purchase.received_amount : purchase.paid_amount),
+    amountCents: countIn(isSale ? purchase.received_amount : purchase.paid_amount),
     feeCents: paidFee ?? listedFee,
     currency,
   };
 }
 
-/** Steam sends some of its numbers as text. */
-function figureOf(value: unknown): number | null {
-  return wholeOrNull(typeof value === 'string' && /^\d+$/.test(value) ? Number(value) : value);
-}
-
 /** The history counts currencies from 2000. */
 export function currencyOf(value: unknown): number | null {
-  const code = figureOf(value);
+  const code = countIn(value);
   return code !== null && code >= 2000 ? code - 2000 : code;
 }
 
