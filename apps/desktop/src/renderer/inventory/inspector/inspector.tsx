@@ -105,7 +105,12 @@ function SingleItem(props: ItemInspectorProps & TabProps & { row: HoldingRow }) 
             )}
             {acting.busy && <InspectorBusy several={false} />}
             {pick.frozen && (
-              <span className="hint">This one stands for all {plural(pick.count, 'item')}.</span>
+              <span
+                className="hint"
+                title="The tabs are those that this item allows. Press Enter on another tile for its tabs."
+              >
+                This one stands for all {plural(pick.count, 'item')}.
+              </span>
             )}
           </div>
         )}
