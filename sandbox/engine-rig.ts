@@ -85,6 +85,7 @@ export class EngineRig {
   readonly vault: Vault;
   /** When each life of the engine began. */
   readonly startsMs: number[] = [];
+  readonly onRestart = new Set<() => void>();
   readonly checkouts: CheckoutWindows;
   private readonly folder = mkdtempSync(join(tmpdir(), 'kestrova-rig-'));
   private equipment: Equipment = {};
@@ -162,6 +163,7 @@ export class EngineRig {
     this.equipment = equipment;
     this.life.kill();
     this.life = this.beginLife();
+    for (const listener of this.onRestart) listener();
   }
 
   close(): void {

@@ -2,44 +2,46 @@ import type { TradingDatabase } from '#engine/db/database.ts';
 import { accountRef, type Surface } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { AttemptRow } from '#engine/db/work/attempts.ts';
-import { accountOfAccessToken, accountOfCookies } from '#sandbox/steam/web-sessions.ts';
+import type { EngineRig } from '#sandbox/engine-rig.ts';
 import type { Area } from './area.ts';
 import { tooManyRequests, type VenueRequest } from './limits.ts';
 
 const MINUTE_MS = 60_000;
 const OTHER_GAME = 570;
 
-/** The routes with which a paced read begins, or goes on to an older page. */
-const READS: Record<string, Surface> = {
-  'market-history': 'steam-market-history',
-  'trade-offers': 'steam-trade-offers',
-  'trade-history': 'steam-trade-history',
-  'trade-inventory': 'steam-trade-inventory',
-  'market-listings': 'steam-market',
-  'csfloat-me': 'csfloat-account-status',
-  'csfloat-stall': 'csfloat-stall',
-  'csfloat-orders': 'csfloat-buy-orders',
-  'csfloat-inventory': 'csfloat-inventory',
-};
+/**
+ * Writes down each read with which a walk begins, or goes on to an older page. It counts from when
+ * the client is asked: one that must wait for its account's sign-in leaves later, with others.
+ */
+function noteReads({ engine, clock }: EngineRig, requests: VenueRequest[]): void {
+  const { market, trade, persona, csfloat } = engine.context.ports;
+  const note = <Port extends object>(port: Port, read: keyof Port, surface: Surface) => {
+    const ask = port[read] as (...asked: unknown[]) => unknown;
+    const noting = (accountId: string, ...rest: unknown[]) => {
+      requests.push({ atMs: clock.now().getTime(), accountId, surface });
+      return ask.call(port, accountId, ...rest);
+    };
+    Object.assign(port, { [read]: noting });
+  };
+  // The pages of one look at the listings follow each other at once, or they would not add up.
+  note(engine.services.marketService, 'sync', 'steam-market');
+  note(market, 'getMyHistoryPage', 'steam-market-history');
+  note(trade, 'getTradeOffersPage', 'steam-trade-offers');
+  note(trade, 'getTradeHistoryPage', 'steam-trade-history');
+  note(trade, 'getTradeInventoryPage', 'steam-trade-inventory');
+  note(persona, 'getPersonas', 'steam-persona');
+  note(csfloat.account, 'getMe', 'csfloat-account-status');
+  note(csfloat.listings, 'getStallPage', 'csfloat-stall');
+  note(csfloat.buyOrders, 'getPage', 'csfloat-buy-orders');
+  note(csfloat.inventory, 'getInventory', 'csfloat-inventory');
+}
 
 /** Impatient people, and whether the desk stays patient: with the venues, and before it resends. */
 export const pacing: Area = ({ rig, ask, random }) => {
-  const { steam, web } = rig.world;
+  const { steam } = rig.world;
   const requests: VenueRequest[] = [];
-  web.listeners.add((request) => {
-    const { route, url, headers, atMs } = request;
-    const surface = READS[route];
-    const isLaterPage = route === 'market-listings' && url.searchParams.get('start') !== '0';
-    if (!surface || isLaterPage) return;
-    const account =
-      accountOfCookies(steam, request) ??
-      accountOfAccessToken(steam, url.searchParams.get('access_token'));
-    requests.push({
-      atMs,
-      surface,
-      accountId: account?.accountName ?? String(headers.get('Authorization')),
-    });
-  });
+  noteReads(rig, requests);
+  rig.onRestart.add(() => noteReads(rig, requests));
 
   return {
     moves: {

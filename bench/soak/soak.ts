@@ -1,3 +1,5 @@
+import crypto from 'node:crypto';
+import { syncBuiltinESMExports } from 'node:module';
 import { dice } from '#sandbox/dice.ts';
 import { EngineRig } from '#sandbox/engine-rig.ts';
 import { type SteamAccount, steamAccount } from '#sandbox/steam/accounts.ts';
@@ -49,17 +51,29 @@ export interface SoakReport {
 
 /** Lives through days on which traders are busy, venues fail, lines drop and the engine dies. */
 export async function soak(plan: SoakPlan): Promise<SoakReport> {
-  const { random: realRandom } = Math;
   const random = dice(plan.seed);
-  // The engine's own jitter must be the same in every run too.
-  Math.random = dice(plan.seed + 1);
+  const giveBack = takeOverChance(dice(plan.seed + 1));
   const rig = new EngineRig(Array.from({ length: plan.accounts }, (_, index) => trader(index + 1)));
   try {
     return await new Soak(plan, rig, random).run();
   } finally {
     rig.close();
-    Math.random = realRandom;
+    giveBack();
   }
+}
+
+/** The engine's jitter, and the ids that decide who is first, must be the same in every run too. */
+function takeOverChance(random: () => number): () => void {
+  const real = { random: Math.random, randomUUID: crypto.randomUUID };
+  const use = (chance: typeof real) => {
+    Math.random = chance.random;
+    crypto.randomUUID = chance.randomUUID;
+    syncBuiltinESMExports();
+  };
+  const hex = (length: number) =>
+    Array.from({ length }, () => Math.floor(random() * 16).toString(16)).join('');
+  use({ random, randomUUID: () => `${hex(8)}-${hex(4)}-4${hex(3)}-8${hex(3)}-${hex(12)}` });
+  return () => use(real);
 }
 
 class Soak {
@@ -122,6 +136,7 @@ class Soak {
       count(this.report.played, name);
       move.play(account);
       if (random() < 0.05) this.troubleTheLine(account);
+      if (random() < 0.1) this.connectLeftAlone();
       if (kills < Math.floor((played * plan.kills) / plan.moves)) {
         // In the middle of what was just asked for.
         await rig.clock.forward(random() ** 2 * 5000);
@@ -131,6 +146,15 @@ class Soak {
       }
       // Mostly close upon one another, now and then after a long pause.
       await rig.clock.forward((random() ** 3 * 4 * plan.hours * HOUR_MS) / plan.moves);
+    }
+  }
+
+  /** The desk brings back only an account that has been connected since its start. */
+  private connectLeftAlone(): void {
+    const { accountIds, services } = this.rig;
+    for (const accountId of accountIds) {
+      if (!services.sessions.supervises(accountId))
+        this.table.ask({ type: 'session.connect', accountId });
     }
   }
 
@@ -148,6 +172,7 @@ class Soak {
     rig.world.steam.behaviour.calmDown();
     for (let restedMs = LOOK_EVERY_MS; ; restedMs += LOOK_EVERY_MS) {
       for (const area of areas) area.windDown?.();
+      this.connectLeftAlone();
       await rig.clock.forward(LOOK_EVERY_MS);
       await this.lookAtEverything();
       const faults = [
