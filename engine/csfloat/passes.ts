@@ -1,6 +1,6 @@
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { noteFault } from '#engine/kernel/faults.ts';
-import { Loop } from '#engine/kernel/loop.ts';
+import { type Loop, Loops } from '#engine/kernel/loop.ts';
 import { errorText } from '#shared/errors.ts';
 import { nowMsOf } from './context.ts';
 
@@ -15,29 +15,24 @@ const csfloatWakeMinMs = 5000;
  * asked for it. A pass starts from the record, so the first after a restart is like any other.
  */
 export class Passes {
-  stopped = false;
-  private readonly loops = new Map<string, Loop>();
+  private readonly loops = new Loops();
 
   constructor(
     private readonly context: EngineContext,
     private readonly pass: (accountId: string) => Promise<WakeAtMs>,
   ) {}
 
+  get stopped(): boolean {
+    return this.loops.stopped;
+  }
+
   schedule(accountId: string): void {
-    if (this.stopped) return;
-    const running = this.loops.get(accountId);
-    if (running !== undefined) {
-      running.wake();
-      return;
-    }
-    const loop = new Loop();
-    this.loops.set(accountId, loop);
-    queueMicrotask(() => void this.run(accountId, loop));
+    const loop = this.loops.begin(accountId);
+    if (loop) queueMicrotask(() => void this.run(accountId, loop));
   }
 
   stop(): void {
-    this.stopped = true;
-    for (const loop of this.loops.values()) loop.stop();
+    this.loops.stop();
   }
 
   /** Runs one part of a pass. Its failure is noted, and keeps no other part from its turn. */
@@ -65,6 +60,6 @@ export class Passes {
       const restMs = Math.max(csfloatWakeMinMs, wakeAtMs - nowMsOf(this.context));
       await loop.rest(this.context.ports.clock, restMs);
     }
-    this.loops.delete(accountId);
+    this.loops.end(accountId, loop);
   }
 }

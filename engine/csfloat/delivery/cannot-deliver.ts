@@ -7,8 +7,11 @@ import { settleSend } from './sending.ts';
 
 const DECLARE = 'CSFLOAT_CANNOT_DELIVER';
 
-/** A declaration that left the sale open has failed. Only another press sends it again. */
+/** An unanswered declaration that left the sale open has failed. Only another press sends it again. */
 export function judgeDeclaration(delivery: Delivery, sale: Sale): void {
+  const action = delivery.action(DECLARE);
+  // CSFloat has answered that the sale failed: a read that lags must not let an offer follow.
+  if (action && delivery.context.database.latestAttempt(action.id)?.outcome === 'SUBMITTED') return;
   delivery.provedAbsent(DECLARE, sale.read, 'CSFloat still shows the sale open');
 }
 

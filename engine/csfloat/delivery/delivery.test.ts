@@ -259,6 +259,38 @@ test('no offer goes out while the declaration is open, nor on the press that mad
   expect(sends).toHaveLength(1);
 });
 
+test('a declaration that CSFloat has acknowledged stands, though its reads lag behind', async () => {
+  const { web, sale, id, sends, press, declare, ended } = await accepted();
+  web.arrange('csfloat-trade', json(structuredClone(sale)), 3);
+  await declare();
+  expect((await press())?.error).toContain('no offer is sent meanwhile');
+  expect(sends).toEqual([]);
+  await press();
+  expect(await ended(id)).toContain('CANNOT_DELIVER DONE');
+});
+
+test('an offer that Steam does not list yet is still cancelled when the first cancel was refused', async () => {
+  const { csfloat, web, sale, id, offers, press, ended } = await accepted();
+  await press();
+  web.arrange('trade-offers', 'old', 2);
+  web.arrange('trade-cancel', json({ success: 16 }, 500));
+  csfloat.endSale('anna', sale.id);
+  await press();
+  await ended(id, 25 * MINUTE_MS);
+  expect(offers()).toMatchObject([{ state: OFFER.cancelled }]);
+});
+
+test('a stop while the offer is on its way leaves it to be found, and no second is sent', async () => {
+  const { rig, web, sale, id, sends, submit } = await accepted();
+  web.arrange('trade-send', 'silent');
+  const pressed = rig.send({ type: 'csfloat.deliveryRefresh', accountId, operationId: id });
+  await rig.until(() => sends.length === 1);
+  await rig.ask({ type: 'command.stop', commandId: id });
+  await rig.during(pressed);
+  await submit({ type: 'csfloat.deliver', tradeId: sale.id });
+  expect([sends.length, sale.steam_offer.id]).toEqual([1, expect.any(String)]);
+});
+
 test('a stopped delivery sends nothing, and the sale can be delivered anew', async () => {
   const { rig, sale, id, offers, press, submit } = await accepted();
   await rig.ask({ type: 'command.stop', commandId: id });

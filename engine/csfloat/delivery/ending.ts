@@ -1,6 +1,8 @@
+import type { TradingDatabase } from '#engine/db/database.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import type { TradeOfferRow } from '#engine/db/trades/offers.ts';
+import { attemptCount } from '#engine/db/work/attempts.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { nowMsOf } from '../context.ts';
@@ -10,6 +12,7 @@ import { adopt } from './sending.ts';
 
 const SEND = 'CSFLOAT_SEND';
 const CANCEL_AGAIN_AFTER_MS = 60_000;
+const REFUSAL_BELIEVED_FROM_ATTEMPT = 3;
 
 /** Ends the hops of a sale that has ended. The send stays open while its offer can still be accepted. */
 export async function conclude(
@@ -41,8 +44,7 @@ async function takeOfferBack(delivery: Delivery, send: StepRow): Promise<boolean
   if (named !== null && !found.some(({ offer_id }) => offer_id === named)) {
     // Steam named this offer itself: its cancel does not wait for a list that fails or lags.
     const known = context.steamTrades.offer(accountId, named);
-    const outcome = context.database.latestAttempt(cancelIdOf(send, named))?.outcome;
-    const isAnswered = outcome === 'SUBMITTED' || outcome === 'DEFINITIVELY_REJECTED';
+    const isAnswered = isCancelAnswered(context.database, cancelIdOf(send, named));
     if ((!known || isCancellable(known)) && !isAnswered) standing.push(named);
   }
   for (const offerId of standing) await cancelOffer(delivery, send, offerId);
@@ -60,6 +62,13 @@ function isCancellable({ status }: TradeOfferRow): boolean {
 }
 
 const cancelIdOf = (send: StepRow, offerId: string) => `${send.id}:cancel:${offerId}`;
+
+/** Steam refuses a cancel when the offer is gone, but also when it is merely busy. */
+function isCancelAnswered(database: TradingDatabase, actionId: string): boolean {
+  const outcome = database.latestAttempt(actionId)?.outcome;
+  if (outcome !== 'DEFINITIVELY_REJECTED') return outcome === 'SUBMITTED';
+  return attemptCount(database, actionId) >= REFUSAL_BELIEVED_FROM_ATTEMPT;
+}
 
 /** A cancel can do no harm twice, so it is sent for as long as the offer stands. */
 async function cancelOffer(delivery: Delivery, send: StepRow, offerId: string): Promise<void> {

@@ -13,6 +13,9 @@ import { listingTermsOf } from './terms.ts';
 
 const ENDED_WORDS = ['sold', 'refunded', 'delisted', 'cancelled'];
 
+const hiddenStallText =
+  'The CSFloat stall is away or private, so it cannot show whether the item was listed; open the stall to find out';
+
 /** The reads that can tell what became of a sent listing, reprice or cancel. */
 export function proofOf(context: CsfloatContext, action: ActionRow): ProofNeeds {
   const listingId = context.steps.byAction(action.id)?.target_id;
@@ -93,19 +96,39 @@ function isApplied({ kind }: StepRow, state: string, isAtPrice: boolean): boolea
 }
 
 function judgeAbsence(context: CsfloatContext, hop: StepRow, action: ActionRow): void {
-  const { connections, database, ledger } = context;
+  const { ledger } = context;
   const { account_id: accountId } = hop;
-  const proof = absenceProof(context, action, 'csfloat-stall');
-  const status = connections.currentStatus(accountId);
-  const statusRead = database.observation(accountId, status?.observation_id);
-  if (!proof || !statusRead || !provesAction(database, action, statusRead, true)) return;
-  // A stall that is away or private shows nothing, whatever stands in it.
-  const stall = stallFlags(parseJsonObject(status?.flags_json));
-  if (stall.away === true || stall.public === false) return;
+  const proof =
+    wasStallOpen(context, hop, action) && absenceProof(context, action, 'csfloat-stall');
+  if (!proof) return;
   // With a clock that is far off, the listing is there and only seems too old to be ours.
   const { assetId } = listingTermsOf(context, hop);
   if (ledger.unsettledContracts(accountId, hop.local_id ?? '', assetId, false).length > 0) return;
   const reason =
     'Complete CSFloat reads after the listing showed neither it nor a sale of it, so nothing was listed; it is not sent again';
   failChange(context, hop, action, { reason, observationId: proof.id });
+}
+
+/**
+ * Whether the latest read of the stall could show the listing: one that is away or private shows
+ * nothing, whatever stands in it. The hop keeps the status read that found the stall open again.
+ */
+function wasStallOpen(context: CsfloatContext, hop: StepRow, action: ActionRow): boolean {
+  const { connections, database, steps, now } = context;
+  const { account_id: accountId } = hop;
+  const status = connections.currentStatus(accountId);
+  const statusRead = database.observation(accountId, status?.observation_id);
+  if (statusRead === undefined) return false;
+  const stall = stallFlags(parseJsonObject(status?.flags_json));
+  if (stall.away === true || stall.public === false) {
+    if (hop.reason !== hiddenStallText) steps.update(hop.id, { reason: hiddenStallText }, now());
+    return false;
+  }
+  if (hop.reason === hiddenStallText) {
+    steps.update(hop.id, { reason: null, observation_id: statusRead.id }, now());
+    return false;
+  }
+  const openedAt = database.observation(accountId, hop.observation_id)?.finished_at ?? '';
+  const readAt = database.latestCompleteObservation(accountId, 'csfloat-stall')?.started_at ?? '';
+  return readAt >= openedAt && provesAction(database, action, statusRead, true);
 }

@@ -172,12 +172,31 @@ test.each([{ away: true }, { stallPublic: false }])(
     web.arrange('csfloat-list', 'silent');
     const commandId = await list(['101']);
     await rig.clock.forward(10 * MINUTE_MS);
-    expect(hops(commandId)).toEqual(['CREATE AWAITING_OBSERVATION']);
+    expect(hops(commandId)[0]).toMatch(/^CREATE AWAITING_OBSERVATION: .* away or private/);
     // Nor does a new key leave the hop waiting for good.
     await connectKey(rig, 'anna');
     Object.assign(csfloat.account('anna'), { away: false, stallPublic: true });
     await look();
     expect(await ended(commandId)).toEqual(['CREATE DONE']);
+  },
+);
+
+test.each([
+  ['silent', /^CREATE DONE$/],
+  ['lost', NOTHING_LISTED],
+] as const)(
+  'a stall that opens again is read anew before a %s listing is judged',
+  async (fault, end) => {
+    const { rig, web, list, ended } = await openAnnasDesk();
+    const setAway = (away: boolean) =>
+      rig.ask({ type: 'marketplace.stall', accountId, venue: 'csfloat', away });
+    await setAway(true);
+    web.arrange('csfloat-list', fault);
+    const commandId = await list(['101']);
+    await rig.clock.forward(20 * MINUTE_MS);
+    await rig.ask({ type: 'csfloat.refresh', accountId, eligibility: false });
+    await setAway(false);
+    expect((await ended(commandId, 30 * MINUTE_MS))[0]).toMatch(end);
   },
 );
 

@@ -7,6 +7,7 @@ import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ReadPriority } from '#engine/kernel/context.ts';
 import { VISIBILITY_TIMEOUT_REASON } from '#shared/answers/work.ts';
 import { errorText } from '#shared/errors.ts';
+import { maskSecrets } from '#shared/secrets.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { actionOf, type CsfloatContext, nowMsOf, retryAtMsOf } from '../context.ts';
 import { readNow } from '../evidence.ts';
@@ -85,7 +86,7 @@ export function followRefusal(context: CsfloatContext, hop: StepRow, refusal: Re
   }
   const waits = isUnseen(refusal)
     ? { reason: awaitVenueReason, deadline_at: hop.deadline_at ?? deadlineOf(context, hop, now()) }
-    : { reason: refusal.reason };
+    : { reason: maskSecrets(refusal.reason) };
   steps.update(hop.id, { state: 'RETRYING', ...waits }, now());
   return true;
 }
