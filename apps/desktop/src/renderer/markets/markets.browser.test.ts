@@ -121,6 +121,10 @@ test('a delist is asked about first, and a refusal of Steam is not called a succ
   await page.waitForSelector('.inspector ::-p-text(≈ $20.00 USD)');
   expect(await seriousFaults(page)).toEqual([]);
   await press(page, '.listing-actions [data-variant=danger]');
+  await page.$eval('.inspector .delist [data-variant=danger]', (yes) =>
+    yes.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 })),
+  );
+  await shows(page, '.inspector .delist', ['Delist?YesNo']);
   await press(page, '.inspector .delist [data-variant=danger]');
   await shows(page, '.notice[data-tone=error] .title', ['The delist was not accepted']);
   expect(shell.sent('listing.remove')).toMatchObject([{ listingId: 'listing-item-0' }]);

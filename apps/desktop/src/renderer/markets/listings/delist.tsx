@@ -103,7 +103,8 @@ export function DelistPrompt({ phase, name, onAnswer }: DelistPromptProps) {
         size="sm"
         variant="danger"
         aria-label={`Yes, delist ${name}`}
-        onClick={() => onAnswer(true)}
+        // It may appear under the pointer, where the rest of a double click on "Delist" would fall.
+        onClick={({ detail }) => detail < 2 && onAnswer(true)}
       >
         Yes
       </Button>

@@ -131,6 +131,16 @@ test('a refusal that finds its workspace closed stays in the outbox', async () =
   ]);
 });
 
+test('a row that ends up in no command stays in sight', () => {
+  const intent: ListingIntent = {
+    ...LIST_INTENT,
+    batches: (rows) => LIST_INTENT.batches(rows.slice(1)),
+  };
+  const { store, press } = desk(intent, [entry('a'), entry('b')]);
+  press();
+  expect(store.read().rows.map(({ state }) => state)).toEqual(['ready', 'handed']);
+});
+
 test('no command has more members than its venue takes', async () => {
   const many = (count: number, make: (key: string) => WorkspaceEntry) =>
     desk(

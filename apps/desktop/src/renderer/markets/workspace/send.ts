@@ -30,7 +30,10 @@ export function list(targets: readonly PlannedRow[], sender: Sender): void {
         ...assignBatches(rows, view, strategies),
       ]
     : prices;
-  const items = new Map(rows.map((planned) => [planned.row.key, outboxItem(planned, view)]));
+  // No answer would ever come for a row that is in no command, so it stays in sight.
+  const covered = new Set(batches.flatMap(({ keys }) => keys));
+  const going = rows.filter(({ row }) => covered.has(row.key));
+  const items = new Map(going.map((planned) => [planned.row.key, outboxItem(planned, view)]));
   workspace.hand([...items.keys()]);
   for (const { kind, keys, send } of batches) {
     outbox.enqueue({

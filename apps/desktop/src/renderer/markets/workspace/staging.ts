@@ -99,7 +99,10 @@ export function seed(entry: WorkspaceEntry): WorkspaceRow {
 }
 
 export function restage(row: WorkspaceRow, entry: WorkspaceEntry, wallets: Wallets): WorkspaceRow {
-  const newer = { ...row, entry, venues: entry.venues };
+  // A figure that only said what the listing stood at would now read as a new price to send.
+  const { seed: opened } = row.entry;
+  const isUntouched = !row.ownPrice && row.price === opened?.price && row.basis === opened.basis;
+  const newer = { ...row, ...(isUntouched && entry.seed), entry, venues: entry.venues };
   return entry.venues.includes(row.venue)
     ? newer
     : { ...routed(newer, firstVenue(entry), wallets), ownVenue: false };
@@ -121,12 +124,33 @@ export function bulkVenueOf({ bulk, rows }: WorkspaceState): VenueId {
   return bulk.venue ?? (rows.some(({ venues }) => venues.includes('steam')) ? 'steam' : 'csfloat');
 }
 
-/** The currency beside the figure for every row: that of the rows on its venue, if they share one. */
-export function bulkCurrencyOf(state: WorkspaceState, wallets: Wallets): number | null {
+/** A currency or, for a wallet whose currency is not known yet and so like no other, its account. */
+type Money = number | string;
+
+function moneyOf(row: WorkspaceRow, wallets: Wallets): Money {
+  return currencyOfRow(row, wallets) ?? row.entry.accountId;
+}
+
+/**
+ * What the figure for every row is in: the money of the rows on its venue, if they share one.
+ * While none is there, that of the rows as "Apply to all rows" would leave them.
+ */
+function bulkMoneyOf(state: WorkspaceState, wallets: Wallets): Money | null {
   const venue = bulkVenueOf(state);
-  const there = state.rows.filter((row) => isShown(row) && row.venue === venue);
-  const [currency = null, ...others] = new Set(there.map((row) => currencyOfRow(row, wallets)));
-  return others.length === 0 ? currency : null;
+  const shown = state.rows.filter(isShown);
+  const there = shown.filter((row) => row.venue === venue);
+  const rows =
+    there.length > 0
+      ? there
+      : shown.map((row) => (row.venues.includes(venue) ? { ...row, venue } : row));
+  const [money = null, ...others] = new Set(rows.map((row) => moneyOf(row, wallets)));
+  return others.length === 0 ? money : null;
+}
+
+/** The currency beside the figure for every row. */
+export function bulkCurrencyOf(state: WorkspaceState, wallets: Wallets): number | null {
+  const money = bulkMoneyOf(state, wallets);
+  return typeof money === 'number' ? money : null;
 }
 
 export function reduceStaging(
@@ -136,9 +160,11 @@ export function reduceStaging(
 ): WorkspaceState {
   const next = after(state, action, wallets);
   // The figure for every row keeps its currency as well.
-  return next.bulk.price === '' || bulkCurrencyOf(next, wallets) === bulkCurrencyOf(state, wallets)
-    ? next
-    : { ...next, bulk: { ...next.bulk, price: '', skipped: 0 } };
+  if (next.bulk.price === '' || bulkMoneyOf(next, wallets) === bulkMoneyOf(state, wallets)) {
+    return next;
+  }
+  // The rows that a press has just passed by are still told of.
+  return withBulk(next, { price: '', skipped: action.kind === 'apply' ? next.bulk.skipped : 0 });
 }
 
 function after(state: WorkspaceState, action: StagingAction, wallets: Wallets): WorkspaceState {
@@ -169,7 +195,7 @@ function after(state: WorkspaceState, action: StagingAction, wallets: Wallets): 
       return spread(
         withBulk(state, { price: action.price, basis: action.basis, applied: null }),
         (row) => !row.ownPrice,
-        bulkCurrencyOf(state, wallets),
+        bulkMoneyOf(state, wallets),
         wallets,
       );
     case 'route':
@@ -249,12 +275,12 @@ function staged(
 function spread(
   state: WorkspaceState,
   isMeant: RowTest,
-  currency: number | null,
+  money: Money | null,
   wallets: Wallets,
 ): WorkspaceState {
   const { price, basis } = state.bulk;
   const meant = state.rows.filter((row) => isShown(row) && isMeant(row));
-  const taking = new Set(meant.filter((row) => currencyOfRow(row, wallets) === currency));
+  const taking = new Set(meant.filter((row) => moneyOf(row, wallets) === money));
   return changed(
     withBulk(state, { skipped: price.trim() === '' ? 0 : meant.length - taking.size }),
     (row) => taking.has(row),
@@ -278,7 +304,7 @@ function appliedToAll(state: WorkspaceState, wallets: Wallets): WorkspaceState {
     };
   });
   if (parseMoney(price) === null) return next;
-  return spread(next, () => true, bulkCurrencyOf(state, wallets), wallets);
+  return spread(next, () => true, bulkMoneyOf(state, wallets), wallets);
 }
 
 /** A row may have gone to another venue while its curve was read; that price is not its own. */
