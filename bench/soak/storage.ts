@@ -11,20 +11,6 @@ const SENT_AFTER = `
   JOIN attempt ON attempt.action_id = action.id
   WHERE work_step.command_id = ? AND attempt.started_at > ?`;
 
-// Between two hops the item was listed, stored or given away by somebody else. Such a hop waits for
-// the item to come back, which only its trader can know it never will.
-const OVERTAKEN = `
-  SELECT DISTINCT hop.command_id FROM work_step AS hop
-  JOIN item USING (account_id, local_id)
-  JOIN work_step AS previous USING (command_id, account_id, local_id)
-  WHERE hop.state = 'QUEUED' AND hop.action_id IS NULL AND hop.kind IN ('STORE', 'LIST')
-    AND previous.ordinal = hop.ordinal - 1 AND previous.state = 'DONE'
-    AND (item.location <> 'MAIN' OR EXISTS (
-      SELECT 1 FROM venue_order AS listing
-      WHERE listing.account_id = hop.account_id AND listing.local_id = hop.local_id
-        AND listing.ended_at IS NULL AND listing.opened_at >= hop.created_at
-    ))`;
-
 /** Storage units, and where every item lies. */
 export const storage: Area = ({ rig, ask, pick, random, commandId: newCommandId }) => {
   const asked: string[] = [];
@@ -92,11 +78,6 @@ export const storage: Area = ({ rig, ask, pick, random, commandId: newCommandId 
             ask({ type: 'storage.rename', accountId: account.accountName, casketId, name });
         },
       },
-    },
-
-    windDown() {
-      const overtaken = rig.database.raw.prepare<[], string>(OVERTAKEN).pluck().all();
-      for (const commandId of overtaken) ask({ type: 'command.stop', commandId });
     },
 
     judge: () => [

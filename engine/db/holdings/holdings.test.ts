@@ -11,7 +11,7 @@ import {
   type TestRecord,
 } from '../testing.ts';
 import { HoldingsStore } from './holdings.ts';
-import { countMainItems, type ItemRow, itemByAssetId, itemByLocalId } from './items.ts';
+import { countMainItems, itemByAssetId, itemByLocalId } from './items.ts';
 import { setEndReason, setItemLocation } from './places.ts';
 import { markSlotSubmitted, releaseSlot, reservedMainSlots, reserveMainSlot } from './slots.ts';
 import { skin, weaponCase } from './testing.ts';
@@ -190,39 +190,20 @@ describe('what a unit became', () => {
 });
 
 describe('units claimed for a command', () => {
-  const stock = (...units: [assetId: string, quantity: number][]) => {
+  beforeEach(() => {
     const observation = read();
-    for (const [id, quantity] of units) {
-      holdings.upsertUnit('anna', weaponCase(id, { quantity }), observation, 'MAIN');
-    }
-    return unit(units[0]![0]).group_key;
-  };
-  const take = (group: string, quantity: number, command = 'c1') =>
-    holdings.allocateUnits('anna', group, 'MAIN', null, quantity, command);
-  const ids = (units: ItemRow[]) => units.map((row) => row.asset_id);
-
-  test('are whole stacks in the order of their ids, and never those of another command', () => {
-    const group = stock(['99', 1], ['100', 1], ['50', 5]);
-    expect(ids(take(group, 1))).toEqual(['100']);
-    expect(ids(take(group, 1, 'c2'))).toEqual(['99']);
-    expect(() => take(group, 1, 'c3')).toThrow(
-      `Not enough unreserved quantity on ${group} (need 1)`,
-    );
-    holdings.releaseUnit('anna', unit('100').local_id, 'c2');
-    expect(unit('100').reserved_command).toBe('c1');
-    holdings.releaseUnit('anna', unit('100').local_id, 'c1');
-    expect(unit('100').reserved_command).toBeNull();
+    for (const id of ['1', '2']) holdings.upsertUnit('anna', weaponCase(id), observation, 'MAIN');
+    record.raw.exec(`UPDATE item SET reserved_command = 'c1'`);
   });
 
-  test('are none when the quantity cannot be met', () => {
-    const group = stock(['1', 2], ['2', 2]);
-    expect(() => take(group, 3)).toThrow('need 3');
-    expect(holdings.units('anna', group).map((row) => row.reserved_command)).toEqual([null, null]);
+  test('are given back only by that command', () => {
+    holdings.releaseUnit('anna', unit('1').local_id, 'c2');
+    expect(unit('1').reserved_command).toBe('c1');
+    holdings.releaseUnit('anna', unit('1').local_id, 'c1');
+    expect(unit('1').reserved_command).toBeNull();
   });
 
   test('are free again once their listing is decided', () => {
-    const group = stock(['1', 1], ['2', 1]);
-    take(group, 2);
     const at = record.now();
     const command = {
       id: 'c1',

@@ -1,5 +1,5 @@
 import { on, RecordStore } from '../store.ts';
-import { allocateUnits, releaseSettledListingReservations, releaseUnit } from './allocations.ts';
+import { releaseSettledListingReservations, releaseUnit } from './allocations.ts';
 import { linkTradeLine } from './lineage.ts';
 import { casketQuantity, commodityStacks, units } from './stacks.ts';
 import { replaceUnits, upsertUnit } from './units.ts';
@@ -12,7 +12,6 @@ export class HoldingsStore extends RecordStore {
   readonly commodityStacks = on(this.record, commodityStacks);
   readonly casketQuantity = on(this.record, casketQuantity);
   readonly units = on(this.record, units);
-  readonly allocateUnits = on(this.record, allocateUnits);
   readonly releaseUnit = on(this.record, releaseUnit);
   readonly releaseSettledListingReservations = on(this.record, releaseSettledListingReservations);
 }

@@ -8,8 +8,6 @@ import {
   groupKeyOf,
   isCannotTradeRow,
   isHiddenGcItem,
-  isUntradableKey,
-  keyLockTime,
   keyWithoutLock,
   stableKeyOf,
 } from './keys.ts';
@@ -76,16 +74,12 @@ test.each<[string, GcItem, string, string]>([
 });
 
 test.each([
-  [`fungible:4001:4:-:-:locked:${noon}`, noon, 'fungible:4001:4:-:-', false],
-  ['fungible:4001:4:-:-:untradable', null, 'fungible:4001:4:-:-', true],
-  ['fungible:4001:4:-:-:-', null, 'fungible:4001:4:-:-', false],
-  ['skin:7:44:0.25:661:4:-', null, 'skin:7:44:0.25:661:4:-', false],
-])('the lock in %s', (key, until, bare, untradable) => {
-  expect([keyLockTime(key), keyWithoutLock(key), isUntradableKey(key)]).toEqual([
-    until,
-    bare,
-    untradable,
-  ]);
+  [`fungible:4001:4:-:-:locked:${noon}`, 'fungible:4001:4:-:-'],
+  ['fungible:4001:4:-:-:untradable', 'fungible:4001:4:-:-'],
+  ['fungible:4001:4:-:-:-', 'fungible:4001:4:-:-'],
+  ['skin:7:44:0.25:661:4:-', 'skin:7:44:0.25:661:4:-'],
+])('%s without its lock', (key, bare) => {
+  expect(keyWithoutLock(key)).toBe(bare);
 });
 
 test('placeholders of the game coordinator are not units', () => {

@@ -105,19 +105,10 @@ export function groupKeyOf(item: GcItem): string {
 
 const LOCK_TIME = /:(\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d+)?Z)$/;
 
-/** The instant at which the lock of that group ends, when its key names one. */
-export function keyLockTime(key: string): string | null {
-  return LOCK_TIME.exec(key)?.[1] ?? null;
-}
-
 /** The key that copies share whatever their locks. */
 export function keyWithoutLock(key: string): string {
   if (!key.startsWith('fungible:')) return key;
   return key.replace(LOCK_TIME, '').replace(/:(?:locked|protected|-|untradable)$/, '');
-}
-
-export function isUntradableKey(key: string): boolean {
-  return key.startsWith('fungible:') && key.endsWith(':untradable');
 }
 
 /** The unit's attributes as the record keeps them, by definition index. */

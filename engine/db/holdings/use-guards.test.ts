@@ -6,12 +6,7 @@ import { order } from '../orders/orders.ts';
 import { noon, openTestRecord, putAccount, putItem, putObservation, putRow } from '../testing.ts';
 import { adoptCommand } from '../work/commands.ts';
 import { insertStep } from '../work/steps.ts';
-import {
-  type Consent,
-  csfloatCommittedAssets,
-  type ItemUse,
-  itemUseRefusal,
-} from './use-guards.ts';
+import { type Consent, type ItemUse, itemUseRefusal } from './use-guards.ts';
 
 const seller = '76561198000000001';
 
@@ -133,7 +128,6 @@ test('a listing closed by hand lets go of its item until CSFloat says something 
   list('frozen');
   expect(order(record, 'anna', '900')).toEqual(closed);
   expect(refusal('storage')).toBeNull();
-  expect(csfloatCommittedAssets(record, 'anna').size).toBe(0);
   expect(csfloat.unexplainedListings('anna')).toEqual([]);
 
   list('listed');
@@ -186,7 +180,6 @@ test('a delivery is not stopped by the sale it delivers', () => {
   expect(refusal('transfer', 'd1')).toBeNull();
   expect(refusal('transfer', 'd2')).toBe('Item has an unresolved CSFloat operation');
   expect(refusal('storage', '', ['csfloat-owed'])).toBeNull();
-  expect([...csfloatCommittedAssets(record, 'anna')]).toEqual(['a1']);
 });
 
 test('duplicate protection decides whether Steam may list what CSFloat lists', () => {

@@ -3,11 +3,7 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { connection } from '#engine/db/csfloat/connections.ts';
 import { fresh } from '#engine/db/csfloat/freshness.ts';
 import { unsettledContracts } from '#engine/db/csfloat/listings.ts';
-import {
-  csfloatOpenSaleSql,
-  csfloatTradeSettledSql,
-  csfloatUnclosedSql,
-} from '#engine/db/csfloat/words.ts';
+import { csfloatOpenSaleSql, csfloatTradeSettledSql } from '#engine/db/csfloat/words.ts';
 import { commitment } from '#engine/db/orders/orders.ts';
 import { marketplaceProtection } from '#engine/db/protection.ts';
 import { openStepStatesSql, type StepKind } from '#engine/db/schema/alphabets.ts';
@@ -196,13 +192,9 @@ function ownTargets(
   };
 }
 
-const OWED = sql`
-  FROM csfloat_trade INDEXED BY csfloat_trade_open
-  WHERE account_id = @accountId AND ${csfloatOpenSaleSql} AND seller_steam_id = @sellerSteamId
-`;
-
 const OWED_SALES = sql`
-  SELECT trade_id ${OWED} AND (
+  SELECT trade_id FROM csfloat_trade INDEXED BY csfloat_trade_open
+  WHERE account_id = @accountId AND ${csfloatOpenSaleSql} AND seller_steam_id = @sellerSteamId AND (
     asset_id = @assetId OR local_id = @localId
     OR (@orUnidentified AND local_id IS NULL AND NOT ${csfloatTradeSettledSql})
   )
@@ -227,24 +219,4 @@ function owedSales(
       assetId,
       orUnidentified: orUnidentified ? 1 : 0,
     });
-}
-
-const LISTED_ASSETS = sql`
-  SELECT o.asset_id FROM venue_order AS o
-  JOIN csfloat_order AS told ON told.account_id = o.account_id AND told.order_id = o.order_id
-  WHERE o.account_id = ? AND o.venue = 'csfloat' AND o.side = 'SELL' AND o.asset_id IS NOT NULL
-    AND ${csfloatUnclosedSql}
-`;
-
-/** The assets that work on CSFloat, its listings or its sales hold. */
-export function csfloatCommittedAssets(record: RecordConnection, accountId: string): Set<string> {
-  const operations = record.statement<[string], Operation>(OPEN_OPERATIONS).all(accountId);
-  const listed = record.statement<[string], string>(LISTED_ASSETS).pluck().all(accountId);
-  const sellerSteamId = account(record, accountId)?.steam_id64 ?? null;
-  const owed = record
-    .statement<[object], string>(sql`SELECT asset_id ${OWED}`)
-    .pluck()
-    .all({ accountId, sellerSteamId });
-  const worked = operations.flatMap((hop) => (hop.asset_id === null ? [] : [hop.asset_id]));
-  return new Set([...worked, ...listed, ...owed]);
 }
