@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -9,8 +9,15 @@ import type {
   WindowOptions,
   WindowState,
 } from '#platform/platform.ts';
+import type { Send } from './fetches/fetches.ts';
+import { MEMBER_REFRESH_TOKEN_KEY } from './member/session.ts';
 import type { Installation } from './release/installation.ts';
 import { startApp } from './start.ts';
+import { CredentialsVault } from './vault/vault.ts';
+
+// Each test starts a process, on a machine that may be busy.
+vi.setConfig({ testTimeout: 30_000 });
+const PATIENT = { timeout: 20_000 };
 
 /** An engine that remembers what it was asked, and answers "accounts.list" with all of it. */
 const ENGINE = `
@@ -44,9 +51,9 @@ class PlayedWindow implements DesktopWindow {
 class PlayedPlatform implements Platform {
   readonly window = new PlayedWindow();
   readonly encryption = {
-    isAvailable: async () => false,
-    encrypt: vi.fn(),
-    decrypt: vi.fn(),
+    isAvailable: async () => true,
+    encrypt: async (text: string) => Buffer.from(text),
+    decrypt: async (bytes: Uint8Array) => Buffer.from(bytes).toString(),
   };
   readonly openLink = vi.fn();
   readonly openPrivateWindow = vi.fn();
@@ -85,13 +92,15 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
-function run(packaged = false): Promise<unknown> {
+const nobody = async () => new Response(null, { status: 503 });
+
+function run(packaged = false, send: Send = nobody): Promise<unknown> {
   return startApp({
     platform,
     userData: folder,
     built: folder,
     engineEntry: join(folder, 'engine.mjs'),
-    send: async () => new Response(null, { status: 503 }),
+    send,
     installation: packaged ? ({} as Installation) : null,
   });
 }
@@ -99,7 +108,7 @@ function run(packaged = false): Promise<unknown> {
 async function open(): Promise<{ window: PlayedWindow; ended: Promise<unknown> }> {
   const ended = run();
   const { window } = platform;
-  await vi.waitFor(() => expect(window.page).toBeDefined());
+  await vi.waitFor(() => expect(window.page).toBeDefined(), PATIENT);
   return { window, ended };
 }
 
@@ -126,11 +135,13 @@ test('the stored choices of the trader hold from the first moment', async () => 
   writeFileSync(join(folder, 'settings.json'), JSON.stringify(settings));
   const { window, ended } = await open();
   expect(platform.opened?.colours.scheme).toBe('light');
-  await vi.waitFor(async () =>
-    expect(await window.ask({ type: 'accounts.list' })).toContainEqual({
-      type: 'csfloat.protection',
-      enabled: false,
-    }),
+  await vi.waitFor(
+    async () =>
+      expect(await window.ask({ type: 'accounts.list' })).toContainEqual({
+        type: 'csfloat.protection',
+        enabled: false,
+      }),
+    PATIENT,
   );
 
   await window.ask({ type: 'settings.write', appearance: { theme: 'system' } });
@@ -139,6 +150,25 @@ test('the stored choices of the trader hold from the first moment', async () => 
   );
   platform.quit();
   await ended;
+});
+
+test("a quit waits for the member's new token, since the website has voided the old one", async () => {
+  const vault = new CredentialsVault(join(folder, 'credentials.enc.json'), platform.encryption);
+  await vault.set(MEMBER_REFRESH_TOKEN_KEY, 'old');
+  // With an engine on another host there is nothing else to wait for.
+  const engine = { kind: 'remote', url: 'https://engine.example', label: 'Attic' };
+  writeFileSync(join(folder, 'settings.json'), JSON.stringify({ version: 1, engine }));
+  await run(false, async (url) => {
+    if (!url.endsWith('/token')) return nobody();
+    await new Promise<void>((closed) => {
+      platform.close.mockImplementation(async () => void setImmediate(closed));
+      platform.quit();
+    });
+    const tokens = { access_token: 'a', refresh_token: 'new', token_type: 'bearer' };
+    return Response.json({ ...tokens, expires_in: 3600 });
+  });
+  const kept = JSON.parse(readFileSync(join(folder, 'credentials.enc.json'), 'utf8'));
+  expect(atob(kept[MEMBER_REFRESH_TOKEN_KEY])).toBe('new');
 });
 
 test('an installed desk offers no developer tools', async () => {

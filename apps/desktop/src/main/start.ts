@@ -230,6 +230,7 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
     // The window goes at once, while the engine puts its record away.
     await Promise.all([platform.close(), engineHost.close()]);
     updater.installOnQuit();
+    await member.beforeQuit();
   }
 }
 

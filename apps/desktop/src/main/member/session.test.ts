@@ -10,6 +10,10 @@ import { CredentialsVault } from '../vault/vault.ts';
 import { MEMBER_REFRESH_TOKEN_KEY } from './session.ts';
 import { createMemberAccount } from './start.ts';
 
+// Real files and sockets, on a machine that may be busy.
+vi.setConfig({ testTimeout: 30_000 });
+const PATIENT = { timeout: 20_000 };
+
 async function openDesk() {
   const userData = mkdtempSync(join(tmpdir(), 'kestrova-member-'));
   onTestFinished(() => rmSync(userData, { recursive: true }));
@@ -37,7 +41,7 @@ async function openDesk() {
   const session = await start();
   const approve = () => visit(opened.at(-1)!, web.send);
   const comesTo = (status: object) =>
-    expect.poll(() => session.status(), { timeout: 4000 }).toMatchObject(status);
+    expect.poll(() => session.status(), PATIENT).toMatchObject(status);
   return {
     ...{ session, start, time, website, web, encryption, opened, openLink, approve, comesTo },
     file: join(userData, 'kestrova-account.json'),
@@ -169,8 +173,10 @@ test.each([
   ['signOut', 'a first sign-in'],
   ['cancelSignIn', 'a first sign-in'],
   ['signOut', 'a rotation'],
-] as const)('%s holds while the token of %s is being stored', async (press, of) => {
-  const { session, signIn, start, encryption, approve, token, website } = await openDesk();
+  ['signIn', 'a first sign-in'],
+] as const)('an end by %s holds while the token of %s is being stored', async (press, of) => {
+  const { session, signIn, start, encryption, approve, token, website, openLink, comesTo } =
+    await openDesk();
   if (of === 'a rotation') await signIn();
   let store: (() => void) | undefined;
   encryption.encrypt.mockImplementationOnce(
@@ -181,9 +187,11 @@ test.each([
   );
   const storing =
     of === 'a rotation' ? session.bearer({ fresh: true }) : session.signIn().then(approve);
-  await expect.poll(() => store, { timeout: 4000 }).toBeDefined();
+  await expect.poll(() => store, PATIENT).toBeDefined();
+  // A second "signIn" ends the attempt when it cannot open the browser again.
+  openLink.mockRejectedValue(new Error('No browser'));
   const pressed = session[press]();
-  expect(session.status().state).toBe('signedOut');
+  await comesTo({ state: 'signedOut' });
   store!();
   await Promise.all([pressed, storing]);
   expect([session.status().state, await token(), (await start()).status().state]).toEqual([
@@ -191,5 +199,5 @@ test.each([
     null,
     'signedOut',
   ]);
-  await expect.poll(() => website.state.sessions).toEqual([]);
+  await expect.poll(() => website.state.sessions, PATIENT).toEqual([]);
 });

@@ -104,11 +104,7 @@ export class MemberSession {
 
   async cancelSignIn(): Promise<KestrovaStatus> {
     if (this.#beginning) await this.#beginning;
-    if (this.#attempt) {
-      this.#drop(this.#attempt, null);
-      // Its token may be on its way into the vault, which works in order.
-      await this.#deleteToken();
-    }
+    if (this.#attempt) await this.#drop(this.#attempt, null);
     return this.status();
   }
 
@@ -125,7 +121,7 @@ export class MemberSession {
 
   async signOut(): Promise<KestrovaStatus> {
     if (this.#beginning) await this.#beginning;
-    if (this.#attempt) this.#drop(this.#attempt, null);
+    if (this.#attempt) void this.#drop(this.#attempt, null);
     if (this.#grant) void this.#options.issuer.revoke(this.#grant.refreshToken);
     await this.#forget(null);
     return this.status();
@@ -139,6 +135,11 @@ export class MemberSession {
     const bearer = await this.#accessToken(grant);
     if (bearer.kind === 'refused') void this.verify();
     return bearer;
+  }
+
+  /** Ends when no new refresh token is on its way from the website into the vault. */
+  async rotated(): Promise<void> {
+    await this.#grant?.rotation;
   }
 
   async #begin(): Promise<void> {
@@ -198,10 +199,13 @@ export class MemberSession {
     await this.verify();
   }
 
-  /** Ends an attempt whose browser has not come back. */
-  #drop(attempt: Attempt, problem: KestrovaProblem | null): void {
+  /** Ends an attempt from outside, however far it has come. */
+  async #drop(attempt: Attempt, problem: KestrovaProblem | null): Promise<void> {
+    if (this.#attempt !== attempt) return;
     attempt.listener.close();
     this.#end(attempt, problem);
+    // Its token may be on its way into the vault, which works in order.
+    await this.#deleteToken();
   }
 
   #end(attempt: Attempt, problem: KestrovaProblem | null): void {

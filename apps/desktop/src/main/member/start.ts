@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { MEMBER_ORIGIN } from '#shared/hosts.ts';
 import type { Send } from '../fetches/fetches.ts';
 import type { MemberAccount } from '../market/start.ts';
@@ -8,6 +9,7 @@ import { AUTHORIZE_PATH, MemberIssuer } from './issuer.ts';
 import { MemberSession } from './session.ts';
 
 const VERIFY_EVERY_MS = 60 * 60_000;
+const QUIT_PATIENCE_MS = 3000;
 
 const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = {
   win32: 'Windows',
@@ -60,6 +62,8 @@ export function createMemberAccount({
 
 export interface Member extends MemberAccount {
   session: MemberSession;
+  /** A desk that ended in the middle of a rotation would start again with a void token. */
+  beforeQuit(): Promise<void>;
 }
 
 /** Takes up the saved sign-in, and has the website confirm it now and every hour. */
@@ -75,6 +79,7 @@ export function startMember(start: MemberStart): Member {
     session,
     started,
     verify,
+    beforeQuit: () => Promise.race([session.rotated(), sleep(QUIT_PATIENCE_MS)]),
     isSignedIn: () => ['signedIn', 'unconfirmed'].includes(session.status().state),
     async bearer(fresh) {
       const bearer = await session.bearer({ fresh });
