@@ -33,7 +33,8 @@ function moveSync(from: string, to: string): void {
   renameSync(from, to);
 }
 
-async function move(from: string, to: string): Promise<void> {
+/** Renames a file or a folder, also one that is held for a moment. */
+export async function move(from: string, to: string): Promise<void> {
   for (const waitMs of HELD_WAITS_MS) {
     try {
       return await rename(from, to);

@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
-import { mkdir, open, readdir, rename, rm } from 'node:fs/promises';
+import { mkdir, open, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
-import { processSuffix, replaceFileSync } from '#shared/files.ts';
+import { move, processSuffix, replaceFileSync } from '#shared/files.ts';
 import { processExists } from '#shared/processes.ts';
 import { compareVersions, isVersion } from './version.ts';
 
@@ -73,13 +73,17 @@ export class Installation {
       const some = files.splice(0, SYNCED_AT_ONCE);
       await Promise.all(some.map((file) => sync(join(file.parentPath, file.name))));
     }
-    await rename(unpacked, this.#folderOf(version));
+    await move(unpacked, this.#folderOf(version)).catch((error) => {
+      // A desk on another data folder may have fetched the same.
+      if (!this.has(version)) throw error;
+    });
   }
 
   makeCurrent(version: string): void {
     const file = join(this.#root, INSTALLED.current);
     // A desk on another data folder may have been quicker, with a newer one.
     if (compareVersions(version, readFileSync(file, 'utf8').trim()) <= 0) return;
+    if (!this.has(version)) throw new Error(`Kestrova ${version} is no longer where it was put.`);
     replaceFileSync(file, `${version}\n`, { suffix: processSuffix() });
   }
 

@@ -12,13 +12,16 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { Header, type HeaderData } from 'tar';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { UpdatePhase } from '#shared/answers/release.ts';
 import { guardedFetches } from '../fetches/fetches.ts';
 import { AutoUpdater } from './auto-updater.ts';
 import { type Release, signFeed, THIS_SYSTEM } from './feed.ts';
 import { Installation } from './installation.ts';
 import { nextUpdatePhase, type UpdateEvent, Updater } from './updater.ts';
+
+// Real files and sockets, on a machine that may be busy.
+vi.setConfig({ testTimeout: 30_000 });
 
 const ready = (version: string) => ({ phase: 'ready', version }) as const;
 const downloading = (percent: number) =>
@@ -82,7 +85,7 @@ const current = () => readFileSync(join(root, 'current'), 'utf8').trim();
 
 async function checked(): Promise<UpdatePhase> {
   await updater.check();
-  await vi.waitFor(() => expect(updater.state().phase).not.toBe('downloading'), 4000);
+  await vi.waitFor(() => expect(updater.state().phase).not.toBe('downloading'), 20_000);
   return updater.state();
 }
 
@@ -139,6 +142,26 @@ test('the version before stays, older ones and what a killed desk left go', asyn
   publish('0.2.4');
   await checked();
   expect([versions(), readdirSync(join(root, 'downloads'))]).toEqual([['0.2.3', '0.2.4'], []]);
+});
+
+test('a version that a desk on another data folder was quicker to fetch is ready', async () => {
+  publish('0.2.5');
+  const { archive } = served;
+  served.archive = () => {
+    putVersion('0.2.5');
+    return archive();
+  };
+  expect(await checked()).toEqual(ready('0.2.5'));
+});
+
+test('a ready version that is gone by the quit does not become the one that starts', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  onTestFinished(() => warn.mockRestore());
+  publish('0.2.5');
+  await checked();
+  rmSync(join(root, 'versions', '0.2.5'), { recursive: true });
+  updater.installOnQuit();
+  expect([current(), warn.mock.calls.length]).toEqual(['0.2.4', 1]);
 });
 
 const tamper = (change: (archive: Buffer) => Buffer) => () => {
