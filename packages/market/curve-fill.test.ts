@@ -95,21 +95,21 @@ test('four requests are out at most; a later deferral replaces an earlier one, a
 });
 
 test('a sign-in ends the wait for one; a member who is only checked again keeps waiting', async () => {
-  const forbidden = { outcome: 'forbidden' } as const;
-  const { fill, clock, asked, member } = openFill({
+  const outcomes: Record<string, Outcome> = {
     a: { outcome: 'no-token' },
-    b: forbidden,
-    c: forbidden,
-  });
+    b: { outcome: 'forbidden' },
+  };
+  const { fill, clock, asked, member } = openFill(outcomes);
   member.signedIn = false;
   fill.hold(['a', 'b', 'c']);
   await clock.forward(MINUTE_MS);
   member.signedIn = true;
+  outcomes.a = { outcome: 'stored' };
   for (let minute = 0; minute < 14; minute += 1) {
     fill.grantChanged();
     await clock.forward(MINUTE_MS);
   }
-  expect(asked).toEqual(['a', 'b']);
+  expect(asked).toEqual(['a', 'a', 'b']);
 });
 
 test('the window hears when the last name has had its answer, even a useless one', async () => {

@@ -183,7 +183,8 @@ export class CurveFill {
     const nowMs = this.#nowMs();
     const isAnswered = outcome === 'stored' || outcome === 'absent' || outcome === 'unchanged';
     if (isAnswered) curve.fetchedMs = nowMs;
-    curve.failedMs = isAnswered ? null : nowMs;
+    // Without a token nothing was asked: the dearest name stays the first after a sign-in.
+    curve.failedMs = isAnswered || outcome === 'no-token' ? null : nowMs;
     switch (outcome) {
       case 'stored':
       case 'absent':

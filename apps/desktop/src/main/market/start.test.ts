@@ -10,6 +10,9 @@ import { startMarketIn } from '#sandbox/prices/shell.ts';
 import { json, page } from '#sandbox/web/simulated-web.ts';
 import { newWorldState, SandboxWorld } from '#sandbox/world.ts';
 
+// Hours pass on the test clock, on a machine that may be busy.
+vi.setConfig({ testTimeout: 30_000 });
+
 const REDLINE = 'AK-47 | Redline (Field-Tested)';
 const NOTHING = new Set<string>();
 const held = (...names: string[]) => names.map((name) => ({ name, weightCents: 0 }));
@@ -64,7 +67,7 @@ test('the rates are read at once and twice a day, and the last ones stand throug
   await clock.forward(12 * HOUR_MS);
   expect(warnings()).toEqual(['fx-rates.json was not read: HTTP 429']);
   expect(host.store.latestFx()?.asOf).toBe('2026-03-02');
-}, 30_000);
+});
 
 test('a watched book follows the market, and the stored one serves while Steam refuses', async () => {
   const { host, world, clock, during, warnings } = openMarket();
@@ -167,7 +170,7 @@ describe('curves', () => {
     host.curves.hold(Array.from({ length: 100 }, (_, n) => `skin ${n}`));
     await clock.forward(59 * MINUTE_MS);
     expect([asked('float-curve').length, member.verify.mock.calls.length]).toEqual([4, 4]);
-  }, 30_000);
+  });
 });
 
 describe('the price snapshot', () => {
@@ -190,7 +193,7 @@ describe('the price snapshot', () => {
     await clock.forward(HOUR_MS);
     expect(asked('price-snapshot')[1]?.headers.get('If-None-Match')).toBe(meta.etag);
     expect(host.usableSnapshot()).toEqual({ ...meta, fetchedAt: '2026-03-02T13:01:00.300Z' });
-  }, 30_000);
+  });
 
   test('stands through every failure, and serves for three hours', async () => {
     const { host, world, clock, member, asked, warnings } = openMarket();
@@ -210,7 +213,7 @@ describe('the price snapshot', () => {
     expect(host.coveredRows(['A']).size).toBe(1);
     await clock.forward(1);
     expect(host.coveredRows(['A']).size).toBe(0);
-  }, 30_000);
+  });
 });
 
 describe('a seed file', () => {
