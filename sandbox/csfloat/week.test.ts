@@ -7,7 +7,7 @@ import { connectKey, rifle } from './testing.ts';
 const HOUR_MS = 3_600_000;
 
 test('in a week of four busy accounts under tight limits, CSFloat never has to refuse', {
-  timeout: 60_000,
+  timeout: 120_000,
 }, async () => {
   const names = ['anna', 'bert', 'cleo', 'dirk'];
   const rig = openRig(

@@ -11,9 +11,12 @@ import {
   putRow,
   rowsOf,
 } from '../testing.ts';
+import { repricedTo } from './answers.ts';
 import { VenueConnectionStore } from './connections.ts';
 import { CsfloatLedger } from './csfloat-ledger.ts';
 import type { ContractWindow } from './listings.ts';
+import { listingState } from './publishing.ts';
+import { saleEnding } from './sales.ts';
 
 const minute = 60_000;
 const seller = '76561198000000001';
@@ -89,9 +92,9 @@ test('only a cancel that went out makes the withdrawal ours', () => {
   const [hop] = putChain(record, 'c1', null, ['CSFLOAT_CANCEL']);
   updateStep(record, hop?.id ?? '', { target_id: '900' }, noon);
   const cancel = putAction(record, hop, 'CSFLOAT_CANCEL');
-  expect(ledger.listingState('anna', '900', 'delisted').state).toBe('ENDED_CANCELLED_EXTERNALLY');
+  expect(listingState(record, 'anna', '900', 'delisted').state).toBe('ENDED_CANCELLED_EXTERNALLY');
   sendAction(record, cancel);
-  expect(ledger.listingState('anna', '900', 'delisted').state).toBe('ENDED_CANCELLED_BY_US');
+  expect(listingState(record, 'anna', '900', 'delisted').state).toBe('ENDED_CANCELLED_BY_US');
 });
 
 test('a listing that left the stall waits for a read that explains it, and its end stays put', () => {
@@ -145,11 +148,11 @@ test('a price we sent since the answer explains what a read shows', () => {
   const watermark = stall();
   const reprice = putAction(record, hop, 'CSFLOAT_REPRICE');
   updateStep(record, hop?.id ?? '', { target_id: '900', params_json: '{"priceCents":700}' }, noon);
-  expect(ledger.repricedTo('anna', '900', 700, watermark)).toBe(false);
+  expect(repricedTo(record, 'anna', '900', 700, watermark)).toBe(false);
   sendAction(record, reprice);
-  expect(ledger.repricedTo('anna', '900', 700, watermark)).toBe(true);
-  expect(ledger.repricedTo('anna', '900', 701, watermark)).toBe(false);
-  expect(ledger.repricedTo('anna', '900', 700, watermark + 1)).toBe(false);
+  expect(repricedTo(record, 'anna', '900', 700, watermark)).toBe(true);
+  expect(repricedTo(record, 'anna', '900', 701, watermark)).toBe(false);
+  expect(repricedTo(record, 'anna', '900', 700, watermark + 1)).toBe(false);
 });
 
 const buyOrder = (values: Partial<CsfloatBuyOrder> = {}): CsfloatBuyOrder => ({
@@ -265,7 +268,7 @@ test.each([
     });
   }
   ledger.publishTrade('anna', trade({ state, offerState: code }), stall());
-  expect(ledger.saleEnding('anna', ledger.trade('anna', '40')!)).toBe(ending);
+  expect(saleEnding(record, 'anna', ledger.trade('anna', '40')!)).toBe(ending);
 });
 
 test('a painted unit is known by float and seed, any other by its asset and kind', () => {

@@ -2,7 +2,6 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { marketplaceProtection, setMarketplaceProtection } from '#engine/db/protection.ts';
 import { on, RecordStore } from '#engine/db/store.ts';
 import { lastDoneAt } from '#engine/db/work/steps.ts';
-import { answerStanding, lastAnswer, repricedTo } from './answers.ts';
 import { buyOrder, linkBuyOrder, observeBuyOrders, unclaimedBuyOrder } from './buy-orders.ts';
 import { observeConflicts } from './conflicts.ts';
 import { fresh, freshComplete } from './freshness.ts';
@@ -14,7 +13,7 @@ import {
   unexplainedListings,
   unsettledContracts,
 } from './listings.ts';
-import { listingState, observeStall, publishContract, recordAnswer } from './publishing.ts';
+import { observeStall, publishContract, recordAnswer } from './publishing.ts';
 import {
   csfloatTrade,
   deliveryOf,
@@ -23,7 +22,6 @@ import {
   openTradeIds,
   publishTrade,
   purchasedSince,
-  saleEnding,
 } from './sales.ts';
 
 /** What CSFloat has shown of an account's listings, buy orders and trades. */
@@ -33,10 +31,6 @@ export class CsfloatLedger extends RecordStore {
   readonly fresh = on(this.record, fresh);
   readonly freshComplete = on(this.record, freshComplete);
   readonly associate = on(this.record, associate);
-  readonly listingState = on(this.record, listingState);
-  readonly lastAnswer = on(this.record, lastAnswer);
-  readonly answerStanding = on(this.record, answerStanding);
-  readonly repricedTo = on(this.record, repricedTo);
   readonly recordAnswer = on(this.record, recordAnswer);
   readonly publishContract = on(this.record, publishContract);
   readonly observeStall = on(this.record, observeStall);
@@ -58,7 +52,6 @@ export class CsfloatLedger extends RecordStore {
   readonly deliveryOf = on(this.record, deliveryOf);
   readonly offersOfSale = on(this.record, offersOfSale);
   readonly observeConflicts = on(this.record, observeConflicts);
-  readonly saleEnding = on(this.record, saleEnding);
 }
 
 function lastPriceChangeAt(

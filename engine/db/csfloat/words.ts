@@ -2,7 +2,7 @@ import { sql } from '#engine/db/sql.ts';
 
 // CSFloat calls a listing a contract. A sold one still binds its item until the sale is settled,
 // so "sold" is not among the words that end it.
-export const csfloatEndedWordsSql = sql`('delisted', 'cancelled', 'refunded')`;
+const csfloatEndedWordsSql = sql`('delisted', 'cancelled', 'refunded')`;
 
 /** A listing `o`, of which CSFloat has `told`, that neither CSFloat nor a person has closed. */
 export const csfloatUnclosedSql = sql`(
