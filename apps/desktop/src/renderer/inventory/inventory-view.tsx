@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
-import { Button, IconButton } from '../kit/button.tsx';
+import { Button } from '../kit/button.tsx';
 import { Badge, type Tone } from '../kit/marks.tsx';
 import { PageHeader } from '../kit/paged/page-header.tsx';
 import { Notice } from '../kit/panels.tsx';
@@ -300,9 +300,7 @@ export function InventoryView({
             role="status"
             tone={message.tone}
             title={message.title}
-            action={
-              <IconButton size="sm" icon="x" label="Dismiss" onClick={() => setMessage(null)} />
-            }
+            onDismiss={() => setMessage(null)}
           >
             {message.detail}
           </Notice>

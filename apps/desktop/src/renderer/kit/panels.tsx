@@ -142,11 +142,13 @@ interface NoticeProps {
   tone?: Tone;
   title: ReactNode;
   action?: ReactNode;
+  /** Gives it a button that puts it away. */
+  onDismiss?: () => void;
   role?: 'alert' | 'status';
   children?: ReactNode;
 }
 
-export function Notice({ tone = 'info', title, action, role, children }: NoticeProps) {
+export function Notice({ tone = 'info', title, action, onDismiss, role, children }: NoticeProps) {
   return (
     <div className="notice" data-tone={tone} role={role}>
       <Icon name={NOTICE_GLYPHS[tone] ?? 'info'} />
@@ -155,6 +157,7 @@ export function Notice({ tone = 'info', title, action, role, children }: NoticeP
         {children && <div className="detail">{children}</div>}
       </div>
       {action}
+      {onDismiss && <IconButton size="sm" icon="x" label="Dismiss" onClick={onDismiss} />}
     </div>
   );
 }

@@ -5,7 +5,7 @@ import { BUY_ORDER_CHIP_KINDS } from '../../inventory/search/filters.ts';
 import { useScopedChips } from '../../inventory/search/scoped-chips.ts';
 import { SortControl } from '../../inventory/sort-control.tsx';
 import type { Order } from '../../inventory/sorts.ts';
-import { Button, IconButton } from '../../kit/button.tsx';
+import { Button } from '../../kit/button.tsx';
 import { PageHeader } from '../../kit/paged/page-header.tsx';
 import { Empty, Metric, Notice } from '../../kit/panels.tsx';
 import { type VenueId, type VenueOffer, venueOffer } from '../../lib/marketplaces.ts';
@@ -110,7 +110,7 @@ export function BuyOrdersView({ accounts, setUp, onAddVenue, ...view }: BuyOrder
           role="status"
           tone={report.tone}
           title={report.title ?? report.detail}
-          action={<IconButton size="sm" icon="x" label="Dismiss" onClick={() => setReport(null)} />}
+          onDismiss={() => setReport(null)}
         >
           {report.title && report.detail}
         </Notice>

@@ -26,6 +26,10 @@ test('a cancel is asked about first, and the keyboard keeps its place', async ()
   const cancel = '[aria-label="Cancel the buy order for Fracture Case"]';
   await press(cancel);
   await page.waitForSelector('[aria-label^="No, keep"]:focus');
+  // The second half of a double click on "Cancel" is no answer.
+  await page.$eval('[aria-label^="Yes, cancel"]', (yes) =>
+    yes.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 })),
+  );
   await page.keyboard.press('Enter');
   await page.waitForSelector(`${cancel}:focus`);
   expect(shell.sent('buyOrder.cancel')).toEqual([]);

@@ -144,13 +144,14 @@ test('filters travel only when they mean something else, and then whole', () => 
   });
 });
 
-test('new filters warn that they lose the slots of stickers, and a new price alone does not', () => {
+test('new filters need no warning about the slots of stickers, which the engine keeps', () => {
   const row = buyOrder('AK', { filters: [{ kind: 'stickers', stickers: [sticker(1, 0)] }] });
   const draft = draftFromFilters(row.filters);
-  const typing = (maxFloat: string) =>
-    judgeEdit({ price: '1', quantity: '5', draft: { ...draft, maxFloat } }, draft, row, facts);
-  expect(typing('')).toMatchObject({ warnings: [] });
-  expect(typing('0.2')).toMatchObject({ warnings: [expect.stringContaining('in any slot')] });
+  const typed = { price: '1', quantity: '5', draft: { ...draft, maxFloat: '0.2' } };
+  expect(judgeEdit(typed, draft, row, facts)).toMatchObject({
+    terms: { constraints: { appliedStickers: [{ sId: 1 }] } },
+    warnings: [],
+  });
 });
 
 test('filters that had to be mended are sent as mended', () => {

@@ -12,9 +12,6 @@ import type { BuyOrderBookRow } from './order.ts';
 const CSFLOAT_MIN_PRICE_CENTS = 3;
 const CSFLOAT_BUY_ORDER_CAP = 150;
 
-const SLOTS_LOST =
-  'New filters name no sticker slots, so the order would take these stickers in any slot. To keep the slots, change it on CSFloat.';
-
 export interface BuyOrderEditTerms {
   maxPriceCents: number;
   quantity: number;
@@ -85,7 +82,7 @@ export type EditVerdict =
 export function judgeEdit(
   typed: Typed,
   opening: BuyOrderDraft,
-  row: Pick<BuyOrderBookRow, 'priceCents' | 'quantity' | 'filters'>,
+  row: Pick<BuyOrderBookRow, 'priceCents' | 'quantity'>,
   facts: CsfloatAccountFacts,
 ): EditVerdict {
   const refused = (problem: string): EditVerdict => ({ kind: 'problem', problem });
@@ -106,9 +103,5 @@ export function judgeEdit(
   }
   const terms = { maxPriceCents, quantity, ...(isRefiltered && { constraints }) };
   const { blocking, warnings } = checkEdit(terms, facts);
-  const namesSlots = row.filters?.some(
-    (filter) => filter.kind === 'stickers' && filter.stickers.some(({ slot }) => slot !== null),
-  );
-  if (isRefiltered && namesSlots && constraints.appliedStickers) warnings.push(SLOTS_LOST);
   return blocking === null ? { kind: 'terms', terms, warnings } : refused(blocking);
 }

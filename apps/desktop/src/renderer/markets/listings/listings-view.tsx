@@ -7,7 +7,7 @@ import { LISTING_CHIP_KINDS } from '../../inventory/search/filters.ts';
 import { useScopedChips } from '../../inventory/search/scoped-chips.ts';
 import { SortControl } from '../../inventory/sort-control.tsx';
 import { type Order, TILE_SORTS, type TileSort } from '../../inventory/sorts.ts';
-import { Button, IconButton } from '../../kit/button.tsx';
+import { Button } from '../../kit/button.tsx';
 import { Select } from '../../kit/fields.tsx';
 import { PagedGrid } from '../../kit/paged/grid.tsx';
 import { TILE_HEIGHT } from '../../kit/paged/window.ts';
@@ -134,9 +134,7 @@ export function ListingsView(props: ListingsViewProps) {
           role="status"
           tone={message.tone}
           title={message.title}
-          action={
-            <IconButton size="sm" icon="x" label="Dismiss" onClick={() => setMessage(null)} />
-          }
+          onDismiss={() => setMessage(null)}
         >
           {message.detail}
         </Notice>
