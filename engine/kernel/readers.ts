@@ -9,7 +9,7 @@ import type { Services } from './services.ts';
 // A line of these tables reaches for its service when it is used, so it does not matter which of
 // them was built first.
 
-/** Which service reads each surface. A surface that nobody reads yet is left alone. */
+/** Which service reads each surface. */
 export function walkersOf(services: () => Services, database: TradingDatabase): Walkers {
   return {
     'gc-inventory': async (accountId) =>

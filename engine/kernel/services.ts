@@ -1,3 +1,4 @@
+import type { Selections } from '#engine/commands/selections.ts';
 import type { CommandService } from '#engine/commands/service.ts';
 import type { InGameStoreService } from '#engine/commands/store/in-game-store.ts';
 import type { TransferService } from '#engine/commands/transfers/transfer-service.ts';
@@ -10,20 +11,19 @@ import type { CsfloatListingsReader } from '#engine/csfloat/reads/listings.ts';
 import type { CsfloatTradesReader } from '#engine/csfloat/reads/trades.ts';
 import type { CsfloatSellingService } from '#engine/csfloat/selling/selling.ts';
 import type { Surface } from '#engine/db/reads/surfaces.ts';
-import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { ListingPlanner } from '#engine/db/work/listing-planner.ts';
 import type { ConfirmationService } from '#engine/steam/confirmations/confirmations.ts';
+import type { InventoryService } from '#engine/steam/holdings/inventory.ts';
+import type { StorageService } from '#engine/steam/holdings/storage.ts';
 import type { BuyOrderService } from '#engine/steam/market/buy-orders/buy-orders.ts';
 import type { ListingTimesService } from '#engine/steam/market/listing-times/listing-times.ts';
 import type { MarketService } from '#engine/steam/market/listings/market.ts';
 import type { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
 import type { TradeService } from '#engine/steam/trades/trade-service.ts';
 import type { RefreshStatus } from '#shared/answers/refresh.ts';
-import type { SelectionStatus } from '#shared/answers/selection.ts';
-import type { CommandOf } from '#shared/commands/types.ts';
-import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import type { ReadsFacade } from './context.ts';
-import type { ProofOwner } from './refresh/demand.ts';
+import type { ConvergenceService } from './goals/convergence.ts';
+import type { RetryService } from './retry.ts';
 
 /**
  * What the engine, its settling and its router ask of the services, each under the name it has in
@@ -31,7 +31,7 @@ import type { ProofOwner } from './refresh/demand.ts';
  */
 export interface Services {
   reads: Reads;
-  retry: Retry;
+  retry: RetryService;
   sessions: SessionSupervisor;
   inventoryService: InventoryService;
   storageService: StorageService;
@@ -53,7 +53,7 @@ export interface Services {
   confirmations: ConfirmationService;
   listingTimes: ListingTimesService;
   listingPlanner: ListingPlanner;
-  convergenceService: Convergence;
+  convergenceService: ConvergenceService;
 }
 
 /** The refresh scheduler as the engine and its router use it. */
@@ -71,59 +71,4 @@ export interface Reads extends ReadsFacade {
   /** Something was written that the account's next read depends on. */
   reconsider(accountId: string): void;
   announce(accountId: string, surfaces: string[]): void;
-}
-
-export interface InventoryService {
-  connectGc(accountId: string): Promise<unknown>;
-  /** Looks at the whole inventory, and answers the observation. */
-  sync(accountId: string): Promise<number>;
-  /** Fails when the account's loop already runs. */
-  startEventLoop(accountId: string): unknown;
-  stopAllEventLoops(): void;
-}
-
-export interface StorageService extends ProofOwner {
-  /** Looks at the list of storage units, and answers the observation. */
-  syncUnits(accountId: string): Promise<number>;
-  /** Looks into one storage unit. */
-  syncCasket(
-    accountId: string,
-    casketId: string,
-  ): Promise<{ observationId: number; transport: 'cache' | 'wire' }>;
-  /** Judges the waiting moves and renames of the named items, or of all. */
-  reconcile(accountId: string, itemIds?: string[]): void;
-  queueRename(accountId: string, casketId: string, name: string): ActionRow;
-  execute(actionId: string): Promise<MutationAnswer>;
-}
-
-/** Events of the past, read from the newest page backwards. */
-export interface History {
-  /** Older pages are still to be read. */
-  backfillPending(accountId: string): boolean;
-}
-
-/** Sets of holdings that were frozen when a person selected them. */
-export interface Selections {
-  capture(request: Omit<CommandOf<'selection.capture'>, 'type'>): SelectionStatus;
-  captureMatching(request: Omit<CommandOf<'selection.matching'>, 'type'>): Promise<SelectionStatus>;
-  exclude(request: Omit<CommandOf<'selection.exclude'>, 'type'>): SelectionStatus;
-  read(token: string): SelectionStatus;
-}
-
-interface Driver {
-  /** Starts one pass for the account, unless one is already due. */
-  schedule(accountId: string): void;
-  stop(): void;
-}
-
-export interface Retry extends Driver {
-  stopAccount(accountId: string): void;
-}
-
-interface Convergence {
-  stopAccount(accountId: string): void;
-  start(accountId: string): void;
-  schedule(accountId: string): void;
-  converge(accountId: string): Promise<unknown>;
-  stop(): void;
 }

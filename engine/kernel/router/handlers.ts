@@ -1,7 +1,7 @@
 import type { EngineAnswerTo } from '#shared/answers/table.ts';
 import type { CommandOf, RuntimeCommandType } from '#shared/commands/types.ts';
 
-/** What answers each type of command; a type without a line is refused by name. */
+/** What answers some types of command. The router must have a line for each. */
 export type Handlers = {
   [Type in RuntimeCommandType]?: (
     command: CommandOf<Type>,

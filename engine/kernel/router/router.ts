@@ -21,28 +21,28 @@ export type Route = (command: { type: string }) => Promise<unknown>;
 
 export function engineCommandRouter({ context, services, settler, views }: TradingEngine): Route {
   const person = new PersonReads(context, services.reads, settler);
-  const families: Handlers[] = [
-    accountHandlers(context),
-    authorityHandlers(context),
-    inventoryHandlers(views),
-    readHandlers(views),
-    recordHandlers(context, views),
-    sessionHandlers(services),
-    selectionHandlers(services),
-    goalHandlers(services, context),
-    refreshHandlers(services, person),
-    gameReadHandlers(services, person),
-    storageUnitHandlers(services, person, context),
-    commandHandlers(services, person, context),
-    transferHandlers(services, context),
-    listingHandlers(services, context),
-    buyOrderHandlers(services, person, context, views),
-    storeHandlers(services, person, views),
-    marketplaceHandlers(services, person, context),
-    csfloatOrderHandlers(services, views),
-    deliveryHandlers(services, context),
-  ];
-  const handlers = new Map<string, (command: never) => unknown>(families.flatMap(Object.entries));
+  const all: Required<Handlers> = {
+    ...accountHandlers(context),
+    ...authorityHandlers(context),
+    ...inventoryHandlers(views),
+    ...readHandlers(views),
+    ...recordHandlers(context, views),
+    ...sessionHandlers(services),
+    ...selectionHandlers(services),
+    ...goalHandlers(services, context),
+    ...refreshHandlers(services, person),
+    ...gameReadHandlers(services, person),
+    ...storageUnitHandlers(services, person, context),
+    ...commandHandlers(services, person, context),
+    ...transferHandlers(services, context),
+    ...listingHandlers(services, context),
+    ...buyOrderHandlers(services, person, context, views),
+    ...storeHandlers(services, person, views),
+    ...marketplaceHandlers(services, person, context),
+    ...csfloatOrderHandlers(services, views),
+    ...deliveryHandlers(services, context),
+  };
+  const handlers = new Map<string, (command: never) => unknown>(Object.entries(all));
 
   return async (command) => {
     const handler = handlers.get(command.type);

@@ -1,7 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { BackoffTable } from '#engine/kernel/backoff.ts';
 import type { AuthPort, GcPort, PersonaPort } from '#engine/kernel/ports.ts';
-import type { InventoryService } from '#engine/kernel/services.ts';
 import type { Signal } from '#engine/kernel/signals.ts';
 import { openTestContext, type TestContext } from '#engine/kernel/testing/context.ts';
 import type { SteamConnection } from '#shared/answers/accounts.ts';
@@ -75,7 +74,7 @@ beforeEach(() => {
   context.database.addAccount('anna', STEAM_ID, 'Anna', context.now());
   context.signals.subscribe((signal) => signals.push(signal));
   sessions = new SessionSupervisor(context, new BackoffTable(() => 0));
-  const inventory: Partial<InventoryService> = {
+  const inventory = {
     async connectGc() {
       await context.clock.sleep(100);
       if (trouble.gc) throw new Error(trouble.gc);
@@ -86,7 +85,7 @@ beforeEach(() => {
       listening = true;
     },
   };
-  sessions.attachRuntime({ inventoryService: inventory as InventoryService }, hooks);
+  sessions.attachRuntime({ inventoryService: inventory as never }, hooks);
 });
 
 async function connect(options?: { cs2?: boolean }): Promise<SteamConnection> {
