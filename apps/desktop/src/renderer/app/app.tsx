@@ -11,6 +11,7 @@ import { NotificationBell } from '../work/notifications/bell.tsx';
 import { NotificationProvider } from '../work/notifications/provider.tsx';
 import { NotificationStack } from '../work/notifications/stack.tsx';
 import { WorkProvider } from '../work/provider.tsx';
+import type { Reading } from '../work/scoped-read.ts';
 import { Content } from './content.tsx';
 import { Desk } from './desk.ts';
 import { type DeskState, isRemote, type ViewScope } from './desk-state.ts';
@@ -79,6 +80,7 @@ function Frame({ desk, state, view }: { desk: Desk; state: DeskState; view: View
                 <ListingWorkspace workspace={workspaces.reprice} {...dock} />
                 <WorkIndicator
                   {...view}
+                  accountsReading={accountsReading(state)}
                   onOpenListings={() => desk.navigate({ section: 'listings' })}
                 />
                 <NotificationBell />
@@ -115,6 +117,11 @@ function Frame({ desk, state, view }: { desk: Desk; state: DeskState; view: View
       </div>
     </PageHeaderSlotsProvider>
   );
+}
+
+function accountsReading({ loaded, engineFailure }: DeskState): Reading {
+  if (engineFailure !== null) return { kind: 'failed', sentence: engineFailure };
+  return { kind: loaded ? 'answered' : 'loading' };
 }
 
 function titleOf({ signingIn, accounts }: DeskState): string | undefined {

@@ -67,7 +67,7 @@ test('an older answer never replaces a newer one, and a failure leaves what was 
   reader.show(['a']);
   ask.calls[0]?.reject(new Error('Not yet.'));
   await settled();
-  expect(reader.store.read().reading).toEqual({ kind: 'failed', sentence: 'Not yet.' });
+  expect(reader.store.read().reading).toMatchObject({ kind: 'failed', sentence: 'Not yet.' });
 
   const reads = [reader.read(), reader.read(), reader.read()];
   ask.calls[2]?.resolve('newer');

@@ -34,6 +34,7 @@ interface WorkPanelProps extends CommandsProps {
 export function WorkPanel(props: WorkPanelProps) {
   const { open, tab, onTab, onClose, work, waiting, accountIds, accounts, onOpenListings } = props;
   const isWaiting = tab === 'waiting';
+  const stops = useStops(work.refresh);
   function openListings() {
     onClose();
     onOpenListings?.();
@@ -74,16 +75,22 @@ export function WorkPanel(props: WorkPanelProps) {
             onOpenListings={onOpenListings && openListings}
           />
         ) : (
-          <Commands work={work} accountIds={accountIds} accounts={accounts} />
+          <Commands work={work} stops={stops} accountIds={accountIds} accounts={accounts} />
         )}
       </div>
     </Drawer>
   );
 }
 
-function Commands({ work, accountIds, accounts }: CommandsProps) {
-  const { rows, reading, refresh, outbox } = work;
-  const [units] = useStorageUnits(useStableList(accountIds));
+interface Stops {
+  /** The command whose stop was pressed last, while it runs. */
+  stopping: string | null;
+  error: string | null;
+  stop(commandId: string): Promise<void>;
+}
+
+/** Outlives the tab and the drawer: a stop that failed behind the trader's back is still told. */
+function useStops(refresh: PolledWork['refresh']): Stops {
   const [stopping, setStopping] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
 
@@ -99,6 +106,13 @@ function Commands({ work, accountIds, accounts }: CommandsProps) {
     setStopping(null);
   }
 
+  return { stopping, error, stop };
+}
+
+function Commands({ work, stops, accountIds, accounts }: CommandsProps & { stops: Stops }) {
+  const { rows, reading, outbox } = work;
+  const { stopping, error, stop } = stops;
+  const [units] = useStorageUnits(useStableList(accountIds));
   return (
     <>
       {error && <Alert>{error}</Alert>}
@@ -114,7 +128,7 @@ function Commands({ work, accountIds, accounts }: CommandsProps) {
           onDismiss={() => outbox.dismiss(commandId)}
         />
       ))}
-      <Unanswered reading={reading} loading="Reading open work…" onRetry={refresh} />
+      <Unanswered reading={reading} loading="Reading open work…" />
       {rows.length === 0 && reading.kind === 'answered' && (
         <Empty icon="check-circle" title="Nothing in progress" />
       )}

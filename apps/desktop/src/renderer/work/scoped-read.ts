@@ -4,7 +4,8 @@ import { createStore, useStore } from '../lib/store.ts';
 import { Turns } from '../lib/turns.ts';
 
 /** Whether the accounts in scope have been answered for; until then "nothing" would be a guess. */
-export type Reading = { kind: 'loading' | 'answered' } | { kind: 'failed'; sentence: string };
+export type Reading =
+  { kind: 'loading' | 'answered' } | { kind: 'failed'; sentence: string; retry?: () => void };
 
 const LOADING: Reading = { kind: 'loading' };
 const ANSWERED: Reading = { kind: 'answered' };
@@ -51,7 +52,8 @@ export class ScopedRead<Answer> {
     } catch (error) {
       const known = this.store.read();
       if (isInScope() && known.reading.kind !== 'answered') {
-        this.store.publish({ ...known, reading: { kind: 'failed', sentence: sentenceOf(error) } });
+        const reading: Reading = { kind: 'failed', sentence: sentenceOf(error), retry: this.read };
+        this.store.publish({ ...known, reading });
       }
     }
     // The read that a change of scope began stands in for one that the change made useless.

@@ -6,11 +6,10 @@ import type { Reading } from './scoped-read.ts';
 interface UnansweredProps {
   reading: Reading;
   loading: string;
-  onRetry: () => void;
 }
 
 /** Stands where a list will be until the accounts in scope have been answered for. */
-export function Unanswered({ reading, loading, onRetry }: UnansweredProps) {
+export function Unanswered({ reading, loading }: UnansweredProps) {
   switch (reading.kind) {
     case 'answered':
       return null;
@@ -23,9 +22,11 @@ export function Unanswered({ reading, loading, onRetry }: UnansweredProps) {
           role="alert"
           title={reading.sentence}
           action={
-            <Button size="sm" icon="refresh" onClick={onRetry}>
-              Try again
-            </Button>
+            reading.retry && (
+              <Button size="sm" icon="refresh" onClick={reading.retry}>
+                Try again
+              </Button>
+            )
           }
         />
       );

@@ -5,7 +5,7 @@ import { NOTIFICATION_KINDS } from './kinds.ts';
 import { useNotifications } from './provider.tsx';
 import { type NotificationRow, toasts } from './store.ts';
 
-/** The toasts. They lie outside the frame, so that they stand above its drawers. */
+/** The toasts. They lie outside the frame, so that a drawer's scrim does not dim them. */
 export function NotificationStack() {
   const { state, now } = useNotifications();
   const { visible, overflow } = toasts(state, now);

@@ -48,11 +48,7 @@ export function WaitingList({ waiting, accountIds, accounts, onOpenListings }: W
   return (
     <>
       {error && <Alert>{error}</Alert>}
-      <Unanswered
-        reading={reading}
-        loading="Reading what waits on you…"
-        onRetry={waiting.refresh}
-      />
+      <Unanswered reading={reading} loading="Reading what waits on you…" />
       {rows.length > 0 && (
         <Notice tone="warn" title="These are not done until you confirm them">
           {waitingNotice(rows).join(' ')}

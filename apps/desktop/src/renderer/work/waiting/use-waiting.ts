@@ -17,7 +17,6 @@ export interface WaitingState {
   /** Every walk behind the list came to its end; otherwise the list is only a floor. */
   complete: boolean;
   reading: Reading;
-  refresh: () => Promise<void>;
 }
 
 const readWaiting = (accountIds: string[]) => invoke({ type: 'waiting.open', accountIds });
@@ -33,6 +32,5 @@ export function useWaiting(accountIds: readonly string[]): WaitingState {
     coverage,
     complete: coverage.every(({ observedAt, complete }) => observedAt !== null && complete === 1),
     reading,
-    refresh: read,
   };
 }
