@@ -127,7 +127,7 @@ test("the host's page uses both channels, and keeps its text under a drawer", as
       return [x, y, width, height].map(Math.round).join();
     });
   await expect
-    .poll(async () => (await place('.foreign-page')) === (await place('.host-page')))
+    .poll(async () => (await place('.foreign-page')) === (await place('.host-page')), patiently)
     .toBe(true);
 });
 

@@ -79,6 +79,17 @@ test("a page's first script finds its bridge, and the storage of its own host al
   }
 });
 
+test('a page cannot take the keyboard', async () => {
+  const grabbing = html(`<input><script>
+    onload = () => {
+      focus();
+      document.querySelector('input').focus();
+      say([document.hasFocus(), document.activeElement.tagName]);
+    };
+  </script>`);
+  await open('http://attic/', () => grabbing).hears([false, 'BODY']);
+});
+
 test('what a page sends arrives whole and from its real origin, and any status comes back', async () => {
   const sent: PageRequest[] = [];
   const { hears } = open('http://attic:81/', (request) => {

@@ -10,14 +10,17 @@ import { fulfil, serverOf } from './requests.ts';
 
 type PausedRequest = Protocol.Fetch.RequestPausedEvent;
 
-/** Outside the window's component tree, which would unload it by moving it. It opens no windows. */
+/**
+ * Outside the window's component tree, which would unload it by moving it. It opens no windows, and
+ * takes the keyboard only by a click: even hidden it would read what is typed for the desk.
+ */
 const MAKE_FRAME = `(() => {
   const frame = document.createElement('iframe');
   frame.className = 'foreign-page';
   frame.title = 'Hosted page';
   frame.sandbox = 'allow-scripts allow-same-origin allow-forms allow-modals allow-downloads';
   frame.referrerPolicy = 'no-referrer';
-  frame.allow = 'clipboard-write';
+  frame.allow = "clipboard-write; focus-without-user-activation 'none'";
   frame.style.cssText = 'position: fixed; border: 0; background: Canvas; visibility: hidden';
   return document.body.appendChild(frame);
 })()`;

@@ -10,10 +10,17 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { BrowserHost } from '../browser-host.ts';
 
 // Tries every way out, and then posts its form.
-const PAGE = `<form method="post" action="/decide"><input name="approved" value="1"></form><script>
+const PAGE = `<form method="post" action="/decide"><input name="approved" value="1"></form><script type="module">
   open('/pop-up');
-  location.assign('/outside');
-  fetch('/shown').catch(() => {}).finally(() => document.forms[0].submit());
+  for (const away of ['/outside', URL.createObjectURL(new Blob([])), 'other-program:run']) {
+    const { signal } = await new Promise((begun) => {
+      navigation.onnavigate = begun;
+      location.assign(away);
+    });
+    await fetch('/shown').catch(() => {});
+    if (away !== '/outside' && !signal.aborted) throw new Error('Led away');
+  }
+  document.forms[0].submit();
 </script>`;
 
 test('over a real network the window has its cookies, stays within its site and tells its posts', async () => {

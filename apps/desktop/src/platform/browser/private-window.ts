@@ -15,6 +15,13 @@ const NO_OTHER_WINDOW = {
   value: 'sandbox allow-scripts allow-forms allow-same-origin allow-modals allow-top-navigation',
 };
 
+/** Some ways out ask the network for nothing: a page made by a script, another program's link. */
+const STAY_ON_THE_WEB = `
+  if (window === top) navigation.addEventListener('navigate', (event) => {
+    if (!/^https?:/.test(event.destination.url)) event.preventDefault();
+  });
+`;
+
 /** Opens the window in a browser context of its own, which keeps nothing on the disk. */
 export async function openPrivateWindow(
   { browser, nextPageOf }: OpenedPage,
@@ -61,6 +68,10 @@ async function load(session: ProtocolSession, url: string, title: string): Promi
     session.send('Page.addScriptToEvaluateOnNewDocument', {
       source: `addEventListener('DOMContentLoaded', () => { document.title = ${JSON.stringify(title)}; });`,
       worldName: 'title',
+    }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: STAY_ON_THE_WEB,
+      worldName: 'kestrova-guard',
     }),
   ]);
   // Answered once the redirects have been followed, so none of them is taken for a failure.

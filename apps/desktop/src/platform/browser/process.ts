@@ -11,6 +11,8 @@ const QUIET = [
   '--disable-default-apps',
   // A window that others cover still shows the desk: only a minimised one counts as hidden.
   '--disable-backgrounding-occluded-windows',
+  // Lets the window forbid a foreign page to take the keyboard.
+  '--enable-features=BlockingFocusWithoutUserActivation',
   // The profile keeps no secrets, so it need not wait for a keyring that may ask for a password.
   '--password-store=basic',
   '--use-mock-keychain',

@@ -39,7 +39,12 @@ function keepPlaced(id: string, frame: HTMLElement, onError: (text: string | nul
     const { x, y, width, height } = frame.getBoundingClientRect();
     engine.showHostPage(id, { x, y, width, height }).then(
       () => open && onError(null),
-      (error) => open && onError(sentenceOf(error)),
+      (error) => {
+        if (!open) return;
+        // Left where it was, the page would lie over the sentence.
+        hide();
+        onError(sentenceOf(error));
+      },
     );
   }
   function schedule() {

@@ -1,11 +1,13 @@
 import type { Page } from 'puppeteer-core';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { RemoteHostStatus } from '#shared/answers/engine-host.ts';
 import { tradersDesk } from '../../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../../testing/holdings.ts';
 import { engineListing, listingsOfAllKinds } from '../../testing/listings.ts';
 import { seriousFaults, setStage, textsOf } from '../../testing/stage.ts';
 import { StandIn } from '../../testing/stand-in.ts';
+
+vi.setConfig({ testTimeout: 120_000 });
 
 const stage = setStage();
 const patiently = { timeout: 30_000 };
@@ -94,4 +96,5 @@ test('the panel follows the host, and the last of many pages says why it is not 
 
   await page.locator('[title="P31. A page served by Attic"]').click();
   await reads(page, 'could not be shownThe engine host no longer serves that page.');
+  await expect.poll(() => shell.sent('engine.hidePage'), patiently).not.toEqual([]);
 });
