@@ -247,6 +247,18 @@ test('an approved purchase keeps its money until a cancel gets through', async (
   await reaches(id, 'CANCELLED');
 });
 
+test('approved after a refused cancel, an unanswered finalize gets its own walks', async () => {
+  const id = await buy();
+  const window = await checkoutOf(id);
+  rig.world.store.refusals.push('shop-cancel');
+  arrange('shop-finalize', 'lost');
+  await cancel(id);
+  window.end('approved');
+  await reaches(id, 'AWAITING_OBSERVATION');
+  const [need] = rig.services.inGameStore.standingNeeds(accountId);
+  expect(need?.startedAfter).toBe(purchase(id)?.updatedAt);
+});
+
 test('a checkout that timed out is shown again', async () => {
   const id = await buy();
   await rig.clock.forward(11 * MINUTE_MS);

@@ -34,9 +34,14 @@ function isAbandoned({ approve, cancel }: StorePurchaseRow): boolean {
 export function proofsAwaitedSince(record: RecordConnection, accountId: string): string[] {
   return openPurchases(record, accountId).flatMap((purchase) => {
     const { init, finalize, cancel } = sentOf(record, purchase);
-    const last = cancel ?? finalize ?? (purchase.txnId === null ? init : undefined);
-    if (last === undefined || last.state === 'RUNNING') return [];
-    return [actionAnsweredAt(record, last)];
+    // A finalize may follow a cancel that Steam refused.
+    const steps = purchase.txnId === null ? [init] : [finalize, cancel];
+    const asked = steps.filter((action) => action !== undefined);
+    if (asked.some((action) => action.state === 'RUNNING')) return [];
+    return asked
+      .map((action) => actionAnsweredAt(record, action))
+      .sort()
+      .slice(-1);
   });
 }
 
