@@ -67,9 +67,10 @@ async function sync(accountId: string, ...types: string[]): Promise<void> {
   for (const type of types) await invoke(page, { type, accountId });
 }
 
-/** The offers come at once; the history, which is not waited for, only four times a minute. */
-function syncOffers(accountId: string): void {
-  sync(accountId, 'trades.sync').catch(() => {});
+/** Reads the offers of both accounts, and unlike a sync spends no read of their trade history. */
+async function readOffers(): Promise<void> {
+  const accounts = { destinationAccountId: 'finn', accountIds: ['cora'] };
+  await invoke(page, { type: 'transfer.refresh', ...accounts });
 }
 
 test('a list command is followed from its press to its end', {
@@ -115,59 +116,6 @@ test('a list command is followed from its press to its end', {
   await page.keyboard.press('Escape');
 });
 
-test('a transfer is one trade, whose stage follows by itself', {
-  timeout: 3 * PATIENCE_MS,
-}, async () => {
-  await press('.nav-item[title^=Trades]');
-  await shows(page, '::-p-text(No trades yet)');
-  const members = skins.cora
-    .splice(0, 16)
-    .map(({ accountId, localId }) => ({ accountId, localId }));
-  const transfer = { commandId: randomUUID(), destinationAccountId: 'finn', members };
-  await invoke(page, {
-    type: 'transfer.refresh',
-    destinationAccountId: 'finn',
-    accountIds: ['cora'],
-  });
-  await invoke(page, { type: 'transfer.submit', ...transfer });
-  await shows(page, '.trade-state ::-p-text(Waiting for you to confirm on the Steam mobile app)');
-  await shows(page, '.trade .group-row');
-
-  const [offer] = await act(folder, 'offers', 'cora');
-  await act(folder, 'confirmOffer', offer?.id ?? '');
-  syncOffers('cora');
-  await shows(page, '.trade-header .badge ::-p-text(Reversal period)');
-  expect(await texts('.trade-row .row-name .cut')).toEqual(['Transfer to finn']);
-  expect(await texts('.trade-side h3')).toEqual(['You gave · 16 items', 'You received · nothing']);
-  await press('.trade .row-press');
-  await press('.traded-copy .row-press');
-  await shows(page, '.inspector ::-p-text(No longer held by cora: traded away)');
-
-  await press('.trade-header summary');
-  await press('.trade-header [aria-label="Copy all details"]');
-  await shows(page, '[aria-label=Copied]');
-  await page.browserContext().overridePermissions(page.url(), ['clipboard-read']);
-  const copied = await page.evaluate(() => navigator.clipboard.readText());
-  expect(copied).toContain(`Offer number: ${offer?.id}\n`);
-  expect(copied).toContain(`Transfer command: ${transfer.commandId}\n`);
-});
-
-test("an offer's message is shown as its characters", { timeout: PATIENCE_MS }, async () => {
-  const asks = skins.finn.splice(0, 1).map(({ assetId }) => assetId ?? '');
-  await act(folder, 'sendOffer', {
-    from: '76561198999000001',
-    to: 'finn',
-    asks,
-    message: '<b>hi</b>',
-  });
-  const row = '.row-press[aria-label^="Offer from another user"]';
-  syncOffers('finn');
-  await press(row);
-  await shows(page, '.trade .tile');
-  await press('.trade-header summary');
-  await shows(page, 'dd ::-p-text(<b>hi</b>)');
-});
-
 test('a listing that vanishes without a trace is closed by hand', {
   timeout: 3 * PATIENCE_MS,
 }, async () => {
@@ -194,4 +142,54 @@ test('a listing that vanishes without a trace is closed by hand', {
   await press('[role=tab]::-p-text(Ledger)');
   await page.select('[aria-label="Ledger kind"]', 'CORRECTION');
   await expect.poll(() => texts('.record-row .name'), patiently).toEqual(['Correction']);
+});
+
+// Late in the file: it needs reads of the trade history, of which Steam allows one in 15 seconds.
+test('a transfer is one trade, whose stage follows by itself', {
+  timeout: 3 * PATIENCE_MS,
+}, async () => {
+  await press('.nav-item[title^=Trades]');
+  await shows(page, '::-p-text(No trades yet)');
+  const members = skins.cora
+    .splice(0, 16)
+    .map(({ accountId, localId }) => ({ accountId, localId }));
+  const transfer = { commandId: randomUUID(), destinationAccountId: 'finn', members };
+  await readOffers();
+  await invoke(page, { type: 'transfer.submit', ...transfer });
+  await shows(page, '.trade-state ::-p-text(Waiting for you to confirm on the Steam mobile app)');
+  await shows(page, '.trade .group-row');
+
+  const [offer] = await act(folder, 'offers', 'cora');
+  await act(folder, 'confirmOffer', offer?.id ?? '');
+  await readOffers();
+  await shows(page, '.trade-header .badge ::-p-text(Reversal period)');
+  expect(await texts('.trade-row .row-name .cut')).toEqual(['Transfer to finn']);
+  expect(await texts('.trade-side h3')).toEqual(['You gave · 16 items', 'You received · nothing']);
+  await press('.trade .row-press');
+  await press('.traded-copy .row-press');
+  await shows(page, '.inspector ::-p-text(No longer held by cora: traded away)');
+
+  await press('.trade-header summary');
+  await press('.trade-header [aria-label="Copy all details"]');
+  await shows(page, '[aria-label=Copied]');
+  await page.browserContext().overridePermissions(page.url(), ['clipboard-read']);
+  const copied = await page.evaluate(() => navigator.clipboard.readText());
+  expect(copied).toContain(`Offer number: ${offer?.id}\n`);
+  expect(copied).toContain(`Transfer command: ${transfer.commandId}\n`);
+});
+
+test("an offer's message is shown as its characters", { timeout: PATIENCE_MS }, async () => {
+  const asks = skins.finn.splice(0, 1).map(({ assetId }) => assetId ?? '');
+  await act(folder, 'sendOffer', {
+    from: '76561198999000001',
+    to: 'finn',
+    asks,
+    message: '<b>hi</b>',
+  });
+  const row = '.row-press[aria-label^="Offer from another user"]';
+  await readOffers();
+  await press(row);
+  await shows(page, '.trade .tile');
+  await press('.trade-header summary');
+  await shows(page, 'dd ::-p-text(<b>hi</b>)');
 });
