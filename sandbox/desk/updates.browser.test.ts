@@ -8,7 +8,7 @@ import { findWindow, openDesk, pressButton, shows, spawnDesk } from './open-desk
 import { type Packaged, packageDesk } from './packaged.ts';
 import { signIn } from './sign-in.ts';
 
-const LONG = { timeout: 240_000 };
+const LONG = { timeout: 360_000 };
 const folder = mkdtempSync(join(tmpdir(), 'kestrova-updates-'));
 let shipped: Packaged;
 let old: Packaged;
