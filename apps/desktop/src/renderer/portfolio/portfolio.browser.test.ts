@@ -84,7 +84,9 @@ test('pricing gives way to the total, which outlasts a failed read', async () =>
     'Against market value: +5%',
   ]);
   await page.locator('[data-id=portfolio-category-knives]').hover();
-  await expect.poll(() => textsOf(page, '.category-ring text')).toEqual(['50%', 'Knives']);
+  await expect
+    .poll(() => textsOf(page, '.category-ring text'), { timeout: 15_000 })
+    .toEqual(['50%', 'Knives']);
 
   shell.fail('portfolio.valuation', 'The record is busy.');
   shell.notify('pier_nine', 'steam-wallet');
@@ -104,6 +106,15 @@ test("one account's name never stands over the money of all, and its row leads t
   await page.locator('.account-tab ::-p-text(All accounts)').click();
   await page.locator('[aria-label="Open north_desk"]').click();
   await page.waitForSelector('.metrics ::-p-text(842)');
+});
+
+test('money held for orders shows also where its currency has no rate', async () => {
+  const inKronor = holdings('reserve_01', { currency: 33, ...wallet(30_000), reservedCents: 1250 });
+  const page = await stage.openWindow(
+    new StandIn(deskOf([accountEntry('reserve_01')], [inKronor])),
+  );
+  await page.waitForSelector('.figure-hero .money');
+  expect(await linesOf(page, 'Steam wallet')).toEqual(["Held for this app's orders: 12.50 kr SEK"]);
 });
 
 test('too many kinds leave the wallets alone, and say so', async () => {

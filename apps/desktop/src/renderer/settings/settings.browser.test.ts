@@ -94,6 +94,66 @@ test('what needs the trader is counted on the rail, and answered with its button
   expect(await textsOf(page, '.settings-page .notice')).toEqual([]);
 });
 
+async function openCsfloat(shell: StandIn): Promise<Page> {
+  const page = await openSettings(shell, 'north_desk');
+  await press(page, 'Open CSFloat settings');
+  return page;
+}
+
+test('a key that is disconnected or forgotten leaves nothing that speaks of a connection', async () => {
+  const shell = new StandIn({ ...tradersDesk(), ...afterSuspension('north_desk') });
+  const page = await openCsfloat(shell);
+  await page.locator('.key-form input').fill('a-new-key ');
+  await page.keyboard.press('Enter');
+  await reads(page, 'Connected to CSFloat account 76561198040112233.');
+  expect(shell.sent('marketplace.connect')).toMatchObject([{ apiKey: 'a-new-key ' }]);
+  await page.waitForFunction(
+    () => !document.querySelector<HTMLInputElement>('.key-form input')?.value,
+  );
+
+  await press(page, 'Disconnect');
+  await page.waitForSelector('.standing-meter[aria-label="Standing not read"]');
+  expect((await textsOf(page, '.settings-page')).join()).not.toMatch(/Connected|\$|Suspension/);
+  expect(await page.$$('.settings-page .switch input:enabled')).toHaveLength(0);
+  expect(await textsOf(page, '.settings-page .button-row button')).toEqual([
+    'Check now',
+    'Forget key',
+  ]);
+
+  shell.fail('marketplace.disconnect', 'The vault is locked.', 1);
+  await press(page, 'Forget key');
+  await reads(page, 'The vault is locked.');
+  await press(page, 'Forget key');
+  await reads(page, 'forgotten');
+  expect(await page.$('.settings-page [title^="The key is saved"]')).toBeNull();
+  expect(shell.sent('marketplace.disconnect').map(({ mode }) => mode)).toEqual([
+    'disconnect',
+    'forget',
+    'forget',
+  ]);
+});
+
+test('eligibility is called refreshed only when CSFloat has answered', async () => {
+  let reason: string | null = 'CSFloat inventory unavailable';
+  const shell = new StandIn({
+    ...tradersDesk(),
+    ...afterSuspension('north_desk'),
+    'csfloat.refresh': ({ accountId }) => ({
+      accountId,
+      policy: { preventDuplicates: true, version: 1 },
+      observations: [{ surface: 'csfloat-inventory', observedAt: null, complete: !reason, reason }],
+      conflicts: [],
+    }),
+  });
+  const page = await openCsfloat(shell);
+  await press(page, 'Refresh eligibility');
+  await reads(page, 'Eligibility was not refreshed: CSFloat inventory unavailable.');
+  reason = null;
+  await press(page, 'Refresh eligibility');
+  await reads(page, 'Eligibility refreshed from CSFloat and Steam');
+  expect(shell.sent('csfloat.refresh').map(({ eligibility }) => eligibility)).toEqual([true, true]);
+});
+
 test('the Steam page signs its own account in again, and keeps what starts at launch', async () => {
   const expired = steamConnection('ada', {
     phase: 'EXPIRED',

@@ -6,9 +6,10 @@ const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISO
 
 /** A CSFloat account whose suspension has just ended and has left its stall away. */
 export function afterSuspension(accountId: string): StandInAnswers {
-  let status = marketplaceStatus({
+  const remoteSteamId = '76561198040112233';
+  const connected = marketplaceStatus({
     status: 'CONNECTED',
-    remoteSteamId: '76561198040112233',
+    remoteSteamId,
     checkedAt: daysAgo(0.01),
     observedAt: daysAgo(0.01),
     availableCents: 128_450,
@@ -35,10 +36,22 @@ export function afterSuspension(accountId: string): StandInAnswers {
       statistics: { total_sales: 1412, total_purchases: 233, total_trades: 1645 },
     },
   });
+  let status = connected;
   const change = (changes: Partial<MarketplaceStatus>) => (status = { ...status, ...changes });
   return {
     'marketplace.status': (asked) => (asked.accountId === accountId ? status : marketplaceStatus()),
     'marketplace.refresh': () => change({ checkedAt: daysAgo(0) }),
+    'marketplace.connect': () => {
+      status = { ...connected, generation: status.generation + 1 };
+      return { kind: 'connected', remoteSteamId, generation: status.generation };
+    },
+    'marketplace.disconnect': ({ mode }) =>
+      (status = marketplaceStatus({
+        status: 'DISCONNECTED',
+        reason: mode === 'forget' ? 'forgotten' : 'disconnected',
+        remoteSteamId,
+        generation: status.generation + 1,
+      })),
     'marketplace.stall': ({ away, stallPublic }) =>
       change({
         stall: { away: away ?? status.stall.away, public: stallPublic ?? status.stall.public },

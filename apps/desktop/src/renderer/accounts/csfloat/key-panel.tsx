@@ -51,8 +51,13 @@ export function MarketplacePanel({
   const [key, setKey] = useState('');
   const { busy, mark, outcome, say, run } = useTask();
   const { text, tone, icon, hint } = labelOf(status);
-  const ask = (command: () => Promise<MarketplaceStatus>) => () =>
-    run(() => command().then(onChanged), { keep: true });
+  const check = () =>
+    run(() => engine.refreshMarketplace(accountId).then(onChanged), { keep: true });
+  // "Connected to …" must not go on standing under a key that is no longer in use.
+  const disconnect = (mode: 'disconnect' | 'forget') =>
+    run(() => engine.disconnectMarketplace(accountId, mode).then(onChanged), {
+      keep: outcome?.tone !== 'success',
+    });
 
   async function connect(event: FormEvent) {
     event.preventDefault();
@@ -82,12 +87,7 @@ export function MarketplacePanel({
         {status?.reason && <p className="hint">{status.reason}</p>}
         {hasKey(status) && (
           <div className="button-row">
-            <Button
-              size="sm"
-              icon="refresh"
-              disabled={busy}
-              onClick={ask(() => engine.refreshMarketplace(accountId))}
-            >
+            <Button size="sm" icon="refresh" disabled={busy} onClick={check}>
               Check now
             </Button>
             {status.status !== 'DISCONNECTED' && (
@@ -96,7 +96,7 @@ export function MarketplacePanel({
                 icon="unlink"
                 title="Stops using the key. It stays saved."
                 disabled={busy}
-                onClick={ask(() => engine.disconnectMarketplace(accountId, 'disconnect'))}
+                onClick={() => disconnect('disconnect')}
               >
                 Disconnect
               </Button>
@@ -107,7 +107,7 @@ export function MarketplacePanel({
               icon="trash"
               title={`Deletes the saved key from ${systemName()}. It is not revoked at CSFloat.`}
               disabled={busy}
-              onClick={ask(() => engine.disconnectMarketplace(accountId, 'forget'))}
+              onClick={() => disconnect('forget')}
             >
               Forget key
             </Button>

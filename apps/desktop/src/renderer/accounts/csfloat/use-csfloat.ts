@@ -4,6 +4,14 @@ import { engine } from '../../lib/engine.ts';
 
 export type CsfloatActions = ReturnType<typeof useCsfloat>;
 
+/** The engine answers once it has tried; only its overview tells whether CSFloat did. */
+async function readEligibility(accountId: string): Promise<void> {
+  const { observations } = await engine.csfloatRefresh(accountId, true);
+  const read = observations.find(({ surface }) => surface === 'csfloat-inventory');
+  if (read?.complete) return;
+  throw new Error(`Eligibility was not refreshed: ${read?.reason ?? 'CSFloat was not asked'}.`);
+}
+
 /** What a trader can ask of an account's CSFloat side, one thing at a time. */
 export function useCsfloat(accountId: string, onChanged: (status: MarketplaceStatus) => void) {
   const task = useTask();
@@ -25,7 +33,6 @@ export function useCsfloat(accountId: string, onChanged: (status: MarketplaceSta
   }
   const stall = (change: Parameters<typeof engine.updateMarketplaceStall>[1]) => () =>
     engine.updateMarketplaceStall(accountId, change).then(onChanged);
-  const readEligibility = async () => void (await engine.csfloatRefresh(accountId, true));
 
   return {
     task,
@@ -34,6 +41,10 @@ export function useCsfloat(accountId: string, onChanged: (status: MarketplaceSta
     bringStallBack: () => run('away', stall({ away: false }), 'Stall is back'),
     check: () => run('check', () => engine.refreshMarketplace(accountId).then(onChanged)),
     refreshEligibility: () =>
-      run('eligibility', readEligibility, 'Eligibility refreshed from CSFloat and Steam'),
+      run(
+        'eligibility',
+        () => readEligibility(accountId),
+        'Eligibility refreshed from CSFloat and Steam',
+      ),
   };
 }
