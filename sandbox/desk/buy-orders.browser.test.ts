@@ -63,8 +63,8 @@ test('buy orders on both venues are read, found, filled, changed and cancelled',
   await lists(REDLINE, ASIIMOV);
   await click('::-p-text(Reset filters)');
   await page.type('[aria-label="Filter buy orders"]', 'redline');
-  await shows(page, '[role=option][aria-selected=true] ::-p-text(edline)');
-  await page.keyboard.press('Enter');
+  // By name: Enter takes whichever suggestion stands first when it is pressed.
+  await click('[role=option] ::-p-text("AK-47 | Redline")');
   await lists(REDLINE);
   await click('::-p-text(Reset filters)');
 
