@@ -127,6 +127,7 @@ function Inventory({ desk, state, view, workspaces }: ContentProps) {
         {...view}
         selection={selection}
         onSelection={(next) => desk.change({ selection: next })}
+        connections={state.connections}
         venues={state.venues}
         onStage={(holdings) => workspaces.listing.stage(stageItems(holdings))}
         onReprice={workspaces.reprice.stage}

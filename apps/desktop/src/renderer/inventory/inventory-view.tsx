@@ -58,7 +58,10 @@ interface Message {
 }
 
 interface InventoryViewProps
-  extends Pick<ActingProps, 'accounts' | 'venues' | 'onStage' | 'onReprice' | 'onOpenListing'> {
+  extends Pick<
+    ActingProps,
+    'accounts' | 'connections' | 'venues' | 'onStage' | 'onReprice' | 'onOpenListing'
+  > {
   /** The accounts in view. */
   accountIds: readonly string[];
   selection: InventorySelection;

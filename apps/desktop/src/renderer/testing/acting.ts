@@ -1,6 +1,6 @@
 import type { StandInAnswers } from './stand-in.ts';
 
-const admitted = (id: string, kind: string) => ({
+export const admitted = (id: string, kind: string) => ({
   id,
   kind,
   state: 'RUNNING',

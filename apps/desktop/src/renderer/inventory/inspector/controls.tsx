@@ -11,7 +11,6 @@ import { plural } from '../../lib/words/text.ts';
 import { buildCommand } from '../submit.ts';
 import { unitFill } from '../units.ts';
 import type { ActionGroup } from '../verdicts.ts';
-import { sharedWallet } from './pick.ts';
 import { GROUP_META } from './tabs.ts';
 import type { Acting } from './use-acting.ts';
 
@@ -96,8 +95,7 @@ interface OnePriceProps extends TabProps {
 
 /** One price for all of a frozen selection, and the button that sends it. */
 export function OnePrice({ acting, tab, label }: OnePriceProps) {
-  const { pick, accounts, price, onPrice } = acting;
-  const wallet = sharedWallet(pick.accountIds, accounts);
+  const { wallet, price, onPrice } = acting;
   const cents = parseMoney(price);
   return (
     <>
@@ -113,7 +111,7 @@ export function OnePrice({ acting, tab, label }: OnePriceProps) {
                 inputMode="decimal"
                 aria-label={label}
                 value={price}
-                onChange={(event) => onPrice(event.target.value)}
+                onChange={(event) => onPrice(wallet.currency, event.target.value)}
               />
               <span className="hint">{currencyCodeOf(wallet.currency)}</span>
             </span>
@@ -121,7 +119,7 @@ export function OnePrice({ acting, tab, label }: OnePriceProps) {
           {cents !== null && <BuyerPrice receiveCents={cents} currency={wallet.currency} />}
         </>
       )}
-      <CommandButton acting={acting} tab={tab} blocked={wallet.kind === 'none' || cents === null} />
+      <CommandButton acting={acting} tab={tab} blocked={cents === null} />
     </>
   );
 }

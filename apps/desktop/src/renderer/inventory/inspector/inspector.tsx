@@ -22,7 +22,7 @@ import { UnitFill, UnitName } from './unit.tsx';
 import { type ActingProps, useActing } from './use-acting.ts';
 
 const FROZEN_HINT =
-  'The frozen selection is still held. To act on all of it, press Enter on one of its tiles.';
+  'The frozen selection is still held. To act on all of it, show Tiles, reach one of its items with Tab and the arrow keys, and press Enter. A click would replace it.';
 
 interface ItemInspectorProps extends ActingProps {
   pick: Picked;
@@ -107,7 +107,7 @@ function SingleItem(props: ItemInspectorProps & TabProps & { row: HoldingRow }) 
             {pick.frozen && (
               <span
                 className="hint"
-                title="The tabs are those that this item allows. Press Enter on another tile for its tabs."
+                title="The tabs are those that this item allows. For those of another, show Tiles, reach it with Tab and the arrow keys, and press Enter."
               >
                 This one stands for all {plural(pick.count, 'item')}.
               </span>

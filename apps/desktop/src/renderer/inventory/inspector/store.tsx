@@ -29,9 +29,13 @@ export function StoreDetail({ acting }: TabProps) {
     .filter(({ verdict }) => verdict.allowed.includes('STORE'))
     .map(({ row: { accountId, localId } }) => ({ accountId, localId }));
   const named = manifest ? { manifestToken: manifest.token } : { members };
-  const check = useCheck(
-    unitMissing ? null : { request: { ...named, destinations }, revision: manifest?.revision },
-    ({ request }) => invoke({ type: 'store.precheck', ...request }),
+  // Whoever is told to connect CS2, and does, is not left with the old answer.
+  const inGame = pick.accountIds.filter((id) =>
+    acting.connections.some(({ accountId, gc }) => accountId === id && gc.state === 'CONNECTED'),
+  );
+  const question = { request: { ...named, destinations }, revision: manifest?.revision, inGame };
+  const check = useCheck(unitMissing ? null : question, ({ request }) =>
+    invoke({ type: 'store.precheck', ...request }),
   );
   const answer = check.kind === 'answered' ? check.answer : null;
   const ways = answer && {

@@ -4,6 +4,7 @@ import { type AccountCard, ownerName } from '../../accounts/account-card.ts';
 import { Button } from '../../kit/button.tsx';
 import { Field, Select } from '../../kit/fields.tsx';
 import { Caption } from '../../kit/marks.tsx';
+import { withTimesInZone } from '../../lib/time/format.ts';
 import { plural } from '../../lib/words/text.ts';
 import { SubmitButton, type TabProps } from './controls.tsx';
 import {
@@ -91,7 +92,7 @@ interface ObstaclesProps {
 function Obstacles({ check: { signedOut, problem, preview }, accounts }: ObstaclesProps) {
   const names = signedOut.map((accountId) => ownerName({ accountId }, accounts));
   const reasons = new Set(
-    preview?.blocked.map((line) => `${ownerName(line, accounts)}: ${line.reason}`),
+    preview?.blocked.map((line) => `${ownerName(line, accounts)}: ${withTimesInZone(line.reason)}`),
   );
   return (
     <>

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import type { SteamConnection } from '#shared/answers/accounts.ts';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { ViewAccount } from '../../accounts/account-card.ts';
 import { useLatest } from '../../lib/latest.ts';
@@ -16,7 +17,13 @@ import {
 import { useWorkRefresh } from '../../work/provider.tsx';
 import { type InventorySelection, selectionKey } from '../selection.ts';
 import { type ActionGroup, groupsFor } from '../verdicts.ts';
-import { type Destinations, destinationsOf, type Picked, unitChoices } from './pick.ts';
+import {
+  type Destinations,
+  destinationsOf,
+  type Picked,
+  sharedWallet,
+  unitChoices,
+} from './pick.ts';
 import type { AskMemo } from './transfer-check.ts';
 import { useVerdicts, type VerdictFacts } from './use-verdicts.ts';
 
@@ -29,6 +36,7 @@ export interface SubmissionReport {
 /** What the page gives the inspector to act with. */
 export interface ActingProps extends VerdictFacts {
   accounts: readonly ViewAccount[];
+  connections: readonly SteamConnection[];
   units: readonly StorageUnitRow[];
   busyKeys: ReadonlySet<string>;
   onSelection: (selection: InventorySelection) => void;
@@ -47,7 +55,7 @@ export function useActing(pick: Picked, props: ActingProps) {
   const { accounts, units, onMessage, onOpenListing } = props;
   const [chosenTab, setChosenTab] = useState<ActionGroup | null>(null);
   const [namedUnits, setNamedUnits] = useState<Destinations>({});
-  const [price, onPrice] = useState('');
+  const [typed, setTyped] = useState<{ currency: number; text: string } | null>(null);
   const [destinationAccount, onDestinationAccount] = useState('');
   const [submitting, setSubmitting] = useState<ActionGroup | null>(null);
   const askMemo: AskMemo = useRef(null);
@@ -58,6 +66,7 @@ export function useActing(pick: Picked, props: ActingProps) {
   const groups = groupsFor(judged);
   const busy = rows.some((row) => itemIsBusy(props.busyKeys, row));
   const choices = unitChoices(pick.accountIds, units, namedUnits);
+  const wallet = sharedWallet(pick.accountIds, accounts);
   const found = rows.flatMap((row) => listingsOf(listings, row));
   const repriceable = found.filter((listing) => repriceBlocked(listing) === null);
   const pickKey = pick.selection.manifest?.token ?? rows.map(selectionKey).join();
@@ -114,6 +123,7 @@ export function useActing(pick: Picked, props: ActingProps) {
     pick,
     accountIds: props.accountIds,
     accounts,
+    connections: props.connections,
     units,
     judged,
     context,
@@ -132,8 +142,10 @@ export function useActing(pick: Picked, props: ActingProps) {
     unitMissing: choices.some(({ chosen }) => chosen === undefined),
     chooseUnit: (accountId: string, casketId: string) =>
       setNamedUnits({ ...namedUnits, [accountId]: casketId }),
-    price,
-    onPrice,
+    wallet,
+    // A figure that was typed for one currency is no price in another.
+    price: wallet.kind === 'shared' && wallet.currency === typed?.currency ? typed.text : '',
+    onPrice: (currency: number, text: string) => setTyped({ currency, text }),
     destinationAccount,
     onDestinationAccount,
     askMemo,

@@ -22,6 +22,11 @@ export function formatDateTime(iso: string | null | undefined): string {
   return iso ? formatInZone(iso, DATE_TIME) : '—';
 }
 
+/** A sentence of the engine, with the instants in it as a person reads them. */
+export function withTimesInZone(sentence: string): string {
+  return sentence.replace(/\d{4}-\d\d-\d\dT[\d:.]+Z/g, (iso) => formatDateTime(iso));
+}
+
 export function formatDate(iso: string | null | undefined): string {
   return iso ? formatInZone(iso, DATE_ONLY) : '—';
 }
