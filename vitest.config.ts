@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
@@ -8,6 +9,9 @@ export default defineConfig({
           name: 'rules',
           include: ['**/*.test.{ts,tsx}'],
           exclude: ['**/node_modules/**', 'dist/**', '**/*.browser.test.{ts,tsx}'],
+          // Many run the whole engine through simulated hours.
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
         },
       },
       {
@@ -16,9 +20,11 @@ export default defineConfig({
           name: 'browser',
           include: ['**/*.browser.test.{ts,tsx}'],
           exclude: ['**/node_modules/**', 'dist/**'],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
-          fileParallelism: false,
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
+          // A desk is three processes and a browser.
+          maxWorkers: Math.ceil(availableParallelism() / 3),
+          sequence: { groupOrder: 1 },
         },
       },
     ],

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { startApp } from '#main/start.ts';
 import { BrowserHost } from '#platform/browser-host.ts';
-import { findBrowser } from '#platform/browsers.ts';
+import { findBrowser, NO_ADDRESS_BAR_PAGES } from '#platform/browsers.ts';
 import type { DesktopWindow, Platform } from '#platform/platform.ts';
 import { POST_TO_SHELL } from '#shared/page-port.ts';
 

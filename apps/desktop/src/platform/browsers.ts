@@ -64,3 +64,6 @@ export function findBrowsers(env = process.env): string[] {
 export function findBrowser(env = process.env): string | undefined {
   return findBrowsers(env)[0];
 }
+
+/** The browser loads two pages for each window's address bar beforehand, also where it shows none. */
+export const NO_ADDRESS_BAR_PAGES = '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup';
