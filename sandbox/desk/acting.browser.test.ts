@@ -2,10 +2,11 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { openSection } from '#renderer/testing/open-section.ts';
 import type { InventoryRow, StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { Page as RowsPage } from '#shared/answers/page.ts';
+import type { OpenWorkRow } from '#shared/answers/work.ts';
 import { act } from './door.ts';
 import { invoke, type OpenDesk, openDesk, shows } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
@@ -31,7 +32,7 @@ beforeAll(async () => {
   page.setDefaultTimeout(PATIENCE_MS);
   for (const accountId of accountIds) await signIn(page, accountId);
   const finn = { accountIds: ['finn'] };
-  while (skins.length === 0 || !unit?.complete) {
+  await vi.waitUntil(async () => {
     const rows = await read<InventoryRow>('inventory.page', {
       ...finn,
       filter: { location: 'MAIN' },
@@ -42,17 +43,30 @@ beforeAll(async () => {
     unit = (await read<StorageUnitRow>('storage.page', finn)).find(
       ({ label }) => label === 'Crafts',
     );
-  }
+    return skins.length > 0 && unit?.complete;
+  }, patiently);
   await page.locator('.account-tab ::-p-text(All accounts)').click();
   await openSection(page, 'Inventory');
   await page.locator('::-p-aria(Tiles)').click();
-}, PATIENCE_MS);
+}, 2 * PATIENCE_MS);
 
 afterAll(async () => {
   desk.process.kill('SIGTERM');
   await desk.ended;
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
+
+/**
+ * Has both sides read their offers, which the engine would do only twice a minute. The history
+ * that follows is rationed, and is not waited for. Answers whether every offer is accepted.
+ */
+async function syncedOffers(): Promise<boolean> {
+  for (const accountId of accountIds) {
+    invoke(page, { type: 'trades.sync', accountId }).catch(() => {});
+  }
+  const { rows } = await invoke<{ rows: OpenWorkRow[] }>(page, { type: 'work.open', accountIds });
+  return !rows.some(({ memberState }) => ['AWAITING_CONFIRMATION', 'ACTIVE'].includes(memberState));
+}
 
 const HANDS = {
   mouse: {
@@ -142,7 +156,7 @@ describe.each(['mouse', 'keyboard'] as const)('by %s', { timeout: 3 * PATIENCE_M
       // Those of an earlier transfer wait for nothing.
       await act(folder, 'confirmOffer', id).catch(() => {});
     }
-    invoke(page, { type: 'trades.sync', accountId: 'finn' }).catch(() => {});
+    await expect.poll(syncedOffers, patiently).toBe(true);
     await skin.endsAs({ accountId: 'quinn', location: 'MAIN' }, ['quinn']);
     await page.waitForSelector('.waiting-pill', { hidden: true });
   });

@@ -2,7 +2,7 @@ import type { Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import { tradersDesk } from '../testing/fixtures.ts';
 import { engineHolding } from '../testing/holdings.ts';
-import { itemMarket } from '../testing/items.ts';
+import { itemMarket, itemPageOf, orderBook, quoteOf } from '../testing/items.ts';
 import { seriousFaults, setStage, textsOf } from '../testing/stage.ts';
 import { StandIn, type StandInAnswers } from '../testing/stand-in.ts';
 
@@ -108,6 +108,16 @@ test('the charts are read and zoomed, and keep the Escape that they use', async 
   await page.focus('.curve-chart');
   await page.keyboard.press('Escape');
   expect(await floats()).toBe(whole);
+  const { x = 0, y = 0 } = (await (await page.$('.curve-chart'))?.boundingBox()) ?? {};
+  await page.keyboard.down('Shift');
+  await page.mouse.move(x + 10, y + 100);
+  await page.mouse.down();
+  await page.mouse.move(x + 70, y + 200);
+  await page.waitForSelector('.zoom-box');
+  await page.mouse.up();
+  await page.keyboard.up('Shift');
+  await expect.poll(floats, patiently).toMatch(/^0.01 0.02 /);
+  await page.keyboard.press('0');
   await page.click('[aria-label="Zoom in"]', { count: 2 });
   expect(await floats()).toMatch(/^0.30 /);
   for (const venue of ['CSFloat', 'Steam']) {
@@ -119,6 +129,34 @@ test('the charts are read and zoomed, and keep the Escape that they use', async 
   await page.focus('.curve-chart');
   await page.keyboard.press('Escape');
   await page.waitForSelector(`${skin(1)}:focus`);
+});
+
+test('the days of the book are drawn only in the currency that they were read in', async () => {
+  const book = (currency: number) => orderBook([[110, 1]], [[100, 1]], { currency });
+  const daily = ['2024-01-02', '2024-01-03'].map((day) => ({
+    day,
+    currency: 1,
+    lowestAskCents: 120,
+    highestBidCents: 90,
+    bidUnits: 1,
+    askUnits: 1,
+  }));
+  const { page, shell } = await openItems({
+    'item.page': () => itemPageOf(book(1), { daily }),
+    'item.watch': () => quoteOf({ ...book(1), observedAt: '2024-01-03T00:00:00.000Z' }),
+  });
+  await browse(page);
+  await page.locator(skin(1)).click();
+  await page.locator('[aria-label=Source] ::-p-text(Book)').click();
+  await page.waitForSelector('::-p-text(USD · 2 days kept)', { visible: true });
+  await page.focus('.price-chart');
+  await page.keyboard.press('End');
+  expect(await textsOf(page, '.price-chart [aria-live]')).toEqual([
+    expect.stringMatching(/: Lowest ask \$1.20 USD; Highest bid \$0.90 USD$/),
+  ]);
+  shell.answer({ 'item.watch': () => quoteOf(book(3)) });
+  await page.waitForSelector('[aria-label=Source]', { hidden: true });
+  await page.waitForSelector('.price-chart[aria-label^="Median Steam sale price"]');
 });
 
 test('each panel says why it is empty', async () => {
