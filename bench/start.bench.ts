@@ -77,7 +77,7 @@ async function showBlankPage(userDataDir: string): Promise<void> {
     pipe: true,
     headless: true,
     userDataDir,
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+    args: [NO_ADDRESS_BAR_PAGES, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
   });
   const [page] = await browser.pages();
   await page?.goto('data:text/html,');
