@@ -40,6 +40,7 @@ function hurry(): void {
   });
 }
 
+// biome-ignore lint/performance/useDomNodeTextContent: only the words that a person sees count.
 const wordsOn = (page: Page) => page.$eval('.main', (main) => (main as HTMLElement).innerText);
 
 test('over a record that cannot be opened the window tells why, and welcomes nobody', async () => {
