@@ -2,7 +2,7 @@ import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
 import type { Answers } from './answers.ts';
 import type { ShellServices } from './services.ts';
 
-export function accountAnswers(services: ShellServices): Answers {
+export function accountAnswers(services: ShellServices) {
   async function purge(request: PurgeRequest): Promise<PurgeResult> {
     const result = await services.engineHost.restartWithPurge(request);
     services.holdingsCounts.forget(request.accountId);
@@ -36,7 +36,7 @@ export function accountAnswers(services: ShellServices): Answers {
       services.onScope(command.accountIds[0] ?? null);
       return services.engineHost.invoke(command);
     },
-  };
+  } satisfies Answers;
 }
 
 /** The account is gone by now, so what cannot be tidied up after it must not read as a failure. */

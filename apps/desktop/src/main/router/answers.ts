@@ -1,5 +1,10 @@
-import type { AnswerTo } from '#shared/answers/table.ts';
-import type { CommandOf, DesktopCommand, DesktopCommandType } from '#shared/commands/types.ts';
+import type { AnswerTo, ShellAnswers } from '#shared/answers/table.ts';
+import type {
+  CommandOf,
+  DesktopCommand,
+  DesktopCommandType,
+  RuntimeCommandType,
+} from '#shared/commands/types.ts';
 
 /** What one family of commands answers. */
 export type Answers = {
@@ -7,6 +12,11 @@ export type Answers = {
     command: CommandOf<Type>,
   ) => AnswerTo<Type> | Promise<AnswerTo<Type>>;
 };
+
+/** What the engine cannot answer, or answers without the names and prices that a page expects. */
+export type DemandedAnswers = Required<
+  Pick<Answers, keyof ShellAnswers | Exclude<DesktopCommandType, RuntimeCommandType>>
+>;
 
 /** Answers a command, or lets it pass to the next step; a refusal is thrown. */
 export type Step = (command: DesktopCommand) => (() => unknown) | undefined;

@@ -1,7 +1,7 @@
 import type { Answers } from './answers.ts';
 import type { ShellServices } from './services.ts';
 
-export function catalogueAnswers({ catalogue, holdingsCounts }: ShellServices): Answers {
+export function catalogueAnswers({ catalogue, holdingsCounts }: ShellServices) {
   const { search } = catalogue;
   return {
     'catalogue.status': () => catalogue.status(),
@@ -14,5 +14,5 @@ export function catalogueAnswers({ catalogue, holdingsCounts }: ShellServices): 
     'catalogue.skins': (query) => search.skins(query),
     'catalogue.collections': () => search.collectionTiles(),
     'catalogue.accessories': (query) => search.accessories(query),
-  };
+  } satisfies Answers;
 }

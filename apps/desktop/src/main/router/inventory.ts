@@ -9,7 +9,7 @@ import { changeRows, withFilter } from './rows.ts';
 import type { ShellServices } from './services.ts';
 
 /** Holdings are searched for and put in order by names and prices, which the engine does not know. */
-export function inventoryAnswers(services: ShellServices): Answers {
+export function inventoryAnswers(services: ShellServices) {
   const { engineHost, catalogue, lookUpMisses } = services;
 
   let lastFilter: { asked: string; resolved: InventoryFilter | undefined } | null = null;
@@ -59,7 +59,7 @@ export function inventoryAnswers(services: ShellServices): Answers {
       lookUpMisses();
       return readAccessories(services, accountId, localIds);
     },
-  };
+  } satisfies Answers;
 }
 
 type ItemOfAccount = UnnamedRow & { accountId: string; localId: string | null };

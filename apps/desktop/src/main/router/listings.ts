@@ -8,7 +8,7 @@ import { changeRows, withFilter } from './rows.ts';
 import type { ShellServices } from './services.ts';
 
 /** What is for sale and what is asked for, on both venues. */
-export function listingAnswers(services: ShellServices): Answers {
+export function listingAnswers(services: ShellServices) {
   const { engineHost, catalogue } = services;
   const resolved = <Command extends { filter?: ListingFilter }>(command: Command) =>
     withFilter(command, resolveListingFilter(catalogue.catalogue, command.filter));
@@ -26,5 +26,5 @@ export function listingAnswers(services: ShellServices): Answers {
         const named = rows.map((row) => enrichBuyOrder(catalogue, row));
         return markBuyOrderMatches(catalogue, named, filter);
       }),
-  };
+  } satisfies Answers;
 }

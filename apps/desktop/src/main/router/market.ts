@@ -4,7 +4,7 @@ import { portfolioValuation } from '../market/portfolio.ts';
 import type { Answers } from './answers.ts';
 
 /** What an item costs, and what the accounts are worth. */
-export function marketAnswers(services: MarketContext): Answers {
+export function marketAnswers(services: MarketContext) {
   const { host } = services.market;
   return {
     'portfolio.valuation': ({ accountIds }) => portfolioValuation(services, accountIds),
@@ -16,5 +16,5 @@ export function marketAnswers(services: MarketContext): Answers {
     'item.history': ({ name }) => host.ensureHistory(name),
     'item.curve': ({ name, venue = 'steam' }) => host.ensureCurve(venue, name),
     'item.variants': ({ name, accountIds }) => itemVariants(services, name, accountIds),
-  };
+  } satisfies Answers;
 }

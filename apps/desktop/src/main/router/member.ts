@@ -2,7 +2,7 @@ import type { Answers } from './answers.ts';
 import type { ShellServices } from './services.ts';
 
 /** Until the saved sign-in has been taken up, the member would seem signed out. */
-export function memberAnswers(services: ShellServices): Answers {
+export function memberAnswers(services: ShellServices) {
   const session = () => services.member.started.then(() => services.member.session);
   return {
     'kestrova.status': async () => (await session()).status(),
@@ -10,5 +10,5 @@ export function memberAnswers(services: ShellServices): Answers {
     'kestrova.cancelSignIn': async () => (await session()).cancelSignIn(),
     'kestrova.verify': async () => (await session()).verify(),
     'kestrova.signOut': async () => (await session()).signOut(),
-  };
+  } satisfies Answers;
 }

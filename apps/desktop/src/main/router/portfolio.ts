@@ -3,7 +3,7 @@ import { currencyById } from '#shared/money/currencies.ts';
 import type { Answers } from './answers.ts';
 import type { ShellServices } from './services.ts';
 
-export function portfolioAnswers({ engineHost, settings }: ShellServices): Answers {
+export function portfolioAnswers({ engineHost, settings }: ShellServices) {
   /** Until the trader chooses a base currency, it is that of their first account with a wallet. */
   async function pinBaseCurrency(holdings: AccountHoldings[]): Promise<void> {
     const currencies = new Map(
@@ -27,5 +27,5 @@ export function portfolioAnswers({ engineHost, settings }: ShellServices): Answe
       }
       return holdings;
     },
-  };
+  } satisfies Answers;
 }

@@ -5,7 +5,7 @@ import { APP_VERSION } from '../release/version.ts';
 import type { Answers } from './answers.ts';
 import type { ShellServices } from './services.ts';
 
-export function releaseAnswers(services: ShellServices): Answers {
+export function releaseAnswers(services: ShellServices) {
   const { updater, releasePolicy } = services;
 
   function status(): ReleaseStatus {
@@ -38,5 +38,5 @@ export function releaseAnswers(services: ShellServices): Answers {
       await services.openInBrowser(`${MEMBER_ORIGIN}/changelog#app-${version}`);
       return status();
     },
-  };
+  } satisfies Answers;
 }

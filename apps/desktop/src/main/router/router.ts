@@ -3,7 +3,7 @@ import { isRuntimeCommand } from '#shared/commands/vocabulary.ts';
 import { policyRefusal } from '../release/policy.ts';
 import { APP_VERSION } from '../release/version.ts';
 import { accountAnswers } from './accounts.ts';
-import { answering, refusing, type Step } from './answers.ts';
+import { answering, type DemandedAnswers, refusing, type Step } from './answers.ts';
 import { catalogueAnswers } from './catalogue.ts';
 import { engineAnswers } from './engine.ts';
 import { inventoryAnswers } from './inventory.ts';
@@ -25,28 +25,34 @@ export type RouteCommand = (command: DesktopCommand) => Promise<unknown>;
 /** The one road of a page's commands. What arrives here has been checked against its record. */
 export function createRouter(services: ShellServices): RouteCommand {
   const { engineHost, releasePolicy } = services;
+  const release = releaseAnswers(services);
+  const engine = engineAnswers(services);
+  const desk = {
+    ...settingsAnswers(services),
+    ...notificationAnswers(services),
+    ...memberAnswers(services),
+    ...marketAnswers(services),
+    ...portfolioAnswers(services),
+    ...accountAnswers(services),
+    ...catalogueAnswers(services),
+    // These ask the engine in its own terms, and give what it answers names and pictures.
+    ...inventoryAnswers(services),
+    ...listingAnswers(services),
+    ...workAnswers(services),
+    ...tradeAnswers(services),
+    ...storeAnswers(services),
+  } satisfies Omit<DemandedAnswers, keyof typeof release | keyof typeof engine>;
+
   const steps: Step[] = [
     // Before the policy is asked, so that a retired version can still update itself.
-    answering(releaseAnswers(services)),
+    answering(release),
     refusing((type) => {
       const refusal = policyRefusal(releasePolicy.current(), APP_VERSION, type);
       return refusal.refused ? refusal.message : null;
     }),
-    answering(engineAnswers(services)),
+    answering(engine),
     refusing((type) => (engineHost.status().kind === 'remote' ? REMOTE_REFUSALS[type] : null)),
-    answering(settingsAnswers(services)),
-    answering(notificationAnswers(services)),
-    answering(memberAnswers(services)),
-    answering(marketAnswers(services)),
-    answering(portfolioAnswers(services)),
-    answering(accountAnswers(services)),
-    answering(catalogueAnswers(services)),
-    // These ask the engine in its own terms, and give what it answers names and pictures.
-    answering(inventoryAnswers(services)),
-    answering(listingAnswers(services)),
-    answering(workAnswers(services)),
-    answering(tradeAnswers(services)),
-    answering(storeAnswers(services)),
+    answering(desk),
     (command) => (isRuntimeCommand(command) ? () => engineHost.invoke(command) : undefined),
   ];
 

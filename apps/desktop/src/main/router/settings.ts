@@ -2,7 +2,7 @@ import type { Answers } from './answers.ts';
 import type { ShellServices } from './services.ts';
 
 /** Every write answers the settings as they now are. */
-export function settingsAnswers(services: ShellServices): Answers {
+export function settingsAnswers(services: ShellServices) {
   const { settings, engineHost } = services;
   return {
     'settings.read': () => settings.current(),
@@ -22,5 +22,5 @@ export function settingsAnswers(services: ShellServices): Answers {
       settings.writeCsfloatProtection(command.enabled);
       return engineHost.invoke(command);
     },
-  };
+  } satisfies Answers;
 }

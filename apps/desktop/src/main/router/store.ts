@@ -4,7 +4,7 @@ import type { Answers } from './answers.ts';
 import type { ShellServices } from './services.ts';
 
 /** The CS2 store, whose entries the engine knows only by their keys. */
-export function storeAnswers({ engineHost, catalogue }: ShellServices): Answers {
+export function storeAnswers({ engineHost, catalogue }: ShellServices) {
   const namedSheet = async (command: CommandOf<'store.sheet' | 'store.refresh'>) =>
     nameStoreSheet(catalogue, await engineHost.invoke(command));
   return {
@@ -12,5 +12,5 @@ export function storeAnswers({ engineHost, catalogue }: ShellServices): Answers 
     'store.refresh': namedSheet,
     'store.buy': (command) =>
       engineHost.invoke({ ...command, lines: withStoreDefIndices(command.lines) }),
-  };
+  } satisfies Answers;
 }

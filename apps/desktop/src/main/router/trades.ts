@@ -3,7 +3,7 @@ import type { Answers } from './answers.ts';
 import { changeRows } from './rows.ts';
 import type { ShellServices } from './services.ts';
 
-export function tradeAnswers({ engineHost, catalogue, lookUpMisses }: ShellServices): Answers {
+export function tradeAnswers({ engineHost, catalogue, lookUpMisses }: ShellServices) {
   return {
     'trades.list': async (command) =>
       changeRows(await engineHost.invoke(command), (rows) => {
@@ -21,5 +21,5 @@ export function tradeAnswers({ engineHost, catalogue, lookUpMisses }: ShellServi
       lookUpMisses();
       return enrichTradeEntry(catalogue, entry);
     },
-  };
+  } satisfies Answers;
 }
