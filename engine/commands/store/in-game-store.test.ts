@@ -308,6 +308,27 @@ test.each([
   await reaches(lost, 'CANCELLED');
 });
 
+test.each<[string, StorePurchaseState, () => unknown]>([
+  ['was never answered', 'REJECTED', () => arrange('shop-init', 'lost')],
+  [
+    'nobody approved and Steam would not cancel',
+    'CANCELLED',
+    () => rig.world.store.refusals.push('shop-cancel'),
+  ],
+])('a purchase that %s is not delivered by items from elsewhere', async (_how, end, trouble) => {
+  trouble();
+  const id = await buy();
+  for (const assetId of ['501', '502']) {
+    rig.world.steam.give(accountId, steamItem(assetId, keys(1).defIndex));
+  }
+  if (end === 'CANCELLED') {
+    await checkoutOf(id);
+    await cancel(id);
+  }
+  await reaches(id, end);
+  expect([ledger(), money().availableCents]).toEqual([[], 1000]);
+});
+
 test('purchases come a hundred at a time, until one of them changes', async () => {
   wallet().balanceCents = 10_000;
   await rig.ask({ type: 'wallet.sync', accountId });

@@ -42,8 +42,7 @@ const NAMED_BY_OTHERS = sql`
 `;
 
 // A finalize without an answer names nothing, and may have brought all that it asked for. One that
-// went out before this purchase was admitted is taken to be in the baseline, unless it was still
-// unproven then and this purchase, never finalized, is the less likely buyer.
+// went out before this purchase was admitted is taken to be in the baseline.
 const OWED_TO_OTHERS = sql`
   SELECT COALESCE(SUM(store_line.quantity), 0)
   FROM work_step AS finalize INDEXED BY work_step_target
@@ -52,20 +51,16 @@ const OWED_TO_OTHERS = sql`
   WHERE ${OTHER_FINALIZE} AND store_line.def_index = @defIndex
     AND COALESCE(json_array_length(finalize.params_json, '$.itemIds'), 0) = 0
     AND action.state IN ('RUNNING', 'AWAITING_OBSERVATION', 'DONE')
-    AND (
-      action.created_at >= @admittedAt
-      OR (@isNeverFinalized AND (action.state <> 'DONE' OR action.updated_at > @admittedAt))
-    )
+    AND action.created_at >= @admittedAt
 `;
 
 /** How many more units of a line the inventory has than at admission, less other purchases' own. */
 export function newUnits(
   record: RecordConnection,
-  { id: purchaseId, accountId, init, finalize }: StorePurchaseRow,
+  { id: purchaseId, accountId, init }: StorePurchaseRow,
   { def_index: defIndex, baseline_quantity: baseline }: StoreLineRow,
 ): number {
-  const isNeverFinalized = finalize?.action_id ? 0 : 1;
-  const asked = { purchaseId, accountId, defIndex, admittedAt: init.created_at, isNeverFinalized };
+  const asked = { purchaseId, accountId, defIndex, admittedAt: init.created_at };
   const [named = 0, owed = 0] = [NAMED_BY_OTHERS, OWED_TO_OTHERS].map((units) =>
     record.statement<[object], number>(units).pluck().get(asked),
   );

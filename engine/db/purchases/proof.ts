@@ -25,11 +25,6 @@ function sentOf(record: RecordConnection, { init, finalize, cancel }: StorePurch
   return { init: sent(init), finalize: sent(finalize), cancel: sent(cancel) };
 }
 
-/** Steam refused to cancel what nobody approved, and so what was never to be paid. */
-function isAbandoned({ approve, cancel }: StorePurchaseRow): boolean {
-  return cancel?.state === 'STOPPED' && approve?.state !== 'DONE';
-}
-
 /** Since when walks can tell what became of each of the account's open purchases. */
 export function proofsAwaitedSince(record: RecordConnection, accountId: string): string[] {
   return openPurchases(record, accountId).flatMap((purchase) => {
@@ -68,14 +63,17 @@ function judge(
   wallet: ObservationRow | undefined,
   now: string,
 ): void {
-  const { state, txnId, lines } = purchase;
+  const { state, txnId } = purchase;
   if (state === 'ADMITTED' || state === 'FINALISING') return;
-  if (state === 'AWAITING_APPROVAL' && !isAbandoned(purchase)) return;
   const sent = sentOf(record, purchase);
+  // Steam charges for nothing that was not finalized, also when it refuses to cancel it. Items like
+  // those asked for then came from elsewhere.
+  const isAbandoned = purchase.cancel?.state === 'STOPPED' && sent.finalize === undefined;
+  if (state === 'AWAITING_APPROVAL' && !isAbandoned) return;
   // Its answer is on the way, and must not find the purchase ended.
   if (Object.values(sent).some((action) => action?.state === 'RUNNING')) return;
 
-  const deliveredBy = deliveryProof(record, purchase, sent, inventory);
+  const deliveredBy = sent.finalize && deliveryProof(record, purchase, sent.finalize, inventory);
   if (deliveredBy !== undefined) {
     endCompleted(record, purchase, deliveredBy, now);
     return;
@@ -84,19 +82,13 @@ function judge(
   const isWalkedAfter = (action: ActionRow | undefined) =>
     action !== undefined &&
     [inventory, wallet].every((walk) => provesAction(record, action, walk, true));
-  const isNothingBought = () =>
-    lines.every((line) => newUnits(record, purchase, line) < line.quantity);
 
   if (isWalkedAfter(sent.cancel)) {
     // A cancel that waits to be sent again has only its refusal behind it.
     const isCancelled = state === 'CANCELLING' && sent.cancel?.state === 'AWAITING_OBSERVATION';
-    if (isCancelled || (isAbandoned(purchase) && isNothingBought())) {
-      endCancelled(record, purchase, inventory.id, now);
-    }
-  } else if (state === 'AWAITING_OBSERVATION' && txnId === null) {
-    if (isWalkedAfter(sent.init) && isNothingBought()) {
-      rejectPurchase(record, purchase, NEVER_ANSWERED, now, inventory.id);
-    }
+    if (isCancelled || isAbandoned) endCancelled(record, purchase, inventory.id, now);
+  } else if (state === 'AWAITING_OBSERVATION' && txnId === null && isWalkedAfter(sent.init)) {
+    rejectPurchase(record, purchase, NEVER_ANSWERED, now, inventory.id);
   }
 }
 
@@ -104,17 +96,16 @@ function judge(
 function deliveryProof(
   record: RecordConnection,
   purchase: StorePurchaseRow,
-  { init, finalize }: Sent,
+  finalize: ActionRow,
   inventory: ObservationRow | undefined,
 ): number | undefined {
-  const named = finalize ? namedItemsSeen(record, purchase, finalize) : [];
+  const named = namedItemsSeen(record, purchase, finalize);
   const namedUnits = (line: StoreLineRow) =>
     named.filter(({ defIndex }) => defIndex === line.def_index).length;
   if (purchase.lines.every((line) => namedUnits(line) >= line.quantity)) {
     return Math.max(...named.map(({ observationId }) => observationId));
   }
-  const asked = finalize ?? init;
-  const canCount = asked && inventory && provesAction(record, asked, inventory, false);
+  const canCount = inventory && provesAction(record, finalize, inventory, false);
   let isWhole = true;
   for (const line of purchase.lines) {
     const units = canCount ? newUnits(record, purchase, line) : namedUnits(line);
