@@ -29,6 +29,7 @@ import { marketplaceProtection, setMarketplaceProtection } from './protection.ts
 import { advanceCheckpoint, checkpoint } from './reads/checkpoints.ts';
 import { addEvent, addEventOnce, events } from './reads/events.ts';
 import {
+  failingSince,
   insertObservation,
   latestCompleteObservation,
   latestCompleteObservationForScope,
@@ -137,6 +138,7 @@ export class TradingDatabase extends RecordConnection {
   readonly latestObservation = on(this, latestObservation);
   readonly latestCompleteObservation = on(this, latestCompleteObservation);
   readonly observationsSince = on(this, observationsSince);
+  readonly failingSince = on(this, failingSince);
   readonly previousCompleteObservation = on(this, previousCompleteObservation);
   readonly latestObservationForScope = on(this, latestObservationForScope);
   readonly latestCompleteObservationForScope = on(this, latestCompleteObservationForScope);

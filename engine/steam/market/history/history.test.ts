@@ -6,8 +6,9 @@ import {
   openMarketDesk,
   RIFLE,
 } from '#sandbox/steam/market/desk.ts';
-import { historyPage } from '#sandbox/steam/market/pages.ts';
+import { historyPage, listingsPage } from '#sandbox/steam/market/pages.ts';
 import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
+import { marketAccount } from '#sandbox/steam/market/state.ts';
 import { json } from '#sandbox/web/simulated-web.ts';
 import { moneyOf } from './money.ts';
 
@@ -167,11 +168,14 @@ async function openSoldDesk() {
   const desk = await openListedDesk();
   const { rig } = desk;
   rig.services.reads.stopAccount(accountId);
+  // Where nothing is left for sale, the walk of the listings reads the history itself.
+  desk.market.list(accountId, { assetId: '900', priceCents: 5 });
   const pageBefore = json(historyPage(desk.market.account(accountId), '1', 0, 500));
   desk.market.buyerBuys(accountId, desk.listingId);
   return {
     ...desk,
     pageBefore,
+    sellOrders: () => desk.sellOrders().slice(0, 1),
     async look() {
       await desk.walk();
       await rig.during(rig.services.inventoryService.sync(accountId));
@@ -257,11 +261,13 @@ test('a listing both sold and cancelled is quarantined, and closing it frees its
 
 test('a listing that was taken for cancelled ends sold once the history says so', async () => {
   const desk = await openListedDesk();
-  desk.web.arrange('market-listings', ODD_ANSWERS['signed-out-listings'], 2);
+  const listings = [desk.market.list(accountId, { assetId: '900', priceCents: 5 })];
+  const withoutRifle = listingsPage({ ...marketAccount(), listings }, 0, 500);
+  desk.web.arrange('market-listings', json(withoutRifle));
   await desk.walk();
   await desk.rig.ask({ type: 'inventory.sync', accountId });
-  expect(desk.sellOrders()).toEqual(['ENDED_CANCELLED_EXTERNALLY probable']);
+  expect(desk.row().state).toBe('ENDED_CANCELLED_EXTERNALLY');
   desk.market.buyerBuys(accountId, desk.listingId);
   await desk.lookAtAll();
-  expect(desk.sellOrders()).toEqual(['ENDED_FILLED proven']);
+  expect(desk.row().state).toBe('ENDED_FILLED');
 });

@@ -1,5 +1,11 @@
 import { expect, test, vi } from 'vitest';
-import { accountId, openListedDesk, openMarketDesk } from '#sandbox/steam/market/desk.ts';
+import {
+  accountId,
+  MINUTE,
+  openListedDesk,
+  openMarketDesk,
+  RIFLE,
+} from '#sandbox/steam/market/desk.ts';
 import { listingsPage } from '#sandbox/steam/market/pages.ts';
 import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
 import { marketAccount } from '#sandbox/steam/market/state.ts';
@@ -38,14 +44,33 @@ test.each([
 });
 
 test.each([
-  ['the wallet cannot be read', 'market-wallet'],
-  ['the page is not empty when asked again', undefined],
-])('an empty page is not believed when %s', async (_when, failing) => {
+  ['the page is not empty when asked again', 1, undefined],
+  ['the wallet cannot be read', 2, 'market-wallet'],
+  ['it is as empty again, and the history tells of no sale', 2, undefined],
+])('an empty page is not believed when %s', async (_when, pages, failing) => {
   const desk = await openListedDesk();
-  desk.web.arrange('market-listings', SIGNED_OUT, failing ? 2 : 1);
+  desk.web.arrange('market-listings', SIGNED_OUT, pages);
   if (failing) desk.web.arrange(failing, 'down');
   expect(await desk.walk()).toMatchObject({ error: 'suspicious-successful-empty-session' });
   expect(desk.row().gone_obs).toBeNull();
+});
+
+test('a market that stays empty is believed after a while, whatever the history tells', async () => {
+  const desk = await openListedDesk();
+  desk.market.account(accountId).listings = [];
+  expect((await desk.walk()).complete).toBe(false);
+  await desk.rig.clock.forward(14 * MINUTE);
+  expect(desk.row().gone_obs).toBeNull();
+  await desk.rig.until(() => desk.row().gone_obs, 20 * MINUTE);
+});
+
+test('a listing that is declined on the phone leaves an empty market at once', async () => {
+  let listingId = '';
+  const desk = await openMarketDesk((market) => {
+    listingId = market.list(accountId, { assetId: RIFLE, priceCents: 5, state: 'to-confirm' }).id;
+  });
+  desk.market.decline(accountId, listingId);
+  expect(await desk.walk()).toMatchObject({ complete: true, totalExpected: 0 });
 });
 
 test('an empty page does not end the buy orders of an account that lists nothing', async () => {
@@ -60,8 +85,8 @@ test('an empty page does not end the buy orders of an account that lists nothing
 });
 
 test.each([
-  ['the history tells of its sale', true],
-  ['the session proves itself', false],
+  ['the history has told of its sale', true],
+  ['the history tells of its sale when asked', false],
 ])('the last listing is gone when %s', async (_when, readsHistory) => {
   const desk = await openListedDesk();
   desk.market.buyerBuys(accountId, desk.listingId);
