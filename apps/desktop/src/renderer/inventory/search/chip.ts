@@ -1,5 +1,3 @@
-import type { WEAR_TIERS } from './vocabulary.ts';
-
 export type Comparison = '>' | '>=' | '<' | '<=' | '=';
 export type Quality = 'stattrak' | 'souvenir' | 'normal';
 export type LockKind = 'market' | 'trade';
@@ -45,7 +43,13 @@ export interface SearchChip {
 /** A float that is "about" a value lies this close to it. */
 const FLOAT_TOLERANCE = 0.0005;
 
-export function wearChip({ code, min, max }: (typeof WEAR_TIERS)[number]): SearchChip {
+interface WearTier {
+  code: string;
+  min: number;
+  max: number;
+}
+
+export function wearChip({ code, min, max }: WearTier): SearchChip {
   return { kind: 'wear', text: code.toLowerCase(), minWear: min, maxWear: max };
 }
 

@@ -3,7 +3,6 @@ import { bookKey } from '../../inventory/inspector/order-books.ts';
 import { bookQuote, fairCurve } from '../../testing/listings.ts';
 import { StandIn } from '../../testing/stand-in.ts';
 import {
-  appliedCaption,
   applyStrategy,
   bookOutcomes,
   type Curves,
@@ -11,6 +10,7 @@ import {
   readCurves,
 } from './bulk-strategies.ts';
 import type { WorkspaceState } from './staging.ts';
+import { appliedCaption } from './strategies.ts';
 import { entry, played, prices, staged, WALLETS } from './testing.ts';
 
 afterEach(() => vi.unstubAllGlobals());

@@ -11,19 +11,17 @@ import { currencyStore } from '../../lib/money/currency.ts';
 import { formatAmount } from '../../lib/money/format.ts';
 import { plural } from '../../lib/words/text.ts';
 import {
-  appliedCaption,
   applyStrategy,
   bookOutcomes,
   type Curves,
   floatOutcomes,
   readCurves,
-  STRATEGIES,
-  type StrategyId,
 } from './bulk-strategies.ts';
 import { BothSides, NoteChips, PriceFields, VenueChoice } from './controls.tsx';
 import type { StrategyView } from './hand-over.ts';
 import { pricing, type Wallets } from './pricing.ts';
 import { bulkCurrencyOf, bulkVenueOf, isShown } from './staging.ts';
+import { appliedCaption, STRATEGIES, type StrategyId } from './strategies.ts';
 import { BulkStrategyLine } from './strategy-controls.tsx';
 import type { WorkspaceHandle } from './use-workspace.ts';
 

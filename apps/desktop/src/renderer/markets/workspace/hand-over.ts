@@ -1,8 +1,6 @@
-import type { GlyphName } from '../../kit/icon.tsx';
 import type { VenueId } from '../../lib/marketplaces.ts';
 import type { WorkspaceEntry } from './entry.ts';
 import type { IntentBatch } from './intents.ts';
-import type { RowPlan } from './plan.ts';
 import type { WorkspaceRow } from './staging.ts';
 
 /** An automatic seller that lists an item and keeps repricing it. */
@@ -127,53 +125,4 @@ export function strategyOf(
     isReading: chosen === undefined && view.reading.has(key),
     setsPrice: id !== null && !option?.takesPrice,
   };
-}
-
-interface PlanChip {
-  icon: GlyphName;
-  tone: 'warn' | 'info';
-  short: string;
-  text: string;
-}
-
-/** Says what a press does to the row's strategy. `chosen` is the label of the row's. */
-export function chipOfPlan(
-  plan: RowPlan,
-  current: CurrentStrategy | undefined,
-  verb: string,
-  chosen: string,
-): PlanChip | null {
-  const chip = (short: string, text: string): PlanChip => ({
-    icon: 'route',
-    tone: 'info',
-    short,
-    text,
-  });
-  const takes = `${verb} takes it from ${current?.label ?? 'its strategy'}`;
-  switch (plan.kind) {
-    case 'blocked':
-      return { icon: 'alert-circle', tone: 'warn', short: 'Not sent', text: plan.why };
-    case 'assign':
-      return chip(
-        'Hands over',
-        `${verb} hands it to ${chosen}, which lists it and keeps it listed from then on. Nothing is listed by hand from here.`,
-      );
-    case 'release':
-      return plan.to === 'fallback'
-        ? chip('Back to default', `${takes}, and ${chosen} lists it again.`)
-        : chip(
-            'Lets go',
-            `${takes}. It stays at the price it is listed at, and nothing reprices it.`,
-          );
-    case 'price':
-      return plan.release
-        ? chip(
-            'Lets go',
-            `It is under ${current?.label ?? 'a strategy'}, which lets it go first. Then it is listed at the price typed, and nothing reprices it.`,
-          )
-        : null;
-    case 'unchanged':
-    case 'unpriced':
-      return null;
-  }
 }

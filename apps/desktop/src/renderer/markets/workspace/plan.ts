@@ -1,3 +1,4 @@
+import type { GlyphName } from '../../kit/icon.tsx';
 import { VENUE_NAME, type VenueId } from '../../lib/marketplaces.ts';
 import { formatCountdown } from '../../work/words.ts';
 import type { HeldSend, WorkspaceEntry } from './entry.ts';
@@ -103,4 +104,53 @@ export function heldSendOf({ heldUntil }: WorkspaceEntry, plan: RowPlan): HeldSe
 
 export function sendsInLabel(heldUntil: number, now: number): string | null {
   return heldUntil > now ? `Sends in ${formatCountdown(heldUntil - now)}` : null;
+}
+
+interface PlanChip {
+  icon: GlyphName;
+  tone: 'warn' | 'info';
+  short: string;
+  text: string;
+}
+
+/** Says what a press does to the row's strategy. `chosen` is the label of the row's. */
+export function chipOfPlan(
+  plan: RowPlan,
+  current: CurrentStrategy | undefined,
+  verb: string,
+  chosen: string,
+): PlanChip | null {
+  const chip = (short: string, text: string): PlanChip => ({
+    icon: 'route',
+    tone: 'info',
+    short,
+    text,
+  });
+  const takes = `${verb} takes it from ${current?.label ?? 'its strategy'}`;
+  switch (plan.kind) {
+    case 'blocked':
+      return { icon: 'alert-circle', tone: 'warn', short: 'Not sent', text: plan.why };
+    case 'assign':
+      return chip(
+        'Hands over',
+        `${verb} hands it to ${chosen}, which lists it and keeps it listed from then on. Nothing is listed by hand from here.`,
+      );
+    case 'release':
+      return plan.to === 'fallback'
+        ? chip('Back to default', `${takes}, and ${chosen} lists it again.`)
+        : chip(
+            'Lets go',
+            `${takes}. It stays at the price it is listed at, and nothing reprices it.`,
+          );
+    case 'price':
+      return plan.release
+        ? chip(
+            'Lets go',
+            `It is under ${current?.label ?? 'a strategy'}, which lets it go first. Then it is listed at the price typed, and nothing reprices it.`,
+          )
+        : null;
+    case 'unchanged':
+    case 'unpriced':
+      return null;
+  }
 }

@@ -12,7 +12,6 @@ import type { ViewAccount } from '../../accounts/account-card.ts';
 import { VENUE_NAME, type VenueId } from '../../lib/marketplaces.ts';
 import { feeTermsNow } from '../../lib/money/fee-terms.ts';
 import { formatAmount, formatTick, parseMoney } from '../../lib/money/format.ts';
-import type { WorkspaceRow } from './staging.ts';
 
 /** Which side a figure states: what the seller receives, or what the buyer pays. */
 export type PriceBasis = 'receive' | 'buyer';
@@ -21,6 +20,16 @@ export type PriceBasis = 'receive' | 'buyer';
 export interface Figure {
   price: string;
   basis: PriceBasis;
+}
+
+/** What a price of one staged item depends on. */
+interface PricedRow extends Figure {
+  venue: VenueId;
+  entry: {
+    accountId: string;
+    /** What it is listed at now, on the side that its venue lists by. */
+    currentListCents?: number;
+  };
 }
 
 export interface PricingNote {
@@ -61,7 +70,10 @@ export function venueCurrency(venue: VenueId, wallet: number | null | undefined)
 }
 
 /** The currency of a row's figures; none while no read of the market has named the wallet's. */
-export function currencyOfRow({ venue, entry }: WorkspaceRow, wallets: Wallets): number | null {
+export function currencyOfRow(
+  { venue, entry }: Pick<PricedRow, 'venue' | 'entry'>,
+  wallets: Wallets,
+): number | null {
   const wallet = wallets.find(({ accountId }) => accountId === entry.accountId);
   return venueCurrency(venue, wallet?.currency);
 }
@@ -130,11 +142,11 @@ export function pricing(
 }
 
 /** The pricing of a row's figure, without regard to what its item is listed at now. */
-export function typedPricing(row: WorkspaceRow, currency: number | null): PricingResult {
+export function typedPricing(row: PricedRow, currency: number | null): PricingResult {
   return pricing(row.venue, currency, row.price, row.basis);
 }
 
-export function pricingOf(row: WorkspaceRow, currency: number | null): PricingResult {
+export function pricingOf(row: PricedRow, currency: number | null): PricingResult {
   const priced = typedPricing(row, currency);
   return priced.listCents === row.entry.currentListCents
     ? { ...priced, listCents: null, note: UNCHANGED }
@@ -142,14 +154,14 @@ export function pricingOf(row: WorkspaceRow, currency: number | null): PricingRe
 }
 
 /** The amount that a send of the row carries. */
-export function priceOf(row: WorkspaceRow, currency: number | null): number | null {
+export function priceOf(row: PricedRow, currency: number | null): number | null {
   return pricingOf(row, currency).listCents;
 }
 
 export type Total = Pick<FeeQuote, 'receiveCents' | 'buyerCents'>;
 
 /** The sums of rows that are all in one currency. */
-export function tally(rows: readonly WorkspaceRow[], currency: number | null): Total {
+export function tally(rows: readonly PricedRow[], currency: number | null): Total {
   const total = { receiveCents: 0, buyerCents: 0 };
   for (const row of rows) {
     const { quote } = typedPricing(row, currency);

@@ -1,8 +1,8 @@
 import type { VenueId } from '../../lib/marketplaces.ts';
 import { parseMoney } from '../../lib/money/format.ts';
-import type { AppliedStrategy } from './bulk-strategies.ts';
 import type { WorkspaceEntry } from './entry.ts';
 import { currencyOfRow, dollars, type Figure, type Wallets } from './pricing.ts';
+import type { AppliedStrategy } from './strategies.ts';
 
 export interface WorkspaceRow extends Figure {
   key: string;

@@ -1,0 +1,43 @@
+/** The ways to price every row from the market, in the order of their buttons. */
+export const STRATEGIES = {
+  instant: {
+    icon: 'zap',
+    label: 'Sell now',
+    description:
+      'Price every row to sell into the buy orders as they stand: the first unit of a name at the highest bid, the next at the next unit the orders will take, and so on down the book. A row the orders would not take is left as it is.',
+  },
+  bid: {
+    icon: 'shopping-cart',
+    label: 'Top bid',
+    description:
+      'Price every row at the highest buy order on its market, so it sells to that order at once.',
+  },
+  undercut: {
+    icon: 'arrow-down',
+    label: 'Undercut',
+    description: 'Price every row one cent under the cheapest listing on its market.',
+  },
+  float: {
+    icon: 'activity',
+    label: 'Float price',
+    description:
+      "Price every row at its float's point on its marketplace's float curve, in the row's currency.",
+  },
+} as const;
+
+export type StrategyId = keyof typeof STRATEGIES;
+
+export interface AppliedStrategy {
+  id: StrategyId;
+  priced: number;
+  total: number;
+  /** In the order in which the reasons first occurred. */
+  skipped: readonly (readonly [reason: string, count: number])[];
+}
+
+export function appliedCaption({ id, priced, total, skipped }: AppliedStrategy): string {
+  return [
+    `${STRATEGIES[id].label}: ${priced} of ${total} priced`,
+    ...skipped.map(([reason, count]) => `${count} ${reason}`),
+  ].join(' · ');
+}
