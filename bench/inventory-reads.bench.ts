@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { touch } from '#engine/db/reads/revisions.ts';
-import type { InventoryPageRequest } from '#engine/read/queries/inventory/pages.ts';
+import type { InventoryPageRequest } from '#engine/read/queries/inventory/chosen.ts';
 import { Views } from '#engine/read/views.ts';
 import { KIND, POSITIONS, ROW, SUMS, UNITS } from './bare-units.ts';
 import { buildLargeRecord } from './large-record.ts';

@@ -9,8 +9,11 @@ import type { Services } from './services.ts';
 // A line of these tables reaches for its service when it is used, so it does not matter which of
 // them was built first.
 
-/** Which service reads each surface. */
-export function walkersOf(services: () => Services, database: TradingDatabase): Walkers {
+/** Which service reads each surface. The game tells its events by itself. */
+export function walkersOf(
+  services: () => Services,
+  database: TradingDatabase,
+): Required<Omit<Walkers, 'gc-event'>> {
   return {
     'gc-inventory': async (accountId) =>
       walkedTo(database, accountId, await services().inventoryService.sync(accountId)),

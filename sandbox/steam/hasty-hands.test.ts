@@ -1,9 +1,7 @@
 import { expect, test } from 'vitest';
-import { InventoryService } from '#engine/steam/holdings/inventory.ts';
-import { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
 import { dice } from '../dice.ts';
 import { steamAccount } from './accounts.ts';
-import { openSteamContext } from './testing.ts';
+import { openSessions, openSteamContext } from './testing.ts';
 
 const MINUTE_MS = 60_000;
 const PAUSES_MS = [100, 1000, 10_000];
@@ -16,11 +14,7 @@ test.each([1, 2, 3, 4, 5, 6])(
       choices[Math.floor(random() * choices.length)] as Choice;
     const context = openSteamContext(steamAccount('anna', 1));
     const { clock, ports, world } = context;
-    const sessions = new SessionSupervisor(context);
-    sessions.attachRuntime(
-      { inventoryService: new InventoryService(context) },
-      { startConvergence() {}, startReads() {}, stopReads() {} },
-    );
+    const sessions = openSessions(context);
 
     let isWanted = true;
     const connect = () => {

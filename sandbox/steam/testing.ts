@@ -3,11 +3,13 @@ import { openVenues } from '#engine/kernel/entry/open-venues.ts';
 import type { Vault } from '#engine/kernel/ports.ts';
 import { idle, type ManualClock } from '#engine/kernel/testing/clock.ts';
 import { openTestContext, type TestContext } from '#engine/kernel/testing/context.ts';
+import { InventoryService } from '#engine/steam/holdings/inventory.ts';
 import {
   type CoordinatorItem,
   openCoordinatorClient,
 } from '#engine/steam/libraries/coordinator-client.ts';
 import { openSteamClient } from '#engine/steam/libraries/steam-client.ts';
+import { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
 import { newWorldState, SandboxWorld } from '../world.ts';
 import type { SteamAccount } from './accounts.ts';
 import type { SteamItem } from './items.ts';
@@ -30,6 +32,16 @@ export function openSteamContext(...accounts: SteamAccount[]): TestContext & { w
     database.addAccount(accountName, steamId64, accountName, now());
   }
   return Object.assign(context, { world });
+}
+
+/** The accounts' sessions, with nobody who drives their work on. */
+export function openSessions(context: TestContext): SessionSupervisor {
+  const sessions = new SessionSupervisor(context);
+  sessions.attachRuntime(
+    { inventoryService: new InventoryService(context) },
+    { startConvergence() {}, startReads() {}, stopReads() {} },
+  );
+  return sessions;
 }
 
 /** Lets time pass until the answer is there, and gives it back or its failure's sentence. */

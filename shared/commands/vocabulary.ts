@@ -7,7 +7,6 @@ import { holdingsCommands } from './holdings.ts';
 import { marketCommands } from './market.ts';
 import { recordCommands } from './records.ts';
 import { tradeCommands } from './trades.ts';
-import type { RuntimeCommand } from './types.ts';
 import { workCommands } from './work.ts';
 
 /** The commands that the engine answers. */
@@ -32,6 +31,8 @@ export const runtimeCommandTypes: ReadonlySet<string> = new Set(
   runtimeCommandSchema.options.map((option) => option.shape.type.value),
 );
 
-export function isRuntimeCommand(command: { type: string }): command is RuntimeCommand {
+export function isRuntimeCommand(command: {
+  type: string;
+}): command is z.infer<typeof runtimeCommandSchema> {
   return runtimeCommandTypes.has(command.type);
 }

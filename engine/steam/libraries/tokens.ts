@@ -1,5 +1,3 @@
-import type { SteamError } from './steam-client.ts';
-
 /** Steam's result codes for a token that it will not take again. */
 const REFUSED_TOKEN = new Map([
   [5, 'it is not valid'],
@@ -9,7 +7,7 @@ const REFUSED_TOKEN = new Map([
 ]);
 
 /** Why Steam will not take the client's token again. Any other failure may be over by itself. */
-export function tokenRefusal({ eresult }: SteamError): string | undefined {
+export function tokenRefusal({ eresult }: { eresult?: number }): string | undefined {
   return eresult === undefined ? undefined : REFUSED_TOKEN.get(eresult);
 }
 

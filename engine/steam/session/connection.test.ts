@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { TestContext } from '#engine/kernel/testing/context.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
-import { answerAfter, openSteamContext } from '#sandbox/steam/testing.ts';
+import { answerAfter, openSessions, openSteamContext } from '#sandbox/steam/testing.ts';
 import type { SteamWorld } from '#sandbox/steam/world.ts';
 import type { QrLoginChallenge } from '#shared/answers/accounts.ts';
-import { SessionSupervisor } from './supervisor.ts';
+import type { SessionSupervisor } from './supervisor.ts';
 
 // What a person is told of an account, from Steam's end of the line to the supervisor's answer.
 
@@ -17,7 +17,7 @@ beforeEach(() => {
   context = opened;
   world = opened.world;
   world.accounts.set('ben', steamAccount('ben', 2));
-  sessions = new SessionSupervisor(context);
+  sessions = openSessions(context);
 });
 
 const after = <Value>(ms: number, answer: Promise<Value>) => answerAfter(context.clock, ms, answer);

@@ -1,6 +1,5 @@
 import { BackoffTable } from '#engine/kernel/backoff.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
-import type { Services } from '#engine/kernel/services.ts';
 import type {
   AccountLoginState,
   GuardPrompt,
@@ -10,11 +9,11 @@ import type {
   SteamConnection,
 } from '#shared/answers/accounts.ts';
 import { errorText } from '#shared/errors.ts';
+import type { InventoryService } from '../holdings/inventory.ts';
 import { connectionPhase } from './connection-phase.ts';
 import { syncPersona } from './personas.ts';
 import { SignInAttempts } from './sign-in-attempts.ts';
 
-const GC_CONNECT_MS = 30_000;
 const superviseLoopMs = 10_000;
 /** Whoever plays on another computer is not asked again sooner. */
 const blockedElsewhereHoldMs = 60_000;
@@ -47,8 +46,9 @@ export class SessionSupervisor {
   private readonly started = new Set<string>();
   private readonly supervised = new Map<string, Watch>();
   private stopped = false;
-  private services: Pick<Partial<Services>, 'inventoryService'> = {};
-  private hooks: Partial<SessionHooks> = {};
+  // Given before the first account connects.
+  private inventoryService!: InventoryService;
+  private hooks!: SessionHooks;
 
   constructor(
     private readonly context: EngineContext,
@@ -58,8 +58,8 @@ export class SessionSupervisor {
   }
 
   /** Joins what is built beside the supervisor. */
-  attachRuntime(services: Pick<Partial<Services>, 'inventoryService'>, hooks: SessionHooks): void {
-    this.services = services;
+  attachRuntime(services: { inventoryService: InventoryService }, hooks: SessionHooks): void {
+    this.inventoryService = services.inventoryService;
     this.hooks = hooks;
   }
 
@@ -109,7 +109,7 @@ export class SessionSupervisor {
   async signOut(accountId: string): Promise<SteamConnection> {
     const { auth, gc } = this.context.ports;
     this.signedOut.add(accountId);
-    this.hooks.stopReads?.(accountId);
+    this.hooks.stopReads(accountId);
     this.started.delete(accountId);
     gc.disconnect(accountId);
     await auth.signOut(accountId);
@@ -182,25 +182,22 @@ export class SessionSupervisor {
     }
     try {
       const { kind } = await auth.status(accountId);
-      if (kind === 'authenticated' && wanted()) this.hooks.startReads?.(accountId);
+      if (kind === 'authenticated' && wanted()) this.hooks.startReads(accountId);
     } catch {
       // The account's reads start with its next connect.
     }
   }
 
   private async reachGameCoordinator(accountId: string, wanted: () => boolean): Promise<void> {
-    const { gc } = this.context.ports;
-    const { inventoryService } = this.services;
-    if (inventoryService) await inventoryService.connectGc(accountId);
-    else await gc.connect(accountId, GC_CONNECT_MS);
+    await this.inventoryService.connectGc(accountId);
     if (!wanted()) {
-      gc.disconnect(accountId);
+      this.context.ports.gc.disconnect(accountId);
       return;
     }
     const listens = this.startListening(accountId);
     if (listens || !this.started.has(accountId)) {
       this.started.add(accountId);
-      this.hooks.startConvergence?.(accountId);
+      this.hooks.startConvergence(accountId);
     }
     this.supervise(accountId);
   }
@@ -208,7 +205,7 @@ export class SessionSupervisor {
   /** Answers false when somebody has the account's events heard already. */
   private startListening(accountId: string): boolean {
     try {
-      this.services.inventoryService?.startEventLoop(accountId);
+      this.inventoryService.startEventLoop(accountId);
       return true;
     } catch (error) {
       if (/already active/i.test(String(error))) return false;
@@ -254,9 +251,9 @@ export class SessionSupervisor {
     }
     const mayTry = () =>
       !this.stopped && !this.signedOut.has(accountId) && !this.handshakes.has(accountId);
-    const notBeforeMs =
-      this.reconnectBackoff.state(accountId, reconnectBackoffKey)?.notBeforeMs ?? 0;
-    if (!mayTry() || this.nowMs() < notBeforeMs) return;
+    const nowMs = this.nowMs();
+    const pause = this.reconnectBackoff.state(accountId, reconnectBackoffKey, nowMs);
+    if (!mayTry() || (pause && nowMs < pause.notBeforeMs)) return;
     if (!(await ports.auth.hasStoredCredential(accountId)) || !mayTry()) return;
 
     const { phase } = await this.reconnect(accountId, true);

@@ -21,6 +21,17 @@ import {
 
 const EVERYTHING = 'everything held';
 
+export interface InventoryPageRequest {
+  accountIds: readonly string[];
+  pageSize?: number | undefined;
+  sort?: 'localId' | 'defIndex' | 'keys' | 'kinds' | 'float' | 'seen' | undefined;
+  /** Match keys, or match keys with their wear band, in the order their units shall have. */
+  keyOrder?: readonly string[] | undefined;
+  direction?: 'asc' | 'desc' | undefined;
+  cursor?: string | null | undefined;
+  filter?: InventoryFilter | undefined;
+}
+
 /** What a request wants of the units, in the terms by which sums of them are remembered. */
 export interface Choice {
   filter: InventoryFilter;
@@ -30,7 +41,7 @@ export interface Choice {
 }
 
 export function choiceOf(
-  request: { filter?: InventoryFilter | undefined; cursor?: string | null | undefined },
+  request: Pick<InventoryPageRequest, 'filter' | 'cursor'>,
   now: string,
 ): Choice {
   const { filter = {}, cursor } = request;

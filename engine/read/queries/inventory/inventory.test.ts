@@ -12,8 +12,9 @@ import type { InventoryGroupRow, InventoryRow } from '#shared/answers/inventory.
 import type { Page } from '#shared/answers/page.ts';
 import { holdingAccessories } from './accessories.ts';
 import { holdingAuthority } from './authority.ts';
+import type { InventoryPageRequest } from './chosen.ts';
 import { pageInventoryGroups, pageInventoryPositions } from './groups.ts';
-import { type InventoryPageRequest, pageInventory } from './pages.ts';
+import { pageInventory } from './pages.ts';
 import { pageStorage } from './storage.ts';
 
 let record: TestRecord;

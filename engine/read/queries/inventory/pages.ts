@@ -2,24 +2,12 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { Page, PageTotals, StalePage } from '#shared/answers/page.ts';
-import type { InventoryFilter } from '#shared/commands/types.ts';
 import type { CursorValue } from '../cursor.ts';
 import { answerPage, openPage, staleSortedPage } from '../page.ts';
-import { type Choice, choiceOf, chosenUnits } from './chosen.ts';
+import { type Choice, choiceOf, chosenUnits, type InventoryPageRequest } from './chosen.ts';
 import { inventoryCounts } from './counts.ts';
 import { pageInventorySorted } from './sorted.ts';
 import { rowsOfUnits, unitsInOrder } from './units.ts';
-
-export interface InventoryPageRequest {
-  accountIds: readonly string[];
-  pageSize?: number | undefined;
-  sort?: 'localId' | 'defIndex' | 'keys' | 'kinds' | 'float' | 'seen' | undefined;
-  /** Match keys, or match keys with their wear band, in the order their units shall have. */
-  keyOrder?: readonly string[] | undefined;
-  direction?: 'asc' | 'desc' | undefined;
-  cursor?: string | null | undefined;
-  filter?: InventoryFilter | undefined;
-}
 
 /** One page of what the accounts hold. */
 export function pageInventory(

@@ -6,9 +6,8 @@ import type { Page, StalePage } from '#shared/answers/page.ts';
 import { bandKeySql } from '#shared/items/wear.ts';
 import { type KeyRow, keysetPage, mergedRows, type Place, rowsInOrder } from '../paging.ts';
 import { distinctScopeAccounts, sha256Json } from '../scope.ts';
-import { type Choice, choiceOf, chosenUnits } from './chosen.ts';
+import { type Choice, choiceOf, chosenUnits, type InventoryPageRequest } from './chosen.ts';
 import { inventoryCounts } from './counts.ts';
-import type { InventoryPageRequest } from './pages.ts';
 import {
   andWhere,
   hasInventoryFilter,
