@@ -59,7 +59,7 @@ export function pageOrders(
     domain: 'orders',
     query: rowsWith(record, request, ORDERS, [
       [state, sql`state`],
-      [search, sql`order_id`],
+      [search, sql`order_id`, sql`venue_order_id`],
     ]),
     sortKeys: ['accountId', 'openedAt', 'orderId'],
   });

@@ -157,15 +157,12 @@ test("a Steam listing that names no currency is in that of the account's wallet"
 });
 
 test('the other books find their rows by state and by number', () => {
-  putOrder('o1');
+  putOrder('o1', { venue_order_id: '4710' });
   putOrder('o2', { state: 'ENDED_FILLED', opened_at: '2026-03-01T00:00:00.000Z' });
   const orders = (filter: object) =>
     rowsOf(pageOrders(record, { ...mine, filter })).map((row) => row.orderId);
-  expect([orders({}), orders({ state: 'OPEN' }), orders({ search: 'o2' })]).toEqual([
-    ['o2', 'o1'],
-    ['o1'],
-    ['o2'],
-  ]);
+  const searches = [{}, { state: 'OPEN' }, { search: 'o2' }, { search: '4710' }];
+  expect(searches.map(orders)).toEqual([['o2', 'o1'], ['o1'], ['o2'], ['o1']]);
   const posting = {
     accountId: 'anna',
     kind: 'TRADE_RECEIPT' as const,
