@@ -12,6 +12,7 @@ import {
 } from '../kit/record/facts.tsx';
 import { formatUsd } from '../lib/money/format.ts';
 import { formatDateTime } from '../lib/time/format.ts';
+import { reasonText } from '../lib/words/reasons.ts';
 import { stateLabel, TRADE_STATUS } from '../lib/words/states.ts';
 import { humanize } from '../lib/words/text.ts';
 import { hadReversalPeriod } from './stage.ts';
@@ -115,7 +116,7 @@ function transferFacts({ transfer }: NamedTradeDetail): FactEntry[] {
   return [
     ['Transfer command', transfer.commandId, MONO],
     ['Transfer state', humanize(transfer.state), NO_COPY],
-    ['Transfer note', transfer.reason, NO_COPY],
+    ['Transfer note', transfer.reason && reasonText(transfer.reason), NO_COPY],
     ['Evidence', evidence, NO_COPY],
   ];
 }

@@ -83,6 +83,15 @@ test.each<[Changes, string | undefined]>([
     { memberState: 'FAILED', commandKind: 'REPRICE', reason: 'unanswered' },
     'Steam did not answer. Nothing changed; try again.',
   ],
+  [{ memberState: 'FAILED', reason: 'casket-full' }, 'The storage unit is full.'],
+  [
+    { memberState: 'FAILED', reason: 'trade-rejected-15' },
+    'Steam refused the trade offer (code 15).',
+  ],
+  [
+    { memberState: 'FAILED', reason: 'wallet-balance-cap: It would exceed $2,000.' },
+    'Steam refused the listing: It would exceed $2,000.',
+  ],
   [{ memberState: 'AWAITING_VENUE', retryAt: inSeconds(9) }, 'Trying again in 0:09'],
   [{ memberState: 'RUNNING', attempt: 2 }, 'attempt 2'],
 ])('under %o stands %s', (changes, text) => {

@@ -2,6 +2,7 @@ import { CSFLOAT_CURRENCY, currencyOf } from '#shared/money/currencies.ts';
 import type { VenueId } from '../lib/marketplaces.ts';
 import { formatAmount } from '../lib/money/format.ts';
 import { formatClock } from '../lib/time/format.ts';
+import { reasonText } from '../lib/words/reasons.ts';
 import { type LabelEntry, stateLabel } from '../lib/words/states.ts';
 import { COOLDOWN_CAUSE, isHeldForCooldown, isWaitingPriceChange } from '../lib/words/work.ts';
 import { WORK_VENUE_NAME } from './destinations.ts';
@@ -165,12 +166,11 @@ const PRICE_CHANGE_FAILURE: ReadonlyMap<string, string> = new Map([
 
 const PRICE_CHANGE_ACTIONS = ['UPDATE_SELL_LISTING_PRICE', 'DISCARD_SELL_LISTING_PRICE_CHANGE'];
 
-/** The engine gives a code for a price change that failed, and a sentence for everything else. */
 export function failureReason(
   reason: string,
   { commandKind, actionKind }: Pick<WorkRow, 'commandKind' | 'actionKind'>,
 ): string {
   const isPriceChange =
     commandKind === 'REPRICE' || PRICE_CHANGE_ACTIONS.includes(actionKind ?? '');
-  return (isPriceChange && PRICE_CHANGE_FAILURE.get(reason)) || reason;
+  return (isPriceChange && PRICE_CHANGE_FAILURE.get(reason)) || reasonText(reason);
 }

@@ -1,0 +1,27 @@
+/** The codes by which the engine names a refusal that it has no sentence for. */
+const REFUSALS: ReadonlyMap<string, string> = new Map([
+  [
+    'item-unavailable-or-unmarketable',
+    'Steam refused the listing: the item is not in your inventory any more, or it cannot be sold.',
+  ],
+  ['wallet-balance-cap', 'Steam refused the listing'],
+  ['unknown-or-completed-order', 'Steam did not find the order open. It may just have filled.'],
+  ['gc-disconnected', 'Nothing was sent: this account was not connected to CS2.'],
+  ['casket-full', 'The storage unit is full.'],
+  ['inventory-full', 'The inventory is full.'],
+  ['offer-limit', 'Steam takes no more trade offers from this account for now.'],
+  ['superseded', 'A later change took its place.'],
+  ['steam-code', 'Steam refused it'],
+  ['trade-rejected', 'Steam refused the trade offer'],
+  ['cancel-refused', 'Steam refused to cancel the offer'],
+]);
+
+/** A reason that the engine gives comes as a sentence, or as a code that may carry more. */
+export function reasonText(reason: string): string {
+  const [, code = '', number, said] = /^([a-z-]+?)(?:-(\d+)|: (.+))?$/.exec(reason) ?? [];
+  const words = REFUSALS.get(code);
+  if (!words) return reason;
+  if (said) return `${words}: ${said}`;
+  const sentence = number ? `${words} (code ${number})` : words;
+  return sentence.endsWith('.') ? sentence : `${sentence}.`;
+}
