@@ -1,16 +1,19 @@
 import type { SettingsPageId } from '../app/sections.ts';
 import { readLocal, writeLocal } from '../lib/local-storage.ts';
+import { createStore, useStore } from '../lib/store.ts';
 
 const PAGE_KEY = 'kestrova.settings.page';
 
-export function rememberSettingsPage(id: SettingsPageId): void {
+const remembered = createStore(readLocal(PAGE_KEY));
+
+/** Turns the settings to a page, whether they are open or will be. */
+export function turnToSettingsPage(id: SettingsPageId): void {
   writeLocal(PAGE_KEY, id);
+  remembered.publish(id);
 }
 
-/** The page to open with, of those that can be shown now. */
-export function rememberedPage(usable: readonly SettingsPageId[]): SettingsPageId {
-  const stored = readLocal(PAGE_KEY);
-  return (
-    usable.find((id) => id === stored) ?? (usable.includes('overview') ? 'overview' : 'general')
-  );
+/** The last page that was turned to, or the first that fits where that one cannot be shown now. */
+export function useSettingsPage(usable: readonly SettingsPageId[]): SettingsPageId {
+  const last = useStore(remembered);
+  return usable.find((id) => id === last) ?? (usable.includes('overview') ? 'overview' : 'general');
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import type { AccountPageProps, AccountState } from '../accounts/account-state.ts';
 import { accountAttention } from '../accounts/attention.ts';
 import { CsfloatAccountPage } from '../accounts/csfloat/page.tsx';
@@ -12,7 +12,7 @@ import { Badge } from '../kit/marks.tsx';
 import { MARKETPLACES } from '../lib/marketplaces.ts';
 import { DESKTOP_PAGES, type DesktopProps } from './desktop-pages.tsx';
 import { venueDot } from './rail-marks.ts';
-import { rememberedPage, rememberSettingsPage } from './remembered-page.ts';
+import { turnToSettingsPage, useSettingsPage } from './remembered-page.ts';
 
 interface SettingsViewProps extends DesktopProps {
   /** The account list has answered. */
@@ -40,23 +40,17 @@ export function SettingsView({ chosen, ...props }: SettingsViewProps) {
       body: <Body {...props} />,
     }),
   );
-  const ofAccount = chosen ? accountPages(chosen, open) : [];
+  const ofAccount = chosen ? accountPages(chosen) : [];
   const pages = [...ofDesktop, ...ofAccount];
-  const [picked, setPicked] = useState(() => rememberedPage(pages.map(({ id }) => id)));
-  const current = pages.find(({ id }) => id === picked) ?? pages[0];
-
-  function open(id: SettingsPageId) {
-    setPicked(id);
-    rememberSettingsPage(id);
-  }
+  const shown = useSettingsPage(pages.map(({ id }) => id));
 
   const entry = (page: Page) => (
     <button
       key={page.id}
       type="button"
       className="nav-item"
-      aria-current={page === current ? 'page' : undefined}
-      onClick={() => open(page.id)}
+      aria-current={page.id === shown ? 'page' : undefined}
+      onClick={() => turnToSettingsPage(page.id)}
     >
       {page.glyph}
       <span className="cut">{page.label}</span>
@@ -72,14 +66,14 @@ export function SettingsView({ chosen, ...props }: SettingsViewProps) {
         {chosen ? <AccountLabel {...chosen.account} /> : <AccountChoice {...props} />}
         {ofAccount.map(entry)}
       </nav>
-      <div key={current?.id} className="settings-scroll scroll">
-        <div className="settings-page">{current?.body}</div>
+      <div key={shown} className="settings-scroll scroll">
+        <div className="settings-page">{pages.find(({ id }) => id === shown)?.body}</div>
       </div>
     </div>
   );
 }
 
-function accountPages(props: AccountPageProps, open: (id: SettingsPageId) => void): Page[] {
+function accountPages(props: AccountPageProps): Page[] {
   const { account, actions } = props;
   const needs = accountAttention(account).length;
   const bodies = {
@@ -98,7 +92,7 @@ function accountPages(props: AccountPageProps, open: (id: SettingsPageId) => voi
       label: 'Overview',
       glyph: <Icon name="user" />,
       mark: needs > 0 && <Badge tone="warn">{needs}</Badge>,
-      body: <AccountOverview {...props} onOpen={open} />,
+      body: <AccountOverview {...props} onOpen={turnToSettingsPage} />,
     },
     ...MARKETPLACES.map(({ id, label }) => {
       const tone = venueDot(id, account);
@@ -135,7 +129,7 @@ function AccountChoice({ accounts, loaded, onSelectAccount }: Omit<SettingsViewP
           type="button"
           className="nav-item"
           onClick={() => {
-            rememberSettingsPage('overview');
+            turnToSettingsPage('overview');
             onSelectAccount(accountId);
           }}
         >

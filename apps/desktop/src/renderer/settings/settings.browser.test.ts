@@ -94,6 +94,13 @@ test('what needs the trader is counted on the rail, and answered with its button
   expect(await textsOf(page, '.settings-page .notice')).toEqual([]);
 });
 
+test("the member's indicator turns settings that are open already", async () => {
+  const page = await openSettings(new StandIn(tradersDesk()));
+  await reads(page, 'Appearance');
+  await page.locator('.member').click();
+  await reads(page, 'Sign in with Kestrova');
+});
+
 async function openCsfloat(shell: StandIn): Promise<Page> {
   const page = await openSettings(shell, 'north_desk');
   await press(page, 'Open CSFloat settings');

@@ -47,7 +47,7 @@ export const NOTIFICATION_KINDS = {
     icon: 'ban',
     title: 'CSFloat has suspended this account',
     body: 'New listings are refused until CSFloat lifts it. Repricing and delisting still work.',
-    action: { label: 'Open account', route: { section: 'settings' } },
+    action: { label: 'Open account', route: { section: 'settings', settings: 'overview' } },
   },
   'csfloat.stall-away': {
     shape: 'condition',
@@ -55,7 +55,7 @@ export const NOTIFICATION_KINDS = {
     icon: 'eye-off',
     title: 'Your CSFloat stall is still away',
     body: 'The suspension has ended, but CSFloat left the stall away, so nothing you have listed there is visible.',
-    action: { label: 'Bring it back', route: { section: 'settings' } },
+    action: { label: 'Bring it back', route: { section: 'settings', settings: 'overview' } },
   },
   'csfloat.visibility-timeout': {
     shape: 'event',
@@ -87,7 +87,7 @@ export const NOTIFICATION_KINDS = {
     icon: 'download',
     title: 'An update is ready',
     body: 'It installs when you quit Kestrova, or now from Settings.',
-    action: { label: 'Open Settings', route: { section: 'settings' } },
+    action: { label: 'Open Settings', route: { section: 'settings', settings: 'general' } },
   },
   'release.retired': {
     shape: 'condition',
@@ -95,7 +95,7 @@ export const NOTIFICATION_KINDS = {
     icon: 'ban',
     title: 'This version of Kestrova can no longer trade',
     body: 'Listing, delisting, transfers and storage moves are refused until you update. Everything you own is still shown.',
-    action: { label: 'See why', route: { section: 'settings' } },
+    action: { label: 'See why', route: { section: 'settings', settings: 'general' } },
   },
   'release.paused': {
     shape: 'condition',
@@ -103,7 +103,7 @@ export const NOTIFICATION_KINDS = {
     icon: 'pause',
     title: 'Some actions are paused in this version',
     body: 'An update brings them back. Settings says which and why.',
-    action: { label: 'See which', route: { section: 'settings' } },
+    action: { label: 'See which', route: { section: 'settings', settings: 'general' } },
   },
 } as const satisfies Record<string, NotificationKind>;
 
