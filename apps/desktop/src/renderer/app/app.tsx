@@ -105,7 +105,7 @@ function Frame({ desk, state, view }: { desk: Desk; state: DeskState; view: View
             account={state.signingIn.kind === 'account' ? state.signingIn.account : undefined}
             title={titleOf(state)}
             connected={connectedAccounts(state)}
-            onSignedIn={(account) => void desk.connections.signedIn(account)}
+            onSignedIn={(account) => void desk.signedIn(account)}
             onClose={() => desk.change({ signingIn: null })}
           />
         )}

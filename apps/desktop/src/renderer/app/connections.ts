@@ -1,21 +1,19 @@
 import type { SteamConnection } from '#shared/answers/accounts.ts';
-import type { AccountCard } from '../accounts/account-card.ts';
 import { type ConnectOptions, engine, launchConnect } from '../lib/engine.ts';
 import { sentenceOf } from '../lib/sentence.ts';
 import { Turns } from '../lib/turns.ts';
-import type { Desk } from './desk.ts';
-import { accountIdsOf, accountNameOf, isRemote } from './desk-state.ts';
+import { accountIdsOf, accountNameOf, type DeskStore, isRemote } from './desk-state.ts';
 
 /** Brings accounts online, once when the window opens and whenever a person asks. */
 export class Connections {
-  readonly #desk: Desk;
+  readonly #desk: DeskStore;
   /** Accounts that were connected on opening the window, or signed in since. */
   readonly #swept = new Set<string>();
   readonly #turns = new Turns();
   /** The turn in which an account last reported for itself. */
   readonly #reported = new Map<string, number>();
 
-  constructor(desk: Desk) {
+  constructor(desk: DeskStore) {
     this.#desk = desk;
   }
 
@@ -57,6 +55,11 @@ export class Connections {
     if (connection.lastError) throw new Error(connection.lastError);
   }
 
+  /** An account that has just signed in is connected by itself. */
+  leaveOut(accountId: string): void {
+    this.#swept.add(accountId);
+  }
+
   /** A new engine has no account connected: the next sweep takes them all again. */
   forgetSweep(): void {
     this.#swept.clear();
@@ -81,31 +84,6 @@ export class Connections {
     this.#report(await engine.signOutAccount(accountId));
     const message = `Signed out of ${accountNameOf(this.#desk.state, accountId)}`;
     this.#desk.change({ status: { tone: 'idle', message } });
-  }
-
-  /** Follows a sign-in that a person has finished. */
-  async signedIn({
-    accountId,
-    accountName,
-  }: Pick<AccountCard, 'accountId' | 'accountName'>): Promise<void> {
-    this.#desk.change({
-      signingIn: null,
-      status: { tone: 'idle', message: `Connected as ${accountName}` },
-    });
-    this.#desk.choose(accountId);
-    this.#swept.add(accountId);
-    await this.#desk.reloadAccounts().catch(() => {});
-    await this.connect(accountId);
-  }
-
-  /** Has the engine read now what it would read in time. */
-  async refreshNow(): Promise<string | undefined> {
-    const { scope } = this.#desk.state;
-    const read = await engine.refreshNow(scope === null ? accountIdsOf(this.#desk.state) : [scope]);
-    await this.#desk.reloadAccounts();
-    return Object.values(read).some((surfaces) => surfaces.length > 0)
-      ? undefined
-      : 'Nothing new to read. Everything is current or still loading.';
   }
 
   /** Reads how the accounts stand; the answer counts once the operation it gives is called. */

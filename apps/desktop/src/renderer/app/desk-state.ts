@@ -7,6 +7,7 @@ import type { DesktopSettings } from '#shared/answers/settings.ts';
 import { type AccountCard, ownerName, type ViewAccount } from '../accounts/account-card.ts';
 import type { SearchChip } from '../inventory/search/chip.ts';
 import { EMPTY_SELECTION, type InventorySelection } from '../inventory/selection.ts';
+import { createStore } from '../lib/store.ts';
 import type { ListingRow } from '../markets/listings/listing.ts';
 import type { RecordTab, SectionId } from './sections.ts';
 
@@ -69,7 +70,7 @@ export interface DeskState {
   hostPage: HostPage | null;
 }
 
-export const INITIAL_STATE: DeskState = {
+const INITIAL_STATE: DeskState = {
   accounts: [],
   loaded: false,
   engineFailure: null,
@@ -94,6 +95,19 @@ export const INITIAL_STATE: DeskState = {
   hostPages: [],
   hostPage: null,
 };
+
+/** Holds the state, and tells the views of every change. */
+export class DeskStore {
+  readonly store = createStore<DeskState>(INITIAL_STATE);
+
+  get state(): DeskState {
+    return this.store.read();
+  }
+
+  change(changes: Partial<DeskState>): void {
+    this.store.publish({ ...this.state, ...changes });
+  }
+}
 
 /** The engine runs on another machine, which signs its accounts in itself. */
 export function isRemote({ engineStatus }: DeskState): boolean {

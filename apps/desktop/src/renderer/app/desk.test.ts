@@ -111,7 +111,7 @@ test('an account that is being connected is not asked to connect again', async (
 test('a finished sign-in puts the new account on screen and connects it once', async () => {
   const { desk, shell } = await openDesk([]);
   shell.answer(deskOf([accountEntry('new')]));
-  await desk.connections.signedIn({ accountId: 'new', accountName: 'new' });
+  await desk.signedIn({ accountId: 'new', accountName: 'new' });
   expect(desk.state).toMatchObject({ scope: 'new', signingIn: null });
   expect(desk.state.status.message).toBe('Connected as new');
   expect(connectsOf(shell)).toEqual(['new']);
@@ -212,12 +212,12 @@ test('a burst of notices is followed by two reads at most, and a new name by a n
 
 test('"Refresh" says when there was nothing to read', async () => {
   const { desk, shell } = await openDesk(['a']);
-  await desk.run('Refreshing now', () => desk.connections.refreshNow());
+  await desk.run('Refreshing now', () => desk.refreshNow());
   expect(desk.state.status.message).toBe(
     'Nothing new to read. Everything is current or still loading.',
   );
   shell.answer({ 'refresh.now': () => ({ a: ['gc-inventory'] }) });
-  await desk.run('Refreshing now', () => desk.connections.refreshNow());
+  await desk.run('Refreshing now', () => desk.refreshNow());
   expect(desk.state.status.message).toBe('Refreshing now: done');
 });
 

@@ -3,7 +3,7 @@ import { ENGINE_HOST_SURFACE } from '#shared/answers/engine-host.ts';
 import { type AccountLaunch, DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import type { PurgeRequest } from '#shared/engine-process.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
-import { cardOf } from '../accounts/account-card.ts';
+import { type AccountCard, cardOf } from '../accounts/account-card.ts';
 import { forgetDismissedSuspension } from '../accounts/csfloat/dismissal.ts';
 import type { BackTarget } from '../items/items-view.tsx';
 import { engine, listAccountsWhenReady } from '../lib/engine.ts';
@@ -12,17 +12,16 @@ import { merged } from '../lib/merged.ts';
 import { refreshCurrency } from '../lib/money/currency.ts';
 import { noteWalletMinimums } from '../lib/money/fee-terms.ts';
 import { sentenceOf } from '../lib/sentence.ts';
-import { createStore } from '../lib/store.ts';
 import { Turns } from '../lib/turns.ts';
 import type { ListingRow } from '../markets/listings/listing.ts';
-import { rememberSettingsPage } from '../settings/remembered-page.ts';
+import { turnToSettingsPage } from '../settings/remembered-page.ts';
 import type { Outbox } from '../work/outbox.ts';
 import { Connections } from './connections.ts';
 import {
   accountIdsOf,
   type DeskState,
+  DeskStore,
   ENGINE_WAIT,
-  INITIAL_STATE,
   type ItemView,
   isRemote,
 } from './desk-state.ts';
@@ -39,8 +38,7 @@ const POLL_MS = 10_000;
 const PERSONA_SURFACE = 'steam-persona';
 
 /** Keeps what the whole window shares, and keeps it current while the window is open. */
-export class Desk {
-  readonly store = createStore<DeskState>(INITIAL_STATE);
+export class Desk extends DeskStore {
   readonly connections = new Connections(this);
   readonly #accountTurns = new Turns();
   readonly #portfolioTurns = new Turns();
@@ -52,14 +50,6 @@ export class Desk {
   /** The last account that was on screen. */
   #lastAccount: string | null = null;
   #poll: ReturnType<typeof setInterval> | undefined;
-
-  get state(): DeskState {
-    return this.store.read();
-  }
-
-  change(changes: Partial<DeskState>): void {
-    this.store.publish({ ...this.state, ...changes });
-  }
 
   /** Answers the operation that stops it. */
   start(): () => void {
@@ -152,6 +142,31 @@ export class Desk {
     }
   }
 
+  /** Follows a sign-in that a person has finished. */
+  async signedIn({
+    accountId,
+    accountName,
+  }: Pick<AccountCard, 'accountId' | 'accountName'>): Promise<void> {
+    this.change({
+      signingIn: null,
+      status: { tone: 'idle', message: `Connected as ${accountName}` },
+    });
+    this.choose(accountId);
+    this.connections.leaveOut(accountId);
+    await this.reloadAccounts().catch(() => {});
+    await this.connections.connect(accountId);
+  }
+
+  /** Has the engine read now what it would read in time. */
+  async refreshNow(): Promise<string | undefined> {
+    const { scope } = this.state;
+    const read = await engine.refreshNow(scope === null ? accountIdsOf(this.state) : [scope]);
+    await this.reloadAccounts();
+    return Object.values(read).some((surfaces) => surfaces.length > 0)
+      ? undefined
+      : 'Nothing new to read. Everything is current or still loading.';
+  }
+
   async writeLaunch(accountId: string, launch: AccountLaunch): Promise<void> {
     this.change({ settings: await engine.writeLaunch(accountId, launch) });
   }
@@ -181,7 +196,7 @@ export class Desk {
   navigate({ section, settings, tab, accountId }: NavigationRoute): void {
     const entry = findSection(section);
     if (!entry) return;
-    if (settings) rememberSettingsPage(settings);
+    if (settings) turnToSettingsPage(settings);
     this.pickSection(entry);
     if (tab) this.change({ recordTab: tab });
     if (accountId) this.choose(accountId);

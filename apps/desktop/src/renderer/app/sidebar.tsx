@@ -179,7 +179,7 @@ function SidebarFoot({ desk, state }: { desk: Desk; state: DeskState }) {
         hover="Everything refreshes on its own. Use this after changing something on the Steam website."
         turning={refreshing}
         disabled={!idle}
-        onPress={() => desk.run('Refreshing now', () => desk.connections.refreshNow())}
+        onPress={() => desk.run('Refreshing now', () => desk.refreshNow())}
       />
       <NavItem
         icon={SETTINGS.icon}
