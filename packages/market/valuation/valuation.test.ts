@@ -55,8 +55,8 @@ function value(
 }
 
 describe('positions', () => {
-  test('two accounts sell into one book, though each would have it to itself', () => {
-    const valuation = value([held('A', 2), held('A', 2, { accountId: 'bo' })], {
+  test('two accounts sell into one book, though each would have it to itself', async () => {
+    const valuation = await value([held('A', 2), held('A', 2, { accountId: 'bo' })], {
       A: bookOf(1001, [
         [950, 2],
         [200, 1],
@@ -75,14 +75,14 @@ describe('positions', () => {
     });
   });
 
-  test('a sale pays the fees of its currency at the time of its book', () => {
-    const { liquidation } = value([held('A')], { A: bookOf(9, [[3, 1]], AUD) });
+  test('a sale pays the fees of its currency at the time of its book', async () => {
+    const { liquidation } = await value([held('A')], { A: bookOf(9, [[3, 1]], AUD) });
     expect(liquidation.subtotals).toMatchObject([{ currency: 'AUD', cents: 0, units: 1 }]);
   });
 
-  test('what has no price is named by its reason, and is no zero', () => {
+  test('what has no price is named by its reason, and is no zero', async () => {
     const status = (name: string, kind: NameStatus['kind']) => ({ name, kind }) as NameStatus;
-    const valuation = value(
+    const valuation = await value(
       [
         held('medal', 1, { unpriced: 'display-only', category: null }),
         held('gone', 2),
@@ -116,8 +116,8 @@ describe('positions', () => {
     ]);
   });
 
-  test('the snapshot outranks a newer book', () => {
-    const valuation = value(
+  test('the snapshot outranks a newer book', async () => {
+    const valuation = await value(
       [held('A'), held('B')],
       { A: bookOf(900), B: bookOf(90, [], EUR) },
       { snapshot: snapshot(priceRowOf('A', 500)) },
@@ -131,9 +131,9 @@ describe('positions', () => {
     });
   });
 
-  test('a price without a rate stays in its currency and leaves the totals incomplete', () => {
+  test('a price without a rate stays in its currency and leaves the totals incomplete', async () => {
     expect(
-      value([held('A', 3), held('B')], { A: bookOf(1000, [], SEK), B: bookOf(7) }),
+      await value([held('A', 3), held('B')], { A: bookOf(1000, [], SEK), B: bookOf(7) }),
     ).toMatchObject({
       marketValue: { cents: 7, complete: false, missingCurrencies: ['SEK'] },
       floatValue: { cents: 7, complete: false },
@@ -144,7 +144,7 @@ describe('positions', () => {
     });
   });
 
-  test('each unit is valued at its float, and at the market where that cannot be done', () => {
+  test('each unit is valued at its float, and at the market where that cannot be done', async () => {
     const curve = (name: string, currency: string | null): StoredCurve => ({
       venue: 'steam',
       name,
@@ -177,7 +177,7 @@ describe('positions', () => {
       curve('none', null),
       curve('rateless', 'SEK'),
     ]);
-    const valuation = value(positions, books, { curves });
+    const valuation = await value(positions, books, { curves });
     expect(valuation.floatValue).toMatchObject({ cents: 2750 + 700, complete: true });
     expect(valuation.positions[0]).toMatchObject({ atFloat: { unitCents: 1375 } });
     expect(valuation.curves).toEqual({
@@ -189,8 +189,8 @@ describe('positions', () => {
     });
   });
 
-  test('kinds are ordered by one unit in the base currency, then by name', () => {
-    const { positions } = value(
+  test('kinds are ordered by one unit in the base currency, then by name', async () => {
+    const { positions } = await value(
       [
         held('B'),
         held('z', 1, { name: 'A' }),
@@ -257,8 +257,8 @@ describe('wallets', () => {
     });
   });
 
-  test("an account's total is whole only when its items are known", () => {
-    const { positions } = value([held('A', 2)], { A: bookOf(100) });
+  test("an account's total is whole only when its items are known", async () => {
+    const { positions } = await value([held('A', 2)], { A: bookOf(100) });
     expect(accountValues(rows.slice(0, 2), positions, 'USD', fx)).toMatchObject([
       { inventory: { cents: 200 }, total: { cents: 10_700, complete: true } },
       { inventory: { cents: 0 }, total: { cents: 1200, complete: true } },

@@ -12,6 +12,7 @@ import { bandKey } from '#shared/items/wear.ts';
 import { type FxRates, figureOf, type MoneyFigure, totalsInBase } from '#shared/money/amounts.ts';
 import { currencyById, currencyCodeOf } from '#shared/money/currencies.ts';
 import { bookUnitPrice } from '#shared/money/prices.ts';
+import { inPieces } from '../pieces.ts';
 import {
   floatValueOf,
   liquidationOf,
@@ -236,8 +237,10 @@ class Tally {
 }
 
 /** Values the positions. What has no price, or no rate, is named and never counted as nothing. */
-export function valuePositions(inputs: ValuationInputs): PositionValuation {
+export async function valuePositions(inputs: ValuationInputs): Promise<PositionValuation> {
   const tally = new Tally(inputs);
-  for (const position of inputs.positions) tally.add(position);
+  await inPieces(inputs.positions, (positions) => {
+    for (const position of positions) tally.add(position);
+  });
   return tally.valuation();
 }

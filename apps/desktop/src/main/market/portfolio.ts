@@ -1,7 +1,8 @@
 import type { MarketDataHost } from '#market/host.ts';
+import { inPieces } from '#market/pieces.ts';
 import { valuePositions } from '#market/valuation/value-positions.ts';
 import { accountValues, observedInBaseOf, walletsByCurrency } from '#market/valuation/wallets.ts';
-import type { AccountHoldings } from '#shared/answers/portfolio.ts';
+import type { StoredCurve } from '#shared/answers/market-data.ts';
 import { baseCurrencyOf } from '#shared/answers/settings.ts';
 import type {
   PortfolioValuation,
@@ -24,6 +25,7 @@ export async function portfolioValuation(
     engineHost.invoke({ type: 'inventory.positions', accountIds }),
     engineHost.invoke({ type: 'portfolio.read', accountIds }),
   ]);
+  const inputs = held.kind === 'positions' ? await pricingInputs(context, held.rows) : null;
   const settings = context.settings.current();
   const base = baseCurrencyOf(settings);
   const fx = host.store.latestFx();
@@ -32,15 +34,13 @@ export async function portfolioValuation(
   const wallet = observedInBase.wallets;
   const lastSnapshotDay = host.store.lastValuationDay(accountIds);
 
-  const items =
-    held.kind === 'positions'
-      ? valueItems(host, pricingInputs(context, held.rows), rows)
-      : { ...NOT_VALUED, needsFilter: { groups: held.groups, cap: held.cap } };
+  const items = inputs ? await valueItems(host, inputs) : NOT_VALUED;
   const { valuation } = items;
-  return {
+  const answer = {
     base,
     settings: settings.currency,
     ...items,
+    needsFilter: held.kind === 'needs-filter' ? { groups: held.groups, cap: held.cap } : null,
     observed,
     observedInBase,
     wallet,
@@ -52,6 +52,11 @@ export async function portfolioValuation(
     fill: host.fill(),
     lastSnapshotDay,
   };
+  const isWhole = rows.every(({ inventory, market }) => inventory.settled && market.settled);
+  if (inputs && host.filled() && isWhole) {
+    for (const { accountId } of rows) await recordValuationDay(host, accountId, inputs);
+  }
+  return answer;
 }
 
 /** Of more kinds than the engine lists, nothing is priced and nothing is waited for. */
@@ -64,7 +69,7 @@ const NOT_VALUED = {
   curves: null,
 };
 
-function valueItems(host: MarketDataHost, inputs: PricingInputs, rows: AccountHoldings[]) {
+async function valueItems(host: MarketDataHost, inputs: PricingInputs) {
   const { positions, names, meta, snapshot } = inputs;
   const skins = [
     ...new Set(
@@ -73,7 +78,11 @@ function valueItems(host: MarketDataHost, inputs: PricingInputs, rows: AccountHo
       ),
     ),
   ];
-  const valuation = valuePositions({ ...inputs, curves: host.store.curves('steam', skins) });
+  const curves = new Map<string, StoredCurve>();
+  await inPieces(skins, (some) => {
+    for (const [name, curve] of host.store.curves('steam', some)) curves.set(name, curve);
+  });
+  const valuation = await valuePositions({ ...inputs, curves });
 
   const weights = weightsOf(valuation.positions);
   const weightOf = (name: string) => weights.get(name) ?? 0;
@@ -82,13 +91,9 @@ function valueItems(host: MarketDataHost, inputs: PricingInputs, rows: AccountHo
     snapshot?.rows ?? new Set(),
   );
   host.curves.hold(skins.toSorted((one, other) => weightOf(other) - weightOf(one)));
-  if (host.filled() && rows.every(({ inventory, market }) => inventory.settled && market.settled)) {
-    for (const { accountId } of rows) recordValuationDay(host, accountId, inputs);
-  }
 
   return {
     valuation,
-    needsFilter: null,
     valued: host.valued(),
     floatValued: host.curves.settled(),
     observedIn: observedInOf(valuation.positions),
@@ -124,10 +129,17 @@ function observedInOf(positions: readonly PricedPosition[]): string | null {
   return newest?.marketValue.native.currency ?? null;
 }
 
-function recordValuationDay(host: MarketDataHost, accountId: string, inputs: PricingInputs): void {
+async function recordValuationDay(
+  host: MarketDataHost,
+  accountId: string,
+  inputs: PricingInputs,
+): Promise<void> {
   const positions = inputs.positions.filter((position) => position.accountId === accountId);
   if (positions.length === 0) return;
-  const { kinds, units, marketValue, liquidation } = valuePositions({ ...inputs, positions });
+  const { kinds, units, marketValue, liquidation } = await valuePositions({
+    ...inputs,
+    positions,
+  });
   const figure = {
     accountId,
     day: host.clock.now().toISOString().slice(0, 10),

@@ -1,10 +1,12 @@
 import { enrich } from '#catalogue/naming/rows.ts';
+import { inPieces } from '#market/pieces.ts';
 import type { PriceSnapshotMeta } from '#market/store/prices.ts';
 import { positionOf } from '#market/valuation/position.ts';
 import { priceOrderKeys } from '#market/valuation/price-order.ts';
 import { type ValuationInputs, valuePositions } from '#market/valuation/value-positions.ts';
 import type { InventoryPositionRow } from '#shared/answers/inventory.ts';
 import { baseCurrencyOf } from '#shared/answers/settings.ts';
+import type { ValuationPosition } from '#shared/answers/valuation.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { bandKey } from '#shared/items/wear.ts';
 import { tooManyToOrder } from '../holdings/groups.ts';
@@ -17,12 +19,15 @@ export interface PricingInputs extends ValuationInputs {
 }
 
 /** Names the engine's positions, and gathers what the store knows of their prices. */
-export function pricingInputs(
+export async function pricingInputs(
   { catalogue, market, settings }: MarketContext,
   rows: readonly InventoryPositionRow[],
-): PricingInputs {
+): Promise<PricingInputs> {
   const { store } = market.host;
-  const positions = rows.map((row) => positionOf(enrich(catalogue, row)));
+  const positions: ValuationPosition[] = [];
+  await inPieces(rows, (some) => {
+    for (const row of some) positions.push(positionOf(enrich(catalogue, row)));
+  });
   const names = [...new Set(positions.flatMap(({ name }) => name || []))];
   const meta = market.host.usableSnapshot();
   const snapshot = meta && { rows: store.prices('steam', names), generatedAt: meta.generatedAt };
@@ -53,6 +58,7 @@ export async function priceOrder(
   if (answer.kind === 'needs-filter') throw tooManyToOrder(answer, 'price');
   // A unit costs the same whoever holds it, so one position speaks for its kind.
   const kinds = new Map(answer.rows.map((row) => [bandKey(row.matchKey, row.wearBand), row]));
-  const inputs = pricingInputs(context, [...kinds.values()]);
-  return priceOrderKeys(valuePositions(inputs).positions, inputs.base, inputs.fx);
+  const inputs = await pricingInputs(context, [...kinds.values()]);
+  const { positions } = await valuePositions(inputs);
+  return priceOrderKeys(positions, inputs.base, inputs.fx);
 }
