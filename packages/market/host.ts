@@ -24,6 +24,8 @@ import { type MarketStore, openStore } from './store/store.ts';
 export const MARKET_DB_FILE = 'market.sqlite';
 export const MARKET_SEED_FILE = 'market-seed.json';
 const FX_REFRESH_MS = 12 * HOUR_MS;
+/** While there are none at all, and wallets in two currencies cannot be added. */
+const FIRST_FX_RETRY_MS = 15 * MINUTE_MS;
 const HISTORY_FRESH_MS = DAY_MS;
 const WATCH_WAIT_MS = 10_000;
 const SNAPSHOT_USABLE_MS = 180 * MINUTE_MS;
@@ -255,23 +257,26 @@ export class MarketDataHost {
   async #followFx(): Promise<void> {
     const { signal } = this.#stopped;
     while (!signal.aborted) {
-      await this.#refreshFx().catch((error) => {
+      const waitMs = await this.#refreshFx().catch((error) => {
         if (!signal.aborted) this.#options.log('fx-rates.json was not stored', error);
+        return FX_REFRESH_MS;
       });
-      await this.clock.sleep(FX_REFRESH_MS, signal);
+      await this.clock.sleep(waitMs, signal);
     }
   }
 
-  async #refreshFx(): Promise<void> {
+  /** One attempt; says how long to wait for the next. */
+  async #refreshFx(): Promise<number> {
     const { log, onChange } = this.#options;
     const { parsed } = await this.source.fx();
     if (parsed.kind !== 'ok') {
       log(`fx-rates.json was not read: ${parsed.kind === 'absent' ? 'absent' : parsed.detail}`);
-      return;
+      return this.store.latestFx() ? FX_REFRESH_MS : FIRST_FX_RETRY_MS;
     }
     this.store.putFx(parsed.value, this.#now());
     // On a first start the window asks before the rates are here, and would go on without any.
     onChange();
+    return FX_REFRESH_MS;
   }
 
   #now(): string {

@@ -58,7 +58,7 @@ function openMarket(seed?: unknown) {
 }
 
 test('the rates are read at once and twice a day, and the last ones stand through a failure', async () => {
-  const { host, world, clock, announce, warnings } = openMarket();
+  const { host, world, clock, announce, warnings, asked } = openMarket();
   host.setVisible(false);
   await clock.forward(1000);
   expect(host.store.latestFx()).toMatchObject({ asOf: '2026-03-02', rates: { EUR: 0.9 } });
@@ -66,6 +66,18 @@ test('the rates are read at once and twice a day, and the last ones stand throug
   world.web.arrange('fx-rates', json({}, 429));
   await clock.forward(12 * HOUR_MS);
   expect(warnings()).toEqual(['fx-rates.json was not read: HTTP 429']);
+  expect(host.store.latestFx()?.asOf).toBe('2026-03-02');
+  await clock.forward(HOUR_MS);
+  expect(asked('fx-rates')).toHaveLength(2);
+});
+
+test('without any rates yet, they are asked for again soon', async () => {
+  const { host, clock } = openMarket({ fx: null });
+  await clock.forward(MINUTE_MS);
+  expect(host.store.latestFx()).toBeNull();
+  const value = { base: 'USD', asOf: '2026-03-02', stale: false, rates: { USD: 1 } } as const;
+  host.oracle!.fx = { kind: 'value', value };
+  await clock.forward(15 * MINUTE_MS);
   expect(host.store.latestFx()?.asOf).toBe('2026-03-02');
 });
 
