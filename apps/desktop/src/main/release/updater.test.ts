@@ -61,6 +61,7 @@ let root: string;
 let served: { feed: string; archive: () => BodyInit };
 let asked: string[];
 let updater: Updater;
+let restart: () => void;
 
 function publish(
   version: string,
@@ -98,7 +99,8 @@ beforeEach(() => {
     return new Response(url.endsWith('.json') ? served.feed : served.archive());
   });
   const source = new AutoUpdater(Installation.around(putVersion('0.2.4'))!, updateFetch);
-  updater = new Updater({ source, onChange: () => {}, restart: () => {} });
+  restart = vi.fn();
+  updater = new Updater({ source, onChange: () => {}, restart });
 });
 afterEach(() => rmSync(root, { recursive: true }));
 
@@ -152,6 +154,19 @@ test('a version that a desk on another data folder was quicker to fetch is ready
     return archive();
   };
   expect(await checked()).toEqual(ready('0.2.5'));
+});
+
+test('a press makes a ready version the next before the desk closes, or says why it stays', async () => {
+  publish('0.2.5');
+  await checked();
+  const file = join(root, 'current');
+  rmSync(file);
+  expect(() => updater.install()).toThrow(/^Kestrova 0\.2\.5 could not be installed\. ENOENT/);
+  expect(restart).not.toHaveBeenCalled();
+  writeFileSync(file, '0.2.4\n');
+  updater.install();
+  expect(restart).toHaveBeenCalledOnce();
+  expect(current()).toBe('0.2.5');
 });
 
 test('a ready version that is gone by the quit does not become the one that starts', async () => {

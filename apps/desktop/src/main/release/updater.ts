@@ -1,4 +1,5 @@
 import type { UpdatePhase } from '#shared/answers/release.ts';
+import { errorText } from '#shared/errors.ts';
 
 const FIRST_CHECK_MS = 10_000;
 const CHECK_EVERY_MS = 240 * 60_000;
@@ -76,8 +77,15 @@ export class Updater {
     await this.#options.source?.check((event) => this.#hear(event));
   }
 
+  /** Installs before it closes the desk: a failure still finds a window to be told in. */
   install(): void {
     if (this.#phase.phase !== 'ready') throw new Error('No update has been downloaded yet.');
+    const { version } = this.#phase;
+    try {
+      this.#options.source?.install(version);
+    } catch (error) {
+      throw new Error(`Kestrova ${version} could not be installed. ${errorText(error)}`);
+    }
     this.#options.restart();
   }
 
