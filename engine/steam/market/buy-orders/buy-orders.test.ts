@@ -136,12 +136,25 @@ describe('an order without a clear answer', () => {
     expect(await ended()).toEqual(['DONE', null]);
   });
 
-  test('is not called absent by one old page, where Steam has named it', async () => {
-    const { web, create, ended } = await openDesk();
-    web.onChange = () => web.arrange('market-listings', 'old', 2);
-    await create();
-    expect(await ended()).toEqual(['DONE', null]);
-  });
+  test.each([
+    ['says so', undefined],
+    ['is not heard', 'cut'],
+  ] as const)(
+    'is not called absent by one old page, where Steam took it and %s',
+    async (_how, fate) => {
+      const { rig, web, create, action, ended, walk } = await openDesk();
+      rig.services.reads.stopAccount(accountId);
+      if (fate) web.arrange('market-buy-order', fate);
+      const { id } = await create();
+      // Where nothing is for sale a walk asks twice.
+      web.arrange('market-listings', 'old', 2);
+      await walk();
+      await rig.during(rig.services.marketService.orders.syncHistory(accountId));
+      expect(action(id)?.state).toBe('AWAITING_OBSERVATION');
+      await walk();
+      expect(await ended()).toEqual(['DONE', null]);
+    },
+  );
 
   test.each([0, 5000])(
     'that was bought up unseen ends filled, our clock %i ms ahead',

@@ -107,15 +107,15 @@ export class BuyOrderProof {
     if (!history || !isFresh || history.id < walk.id || history.started_at < walk.finished_at) {
       return 'proof-to-come';
     }
-    const named = namedBuyOrder(attempt);
     if (!this.orders.mayHaveBought(action)) {
-      // Just after a change Steam may show an old page. One page is no match for its own word.
-      if (named !== null && !this.wasMissedBefore(action, walk)) return 'proof-to-come';
+      // Just after a change Steam may show an old page, and the trader would order a second time.
+      if (!this.wasMissedBefore(action, walk)) return 'proof-to-come';
       recordNotApplied(database, action, walk.id, 'Steam never showed the buy order');
       return 'decided';
     }
     if (this.orders.wasBoughtUp(action, request, attempt)) {
-      this.orders.endBoughtUp(action, request, named, history.id, now());
+      const buyOrderId = namedBuyOrder(attempt);
+      this.orders.endBoughtUp(action, request, buyOrderId, history.id, now());
       database.resolveAction(action, history.id, true, now());
       signals.emit({ kind: 'order-changed', accountId, side: 'BUY', state: 'FILLED' });
       return 'decided';
