@@ -18,19 +18,24 @@ test('a pause that a venue asked for ends when the venue said, and by nobody els
   table.fail('a', 'other', minute, 0);
   expect(table.clear('a', 'walk', 39 * minute)).toBe(false);
   table.forget('a', 39 * minute);
-  expect([table.state('a', 'walk') !== undefined, table.state('a', 'other')]).toEqual([
-    true,
-    undefined,
-  ]);
+  const standing = ['walk', 'other'].map((name) => table.state('a', name, 39 * minute));
+  expect(standing).toEqual([expect.objectContaining({ rateLimited: true }), undefined]);
   expect(table.clear('a', 'walk', 40 * minute)).toBe(true);
   expect(table.rateLimit('a', 'walk', 100, 50).notBeforeMs).toBe(100 + 10 * minute);
+});
+
+test('a pause keeps its length when the clock is set back', () => {
+  const table = new BackoffTable(shortest);
+  table.rateLimit('a', 'walk', 100 * minute, 110 * minute);
+  expect(table.rateLimited('a', 'walk', 40 * minute)).toBe(true);
+  expect(table.rateLimited('a', 'walk', 50 * minute)).toBe(false);
 });
 
 test('accounts whose names begin alike do not share their pauses', () => {
   const table = new BackoffTable(shortest);
   table.fail('north', 'walk', minute, 0);
   table.forgetAll('nor');
-  expect(table.state('north', 'walk')).toBeDefined();
+  expect(table.state('north', 'walk', 0)).toBeDefined();
 });
 
 test.each([

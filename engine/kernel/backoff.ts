@@ -7,6 +7,7 @@ const RATE_LIMIT_JITTER_MS = 5 * minute;
 
 export interface BackoffState {
   consecutiveFailures: number;
+  sinceMs: number;
   /** Nothing is tried before this instant. */
   notBeforeMs: number;
   /** A venue asked for the pause; nobody may cut it short. */
@@ -21,8 +22,16 @@ export class BackoffTable {
 
   constructor(private readonly jitter: (rangeMs: number) => number = randomJitter) {}
 
-  state(accountId: string, name: string): BackoffState | undefined {
-    return this.states.get(keyOf(accountId, name));
+  /** A pause from a time that is yet to come begins anew: the clock was set back. */
+  state(
+    accountId: string,
+    name: string,
+    nowMs = Number.POSITIVE_INFINITY,
+  ): BackoffState | undefined {
+    const state = this.states.get(keyOf(accountId, name));
+    if (state === undefined || state.sinceMs <= nowMs) return state;
+    const notBeforeMs = nowMs + state.notBeforeMs - state.sinceMs;
+    return this.put(accountId, name, { ...state, sinceMs: nowMs, notBeforeMs });
   }
 
   /** Doubles the wait with every failure in a row. */
@@ -30,7 +39,7 @@ export class BackoffTable {
     const consecutiveFailures = this.failures(accountId, name) + 1;
     const stepMs = Math.min(baseMs * 2 ** (consecutiveFailures - 1), BACKOFF_CAP_MS);
     const notBeforeMs = nowMs + stepMs / 2 + this.jitter(stepMs / 2);
-    return this.put(accountId, name, { consecutiveFailures, notBeforeMs });
+    return this.put(accountId, name, { consecutiveFailures, sinceMs: nowMs, notBeforeMs });
   }
 
   succeed(accountId: string, name: string): void {
@@ -42,19 +51,21 @@ export class BackoffTable {
     const named = untilMs !== undefined && untilMs > nowMs;
     return this.put(accountId, name, {
       consecutiveFailures: this.failures(accountId, name) + 1,
+      sinceMs: nowMs,
       rateLimited: true,
       notBeforeMs: named ? untilMs : nowMs + RATE_LIMIT_HOLD_MS + this.jitter(RATE_LIMIT_JITTER_MS),
     });
   }
 
   rateLimited(accountId: string, name: string, nowMs: number): boolean {
-    return isRateLimited(this.state(accountId, name), nowMs);
+    return isRateLimited(this.state(accountId, name, nowMs), nowMs);
   }
 
   /** A pause that is nobody's fault. */
   hold(accountId: string, name: string, durationMs: number, nowMs: number): void {
     const consecutiveFailures = this.failures(accountId, name);
-    this.put(accountId, name, { consecutiveFailures, notBeforeMs: nowMs + durationMs });
+    const notBeforeMs = nowMs + durationMs;
+    this.put(accountId, name, { consecutiveFailures, sinceMs: nowMs, notBeforeMs });
   }
 
   /** Ends a pause early and answers whether that was allowed. */
@@ -80,7 +91,7 @@ export class BackoffTable {
   }
 
   private failures(accountId: string, name: string): number {
-    return this.state(accountId, name)?.consecutiveFailures ?? 0;
+    return this.states.get(keyOf(accountId, name))?.consecutiveFailures ?? 0;
   }
 
   private put(accountId: string, name: string, state: BackoffState): BackoffState {

@@ -30,12 +30,13 @@ export class Holds {
 
   /** The pause of one scope while it lasts. */
   of(scope: ReadScope): BackoffState | undefined {
-    const state = this.backoff.state(this.accountId, scope.name);
-    return state && state.notBeforeMs > this.nowMs() ? state : undefined;
+    const nowMs = this.nowMs();
+    const state = this.backoff.state(this.accountId, scope.name, nowMs);
+    return state && state.notBeforeMs > nowMs ? state : undefined;
   }
 
   detail(scope: ReadScope): string {
-    const state = this.backoff.state(this.accountId, scope.name);
+    const state = this.backoff.state(this.accountId, scope.name, this.nowMs());
     const reason = scope.holdReason ?? 'rate-limited';
     return state ? `${reason}; until ${new Date(state.notBeforeMs).toISOString()}` : reason;
   }
