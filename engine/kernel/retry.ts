@@ -81,13 +81,19 @@ export class RetryService {
   }
 
   private resend({ id, kind, account_id: accountId }: ActionRow, loop: Loop): Promise<void> {
-    const { database, locks } = this.context;
+    const { database, governors, locks, ports } = this.context;
     return locks.run(accountId, async () => {
       // Other work may have held the account for long.
       if (loop.stopped) return;
       const present = action(database, id);
       const send = this.senders.get(kind);
       if (present?.state !== 'READY' || !isAbsent(present) || send === undefined) return;
+      // Waited for here, the send's turn can't come after its account has signed out.
+      const { bucket } = governors.forMutation(accountId, kind);
+      while (!loop.stopped && !bucket.has()) {
+        await loop.rest(ports.clock, bucket.nextTokenAtMs() - ports.clock.now().getTime());
+      }
+      if (loop.stopped) return;
       try {
         await send(id);
       } catch (error) {

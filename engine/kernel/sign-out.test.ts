@@ -5,9 +5,13 @@ import { openRig } from '#sandbox/testing.ts';
 
 const MINUTE_MS = 60_000;
 
-test.each([true, false])(
-  'a delist that is to be sent again waits for its account, which comes back with cs2 %s',
-  async (cs2) => {
+test.each([
+  [true, false],
+  [false, false],
+  [true, true],
+])(
+  'a delist that is to be sent again waits for its account, which comes back with cs2 %s, its turn come %s',
+  async (cs2, waitsForBudget) => {
     const accountId = 'anna';
     const rig = openRig(steamAccount(accountId, 1, { items: [steamItem('11', 4001)] }));
     const { market, web } = rig.world;
@@ -17,12 +21,18 @@ test.each([true, false])(
     web.arrange('market-delist', 'down');
     await rig.ask({ type: 'listing.remove', accountId, listingId: listing.id });
     await rig.until(() => rig.database.actions(accountId, 'READY').length > 0);
+    if (waitsForBudget) {
+      const { bucket } = rig.engine.context.governors.forMutation(accountId, 'REMOVE_SELL_LISTING');
+      for (let token = 0; token < 9; token += 1) bucket.debit();
+      await rig.clock.forward(6000);
+    }
 
     await rig.ask({ type: 'session.signOut', accountId });
     // Whatever still judges the account's work wakes its drivers.
     await rig.during(rig.services.convergenceService.converge(accountId));
     await rig.clock.forward(10 * MINUTE_MS);
-    expect(rig.database.actions(accountId)).toMatchObject([{ state: 'READY' }]);
+    const [delist, ...others] = rig.database.actions(accountId);
+    expect([delist?.state, others]).toEqual(['READY', []]);
 
     await rig.ask({ type: 'session.connect', accountId, cs2 });
     await rig.until(() => listing.state === 'cancelled');
