@@ -1,13 +1,13 @@
 import { accountRef, type Surface, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import type { EngineContext, ReadResult, SettleFacade } from './context.ts';
+import type { RefreshScheduler } from './refresh/scheduler.ts';
 import { storageUnitRefs } from './refresh/upkeep.ts';
-import type { Reads } from './services.ts';
 
 /** Reads that a person waits for. They look at the venue now, whatever was read before. */
 export class PersonReads {
   constructor(
     private readonly context: EngineContext,
-    private readonly reads: Reads,
+    private readonly reads: RefreshScheduler,
     private readonly settler: Pick<SettleFacade, 'settled'>,
   ) {}
 

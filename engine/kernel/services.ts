@@ -10,7 +10,6 @@ import type { CsfloatInventoryReader } from '#engine/csfloat/reads/inventory.ts'
 import type { CsfloatListingsReader } from '#engine/csfloat/reads/listings.ts';
 import type { CsfloatTradesReader } from '#engine/csfloat/reads/trades.ts';
 import type { CsfloatSellingService } from '#engine/csfloat/selling/selling.ts';
-import type { Surface } from '#engine/db/reads/surfaces.ts';
 import type { ListingPlanner } from '#engine/db/work/listing-planner.ts';
 import type { ConfirmationService } from '#engine/steam/confirmations/confirmations.ts';
 import type { InventoryService } from '#engine/steam/holdings/inventory.ts';
@@ -20,9 +19,8 @@ import type { ListingTimesService } from '#engine/steam/market/listing-times/lis
 import type { MarketService } from '#engine/steam/market/listings/market.ts';
 import type { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
 import type { TradeService } from '#engine/steam/trades/trade-service.ts';
-import type { RefreshStatus } from '#shared/answers/refresh.ts';
-import type { ReadsFacade } from './context.ts';
 import type { ConvergenceService } from './goals/convergence.ts';
+import type { RefreshScheduler } from './refresh/scheduler.ts';
 import type { RetryService } from './retry.ts';
 
 /**
@@ -30,7 +28,7 @@ import type { RetryService } from './retry.ts';
  * the engine. What `reconcile` judges, it judges at once, inside the settle's transaction.
  */
 export interface Services {
-  reads: Reads;
+  reads: RefreshScheduler;
   retry: RetryService;
   sessions: SessionSupervisor;
   inventoryService: InventoryService;
@@ -54,21 +52,4 @@ export interface Services {
   listingTimes: ListingTimesService;
   listingPlanner: ListingPlanner;
   convergenceService: ConvergenceService;
-}
-
-/** The refresh scheduler as the engine and its router use it. */
-export interface Reads extends ReadsFacade {
-  /** Keeps the account current from now on. */
-  start(accountId: string): void;
-  stopAccount(accountId: string): void;
-  stop(): void;
-  /** The accounts that are read without being asked for. */
-  keptCurrent(): string[];
-  /** Reads everything of the account, and answers what could be read. */
-  refreshNow(accountId: string, options?: { unasked?: boolean }): Promise<Surface[]>;
-  refreshStatus(accountId: string): RefreshStatus;
-  setActiveAccounts(accountIds: string[]): void;
-  /** Something was written that the account's next read depends on. */
-  reconsider(accountId: string): void;
-  announce(accountId: string, surfaces: string[]): void;
 }

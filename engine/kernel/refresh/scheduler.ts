@@ -5,8 +5,7 @@ import { casketRef } from '#engine/db/work/evidence.ts';
 import type { RefreshStatus, ScopeStatus } from '#shared/answers/refresh.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import { BackoffTable } from '../backoff.ts';
-import type { EngineContext, ReadNeed, ReadPriority, ReadResult } from '../context.ts';
-import type { Reads } from '../services.ts';
+import type { EngineContext, ReadNeed, ReadPriority, ReadResult, ReadsFacade } from '../context.ts';
 import type { Signal } from '../signals.ts';
 import { AccountReads } from './account.ts';
 import { refreshStatusOf, statusOf } from './status.ts';
@@ -34,7 +33,7 @@ const unaskedPriority = (surface: Surface): ReadPriority =>
   dailyReadBudgets[surface] ? 'work' : 'person';
 
 /** Keeps the accounts current, and reads at once what a person or waiting work asks for. */
-export class RefreshScheduler implements Reads {
+export class RefreshScheduler implements ReadsFacade {
   private readonly accounts = new Map<string, AccountReads>();
   private readonly unsubscribe: () => void;
   private stopped = false;
@@ -90,6 +89,7 @@ export class RefreshScheduler implements Reads {
     return [...new Set(observed.map(({ surface }) => surface))];
   }
 
+  /** Keeps the account current from now on. */
   start(accountId: string): void {
     if (!this.stopped) this.account(accountId).start();
   }
@@ -104,6 +104,7 @@ export class RefreshScheduler implements Reads {
     for (const account of this.accounts.values()) account.stop();
   }
 
+  /** The accounts that are read without being asked for. */
   keptCurrent(): string[] {
     return this.kept().map(({ accountId }) => accountId);
   }
