@@ -282,14 +282,20 @@ export class AccountReads {
     for (const scope of this.waiting()) {
       // The walk that holds the lane wakes the loop when it ends.
       if (this.busyLanes.has(scope.lane)) continue;
-      const hold = this.holds.of(scope);
+      const restsUntilMs = this.restsUntilMs(scope);
       const resetsAtMs = this.breaker(scope.name).resetsAtMs();
-      if (hold && (hold.rateLimited || !presses(scope))) instants.push(hold.notBeforeMs);
+      if (restsUntilMs !== null) instants.push(restsUntilMs);
       else if (resetsAtMs !== null) instants.push(resetsAtMs);
       else if (awaitsMoreNews(scope, nowMs)) instants.push(scope.hintUntilMs);
       else instants.push(this.admittedAtMs(scope));
     }
     return Math.max(0, Math.min(...instants) - nowMs);
+  }
+
+  /** The end of a pause that nobody who waits can cut short. */
+  private restsUntilMs(scope: ReadScope): number | null {
+    const hold = this.holds.of(scope);
+    return hold && (hold.rateLimited || !presses(scope)) ? hold.notBeforeMs : null;
   }
 
   private admittedAtMs({ transport, ref }: ReadScope): number {
@@ -306,13 +312,17 @@ export class AccountReads {
     this.wake();
   }
 
-  /** Another scope of the same lane is wanted by a person or by work. Listing times yield to any read. */
+  /**
+   * Another scope of the same lane is wanted by a person or by work. Listing times yield to any read.
+   * One that rests after a failure does not count: a wallet that an account lacks fails for ever.
+   */
   private othersWait({ lane, ref }: ReadScope): boolean {
     const yieldsToAnything = ref.surface === 'steam-market-listing-times';
     return [...this.scopes.values()].some(
       (other) =>
         other.lane === lane &&
         other.ref.surface !== ref.surface &&
+        !this.restsUntilMs(other) &&
         queued(other).some(({ need }) => yieldsToAnything || need.priority !== 'cadence'),
     );
   }

@@ -255,6 +255,18 @@ test.each([
   expect(walks[0]?.givesWay()).toBe(expected);
 });
 
+test('a long history gives way to no read that rests after a failure', async () => {
+  venue = (surface) => (surface === 'steam-wallet' ? { error: 'throws' } : { ms: 5 * second });
+  schedule('steam-market-history', 'steam-wallet');
+  const need = { startedAfter: context.now(), priority: 'person' } as const;
+  scheduler.want('anna', { ...need, ref: accountRef('steam-wallet') });
+  await context.clock.forward(second);
+  ask('steam-market-history');
+  await context.clock.forward(second);
+  expect(scheduler.status('anna')).toMatchObject([{ state: 'held', needs: 1 }, {}]);
+  expect(walks[1]?.givesWay()).toBe(false);
+});
+
 test('after a failure the desk waits, work presses once, and a person at any time', async () => {
   venue = () => ({ error: 'throws' });
   schedule('steam-market').start('anna');
