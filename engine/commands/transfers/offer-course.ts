@@ -5,8 +5,8 @@ import type { TransferBatch } from '#engine/db/trades/transfer-batches.ts';
 import type { TransferContext } from './context.ts';
 import { reconcileDelivery } from './delivery.ts';
 import { carried, overtake, prove, sendOf, tell } from './hops.ts';
-import { correlatedOffer } from './offer-match.ts';
-import { acceptOffer, dispatchCancel, isLive } from './replies.ts';
+import { correlatedOffer, isLive } from './offer-match.ts';
+import { acceptOffer, dispatchCancel } from './replies.ts';
 import { judgeLostSend } from './sending.ts';
 
 const UNDONE: readonly TradeStatus[] = ['FAILED', 'ROLLED_BACK', 'REVERSED'];

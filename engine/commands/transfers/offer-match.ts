@@ -1,15 +1,15 @@
-import type { OfferStatus } from '#engine/db/schema/alphabets.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { TradeSide } from '#engine/db/trades/lines.ts';
-import { endedOfferStateCodes, type TradeOfferRow } from '#engine/db/trades/offers.ts';
+import type { TradeOfferRow } from '#engine/db/trades/offers.ts';
 import type { TransferBatch } from '#engine/db/trades/transfer-batches.ts';
 import type { TransferContext } from './context.ts';
 import { transferMessage } from './hops.ts';
 
 // Which offer is a batch's own, and when its destination may take it.
 
-/** Steam marks an offer's assets missing once they have left the sender. */
-const ASSETS_HAVE_LEFT: readonly OfferStatus[] = ['ACCEPTED', 'INVALID_ITEMS', 'ESCROW'];
+export function isLive(offer: TradeOfferRow | undefined): offer is TradeOfferRow {
+  return offer?.status === 'ACTIVE' || offer?.status === 'PENDING_CONFIRMATION';
+}
 
 /** Whether the offer moves exactly the batch's assets on that side, and nothing on the other. */
 function linesMatch(
@@ -51,17 +51,14 @@ export function correlatedOffer(
       ? batches.offersSaying(accountId, transferMessage(batch.command_id))
       : [batches.offer(accountId, offerId)].filter((offer) => offer !== undefined);
   const destination = database.account(batch.destination_account_id);
-  const matching = candidates.filter((offer) => {
-    // Whatever became of its assets since, an offer that has ended must end its batch.
-    const toleratesMissing =
-      endedOfferStateCodes.includes(offer.state_code) ||
-      (offerId !== null && ASSETS_HAVE_LEFT.includes(offer.status));
-    return (
+  const matching = candidates.filter(
+    (offer) =>
       offer.direction === 'SENT' &&
       offer.counterparty_steam_id64 === destination?.steam_id64 &&
-      linesMatch(context, batch, offer, 'GIVE', toleratesMissing)
-    );
-  });
+      // Steam marks assets missing once they have left the sender. An offer that was accepted by hand
+      // before any walk saw it, or that has ended, still says what became of its batch.
+      linesMatch(context, batch, offer, 'GIVE', !isLive(offer)),
+  );
   return matching.length === 1 ? matching[0] : undefined;
 }
 

@@ -230,6 +230,18 @@ describe('a send without a clear answer', () => {
     },
   );
 
+  test('one that was accepted by hand before any walk saw it is delivered', async () => {
+    trades.trader('ada').confirms = false;
+    web.arrange('trade-send', 'silent');
+    void rig.send({ type: 'transfer.submit', ...rig.request([SKIN, ...CASES]) });
+    await rig.until(() => trades.offers('ada').length > 0);
+    trades.accept(rig.offer.id);
+    await rig.reach('DONE');
+    await rig.ask({ type: 'refresh.now', accountIds: ['ada', 'ben'] });
+    expect([ledger('ada').length, ledger('ben').length]).toEqual([3, 3]);
+    expect(rig.leftovers()).toEqual([]);
+  });
+
   test('one that did not frees its items, but only by a walk begun half a minute later', async () => {
     const heard = web.watch('trade-send');
     web.arrange('trade-send', 'down');

@@ -12,9 +12,9 @@ import { Alarms } from '../wake-ups/alarms.ts';
 import { type TransferContext, type TransferNeighbours, transferContext } from './context.ts';
 import { addReply, admit, endUnsent, sendOf, tell } from './hops.ts';
 import { followOffer } from './offer-course.ts';
-import { correlatedOffer } from './offer-match.ts';
+import { correlatedOffer, isLive } from './offer-match.ts';
 import type { TransferGroup, TransferMember } from './planner.ts';
-import { dispatchCancel, isLive } from './replies.ts';
+import { dispatchCancel } from './replies.ts';
 import { Retrievals } from './retrievals.ts';
 import { followSend, giveUpSend, sendOffer, walkWithoutOffer } from './sending.ts';
 
