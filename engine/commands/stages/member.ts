@@ -8,19 +8,18 @@ import { advancePriceEdit } from '../price-edits/advance.ts';
 import { hopGate } from './gate.ts';
 import { reflect } from './reflect.ts';
 import { isDue } from './resends.ts';
-import { noteForProof, type StageRound, type StageRun } from './round.ts';
+import { noteForProof, type StageRound } from './round.ts';
 import { sendMove, sendToMarket } from './sends.ts';
 import { settleStrayed } from './strayed.ts';
 
 /** Does what can be done now for a member at this stage. */
 export async function advanceMember(
   context: CommandContext,
-  run: StageRun,
   round: StageRound,
   member: CommandMemberRow,
 ): Promise<void> {
   const { orders, work, now } = context;
-  const hop = begunHop(context, member, run.stage.ordinal);
+  const hop = begunHop(context, member, round.run.stage.ordinal);
   const action = hop && work.actionOf(hop);
   if (hop === undefined || action === undefined) return;
   const turn = { member, hop, action };

@@ -19,6 +19,8 @@ export interface StageRun {
   mode: 'dispatch' | 'wake-up';
   /** Aborts when the command is stopped or the engine ends. */
   signal: AbortSignal;
+  /** At the last pass the game was away, and moves still wait for it. */
+  isGameAway: boolean;
 }
 
 /** Reads, each once. */
@@ -58,7 +60,7 @@ export class StageRound {
   readonly proof = new ReadSet();
   lastAnswerAt = '';
 
-  constructor(readonly signal: AbortSignal) {}
+  constructor(readonly run: StageRun) {}
 
   answeredAt(instant: string): void {
     if (instant > this.lastAnswerAt) this.lastAnswerAt = instant;

@@ -19,11 +19,12 @@ export async function sendMove(
   const { hop, action } = turn;
   const { account_id: accountId, id } = action;
   if (!(await hasBudget(context, round, action))) return;
+  if (!isGcConnected(context, accountId)) {
+    round.run.isGameAway = true;
+    return;
+  }
   let answer: Promise<MutationAnswer>;
   try {
-    if (!isGcConnected(context, accountId)) {
-      throw new Error('CS2 is not connected for this account, so nothing was sent');
-    }
     // A retrieval that was proven absent gave its slot back.
     if (hop.kind === 'RETRIEVE') database.reserveMainSlot(accountId, id);
     ({ answer } = await storage.send(id));
@@ -75,7 +76,7 @@ export async function sendToMarket(
  */
 async function hasBudget(
   { governors, ports }: CommandContext,
-  { signal }: StageRound,
+  { run: { signal } }: StageRound,
   { account_id: accountId, kind }: ActionRow,
 ): Promise<boolean> {
   const { bucket } = governors.forMutation(accountId, kind);

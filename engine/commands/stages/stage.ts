@@ -27,8 +27,12 @@ export async function advanceMembers(
     const ordinal = context.work.openStage({ commandId, accountId });
     if (ordinal === undefined || ordinal === last) return;
     last = ordinal;
-    const run = { stage: { commandId, accountId, ordinal }, mode, signal };
+    const run = { stage: { commandId, accountId, ordinal }, mode, signal, isGameAway: false };
     await (mode === 'dispatch' ? runStage(context, run) : touchStage(context, run));
+    // The account has its commands resumed as soon as it reaches the game again.
+    if (mode === 'dispatch' && run.isGameAway && !signal.aborted) {
+      throw new Error('CS2 is not connected for this account, so nothing was sent');
+    }
   }
 }
 
@@ -37,13 +41,13 @@ async function runStage(context: CommandContext, run: StageRun): Promise<void> {
   const { ports, settle, work } = context;
   const { stage, signal } = run;
   const asked = new ReadSet();
-  let round = new StageRound(signal);
+  let round = new StageRound(run);
   let isProved = false;
   for (let idle = 0; idle < IDLE_ROUNDS; idle += 1) {
     const stale = staleEvidence(context, stage).filter((ref) => !asked.has(ref));
     const sentBefore = round.sent;
     if (stale.length > 0) round.waiting.add(...stale);
-    else await passOverStage(context, run, round);
+    else await passOverStage(context, round);
     if (signal.aborted) return;
     // A long pass outlives its reads, and its own listings spoil the walks of many pages beside it.
     // As long as it gets on, it may have new ones.
@@ -67,14 +71,14 @@ async function runStage(context: CommandContext, run: StageRun): Promise<void> {
       await proveStage(context, run, round);
       isProved = true;
     }
-    if (signal.aborted || work.openStage(stage) !== stage.ordinal) return;
+    if (signal.aborted || run.isGameAway || work.openStage(stage) !== stage.ordinal) return;
     const [nextMs] = resendTimesMs(context, stage);
     if (nextMs === undefined) return;
     const waitMs = nextMs - ports.clock.now().getTime();
     if (waitMs <= 0 && round.sent === 0 && waiting.length > 0) return;
     await ports.clock.sleep(Math.max(0, waitMs), signal);
     if (signal.aborted) return;
-    round = new StageRound(signal);
+    round = new StageRound(run);
   }
   lookAgain(context, stage);
 }
@@ -82,8 +86,8 @@ async function runStage(context: CommandContext, run: StageRun): Promise<void> {
 /** One pass that waits for no read. What it could not do, it has itself woken for. */
 async function touchStage(context: CommandContext, run: StageRun): Promise<void> {
   const { stage, signal } = run;
-  const round = new StageRound(signal);
-  await passOverStage(context, run, round);
+  const round = new StageRound(run);
+  await passOverStage(context, round);
   if (signal.aborted) return;
   const nowMs = context.ports.clock.now().getTime();
   const waiting = round.waiting.take();
@@ -118,25 +122,23 @@ function staleEvidence({ database, work, now }: CommandContext, stage: Stage): S
 }
 
 /** Gives each member its turn, under the account's lock, and waits for the answers to its moves. */
-async function passOverStage(
-  context: CommandContext,
-  run: StageRun,
-  round: StageRound,
-): Promise<void> {
+async function passOverStage(context: CommandContext, round: StageRound): Promise<void> {
   const { locks, ports, work } = context;
+  const { run } = round;
   const { stage, signal } = run;
   const ableOnly = run.mode === 'wake-up';
   const page = (after: string, limit = PAGE) =>
     signal.aborted ? [] : work.membersOfStage(stage, { after, limit, ableOnly });
   // Most wake-ups find nothing to do, and need not queue behind another command for that.
   if (page('', 1).length === 0) return;
+  run.isGameAway = false;
   await locks.run(stage.accountId, async () => {
     try {
       for (let after = ''; ; ) {
         const members = page(after);
         for (const member of members) {
           if (signal.aborted) return;
-          await advanceMember(context, run, round, member);
+          await advanceMember(context, round, member);
           after = member.local_id;
         }
         if (members.length < PAGE) return;

@@ -135,6 +135,23 @@ test('stored items are retrieved and listed, and complete when sent but proven o
   expect(market.listings('anna')).toMatchObject([{ priceCents: 500 }, { priceCents: 500 }]);
 });
 
+test('stored items are listed without waiting for the phone to confirm the others', async () => {
+  const { rig, members, submit } = await openDesk({
+    anna: [...loose(ids(2)), ...inUnit(BOX, ids(2, 3))],
+  });
+  const { market } = rig.world;
+  market.account('anna').confirms.listings = true;
+  await submit('LIST', members(ids(4), priced));
+  await rig.clock.forward(MINUTE);
+  market.confirm('anna');
+  expect(
+    market
+      .listings('anna')
+      .map(({ assetId }) => assetId)
+      .sort(),
+  ).toEqual(ids(4));
+});
+
 test('a complete command turns partial when what it sent never shows', async () => {
   const { rig, members, submit, state, hops } = await openDesk({ anna: loose(['1']) });
   rig.world.web.arrange('market-sell', 'lost', 2);

@@ -77,29 +77,55 @@ test('a stage that opens long after its dispatch has the looks taken that it lac
   await rig.until(() => hops(commandId).includes('STORE DONE'), 30 * MINUTE);
 });
 
-test('every account that was woken during a dispatch goes on when it ends', async () => {
-  const waits = () => [...loose(['1']), ...inUnit(BOX, ['2'])];
-  const { rig, members, submit } = await openDesk({
-    anna: waits(),
-    ben: waits(),
-    cleo: loose(ids(30)),
+test('accounts that lose the game during a dispatch go on when it is back, and fail nothing', async () => {
+  const { rig, members, submit, state, hops, within, sentAtMs } = await openDesk({
+    anna: loose(ids(60)),
+    ben: loose(ids(60)),
+    cleo: loose(ids(300)),
   });
-  const { market } = rig.world;
-  for (const name of ['anna', 'ben']) market.account(name).confirms.listings = true;
-  const commandId = await submit('LIST', [
-    ...members(ids(2), priced),
-    ...members(ids(2), priced, 'ben'),
-    ...members(ids(30), priced, 'cleo'),
+  const commandId = await submit('STORE', [
+    ...members(ids(60), toBox),
+    ...members(ids(60), toBox, 'ben'),
+    ...members(ids(300), toBox, 'cleo'),
   ]);
-  await rig.clock.forward(10_000);
-  for (const accountId of ['anna', 'ben']) {
-    market.confirm(accountId);
-    await rig.ask({ type: 'market.sync', accountId });
-  }
+  await rig.clock.forward(3000);
+  rig.world.steam.dropLine('anna');
+  rig.world.steam.playElsewhere('ben', 730);
+  await rig.clock.forward(20_000);
+  rig.world.steam.playElsewhere('ben', null);
+  expect([within(BOX).length < 60, within(BOX, 'ben').length < 60]).toEqual([true, true]);
   expect(rig.services.commands.dispatching()).toEqual([commandId]);
-  await rig.until(() => market.listings('cleo').length === 30);
-  await rig.clock.forward(8000);
-  expect([market.listings('anna').length, market.listings('ben').length]).toEqual([2, 2]);
+  await rig.until(() => hops(commandId).every((hop) => hop === 'STORE DONE'));
+  expect(state(commandId)).toBe('COMPLETE');
+  expect([within(BOX), within(BOX, 'ben')]).toEqual([ids(60), ids(60)]);
+  expect(sentAtMs('STORE_IN_CASKET')).toHaveLength(420);
+});
+
+test('a new session with the game is not made to pay for what the last one left unanswered', async () => {
+  const { rig, members, submit, hops } = await openDesk({ anna: loose(ids(60)) });
+  const commandId = await submit('STORE', members(ids(60), toBox));
+  await rig.clock.forward(2000);
+  rig.world.steam.behaviour.arrange('store-item', 'lost', 10);
+  await rig.clock.forward(1000);
+  rig.world.steam.dropLine('anna');
+  await rig.until(() => hops(commandId).every((hop) => hop === 'STORE DONE'));
+});
+
+test('moves wait for a game that stays away, and the command says so', async () => {
+  const { rig, members, submit, state, hops, within } = await openDesk({ anna: loose(ids(60)) });
+  const commandId = await submit('STORE', members(ids(60), toBox));
+  await rig.clock.forward(3000);
+  rig.world.steam.playElsewhere('anna', 730);
+  await rig.clock.forward(10 * MINUTE);
+  expect([state(commandId), rig.database.command(commandId)?.reject_reason]).toEqual([
+    'PARTIAL',
+    'Error: CS2 is not connected for this account, so nothing was sent',
+  ]);
+  expect(hops(commandId)).toContain('STORE QUEUED');
+  rig.world.steam.playElsewhere('anna', null);
+  await rig.until(() => state(commandId) === 'COMPLETE');
+  await rig.until(() => hops(commandId).every((hop) => hop === 'STORE DONE'));
+  expect(within(BOX)).toEqual(ids(60));
 });
 
 test('an account that is away fails the dispatch only after the others, and joins when it is back', async () => {

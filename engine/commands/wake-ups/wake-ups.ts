@@ -7,6 +7,7 @@ import { Alarms } from './alarms.ts';
 import { InFlight } from './in-flight.ts';
 
 const RESUMED_AT_MOST = 50;
+const MOVES = ['STORE_IN_CASKET', 'RETRIEVE_FROM_CASKET'];
 
 /** Decides when a command is carried on. No two pieces of work ever run for the same command. */
 export class WakeUps {
@@ -47,7 +48,10 @@ export class WakeUps {
 
   /** Takes up the account's commands where the record says they stood, and answers which. */
   async resume(accountId: string): Promise<string[]> {
-    const { work } = this.context;
+    const { governors, work } = this.context;
+    // What the last session with the game left unanswered says nothing of this one.
+    for (const kind of MOVES) governors.forMutation(accountId, kind).breaker.success();
+    reflectOpen(this.context, accountId);
     const taken: string[] = [];
     for (const commandId of work.resumable(accountId, RESUMED_AT_MOST)) {
       if (this.inFlight.has(commandId)) {
@@ -84,6 +88,7 @@ export class WakeUps {
     await this.inFlight.settled(commandId);
     const waiting = this.context.work.preparedMembers(commandId, accountId, '', 1);
     if (waiting.length > 0) this.dispatchAgain(part);
+    else this.wake(commandId, [accountId]);
   }
 
   private advanceCommand(commandId: string, accountIds: readonly string[]): void {

@@ -38,9 +38,15 @@ const OPEN_HOPS_OF_PART = sql`
       AND member.local_id = hop.local_id AND +member.state = 'QUEUED'
 `;
 
-const OPEN_STAGE = sql`SELECT hop.ordinal FROM ${OPEN_HOPS_OF_PART} ORDER BY hop.ordinal LIMIT 1`;
+// A listing ends its member's chain. One that was sent may wait for the phone for days, and those that
+// are still to be fetched and listed must not wait with it.
+const OPEN_STAGE = sql`
+  SELECT hop.ordinal FROM ${OPEN_HOPS_OF_PART}
+  WHERE NOT (hop.kind = 'LIST' AND hop.state = 'AWAITING_OBSERVATION')
+  ORDER BY hop.ordinal LIMIT 1
+`;
 
-/** The first stage at which a member still has an open hop. */
+/** The first stage at which something is still to be done for a member. */
 export function openStage(
   record: RecordConnection,
   { commandId, accountId }: CommandPart,
