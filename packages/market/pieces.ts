@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
-/** Of positions and of stored curves, so many take a few milliseconds. */
-const PIECE = 250;
+/** So many stored curves are read in a few milliseconds, and positions in less. */
+const PIECE = 100;
 
 /** Works through a long list and lets others have the thread after each piece: the window waits. */
 export async function inPieces<Item>(
