@@ -65,6 +65,33 @@ test('a command with a problem is refused in a sentence, and nothing of it runs'
   expect(rejections).toHaveLength(cases.length);
 });
 
+test('a problem far back in a long command refuses all of it, and every row says why', async () => {
+  const { rig, members, submit, state } = await openDesk({
+    anna: [...loose(ids(300)), ...inUnit(CRATE, ids(1, 301))],
+  });
+  const all = members(ids(301), toBox);
+  const commandId = await submit('STORE', all);
+  await rig.until(() => state(commandId) === 'REJECTED');
+  const { rows } = await rig.send({ type: 'work.open', accountIds: ['anna'] });
+  expect(rows).toHaveLength(301);
+  expect(new Set(rows.map(({ memberState, reason }) => `${memberState}: ${reason}`))).toEqual(
+    new Set([`REJECTED: Item ${all.at(-1)?.localId} is not in main inventory`]),
+  );
+});
+
+test('stored items are taken out and listed as far as there is room, and the rest are told why', async () => {
+  const { rig, members, submit, state } = await openDesk({
+    anna: [...loose(ids(995)), ...inUnit(BOX, ids(6, 2001))],
+  });
+  const commandId = await submit('LIST', members(ids(6, 2001), { priceReceiveCents: 500 }));
+  await rig.until(() => state(commandId) === 'PARTIAL');
+  const { rows } = await rig.send({ type: 'work.open', accountIds: ['anna'] });
+  expect(rows.flatMap(({ reason }) => reason ?? [])).toEqual(
+    Array(3).fill('Retrieve would exceed main inventory capacity on anna'),
+  );
+  expect(rig.world.market.listings('anna')).toHaveLength(3);
+});
+
 test('what cannot be a command at all writes nothing', async () => {
   const { rig, members, submit, localId } = await openDesk({ anna: loose([FREE]) });
   await expect(submit('STORE', members([FREE, FREE], toBox))).rejects.toThrow(

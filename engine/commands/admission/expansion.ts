@@ -6,6 +6,8 @@ import type { MemberInput } from './members.ts';
 import { preflight } from './preflight.ts';
 
 const PAGE = 100;
+/** An older version of the desk stored groups whole. */
+const NAMES_NO_ITEM = 'This selection names a group; select again';
 
 /**
  * Admits the prepared members of one account. The world may have changed since they were asked
@@ -30,19 +32,14 @@ export async function expandPrepared(
 }
 
 function expand(context: CommandContext, command: CommandRow, row: CommandMemberRow): void {
-  const { database, work } = context;
   // Only the commands of these kinds are ever prepared.
   const kind = command.kind as SteamCommandKind;
   const member: MemberInput | null = JSON.parse(row.input_json ?? 'null');
-  if (
-    member?.localId !== undefined &&
-    preflight(context, { kind }, [member], 'dispatch') === null
-  ) {
-    admitMember(context, command.id, kind, member);
+  if (!member?.localId) {
+    context.work.rejectMember(row, NAMES_NO_ITEM);
     return;
   }
-  database.transaction(() => {
-    database.setCommandMember(command.id, row.account_id, row.local_id, { state: 'REJECTED' });
-    work.settle(command.id);
-  });
+  const problem = preflight(context, { kind }, [member], 'dispatch');
+  if (problem === null) admitMember(context, command.id, kind, member);
+  else context.work.rejectMember(row, problem);
 }

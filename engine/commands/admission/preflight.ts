@@ -43,6 +43,7 @@ export function preflight(
   const refused = mode === 'submit' && strategyAuthorityProblem(database, { ...terms, members });
   if (refused) return refused;
   const pledgeOf = pledgesNow(context);
+  const retrieved: MemberInput[] = [];
   for (const member of members) {
     const item = database.itemByLocalId(member.accountId, member.localId);
     if (item === undefined) return `Unknown item ${member.localId}`;
@@ -53,8 +54,11 @@ export function preflight(
       marketplaceProblem(context, kind, member) ??
       termsProblem(context, kind, member, item);
     if (problem !== null) return problem;
+    // Stored items that are to be listed are taken out as far as there is room, one by one.
+    const isCounted = kind !== 'LIST' || mode === 'dispatch';
+    if (isCounted && hopsFor(kind, item)[0] === 'RETRIEVE') retrieved.push(member);
   }
-  const full = fillsMainInventory(kind) ? overfilledAccount(context, members) : undefined;
+  const full = overfilledAccount(context, retrieved);
   return full === undefined ? null : `Retrieve would exceed main inventory capacity on ${full}`;
 }
 

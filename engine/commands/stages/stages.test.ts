@@ -282,4 +282,7 @@ test('an item that left before its dispatch is rejected alone', async () => {
   rig.world.steam.take('anna', '2');
   await rig.clock.forward(10_000);
   expect([state(commandId), within(BOX)]).toEqual(['PARTIAL', ['1', '3']]);
+  const { rows } = await rig.send({ type: 'work.open', accountIds: ['anna'] });
+  const rejected = rows.find(({ memberState }) => memberState === 'REJECTED');
+  expect(rejected?.reason).toBe(`Item ${rejected?.localId} is not in main inventory`);
 });

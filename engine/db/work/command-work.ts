@@ -2,7 +2,13 @@ import { on, RecordStore } from '#engine/db/store.ts';
 import { actionOfHop, endBySale, followAction, soldUnder, stopCommand } from './chain-ends.ts';
 import { settleCommand } from './commands.ts';
 import { draftAccounts, endCapture } from './drafts.ts';
-import { endPreparedMembers, finishCommand, memberProgress, preparedMembers } from './members.ts';
+import {
+  endPreparedMembers,
+  finishCommand,
+  memberProgress,
+  preparedMembers,
+  rejectMember,
+} from './members.ts';
 import {
   absentActionsOfStage,
   advanceableCommands,
@@ -21,6 +27,7 @@ export class CommandWork extends RecordStore {
   readonly endPreparation = on(this.record, endCapture);
   readonly preparedMembers = on(this.record, preparedMembers);
   readonly endPreparedMembers = on(this.record, endPreparedMembers);
+  readonly rejectMember = on(this.record, rejectMember);
   readonly storesOnTheirWay = on(this.record, storesOnTheirWay);
   readonly progress = on(this.record, memberProgress);
 

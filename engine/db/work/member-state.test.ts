@@ -14,7 +14,7 @@ import {
   carryingActionIdSql,
   commandMemberStateSql,
   currentHopJoinsSql,
-  hopReasonSql,
+  workReasonSql,
 } from './member-state.ts';
 import { type StepChanges, updateStep } from './steps.ts';
 import { putAction, putChain } from './testing.ts';
@@ -47,7 +47,7 @@ function shown(state: MemberState = 'QUEUED'): Shown | undefined {
   });
   return rowsOf<Shown>(
     record,
-    `SELECT ${commandMemberStateSql} AS state, ${hopReasonSql} AS reason,
+    `SELECT ${commandMemberStateSql} AS state, ${workReasonSql} AS reason,
        ${carryingActionIdSql} AS carrier
      FROM command_member AS m JOIN command AS c ON c.id = m.command_id ${currentHopJoinsSql}`,
   )[0];

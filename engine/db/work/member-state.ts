@@ -145,9 +145,11 @@ export const commandMemberStateSql = sql`
   END
 `;
 
-/** Why the hop `s` waits or failed, as far as anyone said. */
-export const hopReasonSql = sql`
+/** Why the member `m` was refused, or its hop `s` waits or failed, as far as anyone said. */
+export const workReasonSql = sql`
   CASE
+    WHEN m.state = 'REJECTED'
+    THEN COALESCE(m.input_json ->> '$.refusal', IIF(c.state = 'REJECTED', c.reject_reason, NULL))
     WHEN s.state = 'FAILED' THEN COALESCE(s.reason, own.error)
     WHEN ${isOpen(sql`s`)} THEN s.reason
   END

@@ -2,7 +2,7 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { CommandProgress } from '#shared/answers/commands.ts';
-import type { CommandMemberRow } from './commands.ts';
+import { type CommandMemberRow, settleCommand } from './commands.ts';
 import { commandMemberStateSql, currentHopJoinsSql } from './member-state.ts';
 
 const PREPARED = sql`
@@ -40,6 +40,24 @@ export function endPreparedMembers(
     const accounts = [...new Set(ended.all(state, commandId))];
     for (const accountId of accounts) touch(record, accountId, 'command_member');
     return accounts;
+  });
+}
+
+const REJECT_MEMBER = sql`
+  UPDATE command_member SET state = 'REJECTED', input_json = json_set(input_json, '$.refusal', ?)
+  WHERE command_id = ? AND account_id = ? AND local_id = ?
+`;
+
+/** Ends a member that can no longer be admitted, with the reason for the person who asked. */
+export function rejectMember(
+  record: RecordConnection,
+  { command_id: commandId, account_id: accountId, local_id: localId }: CommandMemberRow,
+  reason: string,
+): void {
+  record.transaction(() => {
+    record.statement(REJECT_MEMBER).run(reason, commandId, accountId, localId);
+    touch(record, accountId, 'command_member');
+    settleCommand(record, commandId);
   });
 }
 

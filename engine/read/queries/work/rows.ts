@@ -4,7 +4,7 @@ import { type Sql, sql } from '#engine/db/sql.ts';
 import {
   carryingActionIdSql,
   commandMemberStateSql,
-  hopReasonSql,
+  workReasonSql,
 } from '#engine/db/work/member-state.ts';
 import type { OpenWorkRow } from '#shared/answers/work.ts';
 import { partOf } from '../../turns.ts';
@@ -89,7 +89,7 @@ const ROWS = sql`
       m.price_receive_cents
     ) AS priceReceiveCents,
     a.kind AS actionKind, a.state AS actionState,
-    COALESCE(s.updated_at, c.created_at) AS updatedAt, ${hopReasonSql} AS reason,
+    COALESCE(s.updated_at, c.created_at) AS updatedAt, ${workReasonSql} AS reason,
     COALESCE(${itemIdentitySql}, ${ofStack(STACK_KEY)}, '') AS matchKey,
     IIF(
       m.local_id IS NULL AND s.local_id IS NULL,
