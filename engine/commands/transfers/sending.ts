@@ -10,12 +10,13 @@ import { type Carried, retrievalsOf, sendOf, tell, transferMessage } from './hop
 
 /** Steam may still make an offer for so long after we stopped waiting for its answer. */
 const LATE_OFFER_MS = 30_000;
+/** An item that is gone may have gone by an offer that one old page does not show yet. */
+const SURELY_NO_OFFER_MS = 10 * 60_000;
 /** The Community shows a retrieved item some time after the game does, and limits who asks often. */
 const ASK_COMMUNITY_EVERY_MS = 20_000;
 
 const NEVER_SENT = 'Steam shows no offer for these items; they are free to be sent again';
-const ITEM_HAS_LEFT =
-  'Steam shows no offer, but an item has left; cancel this transfer to free the others';
+const ITEM_HAS_LEFT = 'Steam shows no offer, but an item has left; looking for some minutes more';
 
 /** Sends the batch's offer, if a plan made this very moment still gives the same. */
 export async function sendOffer(context: TransferContext, batch: TransferBatch): Promise<void> {
@@ -109,16 +110,17 @@ export function isUnanswered({ database }: TransferContext, { action }: Carried)
   );
 }
 
-/** The walk that began long enough after an unanswered send, and shows no offer that came of it. */
+/** The walk that began so long after an unanswered send, and shows no offer that came of it. */
 export function walkWithoutOffer(
   context: TransferContext,
   batch: TransferBatch,
+  afterMs = LATE_OFFER_MS,
 ): ObservationRow | undefined {
   const { database, batches } = context;
   const send = sendOf(context, batch);
   const walk = database.latestCompleteObservation(batch.account_id, 'steam-trade-offers');
   if (!walk || !isUnanswered(context, send)) return undefined;
-  const dueMs = Date.parse(actionAnsweredAt(database, send.action)) + LATE_OFFER_MS;
+  const dueMs = Date.parse(actionAnsweredAt(database, send.action)) + afterMs;
   const isNone = batches
     .offersSaying(batch.account_id, transferMessage(batch.command_id))
     .every(({ state_code }) => endedOfferStateCodes.includes(state_code));
@@ -137,7 +139,10 @@ export function judgeLostSend(context: TransferContext, batch: TransferBatch): v
   if (!inventory || inventory.id < offers.id || inventory.started_at < offers.started_at) {
     const startedAfter = offers.started_at;
     reads.want(accountId, { ref: mainInventoryRef, startedAfter, priority: 'work' });
-  } else if (batches.assets(commandId, accountId).every(isHeld)) {
+  } else if (
+    batches.assets(commandId, accountId).every(isHeld) ||
+    walkWithoutOffer(context, batch, SURELY_NO_OFFER_MS)
+  ) {
     giveUpSend(context, batch, offers);
   } else {
     tell(context, batch, ITEM_HAS_LEFT);

@@ -261,13 +261,17 @@ describe('a send without a clear answer', () => {
     expect(heard).toHaveLength(1);
   });
 
-  test('while an item is gone, no offer at all proves nothing, and the trader decides', async () => {
+  test.each([
+    ['ten minutes of walks', () => rig.clock.forward(6 * MINUTE_MS)],
+    ['a person', () => rig.cancel()],
+  ])('while an item is gone, only %s can say that no offer took it', async (_who, decide) => {
     web.arrange('trade-send', 'down');
-    await rig.submit([SKIN]);
+    await rig.submit([SKIN, ...CASES]);
     rig.world.steam.take('ada', SKIN);
     await rig.clock.forward(5 * MINUTE_MS);
-    expect(rig.batch()?.reason).toMatch(/cancel this transfer/);
-    await rig.cancel();
+    expect(rig.batch()?.reason).toMatch(/an item has left/);
+    await decide();
+    expect(rig.batch()?.state).toBe('FAILED');
     expect(rig.leftovers()).toEqual([]);
   });
 
