@@ -174,7 +174,7 @@ function Badges({ row, units, account }: BadgesProps) {
         )
       )}
       {row.location === 'CASKET' && (
-        <TileBadge corner="where" title={`In ${unitAround(row, units)?.label ?? unitId(row)}`}>
+        <TileBadge corner="where" title={`In ${unitAround(row, units)?.label || unitId(row)}`}>
           <Icon name="archive" size={12} />
         </TileBadge>
       )}

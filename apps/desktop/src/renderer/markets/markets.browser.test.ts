@@ -15,8 +15,8 @@ const ON_CSFLOAT = 'AWP | Asiimov';
 const COOLING = 'Desert Eagle | Printstream';
 const IN_EUROS = 'P250 | Sand Dune';
 
-async function openListings(): Promise<{ page: Page; shell: StandIn }> {
-  const rows = listingsOfAllKinds(items).map((row) =>
+async function openListings(held = items): Promise<{ page: Page; shell: StandIn }> {
+  const rows = listingsOfAllKinds(held).map((row) =>
     row.name === IN_EUROS ? { ...row, accountId: 'eva', currency: 3 } : row,
   );
   const shell = new StandIn({
@@ -24,7 +24,7 @@ async function openListings(): Promise<{ page: Page; shell: StandIn }> {
       ['north_desk', 'pier_nine', 'eva'].map((id) => accountEntry(id)),
       [holdings('north_desk'), holdings('pier_nine'), holdings('eva', { currency: 3 })],
     ),
-    ...engineHolding(items),
+    ...engineHolding(held),
     ...engineListing(rows),
     'item.watch': () => bookQuote([[998, 1]], 1001),
     'item.curve': () => fairCurve([[0.5, 20]]),
@@ -144,6 +144,24 @@ test('the filters follow the summary, and a venue that is gone is no longer chos
   await shows(page, '.tile .name', [LIVE]);
   await shows(page, '.venue-filter [role=tab]', ['Steam1']);
   await page.waitForSelector('[aria-label="Add CSFloat"]');
+});
+
+test('a notice renews the listings where they are scrolled to, and the inspected one', async () => {
+  const many = manyHoldings(250);
+  const { page, shell } = await openListings(many);
+  await page.$eval('.tile-viewport', (list) => list.scrollTo({ top: list.scrollHeight }));
+  await expect.poll(() => shell.sent('listings.page'), patiently).toHaveLength(2);
+  // Found and pressed in one go: the tiles are drawn anew where the scroll has ended.
+  await page.evaluate(() => document.querySelector<HTMLElement>('.tile')?.click());
+  await page.waitForSelector('.inspector .listing-price');
+  const scrolledTo = () => page.$eval('.tile-viewport', (list) => list.scrollTop);
+  const before = await scrolledTo();
+
+  const repriced = listingsOfAllKinds(many).map((row) => ({ ...row, buyerPriceCents: 4321 }));
+  shell.answer(engineListing(repriced));
+  shell.notify('pier_nine', 'steam-market');
+  await page.waitForSelector('.inspector .listing-price ::-p-text($43.21)');
+  expect([await scrolledTo(), before > 1000]).toEqual([before, true]);
 });
 
 test('as shipped, the window has no tools and the workspace no strategies', async () => {

@@ -71,5 +71,5 @@ export function Lock({ row }: { row: HoldingRow }) {
 
 export function placeOf(row: HoldingRow, units: readonly StorageUnitRow[]): string {
   if (row.location !== 'CASKET') return locationLabel(row.location).label;
-  return `In ${unitAround(row, units)?.label ?? `unit ${row.casketId}`}`;
+  return `In ${unitAround(row, units)?.label || `unit ${row.casketId}`}`;
 }

@@ -14,6 +14,8 @@ interface PagedGridProps<Row> {
   label: string;
   /** Keep the same function while scope, filter and sort stay: another one begins a new read. */
   load: PageLoader<Row>;
+  /** Another number reads what is shown once more, in its place. */
+  revision?: number;
   render: (row: Row, position: number) => ReactNode;
   rowKey: (row: Row) => string;
   onRows?: (rows: readonly Row[]) => void;
@@ -31,6 +33,7 @@ interface PagedGridProps<Row> {
 export function PagedGrid<Row>({
   label,
   load,
+  revision,
   render,
   rowKey,
   onRows,
@@ -43,7 +46,7 @@ export function PagedGrid<Row>({
   noun = 'records',
 }: PagedGridProps<Row>) {
   const viewport = useRef<HTMLDivElement>(null);
-  const pages = usePages(load, 'endless', ({ rows }) => onRows?.(rows));
+  const pages = usePages(load, 'endless', ({ rows }) => onRows?.(rows), revision);
   const columns = useColumns(viewport, tileMinWidth);
   const lineHeight = tileHeight + TILE_GAP;
   const sight = useViewport(viewport, lineHeight, pages.fromTop);

@@ -107,6 +107,23 @@ test('the pages of a new read never follow those of the read before it', async (
   expect(reader.store.read().rows).toEqual(['new']);
 });
 
+test('a list is renewed in its place, as far as it was read', async () => {
+  const { reader, load, asked } = reading('endless');
+  reader.open(load);
+  await asked[0]!.answer(page('a', 'to b'));
+  reader.next();
+  await asked[1]!.answer(page('b', 'to c'));
+  const { fromTop } = reader.store.read();
+  reader.renew();
+  await asked[2]!.answer(page('a sold', 'to b'));
+  await asked[3]!.answer({ kind: 'stale-page' });
+  expect(reader.store.read().rows).toEqual(['a', 'b']);
+  await asked[4]!.answer(page('b', 'to c'));
+  await asked[5]!.answer(page('c', 'to d'));
+  expect(asked).toHaveLength(6);
+  expect(reader.store.read()).toMatchObject({ rows: ['b', 'c'], fromTop, loading: false });
+});
+
 test('a turning list keeps eight pages, goes back over them and reads forward afresh', async () => {
   const { reader, load, asked } = reading('turning');
   reader.open(load);

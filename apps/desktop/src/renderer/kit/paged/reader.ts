@@ -77,6 +77,20 @@ export class PageReader<Row> {
     void this.fetch();
   }
 
+  /** Reads all that is shown once more, and leaves the list where it is scrolled to. */
+  renew(): void {
+    const { pages } = this.store.read();
+    if (this.source !== this.load || pages.length === 0) {
+      this.refresh();
+      return;
+    }
+    void this.ask(async (load, isLatest) => {
+      const anew = (await readPages(load, pages.length)) ?? (await readPages(load, pages.length));
+      if (anew && isLatest()) this.show({ ...this.store.read(), pages: anew });
+      return anew !== null;
+    });
+  }
+
   /**
    * Reads on behind the page that is shown last. A failure stays in sight meanwhile: to take its
    * notice away would move the end of the list, which is a scroll, and would ask again.
@@ -96,7 +110,26 @@ export class PageReader<Row> {
     this.show({ ...view, shown: view.shown - 1, fromTop: view.fromTop + 1 });
   }
 
-  private async fetch(cursor?: string): Promise<void> {
+  private fetch(cursor?: string): Promise<void> {
+    return this.ask(async (load, isLatest) => {
+      let follows = cursor !== undefined;
+      let answer = await load(cursor);
+      if (isLatest() && answer.kind === 'stale-page') {
+        // The data moved under the cursor, so the list begins anew.
+        follows = false;
+        answer = await load();
+      }
+      if (!isLatest() || !isPage(answer)) return false;
+      this.source = load;
+      this.land(answer, follows);
+      return true;
+    });
+  }
+
+  /** `work` answers whether it brought anything. */
+  private async ask(
+    work: (load: PageLoader<Row>, isLatest: () => boolean) => Promise<boolean>,
+  ): Promise<void> {
     const { load } = this;
     if (load === undefined) return;
     this.ticket += 1;
@@ -106,18 +139,7 @@ export class PageReader<Row> {
     let error = '';
     this.change({ loading: true });
     try {
-      let follows = cursor !== undefined;
-      let answer = await load(cursor);
-      if (isLatest() && answer.kind === 'stale-page') {
-        // The data moved under the cursor, so the list begins anew.
-        follows = false;
-        answer = await load();
-      }
-      if (isLatest() && isPage(answer)) {
-        halted = false;
-        this.source = load;
-        this.land(answer, follows);
-      }
+      halted = !(await work(load, isLatest));
     } catch (failure) {
       error = sentenceOf(failure) || String(failure);
     } finally {
@@ -162,6 +184,22 @@ export class PageReader<Row> {
 /** Where the page that is shown last goes on, if it does. */
 export function nextCursorOf<Row>({ pages, shown }: PagedView<Row>, mode: PageMode): string | null {
   return (mode === 'endless' ? pages.at(-1) : pages[shown])?.nextCursor || null;
+}
+
+/** The first pages of a list, up to `count`; nothing when the data moved meanwhile. */
+async function readPages<Row>(
+  load: PageLoader<Row>,
+  count: number,
+): Promise<LoadedPage<Row>[] | null> {
+  const pages: LoadedPage<Row>[] = [];
+  let cursor: string | undefined;
+  do {
+    const answer = await load(cursor);
+    if (!isPage(answer)) return null;
+    pages.push(answer);
+    cursor = answer.nextCursor ?? undefined;
+  } while (cursor && pages.length < count);
+  return pages;
 }
 
 function isPage<Row>(answer: PageAnswer<Row>): answer is LoadedPage<Row> {

@@ -23,11 +23,15 @@ export interface Pages<Row> extends PagedView<Row> {
   total: number | null;
 }
 
-/** The pages of a list, read anew whenever another loader comes. */
+/**
+ * The pages of a list, read from its top whenever another loader comes, and where they stand
+ * whenever another revision does.
+ */
 export function usePages<Row>(
   load: PageLoader<Row>,
   mode: PageMode,
   onLanded: (view: PagedView<Row>) => void,
+  revision = 0,
 ): Pages<Row> {
   const landed = useLatest(onLanded);
   const [reader] = useState(() => new PageReader<Row>(mode, landed));
@@ -35,6 +39,11 @@ export function usePages<Row>(
     reader.open(load);
     return () => reader.close();
   }, [reader, load]);
+  const read = useRef({ load, revision });
+  useEffect(() => {
+    if (read.current.load === load && read.current.revision !== revision) reader.renew();
+    read.current = { load, revision };
+  }, [reader, load, revision]);
   const view = useStore(reader.store);
   const shownLast = mode === 'endless' ? view.pages.at(-1) : view.pages[view.shown];
   return {

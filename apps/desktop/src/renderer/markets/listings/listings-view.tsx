@@ -66,7 +66,7 @@ export function ListingsView(props: ListingsViewProps) {
   const [order, setOrder] = useState<Order<TileSort>>({ sort: 'name', direction: 'asc' });
   const [subject, setSubject] = useState(focus);
   const [message, setMessage] = useState<DelistReport | null>(null);
-  const { load, summary } = useListings({ ...scoped, venue, state, order });
+  const { load, revision, summary } = useListings({ ...scoped, venue, state, order });
   const delisting = useDelisting(setMessage, useWorkRefresh());
   const work = useOpenWork(accountIds);
   const busyKeys = useMemo(() => busyKeysFromWork(work), [work]);
@@ -187,6 +187,7 @@ export function ListingsView(props: ListingsViewProps) {
         <PagedGrid
           label="Listings"
           load={load}
+          revision={revision}
           rowKey={listingKey}
           tileHeight={LISTING_TILE_HEIGHT}
           tileMinWidth={LISTING_TILE_MIN_WIDTH}

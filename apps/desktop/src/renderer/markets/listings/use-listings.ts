@@ -19,9 +19,10 @@ interface ListingsQuestion {
   order: Order<TileSort>;
 }
 
-/** The pages and the summary of what is listed, asked for anew whenever a listing may have changed. */
+/** The pages and the summary of what is listed; another revision whenever a listing may have changed. */
 export function useListings(question: ListingsQuestion): {
   load: PageLoader<ListingRow>;
+  revision: number;
   summary: ListingsSummary | null;
 } {
   const { accountIds, queryScope, chips, venue, state, order } = question;
@@ -31,7 +32,6 @@ export function useListings(question: ListingsQuestion): {
     () => onListingsChange(accountIds, () => setRevision((current) => current + 1)),
     [accountIds],
   );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each revision reads anew
   const asked = useMemo(() => {
     const filter: ListingFilter = {
       ...(venue && { venue }),
@@ -39,8 +39,9 @@ export function useListings(question: ListingsQuestion): {
       ...chipsToListingFilter(chips),
     };
     return { accountIds: [...queryScope], filter };
-  }, [queryScope, venue, state, chips, revision]);
+  }, [queryScope, venue, state, chips]);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each revision reads anew
   useEffect(() => {
     let isNewest = true;
     void invoke({ type: 'listings.summary', ...asked })
@@ -49,11 +50,11 @@ export function useListings(question: ListingsQuestion): {
     return () => {
       isNewest = false;
     };
-  }, [asked]);
+  }, [asked, revision]);
   const load = useCallback(
     (cursor?: string) =>
       invoke({ type: 'listings.page', ...asked, ...order, ...(cursor && { cursor }) }),
     [asked, order],
   );
-  return { load, summary };
+  return { load, revision, summary };
 }

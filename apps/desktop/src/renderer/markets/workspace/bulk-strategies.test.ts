@@ -72,19 +72,41 @@ test.each([
   expect([prices(state), caption(state)]).toEqual([[price], told]);
 });
 
+test('no row is priced from a book that is older than 15 minutes', () => {
+  const aged = (minutes: number) => {
+    const quote = bookQuote(BIDS, 520);
+    const observedAt = new Date(Date.now() - minutes * 60_000).toISOString();
+    return { ...quote, book: quote.book && { ...quote.book, observedAt } };
+  };
+  const states = [14, 16].map((minutes) => pressed('bid', staged([entry('a')]), aged(minutes)));
+  expect(states.map(prices)).toEqual([['5.00'], ['']]);
+  expect(states.map(caption)[1]).toBe(
+    'Top bid: 0 of 1 priced · 1 with a Steam book older than 15 minutes',
+  );
+});
+
 const CURVE = fairCurve([
   [0.15, 10],
   [0.25, 8],
 ]);
 
-test('a curve is read once, also when there is none; one that failed is asked for again', async () => {
-  const shell = new StandIn({ 'item.curve': ({ name }) => (name === NAME ? CURVE : null) });
+test('a curve is read once, also when there is none; one that failed or has aged is asked for again', async () => {
+  const shell = new StandIn({
+    'item.curve': ({ name }) => (name === NAME ? CURVE : { ...CURVE, doc: null }),
+  });
   vi.stubGlobal('window', { trading: shell });
   const { rows } = staged([entry('a'), entry('b'), entry('c', { marketHashName: 'Other' })]);
   const curves: Curves = new Map();
   shell.fail('item.curve', 'No answer.', 1);
   for (let press = 0; press < 3; press += 1) await readCurves(rows, curves);
   expect(shell.sent('item.curve').map(({ name }) => name)).toEqual([NAME, 'Other', NAME]);
+
+  const old = { ...CURVE, fetchedAt: new Date(Date.now() - 25 * 3_600_000).toISOString() };
+  curves.set(`steam ${NAME}`, old);
+  const outcomes = floatOutcomes(rows, curves, WALLETS, null);
+  expect([...outcomes.values()][0]).toEqual({ skip: 'with a Steam float curve older than a day' });
+  await readCurves(rows, curves);
+  expect(curves.get(`steam ${NAME}`)).toEqual(CURVE);
 });
 
 test("a float price is in the row's currency, and only for the venue it was worked out for", () => {
@@ -95,7 +117,7 @@ test("a float price is in the row's currency, and only for the venue it was work
     entry('sent'),
     entry('no curve', {}, ['csfloat']),
   ]);
-  const curves: Curves = new Map([[`steam ${NAME}`, CURVE.doc]]);
+  const curves: Curves = new Map([[`steam ${NAME}`, CURVE]]);
   const fx = { base: 'USD' as const, asOf: '', stale: false, rates: { USD: 1, EUR: 0.9 } };
   const state = played(
     before,

@@ -1,9 +1,10 @@
-import type { CurveDocument } from '#shared/answers/market-data.ts';
+import type { StoredCurve } from '#shared/answers/market-data.ts';
 import { convert, type FxRates } from '#shared/money/amounts.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import type { BookLevel, OrderBook } from '#shared/venues/order-book.ts';
 import { fairCentsAt } from '../../inventory/inspector/market.tsx';
 import { bookKey, type OrderBooks } from '../../inventory/inspector/order-books.ts';
+import { liveness } from '../../items/page/liveness.ts';
 import { engine } from '../../lib/engine.ts';
 import { VENUE_NAME } from '../../lib/marketplaces.ts';
 import { currencyOfRow, type Wallets } from './pricing.ts';
@@ -14,6 +15,15 @@ import type { StrategyId } from './strategies.ts';
 type StrategyOutcome = { cents: number } | { skip: string };
 
 type Outcomes = ReadonlyMap<WorkspaceRow, StrategyOutcome>;
+
+// The desk answers with what it has stored while Steam or the maker does not answer. A trader who
+// prices a hundred items at a press sees none of those dates.
+const OLDEST_BOOK_MS = 15 * 60_000;
+const OLDEST_CURVE_MS = 24 * 3_600_000;
+
+function isOlderThan(mostMs: number, time: string): boolean {
+  return liveness(time, Date.now()).ageMs > mostMs;
+}
 
 /** The bid that takes a unit, counted from 0, when units are sold down the book. */
 export function levelForUnit(bids: readonly BookLevel[], unit: number): number | null {
@@ -51,25 +61,33 @@ export function bookOutcomes(
     const book = name ? books.get(bookKey(accountId, name))?.book : null;
     if (!name || !book) return { skip: 'without a Steam book yet' };
     const currency = currencyOfRow(row, wallets);
-    if (book.currency === currency) return fromBook(book, name);
-    const code = currencyCodeOf(currency) || 'an unknown currency';
-    return { skip: `with a book in ${currencyCodeOf(book.currency)} and a price in ${code}` };
+    if (book.currency !== currency) {
+      const code = currencyCodeOf(currency) || 'an unknown currency';
+      return { skip: `with a book in ${currencyCodeOf(book.currency)} and a price in ${code}` };
+    }
+    if (isOlderThan(OLDEST_BOOK_MS, book.observedAt)) {
+      return { skip: 'with a Steam book older than 15 minutes' };
+    }
+    return fromBook(book, name);
   }
   return new Map(rows.map((row) => [row, outcomeOf(row)]));
 }
 
-/** The curves that were answered, by venue and name; one that was answered as none stays none. */
-export type Curves = Map<string, CurveDocument | null>;
+/** The curves that were answered, by venue and name; also those that say there is none. */
+export type Curves = Map<string, StoredCurve>;
 
 const curveKey = ({ venue, entry }: WorkspaceRow) => `${venue} ${entry.marketHashName}`;
 
-/** Adds the curves of these rows. One that cannot be read is asked for again the next time. */
+/** Adds the curves of these rows. One that was not read for a day is asked for again each time. */
 export async function readCurves(rows: readonly WorkspaceRow[], curves: Curves): Promise<void> {
   const wanted = new Map(rows.map((row) => [curveKey(row), row]));
   await Promise.allSettled(
     [...wanted].map(async ([key, { venue, entry }]) => {
-      if (!entry.marketHashName || curves.has(key)) return;
-      curves.set(key, (await engine.itemCurve(entry.marketHashName, venue))?.doc ?? null);
+      const known = curves.get(key);
+      const isFresh = known && !isOlderThan(OLDEST_CURVE_MS, known.fetchedAt);
+      if (!entry.marketHashName || isFresh) return;
+      const curve = await engine.itemCurve(entry.marketHashName, venue);
+      if (curve) curves.set(key, curve);
     }),
   );
 }
@@ -83,8 +101,12 @@ export function floatOutcomes(
   function outcomeOf(row: WorkspaceRow): StrategyOutcome {
     const { paintWear } = row.entry;
     if (paintWear === null) return { skip: 'without a float' };
-    const doc = curves.get(curveKey(row));
+    const curve = curves.get(curveKey(row));
+    const doc = curve?.doc;
     if (!doc) return { skip: `without a ${VENUE_NAME[row.venue]} float curve` };
+    if (isOlderThan(OLDEST_CURVE_MS, curve.fetchedAt)) {
+      return { skip: `with a ${VENUE_NAME[row.venue]} float curve older than a day` };
+    }
     const cents = fairCentsAt(doc, paintWear);
     if (cents === null) return { skip: 'with no fair price on its curve' };
     const code = currencyCodeOf(currencyOfRow(row, wallets));
