@@ -61,7 +61,6 @@ export function Sidebar({ desk, state, form }: SidebarProps) {
       })}
       <ExtensionItems desk={desk} state={state} />
       <HostPageItems desk={desk} state={state} />
-      <SidebarFoot desk={desk} state={state} />
       {form.collapsed && (
         <IconButton
           className="sidebar-toggle"
@@ -73,6 +72,7 @@ export function Sidebar({ desk, state, form }: SidebarProps) {
           onClick={expand}
         />
       )}
+      <SidebarFoot desk={desk} state={state} />
     </nav>
   );
 }
@@ -192,7 +192,7 @@ function SidebarFoot({ desk, state }: { desk: Desk; state: DeskState }) {
         <NavItem
           icon="log-out"
           label={`Sign out ${accountNameOf(state, scope)}`}
-          disabled={busy}
+          disabled={!idle}
           onPress={() =>
             desk.run(`Signing out of ${accountNameOf(state, scope)}`, () =>
               desk.connections.signOut(scope),
