@@ -134,8 +134,12 @@ function ofGone(order: VenueOrderRow, evidence: Evidence): Ending | undefined {
   }
   if (hold.kind === 'held') {
     const wasPending = order.state === 'PENDING_EXTERNAL';
+    const state = cancelled(wasPending ? 'ENDED_LAPSED' : 'ENDED_CANCELLED_EXTERNALLY');
+    // A listed item is held as well. While the history knows of no cancellation, the one page
+    // without the listing may have been an old one, and the item is still for sale.
+    if (state === 'ENDED_CANCELLED_EXTERNALLY' && market.id === order.gone_obs) return undefined;
     return {
-      state: cancelled(wasPending ? 'ENDED_LAPSED' : 'ENDED_CANCELLED_EXTERNALLY'),
+      state,
       confidence: 'probable',
       evidence: hold.observationId,
       reason:

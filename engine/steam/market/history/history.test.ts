@@ -259,14 +259,17 @@ test('a listing both sold and cancelled is quarantined, and closing it frees its
   expect(await (await desk.submit('LIST', 800)).ended()).toEqual([['DONE', null]]);
 });
 
-test('a listing that was taken for cancelled ends sold once the history says so', async () => {
+test('a listing that two pages leave out is taken for cancelled, and ends sold once the history says so', async () => {
   const desk = await openListedDesk();
   const listings = [desk.market.list(accountId, { assetId: '900', priceCents: 5 })];
   const withoutRifle = listingsPage({ ...marketAccount(), listings }, 0, 500);
-  desk.web.arrange('market-listings', json(withoutRifle));
-  await desk.walk();
-  await desk.rig.ask({ type: 'inventory.sync', accountId });
-  expect(desk.row().state).toBe('ENDED_CANCELLED_EXTERNALLY');
+  desk.web.arrange('market-listings', json(withoutRifle), 2);
+  for (const state of ['OPEN', 'ENDED_CANCELLED_EXTERNALLY']) {
+    await desk.walk();
+    await desk.rig.ask({ type: 'inventory.sync', accountId });
+    await desk.rig.ask({ type: 'market.history', accountId });
+    expect(desk.row().state).toBe(state);
+  }
   desk.market.buyerBuys(accountId, desk.listingId);
   await desk.lookAtAll();
   expect(desk.row().state).toBe('ENDED_FILLED');
