@@ -10,7 +10,7 @@ import { errorText } from '#shared/errors.ts';
 const ROWS_AT_ONCE = 500;
 
 /** The holdings that a filter matches, in the order of account and local id, from behind a place. */
-export type ReadHoldings = (
+type ReadHoldings = (
   accountIds: readonly string[],
   filter: InventoryFilter,
   after: readonly [accountId: string, localId: string] | undefined,

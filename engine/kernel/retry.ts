@@ -10,7 +10,7 @@ import { type Loop, Loops } from './loop.ts';
 /** Sends an action once, through the gate that its first attempt took. */
 export type Sender = (actionId: string) => Promise<unknown>;
 
-export interface WaitingResend {
+interface WaitingResend {
   action: ActionRow;
   retryAtMs: number;
 }

@@ -5,7 +5,7 @@ import type { CommandContext } from '../context.ts';
 
 const ITEM_IS_FREE_WITHIN_MS = 15 * 60_000;
 
-export type Gate =
+type Gate =
   | { kind: 'ready' }
   | { kind: 'wait' }
   | { kind: 'sold' }

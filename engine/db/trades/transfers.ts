@@ -24,7 +24,7 @@ export function isBatchEnded(batch: { state: TransferState }): boolean {
 }
 
 /** The hops by which one account's part of a transfer goes, and what Steam shows of its offer. */
-export interface TransferHops {
+interface TransferHops {
   /** In the order they were planned. */
   retrieves: readonly StepRow[];
   send: StepRow;

@@ -25,7 +25,7 @@ export interface ActionRow {
   step_id: string | null;
 }
 
-export type ActionResolution =
+type ActionResolution =
   | 'OBSERVED_APPLIED'
   | 'OBSERVED_NOT_APPLIED'
   | 'STATED_APPLIED'
@@ -33,7 +33,7 @@ export type ActionResolution =
   | 'DISCARD_SENT';
 
 /** An action serves either one hop of a command or a goal. */
-export type NewAction = {
+type NewAction = {
   id?: string;
   accountId: string;
   actionKind: string;

@@ -29,8 +29,7 @@ export interface CommandRow {
 type CommandDefaults =
   'preparing' | 'manifest_token' | 'observed_completed' | 'revision' | 'filter_json' | 'authority';
 
-export type NewCommand = Omit<CommandRow, CommandDefaults> &
-  Partial<Pick<CommandRow, CommandDefaults>>;
+type NewCommand = Omit<CommandRow, CommandDefaults> & Partial<Pick<CommandRow, CommandDefaults>>;
 
 const INSERT_COMMAND = sql`
   INSERT INTO command (

@@ -6,9 +6,9 @@ import { sql } from '#engine/db/sql.ts';
 import { type CommandRow, command, insertCommand, insertCommandMember } from './commands.ts';
 
 /** A selection that a person captured and has not yet chosen a command for. */
-export const selectionCommandKind = 'SELECTION';
+const selectionCommandKind = 'SELECTION';
 
-export interface DraftMemberInput {
+interface DraftMemberInput {
   accountId: string;
   localId?: string;
   stackKey?: string;
@@ -17,7 +17,7 @@ export interface DraftMemberInput {
   casketId?: string | null;
 }
 
-export type DraftMember = Partial<DraftMemberInput> & { accountId: string; memberId: string };
+type DraftMember = Partial<DraftMemberInput> & { accountId: string; memberId: string };
 
 export function insertDraft(
   record: RecordConnection,
@@ -107,7 +107,7 @@ export function draftAccounts(record: RecordConnection, commandId: string): stri
 }
 
 /** How many holdings a draft names, and how many units they stand for. */
-export interface DraftCounts {
+interface DraftCounts {
   handles: number;
   quantity: number;
 }

@@ -110,7 +110,7 @@ export function actionAnsweredAt(record: RecordConnection, action: ActionRow): s
 }
 
 /** The read that proves where an item is. */
-export function locationRefOf(item: ItemRow | undefined): SurfaceRef {
+function locationRefOf(item: ItemRow | undefined): SurfaceRef {
   return item?.location === 'CASKET' && item.casket_id !== null
     ? casketRef(item.casket_id)
     : mainInventoryRef;

@@ -31,7 +31,7 @@ export interface GoalRow {
   command_id: string | null;
 }
 
-export type GoalTargetKind = 'sell-listing' | 'item-location' | 'casket-label' | 'holding';
+type GoalTargetKind = 'sell-listing' | 'item-location' | 'casket-label' | 'holding';
 
 export interface NewGoal {
   accountId: string;

@@ -6,7 +6,7 @@ import { suspendGoal } from './goals.ts';
 import { type ResendPlan, type ResendPolicy, resendPlan, resendPolicyOf } from './resend.ts';
 import { resolveAction } from './resolution.ts';
 
-export interface NotAppliedOptions {
+interface NotAppliedOptions {
   /** Takes the place of the policy of the action's kind. */
   policy?: ResendPolicy;
   /** Takes the place of the number of attempts made. */

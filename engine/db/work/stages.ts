@@ -8,7 +8,7 @@ import type { StepRow } from './steps.ts';
 // The members of an account go through a command together, hop by hop. A stage is one ordinal.
 
 /** What a trader can ask of holdings on Steam. */
-export const steamCommandKinds = [
+const steamCommandKinds = [
   'STORE',
   'RETRIEVE',
   'LIST',

@@ -40,7 +40,7 @@ export function transferDetail(
   return record.statement<[string], TransferDetailRow>(DETAIL).get(hopId);
 }
 
-export type TransferDetailChanges = Partial<
+type TransferDetailChanges = Partial<
   Omit<TransferDetailRow, 'step_id' | 'account_id' | 'destination_account_id'>
 >;
 

@@ -5,7 +5,7 @@ import type { EngineContext } from '../context.ts';
 import { announceAnswer, answerOfFailure, isAmbiguousAnswer, storeAnswer } from './answers.ts';
 import { admit } from './executor.ts';
 
-export interface BatchEntry {
+interface BatchEntry {
   action: ActionRow;
   /** The owner's last check before the send; it throws to keep this action out. */
   validate?: () => void;

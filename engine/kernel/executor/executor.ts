@@ -5,7 +5,7 @@ import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import type { EngineContext } from '../context.ts';
 import { announceAnswer, answerOfFailure, isAmbiguousAnswer, storeAnswer } from './answers.ts';
 
-export interface MutationOptions {
+interface MutationOptions {
   /** The owner's last check before the send; it throws to refuse. */
   validate?: () => void;
   /** What the owner writes about the answer, in the transaction that stores it. */
