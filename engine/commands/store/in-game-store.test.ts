@@ -268,6 +268,19 @@ test('a checkout that timed out is shown again', async () => {
   await reaches(id, 'COMPLETED');
 });
 
+test('a purchase that is approved while the game is away is finalized when it is back', async () => {
+  const id = await buy();
+  const window = await checkoutOf(id);
+  rig.world.steam.playElsewhere(accountId, 730);
+  await rig.clock.forward(1000);
+  window.end('approved');
+  await rig.clock.forward(MINUTE_MS);
+  expect([purchase(id)?.state, purchase(id)?.error]).toEqual(['FINALISING', null]);
+  rig.world.steam.playElsewhere(accountId, null);
+  await reaches(id, 'COMPLETED');
+  expect(heard('shop-finalize')).toHaveLength(1);
+});
+
 test('killed between the finalize and its answer, the engine pays once', async () => {
   arrange('shop-finalize', 'late');
   const id = await approved([keys(2), onSale]);

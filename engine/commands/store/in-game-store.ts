@@ -10,6 +10,7 @@ import type { ProofDemand } from '#engine/kernel/refresh/due.ts';
 import { isOpenPurchase, type StorePurchaseState } from '#shared/answers/store.ts';
 import { errorText } from '#shared/errors.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import { isGcConnected } from '../context.ts';
 import { syncPriceSheet } from './price-sheet.ts';
 
 const APPROVAL_MS = 10 * 60_000;
@@ -130,6 +131,8 @@ export class InGameStoreService {
     const { hop, action } = store.openAction(purchase, kind, context.now());
     if (hop.state === 'AWAITING_OBSERVATION') return;
     if (action.state !== 'READY') store.noteUnanswered(purchase, kind, context.now());
+    // What a person approved or cancelled is not lost with the game. It is resumed when that is back.
+    else if (kind !== 'STORE_INIT' && !isGcConnected(context, purchase.accountId)) return;
     else {
       steps.setState(hop.id, 'SENT', context.now());
       try {
