@@ -1,11 +1,13 @@
 import type { Clock } from '#engine/kernel/clock.ts';
 import { SimulatedCsfloat } from './csfloat/csfloat.ts';
 import { csfloatRoutes } from './csfloat/routes.ts';
+import { schemaRoute } from './csfloat/schema.ts';
 import { type CsfloatState, emptyCsfloat } from './csfloat/state.ts';
 import { newWebsite, SimulatedWebsite, type WebsiteState } from './maker/website.ts';
 import { type PricesState, SimulatedPrices, usualPrices } from './prices/prices.ts';
 import { priceRoutes } from './prices/routes.ts';
 import type { SteamAccount } from './steam/accounts.ts';
+import { avatarRoute } from './steam/avatars.ts';
 import { SimulatedMarket } from './steam/market/market.ts';
 import { marketRoutes } from './steam/market/routes.ts';
 import { emptyMarket, type MarketState } from './steam/market/state.ts';
@@ -18,8 +20,12 @@ import { SimulatedTrades } from './steam/trades/trades.ts';
 import { SteamWorld } from './steam/world.ts';
 import { SimulatedWeb } from './web/simulated-web.ts';
 
+/** Count it up when a world that was put away before could no longer go on. */
+export const WORLD_EDITION = 2;
+
 /** All that the venues know. Plain data, so that the world can be put away and taken up again. */
 export interface WorldState {
+  edition: number;
   accounts: SteamAccount[];
   market: MarketState;
   prices: PricesState;
@@ -32,6 +38,7 @@ export interface WorldState {
 /** A world in which these accounts have done nothing yet. */
 export function newWorldState(accounts: SteamAccount[]): WorldState {
   return {
+    edition: WORLD_EDITION,
     accounts,
     market: emptyMarket(),
     prices: usualPrices(),
@@ -59,6 +66,7 @@ export class SandboxWorld {
   ) {
     this.steam = new SteamWorld(clock, state.accounts);
     this.web = new SimulatedWeb(clock, () => this.steam.online);
+    this.web.mount(avatarRoute);
     this.market = new SimulatedMarket(this.steam, state.market);
     this.web.mount(...marketRoutes(this.market));
     this.website = new SimulatedWebsite(clock, state.website);
@@ -68,7 +76,7 @@ export class SandboxWorld {
     this.trades = new SimulatedTrades(this.steam, state.trades);
     this.web.mount(...tradeRoutes(this.trades));
     this.csfloat = new SimulatedCsfloat(this.steam, state.csfloat, this.trades);
-    this.web.mount(...csfloatRoutes(this.csfloat));
+    this.web.mount(...csfloatRoutes(this.csfloat), schemaRoute);
     this.store = new SimulatedStore(this.steam, this.market, state.store);
     this.web.mount(...checkoutRoutes(this.store));
   }

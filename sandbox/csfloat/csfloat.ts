@@ -37,8 +37,8 @@ export class SimulatedCsfloat {
     this.state.accounts[accountName] ??= csfloatAccount(accountName);
     const account = this.state.accounts[accountName];
     for (const trade of account.trades) {
-      if (isOpenTrade(trade) && trade.seller_id === steamId64)
-        this.follow(accountName, account, trade);
+      const isSent = trade.seller_id === steamId64 || trade.steam_offer.id !== undefined;
+      if (isOpenTrade(trade) && isSent) this.follow(accountName, account, trade);
     }
     return account;
   }
@@ -139,6 +139,17 @@ export class SimulatedCsfloat {
     return this.sell(accountName, this.newContract(told, order.price), STRANGER, steamId64);
   }
 
+  /** The seller of what the account has bought sends it, and Steam asks the account to accept. */
+  sellerSends(accountName: string, tradeId: string): Offer {
+    const trade = this.trade(accountName, tradeId);
+    const { asset_id, market_hash_name } = trade.contract.item;
+    const gives = [itemNamed(asset_id, market_hash_name)];
+    const offer = this.steamTrades.send({ from: trade.seller_id, to: accountName, gives });
+    Object.assign(trade, { state: 'pending', accepted_at: this.after(0) });
+    trade.steam_offer = { id: offer.id, state: offer.state };
+    return offer;
+  }
+
   trade(accountName: string, tradeId: string): Trade {
     const trade = this.account(accountName).trades.find(({ id }) => id === tradeId);
     if (!trade) throw new Error(`${accountName} has no trade ${tradeId} on CSFloat.`);
@@ -160,7 +171,7 @@ export class SimulatedCsfloat {
     return this.steam.clock.now().getTime();
   }
 
-  /** Brings an open sale to where time and the Steam offer have taken it. */
+  /** Brings an open trade to where time and the Steam offer have taken it. */
   private follow(accountName: string, account: CsfloatAccount, trade: Trade): void {
     const isPast = (instant = '') => Date.parse(instant) <= this.nowMs();
     if (trade.state === 'queued') {
@@ -177,7 +188,8 @@ export class SimulatedCsfloat {
     if (offer?.state === OFFER.accepted) trade.verify_sale_at ??= this.after(VERIFIED_AFTER_MS);
     if (isPast(trade.verify_sale_at)) {
       trade.state = 'verified';
-      account.balanceCents += proceedsOf(trade);
+      const isSale = trade.seller_id === this.steam.account(accountName).steamId64;
+      if (isSale) account.balanceCents += proceedsOf(trade);
     } else if (trade.verify_sale_at === undefined && isPast(trade.steam_offer.deadline_at)) {
       end(account, trade, 'failed');
     }

@@ -42,9 +42,14 @@ export async function pressButton(page: Page, name: string): Promise<void> {
 
 const PROGRAM = resolve('dist/sandbox/quiet-desk.js');
 
-/** Starts a desk on a user-data folder. */
-export function spawnDesk(userData: string, program: string): Omit<OpenDesk, 'page' | 'close'> {
+/** Starts a desk on a user-data folder. In a sandbox that is not alive only the test acts. */
+export function spawnDesk(
+  userData: string,
+  program: string,
+  alive = false,
+): Omit<OpenDesk, 'page' | 'close'> {
   const desk = spawn(process.execPath, [program, '--headless', `--user-data-dir=${userData}`], {
+    env: { ...process.env, ...(!alive && { KESTROVA_SANDBOX: 'quiet' }) },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
   let log = '';
@@ -72,10 +77,10 @@ function hidePrompt(userData: string): void {
 export async function openDesk(
   userData: string,
   program = PROGRAM,
-  { prompt = false } = {},
+  { prompt = false, alive = false } = {},
 ): Promise<OpenDesk> {
   if (!prompt) hidePrompt(userData);
-  const desk = spawnDesk(userData, program);
+  const desk = spawnDesk(userData, program, alive);
   const browser = await driverOf(userData, () => desk.process.exitCode !== null && desk.log());
   const page = await windowOf(browser);
   return {

@@ -4,11 +4,16 @@ import { parseItemTable } from '#catalogue/maker/table.ts';
 import { SystemClock } from '#engine/kernel/clock.ts';
 import { runEngine } from '#engine/kernel/entry/entry.ts';
 import { openVenues } from '#engine/kernel/entry/open-venues.ts';
+import { givePast } from '../life/past.ts';
+import { letPeopleDeal } from '../life/people.ts';
 import { letPeopleAnswer } from '../steam/people.ts';
 import { threeTraders } from '../steam/traders.ts';
 import { newWorldState } from '../world.ts';
 import { openDoor } from './door.ts';
 import { keepWorld } from './kept-world.ts';
+
+// A test acts in the world by itself, and nobody else may.
+const isQuiet = process.env.KESTROVA_SANDBOX === 'quiet';
 
 // The real engine. What it knows of the venues is played by a world that is kept beside its record.
 await runEngine((vault, checkout) => {
@@ -16,9 +21,11 @@ await runEngine((vault, checkout) => {
   const userData = dirname(process.argv[2] ?? '');
   const world = keepWorld(join(userData, 'sandbox-world.json'), clock, () => {
     const table = parseItemTable(items);
-    return newWorldState(threeTraders(table, clock.now()));
+    const state = newWorldState(threeTraders(table, clock.now()));
+    return isQuiet ? state : givePast(state, clock.now());
   });
   letPeopleAnswer(world.steam);
+  if (!isQuiet) void letPeopleDeal(world);
   openDoor(userData, world);
   return openVenues({ vault, checkout, clock, wire: world.web.wire, libraries: world.steam });
 });

@@ -4,12 +4,8 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import items from '#catalogue/maker/items/items.tsv?raw';
-import { parseItemTable } from '#catalogue/maker/table.ts';
 import { imageUrl } from '#shared/images.ts';
 import { csfloatKeyOf } from '../csfloat/state.ts';
-import { threeTraders } from '../steam/traders.ts';
-import { newWorldState } from '../world.ts';
 import { invoke, type OpenDesk, openDesk, pressButton, shows } from './open-desk.ts';
 import { signIn, signInMember } from './sign-in.ts';
 
@@ -27,9 +23,6 @@ const picturesOf = (name: string) =>
   );
 
 beforeAll(async () => {
-  const traders = threeTraders(parseItemTable(items), new Date());
-  for (const trader of traders) trader.avatarHash = digest('sha1', trader.accountName);
-  writeFileSync(join(folder, 'sandbox-world.json'), JSON.stringify(newWorldState(traders)));
   mkdirSync(join(folder, 'images'));
   for (const file of accountIds.flatMap(picturesOf))
     writeFileSync(join(folder, 'images', file), 'a picture');

@@ -76,16 +76,22 @@ const LISTINGS = 40;
 /** Money on CSFloat can be taken out, so things cost less there. */
 const VENUE_FACTORS: Record<string, number> = { steam: 1, csfloat: 0.75 };
 
+/** What a thing of this float is worth on a venue, in US cents with a fraction. */
+export function fairCents(ware: Ware, venue: string, atMs: number, float?: number): number {
+  const cents = priceAt(ware, atMs) * (VENUE_FACTORS[venue] ?? 1);
+  if (!ware.floats || float === undefined) return cents;
+  // The ware's own price is that of its middle.
+  return (cents * wearFactor(float)) / wearFactor((ware.floats.from + ware.floats.to) / 2);
+}
+
 /** None for what has no float. */
 export function curveDocument(ware: Ware, venue: string, atMs: number): object | null {
   if (!ware.floats) return null;
   const { min, max, from, to } = ware.floats;
   const asOf = isoTime(atMs);
-  const dollars =
-    (priceAt(ware, atMs) * (VENUE_FACTORS[venue] ?? 1)) / 100 / wearFactor((from + to) / 2);
   const pointAt = (share: number, factor: number) => {
     const float = Number((from + (to - from) * share).toFixed(6));
-    return [float, Number((dollars * wearFactor(float) * factor).toFixed(2))];
+    return [float, Number(((fairCents(ware, venue, atMs, float) * factor) / 100).toFixed(2))];
   };
   const line = (factor: number) =>
     Array.from({ length: VERTICES + 1 }, (_, vertex) => pointAt(vertex / VERTICES, factor));

@@ -53,15 +53,32 @@ const CENTS_BY_RARITY: Record<string, number> = {
   '#eb4b4b': 4200,
   '#e4ae39': 120_000,
 };
+/** What everybody knows the price of, in US cents; skins in the middle of their wear. */
+// biome-ignore format: a table
+const KNOWN_CENTS: Readonly<Record<string, number>> = {
+  'AK-47 | Asiimov': 4100, 'AK-47 | Bloodsport': 6800, 'AK-47 | Case Hardened': 16_500,
+  'AK-47 | Fire Serpent': 98_000, 'AK-47 | Redline': 3300, 'AK-47 | Slate': 520,
+  'AK-47 | Vulcan': 21_000, 'AWP | Asiimov': 14_500, 'AWP | Atheris': 640,
+  'AWP | Dragon Lore': 720_000, 'AWP | Hyper Beast': 3700, 'AWP | Neo-Noir': 3900,
+  'Desert Eagle | Printstream': 5200, 'Glock-18 | Fade': 165_000, 'Glock-18 | Vogue': 610,
+  'M4A1-S | Hyper Beast': 2900, 'M4A1-S | Player Two': 3100, 'M4A1-S | Printstream': 17_800,
+  'M4A4 | Howl': 480_000, 'M4A4 | Neo-Noir': 3400, 'P250 | Asiimov': 980, 'USP-S | Cortex': 450,
+  'USP-S | Kill Confirmed': 6100, '★ Butterfly Knife | Fade': 240_000,
+  '★ Karambit | Doppler': 125_000, '★ M9 Bayonet | Lore': 88_000,
+  'Clutch Case': 95, 'Dreams & Nightmares Case': 170, 'Fracture Case': 62, 'Glove Case': 1150,
+  'Kilowatt Case': 74, 'Operation Bravo Case': 7800, 'Recoil Case': 48, 'Revolution Case': 71,
+  'Snakebite Case': 52,
+};
 const QUALITY_FACTORS = { normal: 1, stattrak: 1.8, souvenir: 1.4 };
 
 function waresOf(row: ItemRow): Ware[] {
   const seed = seedOf(row.marketName);
   const ofItsLike = CENTS_BY_TYPE[row.type] ?? CENTS_BY_RARITY[row.rarityColour] ?? 50;
+  const basicCents = KNOWN_CENTS[row.marketName] ?? ofItsLike * 3 ** (2 * luck(seed, 0) - 1);
   const { minFloat: min, maxFloat: max } = row;
   return entriesOf(row, '').flatMap(({ market_hash_name_base: name, marketable }): Ware[] => {
     if (marketable === false || row.definitionIndex === STORAGE_UNIT) return [];
-    const usualCents = ofItsLike * 3 ** (2 * luck(seed, 0) - 1) * QUALITY_FACTORS[qualityOf(name)];
+    const usualCents = basicCents * QUALITY_FACTORS[qualityOf(name)];
     if (min === null || max === null) return [{ name, seed, usualCents, floats: null }];
     return WEAR_TIER_LIMITS.flatMap((tier) => {
       const from = Math.max(min, WEAR_TIER_LIMITS[tier.band - 1]?.max ?? 0);

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { type SteamAccount, steamAccount } from './accounts.ts';
 
 /** The three accounts of the sandbox, one for each way to sign in. */
@@ -9,7 +10,10 @@ export function threeAccounts(): SteamAccount[] {
       guard: ['device-confirmation'],
     }),
     steamAccount('quinn', 103, { personaName: 'Quinn scans', guard: ['device-confirmation'] }),
-  ];
+  ].map((account) => ({
+    ...account,
+    avatarHash: createHash('sha1').update(account.accountName).digest('hex'),
+  }));
 }
 
 /** Who scans the QR codes that the sandbox shows. */

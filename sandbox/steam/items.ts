@@ -1,5 +1,6 @@
 export const STORAGE_UNIT = 1201;
 const UNTRADABLE = 2;
+const WEAR = 8;
 export const TRADABLE_AFTER = 75;
 export const TRADE_PROTECTED = 312;
 const CONTAINED_COUNT = 270;
@@ -48,6 +49,11 @@ export const float = (value: number): string => {
   bytes.writeFloatLE(value);
   return bytes.toString('hex');
 };
+
+export function floatOf({ attributes }: SteamItem): number | undefined {
+  const bytes = attributes[WEAR];
+  return bytes === undefined ? undefined : Buffer.from(bytes, 'hex').readFloatLE();
+}
 
 export function isNeverTradable({ defIndex, attributes }: SteamItem): boolean {
   return defIndex === STORAGE_UNIT || UNTRADABLE in attributes;

@@ -56,8 +56,11 @@ export function itemNamed(id: string, hashName: string): SteamItem {
   if (parts.paint !== null) item.attributes[PAINT] = float(parts.paint);
   const tier = WEAR_TIER_LIMITS.find(({ label }) => label === wearSuffixOf(hashName));
   if (tier) {
-    item.attributes[PAINT_SEED] = float(Number(BigInt(id) % 1000n));
-    item.attributes[WEAR] = float(Math.min(tier.max, entry.max_float ?? 1) - 0.005);
+    const seed = Number(BigInt(id) % 1000n);
+    const least = Math.max(WEAR_TIER_LIMITS[tier.band - 1]?.max ?? 0, entry.min_float ?? 0);
+    const most = Math.min(tier.max, entry.max_float ?? 1);
+    item.attributes[PAINT_SEED] = float(seed);
+    item.attributes[WEAR] = float(least + (most - least) * ((((seed * 37) % 1000) + 0.5) / 1000));
   }
   return item;
 }

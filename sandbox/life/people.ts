@@ -1,0 +1,99 @@
+import { OFFER, type Offer } from '../steam/trades/state.ts';
+import type { SandboxWorld } from '../world.ts';
+import { bestPrice, csfloatValue } from './values.ts';
+
+const LOOK_EVERY_MS = 3000;
+/** Somebody takes a fair price at one look in four. */
+const EAGERNESS = 0.25;
+
+/** A price that is worse by a hundredth is taken a third as often, and one by a tenth hardly ever. */
+function isTaken(timesFairPrice: number): boolean {
+  return Math.random() < EAGERNESS * Math.exp(-100 * Math.max(0, timesFairPrice - 1));
+}
+
+/** Plays everyone whom the traders deal with, for as long as the world runs. */
+export async function letPeopleDeal(world: SandboxWorld): Promise<never> {
+  const people = new People(world);
+  for (;;) {
+    await world.clock.sleep(LOOK_EVERY_MS);
+    people.look();
+  }
+}
+
+class People {
+  /** What asked for an answer at the last look. Nobody answers at once. */
+  private noticed = new Set<string>();
+  private hasActed = false;
+
+  constructor(private readonly world: SandboxWorld) {}
+
+  look(): void {
+    const asking = [...this.world.steam.accounts.keys()].flatMap((name) => {
+      this.dealOnSteam(name);
+      this.dealOnCsfloat(name);
+      return [...this.phoneOf(name), ...this.partnersOf(name)];
+    });
+    for (const { id, answer } of asking) if (this.noticed.has(id)) this.act(answer);
+    this.noticed = new Set(asking.map(({ id }) => id));
+    // What has happened is not undone by a desk that is killed.
+    if (this.hasActed) this.world.web.onChange();
+    this.hasActed = false;
+  }
+
+  private act(deed: () => void): void {
+    deed();
+    this.hasActed = true;
+  }
+
+  private phoneOf(name: string) {
+    const { market, trades } = this.world;
+    return [
+      ...market.waiting(name).map(({ id }) => ({ id, answer: () => market.confirm(name, id) })),
+      ...trades.confirmations(name).map(({ id }) => ({ id, answer: () => trades.confirm(id) })),
+    ];
+  }
+
+  /**
+   * Strangers accept what a trader sends them, and traders what costs them nothing. What passes
+   * between the accounts of the sandbox is the desk's to accept.
+   */
+  private partnersOf(name: string) {
+    const { steam, trades } = this.world;
+    const isGift = ({ senderId, recipientGives }: Offer) =>
+      !steam.accountOf(senderId) && recipientGives.length === 0;
+    return trades
+      .offers(name)
+      .filter((offer) => offer.state === OFFER.active)
+      .filter((offer) => !steam.accountOf(offer.recipientId) || isGift(offer))
+      .map(({ id }) => ({ id, answer: () => trades.accept(id) }));
+  }
+
+  private dealOnSteam(name: string): void {
+    const { market } = this.world;
+    for (const { id, state, hashName, priceCents, feeCents } of market.listings(name)) {
+      const ask = bestPrice(this.world, name, hashName, 'asks');
+      if (state !== 'active' || !ask || !isTaken((priceCents + feeCents) / ask)) continue;
+      this.act(() => market.buyerBuys(name, id));
+    }
+    for (const { id, hashName, priceCents } of market.buyOrders(name)) {
+      const bid = bestPrice(this.world, name, hashName, 'bids');
+      const ask = bestPrice(this.world, name, hashName, 'asks');
+      if (bid && isTaken(bid / priceCents)) {
+        this.act(() => market.sellerFills(name, id, 1, ask));
+      }
+    }
+  }
+
+  private dealOnCsfloat(name: string): void {
+    const { csfloat } = this.world;
+    for (const { id, price, item } of csfloat.stall(name)) {
+      const value = csfloatValue(this.world, item.market_hash_name, item.float_value);
+      if (value && isTaken(price / value)) this.act(() => csfloat.buyerBuys(name, id));
+    }
+    for (const { id, price, market_hash_name = '' } of csfloat.account(name).buyOrders) {
+      const value = csfloatValue(this.world, market_hash_name);
+      if (!value || !isTaken(value / price)) continue;
+      this.act(() => csfloat.sellerSends(name, csfloat.sellerFills(name, id).id));
+    }
+  }
+}
