@@ -55,7 +55,9 @@ export async function sendToMarket(
   // An account that is connected again has its commands resumed.
   const waits = () =>
     context.sessions.isSignedOut(turn.hop.account_id) || waitsForRead(context, round, turn);
-  if (waits() || !(await hasBudget(context, round, turn.action)) || waits()) return false;
+  if (waits()) return false;
+  await marketRested(context, round, turn.action);
+  if (!(await hasBudget(context, round, turn.action)) || waits()) return false;
   let answer: MutationAnswer;
   try {
     answer = await execute(context, turn.action);
@@ -85,6 +87,20 @@ async function hasBudget(
     await ports.clock.sleep(Math.max(1, waitMs), signal);
   }
   return !signal.aborted;
+}
+
+/** Ends when the market may be asked again. Sent while it rests, everything that is left would fail. */
+async function marketRested(
+  { governors, ports }: CommandContext,
+  { run: { signal } }: StageRound,
+  { account_id: accountId, kind }: ActionRow,
+): Promise<void> {
+  const { breaker } = governors.forMutation(accountId, kind);
+  for (;;) {
+    const resetsAtMs = breaker.resetsAtMs();
+    if (resetsAtMs === null || signal.aborted) return;
+    await ports.clock.sleep(Math.max(1, resetsAtMs - ports.clock.now().getTime()), signal);
+  }
 }
 
 /** The market checks a listing only after its budget let it through, so each refusal costs a turn. */

@@ -171,6 +171,15 @@ test('listings wait for a market that cannot be read, and go out when it can', a
   await rig.until(() => hops(commandId).every((hop) => hop === 'LIST DONE'), 2 * MINUTE);
 });
 
+test('a market that answers nothing for a minute fails none of the listings behind it', async () => {
+  const { rig, members, submit, hops } = await openDesk({ anna: loose(ids(40)) });
+  rig.world.web.arrange('market-sell', 'down', 8);
+  const commandId = await submit('LIST', members(ids(40), priced));
+  await rig.clock.forward(5 * MINUTE);
+  expect(hops(commandId)).toEqual(times(40, 'LIST DONE'));
+  expect(rig.world.market.listings('anna')).toHaveLength(40);
+});
+
 test('listings keep their pace although every other walk of the market fails', async () => {
   const { rig, members, submit, sentAtMs } = await openDesk({ anna: loose(ids(100)) });
   let walks = 0;
