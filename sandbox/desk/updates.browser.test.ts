@@ -4,7 +4,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { findWindow, openDesk, pressButton, shows, spawnDesk } from './open-desk.ts';
+import { z } from 'zod';
+import type { DesktopCommandType } from '#shared/commands/types.ts';
+import { desktopCommandSchema } from '#shared/commands/vocabulary.ts';
+import { errorText } from '#shared/errors.ts';
+import { findWindow, invoke, openDesk, pressButton, shows, spawnDesk } from './open-desk.ts';
 import { type Packaged, packageDesk } from './packaged.ts';
 import { signIn } from './sign-in.ts';
 
@@ -37,6 +41,63 @@ test('the package that ships starts outside the checkout, with its engine', LONG
   await expect.poll(desk.log, LONG).toContain('Engine Runtime ready');
   desk.process.kill('SIGTERM');
   expect(await desk.ended).toBe(0);
+});
+
+const uuid = '00000000-0000-4000-8000-000000000001';
+const TEXTS = ['finn', uuid, '76561197960287930', 'USD'];
+const manifestToken = uuid;
+const entryKey = 'offer:1';
+/** What a record needs beyond the form of its fields. */
+const MORE: { readonly [Type in DesktopCommandType]?: object } = {
+  'store.precheck': { manifestToken },
+  'command.submit': { manifestToken },
+  'transfer.plan': { manifestToken },
+  'transfer.submit': { manifestToken },
+  'trades.entry': { entryKey },
+  'trades.items': { entryKey },
+  'settings.time': { time: { zone: 'UTC' } },
+  'engine.connect': { url: 'http://127.0.0.1', token: '' },
+};
+
+/** The least that fits the schema. */
+function leastOf(schema: z.core.JSONSchema.BaseSchema): unknown {
+  const { const: only, enum: words, anyOf, type, properties = {}, required = [] } = schema;
+  const part = (inner: unknown) => leastOf(inner as typeof schema);
+  if (only !== undefined || words) return only ?? words?.[0];
+  if (anyOf) return part(anyOf[0]);
+  switch (type) {
+    case 'object':
+      return Object.fromEntries(required.map((name) => [name, part(properties[name])]));
+    case 'array':
+      return Array.from({ length: schema.minItems ?? 0 }, () => part(schema.items));
+    case 'string':
+      return TEXTS.find((text) => new RegExp(schema.pattern ?? '').test(text));
+    case 'boolean':
+      return true;
+    default:
+      return schema.minimum ?? 0;
+  }
+}
+
+test('an installed desk answers or refuses every command in words of its own', LONG, async () => {
+  const desk = await openDesk(join(folder, 'asked-data'), old.starter);
+  onTestFinished(() => void desk.process.kill());
+  const said = async (record: { type: string }) =>
+    invoke(desk.page, record).then(
+      () => 'answered',
+      (error) => errorText(error),
+    );
+  const answers: Record<string, string> = {};
+  for (const schema of desktopCommandSchema.options) {
+    const least = leastOf(z.toJSONSchema(schema, { io: 'input', unrepresentable: 'any' }));
+    const type = schema.shape.type.value;
+    answers[type] = await said({ type, ...(least as object), ...MORE[type] });
+  }
+  const unheard = Object.entries(answers).filter(([, words]) =>
+    /no handler|cannot act on this request/.test(words),
+  );
+  expect([Object.keys(answers).length, unheard]).toEqual([154, []]);
+  expect(await said({ type: 'no.such' })).toContain('type: not the name of a command');
 });
 
 test('under another Node.js the starter says which one it needs', () => {
