@@ -12,8 +12,16 @@ export interface Clock {
 
 export const wallClock: Clock = {
   now: () => new Date(),
-  // Node.js turns a timer of some weeks into one of a millisecond. No rest here needs over a day.
-  sleep: (ms, signal) => setTimeout(Math.min(ms, DAY_MS), undefined, { signal }).catch(() => {}),
+  // Minute by minute: while the computer sleeps a timer stands still, and prices grow old.
+  async sleep(ms, signal) {
+    let leftMs = ms;
+    do {
+      const stepMs = Math.min(leftMs, MINUTE_MS);
+      const fromMs = Date.now();
+      await setTimeout(stepMs, undefined, { signal }).catch(() => {});
+      leftMs -= Math.max(stepMs, Date.now() - fromMs);
+    } while (leftMs > 0 && !signal?.aborted);
+  },
 };
 
 export function isoTime(ms: number): string {
