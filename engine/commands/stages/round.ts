@@ -21,6 +21,8 @@ export interface StageRun {
   signal: AbortSignal;
   /** At the last pass the game was away, and moves still wait for it. */
   isGameAway: boolean;
+  /** The game answered nothing for so long that the moves had to pause, and nothing since. */
+  isGameSilent: boolean;
 }
 
 /** Reads, each once. */

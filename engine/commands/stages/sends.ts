@@ -15,14 +15,21 @@ export async function sendMove(
   round: StageRound,
   turn: Turn,
 ): Promise<void> {
-  const { database, storage, now } = context;
+  const { database, governors, storage, now } = context;
+  const { run } = round;
   const { hop, action } = turn;
   const { account_id: accountId, id } = action;
-  if (!(await hasBudget(context, round, action))) return;
-  if (!isGcConnected(context, accountId)) {
-    round.run.isGameAway = true;
-    return;
+  const isAway = () => {
+    run.isGameAway ||= !isGcConnected(context, accountId);
+    return run.isGameAway;
+  };
+  if (isAway()) return;
+  // A game that was silent for a moment is asked again; one that stays silent is given up below.
+  if (!run.isGameSilent && governors.forMutation(accountId, action.kind).breaker.isOpen()) {
+    run.isGameSilent = true;
+    await venueRested(context, round, action);
   }
+  if (!(await hasBudget(context, round, action)) || isAway()) return;
   let answer: Promise<MutationAnswer>;
   try {
     // A retrieval that was proven absent gave its slot back.
@@ -35,6 +42,7 @@ export async function sendMove(
   }
   const heard = answer.then(({ kind }) => {
     round.answeredAt(now());
+    if (kind !== 'AMBIGUOUS') run.isGameSilent = false;
     if (kind !== 'DEFINITIVELY_REJECTED') database.markSlotSubmitted(accountId, id);
     reflect(context, hop);
   });
@@ -56,7 +64,7 @@ export async function sendToMarket(
   const waits = () =>
     context.sessions.isSignedOut(turn.hop.account_id) || waitsForRead(context, round, turn);
   if (waits()) return false;
-  await marketRested(context, round, turn.action);
+  await venueRested(context, round, turn.action);
   if (!(await hasBudget(context, round, turn.action)) || waits()) return false;
   let answer: MutationAnswer;
   try {
@@ -89,8 +97,8 @@ async function hasBudget(
   return !signal.aborted;
 }
 
-/** Ends when the market may be asked again. Sent while it rests, everything that is left would fail. */
-async function marketRested(
+/** Ends when the venue may be asked again. Sent while it rests, everything that is left would fail. */
+async function venueRested(
   { governors, ports }: CommandContext,
   { run: { signal } }: StageRound,
   { account_id: accountId, kind }: ActionRow,

@@ -27,7 +27,8 @@ export async function advanceMembers(
     const ordinal = context.work.openStage({ commandId, accountId });
     if (ordinal === undefined || ordinal === last) return;
     last = ordinal;
-    const run = { stage: { commandId, accountId, ordinal }, mode, signal, isGameAway: false };
+    const stage = { commandId, accountId, ordinal };
+    const run = { stage, mode, signal, isGameAway: false, isGameSilent: false };
     await (mode === 'dispatch' ? runStage(context, run) : touchStage(context, run));
     // The account has its commands resumed as soon as it reaches the game again.
     if (mode === 'dispatch' && run.isGameAway && !signal.aborted) {

@@ -86,11 +86,19 @@ test('an item that is traded away while it waits for its turn fails alone', asyn
   ]);
 });
 
-test('a game that stops answering is not asked for the rest, and holds no slots', async () => {
-  const { rig, members, submit, state, hops } = await openDesk({ anna: inUnit(BOX, ids(60)) });
-  rig.world.steam.behaviour.arrange('retrieve-item', 'lost', 60);
-  const commandId = await submit('RETRIEVE', members(ids(60)));
-  await rig.clock.forward(5 * MINUTE);
+test('a game that falls silent for a moment fails none of the moves behind it', async () => {
+  const { rig, members, submit, hops } = await openDesk({ anna: inUnit(BOX, ids(100)) });
+  rig.world.steam.behaviour.arrange('retrieve-item', 'lost', 30);
+  const commandId = await submit('RETRIEVE', members(ids(100)));
+  await rig.clock.forward(2 * MINUTE);
+  expect(hops(commandId)).toEqual(times(100, 'RETRIEVE DONE'));
+});
+
+test('a game that stays silent is not asked for the rest, and holds no slots', async () => {
+  const { rig, members, submit, state, hops } = await openDesk({ anna: inUnit(BOX, ids(200)) });
+  rig.world.steam.behaviour.arrange('retrieve-item', 'lost', 1000);
+  const commandId = await submit('RETRIEVE', members(ids(200)));
+  await rig.clock.forward(10 * MINUTE);
   expect(state(commandId)).toBe('PARTIAL');
   expect(hops(commandId)).toContain(
     'RETRIEVE FAILED: The Game Coordinator stopped answering, so this was not sent',
