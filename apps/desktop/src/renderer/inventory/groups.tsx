@@ -12,12 +12,10 @@ import { type GroupRow, groupKey, groupName, readGroups } from './group-order.ts
 import { DISPLAY_ONLY_CAPTION, DISPLAY_ONLY_LABEL, isDisplayOnly } from './holding.ts';
 import type { InventorySelection } from './selection.ts';
 import type { GroupSort, Order } from './sorts.ts';
-import type { HoldingsViewProps } from './view-props.ts';
+import { emptyWords, type HoldingsViewProps } from './view-props.ts';
 
 interface InventoryGroupsProps extends HoldingsViewProps {
   order: Order<GroupSort>;
-  /** Whether the person narrows the view, or there is nothing to see yet. */
-  isFiltered: boolean;
   openKey: string | null;
   onOpen: (key: string | null) => void;
   selecting: boolean;
@@ -47,12 +45,7 @@ export function InventoryGroups(props: InventoryGroupsProps) {
       infinite
       header={props.header}
       expandedKey={openKey ?? undefined}
-      emptyTitle={isFiltered ? 'Nothing matches these filters' : 'No items observed yet'}
-      emptyHint={
-        isFiltered
-          ? 'Try a broader search, or reset the filters.'
-          : 'Items appear once the account has a CS2 Game Coordinator session and its inventory has been read.'
-      }
+      {...emptyWords(isFiltered)}
       render={(group) => {
         const key = groupKey(group);
         const open = key === openKey;

@@ -161,6 +161,7 @@ export function InventoryView({
     accounts,
     units,
     filter,
+    isFiltered,
     revision: `${names.revision} ${look}`,
     onListed: (quantity: number) => {
       // That a search finds nothing does not make the inventory empty.
@@ -288,7 +289,6 @@ export function InventoryView({
           <InventoryGroups
             {...view}
             order={groupOrder}
-            isFiltered={isFiltered}
             openKey={openGroup}
             onOpen={setOpenGroup}
             selecting={selecting}

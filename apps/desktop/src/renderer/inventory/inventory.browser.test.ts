@@ -131,6 +131,9 @@ test('copies are picked by keyboard, and one Tab stop leads past the other group
 test('a list that began empty fills by itself, and rests once it is used', async () => {
   const shell = shellWith(0);
   const page = await openInventory(shell);
+  await page.locator('::-p-aria(Tiles)').click();
+  await page.waitForSelector('.tile-viewport ::-p-text(No items observed yet)');
+  await page.locator('::-p-aria(Grouped)').click();
   await page.waitForSelector('::-p-text(No items observed yet)');
   shell.answer(engineHolding(manyHoldings(20), [unit]));
   shell.notify('north_desk', 'gc-inventory');

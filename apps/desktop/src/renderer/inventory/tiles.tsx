@@ -22,7 +22,7 @@ import { ListingMarks } from './listing-marks.tsx';
 import { isSelected, pressTile, selectedRows, selectionKey } from './selection.ts';
 import type { Order, TileSort } from './sorts.ts';
 import { itemName, unitAround, unitOfItem } from './units.ts';
-import type { HoldingsViewProps } from './view-props.ts';
+import { emptyWords, type HoldingsViewProps } from './view-props.ts';
 
 interface InventoryTilesProps extends HoldingsViewProps {
   order: Order<TileSort>;
@@ -37,6 +37,7 @@ export function InventoryTiles({
   accounts,
   units,
   filter,
+  isFiltered,
   revision,
   onListed,
   selection,
@@ -88,8 +89,7 @@ export function InventoryTiles({
         onListed(rows.length);
       }}
       header={header}
-      emptyTitle="Nothing matches these filters"
-      emptyHint="Try a broader search, or reset the filters."
+      {...emptyWords(isFiltered)}
       render={(row) => (
         <Tile
           row={row}

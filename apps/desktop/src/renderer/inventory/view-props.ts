@@ -12,6 +12,8 @@ export interface HoldingsViewProps {
   accounts: readonly AccountCard[];
   units: readonly StorageUnitRow[];
   filter: InventoryFilter;
+  /** The trader has narrowed the list. */
+  isFiltered: boolean;
   /** Another value reads the list anew: new names may put items in another order. */
   revision: string;
   /** Told how much a read found in all. */
@@ -23,4 +25,18 @@ export interface HoldingsViewProps {
   onDetail: (row: HoldingRow) => void;
   /** Stands in the head of the list. */
   header: ReactNode;
+}
+
+/** What the list says while it shows nothing. */
+export function emptyWords(isFiltered: boolean): { emptyTitle: string; emptyHint: string } {
+  return isFiltered
+    ? {
+        emptyTitle: 'Nothing matches these filters',
+        emptyHint: 'Try a broader search, or reset the filters.',
+      }
+    : {
+        emptyTitle: 'No items observed yet',
+        emptyHint:
+          'Items appear once the account has a CS2 Game Coordinator session and its inventory has been read.',
+      };
 }
