@@ -84,7 +84,7 @@ export class Selections {
   capture({ accountIds, members }: Omit<CommandOf<'selection.capture'>, 'type'>): SelectionStatus {
     const { database, now } = this.context;
     for (const accountId of new Set([...accountIds, ...members.map((one) => one.accountId)])) {
-      if (!database.account(accountId)) throw new Error(`The desk has no account ${accountId}.`);
+      database.requireAccount(accountId);
     }
     const named = new Set(members.map(({ accountId, localId }) => `${accountId}:${localId}`));
     if (named.size < members.length) throw new Error('A selection can hold each item only once.');

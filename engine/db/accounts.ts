@@ -43,6 +43,11 @@ export function account(record: RecordConnection, id: string): AccountRow | unde
   return record.statement<[string], AccountRow>(ACCOUNT).get(id);
 }
 
+/** For ids that a person's window sent: the account may have been removed since. */
+export function requireAccount(record: RecordConnection, id: string): void {
+  if (!account(record, id)) throw new Error(`The desk has no account ${id}.`);
+}
+
 const ACCOUNT_BY_NAME = sql`
   SELECT * FROM account
   WHERE account_name = @name COLLATE NOCASE OR id = @name COLLATE NOCASE

@@ -6,6 +6,7 @@ import {
   findAccountByName,
   knownAccountIds,
   listAccounts,
+  requireAccount,
 } from './accounts.ts';
 import { RecordConnection } from './connection.ts';
 import {
@@ -126,6 +127,7 @@ export class TradingDatabase extends RecordConnection {
 
   readonly addAccount = on(this, addAccount);
   readonly account = on(this, account);
+  readonly requireAccount = on(this, requireAccount);
   readonly findAccountByName = on(this, findAccountByName);
   readonly listAccounts = on(this, listAccounts);
   readonly ensureAccount = on(this, ensureAccount);

@@ -77,13 +77,17 @@ describe('admission', () => {
   });
 
   test('a command that comes twice places one order, and its id serves nothing else', async () => {
-    const { create, cancel, web } = await openDesk();
+    const { create, cancel, web, rig } = await openDesk();
     const posts = web.watch('market-buy-order');
     const commandId = randomUUID();
     const { id } = await create(600, 3, { commandId });
     expect(await create(600, 3, { commandId })).toMatchObject({ id, outcome: null });
     expect(posts).toHaveLength(1);
     await expect(cancel('1', commandId)).rejects.toThrow('is not a buy-order cancel of this');
+    const ofNobody = { type: 'buyOrder.cancel', accountId: 'nobody', buyOrderId: '1' } as const;
+    await expect(rig.ask({ ...ofNobody, commandId: randomUUID() })).rejects.toThrow(
+      'The desk has no account nobody.',
+    );
   });
 });
 

@@ -95,6 +95,7 @@ export class BuyOrderService {
     if (decided.commandId !== undefined && this.work.loneStep(decided.commandId)) {
       throw new Error(`Cancel ${decided.commandId} has no action`);
     }
+    this.context.database.requireAccount(accountId);
     const hashName = this.orders.steamBuyOrder(accountId, buyOrderId)?.hash_name ?? undefined;
     return this.queue(accountId, CANCEL, decided, {
       targetId: buyOrderId,
