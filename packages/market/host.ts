@@ -22,7 +22,7 @@ import type { PriceSnapshotMeta } from './store/prices.ts';
 import { type MarketStore, openStore } from './store/store.ts';
 
 export const MARKET_DB_FILE = 'market.sqlite';
-export const MARKET_SEED_FILE = 'market-seed.json';
+const MARKET_SEED_FILE = 'market-seed.json';
 const FX_REFRESH_MS = 12 * HOUR_MS;
 /** While there are none at all, and wallets in two currencies cannot be added. */
 const FIRST_FX_RETRY_MS = 15 * MINUTE_MS;
@@ -30,7 +30,7 @@ const HISTORY_FRESH_MS = DAY_MS;
 const WATCH_WAIT_MS = 10_000;
 const SNAPSHOT_USABLE_MS = 180 * MINUTE_MS;
 
-export interface HostOptions extends ClientOptions {
+interface HostOptions extends ClientOptions {
   member: MemberAccess;
   /** The maker says that this member may not have curves. */
   onCurveForbidden(): void;

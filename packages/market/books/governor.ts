@@ -1,4 +1,4 @@
-export const GOVERNOR_OPTIONS = {
+const GOVERNOR_OPTIONS = {
   /** The latencies of this long make the median. */
   windowMs: 10_000,
   baselineFloorMs: 600,
@@ -13,7 +13,7 @@ export const GOVERNOR_OPTIONS = {
 const BASELINE_SAMPLES = 10;
 const LEAST_RPS = 0.5;
 
-export interface RateChange {
+interface RateChange {
   rps: number;
   reason: string;
 }

@@ -34,7 +34,7 @@ export function readSeed(file: string): MarketSeed | null {
   }
 }
 
-export type OracleEntry<Value> =
+type OracleEntry<Value> =
   | { kind: 'value'; value: Value }
   | { kind: 'absent' }
   | { kind: 'status'; status: number }

@@ -11,7 +11,7 @@ import type { PriceRow } from '../source/price-snapshot.ts';
 const REFERENCE_CURRENCY = 'USD';
 const SAME_STICKER_COUNT = 4;
 
-export interface AccessoryPricing {
+interface AccessoryPricing {
   /** The usable snapshot's rows of these names. */
   rows(names: readonly string[]): ReadonlyMap<string, PriceRow>;
   fx(): FxRates | null;

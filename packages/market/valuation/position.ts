@@ -95,7 +95,7 @@ export function liquidationOf(
   return { cents, absorbedUnits: units - left };
 }
 
-export interface FloatValue {
+interface FloatValue {
   cents: number;
   code: string;
   computedAt: string;

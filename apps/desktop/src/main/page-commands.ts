@@ -14,7 +14,7 @@ const HOST_PAGE_COMMANDS = [
 ];
 
 /** A remote engine host's own pages may work with holdings and prices, not with this desk. */
-export function hostPageMayInvoke(type: string): boolean {
+function hostPageMayInvoke(type: string): boolean {
   return (
     isRuntimeCommand({ type }) ||
     HOST_PAGE_AREAS.some((area) => type.startsWith(area)) ||

@@ -4,7 +4,7 @@ import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { AUTHORIZE_PATH } from './issuer.ts';
 
-export type CallbackOutcome =
+type CallbackOutcome =
   | { kind: 'code'; code: string }
   | { kind: 'declined' }
   | { kind: 'failed'; reason: 'duplicate' | 'state' | 'error' | 'code' }

@@ -31,7 +31,7 @@ const REMOVE = 'function () { this.remove(); }';
 const BLANK: PageResponse = { status: 200, headers: { 'content-type': 'text/html' }, body: null };
 
 /** A foreign page as a frame in the window's document, with a process and a session of its own. */
-export class ForeignFrame implements ForeignPage {
+class ForeignFrame implements ForeignPage {
   readonly #window: ProtocolSession;
   readonly #source: ForeignPageSource;
   readonly #developerTools: boolean;
