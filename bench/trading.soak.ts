@@ -29,7 +29,7 @@ const plan = {
   seed: Number(values.seed),
 };
 console.log(plan);
-const { faults, ...counts } = await soak(plan);
+const { faults, ...counts } = await soak(plan, console.log);
 console.log(counts);
 if (faults.length > 0) {
   console.error(`${faults.length} faults, the first of them:`, faults.slice(0, MOST_SHOWN));

@@ -6,6 +6,7 @@ import type { EngineRig } from '#sandbox/engine-rig.ts';
 import { isLive, OFFER } from '#sandbox/steam/trades/state.ts';
 import type { HeardRequest } from '#sandbox/web/simulated-web.ts';
 import type { CsfloatDeliveryView } from '#shared/answers/csfloat.ts';
+import type { AskedPrices } from './asked-prices.ts';
 
 /** Why a sale may stay undelivered: its attempts are spent, or people have done otherwise. */
 const EXCUSES =
@@ -20,6 +21,8 @@ const SENT_TWICE = `
     AND attempt.outcome IS NOT 'DEFINITIVELY_REJECTED'
   GROUP BY hop.id HAVING COUNT(*) > 1`;
 
+const PRICED = new Set(['csfloat-list', 'csfloat-reprice', 'csfloat-order', 'csfloat-order-edit']);
+
 const LISTED = `
   SELECT target_id AS listingId, params_json ->> '$.assetId' AS assetId FROM work_step
   WHERE account_id = ? AND kind = 'CSFLOAT_CREATE' AND state = 'DONE'`;
@@ -31,9 +34,11 @@ export class CsfloatJudge {
 
   constructor(
     private readonly rig: EngineRig,
+    private readonly prices: AskedPrices,
     private readonly fault: (sentence: string) => void,
   ) {
     rig.world.web.listeners.add((request) => {
+      this.hearPrice(request);
       for (const accountId of rig.accountIds) this.hear(accountId, request);
     });
   }
@@ -64,6 +69,17 @@ export class CsfloatJudge {
     return [...this.books(accountId), ...this.deliveries(accountId)].map(
       (fault) => `${accountId} on CSFloat: ${fault}`,
     );
+  }
+
+  /** What the desk sends to a price must be what somebody asked for at that price. */
+  private hearPrice({ route, body, captures: [id] }: HeardRequest): void {
+    if (!PRICED.has(route)) return;
+    const { asset_id, market_hash_name, quantity, price, max_price } = JSON.parse(body);
+    const about = id ?? asset_id ?? market_hash_name;
+    const cents = price ?? max_price;
+    if (!this.prices.wasAsked(quantity ? `${quantity} ${about}` : about, cents)) {
+      this.fault(`${route} of ${about} went out at ${cents}, which nobody asked for`);
+    }
   }
 
   private hear(accountId: string, { route, body, atMs }: HeardRequest): void {
@@ -111,9 +127,12 @@ export class CsfloatJudge {
         yield `listing ${id} is ${state} at ${price}, on record ${known?.state} at ${known?.price_cents}`;
       }
     }
-    for (const { id, state } of trades) {
-      const known = ledger.trade(accountId, id)?.state_word;
-      if (known !== state) yield `trade ${id} is ${state}, on record ${known}`;
+    for (const { id, state, contract } of trades) {
+      const known = ledger.trade(accountId, id);
+      const cents = known && JSON.parse(known.data_json).listing.priceCents;
+      if (known?.state_word !== state || cents !== contract.price) {
+        yield `trade ${id} is ${state} at ${contract.price}, on record ${known?.state_word} at ${cents}`;
+      }
     }
     const book = database.raw
       .prepare(`

@@ -5,11 +5,14 @@ import type { SteamAccount } from '#sandbox/steam/accounts.ts';
 import { float, STORAGE_UNIT, steamItem } from '#sandbox/steam/items.ts';
 import { isLive, OFFER } from '#sandbox/steam/trades/state.ts';
 import type { Area } from './area.ts';
+import { AskedPrices } from './asked-prices.ts';
 import { CsfloatJudge } from './csfloat-judge.ts';
 
 const PAINT = 282;
 const FIRST_ASSET_ID = 66_000_000_000;
 const DAY_MS = 86_400_000;
+/** From here on CSFloat takes orders in round prices only. */
+const MOST_ORDER_CENTS = 500;
 const NAMES = [
   'Fever Case',
   'Kilowatt Case',
@@ -20,14 +23,14 @@ const NAMES = [
 /** Listings, buy orders and the delivery of sales on CSFloat. */
 export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
   const { csfloat: venue, steam, trades, state } = rig.world;
-  const judge = new CsfloatJudge(rig, fault);
+  const prices = new AskedPrices(random);
+  const judge = new CsfloatJudge(rig, prices, fault);
   const recent: string[] = [];
   const newId = () => {
     const id = commandId();
     recent.push(id);
     return id;
   };
-  const price = () => 20 + Math.floor(random() * 400);
   let made = 0;
   const newRifle = (casketId: string | null = null) => {
     made += 1;
@@ -95,7 +98,9 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
           .filter(({ paint_index, location }) => paint_index === PAINT && location !== 'MISSING');
         const picked = new Set([pick(rifles), random() < 0.3 ? pick(rifles) : undefined]);
         const members = [...picked].flatMap((item) =>
-          item ? [{ accountId, localId: item.local_id, priceCents: price() }] : [],
+          item?.asset_id
+            ? [{ accountId, localId: item.local_id, priceCents: prices.ask(item.asset_id) }]
+            : [],
         );
         if (members.length > 0) ask({ type: 'csfloat.list', commandId: newId(), members });
       }),
@@ -105,7 +110,7 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
           commandId: newId(),
           accountId,
           listingId,
-          priceCents: price(),
+          priceCents: prices.ask(listingId),
           force: true,
         }),
       ),
@@ -131,17 +136,19 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
       }),
       verifySales: move(1, verify),
       orderOnCsfloat: move(3, (accountId) => {
-        const terms = {
-          marketHashName: pick(NAMES) ?? '',
-          maxPriceCents: price(),
-          quantity: 1 + Math.floor(random() * 3),
-        };
+        const marketHashName = pick(NAMES) ?? '';
+        const quantity = 1 + Math.floor(random() * 3);
+        const maxPriceCents = prices.ask(`${quantity} ${marketHashName}`, MOST_ORDER_CENTS);
+        const terms = { marketHashName, quantity, maxPriceCents };
         ask({ type: 'csfloat.buyOrderCreate', commandId: newId(), accountId, ...terms });
       }),
       changeOrderOnCsfloat: onOrder(3, (accountId, orderId) => {
         const about = { commandId: newId(), accountId, orderId };
         if (random() < 0.5) ask({ type: 'csfloat.buyOrderCancel', ...about });
-        else ask({ type: 'csfloat.buyOrderEdit', ...about, maxPriceCents: price(), quantity: 4 });
+        else {
+          const maxPriceCents = prices.ask(`4 ${orderId}`, MOST_ORDER_CENTS);
+          ask({ type: 'csfloat.buyOrderEdit', ...about, maxPriceCents, quantity: 4 });
+        }
       }),
       fillOnCsfloat: onOrder(2, (accountId, orderId) => venue.sellerFills(accountId, orderId)),
       stopOnCsfloat: move(1, () => {

@@ -12,6 +12,13 @@ const RULES: Record<string, string> = {
   'is a command that never ended': `
     SELECT kind || ' ' || id FROM command
     WHERE state IN ('ADMITTED', 'RUNNING') AND kind NOT GLOB 'CSFLOAT_*'`,
+  // A new price alone is taken from Steam's answer, which states it.
+  'is done, and no look since it was sent has shown it': `
+    SELECT kind || ' ' || action.id FROM action
+    LEFT JOIN observation AS look ON look.id = resolved_by_obs
+    WHERE state = 'DONE' AND resolution IS NOT 'STATED_APPLIED' AND NOT EXISTS (
+      SELECT 1 FROM attempt WHERE action_id = action.id AND look.finished_at >= attempt.started_at
+    )`,
   'broke in the engine': `
     SELECT DISTINCT kind || ' ' || payload_json FROM event
     WHERE kind LIKE '%-error' AND (kind = 'settle-error' OR payload_json LIKE '%constraint failed%'

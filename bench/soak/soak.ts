@@ -12,8 +12,8 @@ import { judgeRecord } from './judge.ts';
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
 const LOOK_EVERY_MS = 30 * MINUTE_MS;
-/** The desk gives up on some things only after a day. */
-const LONGEST_REST_MS = 26 * HOUR_MS;
+const LONGEST_REST_MS = 24 * HOUR_MS;
+const TELLS = 20;
 
 const FAULTS_OF_READS: WebFault[] = ['lost', 'limited', 'down', 'old', 'cut'];
 const FAULTS_OF_CHANGES: WebFault[] = [
@@ -47,15 +47,24 @@ export interface SoakReport {
   actions: Record<string, number>;
   /** The faults that the venues and the line made. */
   misfortunes: number;
+  kills: number;
+  /** How long after the last of them all work had ended. */
+  hoursToRest: number;
 }
 
-/** Lives through days on which traders are busy, venues fail, lines drop and the engine dies. */
-export async function soak(plan: SoakPlan): Promise<SoakReport> {
+/**
+ * Lives through days on which traders are busy, venues fail, lines drop and the engine dies. Now and
+ * then it tells how far it has come.
+ */
+export async function soak(
+  plan: SoakPlan,
+  tell: (progress: string) => void = () => {},
+): Promise<SoakReport> {
   const random = dice(plan.seed);
   const giveBack = takeOverChance(dice(plan.seed + 1));
   const rig = new EngineRig(Array.from({ length: plan.accounts }, (_, index) => trader(index + 1)));
   try {
-    return await new Soak(plan, rig, random).run();
+    return await new Soak(plan, rig, random, tell).run();
   } finally {
     rig.close();
     giveBack();
@@ -83,6 +92,8 @@ class Soak {
     refused: {},
     actions: {},
     misfortunes: 0,
+    kills: 0,
+    hoursToRest: 0,
   };
   private readonly table: Table;
   private readonly areas;
@@ -92,6 +103,7 @@ class Soak {
     private readonly plan: SoakPlan,
     private readonly rig: EngineRig,
     private readonly random: () => number,
+    private readonly tell: (progress: string) => void,
   ) {
     this.table = {
       rig,
@@ -118,34 +130,39 @@ class Soak {
   }
 
   private async trade(): Promise<void> {
-    const { plan, rig, random, table } = this;
+    const { plan, rig, random, table, report } = this;
     const deck = this.areas
       .flatMap(({ moves }) => Object.entries(moves))
       .flatMap((move) => Array.from({ length: move[1].weight }, () => move));
     rig.world.web.misfortune = ({ method }) => {
       const isRead = method === 'GET';
       if (random() >= (isRead ? 0.04 : 0.2)) return undefined;
-      this.report.misfortunes += 1;
+      report.misfortunes += 1;
       return table.pick(isRead ? FAULTS_OF_READS : FAULTS_OF_CHANGES);
     };
-    let kills = 0;
     for (let played = 1; played <= plan.moves; played += 1) {
       const account = table.pick(rig.world.state.accounts);
       const [name, move] = table.pick(deck) ?? [];
       if (!account || !name || !move) throw new Error('A soak needs an account and a move.');
-      count(this.report.played, name);
+      count(report.played, name);
       move.play(account);
       if (random() < 0.05) this.troubleTheLine(account);
       if (random() < 0.1) this.connectLeftAlone();
-      if (kills < Math.floor((played * plan.kills) / plan.moves)) {
+      if (report.kills < Math.floor((played * plan.kills) / plan.moves)) {
         // In the middle of what was just asked for.
         await rig.clock.forward(random() ** 2 * 5000);
-        kills += 1;
+        report.kills += 1;
         rig.restart();
         for (const accountId of rig.accountIds) table.ask({ type: 'session.connect', accountId });
       }
       // Mostly close upon one another, now and then after a long pause.
       await rig.clock.forward((random() ** 3 * 4 * plan.hours * HOUR_MS) / plan.moves);
+      if (played % Math.ceil(plan.moves / TELLS) === 0) {
+        const { misfortunes, kills, faults } = report;
+        this.tell(
+          `${played} moves, ${misfortunes} faults, ${kills} kills, ${faults.length} wrongs`,
+        );
+      }
     }
   }
 
@@ -167,10 +184,11 @@ class Soak {
 
   /** Once the venues answer and somebody looks, everything that waits is decided. */
   private async comeToRest(): Promise<string[]> {
-    const { rig, areas } = this;
+    const { rig, areas, report } = this;
     rig.world.web.calmDown();
     rig.world.steam.behaviour.calmDown();
-    for (let restedMs = LOOK_EVERY_MS; ; restedMs += LOOK_EVERY_MS) {
+    const calmSinceMs = rig.clock.now().getTime();
+    for (;;) {
       for (const area of areas) area.windDown?.();
       this.connectLeftAlone();
       await rig.clock.forward(LOOK_EVERY_MS);
@@ -179,7 +197,9 @@ class Soak {
         ...judgeRecord(rig.database, rig.accountIds),
         ...areas.flatMap((area) => area.judge()),
       ];
-      if (faults.length === 0 || restedMs >= LONGEST_REST_MS) return faults;
+      const restedMs = rig.clock.now().getTime() - calmSinceMs;
+      report.hoursToRest = restedMs / HOUR_MS;
+      if (faults.length === 0 || restedMs + LOOK_EVERY_MS > LONGEST_REST_MS) return faults;
     }
   }
 

@@ -1,7 +1,7 @@
 import { Ledger } from '#engine/db/ledger/ledger.ts';
 import { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
-import { type BuyOrder, EVENT, unitsLeft } from '#sandbox/steam/market/state.ts';
+import { type BuyOrder, type BuyTerms, EVENT, unitsLeft } from '#sandbox/steam/market/state.ts';
 import type { Area } from './area.ts';
 
 const NAMES = ['Fracture Case', 'Clutch Case', 'Recoil Case', 'AK-47 | Redline (Field-Tested)'];
@@ -12,12 +12,18 @@ const FULL_WALLET_CENTS = 20_000;
 export const steamBuyOrders: Area = ({ rig, ask, pick, random, commandId }) => {
   const { market, web } = rig.world;
   // Every order has a price of its own, by which it is known on both sides.
-  let lastPriceCents = 100;
-  const freshTerms = () => ({
-    hashName: pick(NAMES) ?? '',
-    priceCents: ++lastPriceCents,
-    quantity: 1 + Math.floor(random() * 3),
-  });
+  const asked = new Map<number, string>();
+  const textOf = ({ hashName, quantity }: BuyTerms) => `${quantity} ${hashName}`;
+  const freshTerms = () => {
+    const priceCents = 101 + asked.size;
+    const terms = {
+      hashName: pick(NAMES) ?? '',
+      priceCents,
+      quantity: 1 + Math.floor(random() * 3),
+    };
+    asked.set(priceCents, textOf(terms));
+    return terms;
+  };
   const query = <Value>(text: string, ...values: unknown[]) =>
     rig.database.raw
       .prepare(text)
@@ -57,6 +63,7 @@ export const steamBuyOrders: Area = ({ rig, ask, pick, random, commandId }) => {
         : /^ENDED_FILLED$/;
     const owed = truth.active ? truth.priceCents * unitsLeft(truth) : undefined;
     return [
+      asked.get(truth.priceCents) !== textOf(truth) && 'is none that anybody asked for',
       !state.test(row.state) && `is ${row.state} on record`,
       row.price_cents !== truth.priceCents && `costs ${row.price_cents} on record`,
       (row.filled !== bought || posted !== bought) &&

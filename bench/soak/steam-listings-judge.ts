@@ -2,6 +2,7 @@ import { steamBucketStates } from '#engine/db/orders/listings.ts';
 import { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { EngineRig } from '#sandbox/engine-rig.ts';
 import { EVENT, type Listing } from '#sandbox/steam/market/state.ts';
+import type { AskedPrices } from './asked-prices.ts';
 
 /** The states that the record may give a listing that stands so on the market. */
 const ON_RECORD: Record<Listing['state'], RegExp> = {
@@ -18,19 +19,23 @@ interface Sent {
   kind: string;
   state: string;
   error: string | null;
+  localId: string | null;
   assetId: string | null;
   listingId: string | null;
   priceCents: number | null;
   firstAt: string;
+  attempts: number;
 }
 
 const SENT = `
-  SELECT action.id, action.kind, action.state, action.error,
+  SELECT action.id, action.kind, action.state, action.error, hop.local_id AS localId,
     (SELECT asset_id FROM venue_order
       WHERE account_id = action.account_id AND action_id = action.id) AS assetId,
-    params_json ->> '$.listingId' AS listingId, params_json ->> '$.priceReceiveCents' AS priceCents,
-    MIN(attempt.started_at) AS firstAt
+    action.params_json ->> '$.listingId' AS listingId,
+    action.params_json ->> '$.priceReceiveCents' AS priceCents,
+    MIN(attempt.started_at) AS firstAt, COUNT(*) AS attempts
   FROM action JOIN attempt ON attempt.action_id = action.id
+  LEFT JOIN work_step AS hop ON hop.id = action.step_id
   WHERE action.account_id = ?
     AND action.kind IN ('CREATE_SELL_LISTING', 'REMOVE_SELL_LISTING', 'UPDATE_SELL_LISTING_PRICE')
   GROUP BY action.id ORDER BY firstAt`;
@@ -40,9 +45,18 @@ export class ListingsJudge {
   /** By listing: every price it was made with or given. */
   private readonly prices = new Map<string, number[]>();
   private readonly elsewhere = new Set<string>();
+  /** How often the desk has asked Steam to list an asset. */
+  private readonly requests = new Map<string, number>();
 
-  constructor(private readonly rig: EngineRig) {
-    const { market } = rig.world;
+  constructor(
+    private readonly rig: EngineRig,
+    private readonly asked: AskedPrices,
+  ) {
+    const { market, web } = rig.world;
+    web.listeners.add(({ route, body }) => {
+      const assetId = route === 'market-sell' && new URLSearchParams(body).get('assetid');
+      if (assetId) this.requests.set(assetId, (this.requests.get(assetId) ?? 0) + 1);
+    });
     const reprice = market.reprice.bind(market);
     market.reprice = (accountId, listingId, priceCents) => {
       const listing = market.listings(accountId).find(({ id }) => id === listingId);
@@ -85,15 +99,18 @@ export class ListingsJudge {
     const book = this.book();
     const { market } = this.rig.world;
     const standing = new Set(market.listings(accountId).map(({ id }) => id));
-    for (const { id, state, priceCents } of market.account(accountId).listings) {
+    for (const { id, state, priceCents, feeCents } of market.account(accountId).listings) {
       const order = book.byVenueId(accountId, 'steam', id);
       // What came and went between two walks is in the history alone.
       if (order === undefined && !standing.has(id)) continue;
       if (!ON_RECORD[state].test(order?.state ?? '')) {
         yield `listing ${id} is ${state}, on record ${order?.state}`;
-      } else if (standing.has(id) && order?.price_cents !== priceCents) {
-        yield `listing ${id} costs ${priceCents}, on record ${order?.price_cents}`;
       }
+      if (!standing.has(id)) continue;
+      const known = book.steamListing(accountId, id);
+      const costs = `${priceCents}, with the fee ${priceCents + feeCents}`;
+      const recorded = `${known?.price_cents}, with the fee ${known?.buyer_price_cents}`;
+      if (costs !== recorded) yield `listing ${id} costs ${costs}; on record ${recorded}`;
     }
     for (const order of book.standingOrders(accountId, 'steam')) {
       if (order.side === 'SELL' && !standing.has(order.venue_order_id ?? '')) {
@@ -105,6 +122,21 @@ export class ListingsJudge {
   private *actions(accountId: string): Generator<string> {
     const { listings } = this.rig.world.market.account(accountId);
     const sent = this.sent(accountId);
+    for (const { id, localId, priceCents } of sent) {
+      if (priceCents !== null && !this.asked.wasAsked(localId ?? '', priceCents)) {
+        yield `${id} went out at ${priceCents}, which nobody asked for`;
+      }
+    }
+    // Steam refuses a second listing of an item, but the desk must not even ask for one.
+    for (const assetId of new Set(sent.map((one) => one.assetId ?? ''))) {
+      const attempts = sent.reduce(
+        (sum, one) => sum + (one.assetId === assetId ? one.attempts : 0),
+        0,
+      );
+      const requests = this.requests.get(assetId) ?? 0;
+      if (requests > attempts)
+        yield `${assetId} was sent ${requests} times in ${attempts} attempts`;
+    }
     const madeBy = new Map<string, Listing[]>();
     for (const listing of listings.filter(({ id }) => !this.elsewhere.has(id))) {
       const madeAt = new Date(listing.createdMs).toISOString();

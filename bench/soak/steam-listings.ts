@@ -3,6 +3,7 @@ import { STORAGE_UNIT, steamItem } from '#sandbox/steam/items.ts';
 import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
 import type { Area } from './area.ts';
+import { AskedPrices } from './asked-prices.ts';
 import { ListingsJudge } from './steam-listings-judge.ts';
 
 type Submit = CommandOf<'command.submit'>;
@@ -10,14 +11,10 @@ type Submit = CommandOf<'command.submit'>;
 /** Listings on the Community Market: made, repriced, taken off and sold, on the desk and beside it. */
 export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }) => {
   const { market, steam, web } = rig.world;
-  const judge = new ListingsJudge(rig);
-  const price = () => 20 + Math.floor(random() * 300);
+  const prices = new AskedPrices(random);
+  const judge = new ListingsJudge(rig, prices);
   const recent: string[] = [];
   let lastAssetId = 70_000_000;
-  let listingsReadsSinceEmpty = 0;
-  web.listeners.add(({ route }) => {
-    if (route === 'market-listings') listingsReadsSinceEmpty += 1;
-  });
 
   for (const [index, accountId] of rig.accountIds.entries()) {
     const { confirms, wallet } = market.account(accountId);
@@ -39,14 +36,18 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
     recent.push(id);
     ask({ type: 'command.submit', commandId: id, kind, members, force: true });
   };
-  const submitListed = (kind: Submit['kind'], accountId: string, terms: () => object) =>
+  const submitListed = (
+    kind: Submit['kind'],
+    accountId: string,
+    terms: (localId: string) => object,
+  ) =>
     submit(
       kind,
       some(shown(accountId)).flatMap(({ local_id: localId }) =>
-        localId === null ? [] : [{ accountId, localId, ...terms() }],
+        localId === null ? [] : [{ accountId, localId, ...terms(localId) }],
       ),
     );
-  const priced = () => ({ priceReceiveCents: price() });
+  const priced = (localId: string) => ({ priceReceiveCents: prices.ask(localId) });
   const active = (accountId: string) =>
     market.listings(accountId).filter(({ state }) => state === 'active');
   const move = (weight: number, play: (accountId: string, account: SteamAccount) => void) => ({
@@ -65,7 +66,7 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
           .filter(({ asset_id }) => !listed.has(asset_id ?? ''));
         submit(
           'LIST',
-          some(free).map(({ local_id: localId }) => ({ accountId, localId, ...priced() })),
+          some(free).map(({ local_id: localId }) => ({ accountId, localId, ...priced(localId) })),
         );
       }),
       reprice: move(8, (accountId) => submitListed('REPRICE', accountId, priced)),
@@ -102,17 +103,16 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
         if (!item) return;
         const listing = market.listings(accountId).find(({ assetId }) => assetId === item.id);
         if (!listing)
-          judge.madeElsewhere(market.list(accountId, { assetId: item.id, priceCents: price() }));
+          judge.madeElsewhere(
+            market.list(accountId, { assetId: item.id, priceCents: prices.ask('browser') }),
+          );
         else if (random() < 0.5) market.delist(accountId, listing.id);
-        else if (listing.state === 'active') market.reprice(accountId, listing.id, price());
+        else if (listing.state === 'active')
+          market.reprice(accountId, listing.id, prices.ask('browser'));
       }),
       signedOutPage: move(1, () => {
         if (random() < 0.3) web.arrange('market-history', ODD_ANSWERS['signed-out-history']);
-        // Two empty pages with a readable wallet between them are what an empty market looks like.
-        else if (listingsReadsSinceEmpty >= 3) {
-          listingsReadsSinceEmpty = 0;
-          web.arrange('market-listings', ODD_ANSWERS['signed-out-listings']);
-        }
+        else web.arrange('market-listings', ODD_ANSWERS['signed-out-listings']);
       }),
     },
 
