@@ -105,6 +105,12 @@ export class SimulatedCsfloat {
     return trade;
   }
 
+  /** Takes the sale on and sends its buyer the item, as CSFloat's own app has an owner do. */
+  deliver(accountName: string, tradeId: string): Offer {
+    const { buyer_id: to, contract } = this.accept(accountName, tradeId);
+    return this.steamTrades.send({ from: accountName, to, gives: [contract.item.asset_id] });
+  }
+
   // What strangers do.
 
   buyerBuys(accountName: string, listingId: string): Trade {

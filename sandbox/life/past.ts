@@ -30,7 +30,7 @@ class PastClock implements Clock {
   async sleep(): Promise<void> {}
 }
 
-/** Has the traders deal for some months up to now, and leaves them with what they have open today. */
+/** Has the traders deal for some weeks up to now, and leaves them with what they have open today. */
 export function givePast(state: WorldState, now: Date): WorldState {
   const clock = new PastClock(now.getTime());
   const world = new SandboxWorld(clock, state);
@@ -72,13 +72,11 @@ class PastTrader {
     if (looksLeft <= this.toOpen.length) this.toOpen.pop()?.();
   }
 
-  /** The money that is left of it all, a sale to deliver and an offer to answer. */
+  /** The money that is left of it all, and an offer that waits for an answer. */
   arrive(): void {
     const { market, csfloat } = this.world;
     market.account(this.name).wallet.balanceCents = this.life.walletCents;
     csfloat.account(this.name).balanceCents = this.life.csfloatCents;
-    const [sold] = csfloat.stall(this.name);
-    if (sold) csfloat.buyerBuys(this.name, sold.id);
     this.offerFromPartner('Fair for both of us?');
   }
 
@@ -114,11 +112,9 @@ class PastTrader {
 
   private sellOnCsfloat(): void {
     const { csfloat, trades } = this.world;
-    for (const { id, item } of csfloat.stall(this.name)) {
+    for (const { id } of csfloat.stall(this.name)) {
       if (this.standing.has(id) || !this.chance(0.3)) continue;
-      const sale = csfloat.buyerBuys(this.name, id);
-      csfloat.accept(this.name, sale.id);
-      const offer = trades.send({ from: this.name, to: sale.buyer_id, gives: [item.asset_id] });
+      const offer = csfloat.deliver(this.name, csfloat.buyerBuys(this.name, id).id);
       trades.confirm(offer.id);
       trades.accept(offer.id);
     }

@@ -31,7 +31,7 @@ class People {
     const asking = [...this.world.steam.accounts.keys()].flatMap((name) => {
       this.dealOnSteam(name);
       this.dealOnCsfloat(name);
-      return [...this.phoneOf(name), ...this.partnersOf(name)];
+      return [...this.phoneOf(name), ...this.salesOf(name), ...this.partnersOf(name)];
     });
     for (const { id, answer } of asking) if (this.noticed.has(id)) this.act(answer);
     this.noticed = new Set(asking.map(({ id }) => id));
@@ -41,8 +41,12 @@ class People {
   }
 
   private act(deed: () => void): void {
-    deed();
     this.hasActed = true;
+    try {
+      deed();
+    } catch {
+      // Somebody else was faster: the listing is gone, or the offer's item.
+    }
   }
 
   private phoneOf(name: string) {
@@ -51,6 +55,16 @@ class People {
       ...market.waiting(name).map(({ id }) => ({ id, answer: () => market.confirm(name, id) })),
       ...trades.confirmations(name).map(({ id }) => ({ id, answer: () => trades.confirm(id) })),
     ];
+  }
+
+  /** The desk sells on CSFloat, and its trader hands over in CSFloat's app. */
+  private salesOf(name: string) {
+    const { steam, csfloat } = this.world;
+    const { steamId64 } = steam.account(name);
+    return csfloat
+      .account(name)
+      .trades.filter(({ state, seller_id }) => state === 'queued' && seller_id === steamId64)
+      .map(({ id }) => ({ id, answer: () => csfloat.deliver(name, id) }));
   }
 
   /**

@@ -143,9 +143,11 @@ export class SimulatedWeb {
       return answer;
     }
     const { url, headers } = request;
-    const reader = `${url} ${headers.get('cookie') ?? headers.get('authorization')}`;
-    const answer = (fault === 'old' && this.lastAnswers.get(reader)) || route.answer(request);
-    this.lastAnswers.set(reader, answer);
+    // A bearer's token is a new one every hour, and what it was for would never be let go.
+    const reader = headers.get('cookie') ?? headers.get('authorization')?.replace(/^Bearer .*/, '');
+    const asked = `${url} ${reader}`;
+    const answer = (fault === 'old' && this.lastAnswers.get(asked)) || route.answer(request);
+    this.lastAnswers.set(asked, answer);
     return answer;
   }
 }
