@@ -17,7 +17,7 @@ import {
   items,
   mainItems,
 } from './holdings/items.ts';
-import { canUpdateLocation, setEndReason, setItemLocation } from './holdings/places.ts';
+import { setItemLocation } from './holdings/places.ts';
 import {
   markSlotSubmitted,
   releaseSlot,
@@ -25,7 +25,6 @@ import {
   reserveMainSlot,
 } from './holdings/slots.ts';
 import { setStorageUnitLabel, storageUnit } from './holdings/storage-units.ts';
-import { openOrder } from './orders/requests.ts';
 import { marketplaceProtection, setMarketplaceProtection } from './protection.ts';
 import { advanceCheckpoint, checkpoint } from './reads/checkpoints.ts';
 import { addEvent, addEventOnce, events } from './reads/events.ts';
@@ -33,27 +32,22 @@ import {
   failingSince,
   insertObservation,
   latestCompleteObservation,
-  latestCompleteObservationForScope,
   latestObservation,
-  latestObservationForScope,
   observation,
   observationsSince,
   previousCompleteObservation,
 } from './reads/observations.ts';
-import { revisionMarks, touch } from './reads/revisions.ts';
+import { touch } from './reads/revisions.ts';
 import { openRecord } from './schema/install.ts';
 import { on } from './store.ts';
 import {
   action,
   actions,
   awaitingActionsAbout,
-  awaitingActionsBesideMoves,
   awaitingActionsOfKinds,
   enqueueAction,
   inFlight,
   inFlightAction,
-  retireReady,
-  retireUnsent,
   setActionParams,
   setActionState,
   unexplainedAttempt,
@@ -86,10 +80,7 @@ import {
 import {
   actionParams,
   createDesiredAction,
-  currentDesired,
-  currentDesiredState,
   currentGoals,
-  desiredParams,
   desiredState,
   goalOf,
   resolveGoalConflict,
@@ -142,19 +133,14 @@ export class TradingDatabase extends RecordConnection {
   readonly observationsSince = on(this, observationsSince);
   readonly failingSince = on(this, failingSince);
   readonly previousCompleteObservation = on(this, previousCompleteObservation);
-  readonly latestObservationForScope = on(this, latestObservationForScope);
-  readonly latestCompleteObservationForScope = on(this, latestCompleteObservationForScope);
   readonly touch = on(this, touch);
-  readonly revisionMarks = on(this, revisionMarks);
   readonly addEvent = on(this, addEvent);
   readonly addEventOnce = on(this, addEventOnce);
   readonly events = on(this, events);
   readonly checkpoint = on(this, checkpoint);
   readonly advanceCheckpoint = on(this, advanceCheckpoint);
 
-  readonly canUpdateLocation = on(this, canUpdateLocation);
   readonly setItemLocation = on(this, setItemLocation);
-  readonly setEndReason = on(this, setEndReason);
   readonly itemByLocalId = on(this, itemByLocalId);
   readonly itemByAssetId = on(this, itemByAssetId);
   readonly items = on(this, items);
@@ -171,18 +157,13 @@ export class TradingDatabase extends RecordConnection {
   readonly createDesiredAction = on(this, createDesiredAction);
   readonly upsertDesired = on(this, upsertDesired);
   readonly desiredState = on(this, desiredState);
-  readonly currentDesiredState = on(this, currentDesiredState);
   readonly currentGoals = on(this, currentGoals);
   readonly suspendGoal = on(this, suspendGoal);
   readonly resolveGoalConflict = on(this, resolveGoalConflict);
   readonly goalOf = goalOf;
-  readonly currentDesired = on(this, currentDesired);
   readonly actionParams = on(this, actionParams);
-  readonly desiredParams = on(this, desiredParams);
 
   readonly enqueueAction = on(this, enqueueAction);
-  readonly retireReady = on(this, retireReady);
-  readonly retireUnsent = on(this, retireUnsent);
   readonly inFlight = on(this, inFlight);
   readonly inFlightAction = on(this, inFlightAction);
   readonly unresolvedInFlight = on(this, unresolvedInFlight);
@@ -193,14 +174,12 @@ export class TradingDatabase extends RecordConnection {
   readonly setActionState = on(this, setActionState);
   readonly awaitingActionsOfKinds = on(this, awaitingActionsOfKinds);
   readonly awaitingActionsAbout = on(this, awaitingActionsAbout);
-  readonly awaitingActionsBesideMoves = on(this, awaitingActionsBesideMoves);
   readonly recoverInterruptedActions = on(this, recoverInterruptedActions);
 
   readonly startAttempt = on(this, startAttempt);
   readonly finishAttempt = on(this, finishAttempt);
   readonly latestAttempt = on(this, latestAttempt);
   readonly definiteRefusals = on(this, definiteRefusals);
-  readonly openOrder = on(this, openOrder);
   readonly resolveAction = on(this, resolveAction);
   readonly resolveActionOnAnswer = on(this, resolveActionOnAnswer);
   readonly awaitConfirmationOf = on(this, awaitConfirmationOf);

@@ -1,6 +1,6 @@
 import type { RecordConnection } from './connection.ts';
 
-export interface MarketplaceProtection {
+interface MarketplaceProtection {
   preventDuplicates: boolean;
   version: number;
 }

@@ -12,7 +12,7 @@ import type { ConfirmParams } from './owed.ts';
 import { awaitsConfirmation, requestedConfirmation } from './waits.ts';
 
 /** What the record shows of one confirmation. */
-export type ConfirmationSighting =
+type ConfirmationSighting =
   | { state: 'confirmed' | 'waiting'; observationId: number }
   | { state: 'ended'; observationId: number | null; words: string }
   /** Steam wants another confirmation for the buy order, or still the same one after a press. */

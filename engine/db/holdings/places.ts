@@ -27,11 +27,7 @@ export function mayPlace(
   return placing === undefined || sighting.started_at >= placing.started_at;
 }
 
-export function canUpdateLocation(
-  record: RecordConnection,
-  item: Place,
-  sighting: Sighting,
-): boolean {
+function canUpdateLocation(record: RecordConnection, item: Place, sighting: Sighting): boolean {
   return mayPlace(item, sighting, observation(record, item.account_id, item.location_obs));
 }
 

@@ -3,7 +3,7 @@ import type { ItemLocation } from '../schema/alphabets.ts';
 import { sql } from '../sql.ts';
 import type { ItemRow } from './items.ts';
 
-export interface CommodityStackRow {
+interface CommodityStackRow {
   account_id: string;
   stack_key: string;
   location: ItemLocation;

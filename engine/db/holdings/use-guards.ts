@@ -15,7 +15,7 @@ export type ItemUse =
   'storage' | 'delist-to-store' | 'steam-list' | 'csfloat-list' | 'account-transfer' | 'transfer';
 
 /** Commitments that a trader accepted when they asked to store an item. */
-export const consentWords = ['csfloat-listed', 'csfloat-owed', 'trade-pledged'] as const;
+const consentWords = ['csfloat-listed', 'csfloat-owed', 'trade-pledged'] as const;
 export type Consent = (typeof consentWords)[number];
 
 export const csfloatDeliveryStepKinds: readonly StepKind[] = [
@@ -43,7 +43,7 @@ export function itemUseRefusal(
   );
 }
 
-export function isStoragePurpose(use: ItemUse): boolean {
+function isStoragePurpose(use: ItemUse): boolean {
   return use === 'storage' || use === 'delist-to-store';
 }
 

@@ -7,7 +7,7 @@ import { postEconomicEvent } from './postings.ts';
 // A reservation keeps money away from later orders until a walk has explained the request.
 const HOLDS_MONEY = sql`state IN ('ACTIVE', 'SUBMITTED_UNOBSERVED')`;
 
-export interface BuyOrderFill {
+interface BuyOrderFill {
   accountId: string;
   /** Steam's id of the order. */
   buyOrderId: string;
@@ -24,7 +24,7 @@ export interface BuyOrderFill {
   isHistory?: boolean;
 }
 
-export function buyOrderFillKey(buyOrderId: string, purchasedTotal: number): string {
+function buyOrderFillKey(buyOrderId: string, purchasedTotal: number): string {
   return `buy-order:${buyOrderId}:purchased:${purchasedTotal}`;
 }
 

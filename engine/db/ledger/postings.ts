@@ -3,7 +3,7 @@ import { touch } from '#engine/db/reads/revisions.ts';
 import type { LedgerKind } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 
-export interface LedgerPosting {
+interface LedgerPosting {
   accountId: string;
   /** Names the outside fact, so that a walk which sees it again posts nothing new. */
   sourceKey: string;
@@ -21,7 +21,7 @@ export interface LedgerPosting {
   observationId: number;
 }
 
-export interface LedgerRow {
+interface LedgerRow {
   account_id: string;
   source_key: string;
   kind: LedgerKind;

@@ -4,7 +4,7 @@ import type { FeeTerms } from '#shared/money/fees.ts';
 import type { MarketWallet } from '#shared/venues/steam-market.ts';
 
 /** What the account's wallet says of the fees it pays. */
-export interface WalletTerms {
+interface WalletTerms {
   currency: number;
   marketMinimumCents: number | null;
 }

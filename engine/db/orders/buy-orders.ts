@@ -282,7 +282,7 @@ const CANCELLED_BY_US = sql`
  * Ends a buy order. The counter is Steam's own word on the order; the book only shows that it is
  * gone. Money still held for it is free again.
  */
-export function endSteamBuyOrder(
+function endSteamBuyOrder(
   record: RecordConnection,
   accountId: string,
   row: VenueOrderRow,

@@ -23,7 +23,7 @@ export interface BucketedListing {
   bucket: SteamBucket;
 }
 
-export interface WalkTimes {
+interface WalkTimes {
   startedAt: string;
   finishedAt: string;
   /** When the complete walk before this one began. */
@@ -31,7 +31,7 @@ export interface WalkTimes {
 }
 
 /** Steam answered that a listing costs one price, and a later walk showed another. */
-export interface PriceContradiction {
+interface PriceContradiction {
   listingId: string;
   statedCents: number;
   observedCents: number;
@@ -49,7 +49,7 @@ const STATED_PRICE_GUARD_MS = 15 * 60_000;
 /** Steam refuses to change a listing's price again for this long. */
 export const PRICE_CHANGE_COOLDOWN_MS = 5 * 60_000;
 
-export function steamWalkTimes(
+function steamWalkTimes(
   record: RecordConnection,
   accountId: string,
   observationId: number,

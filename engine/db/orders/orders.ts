@@ -41,7 +41,7 @@ export interface VenueOrderRow {
 }
 
 /** What only Steam says of a listing. */
-export interface SteamOrderFields {
+interface SteamOrderFields {
   buyer_price_cents: number | null;
   raw_bucket: SteamBucket | null;
   reprice_ready_at: string | null;
@@ -143,7 +143,7 @@ const GONE_UNGRADED = sql`
   ORDER BY venue_order.opened_at, venue_order.order_id
 `;
 
-export interface GoneOrder {
+interface GoneOrder {
   order_id: string;
   started_at: string;
   finished_at: string;

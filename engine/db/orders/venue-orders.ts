@@ -2,7 +2,6 @@ import { on, RecordStore } from '#engine/db/store.ts';
 import {
   buyOrdersMissingFrom,
   countStandingSteamBuyOrders,
-  endSteamBuyOrder,
   observeSteamBuyOrders,
   openSteamBuyOrders,
   recordSteamBuyOrderStatus,
@@ -24,7 +23,6 @@ import {
   priceChangeSentSince,
   setRepriceReadyAt,
   stateSteamPrice,
-  steamWalkTimes,
 } from './listings.ts';
 import {
   hasHistoryEvent,
@@ -72,7 +70,6 @@ export class VenueOrders extends RecordStore {
   readonly openSteamListings = on(this.record, openSteamListings);
   readonly openSteamListingFor = on(this.record, openSteamListingFor);
   readonly openSteamListingAt = on(this.record, openSteamListingAt);
-  readonly steamWalkTimes = on(this.record, steamWalkTimes);
   readonly observeSteamListings = on(this.record, observeSteamListings);
   readonly priceChangeSentSince = on(this.record, priceChangeSentSince);
   readonly stateSteamPrice = on(this.record, stateSteamPrice);
@@ -92,7 +89,6 @@ export class VenueOrders extends RecordStore {
   readonly buyOrdersMissingFrom = on(this.record, buyOrdersMissingFrom);
   readonly observeSteamBuyOrders = on(this.record, observeSteamBuyOrders);
   readonly recordSteamBuyOrderStatus = on(this.record, recordSteamBuyOrderStatus);
-  readonly endSteamBuyOrder = on(this.record, endSteamBuyOrder);
 
   readonly requireMoneyEvidence = on(this.record, requireMoneyEvidence);
   readonly requireRoomForBuyOrder = on(this.record, requireRoomForBuyOrder);

@@ -47,7 +47,7 @@ export function requireMoneyEvidence(
   }
 }
 
-export interface WalletEvidence {
+interface WalletEvidence {
   balanceCents: number;
   /** Held for the desk's own orders and purchases. */
   reservedCents: number;

@@ -16,8 +16,8 @@ export const dailyReadBudgets: Readonly<Partial<Record<Surface, ReadBudget>>> = 
 };
 
 const DAY_MS = 24 * 60 * 60 * 1000;
-export const dailyLimitSpentText = 'daily read limit spent';
-export const automationShareSpentText = 'automatic share of the daily read limit spent';
+const dailyLimitSpentText = 'daily read limit spent';
+const automationShareSpentText = 'automatic share of the daily read limit spent';
 
 /** Who may read now. Without a reason, only the spacing between two reads has not passed. */
 export type BudgetVerdict =

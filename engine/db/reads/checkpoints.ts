@@ -1,7 +1,7 @@
 import type { RecordConnection } from '../connection.ts';
 import { sql } from '../sql.ts';
 
-export interface CheckpointRow {
+interface CheckpointRow {
   account_id: string;
   surface: string;
   scope_id: string;

@@ -3,7 +3,7 @@ import type { RecordConnection } from '../connection.ts';
 import { sql } from '../sql.ts';
 import { touch } from './revisions.ts';
 
-export interface EventRow {
+interface EventRow {
   id: string;
   kind: string;
   payload_json: string;

@@ -2,7 +2,7 @@ import type { RecordConnection } from '../connection.ts';
 import { placeholders, sql } from '../sql.ts';
 
 /** What can move under a page of the window. Surfaces have hyphens, these have underscores. */
-export type RevisionName =
+type RevisionName =
   | 'work'
   | 'command_member'
   | 'item'
@@ -26,7 +26,7 @@ export function touch(record: RecordConnection, accountId: string, name: Revisio
   record.statement(TOUCH).run(accountId, name);
 }
 
-export interface RevisionMark {
+interface RevisionMark {
   account_id: string;
   surface: RevisionName;
   revision: number;

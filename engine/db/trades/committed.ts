@@ -3,7 +3,7 @@ import { type OfferStatus, openStepStatesSql } from '#engine/db/schema/alphabets
 import { placeholders, sql } from '#engine/db/sql.ts';
 import { openOfferStatuses } from './offers.ts';
 
-export interface CommittedAsset {
+interface CommittedAsset {
   asset_id: string;
   /** The Steam offer, or "command:" and the transfer that is being sent. */
   offer_id: string;

@@ -7,7 +7,7 @@ import type { CsfloatItem } from '#shared/venues/csfloat.ts';
 import type { TradeInventoryItem } from '#shared/venues/steam-trades.ts';
 
 /** What the Steam Community says of an asset. A flag it did not give is null, never "no". */
-export interface CommunityEvidence {
+interface CommunityEvidence {
   account_id: string;
   asset_id: string;
   quantity: number;
@@ -20,7 +20,7 @@ export interface CommunityEvidence {
   last_seen_obs: number;
 }
 
-export interface CsfloatEvidence {
+interface CsfloatEvidence {
   account_id: string;
   asset_id: string;
   eligible: 0 | 1 | null;

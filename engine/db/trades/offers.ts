@@ -43,7 +43,7 @@ const STATUS_OF_CODE: Readonly<Record<number, OfferStatus>> = {
   11: 'ESCROW',
 };
 
-export function offerStatusOf(stateCode: number): OfferStatus {
+function offerStatusOf(stateCode: number): OfferStatus {
   return STATUS_OF_CODE[stateCode] ?? 'UNKNOWN';
 }
 

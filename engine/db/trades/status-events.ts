@@ -2,7 +2,7 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import type { TradeEventStatus } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 
-export interface TradeStatusEventRow {
+interface TradeStatusEventRow {
   account_id: string;
   event_key: string;
   offer_id: string | null;

@@ -252,7 +252,6 @@ export class TransferBatches extends RecordStore {
   readonly batches = on(this.record, batches);
   readonly open = on(this.record, openBatches);
   readonly batch = on(this.record, transferBatch);
-  readonly batchOf = on(this.record, batchOf);
   readonly words = on(this.record, words);
   readonly assets = on(this.record, assets);
   readonly detail = on(this.record, transferDetail);

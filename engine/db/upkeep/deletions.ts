@@ -56,7 +56,7 @@ const CITATIONS = sql`
   ORDER BY entry.name, cited."from"
 `;
 
-export interface Citation {
+interface Citation {
   table: string;
   column: string;
 }

@@ -11,7 +11,7 @@ import { citations, nameSql, withoutForeignKeys } from './deletions.ts';
 /** "reset" keeps the account with its sign-in and its CSFloat connection. */
 export type PurgeMode = 'remove' | 'reset';
 
-export interface AccountPurgeResult {
+interface AccountPurgeResult {
   accountId: string;
   mode: PurgeMode;
   /** Table → rows deleted from it; tables that lost none are left out. */

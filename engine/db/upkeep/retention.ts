@@ -7,7 +7,7 @@ import { citations, nameSql, withoutForeignKeys } from './deletions.ts';
 const RETENTION_DAYS = 90;
 const DAY_MS = 86_400_000;
 
-export interface RetentionSweep {
+interface RetentionSweep {
   accountId: string;
   /** Reads that began before this instant could go. */
   cutoff: string;

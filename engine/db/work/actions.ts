@@ -191,7 +191,7 @@ const RETIRE_READY = sql`
 `;
 
 /** Gives up what waits to be sent on a resource, because a later request takes its place. */
-export function retireReady(
+function retireReady(
   record: RecordConnection,
   accountId: string,
   resourceKey: string,

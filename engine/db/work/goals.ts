@@ -253,7 +253,7 @@ export function actionParams<Params = Record<string, unknown>>(
 }
 
 /** The terms of an action's goal; for a hop's action, its own. */
-export function desiredParams<Params = Record<string, unknown>>(
+function desiredParams<Params = Record<string, unknown>>(
   record: RecordConnection,
   action: ActionRow,
 ): Params | null {

@@ -19,7 +19,6 @@ import {
   stepParams,
   steps,
   stepsFor,
-  stopLater,
   updateStep,
 } from './steps.ts';
 import { stopChain } from './stops.ts';
@@ -50,7 +49,6 @@ export class WorkSteps extends RecordStore {
   readonly setState = on(this.record, setStepState);
   readonly settle = on(this.record, settleStep);
   readonly failHop = on(this.record, failHop);
-  readonly stopLater = on(this.record, stopLater);
   readonly stopChain = on(this.record, stopChain);
   readonly stopUnsent = on(this.record, stopUnsent);
 

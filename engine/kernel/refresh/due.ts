@@ -30,7 +30,7 @@ export interface ProofDemand {
   since: string;
 }
 
-export interface DueInput {
+interface DueInput {
   surface: Surface;
   tier: RefreshTier;
   observation: ObservationRow | undefined;

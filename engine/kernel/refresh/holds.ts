@@ -12,7 +12,7 @@ const ON_DEMAND_BASE_MS = 60_000;
 export type GcHoldReason = 'blocked-elsewhere' | 'gc-disconnected';
 
 /** Why the account's reads rest, as a person is told. */
-export interface AccountHold {
+interface AccountHold {
   untilMs: number;
   reason: string;
   surface?: Surface;

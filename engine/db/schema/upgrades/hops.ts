@@ -59,7 +59,7 @@ export function casketOf(move: OldAction | undefined): string | undefined {
 }
 
 /** How a recovered action becomes a command with one hop. */
-export interface RecoveredHop {
+interface RecoveredHop {
   commandKind: string;
   kind: string;
   localId: string | null;
