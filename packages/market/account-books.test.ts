@@ -8,8 +8,7 @@ const bookIn = (currency: number) => ({ ...bookOf(90, [], currency), observedAt:
 const inDollars = { ...bookIn(1), name: 'A' };
 const own = { ...bookIn(3), name: 'A' };
 
-function openBooks(wallet: number | null = 3) {
-  const clock = new ManualClock();
+function openBooks(wallet: number | null = 3, clock = new ManualClock()) {
   const ownBook = vi.fn(async (): Promise<ReturnType<typeof bookIn> | null> => bookIn(3));
   const walletCurrency = vi.fn(async () => wallet);
   const books = new AccountBooks({ ownBook, walletCurrency, now: () => clock.now() });
@@ -43,6 +42,16 @@ test('a book serves for ten seconds, and for thirty after a failure', async () =
   expect(await readAfter(9999)).toEqual([null, 3]);
   walletCurrency.mockRejectedValue(new Error('no engine'));
   expect(await readAfter(60_000)).toEqual([own, 4]);
+});
+
+test('a clock that is set back makes no old price pass for new', async () => {
+  const clock = new ManualClock();
+  const { read, ownBook } = openBooks(3, clock);
+  await read();
+  const before = new Date(clock.now().getTime() - HOUR_MS);
+  vi.spyOn(clock, 'now').mockReturnValue(before);
+  await read();
+  expect(ownBook).toHaveBeenCalledTimes(2);
 });
 
 test('an account that is answered in another currency than its own is not asked for an hour', async () => {

@@ -1,5 +1,5 @@
 import type { ObservedBook } from '#shared/answers/market-data.ts';
-import { HOUR_MS, MINUTE_MS } from './clock.ts';
+import { HOUR_MS, MINUTE_MS, timeBetween } from './clock.ts';
 import { SharedReads } from './shared-reads.ts';
 
 const ACCOUNT_BOOK_FRESH_MS = 10_000;
@@ -15,10 +15,11 @@ interface Collaborators {
   now(): Date;
 }
 
-/** What was last read, and until when it is answered without asking again. */
+/** What was last read, and how long it is answered without asking again. */
 interface Kept<Value> {
   value: Value | null;
-  untilMs: number;
+  sinceMs: number;
+  forMs: number;
 }
 
 /**
@@ -31,7 +32,7 @@ export class AccountBooks {
   readonly #wallets = new Map<string, Kept<number>>();
   readonly #reads = new SharedReads<ObservedBook | null>();
   /** Accounts that Steam answers by the place of the connection even when they are signed in. */
-  readonly #followsEgressUntilMs = new Map<string, number>();
+  readonly #followsEgress = new Map<string, Kept<true>>();
 
   constructor(collaborators: Collaborators) {
     this.#with = collaborators;
@@ -46,12 +47,12 @@ export class AccountBooks {
     if (!hostBook) return null;
     const wallet = await this.#walletCurrency(accountId);
     if (wallet === null || wallet === hostBook.currency) return null;
-    const nowMs = this.#nowMs();
-    if ((this.#followsEgressUntilMs.get(accountId) ?? 0) > nowMs) return null;
+    const followsEgress = this.#followsEgress.get(accountId);
+    if (followsEgress && this.#stands(followsEgress)) return null;
 
     const key = `${accountId}\0${name}`;
     const kept = this.#books.get(key);
-    if (kept && kept.untilMs > nowMs) return kept.value;
+    if (kept && this.#stands(kept)) return kept.value;
     return this.#reads.once(key, async () => {
       const next = await this.#fetch(accountId, name, wallet, kept?.value ?? null);
       this.#books.set(key, next);
@@ -65,29 +66,34 @@ export class AccountBooks {
     wallet: number,
     last: ObservedBook | null,
   ): Promise<Kept<ObservedBook>> {
-    const askedMs = this.#nowMs();
+    const sinceMs = this.#nowMs();
     try {
       const book = await this.#with.ownBook(accountId, name);
       if (!book || book.currency === wallet) {
-        return { value: book && { ...book, name }, untilMs: askedMs + ACCOUNT_BOOK_FRESH_MS };
+        return { value: book && { ...book, name }, sinceMs, forMs: ACCOUNT_BOOK_FRESH_MS };
       }
-      this.#followsEgressUntilMs.set(accountId, askedMs + EGRESS_HOLD_MS);
-      return { value: null, untilMs: 0 };
+      this.#followsEgress.set(accountId, { value: true, sinceMs, forMs: EGRESS_HOLD_MS });
+      return { value: null, sinceMs, forMs: 0 };
     } catch {
-      return { value: last, untilMs: askedMs + ACCOUNT_BOOK_RETRY_MS };
+      return { value: last, sinceMs, forMs: ACCOUNT_BOOK_RETRY_MS };
     }
   }
 
   async #walletCurrency(accountId: string): Promise<number | null> {
     const kept = this.#wallets.get(accountId);
-    if (kept && kept.untilMs > this.#nowMs()) return kept.value;
+    if (kept && this.#stands(kept)) return kept.value;
     try {
       const value = await this.#with.walletCurrency(accountId);
-      this.#wallets.set(accountId, { value, untilMs: this.#nowMs() + WALLET_CURRENCY_FRESH_MS });
+      const sinceMs = this.#nowMs();
+      this.#wallets.set(accountId, { value, sinceMs, forMs: WALLET_CURRENCY_FRESH_MS });
       return value;
     } catch {
       return kept?.value ?? null;
     }
+  }
+
+  #stands({ sinceMs, forMs }: Kept<unknown>): boolean {
+    return timeBetween(sinceMs, this.#nowMs()) < forMs;
   }
 
   #nowMs(): number {

@@ -28,6 +28,11 @@ export function isoTime(ms: number): string {
   return new Date(ms).toISOString();
 }
 
+/** Of a past that lies ahead, on a clock that was set back since, nobody knows how long ago it was. */
+export function timeBetween(pastMs: number, nowMs: number): number {
+  return Math.abs(nowMs - pastMs);
+}
+
 /** The time of something that is still ahead. */
 export function timeIfAhead(ms: number, nowMs: number): string | null {
   return ms > nowMs ? isoTime(ms) : null;

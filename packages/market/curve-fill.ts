@@ -15,6 +15,7 @@ const CURVE_FILL_OPTIONS = {
   retryMs: 15 * MINUTE_MS,
 };
 const { rps, concurrency, hourlyBudget, retryMs } = CURVE_FILL_OPTIONS;
+const GAP_MS = Math.ceil(1000 / rps);
 
 export interface CurveFetchResult {
   outcome:
@@ -137,6 +138,8 @@ export class CurveFill {
     const nowMs = this.#nowMs();
     if (this.#pausedUntilMs > nowMs) return this.#pausedUntilMs - nowMs;
     if (this.#inFlight.size >= concurrency) return MINUTE_MS;
+    // A clock that was set back must not leave it hours away.
+    this.#nextSlotMs = Math.min(this.#nextSlotMs, nowMs + GAP_MS);
     if (this.#nextSlotMs > nowMs) return this.#nextSlotMs - nowMs;
 
     let nextDueMs = nowMs + MINUTE_MS;
@@ -160,7 +163,7 @@ export class CurveFill {
       return untilMs - nowMs;
     }
     this.#requestsMs.push(nowMs);
-    this.#nextSlotMs = nowMs + Math.ceil(1000 / rps);
+    this.#nextSlotMs = nowMs + GAP_MS;
     void this.#request(name);
     return this.#nextSlotMs - nowMs;
   }

@@ -1,4 +1,5 @@
 import type { NameStatus } from '#shared/answers/market-data.ts';
+import { timeBetween } from '../clock.ts';
 import type { MarketStore } from '../store/store.ts';
 import { BOOK_SCHEDULER_OPTIONS } from './options.ts';
 
@@ -103,7 +104,7 @@ export class Lanes {
     let best: string | null = null;
     let bestScore = 0;
     for (const [name, weightCents] of this.#weights) {
-      const ageMs = nowMs - (this.#lastObservedMs.get(name) ?? nowMs);
+      const ageMs = timeBetween(this.#lastObservedMs.get(name) ?? nowMs, nowMs);
       if (ageMs < trickleAfterMs) continue;
       const score = ageMs * (1 + Math.log10(1 + Math.max(0, weightCents) / 100));
       if (score <= bestScore || this.inFlight.has(name) || !this.#isDue(name, nowMs)) continue;
@@ -142,7 +143,7 @@ export class Lanes {
   }
 
   #ageMs(name: string, nowMs: number): number {
-    return nowMs - (this.#lastObservedMs.get(name) ?? Number.NEGATIVE_INFINITY);
+    return timeBetween(this.#lastObservedMs.get(name) ?? Number.NEGATIVE_INFINITY, nowMs);
   }
 
   #isDue(name: string, nowMs: number): boolean {

@@ -69,6 +69,18 @@ test('a view comes before the fill and the fill before the trickle, all on one c
   expect(told('fill-complete')).toEqual([{ kind: 'fill-complete', names: 3 }]);
 });
 
+test('a clock that is set back by hours holds no read up', async () => {
+  const { scheduler, clock, hold, run, names } = openScheduler();
+  hold({ A: 1 });
+  void run();
+  await clock.forward(MINUTE_MS);
+  const time = clock.now.bind(clock);
+  vi.spyOn(clock, 'now').mockImplementation(() => new Date(time().getTime() - 3 * HOUR_MS));
+  scheduler.demand(['A', 'B']);
+  await clock.forward(5000);
+  expect(names()).toBe('A B A');
+});
+
 test('stale books are read by their age, weighed by their worth', async () => {
   const { clock, store, hold, run, names, ago, reads } = openScheduler();
   store.putBook('old', bookOf(5), ago(14 * MINUTE_MS));

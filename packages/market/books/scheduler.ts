@@ -12,6 +12,7 @@ import { BOOK_SCHEDULER_OPTIONS as OPTIONS } from './options.ts';
 const FAILURES_THAT_STOP = 3;
 const IDLE_MS = 1000;
 const FULL_MS = 50;
+const LONGEST_GAP_MS = 1000 / OPTIONS.trickleRps;
 
 export type BookSchedulerEvent =
   | { kind: 'book' | 'absent'; name: string }
@@ -118,6 +119,9 @@ export class BookScheduler {
   /** Starts a read if one may start, and says how long to rest. */
   #step(): number {
     const nowMs = this.#nowMs();
+    // On a clock that was set back, what was seconds away may be hours away.
+    this.#stoppedUntilMs = Math.min(this.#stoppedUntilMs, nowMs + OPTIONS.stopMs);
+    this.#nextSlotMs = Math.min(this.#nextSlotMs, nowMs + LONGEST_GAP_MS);
     if (this.#stoppedUntilMs > nowMs || this.#isPaused(nowMs)) return IDLE_MS;
     if (this.#lanes.inFlight.size >= OPTIONS.maxInFlight) return FULL_MS;
     if (this.#nextSlotMs > nowMs) return this.#nextSlotMs - nowMs;
