@@ -5,6 +5,12 @@ export function errorText(error: unknown): string {
   return maskSecrets(error instanceof Error ? error.message : String(error));
 }
 
+/** Whether SQLite has found a file that is none of its own, or one whose content is spoilt. */
+export function isDamagedDatabase(error: unknown): boolean {
+  const { code } = error as { code?: unknown };
+  return code === 'SQLITE_NOTADB' || code === 'SQLITE_CORRUPT';
+}
+
 /**
  * Keeps this process running when a promise fails that nobody waits for, which its log then tells,
  * and when nobody reads that log any more.

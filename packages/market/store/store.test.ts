@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
@@ -109,10 +109,19 @@ describe('the file', () => {
     expect(log).toHaveBeenCalledWith(expect.stringContaining('a newer build (schema 3); moved to'));
   });
 
-  test('that is no database leaves the prices in memory', () => {
-    const { store, log } = openAfter((file) =>
+  test('that is no database is moved aside too, and the next run finds what this one kept', () => {
+    const { store, folder, file } = openAfter((file) =>
       writeFileSync(file, 'no database, but long enough to be read'),
     );
+    store.putBook('A', bookOf(5), at('09:00'));
+    const next = MarketStore.open(file);
+    expect(next.book('A')).not.toBeNull();
+    next.close();
+    expect(readdirSync(folder)).toContain('market.sqlite.corrupt-2026-03-02T12-00-00-000Z');
+  });
+
+  test('that cannot be opened leaves the prices in memory', () => {
+    const { store, log } = openAfter((file) => mkdirSync(file));
     store.putBook('A', bookOf(5), at('09:00'));
     expect(store.book('A')).not.toBeNull();
     expect(log.mock.calls[0]?.[0]).toBe(

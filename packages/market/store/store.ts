@@ -1,7 +1,8 @@
 import { renameSync } from 'node:fs';
 import Sqlite, { type Database } from 'better-sqlite3';
 import type { CurveVenue } from '#shared/answers/market-data.ts';
-import { fileStamp } from '#shared/files.ts';
+import { isDamagedDatabase } from '#shared/errors.ts';
+import { fileStamp, moveAside } from '#shared/files.ts';
 import type { Log } from '../log.ts';
 import {
   bookDaily,
@@ -94,20 +95,29 @@ export class MarketStore {
   }
 }
 
-/** Prices can be read again, so a file that cannot be used never keeps the desk from opening. */
+/**
+ * Prices can be read again, so a file that cannot be used never keeps the desk from opening. A spoilt
+ * one makes way for a new one, or no day's value would ever be kept again.
+ */
 export function openStore(path: string, now: Date, log: Log): MarketStore {
   let failure = 'market.sqlite could not be opened';
   try {
     try {
       return MarketStore.open(path);
     } catch (error) {
-      if (!(error instanceof MarketSchemaNewerError)) throw error;
+      const isNewer = error instanceof MarketSchemaNewerError;
+      if (!isNewer && !isDamagedDatabase(error)) throw error;
       failure = 'market.sqlite could not be moved aside';
-      const aside = `${path}.newer-${fileStamp(now)}`;
-      renameSync(path, aside);
-      log(
-        `market.sqlite was written by a newer build (schema ${error.found}); moved to ${aside} and a fresh cache opened`,
-      );
+      if (isNewer) {
+        const aside = `${path}.newer-${fileStamp(now)}`;
+        renameSync(path, aside);
+        log(
+          `market.sqlite was written by a newer build (schema ${error.found}); moved to ${aside} and a fresh cache opened`,
+        );
+      } else {
+        const aside = moveAside(path, now);
+        log(`market.sqlite was not readable; moved to ${aside} and a fresh cache opened`);
+      }
       return MarketStore.open(path);
     }
   } catch (error) {

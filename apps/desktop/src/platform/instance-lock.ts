@@ -2,6 +2,7 @@ import { type FSWatcher, watch } from 'node:fs';
 import { truncate, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
+import { isDamagedDatabase } from '#shared/errors.ts';
 
 /** Held by the one desk that runs on a user-data folder. */
 export interface InstanceLock {
@@ -23,13 +24,12 @@ export async function takeInstanceLock(
     database.exec('BEGIN EXCLUSIVE');
   } catch (error) {
     database.close();
-    const { code } = error as { code?: string };
     // The file holds nothing but the lock, so whatever else is in it can go.
-    if (code === 'SQLITE_NOTADB' || code === 'SQLITE_CORRUPT') {
+    if (isDamagedDatabase(error)) {
       await truncate(file);
       return takeInstanceLock(userData, onSecondLaunch);
     }
-    if (code !== 'SQLITE_BUSY') throw error;
+    if ((error as { code?: string }).code !== 'SQLITE_BUSY') throw error;
     await utimes(file, new Date(), new Date());
     return undefined;
   }
