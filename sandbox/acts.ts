@@ -1,5 +1,6 @@
 import { csfloatActs } from './csfloat/acts.ts';
 import { priceActs } from './prices/acts.ts';
+import { secretsOf } from './secrets.ts';
 import type { SteamItem } from './steam/items.ts';
 import { marketActs } from './steam/market/acts.ts';
 import { tradeActs } from './steam/trades/acts.ts';
@@ -11,6 +12,7 @@ export function actsOf(world: SandboxWorld) {
   const { steam, web } = world;
   return {
     state: () => world.state,
+    secrets: secretsOf(world),
     arrange: (route: string, fault: WebFault, times?: number) => web.arrange(route, fault, times),
     give: (accountName: string, item: SteamItem) => steam.give(accountName, item),
     take: (accountName: string, itemId: string) => steam.take(accountName, itemId),

@@ -28,6 +28,13 @@ export function newWebsite(): WebsiteState {
   return { persona: 'Cora', approves: true, mayReadCurves: true, codes: {}, sessions: [] };
 }
 
+/** How the things begin that prove who the member is. */
+export const MEMBER_SECRETS = {
+  code: 'member-code',
+  access: 'member-access',
+  refresh: 'member-refresh',
+};
+
 const secret = (kind: string) => `${kind}-${randomBytes(16).toString('hex')}`;
 const digest = (text: string | null) =>
   createHash('sha256')
@@ -99,7 +106,7 @@ export class SimulatedWebsite {
         `${redirectUri}?${new URLSearchParams({ ...answer, state: query.get('state') ?? '' })}`,
       );
     if (!this.state.approves) return back({ error: 'access_denied' });
-    const code = secret('member-code');
+    const code = secret(MEMBER_SECRETS.code);
     this.state.codes[digest(code)] = { challenge, redirectUri };
     return back({ code });
   }
@@ -134,7 +141,10 @@ export class SimulatedWebsite {
 
   /** The refresh token before this one is void from now on. */
   private issue(session: Session) {
-    const [access_token, refresh_token] = [secret('member-access'), secret('member-refresh')];
+    const [access_token, refresh_token] = [
+      secret(MEMBER_SECRETS.access),
+      secret(MEMBER_SECRETS.refresh),
+    ];
     session.refreshDigest = digest(refresh_token);
     session.access[digest(access_token)] = this.clock.now().getTime() + ACCESS_SECONDS * 1000;
     return { access_token, refresh_token, token_type: 'Bearer', expires_in: ACCESS_SECONDS };

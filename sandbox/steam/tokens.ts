@@ -14,11 +14,13 @@ interface TokenClaims {
   jti: string;
 }
 
+const written = (part: object): string => Buffer.from(JSON.stringify(part)).toString('base64url');
+
+/** How all of them begin. */
+export const TOKEN_HEAD = written({ typ: 'JWT', alg: 'EdDSA' });
+
 function write(claims: TokenClaims): string {
-  const parts = [{ typ: 'JWT', alg: 'EdDSA' }, claims].map((part) =>
-    Buffer.from(JSON.stringify(part)).toString('base64url'),
-  );
-  return [...parts, 'c2FuZGJveA'].join('.');
+  return [TOKEN_HEAD, written(claims), 'c2FuZGJveA'].join('.');
 }
 
 export function refreshToken(steamId64: string, nowMs: number): string {
