@@ -10,6 +10,8 @@ export interface AccountState {
   card: AccountCard;
   /** An engine host holds the account, and signs it in itself. */
   remote: boolean;
+  /** The engine does not answer: no connection is known, and none can be made. */
+  silent: boolean;
   connection?: SteamConnection;
   /** This window's connect request is out. */
   connecting: boolean;

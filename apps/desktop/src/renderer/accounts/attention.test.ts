@@ -7,13 +7,16 @@ import { accountAttention } from './attention.ts';
 type Inputs = Parameters<typeof accountAttention>[0];
 
 const needs = (inputs: Partial<Inputs>) =>
-  accountAttention({ connecting: false, remote: false, ...inputs }).map(({ id }) => id);
+  accountAttention({ connecting: false, remote: false, silent: false, ...inputs }).map(
+    ({ id }) => id,
+  );
 
 const steamOnly = { launch: { signIn: true, cs2: false } };
 const leftAlone = { launch: { signIn: false, cs2: false } };
 
 test.each<[ConnectionPhase | null, Partial<Inputs>, string[]]>([
   [null, {}, ['steam-sign-in']],
+  [null, { silent: true }, []],
   ['EXPIRED', leftAlone, ['steam-sign-in']],
   ['EXPIRED', { connecting: true }, []],
   ['BLOCKED_ELSEWHERE', steamOnly, ['steam-connect', 'gc-blocked']],

@@ -19,7 +19,10 @@ export interface AttentionRow {
   action?: { label: string; kind: AttentionAction };
 }
 
-type Inputs = Pick<AccountState, 'connection' | 'connecting' | 'venue' | 'launch' | 'remote'>;
+type Inputs = Pick<
+  AccountState,
+  'connection' | 'connecting' | 'venue' | 'launch' | 'remote' | 'silent'
+>;
 
 export function accountAttention(inputs: Inputs): AttentionRow[] {
   return [...steamRows(inputs), ...(hasKey(inputs.venue) ? csfloatRows(inputs.venue) : [])];
@@ -31,11 +34,18 @@ function asOpened(phase: ConnectionPhase | undefined, launch: AccountLaunch | un
   return launch.signIn ? !launch.cs2 && phase === 'STEAM_ONLY' : phase === 'SIGNED_OUT';
 }
 
-function* steamRows({ connection, connecting, launch, remote }: Inputs): Generator<AttentionRow> {
+function* steamRows({
+  connection,
+  connecting,
+  launch,
+  remote,
+  silent,
+}: Inputs): Generator<AttentionRow> {
   const phase = connection?.phase;
-  const offered = remote
-    ? 'none'
-    : accountAction(phase, connection?.hasSavedCredential ?? false, connecting);
+  const offered =
+    remote || silent
+      ? 'none'
+      : accountAction(phase, connection?.hasSavedCredential ?? false, connecting);
   if (offered === 'sign-in') {
     yield {
       id: 'steam-sign-in',

@@ -27,7 +27,7 @@ export function SettingsSection({ desk, state, sidebar }: SettingsSectionProps) 
           ? {
               account: stateOf(card, state),
               actions: actionsOf(card, desk, outbox),
-              busy: state.busy,
+              busy: state.busy || state.engineFailure !== null,
             }
           : null
       }
@@ -44,6 +44,7 @@ function stateOf(card: AccountCard, state: DeskState): AccountState {
   return {
     card,
     remote: isRemote(state),
+    silent: state.engineFailure !== null,
     connection: state.connections.find(isOwn),
     connecting: state.connecting.has(accountId),
     lastError: state.connectErrors.get(accountId),
