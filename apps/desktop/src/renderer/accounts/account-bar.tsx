@@ -98,7 +98,7 @@ export function AccountBar({
           onClick={onAddAccount}
         >
           <Icon name="user-plus" size={14} />
-          Add account
+          <span>Add account</span>
         </button>
       )}
       {aside && <div className="account-aside">{aside}</div>}

@@ -30,34 +30,42 @@ interface SavedAccountsProps {
 }
 
 export function SavedAccounts({ accounts, connected, disabled, onReconnect }: SavedAccountsProps) {
+  const rank = ({ accountId }: AccountCard) => Number(connected.has(accountId));
   return (
     <section className="saved-accounts" aria-label="Saved accounts">
       <div className="hint">Saved accounts</div>
-      {accounts.map(({ accountId, accountName, avatarRef }) => {
-        const isConnected = connected.has(accountId);
-        return (
-          <button
-            key={accountId}
-            type="button"
-            className="pick-row"
-            disabled={disabled || isConnected}
-            onClick={() => onReconnect(accountId)}
-          >
-            <Avatar
-              name={accountName}
-              photo={avatarRef}
-              size={32}
-              presence={isConnected ? 'live' : undefined}
-            />
-            <span className="cut">
-              {!isConnected && <span className="unseen">Reconnect as </span>}
-              {accountName}
-              {isConnected && <span className="unseen"> is already connected</span>}
-            </span>
-            <Icon name={isConnected ? 'check' : 'chevron-right'} size={14} />
-          </button>
-        );
-      })}
+      <div className="scroll">
+        {/* Those that can be picked come first, since not all may be in sight. */}
+        {accounts
+          .toSorted((one, other) => rank(one) - rank(other))
+          .map(({ accountId, accountName, avatarRef }) => {
+            const isConnected = connected.has(accountId);
+            return (
+              <button
+                key={accountId}
+                type="button"
+                className="pick-row"
+                disabled={disabled}
+                // The keyboard still reaches it, or it could not scroll the list.
+                aria-disabled={isConnected || undefined}
+                onClick={isConnected ? undefined : () => onReconnect(accountId)}
+              >
+                <Avatar
+                  name={accountName}
+                  photo={avatarRef}
+                  size={32}
+                  presence={isConnected ? 'live' : undefined}
+                />
+                <span className="cut">
+                  {!isConnected && <span className="unseen">Reconnect as </span>}
+                  {accountName}
+                  {isConnected && <span className="unseen"> is already connected</span>}
+                </span>
+                <Icon name={isConnected ? 'check' : 'chevron-right'} size={14} />
+              </button>
+            );
+          })}
+      </div>
       <div className="or">or sign in</div>
     </section>
   );
