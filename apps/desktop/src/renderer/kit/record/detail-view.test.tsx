@@ -10,6 +10,7 @@ const openedAt = '2026-01-02T09:00:00.000Z';
 
 test.each([
   ['buyerPriceCents', 250, '2.50'],
+  ['currency', 3, 'EUR'],
   ['quantity', 12500, (12500).toLocaleString()],
   ['filled', false, 'No'],
   ['note', '', '—'],
@@ -30,8 +31,9 @@ test('what only tells things apart is folded away, and at the top alone', () => 
     { id: 's2', kind: 'SEND', late: true },
   ];
   const text = textOf(
-    <DetailView data={{ kind: 'x', id: 'o1', steps, inner: { assetId: 'a9' } }} />,
+    <DetailView data={{ kind: 'x', id: 'o1', priceCents: 250, steps, inner: { assetId: 'a9' } }} />,
   );
+  expect(text).toMatch(/Price\|+2\.50/);
   expect(text).toMatch(/Kind.*List.*Send.*Technical details.*o1/);
   expect(text).not.toMatch(/Late|a9|s1/);
   expect(textOf(<DetailView data={null} />)).toContain('Nothing recorded');

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { isObject } from '#shared/json.ts';
+import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { formatDateTime, formatRelative } from '../../lib/time/format.ts';
 import { humanize } from '../../lib/words/text.ts';
 import { Icon } from '../icon.tsx';
@@ -36,7 +37,7 @@ const TECHNICAL_KEYS: ReadonlySet<string> = new Set([
   'observation_id',
 ]);
 
-const MONEY_KEY = /cents$/i;
+const MONEY_KEY = /_?cents$/i;
 const INSTANT = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}/;
 /** A code of the desk, such as ENDED_FILLED. */
 const CODE = /^[A-Z][A-Z_]+$/;
@@ -67,7 +68,7 @@ export function DetailView({ data, nested = false }: DetailViewProps) {
       <KeyValue
         rows={fields
           .filter(([key]) => !TECHNICAL_KEYS.has(key) && key !== 'kind')
-          .map(([key, value]) => ({ label: humanize(key), value: renderValue(key, value) }))}
+          .map(([key, value]) => ({ label: labelOf(key), value: renderValue(key, value) }))}
       />
       {!nested && technical.length > 0 && (
         <details className="technical">
@@ -88,10 +89,16 @@ export function DetailView({ data, nested = false }: DetailViewProps) {
   );
 }
 
+/** Amounts are shown in whole units, so the label speaks of no cents. */
+function labelOf(key: string): string {
+  return humanize(key.replace(MONEY_KEY, '') || key);
+}
+
 export function renderValue(key: string, value: unknown): ReactNode {
   if (value === null || value === undefined || value === '') return <Quiet>—</Quiet>;
   if (typeof value === 'boolean') return value ? 'Yes' : 'No';
   if (typeof value === 'number') {
+    if (key === 'currency') return currencyCodeOf(value);
     return MONEY_KEY.test(key) ? (value / 100).toFixed(2) : value.toLocaleString();
   }
   if (Array.isArray(value)) return renderList(value);
@@ -117,7 +124,7 @@ function renderList(list: unknown[]): ReactNode {
       <thead>
         <tr>
           {columns.map((column) => (
-            <th key={column}>{humanize(column)}</th>
+            <th key={column}>{labelOf(column)}</th>
           ))}
         </tr>
       </thead>
