@@ -53,6 +53,8 @@ const CENTS_BY_RARITY: Record<string, number> = {
   '#eb4b4b': 4200,
   '#e4ae39': 120_000,
 };
+/** Of the same rarity, these cost less than a weapon does. */
+const FACTORS_BY_TYPE: Partial<Record<ItemType, number>> = { sticker: 0.15, patch: 0.3 };
 /** What everybody knows the price of, in US cents; skins in the middle of their wear. */
 // biome-ignore format: a table
 const KNOWN_CENTS: Readonly<Record<string, number>> = {
@@ -73,7 +75,8 @@ const QUALITY_FACTORS = { normal: 1, stattrak: 1.8, souvenir: 1.4 };
 
 function waresOf(row: ItemRow): Ware[] {
   const seed = seedOf(row.marketName);
-  const ofItsLike = CENTS_BY_TYPE[row.type] ?? CENTS_BY_RARITY[row.rarityColour] ?? 50;
+  const ofItsRarity = (CENTS_BY_RARITY[row.rarityColour] ?? 50) * (FACTORS_BY_TYPE[row.type] ?? 1);
+  const ofItsLike = CENTS_BY_TYPE[row.type] ?? ofItsRarity;
   const basicCents = KNOWN_CENTS[row.marketName] ?? ofItsLike * 3 ** (2 * luck(seed, 0) - 1);
   const { minFloat: min, maxFloat: max } = row;
   return entriesOf(row, '').flatMap(({ market_hash_name_base: name, marketable }): Ware[] => {
