@@ -18,7 +18,7 @@ for (const { accountName, password, guard, guardCode } of threeAccounts()) {
   console.info(`  Its CSFloat API key is ${csfloatKeyOf(accountName)}.`);
 }
 console.info(`A QR code is scanned by ${SCANS_CODES} a moment after it appears.`);
-console.info('List an item at the lowest ask: the phone confirms it, and within a minute it is sold.');
+console.info('List an item at the lowest ask: the phone confirms, and within a minute it is sold.');
 
 const { values } = parseArgs({ options: { 'user-data-dir': { type: 'string' } }, strict: false });
 const userData = values['user-data-dir'];
