@@ -121,6 +121,10 @@ test('a delist is asked about first, and a refusal of Steam is not called a succ
   await page.waitForSelector('.inspector ::-p-text(≈ $20.00 USD)');
   expect(await seriousFaults(page)).toEqual([]);
   await press(page, '.listing-actions [data-variant=danger]');
+  await page.waitForSelector('.inspector .delist :focus');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('.listing-actions [data-variant=danger]:focus');
+  await page.keyboard.press('Enter');
   await page.$eval('.inspector .delist [data-variant=danger]', (yes) =>
     yes.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 })),
   );

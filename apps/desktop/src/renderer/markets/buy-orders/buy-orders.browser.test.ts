@@ -64,6 +64,8 @@ test('what is typed outlives a failed read and a refusal, and Enter in a search 
   expect(await seriousFaults(page)).toEqual([]);
   await page.keyboard.press('Enter');
   expect(await textsOf(page, '.picked')).toEqual(['Crown (Foil)', 'Crown (Foil)']);
+  await page.keyboard.type('kat');
+  await page.keyboard.press('Escape');
   expect(shell.sent('csfloat.buyOrderEdit')).toEqual([]);
 
   shell.fail('csfloat.buyOrderEdit', 'Refresh CSFloat buy orders first', 1);
@@ -71,6 +73,10 @@ test('what is typed outlives a failed read and a refusal, and Enter in a search 
   await page.waitForSelector('.notice ::-p-text(The change was not sent)');
   await press('.order-editor [type=submit]:not([aria-disabled])');
   await page.waitForSelector('.notice ::-p-text(Queued, with the new filters)');
+  await page.waitForSelector('.order-editor', { hidden: true });
+  await press('[aria-label^="Change the buy order"]');
+  await page.waitForSelector(PRICE);
+  await page.keyboard.press('Escape');
   await page.waitForSelector('.order-editor', { hidden: true });
   const [refused, taken] = shell.sent('csfloat.buyOrderEdit');
   expect(taken).toMatchObject({

@@ -52,6 +52,10 @@ export function BuyOrderEditor({ row, facts, sending, onSubmit, onClose }: BuyOr
       className="order-editor"
       aria-label={`New terms for the buy order for ${buyOrderName(row)}`}
       onSubmit={save}
+      onKeyDown={(event) => {
+        // A field may have used this Escape for itself.
+        if (event.key === 'Escape' && !event.defaultPrevented && !sending) onClose();
+      }}
     >
       <fieldset className="order-fields" disabled={sending}>
         <Field label="Most to pay each (USD)">

@@ -138,7 +138,11 @@ function AccessoryField({ label, family, picks, onChange }: AccessoryFieldProps)
     setText('');
   }
 
-  function takeFirst(event: KeyboardEvent): void {
+  function takeKey(event: KeyboardEvent): void {
+    if (event.key === 'Escape' && text !== '') {
+      event.preventDefault();
+      setText('');
+    }
     if (event.key !== 'Enter') return;
     event.preventDefault();
     if (suggestions[0]) choose(suggestions[0]);
@@ -155,7 +159,7 @@ function AccessoryField({ label, family, picks, onChange }: AccessoryFieldProps)
         spellCheck={false}
         value={text}
         onChange={(event) => setText(event.target.value)}
-        onKeyDown={takeFirst}
+        onKeyDown={takeKey}
       />
       {suggestions.map((pick) => (
         <button key={pick.id} type="button" className="found" onClick={() => choose(pick)}>

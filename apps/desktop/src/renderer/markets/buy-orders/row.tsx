@@ -195,7 +195,10 @@ function RowActions({ row, status, cancel, edit }: BuyOrderRowProps & { status: 
         </span>
       )}
       {cancelling === 'asking' && (
-        <fieldset aria-label={`Cancel the buy order for ${name}?`}>
+        <fieldset
+          aria-label={`Cancel the buy order for ${name}?`}
+          onKeyDown={({ key }) => key === 'Escape' && cancel.answer(row, false)}
+        >
           <span>Cancel order?</span>
           <Button
             size="sm"

@@ -97,7 +97,11 @@ export function DelistPrompt({ phase, name, onAnswer }: DelistPromptProps) {
     );
   }
   return (
-    <fieldset {...inline} aria-label={`Delist ${name}?`}>
+    <fieldset
+      {...inline}
+      aria-label={`Delist ${name}?`}
+      onKeyDown={({ key }) => key === 'Escape' && onAnswer(false)}
+    >
       <span>Delist?</span>
       <Button
         size="sm"

@@ -1,3 +1,4 @@
+import { useLayoutEffect, useRef } from 'react';
 import { InspectorHero, InspectorWear } from '../../inventory/inspector/item.tsx';
 import { InspectorMarket } from '../../inventory/inspector/market.tsx';
 import { Button } from '../../kit/button.tsx';
@@ -126,9 +127,29 @@ function Actions({ row, busy, staged, delisting, onReprice }: ListingInspectorPr
   const phase = delisting.phase(row);
   const noReprice = repriceBlocked(row);
   const noDelist = delistBlocked(row);
+  const place = useRef<HTMLDivElement>(null);
+  const holdsFocus = useRef(false);
+  // Each step takes away the button that led to it, and the keyboard's place with it. The tile asks
+  // the same question, and must not draw the keyboard there.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the buttons change with the phase
+  useLayoutEffect(() => {
+    if (!holdsFocus.current || place.current?.contains(document.activeElement)) return;
+    const last = place.current?.querySelector<HTMLElement>('button:last-child');
+    (last ?? place.current?.closest('.inspector')?.querySelector('button'))?.focus();
+  }, [phase]);
   return (
     <>
-      <div className="listing-actions">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it notes where the focus is, and takes none */}
+      <div
+        ref={place}
+        className="listing-actions"
+        onFocus={() => {
+          holdsFocus.current = true;
+        }}
+        onBlur={() => {
+          holdsFocus.current = false;
+        }}
+      >
         {busy && <TileBusy />}
         {!busy && phase !== 'idle' && (
           <DelistPrompt
