@@ -29,7 +29,7 @@ export function isDisplayOnly(row: Tradability): boolean {
   return row.catalogueMarketable === false && row.marketable !== 1 && row.anyMarketable !== 1;
 }
 
-export interface HoldingLock {
+interface HoldingLock {
   kind: 'trade' | 'market';
   until: string;
 }

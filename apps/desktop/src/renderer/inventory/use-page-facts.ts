@@ -75,7 +75,7 @@ export function useFirstLook(
   return [look, onListed];
 }
 
-export interface NamesStatus {
+interface NamesStatus {
   revision: string | null;
   /** The catalogue cannot be reached, so names will not come soon. */
   stale: boolean;

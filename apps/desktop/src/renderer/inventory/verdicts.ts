@@ -23,7 +23,7 @@ export function groupOf(kind: ActionKind): ActionGroup {
 }
 
 /** One picked row with what it allows. */
-export interface JudgedRow {
+interface JudgedRow {
   row: { localId: string; name: string };
   verdict: ActionVerdict;
 }
@@ -35,7 +35,7 @@ export interface ActionBlocker {
   reason: string;
 }
 
-export interface SelectionVerdict {
+interface SelectionVerdict {
   /** What every row allows. */
   allowed: ActionKind[];
   blockers: Partial<Record<ActionKind, ActionBlocker>>;
@@ -58,7 +58,7 @@ export function intersect(rows: readonly JudgedRow[]): SelectionVerdict {
   return verdict;
 }
 
-export interface GroupVerdict {
+interface GroupVerdict {
   allowed: ActionGroup[];
   blockers: Partial<Record<ActionGroup, ActionBlocker>>;
 }

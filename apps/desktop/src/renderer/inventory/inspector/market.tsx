@@ -128,7 +128,7 @@ export function fairCentsAt({ fairPrice }: CurveDocument, float: number): number
 }
 
 /** What an item is worth on CSFloat at its own float. */
-export function FloatPriceLine({ name, float }: { name: string; float: number }) {
+function FloatPriceLine({ name, float }: { name: string; float: number }) {
   const [curve, setCurve] = useState<{ name: string; doc: CurveDocument | null } | null>(null);
   useEffect(() => {
     let isShown = true;

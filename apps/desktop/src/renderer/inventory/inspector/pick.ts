@@ -38,7 +38,7 @@ export function pickOf(chosen: InventorySelection, subject: HoldingRow | null): 
 /** A storage unit for each account, by its `casketId`. */
 export type Destinations = Readonly<Record<string, string>>;
 
-export interface UnitChoice {
+interface UnitChoice {
   accountId: string;
   units: readonly StorageUnitRow[];
   /** None until the trader has said which of several. */
@@ -66,7 +66,7 @@ export function destinationsOf(choices: readonly UnitChoice[]): Destinations {
   );
 }
 
-export type SharedWallet = { kind: 'shared'; currency: number } | { kind: 'none'; why: string };
+type SharedWallet = { kind: 'shared'; currency: number } | { kind: 'none'; why: string };
 
 /** One figure is one price only where it is read in one currency. */
 export function sharedWallet(

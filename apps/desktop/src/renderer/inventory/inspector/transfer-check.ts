@@ -33,7 +33,7 @@ export function transferRequest(
 }
 
 /** Has the engine read both sides, at most once a minute. Answers who is not signed in for that. */
-export async function askSteamForTransfer(
+async function askSteamForTransfer(
   destination: string,
   sources: readonly string[],
   memo: AskMemo,

@@ -27,7 +27,7 @@ import {
 import type { AskMemo } from './transfer-check.ts';
 import { useVerdicts, type VerdictFacts } from './use-verdicts.ts';
 
-export interface SubmissionReport {
+interface SubmissionReport {
   tone: 'success' | 'error';
   title: string;
   detail: string;

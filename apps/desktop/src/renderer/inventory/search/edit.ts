@@ -47,10 +47,7 @@ export function removeChip(chips: readonly SearchChip[], index: number): SearchC
 }
 
 /** A storage unit and an account that does not own it cannot both be asked for. */
-export function withoutOwnerConflict(
-  chips: readonly SearchChip[],
-  added: SearchChip,
-): SearchChip[] {
+function withoutOwnerConflict(chips: readonly SearchChip[], added: SearchChip): SearchChip[] {
   const owners = chips.filter(({ kind }) => kind === 'account').map(({ accountId }) => accountId);
   if (added.kind === 'unit' && added.accountId && !owners.includes(added.accountId)) {
     return chips.filter(({ kind }) => kind !== 'account');

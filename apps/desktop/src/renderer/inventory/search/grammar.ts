@@ -56,7 +56,7 @@ export function tokenise(text: string): string[] {
     .filter((token) => token !== '');
 }
 
-export interface Parsed {
+interface Parsed {
   chips: SearchChip[];
   /** What no claimer took: names of items, units and accounts among it. */
   unclaimed: string[];

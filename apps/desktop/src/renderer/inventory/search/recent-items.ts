@@ -4,7 +4,7 @@ import { withoutWear } from '../../lib/words/items.ts';
 const RECENT_ITEMS_KEY = 'kestrova.items.recent';
 const MAX = 8;
 
-export interface RecentItem {
+interface RecentItem {
   /** Its market name. */
   name: string;
   imageUrl: string | null;

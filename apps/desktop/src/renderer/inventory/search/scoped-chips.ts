@@ -8,7 +8,7 @@ interface AccountRow {
   name: string;
 }
 
-export interface ScopedChips<Account extends AccountRow> {
+interface ScopedChips<Account extends AccountRow> {
   /** The accounts the page shows, the same list for as long as they are the same. */
   accountIds: readonly string[];
   chips: readonly SearchChip[];

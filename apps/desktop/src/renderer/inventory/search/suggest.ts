@@ -21,7 +21,7 @@ import {
 } from './vocabulary.ts';
 
 /** Puts text into the box instead of adding a chip. */
-export interface FillRow {
+interface FillRow {
   kind: ChipKind;
   label: string;
   fill: string;
@@ -98,7 +98,7 @@ const WORDS: readonly { tokens: readonly string[]; chip: SearchChip }[] = [
 // A keyword, an operator and a number that has not been finished.
 const UNFINISHED = /^([a-z]+)(>=|<=|>|<|=)(?:\d*\.)?$/;
 
-export interface Completions {
+interface Completions {
   chips: SearchChip[];
   fills: FillRow[];
 }
@@ -237,7 +237,7 @@ export function distinctSuggestions<Row extends { chip?: SearchChip }>(
   return kept;
 }
 
-export function sameChip(left: SearchChip, right: SearchChip): boolean {
+function sameChip(left: SearchChip, right: SearchChip): boolean {
   if (left.kind !== right.kind || fold(left.text) !== fold(right.text)) return false;
   if (left.rarityId && right.rarityId && left.rarityId !== right.rarityId) return false;
   return restOf(left) === restOf(right);

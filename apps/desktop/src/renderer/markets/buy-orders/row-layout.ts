@@ -3,7 +3,7 @@ import { readLocal, writeLocal } from '../../lib/local-storage.ts';
 const LAYOUT_KEY = 'kestrova.buy-orders.details';
 
 /** Which rows show their details: all or none, but for those that were toggled one by one. */
-export interface RowLayout {
+interface RowLayout {
   open: boolean;
   overrides: ReadonlySet<string>;
 }

@@ -74,7 +74,7 @@ export interface Typed {
   draft: BuyOrderDraft;
 }
 
-export type EditVerdict =
+type EditVerdict =
   | { kind: 'problem'; problem: string }
   | { kind: 'terms'; terms: BuyOrderEditTerms; warnings: string[] };
 

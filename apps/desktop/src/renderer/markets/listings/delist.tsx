@@ -6,7 +6,7 @@ import { invoke } from '../../lib/engine.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import { type ListingRow, listingKey, listingTitle } from './listing.ts';
 
-export type DelistPhase = 'idle' | 'asking' | 'sending';
+type DelistPhase = 'idle' | 'asking' | 'sending';
 
 export interface DelistReport {
   tone: 'success' | 'error';
@@ -20,7 +20,7 @@ export interface DelistingHandle {
   answer(row: ListingRow, yes: boolean): void;
 }
 
-export async function delistListing({ venue, accountId, listingId }: ListingRow): Promise<void> {
+async function delistListing({ venue, accountId, listingId }: ListingRow): Promise<void> {
   if (venue === 'CSFLOAT') {
     await invoke({ type: 'csfloat.cancel', commandId: crypto.randomUUID(), accountId, listingId });
     return;

@@ -10,7 +10,7 @@ const HOLDINGS_LIMIT = 250;
 const PAGE_LIMIT = 8;
 const PAGE_SIZE = 250;
 
-export interface HoldingListings {
+interface HoldingListings {
   /** By selection key, Steam before CSFloat; none while they are read, and after a failure. */
   byHolding: ReadonlyMap<string, readonly ListingRow[]> | null;
   failed: boolean;

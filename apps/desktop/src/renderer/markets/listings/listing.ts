@@ -18,12 +18,7 @@ import { formatCountdown } from '../../work/words.ts';
 /** An open listing on either venue, named and pictured. */
 export type ListingRow = Named<EngineListing> & Partial<AccessoryFields>;
 
-export const LISTING_SURFACES = [
-  'steam-market',
-  'steam-wallet',
-  'csfloat-stall',
-  'csfloat-listing',
-];
+const LISTING_SURFACES = ['steam-market', 'steam-wallet', 'csfloat-stall', 'csfloat-listing'];
 
 /** What the window can do to a listing on each venue. */
 const LISTING_VENUE_SUPPORT: Record<ListingVenue, { reprice: boolean; delist: boolean }> = {

@@ -26,7 +26,7 @@ function isOlderThan(mostMs: number, time: string): boolean {
 }
 
 /** The bid that takes a unit, counted from 0, when units are sold down the book. */
-export function levelForUnit(bids: readonly BookLevel[], unit: number): number | null {
+function levelForUnit(bids: readonly BookLevel[], unit: number): number | null {
   let taken = 0;
   for (const { priceCents, quantity } of bids) {
     taken += quantity;

@@ -25,7 +25,7 @@ import { appliedCaption, STRATEGIES, type StrategyId } from './strategies.ts';
 import { BulkStrategyLine } from './strategy-controls.tsx';
 import type { WorkspaceHandle } from './use-workspace.ts';
 
-export interface MarketPricing {
+interface MarketPricing {
   /** "Float price" is reading its curves. */
   isReading: boolean;
   pressStrategy(id: StrategyId): Promise<void>;

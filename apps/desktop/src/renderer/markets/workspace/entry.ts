@@ -18,7 +18,7 @@ import {
 } from '../listings/listing.ts';
 import { dollars, type Figure } from './pricing.ts';
 
-export interface EntryCaption {
+interface EntryCaption {
   icon: GlyphName;
   short: string;
   text: string;

@@ -49,7 +49,7 @@ export interface ViewedRow extends Pick<WorkspaceRow, 'key' | 'entry' | 'venue'>
   chosen: WorkspaceRow['listingStrategy'];
 }
 
-export interface AssignedItem extends Pick<WorkspaceRow, 'entry' | 'venue'> {
+interface AssignedItem extends Pick<WorkspaceRow, 'entry' | 'venue'> {
   strategy: string;
   /** Given where the strategy takes a price. */
   buyerCents: number | null;
@@ -84,7 +84,7 @@ export function rowListingStrategy(
   return chosen === undefined ? (current?.id ?? null) : chosen;
 }
 
-export function labelOfStrategy(
+function labelOfStrategy(
   id: string | null,
   options: readonly StrategyOption[],
   current: CurrentStrategy | undefined,

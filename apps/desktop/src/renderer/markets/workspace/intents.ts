@@ -17,7 +17,7 @@ export interface IntentBatch {
   send: () => Promise<unknown>;
 }
 
-export interface PricedEntry {
+interface PricedEntry {
   entry: WorkspaceEntry;
   venue: VenueId;
   /** What the seller receives on Steam, and what the buyer pays on CSFloat. */

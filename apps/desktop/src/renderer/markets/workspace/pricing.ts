@@ -65,7 +65,7 @@ export function dollars(cents: number): string {
   return (cents / 100).toFixed(2);
 }
 
-export function venueCurrency(venue: VenueId, wallet: number | null | undefined): number | null {
+function venueCurrency(venue: VenueId, wallet: number | null | undefined): number | null {
   return venue === 'csfloat' ? CSFLOAT_CURRENCY : (wallet ?? null);
 }
 
@@ -78,7 +78,7 @@ export function currencyOfRow(
   return venueCurrency(venue, wallet?.currency);
 }
 
-export function minimumListCents(venue: VenueId, terms: FeeTerms): number {
+function minimumListCents(venue: VenueId, terms: FeeTerms): number {
   return venue === 'csfloat'
     ? CSFLOAT_MINIMUM_CENTS
     : steamFeeMinimumCents(terms.walletCurrency, terms.at, terms.walletMinimumCents);

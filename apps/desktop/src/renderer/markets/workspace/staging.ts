@@ -28,7 +28,7 @@ export interface BulkListingStrategy {
   venues?: readonly VenueId[];
 }
 
-export interface WorkspaceBulk extends Figure {
+interface WorkspaceBulk extends Figure {
   venue: VenueId | null;
   open: boolean;
   applied: AppliedStrategy | null;
@@ -98,7 +98,7 @@ export function seed(entry: WorkspaceEntry): WorkspaceRow {
   };
 }
 
-export function restage(row: WorkspaceRow, entry: WorkspaceEntry, wallets: Wallets): WorkspaceRow {
+function restage(row: WorkspaceRow, entry: WorkspaceEntry, wallets: Wallets): WorkspaceRow {
   // A figure that only said what the listing stood at would now read as a new price to send.
   const { seed: opened } = row.entry;
   const isUntouched = !row.ownPrice && row.price === opened?.price && row.basis === opened.basis;
