@@ -1,7 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import type { Venue } from '#engine/db/schema/alphabets.ts';
-import { sql } from '#engine/db/sql.ts';
+import { type Sql, sql } from '#engine/db/sql.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { actionParams } from '#engine/db/work/goals.ts';
 import type { BuyOrderRequest } from '#shared/venues/steam-market.ts';
@@ -127,19 +127,26 @@ export function bindUnseenSale(
   });
 }
 
-const DELISTS_SENT = sql`
+const delistsSql = (outcome: Sql): Sql => sql`
   SELECT json_extract(params_json, '$.listingId') FROM action
   WHERE account_id = ? AND kind = 'REMOVE_SELL_LISTING'
-    AND EXISTS (
-      SELECT 1 FROM attempt
-      WHERE attempt.action_id = action.id AND outcome IS NOT 'DEFINITIVELY_REJECTED'
-    )
+    AND EXISTS (SELECT 1 FROM attempt WHERE attempt.action_id = action.id AND outcome ${outcome})
 `;
+
+const DELISTS_SENT = delistsSql(sql`IS NOT 'DEFINITIVELY_REJECTED'`);
+const DELISTS_TAKEN = delistsSql(sql`= 'SUBMITTED'`);
 
 /** The Steam listings that a delist of ours may have reached. */
 export function listingsWeDelisted(record: RecordConnection, accountId: string): Set<string> {
   return new Set(
     record.statement<[string], string>(DELISTS_SENT).pluck().all(accountId) as string[],
+  );
+}
+
+/** Those that Steam said it had taken off the market. */
+export function listingsSteamDelisted(record: RecordConnection, accountId: string): Set<string> {
+  return new Set(
+    record.statement<[string], string>(DELISTS_TAKEN).pluck().all(accountId) as string[],
   );
 }
 

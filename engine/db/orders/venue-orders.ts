@@ -48,6 +48,7 @@ import {
 import {
   bindUnseenSale,
   listingFirstSeenSince,
+  listingsSteamDelisted,
   listingsWeDelisted,
   openBuyOrder,
   openOrder,
@@ -75,6 +76,7 @@ export class VenueOrders extends RecordStore {
   readonly stateSteamPrice = on(this.record, stateSteamPrice);
   readonly setRepriceReadyAt = on(this.record, setRepriceReadyAt);
   readonly listingsWeDelisted = on(this.record, listingsWeDelisted);
+  readonly listingsSteamDelisted = on(this.record, listingsSteamDelisted);
   readonly listingFirstSeenSince = on(this.record, listingFirstSeenSince);
 
   readonly storeHistoryEvent = on(this.record, storeHistoryEvent);

@@ -55,6 +55,15 @@ test.each([
   expect(desk.row().gone_obs).toBeNull();
 });
 
+test('a delist that Steam has not answered explains no empty page', async () => {
+  const desk = await openListedDesk();
+  desk.rig.services.reads.stopAccount(accountId);
+  desk.web.arrange('market-delist', 'down');
+  await desk.rig.ask({ type: 'listing.remove', accountId, listingId: desk.listingId });
+  desk.web.arrange('market-listings', SIGNED_OUT, 2);
+  expect((await desk.walk()).complete).toBe(false);
+});
+
 test('a market that stays empty is believed after a while, whatever the history tells', async () => {
   const desk = await openListedDesk();
   desk.market.account(accountId).listings = [];

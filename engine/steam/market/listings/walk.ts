@@ -157,7 +157,7 @@ export class ListingsWalk {
       .map((row) => row.venue_order_id ?? '')
       .filter((listingId) => !this.history.historyExplainsEmpty(accountId, listingId));
     if (unexplained.length === 0) return true;
-    const delisted = book.listingsWeDelisted(accountId);
+    const delisted = book.listingsSteamDelisted(accountId);
     return unexplained.every((listingId) => delisted.has(listingId));
   }
 
