@@ -15,6 +15,7 @@ import {
   type WorkspaceEntry,
 } from '../../markets/workspace/entry.ts';
 import { useWorkRefresh } from '../../work/provider.tsx';
+import { withItemNamed } from '../named-items.ts';
 import { type InventorySelection, selectionKey } from '../selection.ts';
 import { type ActionGroup, groupsFor } from '../verdicts.ts';
 import {
@@ -113,7 +114,7 @@ export function useActing(pick: Picked, props: ActingProps) {
       putAway(pickKey);
     } catch (error) {
       const title = 'The command was not accepted';
-      onMessage({ tone: 'error', title, detail: sentenceOf(error) });
+      onMessage({ tone: 'error', title, detail: withItemNamed(sentenceOf(error), rows) });
     } finally {
       setSubmitting(null);
     }

@@ -118,6 +118,10 @@ test('refused rows come back with their figures, and go again under a new id', a
   press();
   expect(store.read().rows[0]).toMatchObject({ state: 'handed', detail: null });
   expect(asked[1]?.command.commandId).not.toBe(asked[0]?.command.commandId);
+  await asked[1]?.end('Item b is missing');
+  expect(store.read().rows[0]?.detail).toBe(
+    'AK-47 | Redline (Field-Tested) with float 0.20000 is missing',
+  );
 });
 
 test('a refusal that finds its workspace closed stays in the outbox', async () => {

@@ -1,3 +1,5 @@
+import { withItemNamed } from '../../inventory/named-items.ts';
+import { sentenceOf } from '../../lib/sentence.ts';
 import type { Outbox, OutboxItem } from '../../work/outbox.ts';
 import {
   LISTING_STRATEGY_KIND,
@@ -34,12 +36,15 @@ export function list(targets: readonly PlannedRow[], sender: Sender): void {
   const covered = new Set(batches.flatMap(({ keys }) => keys));
   const going = rows.filter(({ row }) => covered.has(row.key));
   const items = new Map(going.map((planned) => [planned.row.key, outboxItem(planned, view)]));
+  const named = (error: unknown) => {
+    throw new Error(withItemNamed(sentenceOf(error), entriesOf(going)));
+  };
   workspace.hand([...items.keys()]);
   for (const { kind, keys, send } of batches) {
     outbox.enqueue({
       kind,
       items: keys.flatMap((key) => items.get(key) ?? []),
-      send,
+      send: () => send().catch(named),
       onSettled: (outcome) => workspace.settle(keys, outcome),
     });
   }

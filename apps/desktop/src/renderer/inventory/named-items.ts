@@ -1,0 +1,21 @@
+import { formatFloat } from '../lib/words/items.ts';
+
+interface KnownItem {
+  localId: string | null;
+  name: string;
+  paintWear: number | null;
+}
+
+/**
+ * One item can have a whole command refused. The engine tells of it by an id that a trader sees
+ * nowhere, so it is named here; its float tells it from others of its name.
+ */
+export function withItemNamed(sentence: string, items: readonly KnownItem[]): string {
+  return sentence.replace(/\bItem ([\w-]+)/, (words, id) => {
+    const item = items.find(({ localId }) => localId === id);
+    if (item === undefined) return words;
+    return item.paintWear === null
+      ? item.name
+      : `${item.name} with float ${formatFloat(item.paintWear)}`;
+  });
+}
