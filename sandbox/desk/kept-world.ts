@@ -6,21 +6,9 @@ import { SandboxWorld, WORLD_EDITION, type WorldState } from '../world.ts';
 
 const SAVED_EVERY_MS = 5000;
 
-/**
- * A world that goes on where it was left, as the venues do when only the desk restarts. One from an
- * earlier desk begins anew, and so does the trading record beside it, which nobody has opened yet.
- */
+/** A world that goes on where it was left, as the venues do when only the desk restarts. */
 export function keepWorld(file: string, clock: Clock, begin: () => WorldState): SandboxWorld {
-  const kept = readKept(file);
-  if (kept === null) {
-    console.error(
-      'The sandbox was left by an earlier version and begins anew. Sign in to its accounts again.',
-    );
-    for (const end of ['', '-wal', '-shm']) {
-      rmSync(join(dirname(file), `trading.sqlite${end}`), { force: true });
-    }
-  }
-  const world = new SandboxWorld(clock, kept ?? begin());
+  const world = new SandboxWorld(clock, takeUpWorld(file) ?? begin());
   let saved = '';
   const save = () => {
     const present = JSON.stringify(world.state);
@@ -34,13 +22,27 @@ export function keepWorld(file: string, clock: Clock, begin: () => WorldState): 
   return world;
 }
 
-/** Undefined where no world was kept, and null for one that cannot go on. */
-function readKept(file: string): WorldState | null | undefined {
+/**
+ * The world as it was left, if it can go on. One from an earlier version cannot, and takes the
+ * trading record beside it along, which nobody has opened yet.
+ */
+export function takeUpWorld(file: string): WorldState | undefined {
   if (!existsSync(file)) return undefined;
+  const kept = readWorld(file);
+  if (kept?.edition === WORLD_EDITION) return kept;
+  console.error(
+    'The sandbox was left by an earlier version and begins anew. Sign in to its accounts again.',
+  );
+  for (const end of ['', '-wal', '-shm']) {
+    rmSync(join(dirname(file), `trading.sqlite${end}`), { force: true });
+  }
+  return undefined;
+}
+
+function readWorld(file: string): WorldState | undefined {
   try {
-    const kept = JSON.parse(readFileSync(file, 'utf8'));
-    return kept.edition === WORLD_EDITION ? kept : null;
+    return JSON.parse(readFileSync(file, 'utf8'));
   } catch {
-    return null;
+    return undefined;
   }
 }
