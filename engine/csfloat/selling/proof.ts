@@ -1,6 +1,7 @@
 import { stallFlags } from '#engine/db/csfloat/account-flags.ts';
 import type { ContractRow } from '#engine/db/csfloat/listings.ts';
 import { accountRef } from '#engine/db/reads/surfaces.ts';
+import type { StepKind } from '#engine/db/schema/alphabets.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { actionAnsweredAt, observationWatermark, provesAction } from '#engine/db/work/evidence.ts';
@@ -81,12 +82,22 @@ function judgeBy(
     const error = `Observed ${state}; requested operation did not complete`;
     const reason = `CSFloat listing is ${state}; check sales before using the item`;
     failChange(context, hop, action, { error, reason, observationId });
-  } else if (!isCreate && state === 'listed' && provesAction(database, action, read, true)) {
-    const reason =
-      hop.kind === 'CSFLOAT_CANCEL'
-        ? 'A CSFloat read after the delist still showed the listing up, so nothing was delisted'
-        : `A CSFloat read after the reprice still showed it at $${(price_cents / 100).toFixed(2)}, so the price did not change`;
+  } else if (state === 'listed' && provesAction(database, action, read, true)) {
+    const reason = otherwiseListedText(hop.kind, price_cents);
     failChange(context, hop, action, { reason, observationId });
+  }
+}
+
+function otherwiseListedText(kind: StepKind, cents: number): string {
+  const price = `$${(cents / 100).toFixed(2)}`;
+  switch (kind) {
+    case 'CSFLOAT_CANCEL':
+      return 'A CSFloat read after the delist still showed the listing up, so nothing was delisted';
+    case 'CSFLOAT_REPRICE':
+      return `A CSFloat read after the reprice still showed it at ${price}, so the price did not change`;
+    default:
+      // Whoever changed the price, the item must be free to be repriced or taken down.
+      return `CSFloat shows the item listed at ${price}, which is not the price asked for; reprice or delist it`;
   }
 }
 

@@ -43,6 +43,18 @@ test('items are listed once at their price, however often the command comes', as
   expect(csfloat.stall('anna')).toHaveLength(2);
 });
 
+test('a listing whose price the trader changed on CSFloat before the desk saw it holds its item no longer', async () => {
+  const { csfloat, list, submit, ended, web } = await openAnnasDesk();
+  web.onChange = () => {
+    for (const listing of csfloat.stall('anna')) listing.price = 700;
+  };
+  expect(await ended(await list(['101']))).toEqual([
+    'CREATE FAILED: CSFloat shows the item listed at $7.00, which is not the price asked for; reprice or delist it',
+  ]);
+  const listingId = csfloat.stall('anna')[0]?.id ?? '';
+  expect(await ended(await submit({ type: 'csfloat.cancel', listingId }))).toEqual(['CANCEL DONE']);
+});
+
 const inAWeek = ({ rig }: AnnasDesk) => new Date(rig.clock.now().getTime() + 7 * 86_400_000);
 
 test.each<[string, (desk: AnnasDesk) => unknown]>([
