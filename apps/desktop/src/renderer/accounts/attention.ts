@@ -11,7 +11,7 @@ export type AttentionAction =
   'sign-in' | 'connect' | 'check-csfloat' | 'stall-back' | 'replace-key';
 
 /** One condition of an account that needs the trader's hand. */
-export interface AttentionRow {
+interface AttentionRow {
   id: string;
   tone: 'warn' | 'error';
   icon: GlyphName;

@@ -1,7 +1,7 @@
 import type { SteamConnection } from '#shared/answers/accounts.ts';
 
 /** How an account's Steam connection reads everywhere in the window. */
-export interface ConnectionSummary {
+interface ConnectionSummary {
   tone: 'live' | 'partial' | 'blocked' | 'offline';
   label: string;
   detail: string;

@@ -22,7 +22,7 @@ const HELD_SURFACE_WORDS: Readonly<Record<string, string>> = {
   'csfloat-trade': 'a CSFloat trade',
 };
 
-export type RefreshHold = Pick<RefreshStatus, 'heldUntil' | 'heldSurface'> & { reason: string };
+type RefreshHold = Pick<RefreshStatus, 'heldUntil' | 'heldSurface'> & { reason: string };
 
 /** Why an account is not being read, or null while it is. */
 export function holdOf(rows: readonly RefreshStatus[], accountId: string): RefreshHold | null {

@@ -62,7 +62,7 @@ export const SETTINGS: SectionEntry = {
 };
 
 /** In the order of the sidebar. */
-export const SECTIONS: readonly SectionEntry[] = [
+const SECTIONS: readonly SectionEntry[] = [
   {
     id: 'portfolio',
     label: 'Portfolio',

@@ -17,7 +17,7 @@ interface RunOptions {
   keep?: boolean;
 }
 
-export interface Task {
+interface Task {
   busy: boolean;
   mark: string | null;
   outcome: Outcome | null;

@@ -7,7 +7,7 @@ import { formatDateTime } from '../lib/time/format.ts';
 import { useFollowed } from '../lib/use-followed.ts';
 import { useOutbox } from '../work/provider.tsx';
 
-export function describeUpdate(update: UpdatePhase): string {
+function describeUpdate(update: UpdatePhase): string {
   switch (update.phase) {
     case 'disabled':
       return update.reason;

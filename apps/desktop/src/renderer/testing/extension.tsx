@@ -16,7 +16,7 @@ import {
 // An extension that fills every point. Tests build it into the window in the place of none.
 
 /** What a test sets in the page. */
-export interface ExtensionControls {
+interface ExtensionControls {
   /** Another id for the section, set before the window loads. */
   sectionId?: string;
   /** The local ids of the items that are under "Ladder" at first. */

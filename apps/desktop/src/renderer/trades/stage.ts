@@ -4,7 +4,7 @@ import { formatDateTime } from '../lib/time/format.ts';
 import { type StateTone, stateLabel, TRADE_STATUS } from '../lib/words/states.ts';
 import { capitalise } from '../lib/words/text.ts';
 
-export interface StageWord {
+interface StageWord {
   label: string;
   tone: StateTone;
   icon: GlyphName;

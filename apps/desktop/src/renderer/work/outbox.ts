@@ -25,7 +25,7 @@ export interface OutboxRequest {
   onSettled?: (outcome: OutboxOutcome) => boolean | undefined;
 }
 
-export interface OutboxSend {
+interface OutboxSend {
   id: string;
   kind: string;
   items: readonly OutboxItem[];

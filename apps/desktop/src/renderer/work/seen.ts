@@ -6,7 +6,7 @@ const SEEN_KEY = 'kestrova.work.seen';
 export const SEEN_LIMIT = 8000;
 
 /** The keys of the failures that the work panel has shown, oldest first. */
-export type SeenFailures = ReadonlySet<string>;
+type SeenFailures = ReadonlySet<string>;
 
 export function unseenFailures<Row extends WorkRow>(
   rows: readonly Row[],

@@ -4,7 +4,7 @@ import type { WorkDestination } from './destinations.ts';
 import type { WorkRow } from './row.ts';
 
 /** How far a command has come, counted in units. */
-export interface CommandTally {
+interface CommandTally {
   total: number;
   confirmed: number;
   open: number;
@@ -56,7 +56,7 @@ export function commandCounts({ confirmed, open, failed, stopped, sold }: Comman
     .map(([count, words]) => `${count.toLocaleString()} ${words}`);
 }
 
-export interface StopOffer {
+interface StopOffer {
   label: string;
   title: string;
 }

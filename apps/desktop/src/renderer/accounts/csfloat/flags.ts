@@ -12,7 +12,7 @@ interface Reading {
   tone: 'ok' | 'attention' | 'off' | 'unknown';
 }
 
-export interface ReadinessRow extends Reading {
+interface ReadinessRow extends Reading {
   key: string;
   icon: GlyphName;
   label: string;

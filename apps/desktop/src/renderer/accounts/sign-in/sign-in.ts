@@ -8,7 +8,7 @@ import { classifyFailure, deadlineFailure, type SignInFailure } from './wording.
 
 export type ReportedAccount = Omit<SignedInAccount, 'kind'>;
 
-export type SignInMode = 'credentials' | 'qr';
+type SignInMode = 'credentials' | 'qr';
 
 export type SignInStage =
   | { kind: 'form' }

@@ -158,7 +158,7 @@ export function classifyFailure(error: unknown): SignInFailure {
   };
 }
 
-export type QrProgress =
+type QrProgress =
   { kind: 'waiting'; title: string; detail: string } | { kind: 'failed'; failure: SignInFailure };
 
 /** What the QR panel says about its code. A confirmed one is acted on and never described. */

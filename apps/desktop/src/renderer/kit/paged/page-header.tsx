@@ -2,7 +2,7 @@ import { createContext, type ReactNode, useContext } from 'react';
 import { createPortal } from 'react-dom';
 
 /** Two places in the window's header that the view below it fills. */
-export interface HeaderSlots {
+interface HeaderSlots {
   badge: HTMLElement | null;
   actions: HTMLElement | null;
 }

@@ -13,7 +13,7 @@ interface WindowedRows<Row> {
   beginning: number;
 }
 
-export interface RowWindow<Row> extends Pick<WindowedRows<Row>, 'rows' | 'rowKey'> {
+interface RowWindow<Row> extends Pick<WindowedRows<Row>, 'rows' | 'rowKey'> {
   rowHeight: number;
   sight: Viewport;
   walk: Walk;

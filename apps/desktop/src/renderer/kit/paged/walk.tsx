@@ -18,7 +18,7 @@ export function useTabIndex(): 0 | -1 {
   return useContext(ReachedByTab) ? 0 : -1;
 }
 
-export interface WalkedList {
+interface WalkedList {
   count: number;
   columns: number;
   /** How many lines are in sight at once. */

@@ -30,7 +30,7 @@ export interface ExtensionSection {
   component: ComponentType<ExtensionViewProps>;
 }
 
-export type InspectedRow = { kind: 'item'; row: HoldingRow } | { kind: 'listing'; row: ListingRow };
+type InspectedRow = { kind: 'item'; row: HoldingRow } | { kind: 'listing'; row: ListingRow };
 
 export interface WindowExtensions {
   sections: readonly ExtensionSection[];

@@ -9,7 +9,7 @@ import { engine } from '../engine.ts';
 import { createStore, useStore } from '../store.ts';
 import { Turns } from '../turns.ts';
 
-export interface CurrencySnapshot {
+interface CurrencySnapshot {
   settings: CurrencySettings;
   /** The code of the currency that totals are told in. */
   base: string;

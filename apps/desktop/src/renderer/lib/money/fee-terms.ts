@@ -18,7 +18,7 @@ export function noteWalletMinimums(rows: readonly HoldingsRow[]): void {
   }
 }
 
-export function walletMinimumOf(currency: number | string | null | undefined): number | null {
+function walletMinimumOf(currency: number | string | null | undefined): number | null {
   return typeof currency === 'number' ? (walletMinimums.get(currency) ?? null) : null;
 }
 

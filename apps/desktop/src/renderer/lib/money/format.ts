@@ -11,7 +11,7 @@ import { LARGEST_CENTS } from '#shared/money/fees.ts';
 type CurrencyName = number | string | null | undefined;
 
 /** The digits in the currency's own way, without its symbol. */
-export function formatUnits(cents: number, currency: Currency): string {
+function formatUnits(cents: number, currency: Currency): string {
   const absolute = Math.round(Math.abs(cents));
   const units = currency.wholeUnits ? Math.floor(absolute / 100 + 0.5) : Math.floor(absolute / 100);
   const fraction = currency.wholeUnits
@@ -36,7 +36,7 @@ export function formatAmount(cents: number | null | undefined, currency: Currenc
   return `${amount} ${row.code}`;
 }
 
-export interface AmountParts {
+interface AmountParts {
   amount: string;
   code: string;
 }

@@ -33,7 +33,7 @@ export function createClock(periodMs = 1000): Clock {
 }
 
 /** Every countdown and age in the window advances in the same tick. */
-export const sharedClock = createClock();
+const sharedClock = createClock();
 
 /** The current time, renewed with every tick of the clock while `ticking`. */
 export function useNow(ticking = true, clock = sharedClock): number {

@@ -6,14 +6,14 @@ const UTC = 'UTC';
 
 const SYSTEM_ZONE = systemZone();
 
-export interface TimeZoneSnapshot {
+interface TimeZoneSnapshot {
   settings: TimeSettings;
   /** The zone in which the window writes every time. */
   resolved: string;
   system: string;
 }
 
-export const timeZoneStore = createStore<TimeZoneSnapshot>({
+const timeZoneStore = createStore<TimeZoneSnapshot>({
   settings: { zone: null },
   resolved: SYSTEM_ZONE,
   system: SYSTEM_ZONE,

@@ -1,5 +1,5 @@
 /** Wear tiers with the style token that colours each. */
-export const TIERS = [
+const TIERS = [
   { max: 0.07, code: 'FN', label: 'Factory New', variable: '--wear-fn' },
   { max: 0.15, code: 'MW', label: 'Minimal Wear', variable: '--wear-mw' },
   { max: 0.38, code: 'FT', label: 'Field-Tested', variable: '--wear-ft' },

@@ -150,9 +150,9 @@ export function lockLabel(kind: string, until: string): string {
 }
 
 /** Tones of a connection summary, in rising order of worry. */
-export const SEVERITY = { live: 0, partial: 1, blocked: 2, offline: 3 } as const;
+const SEVERITY = { live: 0, partial: 1, blocked: 2, offline: 3 } as const;
 
-export type ConnectionTone = keyof typeof SEVERITY;
+type ConnectionTone = keyof typeof SEVERITY;
 
 export function worstTone(summaries: readonly { tone: ConnectionTone }[]): ConnectionTone {
   return summaries.reduce<ConnectionTone>(

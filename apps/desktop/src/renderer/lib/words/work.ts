@@ -11,7 +11,7 @@ interface WorkTarget {
   stackKey?: string | null;
 }
 
-export const TERMINAL: ReadonlySet<string> = new Set([
+const TERMINAL: ReadonlySet<string> = new Set([
   'COMPLETE',
   'DONE',
   'REJECTED',
@@ -44,12 +44,7 @@ export const WAITING_STATES: ReadonlySet<string> = new Set([
   'AWAITING_VERIFICATION',
 ]);
 
-export const UNSENT_STATES: ReadonlySet<string> = new Set([
-  'PREPARED',
-  'QUEUED',
-  'BLOCKED',
-  'RETRIEVING',
-]);
+const UNSENT_STATES: ReadonlySet<string> = new Set(['PREPARED', 'QUEUED', 'BLOCKED', 'RETRIEVING']);
 
 /** Steam takes one price change per listing every 5 minutes. */
 export const COOLDOWN_CAUSE = 'cooldown';

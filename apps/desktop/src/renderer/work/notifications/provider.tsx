@@ -23,7 +23,7 @@ import {
 /** So that the timer fires after the toast has expired, not just before. */
 const EXPIRY_MARGIN_MS = 20;
 
-export interface NotificationApi extends NotificationOperations {
+interface NotificationApi extends NotificationOperations {
   state: NotificationState;
   /** Decides which toasts show; it moves only when one of them ends. */
   now: number;

@@ -84,7 +84,7 @@ export function waitingPillSentence(
     .join(' · ');
 }
 
-export interface PriceChangeTerms {
+interface PriceChangeTerms {
   prices: string | null;
   /** What both prices mean for buyer and seller. */
   title: string | null;
