@@ -105,7 +105,8 @@ export function chipsOf(answer: PortfolioValuation, totals: HoldingsTotals): Chi
       'Steam asked this machine to slow down. The figures are the last prices read.',
     );
   }
-  const unpriced = answer.valuation?.units.unpriced ?? 0;
+  const unsaleable = unsaleableUnits(answer);
+  const unpriced = (answer.valuation?.units.unpriced ?? 0) - unsaleable;
   if (unpriced > 0) {
     chips.push({
       icon: 'info',
@@ -118,10 +119,16 @@ export function chipsOf(answer: PortfolioValuation, totals: HoldingsTotals): Chi
     chips.push({
       icon: 'check-circle',
       text: 'Every figure read',
-      tip: 'Every wallet was read by a complete walk, and every item has a price.',
+      tip: `Every wallet was read by a complete walk, and every item${unsaleable > 0 ? ' that can be sold' : ''} has a price.`,
     });
   }
   return chips;
+}
+
+/** Nearly everybody holds a medal or a storage unit. Nothing is missing where no price can be. */
+function unsaleableUnits({ valuation }: PortfolioValuation): number {
+  const units = valuation?.unpricedUnitsByReason;
+  return (units?.['display-only'] ?? 0) + (units?.['storage-unit'] ?? 0);
 }
 
 function whyLeftOut(answer: PortfolioValuation): [text: string, tip: string] {

@@ -27,7 +27,11 @@ export function HoldingsPanel({ holdings, totals, scope, state, now }: HoldingsP
   if (holdings.length === 0) {
     return (
       <Panel>
-        <Empty icon="wallet" title="Nothing observed yet" />
+        {state.error === null ? (
+          <Empty icon="wallet" title={state.loading ? 'Reading…' : 'Nothing observed yet'} />
+        ) : (
+          <Notice role="status" tone="error" title={state.error} />
+        )}
       </Panel>
     );
   }

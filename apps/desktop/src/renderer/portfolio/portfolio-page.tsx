@@ -27,7 +27,7 @@ export function PortfolioPage(props: PortfolioPageProps) {
       <HoldingsPanel holdings={holdings} totals={totals} scope={scope} state={state} now={now} />
       <PortfolioView {...facts} totals={totals} />
       <ValuePanel state={state} totals={totals} />
-      {scope === null && (
+      {scope === null && holdings.length > 0 && (
         <AccountsTable {...facts} avatars={avatars} onSelectAccount={onSelectAccount} />
       )}
     </div>

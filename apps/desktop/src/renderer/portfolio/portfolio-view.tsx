@@ -29,6 +29,13 @@ export function PortfolioView({ holdings, totals, valuation, now }: PortfolioVie
   const figure = (key: WalletFigure, home = steamHome) =>
     valuation && shown(quantity(valuation, key), home);
   const inBase = (key: WalletFigure) => valuation?.observedInBase[key].cents ?? null;
+  // Listings and orders are in their wallet's currency. Before it is known they are not worth zero.
+  const isUntold = holdings.some(
+    (row) =>
+      row.currency === null &&
+      row.listedReceiveCents + row.onHoldReceiveCents + row.buyOrderOpenCents > 0,
+  );
+  const marketHome = isUntold ? null : steamHome;
   // A wallet without a rate has no sum in the base currency, and holds money for orders all the same.
   const isReserved = valuation?.observed.some(({ reserved }) => reserved.cents !== 0);
   const [reserved, live, onHold] = [figure('reserved'), figure('listed'), figure('onHold')];
@@ -90,7 +97,7 @@ export function PortfolioView({ holdings, totals, valuation, now }: PortfolioVie
         icon="tag"
         hue="listed"
         tip="What you receive when these sell; the buyer pays Steam's fee on top. The items are still counted in inventory, so this is never added to the total."
-        value={figure('listings')}
+        value={figure('listings', marketHome)}
         lines={listingLines}
       />
       <FigureCard
@@ -99,7 +106,7 @@ export function PortfolioView({ holdings, totals, valuation, now }: PortfolioVie
         icon="shopping-cart"
         hue="wallet"
         tip="What open Steam buy orders would spend. Steam keeps it inside the wallet balance, so it is never added to anything."
-        value={figure('buyOrders')}
+        value={figure('buyOrders', marketHome)}
         lines={[
           { label: 'Steam', value: plural(counts.buyOrdersActive, 'order') },
           counts.csfloatBuyOrdersActive > 0 && {

@@ -117,6 +117,21 @@ test('money held for orders shows also where its currency has no rate', async ()
   expect(await linesOf(page, 'Steam wallet')).toEqual(["Held for this app's orders: 12.50 kr SEK"]);
 });
 
+test('listings of an unread wallet are not worth zero, and no answer is no empty desk', async () => {
+  const changes = { currency: null, wallet: null, listedReceiveCents: 700 };
+  const unread = holdings('reserve_01', { ...changes, counts: { listingsActive: 14 } });
+  const shell = new StandIn(deskOf([accountEntry('reserve_01')], [unread]));
+  const page = await stage.openWindow(shell);
+  await page.waitForSelector('[aria-label="Listed"] .money');
+  expect(await textsOf(page, '[aria-label="Listed"] .value')).toEqual(['—']);
+
+  shell.fail('portfolio.read', 'The record is busy.');
+  shell.fail('portfolio.valuation', 'The record is busy.');
+  await page.reload();
+  await page.waitForSelector('.portfolio > .panel:first-child ::-p-text(The record is busy.)');
+  expect(await page.$('.by-account')).toBeNull();
+});
+
 test('too many kinds leave the wallets alone, and say so', async () => {
   const needsFilter = { groups: 5001, cap: 5000 };
   const page = await stage.openWindow(shellOf({ ...valued, valuation: null, needsFilter }));

@@ -47,12 +47,14 @@ export function aggregate(rows: readonly AccountHoldings[]): HoldingsTotals {
   for (const row of rows) for (const counter of COUNTERS) counts[counter] += row.counts[counter];
   const worst = (surface: 'inventory' | 'market') =>
     rows.length === 0 ? NO_EVIDENCE : rows.map((row) => row[surface]).reduce(worse);
+  const market = worst('market');
   const csfloatReads = rows.flatMap(({ csfloatWallet }) => csfloatWallet?.observedAt ?? []);
   return {
     accounts: rows.length,
     counts,
     inventory: worst('inventory'),
-    market: worst('market'),
+    // Steam can have shown the listings and kept the wallet, whose money is then missing.
+    market: { ...market, settled: market.settled && rows.every(({ wallet }) => wallet !== null) },
     csfloat: { accounts: csfloatReads.length, observedAt: oldest(csfloatReads) },
   };
 }
