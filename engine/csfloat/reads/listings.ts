@@ -120,7 +120,10 @@ export class CsfloatListingsReader {
     };
     if (read.kind !== 'ok' || read.value.listingId !== listingId || !isStill(this.context, asked)) {
       const error = 'CSFloat listing unavailable or connection changed';
-      return recordRead(this.context, { ...seen, error });
+      const observationId = recordRead(this.context, { ...seen, error });
+      if (read.kind === 'rejected' && read.reason === 'not-found')
+        this.ledger.disownListing(accountId, listingId);
+      return observationId;
     }
     return recordRead(this.context, seen, (observationId) => {
       this.ledger.publishContract(accountId, read.value, observationId);

@@ -46,6 +46,13 @@ test.each([
   },
 );
 
+test('a stored item waits for a game that has stopped answering', async () => {
+  const { rig, list, ended } = await openAnnasDesk();
+  const { breaker } = rig.engine.context.governors.forMutation('anna', 'RETRIEVE_FROM_CASKET');
+  while (!breaker.isOpen()) breaker.failure();
+  expect(await ended(await list(['201']))).toEqual(LISTED);
+});
+
 test('a read that is refused is not asked for again every few seconds', async () => {
   const { rig, csfloat, web, list, ended } = await openAnnasDesk();
   csfloat.account('anna').copyMaxAgeMs = 24 * 60 * MINUTE_MS;

@@ -81,8 +81,9 @@ export class FromStorage {
 
   private async sendRetrieve(hop: StepRow, action: ActionRow): Promise<WakeAtMs> {
     const { context } = this;
-    const { database, locks, ports, steps, now } = context;
+    const { database, governors, locks, ports, steps, now } = context;
     const { account_id: accountId, id: actionId } = action;
+    const { breaker } = governors.forMutation(accountId, action.kind);
     const mayGo = () =>
       ports.gc.connectionStatus(accountId).state === 'CONNECTED' &&
       database.action(actionId)?.state === 'READY' &&
@@ -109,13 +110,14 @@ export class FromStorage {
         const answer = await this.storage.execute(actionId);
         if (answer.kind === 'DEFINITIVELY_REJECTED') return this.failRetrieve(hop, answer.reason);
       } catch (error) {
-        if (mayGo()) this.failRetrieve(hop, errorText(error));
+        // A game that has stopped answering is asked again after a pause.
+        if (mayGo() && !breaker.isOpen()) this.failRetrieve(hop, errorText(error));
         return;
       }
       database.markSlotSubmitted(accountId, actionId);
       steps.reflectAction(steps.step(hop.id) ?? hop, now());
     });
-    return NEVER;
+    return (mayGo() ? breaker.resetsAtMs() : null) ?? NEVER;
   }
 
   private startWaiting(hop: StepRow, looseAt: string): StepRow {

@@ -9,6 +9,7 @@ import { associate } from './identity.ts';
 import {
   contract,
   contractsFor,
+  disownListing,
   inStall,
   unexplainedListings,
   unsettledContracts,
@@ -42,6 +43,7 @@ export class CsfloatLedger extends RecordStore {
   readonly lastPriceChangeAt = on(this.record, lastPriceChangeAt);
   readonly contractsFor = on(this.record, contractsFor);
   readonly unsettledContracts = on(this.record, unsettledContracts);
+  readonly disownListing = on(this.record, disownListing);
   readonly inStall = on(this.record, inStall);
   readonly unexplainedListings = on(this.record, unexplainedListings);
   readonly trade = on(this.record, csfloatTrade);

@@ -1,5 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { liveOrderSql, ordersOfItemSql, unendedSellSql } from '#engine/db/orders/orders.ts';
+import { touch } from '#engine/db/reads/revisions.ts';
 import { sql } from '#engine/db/sql.ts';
 import {
   csfloatOpenSaleSql,
@@ -167,4 +168,20 @@ export function unexplainedListings(
   limit = 250,
 ): string[] {
   return record.statement<[object], string>(UNEXPLAINED).pluck().all({ accountId, limit });
+}
+
+const DISOWN = sql`
+  UPDATE venue_order SET state = 'UNEXPLAINED', confidence = 'unknown'
+  WHERE account_id = ? AND venue = 'csfloat' AND side = 'SELL' AND venue_order_id = ?
+    AND state = 'OPEN' AND gone_obs IS NOT NULL
+`;
+
+/** CSFloat no longer knows a listing that left the stall, so only a person can say how it ended. */
+export function disownListing(
+  record: RecordConnection,
+  accountId: string,
+  listingId: string,
+): void {
+  if (record.statement(DISOWN).run(accountId, listingId).changes > 0)
+    touch(record, accountId, 'venue_order');
 }
