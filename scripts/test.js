@@ -8,5 +8,9 @@ const { buildDesk } = await import('./build.js');
 await Promise.all([buildDesk(), buildDesk(['sandbox'])]);
 
 const runner = join(root, 'node_modules/vitest/vitest.mjs');
+// The build leaves "production" behind.
+const env = { ...process.env, NODE_ENV: 'test' };
 const reporters = ['--reporter=default', `--reporter=${join(root, 'scripts/count-reporter.js')}`];
-process.exit(run(process.execPath, [runner, 'run', ...reporters, ...process.argv.slice(2)]));
+process.exit(
+  run(process.execPath, [runner, 'run', ...reporters, ...process.argv.slice(2)], { env }),
+);
