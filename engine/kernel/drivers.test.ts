@@ -77,7 +77,11 @@ test.each([
     ['commands.resume', 'csfloatSelling.schedule', 'inGameStore.resume', 'transfers.schedule'],
   ],
   ['a game played elsewhere', session('BLOCKED_ELSEWHERE'), ['transfers.schedule']],
-  ['a new price', answered('UPDATE_SELL_LISTING_PRICE', 'SUBMITTED'), ['confirmations.schedule']],
+  [
+    'a new price',
+    answered('UPDATE_SELL_LISTING_PRICE', 'SUBMITTED'),
+    ['confirmations.schedule', 'reads.announce'],
+  ],
   ['a price without an answer', answered('UPDATE_SELL_LISTING_PRICE', 'AMBIGUOUS'), []],
   ['a new listing', answered('CREATE_SELL_LISTING', 'SUBMITTED'), []],
 ])('%s wakes only who must act on it', (_what, signal, woken) => {

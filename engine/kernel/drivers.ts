@@ -47,10 +47,12 @@ export class Drivers {
     const services = this.services();
     const { accountId } = signal;
     if (signal.kind === 'mutation-settled') {
-      // Steam may want the new price confirmed on the phone.
       const { actionKind, outcome } = signal;
       if (actionKind === 'UPDATE_SELL_LISTING_PRICE' && outcome === 'SUBMITTED') {
+        // Steam may want the new price confirmed on the phone.
         services.confirmations.schedule(accountId);
+        // The answer itself named the price or the confirmation: no walk may follow for minutes.
+        services.reads.announce(accountId, ['steam-market']);
       }
     } else if (signal.kind === 'gc-session') {
       // A dispatch that found the game away has left members of this account behind.
