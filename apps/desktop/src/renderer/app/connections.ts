@@ -93,7 +93,7 @@ export class Connections {
     return () => {
       if (!this.#turns.take(turn)) return;
       const known = new Map(this.#desk.state.connections.map((row) => [row.accountId, row]));
-      this.#desk.change({
+      this.#desk.follow({
         connections: rows.map((row) => {
           const newer = (this.#reported.get(row.accountId) ?? 0) > turn;
           return (newer && known.get(row.accountId)) || row;

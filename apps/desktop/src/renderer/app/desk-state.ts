@@ -70,6 +70,8 @@ export interface DeskState {
   hostPage: HostPage | null;
 }
 
+const AGES_MOVE_EVERY_MS = 60_000;
+
 const INITIAL_STATE: DeskState = {
   accounts: [],
   loaded: false,
@@ -99,14 +101,29 @@ const INITIAL_STATE: DeskState = {
 /** Holds the state, and tells the views of every change. */
 export class DeskStore {
   readonly store = createStore<DeskState>(INITIAL_STATE);
+  #drawnAtMs = 0;
 
   get state(): DeskState {
     return this.store.read();
   }
 
   change(changes: Partial<DeskState>): void {
+    this.#drawnAtMs = Date.now();
     this.store.publish({ ...this.state, ...changes });
   }
+
+  /** Takes what a poll has read. A desk at rest is not drawn for it, but for the ages it shows. */
+  follow(polled: Partial<Pick<DeskState, 'connections' | 'refreshHolds'>>): void {
+    const isNews = (Object.keys(polled) as (keyof typeof polled)[]).some(
+      (key) => toldBy(polled[key]) !== toldBy(this.state[key]),
+    );
+    if (isNews || Date.now() - this.#drawnAtMs >= AGES_MOVE_EVERY_MS) this.change(polled);
+  }
+}
+
+/** All that an answer tells, except when it was given. */
+function toldBy(answer: unknown): string {
+  return JSON.stringify(answer, (key, value) => (key === 'observedAt' ? undefined : value));
 }
 
 /** The engine runs on another machine, which signs its accounts in itself. */

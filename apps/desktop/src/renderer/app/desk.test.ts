@@ -250,3 +250,19 @@ test('an account is removed only once the outbox has sent all that it held', asy
   expect(shell.sent('accounts.remove')).toHaveLength(1);
   expect(reload).toHaveBeenCalledOnce();
 });
+
+test('a desk at rest is drawn once a minute, though it is polled more often', async () => {
+  const { desk, shell } = await openDesk(['a']);
+  await vi.advanceTimersByTimeAsync(60_000);
+  shell.commands.length = 0;
+  let drawn = 0;
+  desk.store.subscribe(() => {
+    drawn += 1;
+  });
+  await vi.advanceTimersByTimeAsync(180_000);
+  expect(shell.sent('session.status')).toHaveLength(18);
+  expect(drawn).toBe(3);
+  shell.answer({ 'session.status': () => [steamConnection('a', { lastError: 'Steam is down.' })] });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(desk.state.connections).toMatchObject([{ lastError: 'Steam is down.' }]);
+});

@@ -300,7 +300,7 @@ export class Desk extends DeskStore {
     const turn = this.#holdTurns.next();
     try {
       const refreshHolds = await engine.readRefreshStatus(accountIdsOf(this.state));
-      if (this.#holdTurns.take(turn)) this.change({ refreshHolds });
+      if (this.#holdTurns.take(turn)) this.follow({ refreshHolds });
     } catch {
       // The next poll asks again.
     }
