@@ -59,6 +59,11 @@ function postingOf(line: TradeLineRow) {
   };
 }
 
+/** Steam names the end of a trade's reversal period beforehand, and nothing has happened then yet. */
+function settledAt(record: RecordConnection, { settled_at }: ExecutedTradeRow): string | null {
+  return settled_at !== null && settled_at <= record.now() ? settled_at : null;
+}
+
 function postTradeEffect(
   record: RecordConnection,
   trade: ExecutedTradeRow,
@@ -70,7 +75,7 @@ function postTradeEffect(
       ...postingOf(line),
       sourceKey: line.line_key,
       kind: line.side === 'RECEIVE' ? 'TRADE_RECEIPT' : 'TRADE_DISPOSAL',
-      occurredAt: trade.settled_at ?? trade.updated_at ?? trade.initiated_at,
+      occurredAt: settledAt(record, trade) ?? trade.updated_at ?? trade.initiated_at,
     },
     record.now(),
   );
@@ -92,7 +97,7 @@ function postRollback(record: RecordConnection, trade: ExecutedTradeRow, line: T
       sourceKey: `${line.line_key}:rollback:${trade.status_code}`,
       kind: 'CORRECTION',
       correctsSourceKey: line.line_key,
-      occurredAt: trade.updated_at ?? trade.settled_at ?? trade.initiated_at,
+      occurredAt: trade.updated_at ?? settledAt(record, trade) ?? trade.initiated_at,
     },
     record.now(),
   );

@@ -73,6 +73,13 @@ describe('the ledger', () => {
     expect(ledger().sort()).toEqual([key, `${key}:rollback:11`]);
   });
 
+  test('a trade that Steam may still reverse is no news from the future', async () => {
+    expect(giveAway('5').settlesMs).toBeGreaterThan(trades.nowMs());
+    await history();
+    const [posting] = new Ledger(rig.database).economicEvents('ada');
+    expect(Date.parse(posting?.occurred_at ?? '')).toBeLessThanOrEqual(trades.nowMs());
+  });
+
   test('a trade that was never seen complete is not corrected', async () => {
     trades.reverse(giveAway('5').id, TRADE.rolledBack);
     await history();
