@@ -2,7 +2,7 @@ import type { PortfolioValuation, WalletFigure } from '#shared/answers/valuation
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { conversionNote, formatAmount } from '../lib/money/format.ts';
 
-export interface ViewAmount {
+interface ViewAmount {
   cents: number;
   /** A three-letter code or a Steam currency id. */
   currency: string | number;
@@ -11,7 +11,7 @@ export interface ViewAmount {
 }
 
 /** One kind of money, in the form that tells the most without adding what cannot be added. */
-export interface FigureView {
+interface FigureView {
   main: ViewAmount[];
   /** The same money in its other form. */
   beside: ViewAmount[];

@@ -1,6 +1,6 @@
 import type { HoldingsCounts } from '#shared/answers/portfolio.ts';
 
-export interface HeldCounts {
+interface HeldCounts {
   main: number;
   crated: number;
   listed: number;

@@ -11,7 +11,7 @@ import type { HoldingsTotals } from './totals.ts';
 import type { ValuationState } from './use-valuation.ts';
 
 /** What an answer comes to in the page's first panel. */
-export interface Hero {
+interface Hero {
   /** None while the inventory is being priced. */
   figures: FigureText[] | null;
   /** The money behind a converted figure, in the currencies that it lies in. */

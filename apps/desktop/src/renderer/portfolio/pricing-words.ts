@@ -46,7 +46,7 @@ export function booksLabel(answer: Pricing): string {
   return `${snapshot}; ${fromSteam}${fillState(answer)}`;
 }
 
-export function curvesLabel(curves: PortfolioValuation['curves']): string | null {
+function curvesLabel(curves: PortfolioValuation['curves']): string | null {
   if (!curves || curves.skins === 0) return null;
   const { fill, withoutCurve } = curves;
   const covered = `float curves for ${plural(curves.kinds, 'kind')}`;
