@@ -64,6 +64,17 @@ describe('where a unit lies', () => {
     },
   );
 
+  test('is not held by a read from before the clock was set back', () => {
+    const hour = 3_600_000;
+    const placing = read('anna', hour, 6);
+    putItem(record, 'anna', 'knife', { location_obs: placing, location_generation: 6 });
+    setItemLocation(record, 'anna', 'knife', read('anna', 0, 5), 'CASKET', '9');
+    expect(itemByLocalId(record, 'anna', 'knife')).toMatchObject({
+      location: 'CASKET',
+      location_generation: 5,
+    });
+  });
+
   test('a missing unit keeps the last read that showed it and its first reason', () => {
     const seen = read();
     putItem(record, 'anna', 'knife', { last_seen_obs: seen, location_obs: seen });

@@ -16,7 +16,11 @@ export function mayPlace(
   place: Pick<Place, 'location_generation'>,
   sighting: Sighting,
   placing: Pick<Sighting, 'started_at'> | undefined,
+  now: string,
 ): boolean {
+  // Dated by a clock that was set back since, as was its generation. Held to, it would keep every
+  // later read from placing the unit until that time has come.
+  if (placing !== undefined && placing.started_at > now) return true;
   if (sighting.generation !== null && place.location_generation !== null) {
     if (sighting.generation < place.location_generation) return false;
     // One event of a generation has said all that this generation has to say of the unit.
@@ -28,7 +32,8 @@ export function mayPlace(
 }
 
 function canUpdateLocation(record: RecordConnection, item: Place, sighting: Sighting): boolean {
-  return mayPlace(item, sighting, observation(record, item.account_id, item.location_obs));
+  const placing = observation(record, item.account_id, item.location_obs);
+  return mayPlace(item, sighting, placing, record.now());
 }
 
 const MOVE = sql`

@@ -93,7 +93,8 @@ const CHANGED = sql`
 function storeUnit(record: RecordConnection, sighting: Sighting, item: GcItem): string {
   const { accountId, read, location, casketId } = sighting;
   const known = itemByAssetId(record, accountId, item.id);
-  if (known !== undefined && !mayPlace(known, read, placingRead(record, sighting, known))) {
+  const placing = known && placingRead(record, sighting, known);
+  if (known !== undefined && !mayPlace(known, read, placing, record.now())) {
     // Older news cannot move the unit, but a walk has seen it all the same.
     if (read.surface !== 'gc-event') record.statement(SEEN).run(read.id, known.local_id);
     return known.local_id;
