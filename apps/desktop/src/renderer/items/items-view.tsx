@@ -62,7 +62,7 @@ export function ItemsView(props: ItemsViewProps) {
           }}
         />
       </div>
-      <div ref={place.scroller} className="items-page scroll">
+      <div ref={place.scroller} className="items-page scroll" tabIndex={-1} data-focus-home>
         {hasGrid && (
           <ItemBrowse
             chips={chips}
@@ -104,12 +104,17 @@ function useGridPlace(name: string | null, chipsKey: string) {
   const left = useRef<{ top: number; skin: string | null } | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: other chips are another page.
   useLayoutEffect(() => {
+    const page = scroller.current;
+    if (!page) return;
     const place = name === null ? left.current : null;
-    scroller.current?.scrollTo({ top: place?.top ?? 0 });
-    if (!place) return;
-    left.current = null;
-    const tiles = scroller.current?.querySelectorAll<HTMLElement>('[data-skin]') ?? [];
-    [...tiles].find(({ dataset }) => dataset.skin === place.skin)?.focus({ preventScroll: true });
+    page.scrollTo({ top: place?.top ?? 0 });
+    if (place) left.current = null;
+    const tiles = page.querySelectorAll<HTMLElement>('[data-skin]');
+    const tile = place && [...tiles].find(({ dataset }) => dataset.skin === place.skin);
+    const { activeElement, body } = document;
+    // What was pressed is gone or hidden by now. The keyboard goes on from here, not from the window's top.
+    const isLost = activeElement === body || page.contains(activeElement);
+    (tile ?? (isLost ? page : null))?.focus({ preventScroll: true });
   }, [name, chipsKey]);
   return {
     scroller,

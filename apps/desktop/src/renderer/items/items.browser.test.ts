@@ -37,7 +37,7 @@ test('a grid is read as it is scrolled, and Escape returns to the tile that was 
   shell.fail('catalogue.skins', 'The catalogue is busy.', 1);
   await scrollToEnd(page);
   await page.locator('::-p-text(Try again)').click();
-  await page.waitForSelector(skin(100));
+  await page.waitForSelector(`.items-page:focus ${skin(100)}`);
   expect(shell.sent('catalogue.skins').map(({ offset }) => offset)).toEqual([0, 50, 50]);
 
   await page.$eval(skin(70), (tile) => tile.scrollIntoView({ block: 'center' }));
@@ -51,6 +51,8 @@ test('a grid is read as it is scrolled, and Escape returns to the tile that was 
     'Not held',
   ]);
   expect(await scrollTop(page)).toBe(0);
+  // The keyboard goes on from the page, whatever a press has hidden or taken away.
+  await page.waitForSelector('.items-page:focus');
 
   await page.focus('[aria-label="Find an item"]');
   await page.keyboard.press('Escape');
@@ -60,7 +62,7 @@ test('a grid is read as it is scrolled, and Escape returns to the tile that was 
   await page.keyboard.press('Escape');
   await page.waitForSelector('[aria-modal]', { hidden: true });
   await page.locator('[aria-label=Wear] ::-p-text(MW)').click();
-  await page.waitForSelector('.item-head ::-p-text(Minimal Wear)');
+  await page.waitForSelector('.items-page:focus .item-head ::-p-text(Minimal Wear)');
   await page.waitForSelector('[aria-label=Wear]');
 
   await page.keyboard.press('Escape');

@@ -102,7 +102,15 @@ function Tiles(props: { pages: SkinPages; skins: readonly Skin[]; onOpen: OpenSk
 
 function TryAgain({ pages }: { pages: SkinPages }) {
   return (
-    <Button size="sm" icon="refresh" onClick={pages.retry}>
+    <Button
+      size="sm"
+      icon="refresh"
+      onClick={({ currentTarget }) => {
+        // The press takes the button away.
+        currentTarget.closest<HTMLElement>('[data-focus-home]')?.focus({ preventScroll: true });
+        pages.retry();
+      }}
+    >
       Try again
     </Button>
   );
