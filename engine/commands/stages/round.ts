@@ -9,6 +9,7 @@ import type { CommandMemberRow } from '#engine/db/work/commands.ts';
 import { actionAnsweredAt, casketRef } from '#engine/db/work/evidence.ts';
 import type { Stage } from '#engine/db/work/stages.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
+import type { CircuitBreaker } from '#engine/kernel/breaker.ts';
 import type { HopParams } from '../admission/hops.ts';
 import type { CommandContext } from '../context.ts';
 
@@ -60,6 +61,8 @@ export class StageRound {
   readonly waiting = new ReadSet();
   /** The reads that would prove the hops. */
   readonly proof = new ReadSet();
+  /** Of a venue that fell silent. The pass goes on after its rest, with the member that met it. */
+  resting: CircuitBreaker | null = null;
   lastAnswerAt = '';
 
   constructor(readonly run: StageRun) {}

@@ -23,13 +23,14 @@ export async function sendMove(
     run.isGameAway ||= !isGcConnected(context, accountId);
     return run.isGameAway;
   };
-  if (isAway()) return;
+  if (isAway() || !(await hasBudget(context, round, action)) || isAway()) return;
+  const { breaker } = governors.forMutation(accountId, action.kind);
   // A game that was silent for a moment is asked again; one that stays silent is given up below.
-  if (!run.isGameSilent && governors.forMutation(accountId, action.kind).breaker.isOpen()) {
+  if (!run.isGameSilent && breaker.isOpen()) {
     run.isGameSilent = true;
-    await venueRested(context, round, action);
+    round.resting = breaker;
+    return;
   }
-  if (!(await hasBudget(context, round, action)) || isAway()) return;
   let answer: Promise<MutationAnswer>;
   try {
     // A retrieval that was proven absent gave its slot back.
@@ -63,9 +64,13 @@ export async function sendToMarket(
   // An account that is connected again has its commands resumed.
   const waits = () =>
     context.sessions.isSignedOut(turn.hop.account_id) || waitsForRead(context, round, turn);
-  if (waits()) return false;
-  await venueRested(context, round, turn.action);
-  if (!(await hasBudget(context, round, turn.action)) || waits()) return false;
+  if (waits() || !(await hasBudget(context, round, turn.action)) || waits()) return false;
+  const { breaker } = context.governors.forMutation(turn.action.account_id, turn.action.kind);
+  // Sent while the market rests, everything that is left would fail.
+  if (breaker.isOpen()) {
+    round.resting = breaker;
+    return false;
+  }
   let answer: MutationAnswer;
   try {
     answer = await execute(context, turn.action);
@@ -95,20 +100,6 @@ async function hasBudget(
     await ports.clock.sleep(Math.max(1, waitMs), signal);
   }
   return !signal.aborted;
-}
-
-/** Ends when the venue may be asked again. Sent while it rests, everything that is left would fail. */
-async function venueRested(
-  { governors, ports }: CommandContext,
-  { run: { signal } }: StageRound,
-  { account_id: accountId, kind }: ActionRow,
-): Promise<void> {
-  const { breaker } = governors.forMutation(accountId, kind);
-  for (;;) {
-    const resetsAtMs = breaker.resetsAtMs();
-    if (resetsAtMs === null || signal.aborted) return;
-    await ports.clock.sleep(Math.max(1, resetsAtMs - ports.clock.now().getTime()), signal);
-  }
 }
 
 /** The market checks a listing only after its budget let it through, so each refusal costs a turn. */

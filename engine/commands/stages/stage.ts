@@ -122,34 +122,58 @@ function staleEvidence({ database, work, now }: CommandContext, stage: Stage): S
   );
 }
 
-/** Gives each member its turn, under the account's lock, and waits for the answers to its moves. */
+/** Gives each member its turn, and waits for the answers to its moves. */
 async function passOverStage(context: CommandContext, round: StageRound): Promise<void> {
+  round.run.isGameAway = false;
+  let from = await passUntilRest(context, round, '');
+  while (from !== null) {
+    // Without the account's lock: its other work must not wait for a venue that is silent for hours.
+    await venueRested(context, round);
+    from = await passUntilRest(context, round, from);
+  }
+  await Promise.all(round.answers);
+}
+
+/** Answers behind which member to go on, where a venue that fell silent must be left alone first. */
+async function passUntilRest(
+  context: CommandContext,
+  round: StageRound,
+  from: string,
+): Promise<string | null> {
   const { locks, ports, work } = context;
-  const { run } = round;
-  const { stage, signal } = run;
-  const ableOnly = run.mode === 'wake-up';
+  const { mode, signal, stage } = round.run;
+  const ableOnly = mode === 'wake-up';
   const page = (after: string, limit = PAGE) =>
     signal.aborted ? [] : work.membersOfStage(stage, { after, limit, ableOnly });
   // Most wake-ups find nothing to do, and need not queue behind another command for that.
-  if (page('', 1).length === 0) return;
-  run.isGameAway = false;
-  await locks.run(stage.accountId, async () => {
+  if (page(from, 1).length === 0) return null;
+  return locks.run(stage.accountId, async () => {
     try {
-      for (let after = ''; ; ) {
+      for (let after = from; ; ) {
         const members = page(after);
         for (const member of members) {
-          if (signal.aborted) return;
+          if (signal.aborted) return null;
           await advanceMember(context, round, member);
+          if (round.resting !== null) return after;
           after = member.local_id;
         }
-        if (members.length < PAGE) return;
+        if (members.length < PAGE) return null;
         await ports.clock.sleep(0, signal);
       }
     } finally {
       await Promise.allSettled(round.answers);
     }
   });
-  await Promise.all(round.answers);
+}
+
+async function venueRested({ ports: { clock } }: CommandContext, round: StageRound): Promise<void> {
+  const { signal } = round.run;
+  for (;;) {
+    const resetsAtMs = round.resting?.resetsAtMs() ?? null;
+    if (resetsAtMs === null || signal.aborted) break;
+    await clock.sleep(Math.max(1, resetsAtMs - clock.now().getTime()), signal);
+  }
+  round.resting = null;
 }
 
 /** A walk during which a listing came or went is not whole, so one that fails gets a second try. */

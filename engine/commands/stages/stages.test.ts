@@ -188,6 +188,15 @@ test('a market that answers nothing for a minute fails none of the listings behi
   expect(rig.world.market.listings('anna')).toHaveLength(40);
 });
 
+test('other work of the account does not wait for a market that stays silent', async () => {
+  const { rig, members, submit, within } = await openDesk({ anna: loose(ids(51)) });
+  rig.world.web.misfortune = ({ name }) => (name === 'market-sell' ? 'lost' : undefined);
+  await submit('LIST', members(ids(50), priced));
+  await rig.clock.forward(30_000);
+  await submit('STORE', members(['51'], toBox));
+  await rig.until(() => within(BOX).length === 1, 5 * MINUTE);
+});
+
 test('listings keep their pace although every other walk of the market fails', async () => {
   const { rig, members, submit, sentAtMs } = await openDesk({ anna: loose(ids(100)) });
   let walks = 0;
