@@ -119,24 +119,26 @@ export function previousCompleteObservation(
 
 const FAILING_SINCE = sql`
   SELECT MIN(started_at) FROM observation INDEXED BY observation_account_surface
-  WHERE account_id = @accountId AND surface = @surface AND error = @error AND id > COALESCE((
+  WHERE account_id = @accountId AND surface = @surface AND error = @error
+    AND started_at >= @from AND id > COALESCE((
     SELECT id FROM observation INDEXED BY observation_account_surface
     WHERE account_id = @accountId AND surface = @surface AND complete = 1 AND error IS NULL
     ORDER BY id DESC LIMIT 1
   ), 0)
 `;
 
-/** When reads of the surface began to fail in that way. Null since one has been whole again. */
+/** The first read from then on that failed in that way. Null since one has been whole again. */
 export function failingSince(
   record: RecordConnection,
   accountId: string,
   surface: string,
   error: string,
+  from: string,
 ): string | null {
   return record
     .statement<[object], string | null>(FAILING_SINCE)
     .pluck()
-    .get({ accountId, surface, error }) as string | null;
+    .get({ accountId, surface, error, from }) as string | null;
 }
 
 const SINCE = sql`

@@ -73,6 +73,18 @@ test('a market that stays empty is believed after a while, whatever the history 
   await desk.rig.until(() => desk.row().gone_obs, 20 * MINUTE);
 });
 
+test('a page that was doubted yesterday does not make the first empty one of today true', async () => {
+  const desk = await openListedDesk();
+  desk.web.arrange('market-listings', SIGNED_OUT, 2);
+  await desk.walk();
+  desk.rig.engine.shutdown();
+  await desk.rig.clock.forward(9 * 60 * MINUTE);
+  desk.web.arrange('market-listings', SIGNED_OUT, 2);
+  await desk.restart();
+  await desk.rig.clock.forward(MINUTE);
+  expect(desk.row().gone_obs).toBeNull();
+});
+
 test('a listing that is declined on the phone leaves an empty market at once', async () => {
   let listingId = '';
   const desk = await openMarketDesk((market) => {

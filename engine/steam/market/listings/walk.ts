@@ -18,6 +18,8 @@ import type { MarketHistoryService } from '../history/history.ts';
 
 const EMPTY_IN_DOUBT = 'suspicious-successful-empty-session';
 const EMPTY_BELIEVED_AFTER_MS = 15 * 60_000;
+/** A walk that failed is repeated within a quarter of an hour, so an older doubt was another one. */
+const DOUBT_LASTS_MS = 45 * 60_000;
 
 export interface ListingsWalkAnswer {
   observationId: number;
@@ -164,7 +166,8 @@ export class ListingsWalk {
   /** Nothing waits for ever for a history that tells nothing. */
   private hasLongBeenEmpty(): boolean {
     const { database, now } = this.context;
-    const since = database.failingSince(this.accountId, marketRef.surface, EMPTY_IN_DOUBT);
+    const lately = later(now(), -DOUBT_LASTS_MS);
+    const since = database.failingSince(this.accountId, marketRef.surface, EMPTY_IN_DOUBT, lately);
     return since !== null && later(since, EMPTY_BELIEVED_AFTER_MS) <= now();
   }
 
