@@ -24,18 +24,20 @@ interface HoldingsPanelProps {
 
 /** What the accounts hold in one figure, and how sure that figure is. */
 export function HoldingsPanel({ holdings, totals, scope, state, now }: HoldingsPanelProps) {
+  const answer = state.valuation;
   if (holdings.length === 0) {
+    // After an answer the rows are only on their way.
+    const isReading = state.loading || answer !== null;
     return (
       <Panel>
         {state.error === null ? (
-          <Empty icon="wallet" title={state.loading ? 'Reading…' : 'Nothing observed yet'} />
+          <Empty icon="wallet" title={isReading ? 'Reading…' : 'Nothing observed yet'} />
         ) : (
           <Notice role="status" tone="error" title={state.error} />
         )}
       </Panel>
     );
   }
-  const answer = state.valuation;
   const hero = answer && heroOf(answer);
   const only = holdings.find(({ accountId }) => accountId === scope);
   const shownIn = answer
