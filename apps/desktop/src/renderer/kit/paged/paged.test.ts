@@ -41,15 +41,18 @@ test('pages gather, and one question for more is asked at a time', async () => {
   expect(asked).toHaveLength(2);
 });
 
-test('a stale page begins the list anew, once', async () => {
+test('a stale page has the list read anew, once, up to the page that was wanted', async () => {
   const { reader, load, asked, landed } = reading('endless');
   reader.open(load);
   await asked[0]!.answer(page('a', 'to b'));
+  const { fromTop } = reader.store.read();
   reader.next();
   await asked[1]!.answer({ kind: 'stale-page' });
   expect(asked[2]!.cursor).toBeUndefined();
-  await asked[2]!.answer(page('new'));
-  expect(landed).toEqual([['a'], ['new']]);
+  await asked[2]!.answer(page('new', 'to a'));
+  await asked[3]!.answer(page('a', 'to b'));
+  expect(landed).toEqual([['a'], ['new', 'a']]);
+  expect(reader.store.read()).toMatchObject({ fromTop, loading: false });
 });
 
 test('a second stale answer leaves what is shown, without a message', async () => {
@@ -122,6 +125,25 @@ test('a list is renewed in its place, as far as it was read', async () => {
   await asked[5]!.answer(page('c', 'to d'));
   expect(asked).toHaveLength(6);
   expect(reader.store.read()).toMatchObject({ rows: ['b', 'c'], fromTop, loading: false });
+});
+
+test('a burst of notices has a long list read twice, and each read is shown', async () => {
+  const { reader, load, asked, landed } = reading('endless');
+  reader.open(load);
+  await asked[0]!.answer(page('a', 'to b'));
+  reader.next();
+  await asked[1]!.answer(page('b'));
+  reader.renew();
+  await asked[2]!.answer(page('a sold', 'to b'));
+  for (let notice = 0; notice < 5; notice += 1) reader.renew();
+  await asked[3]!.answer(page('b'));
+  await asked[4]!.answer(page('a sold', 'to b'));
+  await asked[5]!.answer(page('b sold'));
+  expect(landed.slice(2)).toEqual([
+    ['a sold', 'b'],
+    ['a sold', 'b sold'],
+  ]);
+  expect(asked).toHaveLength(6);
 });
 
 test('a turning list keeps eight pages, goes back over them and reads forward afresh', async () => {

@@ -1,3 +1,4 @@
+import { merged } from '../../lib/merged.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import { createStore, type Store } from '../../lib/store.ts';
 
@@ -77,19 +78,18 @@ export class PageReader<Row> {
     void this.fetch();
   }
 
-  /** Reads all that is shown once more, and leaves the list where it is scrolled to. */
-  renew(): void {
+  /**
+   * Reads all that is shown once more, and leaves the list where it is scrolled to. Notices come
+   * faster than a long list is read, and each read is finished, or none would ever be shown.
+   */
+  readonly renew = merged(() => {
     const { pages } = this.store.read();
-    if (this.source !== this.load || pages.length === 0) {
-      this.refresh();
-      return;
-    }
-    void this.ask(async (load, isLatest) => {
-      const anew = (await readPages(load, pages.length)) ?? (await readPages(load, pages.length));
-      if (anew && isLatest()) this.show({ ...this.store.read(), pages: anew });
-      return anew !== null;
+    if (this.source !== this.load || pages.length === 0) return this.fetch();
+    return this.ask(async (load, isLatest) => {
+      const read = () => this.readAgain(pages.length, load, isLatest);
+      return (await read()) || (await read());
     });
-  }
+  });
 
   /**
    * Reads on behind the page that is shown last. A failure stays in sight meanwhile: to take its
@@ -115,7 +115,10 @@ export class PageReader<Row> {
       let follows = cursor !== undefined;
       let answer = await load(cursor);
       if (isLatest() && answer.kind === 'stale-page') {
-        // The data moved under the cursor, so the list begins anew.
+        // The data moved under the cursor. Whoever has scrolled this far must not lose the place.
+        if (follows && this.mode === 'endless') {
+          return this.readAgain(this.store.read().pages.length + 1, load, isLatest);
+        }
         follows = false;
         answer = await load();
       }
@@ -124,6 +127,17 @@ export class PageReader<Row> {
       this.land(answer, follows);
       return true;
     });
+  }
+
+  /** Reads the first pages of an endless list once more; answers whether that succeeded. */
+  private async readAgain(
+    count: number,
+    load: PageLoader<Row>,
+    isLatest: () => boolean,
+  ): Promise<boolean> {
+    const pages = await readPages(load, count, isLatest);
+    if (pages) this.show({ ...this.store.read(), pages });
+    return pages !== null;
   }
 
   /** `work` answers whether it brought anything. */
@@ -186,16 +200,17 @@ export function nextCursorOf<Row>({ pages, shown }: PagedView<Row>, mode: PageMo
   return (mode === 'endless' ? pages.at(-1) : pages[shown])?.nextCursor || null;
 }
 
-/** The first pages of a list, up to `count`; nothing when the data moved meanwhile. */
+/** The first pages of a list, up to `count`; nothing when the data moved or nobody waits any more. */
 async function readPages<Row>(
   load: PageLoader<Row>,
   count: number,
+  isWanted: () => boolean,
 ): Promise<LoadedPage<Row>[] | null> {
   const pages: LoadedPage<Row>[] = [];
   let cursor: string | undefined;
   do {
     const answer = await load(cursor);
-    if (!isPage(answer)) return null;
+    if (!isPage(answer) || !isWanted()) return null;
     pages.push(answer);
     cursor = answer.nextCursor ?? undefined;
   } while (cursor && pages.length < count);
