@@ -6,12 +6,19 @@ interface KnownItem {
   paintWear: number | null;
 }
 
+/** How the engine begins a sentence about one item. */
+const ITEM = /\bItem ([\w-]+)/;
+
+export function itemIdIn(sentence: string): string | undefined {
+  return ITEM.exec(sentence)?.[1];
+}
+
 /**
  * One item can have a whole command refused. The engine tells of it by an id that a trader sees
  * nowhere, so it is named here; its float tells it from others of its name.
  */
 export function withItemNamed(sentence: string, items: readonly KnownItem[]): string {
-  return sentence.replace(/\bItem ([\w-]+)/, (words, id) => {
+  return sentence.replace(ITEM, (words, id) => {
     const item = items.find(({ localId }) => localId === id);
     if (item === undefined) return words;
     return item.paintWear === null

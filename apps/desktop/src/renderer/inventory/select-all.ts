@@ -30,6 +30,21 @@ export async function selectMatching(
   return { kind: 'frozen', rows, manifest: { ...status, accountIds } };
 }
 
+/** An item of a frozen set, of which the window knows none. Its place holds no more than a few pages. */
+export async function findItem(
+  accountIds: readonly string[],
+  id: string,
+): Promise<HoldingRow | undefined> {
+  for (const accountId of accountIds) {
+    const stored = await invoke({ type: 'inventory.detail', accountId, id });
+    if (!stored) continue;
+    const place = stored.casket_id ? { casketId: stored.casket_id } : { location: 'MAIN' as const };
+    const found = await collect([accountId], place);
+    return found?.rows.find(({ localId }) => localId === id);
+  }
+  return undefined;
+}
+
 /** Walks all pages; nothing when the inventory changed meanwhile. */
 async function collect(
   accountIds: readonly string[],

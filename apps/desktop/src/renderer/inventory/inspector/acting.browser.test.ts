@@ -156,6 +156,17 @@ test('a frozen selection is listed at one price, once that is typed', async () =
   expect(sent).not.toHaveProperty('members');
 });
 
+test('the item for which a frozen selection is refused is named', async () => {
+  const { page, shell } = await freeze('north_desk');
+  shell.fail('command.submit', 'Item item-8 is not marketable on Steam', 1);
+  await press(page, tab('Stage listings'));
+  await page.type('[aria-label="Seller receives"]', '5');
+  await press(page, on('List 5,000 items'));
+  await page.waitForSelector(
+    '.notice ::-p-text(AWP | Asiimov with float 0.29600 is not marketable on Steam)',
+  );
+});
+
 test('one price is not offered across currencies', async () => {
   const { page } = await freeze('All accounts');
   await press(page, tab('Stage listings'));

@@ -15,7 +15,8 @@ import {
   type WorkspaceEntry,
 } from '../../markets/workspace/entry.ts';
 import { useWorkRefresh } from '../../work/provider.tsx';
-import { withItemNamed } from '../named-items.ts';
+import { itemIdIn, withItemNamed } from '../named-items.ts';
+import { findItem } from '../select-all.ts';
 import { type InventorySelection, selectionKey } from '../selection.ts';
 import { type ActionGroup, groupsFor } from '../verdicts.ts';
 import {
@@ -114,7 +115,10 @@ export function useActing(pick: Picked, props: ActingProps) {
       putAway(pickKey);
     } catch (error) {
       const title = 'The command was not accepted';
-      onMessage({ tone: 'error', title, detail: withItemNamed(sentenceOf(error), rows) });
+      const sentence = sentenceOf(error);
+      const id = frozen && itemIdIn(sentence);
+      const found = id && (await findItem(pick.accountIds, id).catch(() => undefined));
+      onMessage({ tone: 'error', title, detail: withItemNamed(sentence, found ? [found] : rows) });
     } finally {
       setSubmitting(null);
     }
