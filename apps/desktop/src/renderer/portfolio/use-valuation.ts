@@ -61,7 +61,9 @@ export class ValuationReader {
     if (accountIds.length === 0) return this.#change({ valuation: null, loading: false });
     this.#change({ loading: true });
     try {
-      const valuation = await engine.readValuation(accountIds);
+      const answer = await engine.readValuation(accountIds);
+      const before = this.#answered === accountIds ? this.store.read().valuation : null;
+      const valuation = { ...answer, valued: answer.valued || staysWhole(before, answer) };
       this.#answered = accountIds;
       this.#change({ valuation, loading: false, error: null });
     } catch (failure) {
@@ -75,6 +77,11 @@ export class ValuationReader {
   #change(changes: Partial<ValuationState>): void {
     this.store.publish({ ...this.store.read(), ...changes });
   }
+}
+
+/** A total that stood stays while old prices are read anew, and goes only for a first price. */
+function staysWhole(before: PortfolioValuation | null, { valuation }: PortfolioValuation): boolean {
+  return before?.valued === true && valuation?.unpricedUnitsByReason['no-book'] === undefined;
 }
 
 function movesValue({ accountId, surfaces }: ChangeNotification, accountIds: readonly string[]) {
