@@ -47,6 +47,7 @@ function localEngine(program = entry): LocalEngine {
     checkout: async () => ({ kind: 'closed' }),
     onNotice: () => {},
     onReady: () => {},
+    onLost: () => {},
     isQuitting: () => false,
   });
   engines.push(engine);

@@ -31,6 +31,8 @@ export interface LocalEngineOptions {
   onNotice(notice: ChangeNotification): void;
   /** Called each time an engine serves. It must not be waited for: a purge restart holds all calls. */
   onReady(): void;
+  /** The engine has ended by itself, and nothing starts it again. */
+  onLost(): void;
   isQuitting(): boolean;
 }
 
@@ -237,6 +239,7 @@ export class LocalEngine {
       if (!expected) {
         this.#failure = text;
         if (run.fatal === undefined) console.error(text);
+        this.#options.onLost();
       }
       this.#failPending(error);
     }

@@ -168,6 +168,20 @@ test('an engine that falls silent takes its connections along, until it answers 
   });
 });
 
+test('an engine that has ended is told of at once', async () => {
+  const { desk, shell } = await openDesk(['a'], (prepared) => {
+    prepared.answer({ 'session.status': () => [steamConnection('a')] });
+  });
+  await vi.advanceTimersByTimeAsync(10_000);
+  shell.fail('session.status', 'Engine Runtime exited with code SIGKILL');
+  shell.notify('engine-host', 'engine-host');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(desk.state).toMatchObject({
+    connections: [],
+    engineFailure: 'Engine Runtime exited with code SIGKILL',
+  });
+});
+
 test('an older answer never replaces a newer one', async () => {
   const { desk, shell } = await openDesk(['a']);
   const balance = (balanceCents: number) => [

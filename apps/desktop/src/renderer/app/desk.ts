@@ -72,11 +72,15 @@ export class Desk extends DeskStore {
     const turn = this.#engineTurns.next();
     const engineStatus = await engine.engineStatus().catch(() => null);
     if (!engineStatus || !this.#engineTurns.take(turn)) return;
+    const wasLocal = this.state.engineStatus?.kind === 'local';
     this.change({ engineStatus });
     this.#tellScope();
     void this.connections.sweep();
-    if (engineStatus.kind === 'local') this.change({ hostPages: [] });
-    else if (engineStatus.state === 'connected') this.#readHost().catch(() => {});
+    if (engineStatus.kind === 'local') {
+      this.change({ hostPages: [] });
+      // Of an engine that is still this machine's own, all that there is to tell is its end.
+      if (wasLocal && this.state.accounts.length > 0) void this.#pollConnections(true);
+    } else if (engineStatus.state === 'connected') this.#readHost().catch(() => {});
   }
 
   /** A host that was out of reach may hold other accounts by now, or was never heard at all. */
@@ -278,7 +282,7 @@ export class Desk extends DeskStore {
     }, POLL_MS);
   }
 
-  async #pollConnections(): Promise<void> {
+  async #pollConnections(hasEnded = false): Promise<void> {
     try {
       const takeConnections = await this.connections.read(accountIdsOf(this.state));
       takeConnections();
@@ -291,7 +295,7 @@ export class Desk extends DeskStore {
       const isFirst = this.#silence === undefined;
       this.#silence = { tone: 'error', message: sentenceOf(error) };
       // One poll may go astray. An engine that stays silent has no account connected.
-      if (isFirst) return;
+      if (isFirst && !hasEnded) return;
       this.change({ connections: [], engineFailure: this.#silence.message, status: this.#silence });
     }
   }
