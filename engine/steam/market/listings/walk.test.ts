@@ -64,6 +64,14 @@ test('a delist that Steam has not answered explains no empty page', async () => 
   expect((await desk.walk()).complete).toBe(false);
 });
 
+test('a listing that Steam said it took is not called absent by empty pages, and not sent again', async () => {
+  const desk = await openMarketDesk();
+  const posts = desk.web.watch('market-sell');
+  const { ended } = await desk.submit('LIST', 500);
+  desk.web.arrange('market-listings', SIGNED_OUT, 8);
+  expect([await ended(), posts.length]).toEqual([[['DONE', null]], 1]);
+});
+
 test('a market that stays empty is believed after a while, whatever the history tells', async () => {
   const desk = await openListedDesk();
   desk.market.account(accountId).listings = [];

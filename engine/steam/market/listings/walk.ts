@@ -137,20 +137,38 @@ export class ListingsWalk {
 
   /** To a session that it no longer knows Steam shows an empty page, and calls it a success. */
   private async isTrulyEmpty(): Promise<boolean> {
-    const { book, context, accountId } = this;
-    const expected = book.standingOrders(accountId, 'steam').filter((row) => row.gone_obs === null);
+    const { context, accountId } = this;
+    const expected = this.expected();
     const listings = expected.filter((row) => row.side === 'SELL' && row.first_seen_obs !== null);
     // Such a page would as well disprove a request that is on its way, or end every buy order.
     const isOnlyListings = expected.length === listings.length || this.buyOrders.length > 0;
     if (isOnlyListings && this.areExplained(listings)) return true;
     if (!(await this.isSignedInAndEmpty())) return false;
-    // Even so the page can be false, and an item that is still for sale would count as free. What
-    // was for sale leaves a trace in the history; what was never confirmed leaves none.
-    const forSale = listings.filter(({ state }) => state !== 'PENDING_EXTERNAL');
-    if (this.areExplained(forSale)) return true;
+    // Even so the page can be false, and an item that is still for sale would count as free.
+    if (this.areExplained(this.forSale())) return true;
     await context.governors.admitRead(accountId, 'steam-web', marketHistoryRef.surface);
     await this.history.syncHistory(accountId);
-    return this.areExplained(forSale) || this.hasLongBeenEmpty();
+    return this.areExplained(this.forSale()) || this.hasLongBeenEmpty();
+  }
+
+  private expected(): VenueOrderRow[] {
+    return this.book
+      .standingOrders(this.accountId, 'steam')
+      .filter(({ gone_obs }) => gone_obs === null);
+  }
+
+  /**
+   * What leaves a trace in the history when it goes. A listing that was never confirmed leaves none,
+   * nor does a request that Steam never took.
+   */
+  private forSale(): VenueOrderRow[] {
+    const { database } = this.context;
+    return this.expected().filter(({ side, state, first_seen_obs, action_id }) => {
+      if (side !== 'SELL' || state === 'PENDING_EXTERNAL') return false;
+      return (
+        first_seen_obs !== null || database.latestAttempt(action_id ?? '')?.outcome === 'SUBMITTED'
+      );
+    });
   }
 
   private areExplained(listings: readonly VenueOrderRow[]): boolean {
