@@ -1,9 +1,9 @@
 import { type PointerEvent, useRef, useState } from 'react';
+import { DOUBLE_CLICK_MS } from '../lib/double-click.ts';
 import { readLocal, writeLocal } from '../lib/local-storage.ts';
 
 const SIDEBAR_KEY = 'kestrova.sidebar';
 const SIDEBAR_PIN_KEY = 'kestrova.sidebar.pinned';
-const DOUBLE_CLICK_MS = 500;
 
 export interface SidebarForm {
   /** It stays open when a person presses elsewhere. */

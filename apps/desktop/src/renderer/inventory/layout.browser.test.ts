@@ -57,6 +57,16 @@ test.each([
   expect(await page.$eval('.inspector', (all) => all.scrollHeight - all.clientHeight)).toBe(0);
 });
 
+test('the smallest window keeps in sight what was just picked', async () => {
+  const { page } = await openInventory(holdings(300), 'Tiles');
+  await page.setViewport({ width: 980, height: 680 });
+  const tile = await page.waitForSelector('.tile-line:nth-child(2) .tile');
+  await tile?.click();
+  await page.waitForSelector('.inspector-title');
+  const isInSight = () => tile?.isIntersectingViewport({ threshold: 0.98 });
+  await expect.poll(isInSight, { timeout: 30_000 }).toBe(true);
+});
+
 test('a failure stays in the smallest window beside a frozen selection', async () => {
   const { page, shell } = await openInventory(holdings(1001), 'Grouped');
   await page.setViewport({ width: 980, height: 680 });

@@ -6,8 +6,10 @@ import {
   useRef,
   useState,
 } from 'react';
+import { DOUBLE_CLICK_MS } from '../../lib/double-click.ts';
 import { useLatest } from '../../lib/latest.ts';
 import { useStore } from '../../lib/store.ts';
+import { bringIntoSight } from '../into-sight.ts';
 import {
   nextCursorOf,
   type PagedView,
@@ -92,11 +94,24 @@ export function useViewport(
   useLayoutEffect(() => {
     const element = viewport.current;
     if (element === null) return;
-    const measure = () => setHeight(element.clientHeight);
+    let seen = 0;
+    let timer = 0;
+    const measure = () => {
+      const { clientHeight } = element;
+      setHeight(clientHeight);
+      if (clientHeight < seen) {
+        clearTimeout(timer);
+        timer = window.setTimeout(() => showFocused(element), DOUBLE_CLICK_MS);
+      }
+      seen = clientHeight;
+    };
     measure();
     const observer = new ResizeObserver(measure);
     observer.observe(element);
-    return () => observer.disconnect();
+    return () => {
+      clearTimeout(timer);
+      observer.disconnect();
+    };
   }, [viewport]);
   const onScroll = () => {
     const before = offset.current;
@@ -107,6 +122,12 @@ export function useViewport(
     startTransition(() => setLatest({ fromTop, scrollTop: next, hasLeapt: isLeap }));
   };
   return { scrollTop, height, hasLeapt, onScroll };
+}
+
+/** What opens below a list for the item just pressed may cover that very item. */
+function showFocused(viewport: HTMLElement): void {
+  const { activeElement } = document;
+  if (viewport.contains(activeElement)) bringIntoSight(activeElement);
 }
 
 function inSteps(offset: number, step: number): number {
