@@ -61,6 +61,7 @@ test('listings are repriced from the dock, and come back when that is refused', 
 
   await page.locator(receives(LIVE)).fill('99999999999');
   await page.waitForSelector(`${receives(LIVE)}[aria-invalid]`);
+  await shows(page, '.price-fields [data-tone=error]', ['such as 12.50']);
   await shows(page, '.dock-fold .hint', ['3 listings staged · 2 unchanged · 1 unpriced']);
 
   await press(page, '.bulk-toggle');

@@ -39,16 +39,26 @@ export function PriceFields({ subject, venue, currency, priced, onChange }: Pric
     settings.showAccountPagesInBase && quote && code !== base
       ? convert(quote.receiveCents, code, base, fx)
       : null;
+  const isInvalid = (side: PriceBasis) => side === basis && !quote && texts[side].trim() !== '';
   const field = (side: PriceBasis, label: string) => (
     <MoneyInput
       label={`${label} for ${subject}`}
       currency={currency}
       value={texts[side]}
       derived={side !== basis}
-      invalid={side === basis && !quote && texts[side].trim() !== ''}
+      invalid={isInvalid(side)}
       onChange={(text) => onChange(text, side)}
     />
   );
+  const example = (side: PriceBasis) =>
+    isInvalid(side) && (
+      <span
+        data-tone="error"
+        title="Write the price with a point and no other mark, such as 12.50."
+      >
+        such as 12.50
+      </span>
+    );
   return (
     <div className="price-fields">
       {inBase && (
@@ -57,12 +67,16 @@ export function PriceFields({ subject, venue, currency, priced, onChange }: Pric
         </span>
       )}
       <div>
-        <span className="label">You receive</span>
+        <span className="label">
+          You receive
+          {example('receive')}
+        </span>
         {field('receive', 'You receive')}
       </div>
       <div>
         <span className="label">
           Buyer pays
+          {example('buyer')}
           {feeCents > 0 && (
             <span title={`${labelOf(venue)}: ${fees?.join(' + ')}`}>
               +{formatTick(feeCents, currency)}
