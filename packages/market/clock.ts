@@ -38,7 +38,7 @@ export function timeIfAhead(ms: number, nowMs: number): string | null {
   return ms > nowMs ? isoTime(ms) : null;
 }
 
-/** False for a time that cannot be read. */
+/** Whether something was stored at most so long ago. False for a time that cannot be read. */
 export function isYoungerThan(ageMs: number, time: string, clock: Clock): boolean {
-  return clock.now().getTime() - Date.parse(time) < ageMs;
+  return timeBetween(Date.parse(time), clock.now().getTime()) < ageMs;
 }

@@ -49,6 +49,13 @@ test('a curve is asked for when it is a day old, and a quarter of an hour after 
   expect(asked.join()).toBe('a,b,b,old');
 });
 
+test('a curve that was stored while the clock ran ahead is asked for again', async () => {
+  const { fill, clock, asked } = openFill({}, { ahead: -50 * 24 });
+  fill.hold(['ahead']);
+  await clock.forward(MINUTE_MS);
+  expect(asked).toEqual(['ahead']);
+});
+
 test('four a second, and no more than 1,500 in any hour', async () => {
   const { fill, clock, asked, log } = openFill();
   fill.hold(Array.from({ length: 1600 }, (_, n) => `n${n}`));

@@ -93,10 +93,12 @@ export class CurveFill {
   /** The names to keep fresh, the most wanted first. */
   hold(names: readonly string[]): void {
     const stored = this.#with.records(names.filter((name) => !this.#held.has(name)));
-    const asStored = (name: string): HeldCurve => ({
-      fetchedMs: Date.parse(stored.get(name) ?? '') || null,
-      failedMs: null,
-    });
+    const nowMs = this.#nowMs();
+    const asStored = (name: string): HeldCurve => {
+      const fetchedMs = Date.parse(stored.get(name) ?? '');
+      // One from a time ahead was stored before the clock was set right, nobody knows when.
+      return { fetchedMs: fetchedMs <= nowMs ? fetchedMs : null, failedMs: null };
+    };
     this.#held = new Map(names.map((name) => [name, this.#held.get(name) ?? asStored(name)]));
     this.#loop.wake();
   }

@@ -169,7 +169,10 @@ export class MarketDataHost {
 
   usableSnapshot(): PriceSnapshotMeta | null {
     const meta = this.store.priceSnapshot('steam');
-    return meta && isYoungerThan(SNAPSHOT_USABLE_MS, meta.generatedAt, this.clock) ? meta : null;
+    if (!meta) return null;
+    // By the maker's clock, to which this one may be hours behind.
+    const ageMs = this.clock.now().getTime() - Date.parse(meta.generatedAt);
+    return ageMs < SNAPSHOT_USABLE_MS ? meta : null;
   }
 
   coveredRows(names: readonly string[]): Map<string, PriceRow> {
