@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
@@ -118,6 +118,22 @@ describe('the file', () => {
     expect(next.book('A')).not.toBeNull();
     next.close();
     expect(readdirSync(folder)).toContain('market.sqlite.corrupt-2026-03-02T12-00-00-000Z');
+  });
+
+  test('with a spoilt page is moved aside once that is read', () => {
+    const { store, log, folder } = openAfter((file) => {
+      const whole = MarketStore.open(file);
+      for (let name = 0; name < 500; name += 1) whole.putBook(`${name}`, bookOf(5), at('09:00'));
+      whole.close();
+      // Behind the first pages, which hold the tables' names.
+      writeFileSync(file, readFileSync(file).fill(7, 100_000));
+    });
+    expect(log).not.toHaveBeenCalled();
+    expect(store.book('499')).toBeNull();
+    store.putBook('A', bookOf(5), at('09:00'));
+    expect(store.book('A')).not.toBeNull();
+    expect(log).toHaveBeenCalledWith(expect.stringContaining('was not readable; moved to'));
+    expect(readdirSync(folder).some((name) => name.includes('corrupt'))).toBe(true);
   });
 
   test('that cannot be opened leaves the prices in memory', () => {

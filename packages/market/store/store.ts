@@ -32,15 +32,20 @@ import {
   valuationSnapshots,
 } from './valuations.ts';
 
+/** Opens another store in the place of one whose file was found to be spoilt. */
+type Renew = (damage: unknown) => MarketStore;
+
 /** What was last read of the market. */
 export class MarketStore {
-  readonly #database: Database;
+  #database: Database;
+  readonly #renew: Renew | undefined;
 
-  private constructor(database: Database) {
+  private constructor(database: Database, renew?: Renew) {
     this.#database = database;
+    this.#renew = renew;
   }
 
-  static open(path: string): MarketStore {
+  static open(path: string, renew?: Renew): MarketStore {
     const database = new Sqlite(path);
     try {
       prepareSchema(database);
@@ -48,7 +53,7 @@ export class MarketStore {
       database.close();
       throw error;
     }
-    return new MarketStore(database);
+    return new MarketStore(database, renew);
   }
 
   static memory(): MarketStore {
@@ -91,19 +96,31 @@ export class MarketStore {
   readonly lastValuationDay = this.#query(lastValuationDay);
 
   #query<Given extends unknown[], Result>(query: (database: Database, ...given: Given) => Result) {
-    return (...given: Given) => query(this.#database, ...given);
+    return (...given: Given) => {
+      try {
+        return query(this.#database, ...given);
+      } catch (error) {
+        // A spoilt page shows only once it is read, and would then fail the valuations of every run.
+        if (!this.#renew || !isDamagedDatabase(error)) throw error;
+        this.#database.close();
+        this.#database = this.#renew(error).#database;
+        return query(this.#database, ...given);
+      }
+    };
   }
 }
 
 /**
  * Prices can be read again, so a file that cannot be used never keeps the desk from opening. A spoilt
- * one makes way for a new one, or no day's value would ever be kept again.
+ * one makes way for a new one, or no day's value would ever be kept again. `damage` is what a read of
+ * one that did open has found.
  */
-export function openStore(path: string, now: Date, log: Log): MarketStore {
+export function openStore(path: string, now: Date, log: Log, damage?: unknown): MarketStore {
   let failure = 'market.sqlite could not be opened';
   try {
     try {
-      return MarketStore.open(path);
+      if (damage) throw damage;
+      return MarketStore.open(path, (found) => openStore(path, new Date(), log, found));
     } catch (error) {
       const isNewer = error instanceof MarketSchemaNewerError;
       if (!isNewer && !isDamagedDatabase(error)) throw error;
