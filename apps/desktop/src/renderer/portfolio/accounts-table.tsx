@@ -128,7 +128,9 @@ function Balance({ cents, pendingCents = 0, currency }: BalanceProps) {
     <td className="number">
       <Money cents={cents} currency={currency} />
       {pendingCents > 0 && (
-        <div className="hint">+ {formatAmount(pendingCents, currency)} pending</div>
+        <div className="hint">
+          + <span className="unbroken">{formatAmount(pendingCents, currency)}</span> pending
+        </div>
       )}
     </td>
   );

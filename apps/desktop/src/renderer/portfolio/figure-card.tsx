@@ -37,12 +37,25 @@ export function Notes({ notes }: { notes: readonly string[] }) {
   ));
 }
 
+/** Breaks a line of amounts only between them: "29 629" at its end would read as the whole. */
+export function Amounts({ line }: { line: string }) {
+  return line.split(/( [+·] )/).map((part) =>
+    part.startsWith(' ') ? (
+      part
+    ) : (
+      <span key={part} className="unbroken">
+        {part}
+      </span>
+    ),
+  );
+}
+
 /** The quiet line under a figure: the same money in its other form, and what is left out of it. */
 export function Beside({ value: { beside, missing = [], notes = [] } }: { value: ShownValue }) {
   if (!beside && missing.length === 0) return null;
   const line = (
     <>
-      {beside}
+      {beside && <Amounts line={beside} />}
       {beside && missing.length > 0 && ' · '}
       {missing.length > 0 && (
         <span className="no-rate">no rate for {missing.join(', ')}, left out</span>

@@ -5,7 +5,7 @@ import { Empty, Notice, Panel } from '../kit/panels.tsx';
 import { Tip } from '../kit/tip.tsx';
 import { type Freshness, freshness } from '../lib/time/format.ts';
 import { AllocationBar, AllocationLegend } from './allocation.tsx';
-import { MoneyFigures, Notes } from './figure-card.tsx';
+import { Amounts, MoneyFigures, Notes } from './figure-card.tsx';
 import { type Chip, chipsOf, heroOf, pricesEvidence } from './hero.ts';
 import { pricingProgress, stoppedSentence } from './pricing-words.ts';
 import type { HoldingsTotals } from './totals.ts';
@@ -78,7 +78,7 @@ function Natives({ line, notes }: { line: string; notes: readonly string[] }) {
   return (
     <div className="hint">
       <Tip wide content={origin}>
-        {line}
+        <Amounts line={line} />
       </Tip>
     </div>
   );
