@@ -281,6 +281,26 @@ test('a purchase that is approved while the game is away is finalized when it is
   expect(heard('shop-finalize')).toHaveLength(1);
 });
 
+test.each([
+  ['takes the cancel', () => {}],
+  ['refuses the cancel', () => rig.world.store.refusals.push('shop-cancel')],
+])(
+  'an approved purchase that is cancelled while the game is away is not paid when Steam %s',
+  async (_how, trouble) => {
+    const id = await buy();
+    const window = await checkoutOf(id);
+    rig.world.steam.playElsewhere(accountId, 730);
+    await rig.clock.forward(1000);
+    window.end('approved');
+    await reaches(id, 'FINALISING');
+    expect((await cancel(id)).state).toBe('CANCELLING');
+    trouble();
+    rig.world.steam.playElsewhere(accountId, null);
+    await reaches(id, 'CANCELLED');
+    expect([heard('shop-finalize'), money().availableCents]).toEqual([[], 1000]);
+  },
+);
+
 test('killed between the finalize and its answer, the engine pays once', async () => {
   arrange('shop-finalize', 'late');
   const id = await approved([keys(2), onSale]);

@@ -49,7 +49,8 @@ export function storeHandlers(
     },
     'store.cancel': async ({ accountId, purchaseId }) => {
       ownPurchase(accountId, purchaseId);
-      await ensureGcSession(services, accountId);
+      // Refused while the game is away, an approved purchase would be paid as soon as that is back.
+      await ensureGcSession(services, accountId).catch(() => {});
       await inGameStore.cancel(purchaseId);
       return ownPurchase(accountId, purchaseId);
     },
