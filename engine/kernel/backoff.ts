@@ -23,11 +23,7 @@ export class BackoffTable {
   constructor(private readonly jitter: (rangeMs: number) => number = randomJitter) {}
 
   /** A pause from a time that is yet to come begins anew: the clock was set back. */
-  state(
-    accountId: string,
-    name: string,
-    nowMs = Number.POSITIVE_INFINITY,
-  ): BackoffState | undefined {
+  state(accountId: string, name: string, nowMs: number): BackoffState | undefined {
     const state = this.states.get(keyOf(accountId, name));
     if (state === undefined || state.sinceMs <= nowMs) return state;
     const notBeforeMs = nowMs + state.notBeforeMs - state.sinceMs;
