@@ -145,8 +145,15 @@ test('floats, scrapes, long names and long chips keep their places', async () =>
     paintWear: wears[index] ?? null,
     ...(index === 0 ? { name } : { accessories }),
   }));
+  const [sticker] = accessories;
+  const six = Array.from({ length: 6 }, (_, slot) => ({ ...sticker, slot }) as typeof sticker);
+  Object.assign(rows[1] ?? {}, { location: 'CASKET', accessories: six });
   const { page } = await openInventory(rows, 'Tiles');
   await page.waitForSelector('.tile');
+
+  const [badge] = await boxes(page, '.tile-badge');
+  const [applied] = await boxes(page, '.accessories');
+  expect(applied?.top).toBeGreaterThanOrEqual(Number(badge?.bottom));
 
   const indents = await page.$$eval('.tile .sub > :last-child', (floats) =>
     floats.map((float) => {
@@ -160,8 +167,8 @@ test('floats, scrapes, long names and long chips keep their places', async () =>
   expect(Number(unworn?.height) / Number(worn?.height)).toBeGreaterThanOrEqual(2);
 
   const middle = ([box]: DOMRect[]) => Number(box?.left) + Number(box?.width) / 2;
-  const sticker = middle(await boxes(page, '.accessories > :has(.scrape)'));
-  expect(middle(await boxes(page, '.scrape'))).toBeCloseTo(sticker, 0);
+  const scraped = middle(await boxes(page, '.accessories > :has(.scrape)'));
+  expect(middle(await boxes(page, '.scrape'))).toBeCloseTo(scraped, 0);
 
   await page.type('[aria-label="Filter inventory"]', 'W'.repeat(70));
   await page.keyboard.press('Enter');
