@@ -281,20 +281,27 @@ test('a purchase that is approved while the game is away is finalized when it is
   expect(heard('shop-finalize')).toHaveLength(1);
 });
 
-test.each([
-  ['takes the cancel', () => {}],
-  ['refuses the cancel', () => rig.world.store.refusals.push('shop-cancel')],
+test.each<[string, (purchaseId: string) => Promise<unknown>]>([
+  ['cancelled', cancel],
+  ['stopped as a command', (commandId) => rig.ask({ type: 'command.stop', commandId })],
+  [
+    'cancelled, though Steam refuses that,',
+    (id) => {
+      rig.world.store.refusals.push('shop-cancel');
+      return cancel(id);
+    },
+  ],
 ])(
-  'an approved purchase that is cancelled while the game is away is not paid when Steam %s',
-  async (_how, trouble) => {
+  'an approved purchase that is %s while the game is away is not paid later',
+  async (_how, end) => {
     const id = await buy();
     const window = await checkoutOf(id);
     rig.world.steam.playElsewhere(accountId, 730);
     await rig.clock.forward(1000);
     window.end('approved');
     await reaches(id, 'FINALISING');
-    expect((await cancel(id)).state).toBe('CANCELLING');
-    trouble();
+    await end(id);
+    expect(purchase(id)?.state).toBe('CANCELLING');
     rig.world.steam.playElsewhere(accountId, null);
     await reaches(id, 'CANCELLED');
     expect([heard('shop-finalize'), money().availableCents]).toEqual([[], 1000]);

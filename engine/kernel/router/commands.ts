@@ -5,10 +5,11 @@ import { draftAccounts } from '#engine/db/work/drafts.ts';
 import { steps } from '#engine/db/work/steps.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
 import type { EngineContext } from '../context.ts';
-import { ensureGcSession, type GcSessionServices } from '../gc-session.ts';
+import type { GcSessionServices } from '../gc-session.ts';
 import type { PersonReads } from '../person-reads.ts';
 import type { Services } from '../services.ts';
 import { argumentsOf, type Handlers } from './handlers.ts';
+import { cancelPurchase } from './store.ts';
 
 type CommandServices = GcSessionServices &
   Pick<
@@ -75,8 +76,7 @@ export function commandHandlers(
       const asked = database.command(commandId);
       if (asked?.kind === 'STORE_PURCHASE') {
         // Its hops cannot simply stop: Steam has a transaction open, and money is held for it.
-        await ensureGcSession(services, services.inGameStore.purchase(commandId).accountId);
-        await services.inGameStore.cancel(commandId);
+        await cancelPurchase(services, commandId);
         return database.command(commandId) ?? asked;
       }
       const command = commands.stop(commandId);

@@ -4,12 +4,20 @@ import type { PersonReads } from '../person-reads.ts';
 import type { Services } from '../services.ts';
 import type { Handlers } from './handlers.ts';
 
+type StoreServices = GcSessionServices & Pick<Services, 'inGameStore'>;
+
+/**
+ * Cancels a purchase also while the game is away. Refused then, one that is approved would be paid as
+ * soon as the game is back.
+ */
+export async function cancelPurchase(services: StoreServices, purchaseId: string): Promise<void> {
+  const { accountId } = services.inGameStore.purchase(purchaseId);
+  await ensureGcSession(services, accountId).catch(() => {});
+  await services.inGameStore.cancel(purchaseId);
+}
+
 /** Buying from the CS2 in-game store. */
-export function storeHandlers(
-  services: GcSessionServices & Pick<Services, 'inGameStore'>,
-  person: PersonReads,
-  views: Views,
-) {
+export function storeHandlers(services: StoreServices, person: PersonReads, views: Views) {
   const { inGameStore } = services;
 
   const ownPurchase = (accountId: string, purchaseId: string) => {
@@ -49,9 +57,7 @@ export function storeHandlers(
     },
     'store.cancel': async ({ accountId, purchaseId }) => {
       ownPurchase(accountId, purchaseId);
-      // Refused while the game is away, an approved purchase would be paid as soon as that is back.
-      await ensureGcSession(services, accountId).catch(() => {});
-      await inGameStore.cancel(purchaseId);
+      await cancelPurchase(services, purchaseId);
       return ownPurchase(accountId, purchaseId);
     },
     'store.continue': async ({ accountId, purchaseId }) => {
