@@ -57,12 +57,14 @@ test.each([
   expect(await page.$eval('.inspector', (all) => all.scrollHeight - all.clientHeight)).toBe(0);
 });
 
-test('the smallest window keeps in sight what was just picked', async () => {
+test('the smallest window keeps in sight what was just picked, and lets no double click act on it', async () => {
   const { page } = await openInventory(holdings(300), 'Tiles');
   await page.setViewport({ width: 980, height: 680 });
   const tile = await page.waitForSelector('.tile-line:nth-child(2) .tile');
   await tile?.click();
-  await page.waitForSelector('.inspector-title');
+  const tab = await page.waitForSelector('.action-tabs [role=tab]');
+  await tab?.click({ count: 1, clickCount: 2 } as never);
+  expect(await page.$('.action-tabs [aria-selected=true]')).toBeNull();
   const isInSight = () => tile?.isIntersectingViewport({ threshold: 0.98 });
   await expect.poll(isInSight, { timeout: 30_000 }).toBe(true);
 });
