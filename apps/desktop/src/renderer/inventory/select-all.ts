@@ -30,7 +30,7 @@ export async function selectMatching(
   return { kind: 'frozen', rows, manifest: { ...status, accountIds } };
 }
 
-/** An item of a frozen set, of which the window knows none. Its place holds no more than a few pages. */
+/** An item of a frozen set, of which the window knows none. Its place and float single it out. */
 export async function findItem(
   accountIds: readonly string[],
   id: string,
@@ -38,8 +38,11 @@ export async function findItem(
   for (const accountId of accountIds) {
     const stored = await invoke({ type: 'inventory.detail', accountId, id });
     if (!stored) continue;
-    const place = stored.casket_id ? { casketId: stored.casket_id } : { location: 'MAIN' as const };
-    const found = await collect([accountId], place);
+    const { casket_id: casketId, paint_wear: float } = stored;
+    const found = await collect([accountId], {
+      ...(casketId ? { casketId } : { location: 'MAIN' }),
+      ...(float !== null && { minWear: float, maxWear: float }),
+    });
     return found?.rows.find(({ localId }) => localId === id);
   }
   return undefined;
