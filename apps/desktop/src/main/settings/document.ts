@@ -59,10 +59,13 @@ export class StoredDocument<T> {
     const checked = this.#form.schema.parse(document);
     if (this.#isUnread) this.quarantine();
     this.#isUnread = false;
-    replaceFileSync(this.#file, `${JSON.stringify(checked, null, 2)}\n`, {
-      suffix: processSuffix(),
-      ownerOnly: true,
-    });
+    try {
+      const text = `${JSON.stringify(checked, null, 2)}\n`;
+      replaceFileSync(this.#file, text, { suffix: processSuffix(), ownerOnly: true });
+    } catch (cause) {
+      const sentence = `${basename(this.#file)} could not be saved, so nothing was changed. Another program may hold it, or the disk may be full.`;
+      throw new Error(sentence, { cause });
+    }
     this.#inForce = checked;
     return checked;
   }

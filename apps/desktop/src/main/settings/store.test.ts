@@ -1,4 +1,5 @@
 import {
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -123,6 +124,15 @@ test('a refused write changes neither the file nor the settings in force', () =>
   expect(() => store.writeTime({ zone: 'Mars/Base' })).toThrow('Not a time zone this build knows');
   expect(store.current().time.zone).toBe('Asia/Tokyo');
   expect(readFileSync(file, 'utf8')).toBe(before);
+});
+
+test('a file that cannot be replaced is told in a sentence, and the settings stay', () => {
+  const store = openStore();
+  mkdirSync(join(file, 'held'), { recursive: true });
+  expect(() => store.writeTime({ zone: 'Asia/Tokyo' })).toThrow(
+    'settings.json could not be saved, so nothing was changed.',
+  );
+  expect(store.current().time.zone).toBeNull();
 });
 
 test('a base currency, once set, is pinned no more', () => {
