@@ -64,12 +64,18 @@ test('a delist that Steam has not answered explains no empty page', async () => 
   expect((await desk.walk()).complete).toBe(false);
 });
 
-test('a listing that Steam said it took is not called absent by empty pages, and not sent again', async () => {
+test.each([
+  ['took is not sent again for some empty pages', undefined, 6, 1],
+  ['took, and that never comes, is sent again', json({ success: true }), 0, 2],
+])('a listing that Steam said it %s', async (_what, answer, emptyPages, requests) => {
   const desk = await openMarketDesk();
   const posts = desk.web.watch('market-sell');
+  if (answer) desk.web.arrange('market-sell', answer);
   const { ended } = await desk.submit('LIST', 500);
-  desk.web.arrange('market-listings', SIGNED_OUT, 8);
-  expect([await ended(), posts.length]).toEqual([[['DONE', null]], 1]);
+  if (emptyPages > 0) desk.web.arrange('market-listings', SIGNED_OUT, emptyPages);
+  await desk.rig.clock.forward(6 * MINUTE);
+  await desk.lookAtAll();
+  expect([await ended(), posts.length]).toEqual([[['DONE', null]], requests]);
 });
 
 test('a market that stays empty is believed after a while, whatever the history tells', async () => {

@@ -20,6 +20,8 @@ const EMPTY_IN_DOUBT = 'suspicious-successful-empty-session';
 const EMPTY_BELIEVED_AFTER_MS = 15 * 60_000;
 /** A walk that failed is repeated within a quarter of an hour, so an older doubt was another one. */
 const DOUBT_LASTS_MS = 45 * 60_000;
+/** For so long, an empty page says less of a new listing than Steam's own answer to it. */
+const TAKEN_IS_SHOWN_WITHIN_MS = 5 * 60_000;
 
 export interface ListingsWalkAnswer {
   observationId: number;
@@ -157,18 +159,19 @@ export class ListingsWalk {
       .filter(({ gone_obs }) => gone_obs === null);
   }
 
-  /**
-   * What leaves a trace in the history when it goes. A listing that was never confirmed leaves none,
-   * nor does a request that Steam never took.
-   */
+  /** What a true page would show, or the history tell of. A listing never confirmed leaves no trace. */
   private forSale(): VenueOrderRow[] {
-    const { database } = this.context;
-    return this.expected().filter(({ side, state, first_seen_obs, action_id }) => {
-      if (side !== 'SELL' || state === 'PENDING_EXTERNAL') return false;
-      return (
-        first_seen_obs !== null || database.latestAttempt(action_id ?? '')?.outcome === 'SUBMITTED'
-      );
+    return this.expected().filter((row) => {
+      if (row.side !== 'SELL' || row.state === 'PENDING_EXTERNAL') return false;
+      return row.first_seen_obs !== null || this.wasJustTaken(row);
     });
+  }
+
+  private wasJustTaken({ action_id: actionId }: VenueOrderRow): boolean {
+    const { database, now } = this.context;
+    const attempt = database.latestAttempt(actionId ?? '');
+    if (attempt?.outcome !== 'SUBMITTED' || attempt.finished_at === null) return false;
+    return later(attempt.finished_at, TAKEN_IS_SHOWN_WITHIN_MS) > now();
   }
 
   private areExplained(listings: readonly VenueOrderRow[]): boolean {
