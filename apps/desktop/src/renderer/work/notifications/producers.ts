@@ -36,7 +36,12 @@ export function startProducers(operations: Notify): () => void {
   ].map(({ surfaces, poll, read }) => {
     // One pass at a time, so that no older answer overturns a newer one and no fact is told twice.
     const pass = merged(async () => isRunning && read());
-    const timer = poll && setInterval(() => (poll.isWanted?.() ?? true) && pass(), poll.everyMs);
+    const timer =
+      poll &&
+      setInterval(() => {
+        if (poll.isWanted?.() === false) clearInterval(timer);
+        else pass();
+      }, poll.everyMs);
     const unsubscribe = onChange(surfaces, pass);
     pass();
     return () => {
