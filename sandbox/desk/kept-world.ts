@@ -17,7 +17,13 @@ export function keepWorld(file: string, clock: Clock, begin: () => WorldState): 
   };
   // A venue does not forget what it has answered because the desk was killed.
   world.web.onChange = save;
-  setInterval(save, SAVED_EVERY_MS).unref();
+  // The game changes things too. Without a request there is nothing to save, and a desk at rest rests.
+  let heard = 0;
+  const saveGame = () => {
+    if (heard !== world.steam.gameRequestsHeard) save();
+    heard = world.steam.gameRequestsHeard;
+  };
+  setInterval(saveGame, SAVED_EVERY_MS).unref();
   process.on('exit', save);
   return world;
 }
