@@ -119,6 +119,19 @@ test('a list that began empty rests once it is used, also with a chip set', asyn
   expect(shell.sent('inventory.page')).toHaveLength(asked);
 });
 
+test('a typed query is taken whole, and a choice from its list alone', async () => {
+  const { page } = await openInventory(holdings(30), 'Tiles');
+  const chips = () =>
+    page.$$eval('.chip', (shown) => shown.map(({ textContent }) => textContent?.trim()));
+  await page.type('[aria-label="Filter inventory"]', 'awp fn st');
+  await page.keyboard.press('Enter');
+  await expect.poll(chips).toEqual(['Factory New 0–0.07', 'StatTrak™', 'awp']);
+  await page.type('[aria-label="Filter inventory"]', 'mw souvenir');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await expect.poll(chips).toEqual(['Factory New 0–0.07', 'awp', 'Souvenir']);
+});
+
 test('a button keeps the focus through its work, and what it said goes with the selection', async () => {
   const { page, shell } = await openInventory(holdings(300), 'Tiles');
   for (const [words, command] of [

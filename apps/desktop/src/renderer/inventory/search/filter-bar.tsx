@@ -5,7 +5,7 @@ import type { ChipKind, SearchChip } from './chip.ts';
 import { addChip, removeChip } from './edit.ts';
 import { chipLabel } from './label.ts';
 import type { OwnedScope } from './suggest.ts';
-import type { SuggestionRow } from './suggestions.ts';
+import { chipsOf, type SuggestionRow } from './suggestions.ts';
 import { useSearchShortcut } from './use-search-shortcut.ts';
 import { useSuggestions } from './use-suggestions.ts';
 
@@ -70,6 +70,18 @@ export function FilterBar({
     type('');
   }
 
+  /** Without a choice from the list, a text like "awp fn st" is taken whole. */
+  function enter(): void {
+    const said = chipsOf(typed);
+    const isWhole = activeId === null && said.some(({ kind }) => kind !== 'name');
+    if (said.length < 2 || !isWhole || said.some(({ kind }) => kinds?.includes(kind) === false)) {
+      take(isOpen ? active : undefined);
+      return;
+    }
+    onChange(said.reduce(addChip, [...chips]));
+    type('');
+  }
+
   function move(by: number): void {
     const at = active ? rows.indexOf(active) : 0;
     setActiveId(rows[(at + by + rows.length) % rows.length]?.id ?? null);
@@ -91,7 +103,7 @@ export function FilterBar({
       const at = rows.indexOf(active) + (key === 'PageDown' ? PAGE : -PAGE);
       setActiveId(rows[Math.max(0, Math.min(rows.length - 1, at))]?.id ?? null);
     } else if (key === 'Enter' || (key === 'Tab' && isOpen && !shiftKey)) {
-      take(isOpen ? active : undefined);
+      enter();
     } else if (key === 'Escape' && isOpen) {
       setOpen(false);
     } else if (key === 'Escape' && text !== '') {

@@ -48,6 +48,12 @@ const chipRow = (id: string, label: string, chip: SearchChip, detail?: string): 
   ...(detail && { detail }),
 });
 
+/** All that the text says: a chip for each thing it names, and the other words as one. */
+export function chipsOf(text: string): SearchChip[] {
+  const { chips, unclaimed } = parse(text);
+  return unclaimed.length === 0 ? chips : [...chips, { kind: 'name', text: unclaimed.join(' ') }];
+}
+
 /** What the text itself says, and what it may become. A blank at its end ends the last word. */
 export function typedRows(text: string): SuggestionRow[] {
   const { chips, fills } = completions(text);
