@@ -53,8 +53,8 @@ export interface SoakReport {
 }
 
 /**
- * Lives through days on which traders are busy, venues fail, lines drop and the engine dies. Now and
- * then it tells how far it has come.
+ * Lives through days on which traders are busy, venues fail, lines drop and the engine dies. It tells
+ * now and then how far it has come, and at once what went wrong.
  */
 export async function soak(
   plan: SoakPlan,
@@ -111,7 +111,10 @@ class Soak {
       pick: (choices) => choices[Math.floor(random() * choices.length)],
       commandId: () => `00000000-0000-4000-8000-${String(++this.serial).padStart(12, '0')}`,
       ask: (command) => void rig.send(command).catch((error) => this.hear(command.type, error)),
-      fault: (sentence) => void this.report.faults.push(`${rig.clock.text()} ${sentence}`),
+      fault: (sentence) => {
+        this.report.faults.push(`${rig.clock.text()} ${sentence}`);
+        tell(`Wrong: ${sentence}`);
+      },
     };
     this.areas = plan.areas.map((name) => AREAS[name](this.table));
   }
@@ -158,10 +161,7 @@ class Soak {
       // Mostly close upon one another, now and then after a long pause.
       await rig.clock.forward((random() ** 3 * 4 * plan.hours * HOUR_MS) / plan.moves);
       if (played % Math.ceil(plan.moves / TELLS) === 0) {
-        const { misfortunes, kills, faults } = report;
-        this.tell(
-          `${played} moves, ${misfortunes} faults, ${kills} kills, ${faults.length} wrongs`,
-        );
+        this.tell(`${played} moves, ${report.misfortunes} faults, ${report.kills} kills`);
       }
     }
   }
