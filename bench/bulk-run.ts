@@ -16,7 +16,7 @@ const LONGEST_WAIT_MS = 3 * 3_600_000;
 const MOVES = { atOnce: 3, perSecond: 8 };
 const LISTINGS = { atOnce: 3, perSecond: 0.5 };
 
-export interface BulkReport {
+interface BulkReport {
   faults: string[];
   kills: number;
   /** On the engine's clock, from the first press until the last listing is proven. */

@@ -12,9 +12,9 @@ export const IMAGE_HOSTS: readonly string[] = [
   EMBLEM_HOST,
 ];
 
-export const IMAGE_SCHEME = 'kv-image';
+const IMAGE_SCHEME = 'kv-image';
 export const IMAGE_SIZES = [64, 96, 128, 256, 512] as const;
-export type ImageSize = (typeof IMAGE_SIZES)[number];
+type ImageSize = (typeof IMAGE_SIZES)[number];
 
 const ECON_PREFIX = 'econ:';
 const AVATAR_PREFIX = 'avatar:';

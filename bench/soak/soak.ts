@@ -28,7 +28,7 @@ const FAULTS_OF_CHANGES: WebFault[] = [
 /** Errors that nobody throws on purpose. */
 const CRASHES = new Set(['TypeError', 'RangeError', 'ReferenceError', 'SqliteError', 'ZodError']);
 
-export interface SoakPlan {
+interface SoakPlan {
   areas: readonly AreaName[];
   accounts: number;
   moves: number;
@@ -37,7 +37,7 @@ export interface SoakPlan {
   seed: number;
 }
 
-export interface SoakReport {
+interface SoakReport {
   /** What went wrong and should not have. */
   faults: string[];
   /** How often each move was played, and each refusal heard. */

@@ -34,7 +34,7 @@ export function ratesDocument({ clock, state }: SimulatedPrices): object {
 }
 
 /** The maker misses one name in a hundred, so that every desk has some books to read by itself. */
-export function isInSnapshot(name: string): boolean {
+function isInSnapshot(name: string): boolean {
   return luck(seedOf(name), 4) >= 0.01;
 }
 

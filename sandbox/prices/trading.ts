@@ -13,7 +13,7 @@ export interface Ladder {
 /** Steam's two fees take a cent each, and the seller gets one. */
 const LEAST_CENTS = 3;
 /** A book stands for this long. */
-export const TICK_MS = 5000;
+const TICK_MS = 5000;
 
 /** Over how long, and by how much, prices swing. */
 const SWINGS = [

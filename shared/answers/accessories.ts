@@ -21,7 +21,7 @@ export interface AccessoryFields {
   appliedValue: AppliedValue | null;
 }
 
-export interface ReferencePrice {
+interface ReferencePrice {
   figure: MoneyFigure;
   basis: PriceBasis;
 }

@@ -145,7 +145,7 @@ export interface ConvertedQuote {
 }
 
 /** What one account holds of a market name, in one kind and wear. */
-export interface ItemHolding {
+interface ItemHolding {
   accountId: string;
   quantity: number;
   main: number;
@@ -172,7 +172,7 @@ export interface ItemWatchAnswer {
   converted: ConvertedQuote;
 }
 
-export interface HeldVariant extends Omit<ItemVariant, 'keys' | 'band'> {
+interface HeldVariant extends Omit<ItemVariant, 'keys' | 'band'> {
   /** None when the engine could not count it. */
   held: number | null;
 }

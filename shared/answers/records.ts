@@ -1,5 +1,5 @@
 /** How far one account's part of a transfer has come. */
-export type TransferPageState =
+type TransferPageState =
   | 'DONE'
   | 'ENDED'
   | 'FAILED'

@@ -34,7 +34,7 @@ export interface NamedStoreEntry extends StoreSheetEntry {
 
 export type NamedStoreSheet = StoreSheetRecord<NamedStoreEntry>;
 
-export const openStorePurchaseStates = [
+const openStorePurchaseStates = [
   'ADMITTED',
   'INITIALISING',
   'AWAITING_APPROVAL',

@@ -48,7 +48,7 @@ export interface PositionPrice {
 export type PricedPosition = ValuationPosition &
   (PositionPrice | { priced: false; reason: UnpricedReason });
 
-export interface PricedCount {
+interface PricedCount {
   total: number;
   priced: number;
   unpriced: number;
@@ -69,7 +69,7 @@ export interface KindsAndUnits {
 }
 
 /** How much was priced at its own float, and why the other skins were not. */
-export interface CurveCoverage extends KindsAndUnits {
+interface CurveCoverage extends KindsAndUnits {
   withoutCurve: KindsAndUnits;
   notAsked: KindsAndUnits;
   oldestComputedAt: string | null;

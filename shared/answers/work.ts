@@ -25,7 +25,7 @@ export type WorkState =
  * Why something is sent again: the listing took a new price too lately, the venue is proven not to
  * have taken the change, it asked for patience, or CSFloat does not show the item yet.
  */
-export type RetryCause = 'cooldown' | 'not-applied' | 'rate-limit' | 'inventory-lag';
+type RetryCause = 'cooldown' | 'not-applied' | 'rate-limit' | 'inventory-lag';
 
 /** Why a CSFloat listing failed; the window knows it by these very words and tells the trader. */
 export const VISIBILITY_TIMEOUT_REASON =

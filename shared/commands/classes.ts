@@ -5,7 +5,7 @@ import type { DesktopCommandType } from './types.ts';
  * something on Steam or CSFloat and ends with a retired version. "local" stops only when a pause
  * names it, as "venue" does too.
  */
-export type CommandClass = 'always' | 'venue' | 'local';
+type CommandClass = 'always' | 'venue' | 'local';
 
 export const COMMAND_CLASSES: Readonly<Record<DesktopCommandType, CommandClass>> = {
   'inventory.sync': 'local',

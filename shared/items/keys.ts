@@ -16,7 +16,7 @@ export const QUALITY_ATTRIBUTES: Readonly<Record<number, readonly number[]>> = {
 };
 
 /** An attribute as the game coordinator reports it: decoded, or as its raw bytes. */
-export interface ItemAttribute {
+interface ItemAttribute {
   defIndex: number;
   value?: number | string | null;
   valueBytes?: Uint8Array | null;

@@ -81,9 +81,6 @@ export const STEAM_CURRENCIES: readonly Currency[] = ROWS.map(
   }),
 );
 
-/** The choices for a base currency, in the order in which they are offered. */
-export const STEAM_CURRENCY_CODES: readonly string[] = STEAM_CURRENCIES.map(({ code }) => code);
-
 /** CSFloat trades in US dollars only. */
 export const CSFLOAT_CURRENCY = 1;
 

@@ -1,5 +1,5 @@
 /** A marketplace whose fees the desk knows. */
-export type FeeMarketplace = 'steam' | 'csfloat';
+type FeeMarketplace = 'steam' | 'csfloat';
 
 interface Fee {
   name: string;
@@ -57,7 +57,7 @@ export interface FeeTerms {
   walletMinimumCents?: number | null;
 }
 
-export interface FeeLine {
+interface FeeLine {
   name: string;
   cents: number;
 }

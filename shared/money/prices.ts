@@ -1,6 +1,6 @@
 export type PriceBasis = 'mid' | 'ask-only' | 'bid-only';
 
-export interface UnitPrice {
+interface UnitPrice {
   cents: number;
   basis: PriceBasis;
 }

@@ -17,7 +17,7 @@ const csfloatSharedRoutes = [
 ];
 
 /** A request as the limits count it. */
-export interface CsfloatRoute {
+interface CsfloatRoute {
   name: string;
   /** Whose allowance it spends, where the route has a limit of its own. */
   cooldownKey: string;

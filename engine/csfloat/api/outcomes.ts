@@ -78,7 +78,7 @@ export function classifyCsfloatWrite(
 }
 
 /** The listing as CSFloat returned it to a price change. */
-export interface ReturnedListing {
+interface ReturnedListing {
   listingId: string;
   priceCents: number;
   state: string;

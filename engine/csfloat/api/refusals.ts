@@ -1,6 +1,6 @@
 import { fieldsOf, wholeOrNull } from '#engine/db/stored-json.ts';
 
-export interface CsfloatRefusal {
+interface CsfloatRefusal {
   status: number;
   code: number | null;
   message: string | null;

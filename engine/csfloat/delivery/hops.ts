@@ -20,7 +20,7 @@ import {
   termsOf,
 } from '../context.ts';
 
-export interface DeliveryTerms extends Admitted {
+interface DeliveryTerms extends Admitted {
   tradeId: string;
   listingId: string;
   assetId: string;

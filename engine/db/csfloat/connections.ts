@@ -114,7 +114,7 @@ function disconnect(
   });
 }
 
-export interface CsfloatStatusRow {
+interface CsfloatStatusRow {
   account_id: string;
   observation_id: number;
   observed_at: string;
@@ -165,7 +165,7 @@ function publishStatus(record: RecordConnection, row: CsfloatStatusRow): void {
   record.statement(PUBLISH_STATUS).run(row);
 }
 
-export interface CsfloatStandingRow {
+interface CsfloatStandingRow {
   account_id: string;
   observation_id: number;
   observed_at: string;

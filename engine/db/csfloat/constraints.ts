@@ -19,7 +19,7 @@ const constraintListMax = 100;
 const FLOAT_TOLERANCE = 1e-9;
 const DISPLAY_MAX = 60;
 
-export type ConstraintsReading =
+type ConstraintsReading =
   | { kind: 'unreported' }
   | { kind: 'unknown'; unknownKeys: string[] }
   | { kind: 'preservable'; unknownKeys: []; constraints: CsfloatConstraints };

@@ -2,7 +2,7 @@ import type { Checkout } from '#engine/kernel/ports.ts';
 import type { CheckoutOutcome, CheckoutRequest } from '#shared/engine-process.ts';
 import type { SimulatedStore } from './store.ts';
 
-export interface CheckoutWindow extends CheckoutRequest {
+interface CheckoutWindow extends CheckoutRequest {
   /** What the person does with it. */
   end(how: 'approved' | 'declined' | 'closed'): void;
 }
