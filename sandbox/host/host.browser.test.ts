@@ -24,6 +24,8 @@ let hosted: Frame;
 let foundLocally: string[];
 
 beforeAll(async () => {
+  // The host's traders are those of the desk, and nobody deals with either.
+  vi.stubEnv('KESTROVA_SANDBOX', 'quiet');
   [desk, remote] = await Promise.all([
     openDesk(folder, resolve('dist/sandbox/sandbox-desk.js')),
     openHost(resolve('dist/sandbox/sandbox-engine.js'), ['finn', 'quinn']),
