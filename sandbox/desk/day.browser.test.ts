@@ -142,6 +142,8 @@ test("a trader's day, by presses alone, through a crash", { timeout: 900_000 }, 
   await press('.bell[data-unseen]');
   await shows(page, '.notification ::-p-text(A buy order was filled)');
   await page.keyboard.press('Escape');
+  // Until it has gone, the drawer takes the presses beside it.
+  await page.waitForSelector('.drawer', { hidden: true });
 
   await shows(page, '.account-tab ::-p-text($112.04 USD)');
   await expectWorth();
