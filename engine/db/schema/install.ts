@@ -139,10 +139,12 @@ function foreignKeyViolations(raw: Database): string[] {
   return rows.map(({ table, rowid, parent }) => `${table}:${rowid}:${parent}`);
 }
 
-function compact(raw: Database): void {
+/** Gives back the room that deleted rows took up on the disk. */
+export function compact(raw: Database): void {
   try {
     raw.exec('VACUUM');
+    raw.pragma('wal_checkpoint(TRUNCATE)');
   } catch {
-    // The upgrade is whole by now. A disk too full for a second copy is no reason to stay shut.
+    // What was changed is whole by now, and a disk too full for a second copy makes no failure of it.
   }
 }

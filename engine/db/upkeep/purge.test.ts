@@ -167,6 +167,15 @@ test('a delivery that the removed account once proved stays delivered', () => {
   ]);
 });
 
+test('an account is removed also when the disk is too full to compact the record', () => {
+  const exec = record.raw.exec.bind(record.raw);
+  record.raw.exec = (text) => {
+    if (text === 'VACUUM') throw new Error('database or disk is full');
+    return exec(text);
+  };
+  expect(accounts.purge('anna', 'remove').deleted).toEqual({ account: 1 });
+});
+
 test('a purge that would leave a row pointing at nothing takes itself back', () => {
   putItem(record, 'anna', 'i1');
   // Broken before: no reason to refuse.

@@ -1,6 +1,7 @@
 import { account } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
+import { compact } from '#engine/db/schema/install.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import { on, RecordStore } from '#engine/db/store.ts';
 import { TransferBatches } from '#engine/db/trades/transfer-batches.ts';
@@ -74,8 +75,7 @@ function purge(record: RecordConnection, accountId: string, mode: PurgeMode): Ac
     };
     deleteRows(record, accountId, mode, drop);
   });
-  record.raw.exec('VACUUM');
-  record.raw.pragma('wal_checkpoint(TRUNCATE)');
+  compact(record.raw);
   return { accountId, mode, deleted };
 }
 
