@@ -41,8 +41,9 @@ export function readBudgetVerdict(
   if (count >= budget.automationCap) {
     return { kind: 'person-only', untilMs, reason: automationShareSpentText };
   }
-  const latest = latestObservation(record, accountId, surface);
-  const spacedMs = latest === undefined ? nowMs : Date.parse(latest.started_at) + budget.spacingMs;
+  const lastMs = Date.parse(latestObservation(record, accountId, surface)?.started_at ?? '');
+  // A read that is yet to begin was dated before the clock was set back, and says nothing of now.
+  const spacedMs = lastMs <= nowMs ? lastMs + budget.spacingMs : nowMs;
   if (spacedMs > nowMs) return { kind: 'person-only', untilMs: spacedMs, reason: null };
   return { kind: 'open' };
 }

@@ -52,9 +52,11 @@ test('the daily ration goes to the desk first, then to a person, then to nobody'
     });
   expect(verdict()).toEqual({ kind: 'open' });
   read(24 * hourMs);
+  read(-hourMs);
+  expect(verdict(), 'the clock was set back').toEqual({ kind: 'open' });
   read(10 * 60_000);
   expect(verdict()).toEqual({ kind: 'person-only', untilMs: nowMs + 5 * 60_000, reason: null });
-  for (let reads = 1; reads < 96; reads += 1) read(2 * hourMs);
+  for (let reads = 2; reads < 96; reads += 1) read(2 * hourMs);
   const untilMs = nowMs + 22 * hourMs;
   const reason = 'automatic share of the daily read limit spent';
   expect(verdict()).toEqual({ kind: 'person-only', untilMs, reason });
