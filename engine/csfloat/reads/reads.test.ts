@@ -78,16 +78,20 @@ test('a listing that left the stall is not called sold: only its own read tells'
   expect(orders()).toMatchObject([{ state: 'ENDED_CANCELLED_EXTERNALLY' }]);
 });
 
-test('a listing that CSFloat has forgotten can be closed by hand', async () => {
+test('a listing that CSFloat has forgotten can be closed by hand, until CSFloat shows it again', async () => {
   const { rig, csfloat, listed, stall, orders } = await open(1);
   await stall();
   const listingId = listed[0]?.id ?? '';
+  const { contracts } = csfloat.account('anna');
   csfloat.account('anna').contracts = [];
   await stall();
   await rig.during(rig.services.csfloatListings.syncListing('anna', listingId));
   expect(orders()).toMatchObject([{ state: 'UNEXPLAINED' }]);
   await rig.ask({ type: 'orders.close', accountId: 'anna', orderId: listingId, as: 'cancelled' });
   expect(orders()).toMatchObject([{ state: 'ENDED_CANCELLED_EXTERNALLY' }]);
+  csfloat.account('anna').contracts = contracts;
+  await stall();
+  expect(orders()).toMatchObject([{ state: 'OPEN', gone_obs: null }]);
 });
 
 test('what was asked with one key is not applied under the next', async () => {

@@ -51,10 +51,11 @@ export function listingState(
 }
 
 // A sale is read again for months. Its end stays where the first read of it put it. So does the end
-// that a person gave a listing, for as long as CSFloat has no other word for it.
+// that a person gave a listing, for as long as CSFloat has no other word for it. One that is listed
+// after all can still be sold, whatever a person said.
 const STANDS = sql`
   (state = excluded.state AND confidence = excluded.confidence) OR (
-    confidence = 'asserted' AND @word = (
+    confidence = 'asserted' AND @word <> 'listed' AND @word = (
       SELECT state_word FROM csfloat_order WHERE account_id = @accountId AND order_id = @listingId
     )
   )
