@@ -58,7 +58,6 @@ export class StoredDocument<T> {
   write(document: T): T {
     const checked = this.#form.schema.parse(document);
     if (this.#isUnread) this.quarantine();
-    this.#isUnread = false;
     try {
       const text = `${JSON.stringify(checked, null, 2)}\n`;
       replaceFileSync(this.#file, text, { suffix: processSuffix(), ownerOnly: true });
@@ -66,6 +65,7 @@ export class StoredDocument<T> {
       const sentence = `${basename(this.#file)} could not be saved, so nothing was changed. Another program may hold it, or the disk may be full.`;
       throw new Error(sentence, { cause });
     }
+    this.#isUnread = false;
     this.#inForce = checked;
     return checked;
   }

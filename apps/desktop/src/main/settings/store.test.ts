@@ -3,6 +3,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -115,6 +116,19 @@ test('a file that could not be read is moved aside before another takes its plac
     'settings.json',
     'settings.json.corrupt-2026-03-01T10-20-30-456Z',
   ]);
+});
+
+test('a file that could not be read is moved aside also after a write that failed', () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  symlinkSync(file, file);
+  const store = openStore();
+  store.load();
+  const away = `${folder}-away`;
+  renameSync(folder, away);
+  expect(() => store.writeTime({ zone: 'Asia/Tokyo' })).toThrow('could not be saved');
+  renameSync(away, folder);
+  store.writeTime({ zone: 'Asia/Tokyo' });
+  expect(readdirSync(folder)).toHaveLength(2);
 });
 
 test('a refused write changes neither the file nor the settings in force', () => {
