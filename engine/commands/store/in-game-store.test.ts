@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { economicEvents } from '#engine/db/ledger/postings.ts';
 import { walletEvidence } from '#engine/db/orders/wallet-evidence.ts';
+import { idle } from '#engine/kernel/testing/clock.ts';
 import { EngineRig } from '#sandbox/engine-rig.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { steamItem } from '#sandbox/steam/items.ts';
@@ -305,6 +306,38 @@ test.each<[string, (purchaseId: string) => Promise<unknown>]>([
     rig.world.steam.playElsewhere(accountId, null);
     await reaches(id, 'CANCELLED');
     expect([heard('shop-finalize'), money().availableCents]).toEqual([[], 1000]);
+  },
+);
+
+test('a cancel is kept when the engine dies before the game is back', async () => {
+  const id = await buy();
+  const window = await checkoutOf(id);
+  rig.world.steam.playElsewhere(accountId, 730);
+  await rig.clock.forward(1000);
+  window.end('approved');
+  await reaches(id, 'FINALISING');
+  void rig.send({ type: 'store.cancel', accountId, purchaseId: id });
+  await idle();
+  rig.world.steam.playElsewhere(accountId, null);
+  await restart();
+  await reaches(id, 'CANCELLED');
+  expect(heard('shop-finalize')).toEqual([]);
+});
+
+test.each(['left open', 'closed'])(
+  'a cancel that waited for the game is sent once it is back, with the checkout %s',
+  async (window) => {
+    const id = await buy();
+    const checkout = await checkoutOf(id);
+    rig.world.steam.playElsewhere(accountId, 730);
+    await rig.clock.forward(1000);
+    await cancel(id);
+    if (window === 'closed') checkout.end('closed');
+    rig.world.store.refusals.push('shop-cancel');
+    const shown = rig.checkouts.open.length;
+    rig.world.steam.playElsewhere(accountId, null);
+    await rig.clock.forward(5 * MINUTE_MS);
+    expect([purchase(id)?.state, rig.checkouts.open.length]).toEqual(['CANCELLED', shown]);
   },
 );
 

@@ -88,10 +88,15 @@ export class InGameStoreService {
     });
   }
 
-  /** Takes up the purchases that a stopped engine left in the middle of a step. */
+  /**
+   * Takes up the purchases that a stopped engine, or one without the game, left in the middle of a
+   * step. It shows no checkout: one that was cancelled would come back when Steam refuses the cancel.
+   */
   resume(accountId: string): void {
     for (const { id, state } of this.store.openPurchases(accountId)) {
-      if (state !== 'ADMITTED' && DUE_STEP[state]) void this.advance(id);
+      if (state === 'ADMITTED') continue;
+      // The purchase tells why it stopped.
+      this.inTurn(id, () => this.sendDue(id)).catch(() => {});
     }
   }
 

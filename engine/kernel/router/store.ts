@@ -7,13 +7,14 @@ import type { Handlers } from './handlers.ts';
 type StoreServices = GcSessionServices & Pick<Services, 'inGameStore'>;
 
 /**
- * Cancels a purchase also while the game is away. Refused then, one that is approved would be paid as
- * soon as the game is back.
+ * Cancels a purchase also while the game is away. The cancel is written down before the game is asked
+ * for, which may take minutes: an approved purchase would be paid as soon as the game is back.
  */
 export async function cancelPurchase(services: StoreServices, purchaseId: string): Promise<void> {
   const { accountId } = services.inGameStore.purchase(purchaseId);
-  await ensureGcSession(services, accountId).catch(() => {});
   await services.inGameStore.cancel(purchaseId);
+  // Once connected, the game resumes what is still to be sent.
+  void ensureGcSession(services, accountId).catch(() => {});
 }
 
 /** Buying from the CS2 in-game store. */
