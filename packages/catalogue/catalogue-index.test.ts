@@ -185,6 +185,14 @@ test('an unknown key is looked up later each time, however often it is shown', a
   expect((await openIndex()).entry(LATER)?.marketHashNameBase).toBe('Sticker | Late');
 });
 
+test('a key that was looked up while the clock ran ahead is looked up again', async () => {
+  const index = await openIndex();
+  await index.sync();
+  index.noteMiss(LATER);
+  nowMs -= 300 * MINUTE_MS;
+  expect(index.dueForResolve()).toEqual([LATER]);
+});
+
 test('an answer about another key is a failed lookup, also after a restart', async () => {
   const index = await openIndex();
   await index.sync();

@@ -72,6 +72,9 @@ test('the list is fetched every four hours, once for all who ask, and survives a
   expect(fetches).toBe(1);
   nowMs += MINUTE_MS;
   expect(await restarted.refresh()).toMatchObject({ kind: 'applied' });
+  // The clock had been hours ahead.
+  nowMs -= 300 * MINUTE_MS;
+  expect(await restarted.refresh()).toMatchObject({ kind: 'applied' });
 });
 
 test.each<[string, () => Response]>([

@@ -51,7 +51,8 @@ export class CsfloatKinds {
   async refresh(force = false): Promise<KindsRefresh> {
     if (!force && this.#index) {
       const { fetchedAt } = this.#index;
-      const ageMs = this.#options.now().getTime() - Date.parse(fetchedAt);
+      // A list from ahead was fetched before the clock was set back.
+      const ageMs = Math.abs(this.#options.now().getTime() - Date.parse(fetchedAt));
       if (ageMs < CSFLOAT_KINDS_MAX_AGE_MS) return { kind: 'current', fetchedAt };
     }
     this.#refreshing ??= this.#fetch().finally(() => {

@@ -16,10 +16,13 @@ const MISS_RETRY_MS = [5 * MINUTE_MS, 30 * MINUTE_MS, 360 * MINUTE_MS, 1440 * MI
 
 export const MISSES_PER_PASS = 40;
 
-/** Waits longer after each lookup that found nothing; a time nobody can read counts as long ago. */
+/**
+ * Waits longer after each lookup that found nothing. A time nobody can read counts as long ago, and
+ * one that lies ahead, on a clock that was set back since, as just as far behind.
+ */
 function isDue({ lastAttempt, attempts }: CatalogueMiss, nowMs: number): boolean {
   const waitMs = MISS_RETRY_MS[attempts - 1] ?? MISS_RETRY_MS[3];
-  const sinceMs = nowMs - Date.parse(lastAttempt);
+  const sinceMs = Math.abs(nowMs - Date.parse(lastAttempt));
   return Number.isNaN(sinceMs) || sinceMs >= waitMs;
 }
 

@@ -67,8 +67,10 @@ export class Lanes {
     for (const [name, at] of store.observedAt(names))
       this.#lastObservedMs.set(name, Date.parse(at));
     this.#dueMs = new Map();
-    for (const { name, notBefore } of statuses.values()) {
-      if (notBefore !== null) this.#dueMs.set(name, Date.parse(notBefore));
+    for (const { name, notBefore, lastAttempt } of statuses.values()) {
+      // A rest that begins ahead of now was set before the clock was set back.
+      if (notBefore === null || Date.parse(lastAttempt) > nowMs) continue;
+      this.#dueMs.set(name, Date.parse(notBefore));
     }
 
     const fill = [...this.#weights]

@@ -81,6 +81,16 @@ test('a clock that is set back by hours holds no read up', async () => {
   expect(names()).toBe('A B A');
 });
 
+test('a rest that was set while the clock ran hours ahead is over', async () => {
+  const { clock, store, hold, run, names, ago } = openScheduler();
+  store.markAbsent('ahead', ago(-3 * HOUR_MS), ago(-4 * HOUR_MS));
+  store.markAbsent('resting', ago(MINUTE_MS), ago(-HOUR_MS));
+  hold({ ahead: 1, resting: 1 });
+  void run();
+  await clock.forward(MINUTE_MS);
+  expect(names()).toBe('ahead');
+});
+
 test('stale books are read by their age, weighed by their worth', async () => {
   const { clock, store, hold, run, names, ago, reads } = openScheduler();
   store.putBook('old', bookOf(5), ago(14 * MINUTE_MS));
