@@ -8,7 +8,8 @@ export function errorText(error: unknown): string {
 /** Whether SQLite has found a file that is none of its own, or one whose content is spoilt. */
 export function isDamagedDatabase(error: unknown): boolean {
   const { code } = error as { code?: unknown };
-  return code === 'SQLITE_NOTADB' || code === 'SQLITE_CORRUPT';
+  // A spoilt index has a code of its own, SQLITE_CORRUPT_INDEX.
+  return /^SQLITE_(NOTADB|CORRUPT)/.test(String(code));
 }
 
 /**

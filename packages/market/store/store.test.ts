@@ -136,6 +136,29 @@ describe('the file', () => {
     expect(readdirSync(folder).some((name) => name.includes('corrupt'))).toBe(true);
   });
 
+  test('with a spoilt index is moved aside at the first write that needs it', () => {
+    const { store, folder } = openAfter((file) => {
+      MarketStore.open(file).close();
+      const raw = new Sqlite(file).unsafeMode();
+      const index = `FROM sqlite_schema WHERE name = 'book_observed'`;
+      const [entry] = raw.prepare(`SELECT * ${index}`).raw().all() as unknown[][];
+      raw.pragma('writable_schema = 1');
+      raw.exec(`DELETE ${index}`);
+      raw.close();
+      // A book that the index does not know of.
+      const unindexed = new Sqlite(file).unsafeMode();
+      unindexed
+        .prepare(`INSERT INTO book VALUES ('A', 1, ?, NULL, NULL, NULL, 0, 0, '[]', '[]')`)
+        .run(at('08:00'));
+      unindexed.pragma('writable_schema = 1');
+      unindexed.prepare('INSERT INTO sqlite_schema VALUES (?, ?, ?, ?, ?)').run(entry);
+      unindexed.close();
+    });
+    store.putBook('A', bookOf(5), at('09:00'));
+    expect(store.book('A')?.observedAt).toBe(at('09:00'));
+    expect(readdirSync(folder).some((name) => name.includes('corrupt'))).toBe(true);
+  });
+
   test('that cannot be opened leaves the prices in memory', () => {
     const { store, log } = openAfter((file) => mkdirSync(file));
     store.putBook('A', bookOf(5), at('09:00'));
