@@ -13,7 +13,7 @@ export async function runPurge(
 ): Promise<PurgeResult> {
   const accounts = new AccountPurge(context.database);
   try {
-    if (services.reads?.keptCurrent().length) {
+    if (services.reads.keptCurrent().length) {
       throw new Error(
         'An account can only be removed or reset before any account is being kept current; the Engine Runtime does it as it starts.',
       );
