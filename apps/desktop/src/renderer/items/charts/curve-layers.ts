@@ -1,9 +1,10 @@
 import type { CurveDocument } from '#shared/answers/market-data.ts';
 import { type CurvePoint, priceAtFloat } from '#shared/money/prices.ts';
+import type { WearCode } from '../../lib/words/items.ts';
 import type { CurveMark } from '../../markets/workspace/staged-units.ts';
 import { fitsAxis, priceExtent } from './ticks.ts';
 import { alongAxis, type ChartView } from './view.ts';
-import { type CurveWear, type WearCode, wearAt } from './wears.ts';
+import { type CurveWear, wearAt } from './wears.ts';
 
 const LAYER_LABEL = { fair: 'fair', ask: 'lowest ask', bid: 'highest bid', listings: 'listing' };
 

@@ -2,11 +2,12 @@ import { memo } from 'react';
 import { centsOfUnits } from '#shared/money/prices.ts';
 import { Icon } from '../../kit/icon.tsx';
 import { formatTick } from '../../lib/money/format.ts';
+import { type WearCode, wearVariable } from '../../lib/words/items.ts';
 import type { DrawnLayers, FloatRange, PlacedMark, Trace } from './curve-layers.ts';
 import { CURVE_CHART_HEIGHT, type Plane } from './curve-plane.ts';
 import { coordinates, GridLine, ink } from './drawing.tsx';
 import { floatDigits, linearTicks, logTicks, withoutSplitCents } from './ticks.ts';
-import { WEAR_BANDS, type WearCode, wearVariable } from './wears.ts';
+import { WEAR_BANDS } from './wears.ts';
 
 /** The radius of a staged unit's disc, and the size of the tag on it. */
 const MARK = 10;

@@ -1,7 +1,6 @@
 import type { ItemVariantsAnswer } from '#shared/answers/market-data.ts';
 import { WEAR_TIER_LIMITS } from '#shared/items/wear.ts';
-
-export type WearCode = (typeof WEAR_TIER_LIMITS)[number]['code'];
+import type { WearCode } from '../../lib/words/items.ts';
 
 /** The stretch of the float axis that one wear takes: from `lo`, up to but without `hi`. */
 export const WEAR_BANDS = WEAR_TIER_LIMITS.map(({ code, label, max }, index) => ({
@@ -26,11 +25,6 @@ export function wearOfName(name: string): WearCode | null {
 
 export function wearAt(float: number): WearCode | null {
   return WEAR_BANDS.find(({ lo, hi }) => lo <= float && float < hi)?.code ?? null;
-}
-
-/** The style variable that holds a wear's colour in every theme. */
-export function wearVariable(code: WearCode): string {
-  return `--wear-${code.toLowerCase()}`;
 }
 
 /** The wears whose curves an item's page shows; none for an item without a float. */

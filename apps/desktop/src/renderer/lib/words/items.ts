@@ -1,11 +1,13 @@
-/** Wear tiers with the style token that colours each. */
-const TIERS = [
-  { max: 0.07, code: 'FN', label: 'Factory New', variable: '--wear-fn' },
-  { max: 0.15, code: 'MW', label: 'Minimal Wear', variable: '--wear-mw' },
-  { max: 0.38, code: 'FT', label: 'Field-Tested', variable: '--wear-ft' },
-  { max: 0.45, code: 'WW', label: 'Well-Worn', variable: '--wear-ww' },
-  { max: 1.01, code: 'BS', label: 'Battle-Scarred', variable: '--wear-bs' },
-] as const;
+import { WEAR_TIER_LIMITS } from '#shared/items/wear.ts';
+
+export type WearCode = (typeof WEAR_TIER_LIMITS)[number]['code'];
+
+/** The style variable that holds a wear's colour in every theme. */
+export function wearVariable(code: WearCode): string {
+  return `--wear-${code.toLowerCase()}`;
+}
+
+const TIERS = WEAR_TIER_LIMITS.map((tier) => ({ ...tier, variable: wearVariable(tier.code) }));
 
 export type WearTier = (typeof TIERS)[number];
 
