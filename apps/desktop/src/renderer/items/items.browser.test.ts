@@ -1,4 +1,4 @@
-import type { Page } from 'puppeteer-core';
+import type { KeyInput, Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import { tradersDesk } from '../testing/fixtures.ts';
 import { engineHolding } from '../testing/holdings.ts';
@@ -71,6 +71,38 @@ test('a grid is read as it is scrolled, and Escape returns to the tile that was 
   await page.click('[aria-label^="Remove filter"]');
   await page.waitForSelector('::-p-text(Recent)');
   expect(await textsOf(page, '.skin-tile')).toEqual(['AK-47Finish 70']);
+});
+
+test('keys alone lead from a catalogue that could not be read to a point of a curve', async () => {
+  const { page, shell } = await openItems({
+    'catalogue.collections': () => Promise.reject(new Error('The disk is full.')),
+  });
+  const press = async (...keys: KeyInput[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await page.waitForSelector('::-p-text(The catalogue could not be read)');
+  shell.answer(itemMarket());
+  await page.focus('[aria-label="Find an item"]');
+  await press('Tab', 'Enter');
+  await page.waitForSelector('[aria-label="The Phoenix Collection"]');
+  await press('Tab', 'Tab', 'Enter');
+  await page.waitForSelector(skin(50));
+  // Tab reaches one of the tiles, and goes on behind the last.
+  await press('Tab', 'ArrowDown', 'ArrowUp', 'ArrowRight');
+  await page.waitForSelector(`${skin(2)}:focus`);
+  await press('End');
+  await page.waitForSelector(skin(100));
+  await press('End', 'Enter');
+  await page.waitForSelector('.item-head ::-p-text(AK-47 | Finish 100)');
+
+  await page.waitForSelector('.curve-chart');
+  await page.focus('.curve-chart');
+  await page.keyboard.down('Shift');
+  await press('ArrowRight');
+  await page.keyboard.up('Shift');
+  expect(await textsOf(page, '.curve-chart [aria-live]')).toEqual([
+    expect.stringMatching(/^FN \w+: float 0\.0\d+, \$[\d.,]+ USD$/),
+  ]);
 });
 
 test('the charts are read and zoomed, and keep the Escape that they use', async () => {

@@ -67,8 +67,8 @@ test.each<[string, Partial<Suggestions> | null, object]>([
     { kind: 'browse', chips: [covert, { kind: 'weapon', text: 'AWP' }] },
   ],
   ['an item', { items }, { kind: 'open', name: 'AWP | Asiimov (Factory New)' }],
-  ['nothing', {}, { kind: 'unknown', text: 'awp' }],
-  ['a failure', null, { kind: 'unknown', text: 'awp' }],
+  ['nothing', {}, { kind: 'refused', reason: 'No item called “awp”.' }],
+  ['a failure', null, { kind: 'refused', reason: '“awp” could not be looked up. Try again.' }],
 ])('typed text whose first suggestion is %s', async (_what, answer, outcome) => {
   const shell = new StandIn(itemMarket());
   if (answer)

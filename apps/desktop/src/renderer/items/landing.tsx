@@ -4,6 +4,8 @@ import { recentItems } from '../inventory/search/recent-items.ts';
 import { Empty, Panel, PanelHeader } from '../kit/panels.tsx';
 import { CollectionTiles, useCollections } from './browse/collections.tsx';
 import { SkinTile } from './browse/skin-tile.tsx';
+import { TileWalk } from './browse/tile-walk.tsx';
+import { CatalogueUnread } from './browse/unread.tsx';
 
 interface ItemsLandingProps {
   onOpen: (marketHashName: string) => void;
@@ -13,8 +15,8 @@ interface ItemsLandingProps {
 /** What the section shows before anything is asked of it. */
 export function ItemsLanding({ onOpen, onBrowse }: ItemsLandingProps) {
   const [recent] = useState(recentItems);
-  const collections = useCollections();
-  if (recent.length === 0 && collections?.length === 0) {
+  const { collections, failed, retry } = useCollections();
+  if (!failed && recent.length === 0 && collections?.length === 0) {
     return (
       <Panel>
         <Empty icon="search" title="Find an item" />
@@ -26,11 +28,16 @@ export function ItemsLanding({ onOpen, onBrowse }: ItemsLandingProps) {
       {recent.length > 0 && (
         <Panel>
           <PanelHeader title="Recent" />
-          <div className="skin-tiles">
+          <TileWalk className="skin-tiles">
             {recent.map((item) => (
               <SkinTile key={item.name} {...item} onOpen={() => onOpen(item.name)} />
             ))}
-          </div>
+          </TileWalk>
+        </Panel>
+      )}
+      {failed && (
+        <Panel>
+          <CatalogueUnread onRetry={retry} />
         </Panel>
       )}
       {collections && <CollectionTiles collections={collections} onBrowse={onBrowse} />}

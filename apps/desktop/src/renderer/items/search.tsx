@@ -10,7 +10,7 @@ import { marketNameOf, useIsShown } from './market-name.ts';
 type SearchOutcome =
   | { kind: 'browse'; chips: SearchChip[] }
   | { kind: 'open'; name: string }
-  | { kind: 'unknown'; text: string };
+  | { kind: 'refused'; reason: string };
 
 const namesAnItem = ({ kind }: SearchChip) => kind === 'item' || kind === 'name';
 
@@ -22,8 +22,12 @@ export async function searchOutcome(
   const kept = chips.filter((chip) => !namesAnItem(chip));
   const picked = chips.find(namesAnItem);
   if (!picked) return { kind: 'browse', chips: kept };
-  const meant = picked.kind === 'item' ? picked : await firstSuggestion(picked.text, accountIds);
-  if (!meant) return { kind: 'unknown', text: picked.text };
+  const { text } = picked;
+  const meant = picked.kind === 'item' ? picked : await firstSuggestion(text, accountIds);
+  if (meant === 'unread') {
+    return { kind: 'refused', reason: `“${text}” could not be looked up. Try again.` };
+  }
+  if (!meant) return { kind: 'refused', reason: `No item called “${text}”.` };
   return meant.kind === 'item'
     ? { kind: 'open', name: await marketNameOf(meant.text, accountIds) }
     : { kind: 'browse', chips: addChip(kept, meant) };
@@ -31,7 +35,7 @@ export async function searchOutcome(
 
 async function firstSuggestion(text: string, accountIds: readonly string[]) {
   const answer = await engine.suggestBrowse(text, accountIds).catch(() => null);
-  return answer && browseRows(answer)[0]?.chip;
+  return answer ? browseRows(answer)[0]?.chip : 'unread';
 }
 
 interface ItemSearchProps {
@@ -42,16 +46,16 @@ interface ItemSearchProps {
 }
 
 export function ItemSearch({ accountIds, chips, onChips, onPick }: ItemSearchProps) {
-  const [unknown, setUnknown] = useState<string | null>(null);
+  const [refusal, setRefusal] = useState('');
   const isShown = useIsShown();
 
   async function follow(changed: SearchChip[]): Promise<void> {
-    setUnknown(null);
+    setRefusal('');
     const outcome = await searchOutcome(changed, accountIds);
     if (!isShown.current) return;
     if (outcome.kind === 'browse') onChips(outcome.chips);
     else if (outcome.kind === 'open') onPick(outcome.name);
-    else setUnknown(outcome.text);
+    else setRefusal(outcome.reason);
   }
 
   return (
@@ -66,7 +70,7 @@ export function ItemSearch({ accountIds, chips, onChips, onPick }: ItemSearchPro
         placeholder="Find an item, or browse: ak redline, awp, pistol, huntsman collection"
       />
       <div className="hint" role="status">
-        {unknown !== null && `No item called “${unknown}”.`}
+        {refusal}
       </div>
     </div>
   );

@@ -1,24 +1,40 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import type { CollectionTile } from '#shared/answers/catalogue.ts';
 import type { SearchChip } from '../../inventory/search/chip.ts';
+import { useTabIndex } from '../../kit/paged/walk.tsx';
 import { Panel, PanelHeader } from '../../kit/panels.tsx';
 import { Thumbnail } from '../../kit/thumbnail.tsx';
-import { engine } from '../../lib/engine.ts';
+import { engine, onChange } from '../../lib/engine.ts';
 import { createStore, useStore } from '../../lib/store.ts';
 import { chipOf, collectionLabel, collectionSections, describeCollection } from './names.ts';
+import { TileWalk } from './tile-walk.tsx';
 
 const EMBLEM_ASPECT = 256 / 198;
 
 /** Outlives the page, so that a later visit has something to show at once. */
 const lastRead = createStore<readonly CollectionTile[] | null>(null);
 
-/** None until they are known. */
-export function useCollections(): readonly CollectionTile[] | null {
+interface Collections {
+  /** None until they are known. */
+  collections: readonly CollectionTile[] | null;
+  /** There is nothing to show, because the last read has failed. */
+  failed: boolean;
+  retry: () => void;
+}
+
+/** A catalogue that is still on its way has no collections, so each of its notices is followed. */
+export function useCollections(): Collections {
+  const collections = useStore(lastRead);
   const [failed, setFailed] = useState(false);
-  useEffect(() => {
+  const retry = useCallback(() => {
+    setFailed(false);
     engine.catalogueCollections().then(lastRead.publish, () => setFailed(true));
   }, []);
-  return useStore(lastRead) ?? (failed ? [] : null);
+  useEffect(() => {
+    retry();
+    return onChange(['catalogue'], retry);
+  }, [retry]);
+  return { collections, failed: failed && !collections?.length, retry };
 }
 
 export function CollectionEmblem(props: {
@@ -42,21 +58,32 @@ export function CollectionTiles({ collections, onBrowse }: CollectionTilesProps)
   return collectionSections(collections).map((section) => (
     <Panel key={section.id}>
       <PanelHeader title={section.title} />
-      <div className="collection-tiles">
+      <TileWalk className="collection-tiles">
         {section.collections.map((collection) => (
-          <button
+          <Collection
             key={collection.id}
-            type="button"
-            className="collection-tile"
-            aria-label={collection.name}
-            title={describeCollection(collection)}
-            onClick={() => onBrowse(chipOf(collection))}
-          >
-            <CollectionEmblem collection={collection} height={50} />
-            <span className="name">{collectionLabel(collection.name)}</span>
-          </button>
+            collection={collection}
+            onOpen={() => onBrowse(chipOf(collection))}
+          />
         ))}
-      </div>
+      </TileWalk>
     </Panel>
   ));
+}
+
+function Collection(props: { collection: CollectionTile; onOpen: () => void }) {
+  const { collection, onOpen } = props;
+  return (
+    <button
+      type="button"
+      className="collection-tile"
+      tabIndex={useTabIndex()}
+      aria-label={collection.name}
+      title={describeCollection(collection)}
+      onClick={onOpen}
+    >
+      <CollectionEmblem collection={collection} height={50} />
+      <span className="name">{collectionLabel(collection.name)}</span>
+    </button>
+  );
 }

@@ -1,6 +1,7 @@
 import type { CSSProperties } from 'react';
 import type { Rarity } from '#shared/answers/catalogue.ts';
 import { Skeleton } from '../../kit/marks.tsx';
+import { useTabIndex } from '../../kit/paged/walk.tsx';
 import { Thumbnail } from '../../kit/thumbnail.tsx';
 import { withoutWear } from '../../lib/words/items.ts';
 import { skinParts } from './names.ts';
@@ -21,6 +22,7 @@ export function SkinTile({ name, imageUrl, rarity, onOpen }: SkinTileProps) {
     <button
       type="button"
       className="skin-tile"
+      tabIndex={useTabIndex()}
       style={rarity ? ({ '--rarity': rarity.colour } as CSSProperties) : undefined}
       aria-label={skin}
       data-skin={skin}

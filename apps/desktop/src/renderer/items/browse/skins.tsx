@@ -1,11 +1,12 @@
 import type { ItemVariants, SkinTile as Skin } from '#shared/answers/catalogue.ts';
 import type { SearchChip } from '../../inventory/search/chip.ts';
-import { Button } from '../../kit/button.tsx';
 import { Empty, PanelHeader } from '../../kit/panels.tsx';
 import { plural } from '../../lib/words/text.ts';
 import { CollectionEmblem } from './collections.tsx';
 import { chipOf } from './names.ts';
 import { SkinTile, TilePlaceholder } from './skin-tile.tsx';
+import { TileWalk } from './tile-walk.tsx';
+import { CatalogueUnread, TryAgain } from './unread.tsx';
 import { type SkinPages, useSkinPages } from './use-skin-pages.ts';
 
 const PLACEHOLDERS = Array.from({ length: 12 }, (_, index) => index);
@@ -32,15 +33,7 @@ export function ItemBrowse({ chips, hidden, onOpen }: ItemBrowseProps) {
 function Results({ pages, onOpen }: { pages: SkinPages; onOpen: OpenSkin }) {
   const { shown, failed, slow } = pages;
   // That earlier chips matched nothing says nothing of these.
-  if (failed && !shown?.total) {
-    return (
-      <Empty
-        icon="alert-triangle"
-        title="The catalogue could not be read"
-        action={<TryAgain pages={pages} />}
-      />
-    );
-  }
+  if (failed && !shown?.total) return <CatalogueUnread onRetry={pages.retry} />;
   if (!shown) {
     return (
       <div className="skin-tiles">
@@ -85,33 +78,18 @@ function Tiles(props: { pages: SkinPages; skins: readonly Skin[]; onOpen: OpenSk
   const { pages, skins, onOpen } = props;
   return (
     <>
-      <div className="skin-tiles">
+      {/* Another first tile is another list, which is walked from its start. */}
+      <TileWalk key={skins[0]?.name} className="skin-tiles">
         {skins.map((skin) => (
           <SkinTile key={skin.name} {...skin} onOpen={() => onOpen(skin)} />
         ))}
-      </div>
+      </TileWalk>
       {pages.failed && (
         <div className="skins-retry">
-          <TryAgain pages={pages} />
+          <TryAgain onRetry={pages.retry} />
         </div>
       )}
       <div ref={pages.endRef} />
     </>
-  );
-}
-
-function TryAgain({ pages }: { pages: SkinPages }) {
-  return (
-    <Button
-      size="sm"
-      icon="refresh"
-      onClick={({ currentTarget }) => {
-        // The press takes the button away.
-        currentTarget.closest<HTMLElement>('[data-focus-home]')?.focus({ preventScroll: true });
-        pages.retry();
-      }}
-    >
-      Try again
-    </Button>
   );
 }

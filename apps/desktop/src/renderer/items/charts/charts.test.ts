@@ -2,7 +2,14 @@ import { expect, test } from 'vitest';
 import type { CurveMark } from '../../markets/workspace/staged-units.ts';
 import { curveOf } from '../../testing/items.ts';
 import { type DocumentedWear, drawnLayers, fullExtent } from './curve-layers.ts';
-import { nearest, planeOf, viewAfterDrag, viewAfterWheel, viewOfBox } from './curve-plane.ts';
+import {
+  nearest,
+  planeOf,
+  readingBeside,
+  viewAfterDrag,
+  viewAfterWheel,
+  viewOfBox,
+} from './curve-plane.ts';
 import { barPath, drawnSeries, indexAfterKey, priceGeometry, readingAt } from './price-geometry.ts';
 import { DAY_MS } from './time.ts';
 import { type ChartView, sameView } from './view.ts';
@@ -85,6 +92,15 @@ test('of points in one place a mark is read before a curve, and a curve before a
     'staged',
     'FT fair',
     undefined,
+  ]);
+});
+
+test('keys read the points in view in the order of their floats, and stop at the ends', () => {
+  const points = [0.9, 0.2, 0.4, 1.2].map((x) => ({ title: '', code: null, x, y: 10 }));
+  const read = (from: number | null, step: 1 | -1) =>
+    readingBeside(points, plane, points.find(({ x }) => x === from) ?? null, step)?.x;
+  expect([read(null, 1), read(0.2, 1), read(0.9, 1), read(null, -1), read(0.2, -1)]).toEqual([
+    0.2, 0.4, 0.9, 0.9, 0.2,
   ]);
 });
 

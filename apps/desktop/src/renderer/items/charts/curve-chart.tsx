@@ -49,6 +49,7 @@ function Chart({ wears, range, staged, layers, log, currency }: ChartProps) {
     drawn.readings,
   );
   const clipId = useId();
+  const hintId = useId();
 
   if (drawn.lines.length + drawn.dots.length === 0) {
     return (
@@ -69,7 +70,14 @@ function Chart({ wears, range, staged, layers, log, currency }: ChartProps) {
       // biome-ignore lint/a11y/noNoninteractiveTabindex: keys zoom and pan it.
       tabIndex={0}
       aria-label="Price against float for every wear. Ctrl and the wheel zoom, drag pans, Shift and drag zooms to a box, 0 resets."
+      aria-describedby={hintId}
     >
+      <span id={hintId} className="unseen">
+        The arrow keys pan, and with Shift the left and right ones read the points.
+      </span>
+      <span className="unseen" aria-live="polite">
+        {tip && spoken(tip, currency)}
+      </span>
       <svg width={plane.width} height={CURVE_CHART_HEIGHT} aria-hidden="true">
         <clipPath id={clipId}>
           <rect x={plot.left} y={plot.top} width={plot.width} height={plot.height} />
@@ -105,6 +113,14 @@ function Chart({ wears, range, staged, layers, log, currency }: ChartProps) {
   );
 }
 
+function priceOf({ mark, y }: CurveReading, currency: string): string {
+  return mark ? (mark.figure ?? 'No price yet') : formatAmount(centsOfUnits(y), currency);
+}
+
+function spoken(tip: CurveReading, currency: string): string {
+  return `${tip.title}: float ${formatFloat(tip.x)}, ${priceOf(tip, currency)}`;
+}
+
 function CurveTip({ tip, plane, currency }: { tip: CurveReading; plane: Plane; currency: string }) {
   const { title, mark } = tip;
   const x = plane.xOf(tip.x);
@@ -120,7 +136,7 @@ function CurveTip({ tip, plane, currency }: { tip: CurveReading; plane: Plane; c
           <div>
             {swatch}
             {formatFloat(tip.x)}
-            <b>{mark.figure ?? 'No price yet'}</b>
+            <b>{priceOf(tip, currency)}</b>
           </div>
           <div className="quiet">
             <Icon name="tag" size={12} />
@@ -135,7 +151,7 @@ function CurveTip({ tip, plane, currency }: { tip: CurveReading; plane: Plane; c
           <div>
             {swatch}
             {tip.x.toFixed(4)}
-            <b>{formatAmount(centsOfUnits(tip.y), currency)}</b>
+            <b>{priceOf(tip, currency)}</b>
           </div>
         </>
       )}

@@ -1,5 +1,6 @@
 import type { CurveReading } from './curve-layers.ts';
 import type { Pixel } from './drawing.tsx';
+import type { Interval } from './ticks.ts';
 import { type ChartView, onAxis, panBy, zoomAbout } from './view.ts';
 
 export const CURVE_CHART_HEIGHT = 340;
@@ -57,6 +58,21 @@ export function nearest(
     if (distance < least) [winner, least] = [reading, distance];
   }
   return winner;
+}
+
+/** Of the points in view, the next one by its float; without one to go on from, the outermost. */
+export function readingBeside(
+  readings: readonly CurveReading[],
+  { view: { x, y } }: Plane,
+  from: CurveReading | null,
+  step: 1 | -1,
+): CurveReading | null {
+  const isIn = ([low, high]: Interval, value: number) => low <= value && value <= high;
+  const inView = readings
+    .filter((reading) => isIn(x, reading.x) && isIn(y, reading.y))
+    .sort((one, other) => one.x - other.x);
+  const at = from ? inView.indexOf(from) : -1;
+  return inView[(at < 0 && step < 0 ? inView.length : at) + step] ?? from;
 }
 
 // What each gesture makes of the view. None of them is clamped.

@@ -15,6 +15,7 @@ import {
   nearest,
   type Plane,
   planeOf,
+  readingBeside,
   viewAfterDrag,
   viewAfterKey,
   viewAfterWheel,
@@ -110,9 +111,11 @@ export function useCurveView(extent: ChartView, log: boolean, readings: readonly
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    const { key } = event;
+    const { key, shiftKey } = event;
     const next = viewAfterKey(plane, key);
-    if (next) {
+    if (shiftKey && (key === 'ArrowLeft' || key === 'ArrowRight')) {
+      setTip(readingBeside(readings, plane, tip, key === 'ArrowLeft' ? -1 : 1));
+    } else if (next) {
       apply(() => next);
     } else if (key === '0') {
       reset();
@@ -144,6 +147,7 @@ export function useCurveView(extent: ChartView, log: boolean, readings: readonly
       // Two quick presses on "Zoom in" mean twice the zoom.
       onDoubleClick: (event: MouseEvent) => isOnButton(event) || reset(),
       onKeyDown,
+      onBlur: () => setTip(null),
     },
   };
 }

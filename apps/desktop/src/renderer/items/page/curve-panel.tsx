@@ -6,6 +6,7 @@ import type {
   StoredCurve,
 } from '#shared/answers/market-data.ts';
 import { Empty, Notice, Panel, PanelHeader } from '../../kit/panels.tsx';
+import { Tip } from '../../kit/tip.tsx';
 import { Pill, Segmented } from '../../kit/toggles.tsx';
 import { engine } from '../../lib/engine.ts';
 import { MARKETPLACES, VENUE_NAME } from '../../lib/marketplaces.ts';
@@ -132,7 +133,7 @@ export function CurvePanel({ name, variants, staged }: CurvePanelProps) {
 function Provenance({ doc: { currency, computedAt, venue } }: { doc: CurveDocument }): ReactNode {
   if (!computedAt) return currency;
   const about = `Computed ${formatDateTime(computedAt)} by Kestrova from ${VENUE_NAME[venue]} listings`;
-  return <span title={about}>{`${currency} · ${freshness(computedAt).label}`}</span>;
+  return <Tip content={about}>{`${currency} · ${freshness(computedAt).label}`}</Tip>;
 }
 
 function NoCurve({ reads }: { reads: readonly CurveRead[] }) {

@@ -2,6 +2,7 @@ import { type ReactNode, useCallback, useMemo, useState } from 'react';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { Skeleton } from '../../kit/marks.tsx';
 import { Empty, Notice, Panel, PanelHeader } from '../../kit/panels.tsx';
+import { Tip } from '../../kit/tip.tsx';
 import { Pill, Segmented } from '../../kit/toggles.tsx';
 import { formatAmount, formatTick } from '../../lib/money/format.ts';
 import { freshness } from '../../lib/time/format.ts';
@@ -45,7 +46,7 @@ export function PriceHistoryPanel({ history, page }: { history: HistoryState; pa
     const about = days
       ? 'Top of the order book on each day this desktop read it'
       : `Median Steam sale per day; fetched ${freshness(sales?.fetchedAt).label}`;
-    return <span title={about}>{`${currencyCodeOf(currency)} · ${drawn.summary}`}</span>;
+    return <Tip content={about}>{`${currencyCodeOf(currency)} · ${drawn.summary}`}</Tip>;
   }
 
   function body(): ReactNode {

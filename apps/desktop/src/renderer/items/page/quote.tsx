@@ -1,6 +1,7 @@
 import type { ItemPageAnswer } from '#shared/answers/market-data.ts';
 import type { Conversion } from '#shared/money/amounts.ts';
 import { Skeleton, type Tone } from '../../kit/marks.tsx';
+import { Tip } from '../../kit/tip.tsx';
 import { amountParts, conversionNote, formatConverted } from '../../lib/money/format.ts';
 import { type BookChanges, type LevelChange, type Move, midOf } from './book-changes.ts';
 import { answerOf, type PageState } from './reads.ts';
@@ -85,8 +86,8 @@ function Figure({ label, tone, cents, currency, converted, move, read, minor }: 
         )}
       </span>
       {converted && (
-        <span className="hint" title={conversionNote(converted)}>
-          {formatConverted(converted)}
+        <span className="hint">
+          <Tip content={conversionNote(converted)}>{formatConverted(converted)}</Tip>
         </span>
       )}
     </div>
