@@ -17,6 +17,11 @@ const ENDED_WORDS = ['sold', 'refunded', 'delisted', 'cancelled'];
 const hiddenStallText =
   'The CSFloat stall is away or private, so it cannot show whether the item was listed; open the stall to find out';
 
+const closedByHand = {
+  error: 'closed-by-hand',
+  reason: 'CSFloat no longer shows this listing, and a person said how it ended',
+};
+
 /** The reads that can tell what became of a sent listing, reprice or cancel. */
 export function proofOf(context: CsfloatContext, action: ActionRow): ProofNeeds {
   const listingId = context.steps.byAction(action.id)?.target_id;
@@ -34,7 +39,9 @@ export function judge(context: CsfloatContext, hop: StepRow, action: ActionRow):
   const { ledger } = context;
   if (hop.target_id !== null) {
     const listing = ledger.contract(hop.account_id, hop.target_id);
-    if (listing) judgeBy(context, hop, action, listing);
+    // No read will ever show a listing that CSFloat has forgotten.
+    if (listing?.confidence === 'asserted') failChange(context, hop, action, closedByHand);
+    else if (listing) judgeBy(context, hop, action, listing);
     return;
   }
   const [listing, ...others] = candidatesOf(context, hop, action);

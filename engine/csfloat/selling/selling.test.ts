@@ -306,3 +306,16 @@ test('a listing that sells while its cancel is lost is not called cancelled', as
     'Refresh this active fixed-price CSFloat listing first',
   );
 });
+
+test('a cancel whose listing CSFloat has forgotten ends when a person closes the listing', async () => {
+  const { rig, csfloat, web, listingId, submit, ended, list } = await withListing();
+  web.onChange = () => {
+    csfloat.account('anna').contracts = [];
+  };
+  const commandId = await submit({ type: 'csfloat.cancel', listingId });
+  await rig.ask({ type: 'csfloat.refresh', accountId: 'anna', eligibility: false });
+  web.onChange = () => {};
+  await rig.ask({ type: 'orders.close', accountId: 'anna', orderId: listingId, as: 'cancelled' });
+  expect(await ended(commandId)).toEqual([expect.stringContaining('a person said how it ended')]);
+  expect(await ended(await list(['101']))).toEqual(['CREATE DONE']);
+});

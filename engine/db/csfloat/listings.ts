@@ -1,6 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { liveOrderSql, ordersOfItemSql, unendedSellSql } from '#engine/db/orders/orders.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
+import type { OrderConfidence } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import {
   csfloatOpenSaleSql,
@@ -18,6 +19,7 @@ export interface ContractRow {
   local_id: string | null;
   /** CSFloat's own word. */
   state: string;
+  confidence: OrderConfidence;
   price_cents: number;
   item_json: string;
   type: string;
@@ -28,8 +30,8 @@ export interface ContractRow {
 
 const CONTRACTS = sql`
   SELECT o.account_id, o.order_id, o.venue_order_id AS listing_id, o.asset_id, o.local_id,
-    told.state_word AS state, o.price_cents, told.item_json, told.type, told.observation_id,
-    o.opened_at, o.first_seen_obs
+    told.state_word AS state, o.confidence, o.price_cents, told.item_json, told.type,
+    told.observation_id, o.opened_at, o.first_seen_obs
   FROM venue_order AS o
   JOIN csfloat_order AS told ON told.account_id = o.account_id AND told.order_id = o.order_id
   WHERE o.venue = 'csfloat' AND o.side = 'SELL'
