@@ -107,6 +107,13 @@ test('a request that failed became no order', () => {
 test.each<[string, (ours: ActionRow) => void]>([
   ['is proven absent', (ours) => orders.endNotApplied(ours, null, record.now())],
   [
+    'is graded as refused',
+    ({ id }) => {
+      const ending = { confidence: 'proven', reason: null, evidence: null } as const;
+      orders.end('anna', { orderId: id, state: 'ENDED_NOT_APPLIED', ...ending }, record.now());
+    },
+  ],
+  [
     'was refused',
     (ours) => {
       setActionState(record, ours.id, 'FAILED', record.now(), 'refused');

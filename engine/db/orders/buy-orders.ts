@@ -3,8 +3,8 @@ import { observation } from '#engine/db/reads/observations.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { BuyOrderStatus, MarketBuyOrder } from '#shared/venues/steam-market.ts';
-import { endNotApplied, endOrder, freeMoneyOf, type OrderDecision } from './endings.ts';
-import { order as orderById, unendedSql, type VenueOrderRow } from './orders.ts';
+import { endNotApplied, endOrder, type OrderDecision } from './endings.ts';
+import { hasEnded, order as orderById, unendedSql, type VenueOrderRow } from './orders.ts';
 
 const STEAM_BUY = sql`account_id = ? AND venue = 'steam' AND side = 'BUY'`;
 const OLDEST_FIRST = sql`ORDER BY opened_at, order_id`;
@@ -258,12 +258,11 @@ export function recordSteamBuyOrderStatus(
   record.transaction(() => {
     // While Steam was answering, a walk may have counted further or a person closed the order.
     const row = orderById(record, accountId, asked.order_id) ?? asked;
-    const hasEnded = row.state.startsWith('ENDED_');
     const filled = Math.max(row.filled ?? 0, status.purchased);
-    const fold = status.active && !hasEnded ? SET_STANDING : SET_FILLED;
+    const fold = status.active && !hasEnded(row) ? SET_STANDING : SET_FILLED;
     record.statement(fold).run(filled, accountId, row.order_id);
     touch(record, accountId, 'venue_order');
-    if (!status.active && !hasEnded) {
+    if (!status.active && !hasEnded(row)) {
       endSteamBuyOrder(record, accountId, row, filled, observationId, now, 'counter');
     }
   });
@@ -278,10 +277,7 @@ const CANCELLED_BY_US = sql`
   LIMIT 1
 `;
 
-/**
- * Ends a buy order. The counter is Steam's own word on the order; the book only shows that it is
- * gone. Money still held for it is free again.
- */
+/** Ends a buy order. The counter is Steam's own word on it; the book only shows that it is gone. */
 function endSteamBuyOrder(
   record: RecordConnection,
   accountId: string,
@@ -291,24 +287,13 @@ function endSteamBuyOrder(
   now: string,
   source: 'counter' | 'book',
 ): void {
-  record.transaction(() => {
-    const cancelled =
-      filled < row.quantity &&
-      record
-        .statement<[string, string | null]>(CANCELLED_BY_US)
-        .get(accountId, row.venue_order_id) !== undefined;
-    endOrder(
-      record,
-      accountId,
-      {
-        orderId: row.order_id,
-        evidence: observationId,
-        ...endingOf(row, filled, cancelled, source),
-      },
-      now,
-    );
-    freeMoneyOf(record, row);
-  });
+  const cancelled =
+    filled < row.quantity &&
+    record
+      .statement<[string, string | null]>(CANCELLED_BY_US)
+      .get(accountId, row.venue_order_id) !== undefined;
+  const ending = endingOf(row, filled, cancelled, source);
+  endOrder(record, accountId, { orderId: row.order_id, evidence: observationId, ...ending }, now);
 }
 
 function endingOf(

@@ -5,7 +5,7 @@ import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { type AttemptRow, attemptsOf } from '#engine/db/work/attempts.ts';
 import { actionAnsweredAt, observationWatermark } from '#engine/db/work/evidence.ts';
-import { endOrder, freeMoneyOf, type OrderDecision } from './endings.ts';
+import { endOrder, type OrderDecision } from './endings.ts';
 import { earliestOnSteamClock, historyEventTypes } from './market-history.ts';
 import { orderByAction, orderByVenueId, unendedSql, type VenueOrderRow } from './orders.ts';
 
@@ -42,7 +42,7 @@ export function rebindReservation(record: RecordConnection, action: ActionRow): 
   record.statement<[object]>(REBIND).run({ accountId: action.account_id, actionId: action.id });
 }
 
-/** Ends the order of a request that no walk ever showed, and frees its money. */
+/** Ends the order of a request that no walk ever showed. */
 export function endUnseenRequest(
   record: RecordConnection,
   action: ActionRow,
@@ -51,10 +51,7 @@ export function endUnseenRequest(
 ): void {
   const request = orderByAction(record, action.account_id, action.id);
   if (request?.first_seen_obs !== null) return;
-  record.transaction(() => {
-    endOrder(record, action.account_id, { orderId: request.order_id, ...ending }, now);
-    freeMoneyOf(record, request);
-  });
+  endOrder(record, action.account_id, { orderId: request.order_id, ...ending }, now);
 }
 
 const SAME_NAME = sql`

@@ -4,7 +4,7 @@ import { touch } from '#engine/db/reads/revisions.ts';
 import type { OrderConfidence, OrderState } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { order, type VenueOrderRow } from './orders.ts';
+import { hasEnded, order, type VenueOrderRow } from './orders.ts';
 
 /** What the evidence says of an order, in a sentence and a state. */
 export interface OrderDecision {
@@ -21,8 +21,10 @@ const DECIDE = sql`
     state = @state, confidence = @confidence, end_reason = @reason, end_evidence = @evidence,
     ended_at = CASE WHEN @state GLOB 'ENDED_*' THEN @now END
   WHERE account_id = @accountId AND order_id = @orderId
+  RETURNING *
 `;
 
+/** Writes what became of an order. Money held for one that has ended is free again. */
 export function endOrder(
   record: RecordConnection,
   accountId: string,
@@ -30,7 +32,10 @@ export function endOrder(
   now: string,
 ): void {
   record.transaction(() => {
-    record.statement<[object]>(DECIDE).run({ accountId, now, ...decision });
+    const decided = record
+      .statement<[object], VenueOrderRow>(DECIDE)
+      .get({ accountId, now, ...decision });
+    if (decided !== undefined && hasEnded(decided)) freeMoneyOf(record, decided);
     touch(record, accountId, 'venue_order');
   });
 }
@@ -54,7 +59,7 @@ export function releaseRequestMoney(
  * Frees what an ended Steam buy order still holds. Money is reserved under the request and handed
  * to the order in a later transaction, so after a kill it may lie under either.
  */
-export function freeMoneyOf(record: RecordConnection, ended: VenueOrderRow): void {
+function freeMoneyOf(record: RecordConnection, ended: VenueOrderRow): void {
   if (ended.venue !== 'steam' || ended.side !== 'BUY') return;
   releaseRequestMoney(record, ended.account_id, ended.action_id);
   if (ended.venue_order_id !== null) {
