@@ -9,13 +9,14 @@ import {
   rowsOf,
   type TestRecord,
 } from '../testing.ts';
-import { insertCommandMember } from './commands.ts';
+import { type CommandMemberRow, insertCommandMember } from './commands.ts';
 import {
   carryingActionIdSql,
   commandMemberStateSql,
   currentHopJoinsSql,
   workReasonSql,
 } from './member-state.ts';
+import { preparedMembers, rejectMember } from './members.ts';
 import { type StepChanges, updateStep } from './steps.ts';
 import { putAction, putChain } from './testing.ts';
 
@@ -150,6 +151,15 @@ test('what the member itself says goes first, and without hops it waits', () => 
   record.raw.exec('DELETE FROM command_member');
   put(['LIST', { state: 'DONE' }]);
   expect(shown('SOLD')?.state).toBe('SOLD');
+});
+
+test('a member that was stored without its terms is still told why it was refused', () => {
+  putChain(record, 'c1', 'other', ['STORE']);
+  shown('PREPARED');
+  const [member] = preparedMembers(record, 'c1', 'anna', '', 1);
+  rejectMember(record, member as CommandMemberRow, 'Select again');
+  const told = rowsOf(record, "SELECT input_json ->> '$.refusal' AS reason FROM command_member");
+  expect(told).toEqual([{ reason: 'Select again' }]);
 });
 
 test.each([

@@ -43,8 +43,10 @@ export function endPreparedMembers(
   });
 }
 
+// A member that an older version of the desk wrote may lack its terms.
 const REJECT_MEMBER = sql`
-  UPDATE command_member SET state = 'REJECTED', input_json = json_set(input_json, '$.refusal', ?)
+  UPDATE command_member SET
+    state = 'REJECTED', input_json = json_set(COALESCE(input_json, '{}'), '$.refusal', ?)
   WHERE command_id = ? AND account_id = ? AND local_id = ?
 `;
 
