@@ -1,5 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { orderByAction, orderByVenueId, steamListing } from '#engine/db/orders/orders.ts';
+import { hasEnded, orderByAction, orderByVenueId, steamListing } from '#engine/db/orders/orders.ts';
 import { readPriceChangeAnswer } from '#engine/db/orders/price-changes.ts';
 import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
 import type { OfferStatus } from '#engine/db/schema/alphabets.ts';
@@ -64,7 +64,7 @@ function listingSighting(record: RecordConnection, accountId: string, listingId:
   if (listing?.last_seen_obs == null) return undefined;
   const { state, gone_obs: gone, last_seen_obs: lastSeen } = listing;
   if (state === 'ENDED_FILLED') return confirmed(lastSeen);
-  if (state.startsWith('ENDED_')) {
+  if (hasEnded(listing)) {
     return ended(gone ?? lastSeen, 'The listing ended before it was confirmed');
   }
   if (gone !== null) return undefined;

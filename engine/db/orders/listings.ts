@@ -9,6 +9,7 @@ import { sql } from '#engine/db/sql.ts';
 import { currentDesiredState, suspendGoal } from '#engine/db/work/goals.ts';
 import type { MarketListing } from '#shared/venues/steam-market.ts';
 import {
+  hasEnded,
   liveSellSql,
   orderByVenueId,
   type SteamListingRow,
@@ -80,10 +81,9 @@ export function observeSteamListings(
   observationId: number,
   listings: readonly BucketedListing[],
   now: string,
-  times: WalkTimes = steamWalkTimes(record, accountId, observationId),
-  guardMs = STATED_PRICE_GUARD_MS,
 ): PriceContradiction[] {
   return record.transaction(() => {
+    const times = steamWalkTimes(record, accountId, observationId);
     const contradictions: PriceContradiction[] = [];
     const shown = JSON.stringify(listings.map(({ listing }) => listing.listingId));
     record.statement<[object]>(MARK_GONE).run({ accountId, observationId, shown });
@@ -91,7 +91,7 @@ export function observeSteamListings(
     const cooldownEnd = cooldownMark(times);
     for (const { listing, bucket } of listings) {
       const known = steamListing(record, accountId, listing.listingId);
-      const stated = statedPrice(known, times, guardMs);
+      const stated = statedPrice(known, times);
       const priceCents = stated?.receiveCents ?? listing.priceReceiveCents;
       if (
         known?.price_stated_at != null &&
@@ -150,11 +150,10 @@ function cooldownMark({ startedAt, finishedAt, previousStartedAt }: WalkTimes): 
 function statedPrice(
   known: SteamListingRow | undefined,
   { startedAt, finishedAt }: WalkTimes,
-  guardMs: number,
 ): { receiveCents: number | null; buyerCents: number | null } | undefined {
   const statedAt = known?.price_stated_at;
   if (known === undefined || statedAt == null) return undefined;
-  if (startedAt > statedAt || statedAt > later(finishedAt, guardMs)) return undefined;
+  if (startedAt > statedAt || statedAt > later(finishedAt, STATED_PRICE_GUARD_MS)) return undefined;
   return { receiveCents: known.price_cents, buyerCents: known.buyer_price_cents };
 }
 
@@ -177,7 +176,7 @@ function ownRequest(
   const candidates = record
     .statement<[string, string], VenueOrderRow>(UNBOUND_REQUESTS)
     .all(accountId, assetId);
-  const standing = candidates.filter((row) => !row.state.startsWith('ENDED_'));
+  const standing = candidates.filter((row) => !hasEnded(row));
   const likely = standing.length > 0 ? standing : candidates;
   return likely.length === 1 ? likely[0] : undefined;
 }

@@ -1,3 +1,4 @@
+import { later } from '#engine/db/instants.ts';
 import type { Venue } from '#engine/db/schema/alphabets.ts';
 import { fieldsOf, parseJson, wholeOrNull } from '#engine/db/stored-json.ts';
 import type { PriceChangeAnswer } from '#shared/venues/steam-market.ts';
@@ -22,8 +23,7 @@ export function nextPriceChangeAt(
   { minIntervalMs, forceDriftPct, forceIntervalMs }: PriceChangePacing,
   driftPct = 0,
 ): string {
-  const intervalMs = driftPct >= forceDriftPct ? forceIntervalMs : minIntervalMs;
-  return new Date(Date.parse(lastChangedAt) + intervalMs).toISOString();
+  return later(lastChangedAt, driftPct >= forceDriftPct ? forceIntervalMs : minIntervalMs);
 }
 
 /** Why a listing must keep its price for now, in a sentence; null when it may change. */

@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { later } from '#engine/db/instants.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import { on, RecordStore } from '#engine/db/store.ts';
@@ -36,23 +37,18 @@ const OUTDATED = sql`
 `;
 
 /** Deletes an account's reads that are old, surpassed and proof of nothing. */
-function sweep(
-  record: RecordConnection,
-  accountId: string,
-  now: string,
-  days = RETENTION_DAYS,
-): RetentionSweep {
+function sweep(record: RecordConnection, accountId: string, now: string): RetentionSweep {
   if (record.raw.inTransaction) {
     throw new Error('A retention sweep cannot run inside another transaction');
   }
-  const cutoff = new Date(Date.parse(now) - days * DAY_MS).toISOString();
+  const cutoff = later(now, -RETENTION_DAYS * DAY_MS);
   const outdated = record.statement<[object], number>(OUTDATED).pluck().all({ accountId, cutoff });
   // Looking for citations reads the whole record, so look only when there is something to delete.
   if (outdated.length === 0) return { accountId, cutoff, deleted: 0 };
   const deleted = withoutForeignKeys(record, RetentionError, () => {
     const { changes } = record.statement(deleteUncited(record)).run(JSON.stringify(outdated));
     if (changes > 0) {
-      const payload = { deleted: changes, cutoff, retentionDays: days };
+      const payload = { deleted: changes, cutoff, retentionDays: RETENTION_DAYS };
       addEvent(record, accountId, 'retention-swept', payload, now);
     }
     return changes;

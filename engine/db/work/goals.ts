@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { later } from '#engine/db/instants.ts';
 import type { Authority } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import {
@@ -197,7 +198,7 @@ export function suspendGoal(
   });
 }
 
-const REVIEWED_GOAL_DAYS = 7;
+const REVIEWED_GOAL_MS = 7 * 86_400_000;
 
 /** A person's word on a suspended goal: go on with it, or take the venue's state as it is. */
 export function resolveGoalConflict(
@@ -225,7 +226,7 @@ export function resolveGoalConflict(
       params: old.params_json,
       commandId: null,
       now,
-      expiresAt: new Date(Date.parse(now) + REVIEWED_GOAL_DAYS * 86_400_000).toISOString(),
+      expiresAt: later(now, REVIEWED_GOAL_MS),
     });
   });
 }

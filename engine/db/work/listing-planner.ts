@@ -1,5 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { itemByLocalId } from '#engine/db/holdings/items.ts';
+import { later } from '#engine/db/instants.ts';
 import { openSteamListingFor } from '#engine/db/orders/orders.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import { marketRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
@@ -84,7 +85,7 @@ export class ListingPlanner {
         commandId,
         now: record.now(),
       });
-      const expiresAt = new Date(Date.parse(goal.created_at) + GOAL_LIFE_MS).toISOString();
+      const expiresAt = later(goal.created_at, GOAL_LIFE_MS);
       return record.statement(SET_EXPIRY).get(expiresAt, goal.id) as GoalRow;
     });
   }

@@ -107,15 +107,10 @@ export async function send<Result>(
 }
 
 /** Stops the hops of a command that the venue has not heard of. Answers them. */
-export function stopUnsent(
-  record: RecordConnection,
-  commandId: string,
-  now: string,
-  filter: (hop: StepRow) => boolean = () => true,
-): StepRow[] {
+export function stopUnsent(record: RecordConnection, commandId: string, now: string): StepRow[] {
   return record.transaction(() => {
     const unsent = steps(record, commandId).filter(
-      (hop) => hop.state === 'QUEUED' && filter(hop) && !wasSent(record, hop),
+      (hop) => hop.state === 'QUEUED' && !wasSent(record, hop),
     );
     for (const hop of unsent) {
       updateStep(record, hop.id, { state: 'STOPPED', reason: 'command-stopped' }, now);

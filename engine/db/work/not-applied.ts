@@ -3,12 +3,10 @@ import { addEvent } from '#engine/db/reads/events.ts';
 import { type ActionRow, action, setActionState } from './actions.ts';
 import { attemptCount } from './attempts.ts';
 import { suspendGoal } from './goals.ts';
-import { type ResendPlan, type ResendPolicy, resendPlan, resendPolicyOf } from './resend.ts';
+import { type ResendPlan, resendPlan, resendPolicyOf } from './resend.ts';
 import { resolveAction } from './resolution.ts';
 
 interface NotAppliedOptions {
-  /** Takes the place of the policy of the action's kind. */
-  policy?: ResendPolicy;
   /** Takes the place of the number of attempts made. */
   attempts?: number;
   /** Takes the place of the sentence that ends the action. */
@@ -28,7 +26,7 @@ export function recordNotApplied(
 ): ResendPlan {
   const now = record.now();
   const { id: actionId, account_id: accountId, kind: actionKind } = absent;
-  const policy = options.policy ?? resendPolicyOf(actionKind);
+  const policy = resendPolicyOf(actionKind);
   return record.transaction(() => {
     resolveAction(record, absent, observationId, false, now);
     const attempts = options.attempts ?? attemptCount(record, actionId);

@@ -1,3 +1,5 @@
+import { later } from '#engine/db/instants.ts';
+
 /** Who sends a change again that the venue is proven not to have taken, when, and how often. */
 export type ResendPolicy =
   | { resend: 'never' }
@@ -65,6 +67,6 @@ export function resendPlan(policy: ResendPolicy, attempts: number, from: string)
   const limit = attemptLimit(policy);
   if (attempts >= limit) return { kind: 'exhausted', attempt: attempts, limit };
   const delayMs = policy.resend === 'never' ? 0 : (policy.delaysMs[attempts - 1] ?? 0);
-  const retryAt = new Date(Date.parse(from) + delayMs).toISOString();
+  const retryAt = later(from, delayMs);
   return { kind: 'again', retryAt, attempt: attempts + 1, limit };
 }
