@@ -62,6 +62,21 @@ async function approved(lines?: StorePurchaseLine[]) {
   return id;
 }
 
+/** The account plays elsewhere until `playElsewhere` ends it. */
+async function loseGame() {
+  rig.world.steam.playElsewhere(accountId, 730);
+  await rig.clock.forward(1000);
+}
+
+async function approvedWithoutGame() {
+  const id = await buy();
+  const window = await checkoutOf(id);
+  await loseGame();
+  window.end('approved');
+  await reaches(id, 'FINALISING');
+  return id;
+}
+
 async function restart() {
   rig.restart();
   await rig.connect();
@@ -270,11 +285,7 @@ test('a checkout that timed out is shown again', async () => {
 });
 
 test('a purchase that is approved while the game is away is finalized when it is back', async () => {
-  const id = await buy();
-  const window = await checkoutOf(id);
-  rig.world.steam.playElsewhere(accountId, 730);
-  await rig.clock.forward(1000);
-  window.end('approved');
+  const id = await approvedWithoutGame();
   await rig.clock.forward(MINUTE_MS);
   expect([purchase(id)?.state, purchase(id)?.error]).toEqual(['FINALISING', null]);
   rig.world.steam.playElsewhere(accountId, null);
@@ -295,12 +306,7 @@ test.each<[string, (purchaseId: string) => Promise<unknown>]>([
 ])(
   'an approved purchase that is %s while the game is away is not paid later',
   async (_how, end) => {
-    const id = await buy();
-    const window = await checkoutOf(id);
-    rig.world.steam.playElsewhere(accountId, 730);
-    await rig.clock.forward(1000);
-    window.end('approved');
-    await reaches(id, 'FINALISING');
+    const id = await approvedWithoutGame();
     await end(id);
     expect(purchase(id)?.state).toBe('CANCELLING');
     rig.world.steam.playElsewhere(accountId, null);
@@ -310,12 +316,7 @@ test.each<[string, (purchaseId: string) => Promise<unknown>]>([
 );
 
 test('a cancel is kept when the engine dies before the game is back', async () => {
-  const id = await buy();
-  const window = await checkoutOf(id);
-  rig.world.steam.playElsewhere(accountId, 730);
-  await rig.clock.forward(1000);
-  window.end('approved');
-  await reaches(id, 'FINALISING');
+  const id = await approvedWithoutGame();
   void rig.send({ type: 'store.cancel', accountId, purchaseId: id });
   await idle();
   rig.world.steam.playElsewhere(accountId, null);
@@ -329,8 +330,7 @@ test.each(['left open', 'closed'])(
   async (window) => {
     const id = await buy();
     const checkout = await checkoutOf(id);
-    rig.world.steam.playElsewhere(accountId, 730);
-    await rig.clock.forward(1000);
+    await loseGame();
     await cancel(id);
     if (window === 'closed') checkout.end('closed');
     rig.world.store.refusals.push('shop-cancel');
