@@ -71,6 +71,13 @@ test('what CSFloat leaves out or garbles, where it may, reads as not said', () =
   ]);
 });
 
+test('a time that a sale does not have yet reads as not said', () => {
+  const never = '0001-01-01T00:00:00Z';
+  const times = { accepted_at: never, verify_sale_at: never, steam_offer: { deadline_at: never } };
+  const [read] = toCsfloatTradeList({ trades: [{ ...trade, ...times }], count: 1 })?.trades ?? [];
+  expect(read).toMatchObject({ acceptedAt: null, verifySaleAt: null, deadlineAt: null });
+});
+
 test('an order made by an expression has no name, and leaves the book readable', () => {
   const expression = 'DefIndex == 7';
   const orders = [

@@ -32,6 +32,9 @@ const instant = z
   .string()
   .regex(/^\d{4}-\d\d-\d\dT/)
   .pipe(date);
+/** Where CSFloat has no time to tell, it writes the first instant of the year 1. */
+const isToldTime = (time: string) => !time.startsWith('0001-');
+const toldInstant = instant.refine(isToldTime);
 
 const orNull = <Value>(schema: z.ZodType<Value>) => schema.nullable().catch(null);
 const orAbsent = <Value>(schema: z.ZodType<Value>) => schema.optional().catch(undefined);
@@ -76,7 +79,7 @@ export const toCsfloatInventory: Parser<CsfloatItem[]> = parserOf(
 const listing = z
   .looseObject({
     id: text,
-    created_at: text.catch(''),
+    created_at: text.refine(isToldTime).catch(''),
     type: text.catch('unknown'),
     state: text.catch('unknown'),
     price: whole,
@@ -85,7 +88,7 @@ const listing = z
   .transform(
     (told): CsfloatListing => ({
       listingId: told.id,
-      createdAt: saidOrEmpty(told.created_at),
+      createdAt: told.created_at,
       type: told.type,
       state: told.state,
       priceCents: told.price,
@@ -93,11 +96,6 @@ const listing = z
       raw: told,
     }),
   );
-
-/** Where CSFloat has no time to tell, it writes the first instant of the year 1. */
-function saidOrEmpty(createdAt: string): string {
-  return createdAt.startsWith('0001-') ? '' : createdAt;
-}
 
 export const toCsfloatListing = parserOf(listing);
 
@@ -142,7 +140,7 @@ export const toCsfloatStanding = parserOf(
 const buyOrder = z
   .looseObject({
     id: digits,
-    created_at: instant.catch(''),
+    created_at: toldInstant.catch(''),
     market_hash_name: orNull(text),
     expression: orNull(text),
     price: whole,
@@ -154,7 +152,7 @@ const buyOrder = z
   .transform(
     (told): CsfloatBuyOrder => ({
       orderId: told.id,
-      createdAt: saidOrEmpty(told.created_at),
+      createdAt: told.created_at,
       marketHashName: told.market_hash_name,
       priceCents: told.price,
       quantity: told.qty,
@@ -178,7 +176,7 @@ export const toCsfloatBuyOrderPage = parserOf(
 
 const steamOffer = z.preprocess(
   fieldsOf,
-  z.object({ id: orNull(digits), state: orNull(z.int()), deadline_at: orNull(instant) }),
+  z.object({ id: orNull(digits), state: orNull(z.int()), deadline_at: orNull(toldInstant) }),
 );
 
 const trade = z
@@ -190,10 +188,10 @@ const trade = z
     contract: listing,
     state: z.string(),
     created_at: instant,
-    accepted_at: orNull(instant),
+    accepted_at: orNull(toldInstant),
     steam_offer: orNull(steamOffer),
     verification_mode: orNull(z.string()),
-    verify_sale_at: orNull(instant),
+    verify_sale_at: orNull(toldInstant),
     trade_token: orNull(z.string().regex(/^[\w-]{8}$/)),
   })
   .refine((told) => told.contract_id === told.contract.listingId)
