@@ -142,6 +142,14 @@ test('a kept account is read by its cadence, and more often while the window sho
   expect(new Set(notices)).toEqual(new Set(['steam-market']));
 });
 
+test('an account that is on screen before it is first read is read as often', async () => {
+  schedule('steam-market').setActiveAccounts(['anna']);
+  scheduler.start('anna');
+  await context.clock.forward(60 * minute);
+  // At once, and every five minutes.
+  expect(walks).toHaveLength(13);
+});
+
 test.each([
   ['an idle wallet four times', 'steam-wallet', () => {}, 4],
   ['a wallet with an order hourly', 'steam-wallet', putBuyOrder, 24],

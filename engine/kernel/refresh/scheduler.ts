@@ -2,7 +2,7 @@ import { dailyReadBudgets } from '#engine/db/reads/budgets.ts';
 import { accountRef, type Surface, surfaceFreshness } from '#engine/db/reads/surfaces.ts';
 import { openTransferSends } from '#engine/db/reads/transfer-sends.ts';
 import { casketRef } from '#engine/db/work/evidence.ts';
-import type { RefreshStatus, ScopeStatus } from '#shared/answers/refresh.ts';
+import type { RefreshStatus, RefreshTier, ScopeStatus } from '#shared/answers/refresh.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import { BackoffTable } from '../backoff.ts';
 import type { EngineContext, ReadNeed, ReadPriority, ReadResult, ReadsFacade } from '../context.ts';
@@ -36,6 +36,7 @@ const unaskedPriority = (surface: Surface): ReadPriority =>
 export class RefreshScheduler implements ReadsFacade {
   private readonly accounts = new Map<string, AccountReads>();
   private readonly unsubscribe: () => void;
+  private activeAccounts: readonly string[] = [];
   private stopped = false;
 
   constructor(
@@ -111,8 +112,9 @@ export class RefreshScheduler implements ReadsFacade {
 
   /** The window shows these accounts now; they are read more often than the others. */
   setActiveAccounts(accountIds: string[]): void {
+    this.activeAccounts = accountIds;
     for (const account of this.accounts.values()) {
-      account.tier = accountIds.includes(account.accountId) ? 'ACTIVE' : 'BACKGROUND';
+      account.tier = this.tierOf(account.accountId);
       if (account.tier === 'ACTIVE') account.wake();
     }
   }
@@ -212,8 +214,14 @@ export class RefreshScheduler implements ReadsFacade {
         if (this.accounts.get(accountId) === account) this.accounts.delete(accountId);
       },
     });
+    // The window may show an account before it is first read.
+    account.tier = this.tierOf(accountId);
     this.accounts.set(accountId, account);
     return account;
+  }
+
+  private tierOf(accountId: string): RefreshTier {
+    return this.activeAccounts.includes(accountId) ? 'ACTIVE' : 'BACKGROUND';
   }
 
   private nowMs(): number {
