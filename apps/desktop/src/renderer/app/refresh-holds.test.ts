@@ -17,9 +17,14 @@ test.each([
   ],
   [
     { reason: 'rate-limited', heldUntil, heldSurface: 'steam-new' },
-    'steam-new is retrying after rate-limited',
+    'steam-new is retrying after a request to slow down',
   ],
-  [{ reason: 'rate-limited' }, 'retrying after rate-limited'],
+  [
+    { reason: 'suspicious-successful-empty-session', heldSurface: 'steam-market' },
+    'listings is retrying after an empty answer that may be false',
+  ],
+  [{ reason: 'page-start-mismatch:0:500' }, 'retrying after an incomplete answer'],
+  [{ reason: 'mylistings failed: HTTP 502' }, 'retrying after mylistings failed: HTTP 502'],
 ])('%o reads "%s"', (hold, words) => {
   expect(describeHold(hold)).toBe(words);
 });

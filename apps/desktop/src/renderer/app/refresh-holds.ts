@@ -1,5 +1,6 @@
 import type { RefreshStatus } from '#shared/answers/refresh.ts';
 import { formatClock } from '../lib/time/format.ts';
+import { readFaultText } from '../lib/words/reads.ts';
 
 const HELD_SURFACE_WORDS: Readonly<Record<string, string>> = {
   'steam-market-history': 'sales history',
@@ -37,5 +38,6 @@ export function describeHold({ reason, heldUntil, heldSurface }: RefreshHold): s
   if (heldUntil && reason.includes('daily read limit')) {
     return `${words || 'reads'} paused until ${formatClock(heldUntil)} (${reason})`;
   }
-  return words ? `${words} is retrying after ${reason}` : `retrying after ${reason}`;
+  const fault = readFaultText(reason);
+  return words ? `${words} is retrying after ${fault}` : `retrying after ${fault}`;
 }

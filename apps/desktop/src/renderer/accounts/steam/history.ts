@@ -2,6 +2,7 @@ import type { HistoryCoverage } from '#shared/answers/records.ts';
 import type { ScopeStatus } from '#shared/answers/refresh.ts';
 import type { Tone } from '../../kit/marks.tsx';
 import { formatClock, freshness } from '../../lib/time/format.ts';
+import { readFaultText } from '../../lib/words/reads.ts';
 
 interface HistoryState {
   kind: 'unread' | 'paused' | 'stopped' | 'reading' | 'complete';
@@ -17,7 +18,9 @@ export function historyState(
 ): HistoryState {
   if (!row?.observedAt) return { kind: 'unread', text: 'not read yet', tone: 'accent' };
   if (scope?.state === 'held' && scope.until) {
-    const detail = scope.reason && `Steam answered: ${scope.reason}. Reading carries on by itself.`;
+    const detail =
+      scope.reason &&
+      `Steam answered: ${readFaultText(scope.reason)}. Reading carries on by itself.`;
     return {
       kind: 'paused',
       text: `paused until ${formatClock(scope.until)}`,
@@ -26,7 +29,7 @@ export function historyState(
     };
   }
   if (row.stopped) {
-    const detail = `The older pages could not be followed (${row.stopped}). A later read of new entries starts them again.`;
+    const detail = `The older pages could not be followed (${readFaultText(row.stopped)}). A later read of new entries starts them again.`;
     return { kind: 'stopped', text: 'stopped before the end', tone: 'warn', detail };
   }
   if (row.remaining === null || row.remaining > 0) {
