@@ -54,7 +54,6 @@ export function Content(props: ContentProps) {
   );
 }
 
-/** A section joins with its case here, once it is no longer among the hidden ones. */
 function SectionView(props: ContentProps) {
   const { desk, state, section } = props;
   const addAccount = () => desk.change({ signingIn: { kind: 'new' } });

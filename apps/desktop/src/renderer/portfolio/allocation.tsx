@@ -1,4 +1,5 @@
 import type { CSSProperties } from 'react';
+import { Tip } from '../kit/tip.tsx';
 import { formatAmount } from '../lib/money/format.ts';
 import { MoneyFigures } from './figure-card.tsx';
 import { figureText } from './figures.ts';
@@ -76,6 +77,7 @@ export function AllocationBar({ segments, currency, pricing }: AllocationProps) 
 
 export function AllocationLegend(props: AllocationProps & { foreign: boolean }) {
   const { segments, currency, pricing, foreign } = props;
+  const total = totalHoldingsCents(segments);
   return (
     <ul className="allocation-legend">
       {segments
@@ -85,7 +87,7 @@ export function AllocationLegend(props: AllocationProps & { foreign: boolean }) 
           return (
             <li key={key}>
               <SegmentDot variable={variable} pending={pending} />
-              {label}
+              <Tip content={`${Math.round(shareOfTotal(cents, total))}% of the total`}>{label}</Tip>
               <b>
                 <MoneyFigures figures={[figureText({ cents, currency, approx })]} />
               </b>
@@ -99,7 +101,7 @@ export function AllocationLegend(props: AllocationProps & { foreign: boolean }) 
           <span className="quiet">pricing…</span>
         </li>
       )}
-      {!pricing && totalHoldingsCents(segments) === 0 && (
+      {!pricing && total === 0 && (
         <li>
           <span className="quiet">Nothing held yet</span>
         </li>

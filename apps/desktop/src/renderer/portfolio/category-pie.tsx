@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { Tip } from '../kit/tip.tsx';
 import { plural } from '../lib/words/text.ts';
 import { SegmentDot } from './allocation.tsx';
 import { MoneyFigures } from './figure-card.tsx';
@@ -63,11 +64,14 @@ export function CategoryPie({ slices, base, totalCents }: CategoryPieProps) {
           <li
             key={slice.key}
             data-id={`portfolio-category-${slug(slice.key)}`}
-            title={slice.members.join(', ') || undefined}
             {...pointing(slice)}
           >
             <SegmentDot variable={slice.variable} />
-            <span className="cut">{slice.label}</span>
+            {slice.members.length > 0 ? (
+              <Tip content={slice.members.join(', ')}>{slice.label}</Tip>
+            ) : (
+              <span className="cut">{slice.label}</span>
+            )}
             <b>
               <MoneyFigures figures={[estimate(slice.cents, base)]} />
               {!slice.complete && <span className="no-rate"> · partly unconverted</span>}

@@ -129,6 +129,7 @@ test('listings of an unread wallet are not worth zero, and no answer is no empty
   shell.fail('portfolio.valuation', 'The record is busy.');
   await page.reload();
   await page.waitForSelector('.portfolio > .panel:first-child ::-p-text(The record is busy.)');
+  expect(await page.$$('.portfolio .notice')).toHaveLength(1);
   expect(await page.$('.by-account')).toBeNull();
 });
 

@@ -30,7 +30,9 @@ interface ValuePanelProps {
 
 /** What the items are worth: at the mid price, at their floats, and sold at once. */
 export function ValuePanel(props: ValuePanelProps) {
-  const { valuation: answer, loading } = props.state;
+  const { valuation: answer, loading, error } = props.state;
+  // The first panel of the page tells why.
+  if (!answer && error !== null) return null;
   return (
     <Panel className="inventory-value">
       <PanelHeader
@@ -44,9 +46,8 @@ export function ValuePanel(props: ValuePanelProps) {
   );
 }
 
-function Body({ state: { valuation: answer, loading, error }, totals }: ValuePanelProps) {
+function Body({ state: { valuation: answer, loading }, totals }: ValuePanelProps) {
   if (!answer) {
-    if (error !== null) return <Notice role="status" tone="error" title={error} />;
     return <Empty icon="trending-up" title={loading ? 'Pricing…' : 'Nothing to price yet'} />;
   }
   const { valuation, needsFilter } = answer;

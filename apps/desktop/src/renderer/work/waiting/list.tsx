@@ -7,6 +7,7 @@ import { VenueMark } from '../../kit/logos.tsx';
 import { Badge, Caption } from '../../kit/marks.tsx';
 import { Empty, Notice } from '../../kit/panels.tsx';
 import { Thumbnail } from '../../kit/thumbnail.tsx';
+import { Tip } from '../../kit/tip.tsx';
 import { engine } from '../../lib/engine.ts';
 import { grouped } from '../../lib/grouped.ts';
 import { formatAmount } from '../../lib/money/format.ts';
@@ -132,7 +133,12 @@ function WaitingLine({ row }: { row: OwedRow }) {
             ? formatRelative(row.waitingSince)
             : 'since a walk that did not date it'}
           {figure && ` · ${figure}`}
-          {terms?.prices && <span title={terms.title ?? undefined}> · {terms.prices}</span>}
+          {terms?.prices && (
+            <>
+              {' · '}
+              <Tip content={terms.title}>{terms.prices}</Tip>
+            </>
+          )}
           {deadline && (
             <>
               {' · '}
