@@ -31,6 +31,9 @@ type RetryCause = 'cooldown' | 'not-applied' | 'rate-limit' | 'inventory-lag';
 export const VISIBILITY_TIMEOUT_REASON =
   'CSFloat did not show the item in its inventory in time; it stays in main inventory';
 
+/** "work.open" answers no more rows. Where there are more, what ended gives way, then the oldest. */
+export const OPEN_WORK_LIMIT = 1000;
+
 /** One item of a command, or one target of a command that is about no items. */
 export interface OpenWorkRow {
   accountId: string;

@@ -6,7 +6,7 @@ import {
   commandMemberStateSql,
   workReasonSql,
 } from '#engine/db/work/member-state.ts';
-import type { OpenWorkRow } from '#shared/answers/work.ts';
+import { OPEN_WORK_LIMIT, type OpenWorkRow } from '#shared/answers/work.ts';
 import { partOf } from '../../turns.ts';
 import { rowsOf } from '../query.ts';
 import { writesOf } from '../scope.ts';
@@ -67,8 +67,6 @@ const ofStack = (value: Sql): Sql => sql`
 `;
 const STACK_KEY = sql`MAX(def_index) || '::' || MAX(quality) || ':' || MAX(kit)`;
 
-const openWorkRowLimit = 1000;
-
 const PICKED = sql`
   WITH ${pickedWork} SELECT command, member, hop FROM picked ORDER BY ${latestWorkFirst}
 `;
@@ -122,7 +120,7 @@ export function workRows(
       accounts: JSON.stringify(accounts),
       recent: JSON.stringify(recentCommands(record, accounts, now)),
       commands: recentCommandLimit,
-      rows: openWorkRowLimit,
+      rows: OPEN_WORK_LIMIT,
     });
     return JSON.stringify(found);
   });

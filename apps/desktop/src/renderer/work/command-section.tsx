@@ -33,6 +33,8 @@ interface Surroundings {
 
 interface CommandSectionProps extends Surroundings {
   members: readonly WorkRow[];
+  /** The engine has more of the command than it answered. */
+  brokenOff: boolean;
   namesAccount: boolean;
   stopping: boolean;
   onStop: () => void;
@@ -41,20 +43,24 @@ interface CommandSectionProps extends Surroundings {
 
 /** One command: what it does, how far it is, and a line for each item. */
 export function CommandSection(props: CommandSectionProps) {
-  const { members, accounts, units, namesAccount, stopping, onStop, onDismiss } = props;
+  const { members, brokenOff, accounts, units, namesAccount } = props;
+  const { stopping, onStop, onDismiss } = props;
   const [lead] = members;
   if (!lead) return null;
   const { commandKind, outbox } = lead;
   const destination = destinationOf(commandKind);
   const tally = tallyCommand(members);
   const { total, confirmed, open } = tally;
-  // A send says what was asked for, whatever became of it.
-  const title = commandHeadline(destination, outbox ? { total, confirmed: 0, open: total } : tally);
+  // A send says what was asked for, whatever became of it. So does a command of which the rows that
+  // ended gave way to those under way.
+  const saysWhole = outbox || (brokenOff && open > 0);
+  const shown = saysWhole ? { total, confirmed: 0, open: total } : tally;
+  const title = commandHeadline(destination, shown, brokenOff);
   const meta = [
     formatRelative(lead.submittedAt),
     lead.authority === 'STRATEGY' && 'by a strategy',
     namesAccount && [...new Set(members.map(({ accountId }) => accountId))].sort().join(', '),
-    ...(outbox ? [] : commandCounts(tally)),
+    ...(saysWhole ? [] : commandCounts(tally)),
   ];
   const sharedReason = !outbox && tally.failed > 1 ? tally.sharedReason : null;
   const canStop =
@@ -94,7 +100,7 @@ export function CommandSection(props: CommandSectionProps) {
           </Button>
         )}
       </header>
-      {!outbox && total > 1 && (
+      {!outbox && !brokenOff && total > 1 && (
         <ProgressBar
           value={confirmed}
           max={total}

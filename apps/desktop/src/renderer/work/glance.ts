@@ -1,6 +1,6 @@
 import { isCompleteWork, isOpenWork, WAITING_STATES } from '../lib/words/work.ts';
 import { destinationOf, venueOfWork, venuePhrase, type WorkDestination } from './destinations.ts';
-import { type WorkRow, workKey } from './row.ts';
+import { brokenOffCommand, type WorkRow, workKey } from './row.ts';
 import { workStateLabel } from './words.ts';
 
 /** What the indicator says of all work at once. */
@@ -36,7 +36,8 @@ export function glanceAt(
   if (open.length === 0) return { ...about, mode: 'done', sentence: `${name} completed` };
   const isWaiting = WAITING_STATES.has(memberState) || actionState === 'AWAITING_OBSERVATION';
   const doing = [destination.verb, name, venuePhrase(destination)].filter(Boolean).join(' ');
-  const queued = about.others > 0 ? ` · ${about.others.toLocaleString()} more queued` : '';
+  const least = brokenOffCommand(rows) ? 'at least ' : '';
+  const queued = about.others > 0 ? ` · ${least}${about.others.toLocaleString()} more queued` : '';
   return { ...about, mode: isWaiting ? 'waiting' : 'moving', sentence: doing + queued };
 }
 

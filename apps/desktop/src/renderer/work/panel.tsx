@@ -11,7 +11,7 @@ import { useStableList } from '../lib/stable-list.ts';
 import { isOpenWork } from '../lib/words/work.ts';
 import { CommandSection } from './command-section.tsx';
 import type { PolledWork, WorkPanelTab } from './provider.tsx';
-import type { WorkRow } from './row.ts';
+import { brokenOffCommand, type WorkRow } from './row.ts';
 import { Alert, Unanswered } from './unanswered.tsx';
 import { WaitingList } from './waiting/list.tsx';
 import type { WaitingState } from './waiting/use-waiting.ts';
@@ -113,6 +113,7 @@ function Commands({ work, stops, accountIds, accounts }: CommandsProps & { stops
   const { rows, reading, outbox } = work;
   const { stopping, error, stop } = stops;
   const [units] = useStorageUnits(useStableList(accountIds));
+  const brokenOff = brokenOffCommand(rows);
   return (
     <>
       {error && <Alert>{error}</Alert>}
@@ -120,6 +121,7 @@ function Commands({ work, stops, accountIds, accounts }: CommandsProps & { stops
         <CommandSection
           key={commandId}
           members={members}
+          brokenOff={commandId === brokenOff}
           accounts={accounts}
           units={units}
           namesAccount={accountIds.length > 1}

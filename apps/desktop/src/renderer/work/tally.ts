@@ -32,12 +32,13 @@ function countOf(member: WorkRow): 'confirmed' | 'failed' | 'stopped' | 'sold' |
   return member.memberState === 'SOLD' ? 'sold' : 'open';
 }
 
-/** "Listing 3 items", "Listed 2 of 3 items", "Listed 3 items". */
+/** "Listing 3 items", "Listed 2 of 3 items", "Listed 3 items". `isFloor` makes it "at least 3". */
 export function commandHeadline(
   { verb, done = verb, noun = 'item' }: WorkDestination,
   { total, confirmed, open }: Pick<CommandTally, 'total' | 'confirmed' | 'open'>,
+  isFloor = false,
 ): string {
-  const all = plural(total, noun);
+  const all = `${isFloor ? 'at least ' : ''}${plural(total, noun)}`;
   if (total > 0 && confirmed === total) return `${done} ${all}`;
   if (confirmed === 0 && open > 0) return `${verb} ${all}`;
   return `${done} ${confirmed.toLocaleString()} of ${all}`;
