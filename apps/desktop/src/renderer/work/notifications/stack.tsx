@@ -25,10 +25,24 @@ export function NotificationStack() {
   );
 }
 
+/** The focus of a toast that goes is for the next one, or for the bell, which keeps what it said. */
+function passFocusOn(toast: HTMLElement | null) {
+  return () => {
+    if (!toast?.contains(document.activeElement)) return;
+    const next = toast.nextElementSibling ?? toast.previousElementSibling;
+    (next?.querySelector('button') ?? document.querySelector<HTMLElement>('.bell'))?.focus();
+  };
+}
+
 function Toast({ row: { id, kind, severity, title, body, action } }: { row: NotificationRow }) {
   const { closeToast, navigate } = useNotifications();
   return (
-    <div className="toast" data-tone={severity} role={severity === 'error' ? 'alert' : 'status'}>
+    <div
+      ref={passFocusOn}
+      className="toast"
+      data-tone={severity}
+      role={severity === 'error' ? 'alert' : 'status'}
+    >
       <Icon name={NOTIFICATION_KINDS[kind].icon} />
       <div>
         <div className="title">{title}</div>
