@@ -20,9 +20,8 @@ export function fresh(
   accountId: string,
   surface: string,
   now: string,
-  maxAgeMs = FRESH_MS,
 ): ObservationRow | null {
-  return usable(record, latestObservation(record, accountId, surface), accountId, now, maxAgeMs);
+  return usable(record, latestObservation(record, accountId, surface), accountId, now, FRESH_MS);
 }
 
 /** The same of the latest whole read, whatever failed since. */

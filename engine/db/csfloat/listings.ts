@@ -160,16 +160,12 @@ const UNEXPLAINED = sql`
       WHERE sale.account_id = o.account_id AND sale.listing_id = o.venue_order_id
     ))
   ORDER BY o.opened_at, o.order_id
-  LIMIT @limit
+  LIMIT 250
 `;
 
 /** Listings that the stall no longer shows and nothing explained: each needs a read of its own. */
-export function unexplainedListings(
-  record: RecordConnection,
-  accountId: string,
-  limit = 250,
-): string[] {
-  return record.statement<[object], string>(UNEXPLAINED).pluck().all({ accountId, limit });
+export function unexplainedListings(record: RecordConnection, accountId: string): string[] {
+  return record.statement<[object], string>(UNEXPLAINED).pluck().all({ accountId });
 }
 
 const DISOWN = sql`

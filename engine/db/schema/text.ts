@@ -286,7 +286,7 @@ CREATE INDEX IF NOT EXISTS event_page ON event(account_id, at, id);
 CREATE INDEX IF NOT EXISTS event_kind ON event(account_id, kind, at);
 
 -- Every listing and buy order on either venue, the desk's own or not, from its request to the read
--- that explained its end. Whether a holding is committed is asked here and nowhere else.
+-- that explained its end. Whether an item is for sale is asked here and nowhere else.
 CREATE TABLE IF NOT EXISTS venue_order (
   account_id TEXT NOT NULL REFERENCES account(id),
   order_id TEXT NOT NULL,

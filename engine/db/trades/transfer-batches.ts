@@ -154,10 +154,9 @@ function fresh(
   accountId: string,
   surface: string,
   now: string,
-  maxAgeMs = FRESH_MS,
 ): ObservationRow | null {
   const latest = latestObservation(record, accountId, surface);
-  return latest?.scope_kind === 'account' && isFreshWithin(latest, now, maxAgeMs) ? latest : null;
+  return latest?.scope_kind === 'account' && isFreshWithin(latest, now, FRESH_MS) ? latest : null;
 }
 
 /** What another account needs to send this one an offer. */
