@@ -60,6 +60,21 @@ test.each([
 );
 
 test.each([
+  ['said yes to', undefined, 4],
+  ['took without a clear answer', 'garbled', 2],
+] as const)('a listing that Steam %s is sent once, though old pages lack it', async (...terms) => {
+  const [_how, fault, oldPages] = terms;
+  const desk = await openMarketDesk((market) =>
+    market.list(accountId, { assetId: '900', priceCents: 5 }),
+  );
+  const heard = desk.web.watch('market-sell');
+  if (fault) desk.web.arrange('market-sell', fault);
+  desk.web.onChange = () => desk.web.arrange('market-listings', 'old', oldPages);
+  const { ended } = await desk.submit('LIST', 1000);
+  expect([await ended(), heard.length]).toEqual([DONE, 1]);
+});
+
+test.each([
   ['confirm', 'OPEN proven'],
   ['decline', 'ENDED_LAPSED probable'],
 ] as const)(

@@ -19,6 +19,10 @@ import { LARGEST_CENTS } from '#shared/money/fees.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 
 const SALE_TOLD_WITHIN_MS = 3_600_000;
+/** Just after a change Steam may show an old page. */
+const SHOWN_WITHIN_MS = 20_000;
+/** For so long, a page without the listing says less than Steam's own yes. */
+const TAKEN_IS_SHOWN_WITHIN_MS = 5 * 60_000;
 
 interface SellParams {
   priceReceiveCents: number;
@@ -123,6 +127,8 @@ export class Sells {
       database.resolveAction(action, walk.id, true, now);
       return;
     }
+    // Taken for proof, an old page would have the item listed a second time.
+    if (walk.started_at < this.shownBy(action)) return;
     // A listing that sold at once is as absent as one that never was, but its item has left.
     const inventory = evidenceGrade(database, accountId, mainInventoryRef, now, true, action);
     if (inventory.grade !== 'SATISFIED') return;
@@ -132,6 +138,14 @@ export class Sells {
     } else {
       database.addEventOnce(accountId, 'listing-unresolved-sale-race', { actionId, localId }, now);
     }
+  }
+
+  /** From when on a walk shows the listing, if there is one. */
+  private shownBy(action: ActionRow): string {
+    const { database } = this.context;
+    const isTaken = database.latestAttempt(action.id)?.outcome === 'SUBMITTED';
+    const withinMs = isTaken ? TAKEN_IS_SHOWN_WITHIN_MS : SHOWN_WITHIN_MS;
+    return later(actionAnsweredAt(database, action), withinMs);
   }
 
   /**

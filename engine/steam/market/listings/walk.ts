@@ -20,8 +20,6 @@ const EMPTY_IN_DOUBT = 'suspicious-successful-empty-session';
 const EMPTY_BELIEVED_AFTER_MS = 15 * 60_000;
 /** A walk that failed is repeated within a quarter of an hour, so an older doubt was another one. */
 const DOUBT_LASTS_MS = 45 * 60_000;
-/** For so long, an empty page says less of a new listing than Steam's own answer to it. */
-const TAKEN_IS_SHOWN_WITHIN_MS = 5 * 60_000;
 
 export interface ListingsWalkAnswer {
   observationId: number;
@@ -139,39 +137,20 @@ export class ListingsWalk {
 
   /** To a session that it no longer knows Steam shows an empty page, and calls it a success. */
   private async isTrulyEmpty(): Promise<boolean> {
-    const { context, accountId } = this;
-    const expected = this.expected();
+    const { book, context, accountId } = this;
+    const expected = book.standingOrders(accountId, 'steam').filter((row) => row.gone_obs === null);
     const listings = expected.filter((row) => row.side === 'SELL' && row.first_seen_obs !== null);
     // Such a page would as well disprove a request that is on its way, or end every buy order.
     const isOnlyListings = expected.length === listings.length || this.buyOrders.length > 0;
     if (isOnlyListings && this.areExplained(listings)) return true;
     if (!(await this.isSignedInAndEmpty())) return false;
-    // Even so the page can be false, and an item that is still for sale would count as free.
-    if (this.areExplained(this.forSale())) return true;
+    // Even so the page can be false, and an item that is still for sale would count as free. What
+    // was for sale leaves a trace in the history; what was never confirmed leaves none.
+    const forSale = listings.filter(({ state }) => state !== 'PENDING_EXTERNAL');
+    if (this.areExplained(forSale)) return true;
     await context.governors.admitRead(accountId, 'steam-web', marketHistoryRef.surface);
     await this.history.syncHistory(accountId);
-    return this.areExplained(this.forSale()) || this.hasLongBeenEmpty();
-  }
-
-  private expected(): VenueOrderRow[] {
-    return this.book
-      .standingOrders(this.accountId, 'steam')
-      .filter(({ gone_obs }) => gone_obs === null);
-  }
-
-  /** What a true page would show, or the history tell of. A listing never confirmed leaves no trace. */
-  private forSale(): VenueOrderRow[] {
-    return this.expected().filter((row) => {
-      if (row.side !== 'SELL' || row.state === 'PENDING_EXTERNAL') return false;
-      return row.first_seen_obs !== null || this.wasJustTaken(row);
-    });
-  }
-
-  private wasJustTaken({ action_id: actionId }: VenueOrderRow): boolean {
-    const { database, now } = this.context;
-    const attempt = database.latestAttempt(actionId ?? '');
-    if (attempt?.outcome !== 'SUBMITTED' || attempt.finished_at === null) return false;
-    return later(attempt.finished_at, TAKEN_IS_SHOWN_WITHIN_MS) > now();
+    return this.areExplained(forSale) || this.hasLongBeenEmpty();
   }
 
   private areExplained(listings: readonly VenueOrderRow[]): boolean {
