@@ -56,8 +56,9 @@ export function AppliedValuePanel() {
     setDrafts({});
   }
 
-  function commit(key: ShareKey, text: string) {
-    if (!stored || busy) return;
+  function commit(key: ShareKey) {
+    const text = drafts[key];
+    if (text === undefined || !stored || busy) return;
     const share = parseShare(text);
     if (share !== null && share !== stored[key]) return void write({ ...stored, [key]: share });
     say(share === null ? failure('A share is a percentage from 0 to 100.') : null);
@@ -99,8 +100,8 @@ export function AppliedValuePanel() {
                 readOnly={busy}
                 aria-disabled={busy || undefined}
                 onChange={({ target }) => setDrafts({ ...drafts, [key]: target.value })}
-                onBlur={({ target }) => commit(key, target.value)}
-                onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+                onBlur={() => commit(key)}
+                onKeyDown={(event) => event.key === 'Enter' && commit(key)}
               />
               <span className="quiet">%</span>
             </span>

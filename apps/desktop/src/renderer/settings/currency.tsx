@@ -2,13 +2,13 @@ import { useState } from 'react';
 import type { CurrencySettings } from '#shared/answers/settings.ts';
 import { currencyByCode, STEAM_CURRENCIES } from '#shared/money/currencies.ts';
 import { IconButton } from '../kit/button.tsx';
-import { Select } from '../kit/fields.tsx';
 import { Icon } from '../kit/icon.tsx';
 import { Caption } from '../kit/marks.tsx';
 import { Notice, Panel, PanelHeader } from '../kit/panels.tsx';
 import { OutcomeNotice, useTask } from '../kit/task.tsx';
 import { Switch } from '../kit/toggles.tsx';
 import { chooseBaseCurrency, setAccountPagesInBase, useCurrency } from '../lib/money/currency.ts';
+import { SavedSelect } from './saved-select.tsx';
 
 const EXPLANATIONS = {
   base: {
@@ -63,11 +63,11 @@ export function CurrencyPanel() {
         <div className="setting">
           Base currency
           {toggle('base')}
-          <Select
+          <SavedSelect
             label="Base currency"
             value={base}
             disabled={task.busy}
-            onChange={(code) => save(() => chooseBaseCurrency(code))}
+            onSave={(code) => save(() => chooseBaseCurrency(code))}
           >
             {!currencyByCode(base) && <option>{base}</option>}
             {STEAM_CURRENCIES.map(({ code, symbol }) => (
@@ -75,7 +75,7 @@ export function CurrencyPanel() {
                 {symbol === code ? code : `${code} · ${symbol}`}
               </option>
             ))}
-          </Select>
+          </SavedSelect>
         </div>
         {explanation('base')}
         <Caption icon="info">{originOf(settings)}</Caption>

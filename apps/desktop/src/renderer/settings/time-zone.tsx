@@ -1,11 +1,11 @@
 import { useMemo } from 'react';
-import { Select } from '../kit/fields.tsx';
 import { Caption } from '../kit/marks.tsx';
 import { Panel, PanelHeader } from '../kit/panels.tsx';
 import { OutcomeNotice, useTask } from '../kit/task.tsx';
 import { systemName } from '../lib/system.ts';
 import { formatDateTime } from '../lib/time/format.ts';
 import { chooseTimeZone, timeZones, useTimeZone } from '../lib/time/zone.ts';
+import { SavedSelect } from './saved-select.tsx';
 
 /** The choice that follows the operating system. */
 const SYSTEM = '';
@@ -38,11 +38,11 @@ export function TimeZonePanel() {
       <div className="panel-body">
         <div className="setting">
           Show dates and times in
-          <Select
+          <SavedSelect
             label="Time zone"
             value={stored ?? SYSTEM}
             disabled={task.busy}
-            onChange={(zone) =>
+            onSave={(zone) =>
               task.run(() => chooseTimeZone(zone === SYSTEM ? null : zone), {
                 failed: 'The time zone could not be saved: ',
               })
@@ -56,7 +56,7 @@ export function TimeZonePanel() {
                 {label}
               </option>
             ))}
-          </Select>
+          </SavedSelect>
         </div>
         <Caption icon="clock">
           Now {formatDateTime(new Date().toISOString())} · {withOffset(resolved)}
