@@ -1,4 +1,4 @@
-import type { Page } from 'puppeteer-core';
+import type { KeyInput, Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import { accountEntry, deskOf } from '../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../testing/holdings.ts';
@@ -119,17 +119,24 @@ test('a list that began empty rests once it is used, also with a chip set', asyn
   expect(shell.sent('inventory.page')).toHaveLength(asked);
 });
 
-test('a typed query is taken whole, and a choice from its list alone', async () => {
+test('Enter takes what the search shows as chosen: at first all that was typed', async () => {
   const { page } = await openInventory(holdings(30), 'Tiles');
   const chips = () =>
     page.$$eval('.chip', (shown) => shown.map(({ textContent }) => textContent?.trim()));
-  await page.type('[aria-label="Filter inventory"]', 'awp fn st');
-  await page.keyboard.press('Enter');
+  const search = async (text: string, ...keys: KeyInput[]) => {
+    await page.type('[aria-label="Filter inventory"]', text);
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await search('awp fn st', 'Enter');
   await expect.poll(chips).toEqual(['Factory New 0–0.07', 'StatTrak™', 'awp']);
-  await page.type('[aria-label="Filter inventory"]', 'mw souvenir');
-  await page.keyboard.press('ArrowDown');
-  await page.keyboard.press('Enter');
+  await search('mw souvenir', 'ArrowDown', 'ArrowDown', 'Enter');
   await expect.poll(chips).toEqual(['Factory New 0–0.07', 'awp', 'Souvenir']);
+  // With its list closed, a text is a name.
+  await search('gamma 2 case', 'Escape', 'Enter');
+  await expect.poll(chips).toEqual(['Factory New 0–0.07', 'awp', 'Souvenir', 'gamma 2 case']);
+  await page.click('[aria-label="Remove filter awp"]');
+  await expect.poll(chips).toHaveLength(3);
+  await page.waitForSelector('[aria-label="Filter inventory"]:focus');
 });
 
 test('a button keeps the focus through its work, and what it said goes with the selection', async () => {

@@ -5,7 +5,7 @@ import type { ChipKind, SearchChip } from './chip.ts';
 import { addChip, removeChip } from './edit.ts';
 import { chipLabel } from './label.ts';
 import type { OwnedScope } from './suggest.ts';
-import { chipsOf, type SuggestionRow } from './suggestions.ts';
+import type { SuggestionRow } from './suggestions.ts';
 import { useSearchShortcut } from './use-search-shortcut.ts';
 import { useSuggestions } from './use-suggestions.ts';
 
@@ -64,21 +64,10 @@ export function FilterBar({
       box.current?.focus();
       return;
     }
-    const chip = row?.chip ?? (typed === '' ? undefined : ({ kind: 'name', text: typed } as const));
-    if (chip === undefined || (kinds && !kinds.includes(chip.kind))) return;
-    onChange(addChip(chips, chip));
-    type('');
-  }
-
-  /** Without a choice from the list, a text like "awp fn st" is taken whole. */
-  function enter(): void {
-    const said = chipsOf(typed);
-    const isWhole = activeId === null && said.some(({ kind }) => kind !== 'name');
-    if (said.length < 2 || !isWhole || said.some(({ kind }) => kinds?.includes(kind) === false)) {
-      take(isOpen ? active : undefined);
-      return;
-    }
-    onChange(said.reduce(addChip, [...chips]));
+    const name = { kind: 'name', text: typed } as const;
+    const added = row?.chips ?? [row?.chip ?? name];
+    if (typed === '' || added.some(({ kind }) => kinds?.includes(kind) === false)) return;
+    onChange(added.reduce(addChip, [...chips]));
     type('');
   }
 
@@ -103,7 +92,7 @@ export function FilterBar({
       const at = rows.indexOf(active) + (key === 'PageDown' ? PAGE : -PAGE);
       setActiveId(rows[Math.max(0, Math.min(rows.length - 1, at))]?.id ?? null);
     } else if (key === 'Enter' || (key === 'Tab' && isOpen && !shiftKey)) {
-      enter();
+      take(isOpen ? active : undefined);
     } else if (key === 'Escape' && isOpen) {
       setOpen(false);
     } else if (key === 'Escape' && text !== '') {
@@ -164,7 +153,10 @@ export function FilterBar({
               type="button"
               tabIndex={-1}
               aria-label={`Remove filter ${chipLabel(chip)}`}
-              onClick={() => onChange(removeChip(chips, index))}
+              onClick={() => {
+                chipList.focusNext(chips.length);
+                onChange(removeChip(chips, index));
+              }}
             >
               <Icon name="x" size={12} />
             </button>

@@ -12,6 +12,7 @@ import { parse } from './grammar.ts';
 import { chipLabel } from './label.ts';
 import { visibleChips } from './scoped-chips.ts';
 import { completions, distinctSuggestions, ownedSuggestions } from './suggest.ts';
+import { typedRows } from './suggestions.ts';
 
 const chipsOf = (...texts: string[]) => texts.flatMap((text) => parse(text).chips);
 const unit = (text: string, accountId: string): SearchChip => ({
@@ -127,6 +128,18 @@ test.each([
   ['with s', ['applied stickers']],
 ])('"%s" offers the chips %j', (text, chips) => {
   expect(completions(text).chips.map((chip) => `${chip.kind} ${chip.text}`)).toEqual(chips);
+});
+
+test.each([
+  ['awp fn st', 'Factory New 0–0.07, StatTrak™, awp'],
+  ['awp fn norm', 'Factory New 0–0.07, Normal, awp'],
+  ['fn awp f', 'Float below …'],
+  ['awp fn f <', 'Float below …'],
+  ['fn mw', 'Factory New 0–0.07'],
+  ['fn', 'Factory New 0–0.07'],
+  ['awp asiimov', undefined],
+])('the first that "%s" offers of itself is "%s"', (text, label) => {
+  expect(typedRows(text)[0]?.label).toBe(label);
 });
 
 test('own storage units are offered by how well their names fit what is left of the text', () => {

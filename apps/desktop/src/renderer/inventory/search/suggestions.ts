@@ -1,11 +1,12 @@
 import type { SuggestedItem, Suggestions } from '#shared/answers/catalogue.ts';
 import { plural } from '../../lib/words/text.ts';
 import type { ChipKind, SearchChip } from './chip.ts';
-import { parse } from './grammar.ts';
+import { addChip } from './edit.ts';
+import { parse, tokenise } from './grammar.ts';
 import { chipLabel } from './label.ts';
 import { completions, type OwnedScope, ownedSuggestions } from './suggest.ts';
 
-/** One line of the suggestion list: taking it adds a chip, or puts a text into the box. */
+/** One line of the suggestion list: taking it adds its chips, or puts a text into the box. */
 export interface SuggestionRow {
   id: string;
   group: string;
@@ -13,6 +14,8 @@ export interface SuggestionRow {
   detail?: string;
   kind: ChipKind;
   chip?: SearchChip;
+  /** In place of a single chip. */
+  chips?: SearchChip[];
   fill?: string;
 }
 
@@ -48,31 +51,40 @@ const chipRow = (id: string, label: string, chip: SearchChip, detail?: string): 
   ...(detail && { detail }),
 });
 
-/** All that the text says: a chip for each thing it names, and the other words as one. */
-export function chipsOf(text: string): SearchChip[] {
-  const { chips, unclaimed } = parse(text);
-  return unclaimed.length === 0 ? chips : [...chips, { kind: 'name', text: unclaimed.join(' ') }];
-}
-
 /** What the text itself says, and what it may become. A blank at its end ends the last word. */
 export function typedRows(text: string): SuggestionRow[] {
-  const { chips, fills } = completions(text);
-  return [
-    ...parse(text).chips.map((chip, at) =>
+  const { chips, unclaimed } = parse(text);
+  const completed = completions(text);
+  const rows = [
+    ...chips.map((chip, at) =>
       chipRow(`local:${chip.kind}:${chip.text}:${at}`, chipLabel(chip), chip),
     ),
-    ...chips.map((chip, at) =>
+    ...completed.chips.map((chip, at) =>
       chipRow(`complete:${chip.kind}:${chip.text}:${at}`, chipLabel(chip), chip),
     ),
-    ...fills.map(({ kind, label, detail, fill }) => ({
-      id: `fill:${kind}:${label}`,
-      group: GROUP[kind],
-      label,
-      detail,
-      kind,
-      fill,
-    })),
   ];
+  const fills = completed.fills.map(({ kind, label, detail, fill }) => ({
+    id: `fill:${kind}:${label}`,
+    group: GROUP[kind],
+    label,
+    detail,
+    kind,
+    fill,
+  }));
+  const whole = wholeRow(chips, unclaimed);
+  if (whole === null) return [...rows, ...fills];
+  // A last word that means nothing yet is finished first, or it would be taken for a name.
+  const isFinished = unclaimed.at(-1) !== tokenise(text).at(-1);
+  return isFinished ? [whole, ...rows, ...fills] : [...fills, whole, ...rows];
+}
+
+/** All of a text such as "awp fn st": a chip for each thing it says, and the other words as a name. */
+function wholeRow(said: readonly SearchChip[], unclaimed: readonly string[]): SuggestionRow | null {
+  const name = { kind: 'name', text: unclaimed.join(' ') } as const;
+  const chips = [...said, ...(unclaimed.length > 0 ? [name] : [])].reduce(addChip, []);
+  if (said.length === 0 || chips.length < 2) return null;
+  const label = chips.map(chipLabel).join(', ');
+  return { id: 'whole', group: 'Everything typed', label, kind: 'name', chips };
 }
 
 /** The person's own storage units and accounts. */

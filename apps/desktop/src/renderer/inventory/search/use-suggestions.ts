@@ -37,7 +37,8 @@ export function useSuggestions(
     if (text.trim() === '') return [];
     const known = answer === null ? [] : browse ? browseRows(answer) : catalogueRows(answer);
     const rows = distinctSuggestions([...typed, ...owned, ...known]);
-    return grouped(rows.filter(({ kind }) => kinds === undefined || kinds.includes(kind)));
+    const isAllowed = ({ kind }: { kind: ChipKind }) => kinds?.includes(kind) ?? true;
+    return grouped(rows.filter((row) => (row.chips ?? [row]).every(isAllowed)));
   }, [text, typed, owned, answer, browse, kinds]);
 }
 
