@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { type GlyphName, Icon } from './icon.tsx';
 
 interface FieldProps {
@@ -44,10 +44,12 @@ export function SearchInput({
   label,
   width,
 }: SearchInputProps) {
+  const box = useRef<HTMLInputElement>(null);
   return (
     <span className="input" style={{ width }}>
       <Icon name="search" size={15} />
       <input
+        ref={box}
         type="text"
         value={value}
         placeholder={placeholder}
@@ -60,7 +62,11 @@ export function SearchInput({
           type="button"
           className="input-clear"
           aria-label="Clear search"
-          onClick={() => onChange('')}
+          onClick={() => {
+            onChange('');
+            // The press takes the button away.
+            box.current?.focus();
+          }}
         >
           <Icon name="x" size={13} />
         </button>

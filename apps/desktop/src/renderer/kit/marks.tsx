@@ -1,5 +1,6 @@
 import type { CSSProperties, ReactNode } from 'react';
 import { type GlyphName, Icon } from './icon.tsx';
+import { useTabIndex } from './paged/walk.tsx';
 
 /** A state, never decoration. The style sheet turns each word into a colour. */
 export type Tone =
@@ -19,6 +20,12 @@ export type Tone =
   | 'offline'
   | 'connecting';
 
+/** A mark that has more to say under the pointer says it to the keyboard, too. */
+function useTitle(title: string | undefined) {
+  const tabIndex = useTabIndex();
+  return title ? { title, tabIndex } : {};
+}
+
 interface StatusBadgeProps {
   label: string;
   tone?: Tone;
@@ -28,7 +35,7 @@ interface StatusBadgeProps {
 
 export function StatusBadge({ label, tone, icon, title }: StatusBadgeProps) {
   return (
-    <span className="badge" data-shape="state" data-tone={tone} title={title}>
+    <span className="badge" data-shape="state" data-tone={tone} {...useTitle(title)}>
       {icon ? <Icon name={icon} size={12} /> : <i className="dot" data-tone={tone} />}
       {label}
     </span>
@@ -44,7 +51,7 @@ interface MarkProps {
 
 export function Badge({ tone, icon, title, children }: MarkProps) {
   return (
-    <span className="badge" data-tone={tone} title={title}>
+    <span className="badge" data-tone={tone} {...useTitle(title)}>
       {icon && <Icon name={icon} size={12} />}
       {children}
     </span>
@@ -53,7 +60,7 @@ export function Badge({ tone, icon, title, children }: MarkProps) {
 
 export function Caption({ tone, icon, title, children }: MarkProps) {
   return (
-    <span className="caption" data-tone={tone} title={title}>
+    <span className="caption" data-tone={tone} {...useTitle(title)}>
       {icon && <Icon name={icon} size={12} />}
       <span>{children}</span>
     </span>

@@ -61,7 +61,8 @@ export function Tip({
   const events = {
     onPointerEnter: () => setOpen(true),
     onPointerLeave: () => setOpen(false),
-    onFocus: () => setOpen(true),
+    // A frame later, since the scroll that brings the trigger into sight would close it.
+    onFocus: () => requestAnimationFrame(() => setOpen(trigger.current === document.activeElement)),
     onBlur: () => setOpen(false),
     onClick(event: MouseEvent) {
       event.stopPropagation();
@@ -118,7 +119,7 @@ interface BubbleProps {
 }
 
 /** Drawn unseen once to be measured, and then in its place. */
-function Bubble({ trigger, wide, rise, children }: BubbleProps) {
+export function Bubble({ trigger, wide, rise, children }: BubbleProps) {
   const bubble = useRef<HTMLDivElement>(null);
   const [place, setPlace] = useState<TipPlace | null>(null);
 

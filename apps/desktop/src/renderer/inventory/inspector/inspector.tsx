@@ -5,6 +5,7 @@ import { Icon } from '../../kit/icon.tsx';
 import { InspectorAccessories } from '../../kit/items/accessories.tsx';
 import { Badge } from '../../kit/marks.tsx';
 import { Empty } from '../../kit/panels.tsx';
+import { Tip } from '../../kit/tip.tsx';
 import { extensions } from '../../lib/extensions/supplied.ts';
 import { plural } from '../../lib/words/text.ts';
 import { type HoldingRow, isDisplayOnly, isStorageUnit, listedVenues, lockOf } from '../holding.ts';
@@ -105,12 +106,12 @@ function SingleItem(props: ItemInspectorProps & TabProps & { row: HoldingRow }) 
             )}
             {acting.busy && <InspectorBusy several={false} />}
             {pick.frozen && (
-              <span
-                className="hint"
-                title="The tabs are those that this item allows. For those of another, show Tiles, reach it with Tab and the arrow keys, and press Enter."
+              <Tip
+                wide
+                content="The tabs are those that this item allows. For those of another, show Tiles, reach it with Tab and the arrow keys, and press Enter."
               >
-                This one stands for all {plural(pick.count, 'item')}.
-              </span>
+                <span className="hint">This one stands for all {plural(pick.count, 'item')}.</span>
+              </Tip>
             )}
           </div>
         )}

@@ -56,8 +56,10 @@ export function ItemTile({
     if (event.key === 'Escape') return onDismiss?.();
     if (event.key !== ' ' && event.key !== 'Enter') return;
     event.preventDefault();
-    if (event.key === 'Enter' && onOpen) onOpen();
-    else onActivate(event);
+    if (event.key !== 'Enter' || !onOpen) return onActivate(event);
+    // As the second press of the pointer does.
+    if (focused && onDetail) return onDetail();
+    onOpen();
   }
 
   return (

@@ -202,8 +202,14 @@ test.each([
   ['PageDown', 3, 9],
   ['PageUp', 6, 0],
   ['Home', 9, 0],
+  ['Home', 2, 0],
   ['End', 9, null],
   ['Enter', 3, null],
 ])('%s leads from tile %s of ten in four columns to %s', (key, from, to) => {
   expect(cellAfterKey(key, from, { count: 10, columns: 4, lines: 2 })).toBe(to);
+});
+
+test('a single line has a first and a last tile, too', () => {
+  const line = { count: 4, columns: 5, lines: 1 };
+  expect([cellAfterKey('Home', 2, line), cellAfterKey('End', 1, line)]).toEqual([0, 3]);
 });

@@ -38,8 +38,8 @@ export function cellAfterKey(
     ArrowDown: columns,
     PageUp: -columns * lines,
     PageDown: columns * lines,
-    Home: -last,
-    End: last,
+    Home: -position,
+    End: last - position,
   };
   const step = steps[key];
   if (step === undefined) return null;
@@ -87,6 +87,8 @@ export function useWalk(list: WalkedList, beginning: number): Walk {
     const { key, target, altKey, ctrlKey, metaKey } = event;
     const cell = cells.current.get(current);
     if (event.defaultPrevented || altKey || ctrlKey || metaKey || !cell) return;
+    // In a field the keys move the caret.
+    if ((target as HTMLElement).matches('input, select, textarea')) return;
     const from = controlsOf(cell).indexOf(target as HTMLElement);
     // From the first row of what an open cell holds, the way up leads to that cell itself.
     if (from < 0 && key === 'ArrowUp') {
@@ -119,7 +121,7 @@ function controlsOf(cell: HTMLElement): HTMLElement[] {
   const row = cell.firstElementChild;
   if (!(row instanceof HTMLElement)) return [];
   if (row.hasAttribute('tabindex')) return [row];
-  return [...row.querySelectorAll<HTMLElement>(':scope > button')];
+  return [...row.querySelectorAll<HTMLElement>(':scope > button, :scope > td button')];
 }
 
 function focusControl(cell: HTMLElement, wanted: number): void {
@@ -136,6 +138,8 @@ function focusControl(cell: HTMLElement, wanted: number): void {
 }
 
 interface CellProps {
+  /** A row of a table is a body of its own, so that it can hold what belongs to it. */
+  as?: 'div' | 'tbody';
   walk: Walk;
   position: number;
   className: string;
@@ -145,10 +149,17 @@ interface CellProps {
   children: ReactNode;
 }
 
-export function Cell({ walk, position, className, style, expanded, children }: CellProps) {
+export function Cell({
+  as: Element = 'div',
+  walk,
+  position,
+  className,
+  style,
+  expanded,
+  children,
+}: CellProps) {
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it notes where the focus is, and takes none
-    <div
+    <Element
       ref={(cell) => walk.hold(position, cell)}
       className={className}
       style={style}
@@ -156,6 +167,6 @@ export function Cell({ walk, position, className, style, expanded, children }: C
       onFocus={() => walk.reach(position)}
     >
       <ReachedByTab value={position === walk.current}>{children}</ReachedByTab>
-    </div>
+    </Element>
   );
 }
