@@ -18,16 +18,19 @@ interface SavedSelectProps {
 export function SavedSelect({ value, disabled, onSave, ...rest }: SavedSelectProps) {
   const [chosen, setChosen] = useState<string | null>(null);
   const next = useRef<string | null>(null);
+  const isSaving = useRef(false);
 
   async function choose(choice: string) {
     next.current = choice;
     setChosen(choice);
-    if (chosen !== null) return;
+    if (isSaving.current) return;
+    isSaving.current = true;
     while (next.current !== null) {
       const taken = next.current;
       next.current = null;
       await onSave(taken);
     }
+    isSaving.current = false;
     setChosen(null);
   }
 
