@@ -4,8 +4,6 @@ import type { Clock } from '#engine/kernel/clock.ts';
 import { replaceFileSync } from '#shared/files.ts';
 import { SandboxWorld, WORLD_EDITION, type WorldState } from '../world.ts';
 
-const SAVED_EVERY_MS = 5000;
-
 /** A world that goes on where it was left, as the venues do when only the desk restarts. */
 export function keepWorld(file: string, clock: Clock, begin: () => WorldState): SandboxWorld {
   const world = new SandboxWorld(clock, takeUpWorld(file) ?? begin());
@@ -17,13 +15,7 @@ export function keepWorld(file: string, clock: Clock, begin: () => WorldState): 
   };
   // A venue does not forget what it has answered because the desk was killed.
   world.web.onChange = save;
-  // The game changes things too. Without a request there is nothing to save, and a desk at rest rests.
-  let heard = 0;
-  const saveGame = () => {
-    if (heard !== world.steam.gameRequestsHeard) save();
-    heard = world.steam.gameRequestsHeard;
-  };
-  setInterval(saveGame, SAVED_EVERY_MS).unref();
+  world.steam.behaviour.onChange = save;
   process.on('exit', save);
   return world;
 }

@@ -30,6 +30,8 @@ export class Behaviour {
   latencyMs = 150;
   /** Whether the game coordinator's welcome brings what the account owns. */
   sendsInventory = true;
+  /** Called once an operation has had its effect, before anyone hears of it. */
+  onChange: () => void = () => {};
   private readonly arranged: { operation: Operation; fault: Fault }[] = [];
 
   constructor(private readonly clock: Clock) {}
@@ -51,6 +53,7 @@ export class Behaviour {
     await this.clock.sleep(this.latencyMs);
     if (arranged?.fault === 'lost') return false;
     act();
+    this.onChange();
     if (arranged?.fault === 'silent') return false;
     if (arranged?.fault === 'late') await this.clock.sleep(LATE_MS);
     return true;

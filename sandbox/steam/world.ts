@@ -26,8 +26,6 @@ export class SteamWorld {
     number,
     (account: SteamAccount, body: Buffer) => Promise<Buffer | undefined>
   >();
-  /** How many requests the game coordinator has heard. */
-  gameRequestsHeard = 0;
   /** The accounts by name. */
   readonly accounts = new Map<string, SteamAccount>();
   /** Every client the desk ever opened, the oldest first. */

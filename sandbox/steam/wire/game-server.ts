@@ -41,7 +41,6 @@ export class GameServer {
     const account = this.accountOfLine();
     const { type, header, body } = unpack(message);
     if (!account || !this.isPlayed) return;
-    world.gameRequestsHeard += 1;
     if (type === MESSAGE.hello) {
       if (await world.behaviour.perform('coordinator-greeting')) this.welcome();
       return;
