@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { dice } from '#sandbox/dice.ts';
+import { Dice } from '#sandbox/dice.ts';
 import { EngineRig } from '#sandbox/engine-rig.ts';
 import { type SteamAccount, steamAccount } from '#sandbox/steam/accounts.ts';
 import { containedIn, STORAGE_UNIT, steamItem } from '#sandbox/steam/items.ts';
@@ -34,7 +34,7 @@ export async function bulkRun(plan: {
   const shares = ACCOUNTS.map((_, index) => Math.floor((plan.items + index) / ACCOUNTS.length));
   const rig = new EngineRig(ACCOUNTS.map((name, index) => trader(name, index, shares[index] ?? 0)));
   try {
-    const run = new BulkRun(rig, plan.items, plan.kills, dice(plan.seed));
+    const run = new BulkRun(rig, plan.items, plan.kills, new Dice(plan.seed).random);
     const most = Math.max(...shares);
     const atLimit = ({ atOnce, perSecond }: typeof MOVES) => (most - atOnce) / perSecond;
     return { ...(await run.play()), leastSeconds: atLimit(MOVES) + atLimit(LISTINGS) };

@@ -1,6 +1,6 @@
 import crypto from 'node:crypto';
 import { syncBuiltinESMExports } from 'node:module';
-import { dice } from '#sandbox/dice.ts';
+import { Dice } from '#sandbox/dice.ts';
 import { EngineRig } from '#sandbox/engine-rig.ts';
 import { type SteamAccount, steamAccount } from '#sandbox/steam/accounts.ts';
 import { STORAGE_UNIT, type SteamItem, steamItem } from '#sandbox/steam/items.ts';
@@ -60,8 +60,8 @@ export async function soak(
   plan: SoakPlan,
   tell: (progress: string) => void = () => {},
 ): Promise<SoakReport> {
-  const random = dice(plan.seed);
-  const giveBack = takeOverChance(dice(plan.seed + 1));
+  const random = new Dice(plan.seed).random;
+  const giveBack = takeOverChance(new Dice(plan.seed + 1).random);
   const rig = new EngineRig(Array.from({ length: plan.accounts }, (_, index) => trader(index + 1)));
   try {
     return await new Soak(plan, rig, random, tell).run();

@@ -1,6 +1,6 @@
 import type { Clock } from '#engine/kernel/clock.ts';
 import type { Contract } from '../csfloat/state.ts';
-import { dice } from '../dice.ts';
+import { Dice } from '../dice.ts';
 import { floatOf, isFreeItem, type SteamItem } from '../steam/items.ts';
 import { itemNamed, marketNameOf } from '../steam/market/names.ts';
 import type { Listing } from '../steam/market/state.ts';
@@ -45,7 +45,7 @@ export function givePast(state: WorldState, now: Date): WorldState {
 }
 
 class PastTrader {
-  private readonly random: () => number;
+  private readonly dice: Dice;
   private readonly names = new Map<string, string>();
   /** Listings that nobody has bought until today. */
   private readonly standing = new Set<string>();
@@ -57,16 +57,16 @@ class PastTrader {
     private readonly name: string,
     private readonly life: Life,
   ) {
-    this.random = dice(life.walletCents);
+    this.dice = new Dice(life.walletCents);
     world.market.account(name).wallet.currency = life.currency;
     this.toOpen = this.openings();
   }
 
   /** Some hours of a trader's life, in which mostly little happens. */
   deal(looksLeft: number): void {
-    if (this.chance(0.1)) this.buyOnSteam();
-    if (this.chance(0.05)) this.buyOnCsfloat();
-    if (this.chance(0.03)) this.trade();
+    if (this.dice.chance(0.1)) this.buyOnSteam();
+    if (this.dice.chance(0.05)) this.buyOnCsfloat();
+    if (this.dice.chance(0.03)) this.trade();
     this.sellOnSteam();
     this.sellOnCsfloat();
     if (looksLeft <= this.toOpen.length) this.toOpen.pop()?.();
@@ -82,9 +82,9 @@ class PastTrader {
 
   private buyOnSteam(): void {
     const { market } = this.world;
-    const hashName = this.pick(this.life.deals);
+    const hashName = this.dice.pick(this.life.deals);
     const priceCents = bestPrice(this.world, this.name, hashName, 'bids') ?? 0;
-    const quantity = priceCents < 300 ? 1 + this.below(4) : 1;
+    const quantity = priceCents < 300 ? 1 + this.dice.below(4) : 1;
     market.account(this.name).wallet.balanceCents = quantity * priceCents;
     const { id } = market.placeBuyOrder(this.name, { hashName, priceCents, quantity });
     market.sellerFills(this.name, id, quantity);
@@ -92,7 +92,7 @@ class PastTrader {
 
   private buyOnCsfloat(): void {
     const { csfloat, trades } = this.world;
-    const hashName = this.pick(this.life.deals);
+    const hashName = this.dice.pick(this.life.deals);
     const price = csfloatValue(this.world, hashName) ?? 0;
     const terms = { market_hash_name: hashName, price, qty: 1 };
     const { id } = csfloat.placeBuyOrder(this.name, terms);
@@ -104,21 +104,21 @@ class PastTrader {
     const { market } = this.world;
     for (const { id } of market.listings(this.name)) {
       if (this.standing.has(id)) continue;
-      if (this.chance(0.4)) market.buyerBuys(this.name, id);
-      else if (this.chance(0.1)) market.delist(this.name, id);
+      if (this.dice.chance(0.4)) market.buyerBuys(this.name, id);
+      else if (this.dice.chance(0.1)) market.delist(this.name, id);
     }
-    if (this.chance(0.15)) this.listOnSteam(this.isDealt, 1);
+    if (this.dice.chance(0.15)) this.listOnSteam(this.isDealt, 1);
   }
 
   private sellOnCsfloat(): void {
     const { csfloat, trades } = this.world;
     for (const { id } of csfloat.stall(this.name)) {
-      if (this.standing.has(id) || !this.chance(0.3)) continue;
+      if (this.standing.has(id) || !this.dice.chance(0.3)) continue;
       const offer = csfloat.deliver(this.name, csfloat.buyerBuys(this.name, id).id);
       trades.confirm(offer.id);
       trades.accept(offer.id);
     }
-    if (this.chance(0.1)) this.listOnCsfloat(this.isDealt, 1);
+    if (this.dice.chance(0.1)) this.listOnCsfloat(this.isDealt, 1);
   }
 
   private trade(): void {
@@ -131,16 +131,16 @@ class PastTrader {
 
   /** Somebody offers what the trader deals in, for something that is worth a little less. */
   private offerFromPartner(message = ''): Offer | undefined {
-    const given = this.pick(this.life.deals);
+    const given = this.dice.pick(this.life.deals);
     const worth = this.worthOf(given);
     const [asked] = this.stock((name) => this.worthOf(name) < worth).sort(
       (a, b) => this.worthOf(this.nameOf(b)) - this.worthOf(this.nameOf(a)),
     );
     if (!asked) return undefined;
     return this.world.trades.send({
-      from: this.pick(PARTNERS),
+      from: this.dice.pick(PARTNERS),
       to: this.name,
-      gives: [itemNamed(String(71_000_000_000 + this.below(1e9)), given)],
+      gives: [itemNamed(String(71_000_000_000 + this.dice.below(1e9)), given)],
       asks: [asked.id],
       message,
     });
@@ -149,7 +149,7 @@ class PastTrader {
   private openings(): (() => void)[] {
     const { market, csfloat } = this.world;
     const { onSale, wanted } = this.life;
-    const dearly = () => 1.06 + 0.3 * this.random();
+    const dearly = () => 1.06 + 0.3 * this.dice.random();
     const offered = new Set<string>();
     const isForSale = (name: string) => {
       const worth = this.worthOf(name);
@@ -215,7 +215,7 @@ class PastTrader {
           isFreeItem(item, nowMs) &&
           !listed.has(item.id),
       );
-    const first = this.below(items.length);
+    const first = this.dice.below(items.length);
     return [...items.slice(first), ...items.slice(0, first)];
   }
 
@@ -228,17 +228,5 @@ class PastTrader {
   /** In US cents; nothing where Steam has no market. */
   private worthOf(hashName: string): number {
     return this.world.prices.ladder(hashName, undefined, 1)?.bids[0]?.[0] ?? 0;
-  }
-
-  private pick<Choice>(choices: readonly Choice[]): Choice {
-    return choices[this.below(choices.length)] as Choice;
-  }
-
-  private below(count: number): number {
-    return Math.floor(this.random() * count);
-  }
-
-  private chance(share: number): boolean {
-    return this.random() < share;
   }
 }

@@ -1,5 +1,5 @@
 import type { ItemRow, ItemType } from '#catalogue/maker/table.ts';
-import { dice } from '../dice.ts';
+import { Dice } from '../dice.ts';
 import { float, STORAGE_UNIT, type SteamItem, steamItem, uint32 } from './items.ts';
 
 const DAY_MS = 86_400_000;
@@ -26,7 +26,7 @@ const STACKED: ReadonlySet<ItemType> = new Set(['case', 'sticker', 'graffiti']);
 
 /** Fills accounts as years of trading do, with the same items in every run. */
 export class Belongings {
-  private readonly random: () => number;
+  private readonly dice: Dice;
   private readonly rows = new Map<ItemType, ItemRow[]>();
   private lastId = 41_000_000_000;
 
@@ -35,7 +35,7 @@ export class Belongings {
     private readonly nowMs: number,
     seed = 7,
   ) {
-    this.random = dice(seed);
+    this.dice = new Dice(seed);
     for (const row of table) {
       if (row.isDefault || row.definitionIndex === STORAGE_UNIT) continue;
       const alike = this.rows.get(row.type);
@@ -57,7 +57,11 @@ export class Belongings {
     }
     for (const sealed of this.fill({ graffiti: openedGraffiti }, null)) {
       const { 75: _locked, 312: _protected, ...pattern } = sealed.attributes;
-      const attributes = { ...pattern, 2: uint32(1), [CHARGES_LEFT]: uint32(1 + this.below(50)) };
+      const attributes = {
+        ...pattern,
+        2: uint32(1),
+        [CHARGES_LEFT]: uint32(1 + this.dice.below(50)),
+      };
       items.push({ ...sealed, defIndex: OPENED_GRAFFITI, attributes });
     }
     return items;
@@ -67,8 +71,8 @@ export class Belongings {
     return Object.entries(holdings).flatMap(([name, count]) => {
       const type = name as ItemType;
       const kinds = Math.ceil(count / (STACKED.has(type) ? 25 : 1.3));
-      const bought = Array.from({ length: kinds }, () => this.pick(this.rows.get(type) ?? []));
-      return Array.from({ length: count }, () => this.item(this.pick(bought), casketId));
+      const bought = Array.from({ length: kinds }, () => this.dice.pick(this.rows.get(type) ?? []));
+      return Array.from({ length: count }, () => this.item(this.dice.pick(bought), casketId));
     });
   }
 
@@ -93,7 +97,7 @@ export class Belongings {
         break;
       case 'keychain':
         attributes[299] = uint32(kit);
-        attributes[306] = uint32(this.below(100_000));
+        attributes[306] = uint32(this.dice.below(100_000));
         break;
       case 'musickit':
         attributes[166] = uint32(kit);
@@ -110,55 +114,47 @@ export class Belongings {
     const { attributes } = item;
     const [low, high] = [row.minFloat ?? 0, row.maxFloat ?? 1];
     if (row.kitIndex) attributes[6] = float(row.kitIndex);
-    attributes[7] = float(this.below(1001));
-    attributes[8] = float(low + this.random() * (high - low));
+    attributes[7] = float(this.dice.below(1001));
+    attributes[8] = float(low + this.dice.random() * (high - low));
     const isStar = row.type !== 'weapon';
     if (isStar) item.quality = STAR;
-    if (row.hasStatTrak && this.chance(0.12)) {
+    if (row.hasStatTrak && this.dice.chance(0.12)) {
       if (!isStar) item.quality = STATTRAK;
-      attributes[80] = uint32(this.below(9000));
+      attributes[80] = uint32(this.dice.below(9000));
       attributes[81] = uint32(0);
-    } else if (row.hasSouvenir && this.chance(0.2)) {
+    } else if (row.hasSouvenir && this.dice.chance(0.2)) {
       item.quality = SOUVENIR;
     }
-    if (this.chance(0.03)) item.customName = this.pick(['Lucky', 'not for sale', 'Été 🔪', 'rent']);
+    if (this.dice.chance(0.03))
+      item.customName = this.dice.pick(['Lucky', 'not for sale', 'Été 🔪', 'rent']);
     if (isStar) return;
-    const stickers = item.quality === SOUVENIR ? 4 : this.chance(0.35) ? 1 + this.below(5) : 0;
+    const stickers =
+      item.quality === SOUVENIR ? 4 : this.dice.chance(0.35) ? 1 + this.dice.below(5) : 0;
     for (let slot = 0; slot < stickers; slot += 1) {
-      attributes[113 + 4 * slot] = uint32(this.pick(this.rows.get('sticker') ?? []).kitIndex ?? 0);
-      attributes[114 + 4 * slot] = float(this.chance(0.2) ? this.random() : 0);
+      attributes[113 + 4 * slot] = uint32(
+        this.dice.pick(this.rows.get('sticker') ?? []).kitIndex ?? 0,
+      );
+      attributes[114 + 4 * slot] = float(this.dice.chance(0.2) ? this.dice.random() : 0);
     }
-    if (this.chance(0.08)) {
-      attributes[299] = uint32(this.pick(this.rows.get('keychain') ?? []).kitIndex ?? 0);
-      attributes[306] = uint32(this.below(100_000));
+    if (this.dice.chance(0.08)) {
+      attributes[299] = uint32(this.dice.pick(this.rows.get('keychain') ?? []).kitIndex ?? 0);
+      attributes[306] = uint32(this.dice.below(100_000));
     }
   }
 
   /** What came by a trade or from the market a few days ago cannot go on yet. */
   private lock({ attributes }: SteamItem): void {
-    const kind = this.random();
+    const kind = this.dice.random();
     if (kind > 0.14) return;
     // Steam ends every lock at the same hour.
-    const days = Math.floor(this.nowMs / DAY_MS) + 1 + this.below(7);
+    const days = Math.floor(this.nowMs / DAY_MS) + 1 + this.dice.below(7);
     const endSeconds = uint32((days * DAY_MS) / 1000 + 7 * 3600);
     attributes[75] = endSeconds;
     if (kind < 0.05) attributes[312] = endSeconds;
   }
 
   private nextId(): string {
-    this.lastId += 1 + this.below(50_000);
+    this.lastId += 1 + this.dice.below(50_000);
     return String(this.lastId);
-  }
-
-  private pick<Choice>(choices: readonly Choice[]): Choice {
-    return choices[this.below(choices.length)] as Choice;
-  }
-
-  private below(count: number): number {
-    return Math.floor(this.random() * count);
-  }
-
-  private chance(share: number): boolean {
-    return this.random() < share;
   }
 }

@@ -2,7 +2,7 @@ import { TradingDatabase } from '#engine/db/database.ts';
 import { TradingEngine } from '#engine/kernel/engine.ts';
 import { openVenues } from '#engine/kernel/entry/open-venues.ts';
 import { ManualClock } from '#engine/kernel/testing/clock.ts';
-import { dice } from '../dice.ts';
+import { Dice } from '../dice.ts';
 import { newWorldState, SandboxWorld } from '../world.ts';
 import { steamAccount } from './accounts.ts';
 import { STORAGE_UNIT, type SteamItem, steamItem } from './items.ts';
@@ -50,7 +50,7 @@ export async function faultsOfHardWeek(seed: number): Promise<string[]> {
   await clock.forward(MINUTE_MS);
 
   const faults: string[] = [];
-  await liveThroughWeek(world, clock, dice(seed), async (withStored) => {
+  await liveThroughWeek(world, clock, new Dice(seed).random, async (withStored) => {
     for (const { accountName, items } of accounts) {
       const note = (fault: string) => faults.push(`${clock.text()} ${accountName} ${fault}`);
       const { phase } = await sessions.connection(accountName);

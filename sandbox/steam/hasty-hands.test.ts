@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { dice } from '../dice.ts';
+import { Dice } from '../dice.ts';
 import { steamAccount } from './accounts.ts';
 import { openSessions, openSteamContext } from './testing.ts';
 
@@ -9,9 +9,7 @@ const PAUSES_MS = [100, 1000, 10_000];
 test.each([1, 2, 3, 4, 5, 6])(
   'whatever a person does before the last thing is done, the last thing holds (%i)',
   async (seed) => {
-    const random = dice(seed * 7919);
-    const oneOf = <Choice>(choices: readonly Choice[]) =>
-      choices[Math.floor(random() * choices.length)] as Choice;
+    const dice = new Dice(seed * 7919);
     const context = openSteamContext(steamAccount('anna', 1));
     const { clock, ports, world } = context;
     const sessions = openSessions(context);
@@ -39,15 +37,15 @@ test.each([1, 2, 3, 4, 5, 6])(
         void sessions.signOut('anna');
       },
       () => world.dropLine(),
-      () => world.linesOf('anna')[0]?.expel(oneOf([6, 34, 84])),
+      () => world.linesOf('anna')[0]?.expel(dice.pick([6, 34, 84])),
       () => void ports.auth.getWebSession('anna').catch(() => {}),
     ];
 
     connect();
     for (let evening = 0; evening < 12; evening += 1) {
-      for (let left = 1 + random() * 5; left > 0; left -= 1) {
-        await oneOf(deeds)();
-        await clock.forward(random() * oneOf(PAUSES_MS));
+      for (let left = 1 + dice.random() * 5; left > 0; left -= 1) {
+        await dice.pick(deeds)();
+        await clock.forward(dice.random() * dice.pick(PAUSES_MS));
       }
       await clock.forward(2 * MINUTE_MS);
       // Who has not reached the game yet is not watched, and asks once more.

@@ -4,7 +4,7 @@ import { touch } from '#engine/db/reads/revisions.ts';
 import { sql } from '#engine/db/sql.ts';
 import { openTestRecord, putAccount, putObservation, putRow } from '#engine/db/testing.ts';
 import { AssetEvidenceStore } from '#engine/db/trades/evidence.ts';
-import { dice } from '#sandbox/dice.ts';
+import { Dice } from '#sandbox/dice.ts';
 import type { InventoryGroupRow, InventoryRow } from '#shared/answers/inventory.ts';
 import type { Page } from '#shared/answers/page.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
@@ -30,17 +30,20 @@ const FILTERS: InventoryFilter[] = [
 
 /** Two accounts that are walked, list items and hear from Steam, while their locks run out. */
 function deskAtWork(seed: number) {
-  const random = dice(seed);
-  const below = (count: number) => Math.floor(random() * count);
-  const pick = <Choice>(choices: readonly Choice[]) => choices[below(choices.length)] as Choice;
+  const dice = new Dice(seed);
   const record = openTestRecord();
   for (const accountId of accountIds) putAccount(record, accountId);
   let serial = 0;
 
   function unit(): GcItem {
     serial += 1;
-    const lockEnd = new Date(Date.parse(record.now()) + (below(14) - 4) * DAY_MS);
-    const skin = { defIndex: 1 + below(4), paintIndex: 12, paintWear: random(), paintSeed: 1 };
+    const lockEnd = new Date(Date.parse(record.now()) + (dice.below(14) - 4) * DAY_MS);
+    const skin = {
+      defIndex: 1 + dice.below(4),
+      paintIndex: 12,
+      paintWear: dice.random(),
+      paintSeed: 1,
+    };
     return { id: String(serial), quality: 4, ...skin, tradableAfter: lockEnd.toISOString() };
   }
   const assetsOf = (accountId: string) =>
@@ -51,7 +54,7 @@ function deskAtWork(seed: number) {
 
   const writes = [
     function walk(accountId: string) {
-      const [place, casketId] = pick([['MAIN', null] as const, ['CASKET', 'unit'] as const]);
+      const [place, casketId] = dice.pick([['MAIN', null] as const, ['CASKET', 'unit'] as const]);
       const read = putObservation(record, accountId, casketId ? 'gc-casket' : 'gc-inventory');
       replaceUnits(
         record,
@@ -66,7 +69,12 @@ function deskAtWork(seed: number) {
     function hearFromSteam(accountId: string) {
       const told = assetsOf(accountId).map((assetId) => ({
         ...{ assetId, appId: 730, contextId: '2', classId: '1', instanceId: '0' },
-        ...{ name: 'Item', quantity: 1, tradable: random() < 0.5, marketable: random() < 0.5 },
+        ...{
+          name: 'Item',
+          quantity: 1,
+          tradable: dice.random() < 0.5,
+          marketable: dice.random() < 0.5,
+        },
       }));
       const read = putObservation(record, accountId, 'steam-trade-inventory');
       new AssetEvidenceStore(record).observeCommunity(accountId, told, read);
@@ -75,8 +83,8 @@ function deskAtWork(seed: number) {
       serial += 1;
       putRow(record, 'venue_order', {
         ...{ account_id: accountId, order_id: String(serial), side: 'SELL', state: 'OPEN' },
-        venue: pick(['steam', 'csfloat']),
-        asset_id: pick(assetsOf(accountId)) ?? null,
+        venue: dice.pick(['steam', 'csfloat']),
+        asset_id: dice.pick(assetsOf(accountId)) ?? null,
         opened_at: record.now(),
         first_seen_obs: putObservation(record, accountId, 'steam-market'),
       });
@@ -89,7 +97,7 @@ function deskAtWork(seed: number) {
     const units = selectUnits(accountIds, filter, record.now());
     return rowsOfUnits(record, valuesOf(record, queryUnits(units, sql`item.local_id`)));
   }
-  return { record, random, pick, plainRows, write: () => pick(writes)(pick(accountIds)) };
+  return { record, dice, plainRows, write: () => dice.pick(writes)(dice.pick(accountIds)) };
 }
 
 const byKey = (rows: InventoryRow[]) => new Map(rows.map((row) => [row.rowKey, row]));
@@ -101,7 +109,7 @@ afterEach(() => {
 test.each([1, 2, 3])(
   'what is read from memory is what plain SQL says, under writes and passing time (seed %i)',
   async (seed) => {
-    const { record, random, pick, plainRows, write } = deskAtWork(seed);
+    const { record, dice, plainRows, write } = deskAtWork(seed);
     const views = new Views(record, record.now);
     // Every part of a read is a turn of its own.
     let looks = 0;
@@ -112,7 +120,8 @@ test.each([1, 2, 3])(
     /** Now and then, something is written between two turns of a read. */
     async function disturbed<Row>(reading: Promise<unknown>): Promise<Page<Row>> {
       let answered = false;
-      let turnsLeft = random() < 0.3 ? pick([0, 1, 2, 3, 4, 5]) : Number.POSITIVE_INFINITY;
+      let turnsLeft =
+        dice.random() < 0.3 ? dice.pick([0, 1, 2, 3, 4, 5]) : Number.POSITIVE_INFINITY;
       const answer = reading.finally(() => {
         answered = true;
       });
@@ -128,10 +137,10 @@ test.each([1, 2, 3])(
 
     for (let round = 0; round < 12; round += 1) write();
     for (let round = 0; round < 300; round += 1) {
-      if (random() < 0.1) write();
-      if (random() < 0.3) record.clock.forward(DAY_MS / 2);
-      const filter = pick(FILTERS);
-      const sort = pick(['localId', 'localId', 'float', 'seen', 'groups'] as const);
+      if (dice.random() < 0.1) write();
+      if (dice.random() < 0.3) record.clock.forward(DAY_MS / 2);
+      const filter = dice.pick(FILTERS);
+      const sort = dice.pick(['localId', 'localId', 'float', 'seen', 'groups'] as const);
       const asked = `${sort} ${JSON.stringify(filter)} in round ${round}`;
 
       if (sort === 'groups') {
@@ -147,7 +156,7 @@ test.each([1, 2, 3])(
         expect(units, asked).toEqual(plain.sort());
         continue;
       }
-      const request = { accountIds, filter, sort, pageSize: pick([2, 250]) };
+      const request = { accountIds, filter, sort, pageSize: dice.pick([2, 250]) };
       let page = await disturbed<InventoryRow>(views.pageInventory(request));
       const plain = plainRows(filter);
       if (!filter.matchKeys) expect(page.total.rows, asked).toBe(plain.length);
