@@ -31,9 +31,11 @@ export function markBuyOrderMatches<Row extends OrderRow>(
 function matchesSearch({ hashName, buyOrderId }: OrderRow, { search = [] }: ListingFilter) {
   const terms = search.map((term) => term.trim()).filter(Boolean);
   const name = foldText(hashName ?? '');
-  return (
-    terms.length === 0 || terms.some((term) => name.includes(foldText(term)) || term === buyOrderId)
-  );
+  const isNamed = (term: string) =>
+    foldText(term)
+      .split(/\s+/)
+      .every((word) => name.includes(word));
+  return terms.length === 0 || terms.some((term) => isNamed(term) || term === buyOrderId);
 }
 
 /** The kinds that the order buys, and the stickers and charms that it wants on them. */

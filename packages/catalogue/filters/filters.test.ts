@@ -52,6 +52,7 @@ test.each<[string, InventoryFilter, string[]]>([
   ['a rarity that there is not', { chips: [{ kind: 'rarity', text: 'shiny' }] }, []],
   ['a collection', { chips: [{ kind: 'collection', text: 'phoenix' }] }, REDLINE],
   ['a name that there is not', { search: 'nothing like it' }, []],
+  ['some words of a name', { chips: [{ kind: 'name', text: 'ak redline' }] }, REDLINE],
   [
     'its own keys, narrowed',
     { matchKeys: [AK, REDLINE[0]!], chips: [item('redline')] },
@@ -141,6 +142,7 @@ test('listings are searched by the engine, which knows their ids', () => {
 
 test.each<[string, BuyOrderFilter, boolean]>([
   ['part of its name', { search: ['other', 'REDLINE'] }, true],
+  ['some words of its name', { search: ['ak redline'] }, true],
   ['its id', { search: ['777'] }, true],
   ['part of its id', { search: ['77'] }, false],
   ['another name', { search: ['slate'] }, false],

@@ -5,9 +5,12 @@ import { appliedAccessoryClauses } from '../applied.ts';
 import { allOf, type Query } from '../query.ts';
 import { standingListings, venueListingsQuery } from './standing.ts';
 
-/** The pattern that finds the text anywhere, with its own % and _ taken as they stand. */
+/**
+ * The pattern that finds the words of the text in their order, whatever stands between them, with
+ * their own % and _ taken as they stand.
+ */
 function likePattern(text: string): string {
-  return `%${text.replace(/[\\%_]/g, '\\$&')}%`;
+  return `%${text.replace(/[\\%_]/g, '\\$&').replace(/\s+/g, '%')}%`;
 }
 
 // Materialised lists are indexed by SQLite when it looks up in them, so they may be long.

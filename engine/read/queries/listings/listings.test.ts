@@ -135,6 +135,7 @@ test('what no walk has shown yet, and what one no longer showed, is not listed',
 
 test.each<[string, ListingFilter, string[]]>([
   ['a percent sign as it stands', { search: [' 50% ', ''] }, ['percent']],
+  ['words that stand apart in the name', { search: ['a b'] }, ['percent', 'digits']],
   ['an id, whatever the name', { search: ['nothing', 'digits'] }, ['digits']],
   ['no words', { search: [' '] }, ['percent', 'digits', 'held', '9']],
   ['a state of both venues', { state: 'listed' }, ['9']],
