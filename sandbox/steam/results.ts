@@ -1,14 +1,22 @@
 /** Steam's numbers for how something went. */
 export const RESULT = {
   ok: 1,
+  fail: 2,
   invalidPassword: 5,
   loggedInElsewhere: 6,
+  invalidParameter: 8,
+  busy: 10,
+  invalidState: 11,
   accessDenied: 15,
+  pending: 22,
+  limitExceeded: 25,
   revoked: 26,
   expired: 27,
   duplicateRequest: 29,
   loggedOnAgain: 34,
   invalidMailCode: 65,
+  rateLimited: 84,
   needsCode: 85,
   invalidPhoneCode: 88,
+  insufficientFunds: 107,
 };

@@ -1,5 +1,5 @@
 import { buyerPaysFor, sellerReceivesFor } from '#shared/money/fees.ts';
-import { uint32 } from '../items.ts';
+import { TRADABLE_AFTER, uint32 } from '../items.ts';
 import type { SteamWorld } from '../world.ts';
 import { itemNamed, marketNameOf } from './names.ts';
 import {
@@ -19,8 +19,6 @@ import {
 
 const DAY_MS = 86_400_000;
 const PRICE_COOLDOWN_MS = 5 * 60_000;
-/** The attribute that keeps a bought item from going on for a week. */
-const TRADABLE_AFTER = 75;
 
 /** Where the ids of each kind begin. A purchase has the id after its listing's. */
 const FIRST_ID = {
@@ -229,6 +227,7 @@ export class SimulatedMarket {
       paid,
     });
     const item = itemNamed(assetId, hashName);
+    // What was bought cannot go on for a week.
     item.attributes[TRADABLE_AFTER] = uint32(Math.floor((atMs + 7 * DAY_MS) / 1000));
     this.steam.give(accountName, item);
     return { listingId, assetId, priceCents, feeCents };

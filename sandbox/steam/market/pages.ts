@@ -1,4 +1,5 @@
-import { RESULT, type Reply } from './rules.ts';
+import { RESULT } from '../results.ts';
+import type { Reply } from './rules.ts';
 import {
   type BuyOrder,
   EVENT,

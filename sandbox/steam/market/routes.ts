@@ -1,6 +1,7 @@
 import type { WireResponse } from '#engine/kernel/web.ts';
 import { STEAM_MARKET_HOST } from '#shared/hosts.ts';
 import { json, page, type Route, type RouteRequest, redirect } from '../../web/simulated-web.ts';
+import { RESULT } from '../results.ts';
 import { accountOfCookies, cookieOf } from '../web-sessions.ts';
 import type { SimulatedMarket } from './market.ts';
 import {
@@ -15,7 +16,6 @@ import {
   cancelBuyOrder,
   createBuyOrder,
   discardPriceChange,
-  RESULT,
   type Reply,
   removeListing,
   sellItem,

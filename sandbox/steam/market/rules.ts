@@ -1,4 +1,5 @@
-import { STORAGE_UNIT, type SteamItem } from '../items.ts';
+import { isFreeItem } from '../items.ts';
+import { RESULT } from '../results.ts';
 import type { SimulatedMarket } from './market.ts';
 import { type BuyRequest, type BuyTerms, unitsLeft } from './state.ts';
 
@@ -9,22 +10,8 @@ export interface Reply {
   body: unknown;
 }
 
-export const RESULT = {
-  ok: 1,
-  fail: 2,
-  invalidParameter: 8,
-  invalidState: 11,
-  pending: 22,
-  limitExceeded: 25,
-  duplicate: 29,
-  rateLimited: 84,
-  insufficientFunds: 107,
-};
-
 /** Buy orders together may ask for so many times the wallet. */
 const ORDERS_PER_WALLET = 10;
-const UNTRADABLE = 2;
-const LOCKS = [75, 312];
 const CONFIRMED_BY = { email: 1, phone: 2 };
 
 const ok = (body: unknown): Reply => ({ status: 200, body });
@@ -40,7 +27,7 @@ export function sellItem(
   const { wallet, confirms } = market.account(accountName);
   const { items } = market.steam.account(accountName);
   const item = items.find(({ id, casketId }) => id === assetId && casketId === null);
-  if (!item || !isMarketable(item, market.nowMs())) {
+  if (!item || !isFreeItem(item, market.nowMs())) {
     return notListed(
       'The item specified is no longer in your inventory or is not allowed to be traded on the Community Market.',
     );
@@ -64,14 +51,6 @@ export function sellItem(
     success: true,
     requires_confirmation: Number(waits),
     ...(waits && { needs_mobile_confirmation: true, needs_email_confirmation: false }),
-  });
-}
-
-function isMarketable({ defIndex, attributes }: SteamItem, nowMs: number): boolean {
-  if (defIndex === STORAGE_UNIT || UNTRADABLE in attributes) return false;
-  return LOCKS.every((lock) => {
-    const until = attributes[lock];
-    return until === undefined || Buffer.from(until, 'hex').readUInt32LE() * 1000 <= nowMs;
   });
 }
 
@@ -152,7 +131,7 @@ export function createBuyOrder(
     return refusal(RESULT.fail, 'Sorry! We had trouble hearing back from the Steam servers.');
   }
   if (earlier?.state === 'placed' || standing.some((order) => order.hashName === hashName)) {
-    return refusal(RESULT.duplicate, 'You already have an active buy order for this item.');
+    return refusal(RESULT.duplicateRequest, 'You already have an active buy order for this item.');
   }
   if (totalCents > wallet.balanceCents) {
     return refusal(RESULT.insufficientFunds, 'You do not have enough funds in your wallet.');
@@ -192,7 +171,7 @@ export function cancelBuyOrder(
   buyOrderId: string,
 ): Reply {
   if (!market.buyOrders(accountName).some(({ id }) => id === buyOrderId)) {
-    return ok({ success: RESULT.duplicate });
+    return ok({ success: RESULT.duplicateRequest });
   }
   market.cancelBuyOrder(accountName, buyOrderId);
   return ok({ success: RESULT.ok });

@@ -4,12 +4,12 @@ import type { SteamAccount } from '../accounts.ts';
 import type { Operation } from '../faults.ts';
 import { steamItem } from '../items.ts';
 import type { SimulatedMarket } from '../market/market.ts';
+import { RESULT } from '../results.ts';
 import { read, write } from '../wire/messages.ts';
 import type { SteamWorld } from '../world.ts';
 import { packSheet } from './packing.ts';
 import { type StoreState, type Transaction, totalCentsOf } from './state.ts';
 
-const RESULT = { ok: 1, fail: 2, invalidParam: 8, busy: 10, invalidState: 11 };
 const FIRST_TRANSACTION = 9_100_000_000_000_000_000n;
 const FIRST_ITEM = 61_000_000_000;
 
@@ -87,7 +87,7 @@ export class SimulatedStore {
     });
     const isInOrder = lines.length > 0 && lines.length === line_items.length;
     if (!isInOrder || currency !== this.market.account(accountName).wallet.currency) {
-      return { result: RESULT.invalidParam };
+      return { result: RESULT.invalidParameter };
     }
     const id = String(FIRST_TRANSACTION + BigInt(this.state.transactions.length + 1));
     this.state.transactions.push({ id, accountName, lines, state: 'open' });

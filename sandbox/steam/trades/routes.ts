@@ -2,12 +2,12 @@ import type { WireResponse } from '#engine/kernel/web.ts';
 import { STEAM_API_HOST, STEAM_MARKET_HOST } from '#shared/hosts.ts';
 import { json, page, type Route, type RouteRequest, redirect } from '../../web/simulated-web.ts';
 import type { SteamAccount } from '../accounts.ts';
+import { RESULT } from '../results.ts';
 import { accountOfAccessToken, accountOfCookies, cookieOf } from '../web-sessions.ts';
 import { historyPage, holdsPage, inventoryPage, offersPage, tradeLinkPage } from './pages.ts';
 import { isLive, OFFER } from './state.ts';
 import type { SimulatedTrades } from './trades.ts';
 
-const RESULT = { invalidState: 11, accessDenied: 15, limitExceeded: 25, revoked: 26 };
 const MOST_LIVE_OFFERS = 30;
 const MOST_LIVE_OFFERS_TO_ONE = 5;
 const INVENTORY_HOLDS = 1000;
