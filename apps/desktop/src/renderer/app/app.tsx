@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { AccountBar } from '../accounts/account-bar.tsx';
 import { SignInPrompt } from '../accounts/member/prompt.tsx';
 import { SignInCard } from '../accounts/sign-in/card.tsx';
+import { keepFocus } from '../kit/keep-focus.ts';
 import { PageHeaderSlotsProvider } from '../kit/paged/page-header.tsx';
 import { useStore } from '../lib/store.ts';
 import { useTimeZone } from '../lib/time/zone.ts';
@@ -26,6 +27,7 @@ import { useWorkspaces } from './use-workspaces.ts';
 export function App() {
   const [desk] = useState(() => new Desk());
   useEffect(() => desk.start(), [desk]);
+  useEffect(keepFocus, []);
   const state = useStore(desk.store);
   const view = useViewScope(state);
   return (
@@ -89,7 +91,7 @@ function Frame({ desk, state, view }: { desk: Desk; state: DeskState; view: View
           />
           <Header state={state} badgeRef={setBadge} actionsRef={setActions} />
           {/* A view keeps nothing when the section or the account changes. */}
-          <div key={`${section} ${state.scope}`} className="content">
+          <div key={`${section} ${state.scope}`} className="content" data-focus-home>
             <Content
               desk={desk}
               state={state}

@@ -1,23 +1,41 @@
+/** Whatever knows a better place for the focus has taken it by then. */
+const SETTLED_MS = 50;
+
 /**
- * As the `ref` of a region: when a press has taken away what had the focus, a place in the region
- * takes it, or the keyboard would start again at the top of the window. That place does nothing by
- * itself, so a second press of the same key is no press of something else.
+ * Keeps the keyboard's place in the window. A press may take away the very thing that had the focus,
+ * and the keyboard would start again at the top. Then what stood around it takes the focus: Tab goes
+ * on from there, and a second press of the same key is no press of something else.
  */
-export function keepFocus(region: HTMLElement | null): (() => void) | undefined {
-  if (region === null) return;
-  let last: Node | null = null;
-  const note = ({ target }: FocusEvent) => {
-    last = target as Node;
+export function keepFocus(): () => void {
+  /** What was focused last and all that stood around it, from the inside out. */
+  let places: EventTarget[] = [];
+  const note = (event: FocusEvent) => {
+    places = event.composedPath();
   };
   const watch = new MutationObserver(() => {
-    if (!last || last.isConnected || document.activeElement !== document.body) return;
-    last = null;
-    region.querySelector<HTMLElement>('[data-focus-home]')?.focus({ preventScroll: true });
+    const [last] = places;
+    if (!(last instanceof HTMLElement) || last.isConnected) return;
+    setTimeout(goOnFrom, SETTLED_MS, places.slice(0, places.indexOf(document.body) + 1));
+    places = [];
   });
-  region.addEventListener('focusin', note);
-  watch.observe(region, { childList: true, subtree: true });
+  document.addEventListener('focusin', note);
+  watch.observe(document.body, { childList: true, subtree: true });
   return () => {
-    region.removeEventListener('focusin', note);
+    document.removeEventListener('focusin', note);
     watch.disconnect();
   };
+}
+
+function goOnFrom(places: readonly HTMLElement[]): void {
+  for (const around of places) {
+    if (document.activeElement !== document.body) return;
+    if (!around.isConnected) continue;
+    // Where a whole section or page has gone, the keyboard goes on in the one that is shown.
+    const place = around.querySelector<HTMLElement>('[data-focus-home]') ?? around;
+    if (!place.hasAttribute('tabindex')) {
+      place.tabIndex = -1;
+      place.addEventListener('blur', () => place.removeAttribute('tabindex'), { once: true });
+    }
+    place.focus({ preventScroll: true });
+  }
 }

@@ -7,7 +7,6 @@ import { SteamAccountPage } from '../accounts/steam/page.tsx';
 import type { SettingsPageId } from '../app/sections.ts';
 import { Avatar } from '../kit/avatar.tsx';
 import { Icon } from '../kit/icon.tsx';
-import { keepFocus } from '../kit/keep-focus.ts';
 import { VenueMark } from '../kit/logos.tsx';
 import { Badge } from '../kit/marks.tsx';
 import { MARKETPLACES } from '../lib/marketplaces.ts';
@@ -60,14 +59,14 @@ export function SettingsView({ chosen, ...props }: SettingsViewProps) {
   );
 
   return (
-    <div ref={keepFocus} className="settings">
+    <div className="settings">
       <nav className="settings-rail scroll" aria-label="Settings pages">
         <div className="nav-label">This desktop</div>
         {ofDesktop.map(entry)}
         {chosen ? <AccountLabel {...chosen.account} /> : <AccountChoice {...props} />}
         {ofAccount.map(entry)}
       </nav>
-      <div key={shown} className="settings-scroll scroll" tabIndex={-1} data-focus-home>
+      <div key={shown} className="settings-scroll scroll" data-focus-home>
         <div className="settings-page">{pages.find(({ id }) => id === shown)?.body}</div>
       </div>
     </div>

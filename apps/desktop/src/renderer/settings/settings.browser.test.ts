@@ -83,11 +83,11 @@ test('what needs the trader is counted on the rail, and answered with its button
   await reads(page, 'Stall is back');
   await reads(page, 'Overview1', '.settings-rail');
   // The button went with what it was for.
-  await page.waitForSelector('[data-focus-home]:focus');
+  await page.waitForSelector('.settings-scroll:focus-within');
 
   await press(page, 'Open CSFloat settings');
   await reads(page, 'Suspension ended');
-  await page.waitForSelector('[data-focus-home]:focus');
+  await page.waitForSelector('.settings-scroll:focus-within');
   expect(await seriousFaults(page)).toEqual([]);
   await press(page, 'Dismiss');
   await page.reload();
