@@ -12,7 +12,7 @@ type PausedRequest = Protocol.Fetch.RequestPausedEvent;
 
 /**
  * Outside the window's component tree, which would unload it by moving it. It opens no windows, and
- * takes the keyboard only by a click: even hidden it would read what is typed for the desk.
+ * the keyboard comes to it by a click or by Tab alone: it could read what is typed for the desk.
  */
 const MAKE_FRAME = `(() => {
   const frame = document.createElement('iframe');
