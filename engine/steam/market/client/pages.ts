@@ -36,6 +36,13 @@ const isCount = (value: unknown): value is number =>
 const numberOf = (value: unknown): number =>
   typeof value === 'number' || filledText(value) ? Number(value) : Number.NaN;
 
+/** Without one, the row would pass for an order that nobody has, and its own order for gone. */
+function idOf(value: unknown): string {
+  const id = String(value ?? '');
+  if (id === '') throw new Error('mylistings malformed: a row without its id');
+  return id;
+}
+
 export function readListingsPage({ status, body }: JsonAnswer, start: number): MarketListingsPage {
   const page = fieldsOf(body);
   if (!isSuccess(status) || page.success !== true) {
@@ -60,7 +67,7 @@ function listingOf(row: Fields): MarketListing {
   const priceReceiveCents = Number(row.price ?? 0);
   const feeCents = Number(row.fee ?? 0);
   return {
-    listingId: String(row.listingid),
+    listingId: idOf(row.listingid),
     asset: {
       appId: Number(asset.appid ?? CS2_APP_ID),
       assetId: assetId === null ? null : String(assetId),
@@ -77,7 +84,7 @@ function listingOf(row: Fields): MarketListing {
 
 function buyOrderOf(row: Fields): MarketBuyOrder {
   return {
-    buyOrderId: String(row.buy_orderid),
+    buyOrderId: idOf(row.buy_orderid),
     appId: Number(row.appid ?? CS2_APP_ID),
     hashName: String(row.hash_name ?? fieldsOf(row.description).market_hash_name ?? ''),
     currency: Number(row.wallet_currency ?? 0),
