@@ -341,6 +341,14 @@ test.each(['left open', 'closed'])(
   },
 );
 
+test('a cancel is sent also for an account that nobody has connected since the start', async () => {
+  const id = await buy();
+  await checkoutOf(id);
+  rig.restart();
+  await cancel(id);
+  await rig.until(() => heard('shop-cancel').length > 0);
+});
+
 test('killed between the finalize and its answer, the engine pays once', async () => {
   arrange('shop-finalize', 'late');
   const id = await approved([keys(2), onSale]);

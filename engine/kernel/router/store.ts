@@ -13,8 +13,11 @@ type StoreServices = GcSessionServices & Pick<Services, 'inGameStore'>;
 export async function cancelPurchase(services: StoreServices, purchaseId: string): Promise<void> {
   const { accountId } = services.inGameStore.purchase(purchaseId);
   await services.inGameStore.cancel(purchaseId);
-  // Once connected, the game resumes what is still to be sent.
-  void ensureGcSession(services, accountId).catch(() => {});
+  // Nobody watches an account that has not been connected since the start.
+  const sendWhatWaits = () => services.inGameStore.resume(accountId);
+  ensureGcSession(services, accountId)
+    .then(sendWhatWaits)
+    .catch(() => {});
 }
 
 /** Buying from the CS2 in-game store. */
