@@ -46,6 +46,8 @@ export function AccountBar({
 }: AccountBarProps) {
   const summaryOf = ({ accountId }: AccountCard) =>
     describeConnection(connections.find((row) => row.accountId === accountId));
+  // One stop for the Tab key; the arrow keys walk the others, of which there may be forty.
+  const isListed = accounts.some(({ accountId }) => accountId === scope);
   return (
     <div className="account-bar">
       <div
@@ -60,6 +62,7 @@ export function AccountBar({
           role="tab"
           className="account-tab"
           aria-selected={scope === null}
+          tabIndex={isListed ? -1 : 0}
           onClick={() => onSelect(null)}
         >
           <AvatarStack
@@ -85,6 +88,7 @@ export function AccountBar({
             holding={holdings.find((row) => row.accountId === account.accountId)}
             flag={flagOf(venues.get(account.accountId))}
             selected={account.accountId === scope}
+            isOnly={accounts.length === 1}
             onSelect={() => onSelect(account.accountId)}
           />
         ))}
@@ -112,8 +116,7 @@ function scrollSideways({ currentTarget, deltaX, deltaY }: WheelEvent<HTMLElemen
 }
 
 /** After a first sign-in the button that began it is gone, so the new account takes the focus. */
-function present(tab: HTMLElement | null): void {
-  bringIntoSight(tab);
+function welcome(tab: HTMLElement | null): void {
   if (document.activeElement === document.body) tab?.focus();
 }
 
@@ -124,6 +127,7 @@ interface AccountTabProps {
   holding: AccountHoldings | undefined;
   flag: Flag | null;
   selected: boolean;
+  isOnly: boolean;
   onSelect: () => void;
 }
 
@@ -134,6 +138,7 @@ function AccountTab({
   holding,
   flag,
   selected,
+  isOnly,
   onSelect,
 }: AccountTabProps) {
   const { accountName, steamId64, avatarRef } = account;
@@ -148,11 +153,12 @@ function AccountTab({
   ];
   return (
     <button
-      ref={selected ? present : undefined}
+      ref={selected ? (isOnly ? welcome : bringIntoSight) : undefined}
       type="button"
       role="tab"
       className="account-tab"
       aria-selected={selected}
+      tabIndex={selected ? 0 : -1}
       title={hover.filter(Boolean).join('\n')}
       onClick={onSelect}
     >

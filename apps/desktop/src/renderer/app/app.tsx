@@ -16,6 +16,7 @@ import type { Reading } from '../work/scoped-read.ts';
 import { Content } from './content.tsx';
 import { Desk } from './desk.ts';
 import { type DeskState, isRemote, type ViewScope } from './desk-state.ts';
+import { FocusedTitle } from './focused-title.tsx';
 import { Header } from './header.tsx';
 import { shownSection } from './host-pages.ts';
 import { Sidebar } from './sidebar.tsx';
@@ -34,6 +35,7 @@ export function App() {
     <WorkProvider accountIds={view.accountIds}>
       <NotificationProvider onNavigate={(route) => desk.navigate(route)}>
         <NotificationStack />
+        <FocusedTitle />
         <Frame desk={desk} state={state} view={view} />
       </NotificationProvider>
     </WorkProvider>

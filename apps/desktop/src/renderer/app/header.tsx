@@ -1,4 +1,4 @@
-import type { Ref } from 'react';
+import type { ReactNode, Ref } from 'react';
 import { describeConnection } from '../accounts/connection.ts';
 import { selectionQuantity } from '../inventory/selection.ts';
 import { Icon } from '../kit/icon.tsx';
@@ -27,11 +27,11 @@ export function Header({ state, badgeRef, actionsRef }: HeaderProps) {
       </h1>
       <span ref={badgeRef} className="page-badge" />
       {hold && (
-        <span className="hold" title={`Not refreshing: ${describeHold(hold)}`}>
+        <CutShort className="hold" whole={`Not refreshing: ${describeHold(hold)}`}>
           <Caption icon="pause" tone="warn">
             Not refreshing: {describeHold(hold)}
           </Caption>
-        </span>
+        </CutShort>
       )}
       {selected > 0 && (
         <Caption icon="list-checks" tone="accent">
@@ -62,9 +62,22 @@ const STATUS_GLYPHS = { busy: 'loader', idle: 'check-circle', error: 'alert-circ
 
 function StatusText({ status }: { status: StatusLine }) {
   return (
-    <div className="status-line" data-tone={status.tone} role="status" title={status.message}>
+    <div className="status-line" data-tone={status.tone} role="status">
       <Icon name={STATUS_GLYPHS[status.tone]} size={14} />
-      <span className="cut">{status.message}</span>
+      <CutShort className="cut" whole={status.message}>
+        {status.message}
+      </CutShort>
     </div>
+  );
+}
+
+/** Words that a narrow window has no room for; pointer and keyboard get them whole. */
+function CutShort(props: { className: string; whole: string; children: ReactNode }) {
+  const { className, whole, children } = props;
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard reaches the whole of it here.
+    <span className={className} title={whole} tabIndex={0}>
+      {children}
+    </span>
   );
 }

@@ -120,11 +120,13 @@ test('the whole frame works by keyboard', async () => {
     reached.push(await focused());
   }
   expect(reached.join(' ')).toMatch(
-    /^Pin navigation Portfolio.* Inventory.* Connect all Refresh all now .*All accounts.* .*north_desk/,
+    /^Pin navigation Portfolio.* Inventory.* Connect all Refresh all now .*All accounts.* Add account/,
   );
 
   await page.focus('[role="tab"]');
   await page.keyboard.press('ArrowRight');
+  // What a mouse reads by resting on it, the keyboard reads too.
+  await page.waitForSelector('.tip ::-p-text(Steam ID)');
   await page.keyboard.press('Enter');
   await page.waitForSelector('::-p-text(Connect this account)');
   const onScreen = () => shell.sent('refresh.scope').at(-1)?.accountIds;
