@@ -95,7 +95,8 @@ function Confirmation({
             value={typed}
             spellCheck={false}
             autoComplete="off"
-            disabled={running || Boolean(blocked)}
+            // A disabled box would drop the focus, and the keyboard with it.
+            readOnly={running || Boolean(blocked)}
             onChange={(event) => setTyped(event.target.value)}
           />
         </Field>

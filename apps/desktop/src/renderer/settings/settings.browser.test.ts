@@ -46,6 +46,7 @@ test('each general choice is stored whole, and one that fails changes nothing', 
   await stickers.fill('101');
   await page.keyboard.press('Enter');
   await reads(page, 'A share is a percentage from 0 to 100.');
+  await page.waitForSelector('[aria-label^="Stickers,"]:focus');
   await stickers.fill('12,5');
   await page.keyboard.press('Tab');
   await press(page, 'Use the defaults');
@@ -69,6 +70,11 @@ test('a stored time zone that the browser does not list is still the one shown',
   await reads(page, 'US/Hawaii (UTC−10)', '[aria-label="Time zone"] :checked');
   await page.select('[aria-label="Time zone"]', 'UTC');
   await reads(page, 'UTC (UTC)', '.caption');
+  // Each letter typed on a closed list is a choice of its own.
+  shell.delay('settings.time', 30);
+  await page.focus('[aria-label="Time zone"]');
+  await page.keyboard.type('Europe/Be');
+  await reads(page, 'Europe/Belgrade', '.caption');
 });
 
 test('what needs the trader is counted on the rail, and answered with its button', async () => {
@@ -201,7 +207,7 @@ test('a reset that is refused cannot be confirmed, and one that fails reconnects
   });
   const page = await openSettings(shell, 'ada');
   await press(page, 'Reset data…');
-  await page.waitForSelector('[role=dialog] input:disabled');
+  await page.waitForSelector('[role=dialog] input:read-only');
   await press(page, 'Cancel');
 
   shell.answer({ 'accounts.clearable': () => ({ refusal: null }) });
@@ -209,5 +215,6 @@ test('a reset that is refused cannot be confirmed, and one that fails reconnects
   await page.locator('[role=dialog] input').fill(' ada ');
   await page.keyboard.press('Enter');
   await reads(page, 'The record is locked.', '[role=dialog]');
+  await page.waitForSelector('[role=dialog] input:focus');
   await expect.poll(() => shell.sent('session.connect'), patiently).toHaveLength(2);
 });
