@@ -3,7 +3,7 @@ import { formatFloat } from '../lib/words/items.ts';
 interface KnownItem {
   localId: string | null;
   name: string;
-  paintWear: number | null;
+  paintWear?: number | null;
 }
 
 /** How the engine begins a sentence about one item. */
@@ -21,7 +21,7 @@ export function withItemNamed(sentence: string, items: readonly KnownItem[]): st
   return sentence.replace(ITEM, (words, id) => {
     const item = items.find(({ localId }) => localId === id);
     if (item === undefined) return words;
-    return item.paintWear === null
+    return item.paintWear == null
       ? item.name
       : `${item.name} with float ${formatFloat(item.paintWear)}`;
   });

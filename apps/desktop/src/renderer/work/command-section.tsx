@@ -78,7 +78,7 @@ export function CommandSection(props: CommandSectionProps) {
           <div className="hint">{meta.filter(Boolean).join(' · ')}</div>
           {sharedReason && (
             <Caption tone="warn" icon="alert-triangle">
-              {failureReason(sharedReason, lead)}
+              {failureReason(sharedReason, lead, members)}
             </Caption>
           )}
         </div>

@@ -5,7 +5,13 @@ import { workCaption } from './caption.ts';
 import { chainFor, currentHop, destinationOf, venueOfWork } from './destinations.ts';
 import { glanceAt, justCompleted } from './glance.ts';
 import { commandCounts, commandHeadline, stopOffer, tallyCommand } from './tally.ts';
-import { formatCountdown, retryPhrase, workFigure, workStateLabel } from './words.ts';
+import {
+  failureReason,
+  formatCountdown,
+  retryPhrase,
+  workFigure,
+  workStateLabel,
+} from './words.ts';
 
 type Changes = Partial<OpenWorkRow>;
 
@@ -96,6 +102,14 @@ test.each<[Changes, string | undefined]>([
   [{ memberState: 'RUNNING', attempt: 2 }, 'attempt 2'],
 ])('under %o stands %s', (changes, text) => {
   expect(workCaption(workRow('item', changes), 'said above', NOW)?.text).toBe(text);
+});
+
+test('the one item for which a whole command failed is named', () => {
+  const members = rowsOf({}, { localId: 'e4-7', paintWear: 0.296 });
+  const [lead] = members;
+  expect(lead && failureReason('Item e4-7 is not marketable on Steam', lead, members)).toBe(
+    'item 1 with float 0.29600 is not marketable on Steam',
+  );
 });
 
 test.each<[Changes, string[], string | null]>([

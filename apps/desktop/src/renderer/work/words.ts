@@ -1,4 +1,5 @@
 import { CSFLOAT_CURRENCY, currencyOf } from '#shared/money/currencies.ts';
+import { withItemNamed } from '../inventory/named-items.ts';
 import type { VenueId } from '../lib/marketplaces.ts';
 import { formatAmount } from '../lib/money/format.ts';
 import { formatClock } from '../lib/time/format.ts';
@@ -166,11 +167,15 @@ const PRICE_CHANGE_FAILURE: ReadonlyMap<string, string> = new Map([
 
 const PRICE_CHANGE_ACTIONS = ['UPDATE_SELL_LISTING_PRICE', 'DISCARD_SELL_LISTING_PRICE_CHANGE'];
 
+/** Why a row failed. It may be for another one of the command's members, which is named then. */
 export function failureReason(
   reason: string,
-  { commandKind, actionKind }: Pick<WorkRow, 'commandKind' | 'actionKind'>,
+  row: WorkRow,
+  members: readonly WorkRow[] = [row],
 ): string {
+  const { commandKind, actionKind } = row;
   const isPriceChange =
     commandKind === 'REPRICE' || PRICE_CHANGE_ACTIONS.includes(actionKind ?? '');
-  return (isPriceChange && PRICE_CHANGE_FAILURE.get(reason)) || reasonText(reason);
+  const sentence = (isPriceChange && PRICE_CHANGE_FAILURE.get(reason)) || reasonText(reason);
+  return withItemNamed(sentence, members);
 }
