@@ -38,6 +38,8 @@ export function useTask(): Task {
   const [mark, setMark] = useState<string | null>(null);
   const [outcome, say] = useState<Outcome | null>(null);
   const starter = useRef<Element | null>(null);
+  /** Known before it is drawn, so that nothing runs twice or is turned away too late. */
+  const isRunning = useRef(false);
 
   // A browser drops the focus of a control that is disabled meanwhile; it gets it back.
   useEffect(() => {
@@ -46,7 +48,8 @@ export function useTask(): Task {
   }, [mark]);
 
   async function run(work: () => Promise<unknown>, options: RunOptions = {}) {
-    if (mark !== null) return;
+    if (isRunning.current) return;
+    isRunning.current = true;
     starter.current = document.activeElement;
     setMark(options.mark ?? '');
     if (!options.keep) say(null);
@@ -55,6 +58,7 @@ export function useTask(): Task {
     } catch (error) {
       say(failure(error, options.failed));
     } finally {
+      isRunning.current = false;
       setMark(null);
     }
   }
