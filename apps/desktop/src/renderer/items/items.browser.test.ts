@@ -37,7 +37,7 @@ test('a grid is read as it is scrolled, and Escape returns to the tile that was 
   shell.fail('catalogue.skins', 'The catalogue is busy.', 1);
   await scrollToEnd(page);
   await page.locator('::-p-text(Try again)').click();
-  await page.waitForSelector(`.items-page:focus ${skin(100)}`);
+  await page.waitForSelector(`.items-page :focus ${skin(100)}`);
   expect(shell.sent('catalogue.skins').map(({ offset }) => offset)).toEqual([0, 50, 50]);
 
   await page.$eval(skin(70), (tile) => tile.scrollIntoView({ block: 'center' }));
@@ -84,7 +84,7 @@ test('keys alone lead from a catalogue that could not be read to a point of a cu
   shell.answer(itemMarket());
   await page.focus('[aria-label="Find an item"]');
   await press('Tab', 'Enter');
-  await page.waitForSelector('[aria-label="The Phoenix Collection"]');
+  await page.waitForSelector('.items-page:focus [aria-label="The Phoenix Collection"]');
   await press('Tab', 'Tab', 'Enter');
   await page.waitForSelector(skin(50));
   // Tab reaches one of the tiles, and goes on behind the last.

@@ -17,15 +17,7 @@ export function CatalogueUnread({ onRetry }: RetryProps) {
 
 export function TryAgain({ onRetry }: RetryProps) {
   return (
-    <Button
-      size="sm"
-      icon="refresh"
-      onClick={({ currentTarget }) => {
-        // The press takes the button away.
-        currentTarget.closest<HTMLElement>('[data-focus-home]')?.focus({ preventScroll: true });
-        onRetry();
-      }}
-    >
+    <Button size="sm" icon="refresh" onClick={onRetry}>
       Try again
     </Button>
   );
