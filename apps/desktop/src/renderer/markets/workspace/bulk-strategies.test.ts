@@ -109,11 +109,12 @@ test('a curve is read once, also when there is none; one that failed or has aged
   expect(curves.get(`steam ${NAME}`)).toEqual(CURVE);
 });
 
-test("a float price is in the row's currency, and only for the venue it was worked out for", () => {
+test("a float price is in the row's currency, and leaves alone what was changed meanwhile", () => {
   const before = staged([
     entry('dollars'),
     entry('euros', { accountId: 'eva' }),
     entry('moves'),
+    entry('typed'),
     entry('sent'),
     entry('no curve', {}, ['csfloat']),
   ]);
@@ -122,13 +123,12 @@ test("a float price is in the row's currency, and only for the venue it was work
   const state = played(
     before,
     { kind: 'venue', key: 'moves', venue: 'csfloat' },
+    { kind: 'price', key: 'typed', price: '12', basis: 'receive' },
     { kind: 'hand', keys: ['sent'] },
     applyStrategy('float', floatOutcomes(before.rows, curves, WALLETS, fx)),
   );
-  expect(prices(state)).toEqual(['9.00', '8.10', '', '', '']);
-  expect(caption(state)).toContain(
-    '1 without a CSFloat float curve · 1 moved to another marketplace meanwhile',
-  );
+  expect(prices(state)).toEqual(['9.00', '8.10', '', '12', '', '']);
+  expect(caption(state)).toContain('1 without a CSFloat float curve · 2 changed meanwhile');
   expect([...floatOutcomes(before.rows, curves, WALLETS, null).values()][1]).toEqual({
     skip: 'with no rate from USD to EUR',
   });

@@ -43,8 +43,8 @@ export interface WorkspaceState {
   bulk: WorkspaceBulk;
 }
 
-/** A buyer's price, and the venue that it was worked out for. */
-export interface WorkedPrice {
+/** What a buyer would pay, and how the row stood for which it was worked out. */
+export interface WorkedPrice extends Figure {
   cents: number;
   venue: VenueId;
 }
@@ -307,29 +307,30 @@ function appliedToAll(state: WorkspaceState, wallets: Wallets): WorkspaceState {
   return spread(next, () => true, bulkMoneyOf(state, wallets), wallets);
 }
 
-/** A row may have gone to another venue while its curve was read; that price is not its own. */
+/** A row that was moved or priced by hand while its curve was read keeps what the person chose. */
 function priced(
   state: WorkspaceState,
   applied: AppliedStrategy,
   prices: ReadonlyMap<string, WorkedPrice>,
 ): WorkspaceState {
-  let moved = 0;
+  let kept = 0;
   const rows = state.rows.map((row): WorkspaceRow => {
     const worked = prices.get(row.key);
     if (worked === undefined || !isShown(row)) return row;
-    if (worked.venue === row.venue) {
+    const isAsBefore = (['venue', 'price', 'basis'] as const).every((is) => worked[is] === row[is]);
+    if (isAsBefore) {
       return { ...row, price: dollars(worked.cents), basis: 'buyer', ownPrice: false };
     }
-    moved += 1;
+    kept += 1;
     return row;
   });
   const counted: AppliedStrategy =
-    moved === 0
+    kept === 0
       ? applied
       : {
           ...applied,
-          priced: applied.priced - moved,
-          skipped: [...applied.skipped, ['moved to another marketplace meanwhile', moved]],
+          priced: applied.priced - kept,
+          skipped: [...applied.skipped, ['changed meanwhile', kept]],
         };
   return withBulk({ ...state, rows }, { price: '', skipped: 0, applied: counted });
 }
