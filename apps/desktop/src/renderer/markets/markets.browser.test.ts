@@ -63,6 +63,8 @@ test('listings are repriced from the dock, and come back when that is refused', 
   await page.waitForSelector(`${receives(LIVE)}[aria-invalid]`);
   await shows(page, '.price-fields [data-tone=error]', ['such as 12.50']);
   await shows(page, '.dock-fold .hint', ['3 listings staged · 2 unchanged · 1 unpriced']);
+  await page.keyboard.press('ArrowDown');
+  await page.waitForSelector(`${receives(COOLING)}:focus`);
 
   await press(page, '.bulk-toggle');
   await page.waitForSelector('.dock-row:last-child .figure');
@@ -92,6 +94,11 @@ test('the dock folds for a press elsewhere and for Escape, and keeps its rows', 
   await page.waitForSelector('.bulk-toggle:focus');
   await page.keyboard.press('Escape');
   await page.waitForSelector(`[aria-label="Reprice ${LIVE}"]:focus`);
+  await press(page, '.workspace-pill');
+  await page.waitForSelector('.bulk-toggle:focus');
+  // The dock would lie over what the keyboard reaches behind it.
+  await page.focus('.tile[tabindex="0"]');
+  await page.waitForSelector('.dock', { hidden: true });
   await page.locator('.workspace-pill').click();
   await page.locator('.dock-row button[title^="Lowest ask"]').click();
   await openSection(page, 'Inventory');
@@ -140,6 +147,8 @@ test('the filters follow the summary, and a venue that is gone is no longer chos
   await shows(page, '.notice .title', ['1 listing is waiting for you to confirm on your phone']);
   await press(page, '::-p-text(Show them)');
   await shows(page, '.tile .sub', ['Confirm on phone']);
+  // The button went with its notice.
+  await page.waitForSelector('.content :focus');
   await shows(page, '.notice', []);
   await press(page, '.venue-filter [role=tab]:last-child');
   await shows(page, '.tile .name', [ON_CSFLOAT]);

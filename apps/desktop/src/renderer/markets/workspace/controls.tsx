@@ -30,7 +30,7 @@ interface PriceFieldsProps {
 /** Both sides of a price. Either may be typed, and the other follows from the venue's fees. */
 export function PriceFields({ subject, venue, currency, priced, onChange }: PriceFieldsProps) {
   const { settings, base, fx } = useCurrency();
-  const { quote, basis } = priced;
+  const { quote, basis, note } = priced;
   const texts = { receive: priced.receiveText, buyer: priced.buyerText };
   const feeCents = quote ? quote.buyerCents - quote.receiveCents : 0;
   const fees = quote?.fees.map(({ name, cents }) => `${name} ${formatAmount(cents, currency)}`);
@@ -47,6 +47,7 @@ export function PriceFields({ subject, venue, currency, priced, onChange }: Pric
       value={texts[side]}
       derived={side !== basis}
       invalid={isInvalid(side)}
+      title={side === basis && note?.short ? note.text : undefined}
       onChange={(text) => onChange(text, side)}
     />
   );
@@ -96,10 +97,13 @@ interface MoneyInputProps {
   /** It follows from the other side. */
   derived: boolean;
   invalid: boolean;
+  /** What the chip beside it says in full, since no key reaches a chip. */
+  title: string | undefined;
   onChange: (text: string) => void;
 }
 
-function MoneyInput({ label, currency, value, derived, invalid, onChange }: MoneyInputProps) {
+function MoneyInput(props: MoneyInputProps) {
+  const { label, currency, value, derived, invalid, title, onChange } = props;
   return (
     <label className="input" data-derived={derived || undefined}>
       <span className="currency">{currencyCodeOf(currency) || '¤'}</span>
@@ -109,6 +113,7 @@ function MoneyInput({ label, currency, value, derived, invalid, onChange }: Mone
         spellCheck={false}
         aria-label={label}
         aria-invalid={invalid || undefined}
+        title={title}
         value={value}
         onChange={(event) => onChange(event.target.value)}
       />

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useLayoutEffect, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useState } from 'react';
 
 const SLOT = '[data-slot="listing-workspace"]';
 const FALLBACK_ANCHOR = { top: 56, right: 12 };
@@ -36,31 +36,64 @@ export function usePillAnchor(pill: Place, open: boolean, slot: Element | null) 
   return anchor;
 }
 
-/** `onPress` stays the same from draw to draw. */
-export function usePressElsewhere(dock: Place, pill: Place, onPress: () => void): void {
+/**
+ * Hears a press beside the dock, and the keyboard leaving it for what may lie under it. `onLeave`
+ * stays the same from draw to draw.
+ */
+export function useLeaving(dock: Place, pill: Place, onLeave: () => void): void {
   useEffect(() => {
-    const hear = (event: PointerEvent) => {
+    const isElsewhere = (event: Event) => {
       const path = event.composedPath();
-      if (![dock, pill].some(({ current }) => current && path.includes(current))) onPress();
+      return ![dock, pill].some(({ current }) => current && path.includes(current));
     };
-    document.addEventListener('pointerdown', hear, true);
-    return () => document.removeEventListener('pointerdown', hear, true);
-  }, [dock, pill, onPress]);
+    const hearPress = (event: PointerEvent) => isElsewhere(event) && onLeave();
+    let wasInDock = false;
+    const hearFocus = (event: FocusEvent) => {
+      if (wasInDock && isElsewhere(event)) onLeave();
+      wasInDock = dock.current?.contains(event.target as Node) ?? false;
+    };
+    document.addEventListener('pointerdown', hearPress, true);
+    document.addEventListener('focusin', hearFocus);
+    return () => {
+      document.removeEventListener('pointerdown', hearPress, true);
+      document.removeEventListener('focusin', hearFocus);
+    };
+  }, [dock, pill, onLeave]);
+}
+
+const ROWS_BY_KEY: Record<string, number> = { ArrowUp: -1, ArrowDown: 1, PageUp: -8, PageDown: 8 };
+
+/** Leads from the price of a row to that of another, past all the controls that lie between them. */
+export function walkPrices(event: KeyboardEvent<HTMLElement>): void {
+  const { key, target, currentTarget: list } = event;
+  const by = ROWS_BY_KEY[key];
+  if (by === undefined || !(target instanceof HTMLInputElement)) return;
+  event.preventDefault();
+  const side = (row: Element) => [...row.querySelectorAll('input')];
+  const priced = [...list.children].filter((row) => side(row).length > 0);
+  const from = priced.findIndex((row) => row.contains(target));
+  const to = priced[Math.max(0, Math.min(priced.length - 1, from + by))];
+  const field = to && side(to)[side(priced[from] as Element).indexOf(target)];
+  field?.focus();
+  field?.select();
 }
 
 /** Takes the keyboard into the dock when it unfolds, and back to where it was when it has gone. */
-export function useDockFocus(dock: Place, pill: Place, isUnasked: boolean): void {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only the unfolding moves the focus
+export function useDockFocus(dock: Place, pill: Place): void {
   useEffect(() => {
     const before = document.activeElement;
+    // A tile's button goes once the tile is busy, and the tile stays.
+    const around = before?.parentElement?.closest('[tabindex]');
     // A refusal unfolds the dock while the person may be typing elsewhere.
-    if (!isUnasked || before === pill.current || before === document.body) {
+    if (!before?.matches('input, select, textarea, [role="dialog"] *')) {
       dock.current?.querySelector<HTMLElement>('.bulk-toggle')?.focus();
     }
     return () => {
       if (document.activeElement !== document.body) return;
-      const back = before?.isConnected && before !== document.body ? before : pill.current;
+      const back = [before, around, pill.current].find(
+        (place) => place?.isConnected && place !== document.body,
+      );
       if (back instanceof HTMLElement) back.focus({ preventScroll: true });
     };
-  }, []);
+  }, [dock, pill]);
 }

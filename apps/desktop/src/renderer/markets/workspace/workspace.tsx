@@ -13,7 +13,7 @@ import { countRows, type DockCounts } from './counts.ts';
 import { DockFoot } from './foot.tsx';
 import { NO_STRATEGY_VIEW } from './hand-over.ts';
 import { CSFLOAT_BATCH } from './intents.ts';
-import { useDockFocus, usePillAnchor, usePressElsewhere, useSlot } from './placing.ts';
+import { useDockFocus, useLeaving, usePillAnchor, useSlot, walkPrices } from './placing.ts';
 import { type PlannedRow, planOf } from './plan.ts';
 import { DockRow } from './row.tsx';
 import { list } from './send.ts';
@@ -104,7 +104,7 @@ export function ListingWorkspace({ workspace, accounts, onOpenItem }: ListingWor
           )}
           {/* Shown last, but reached before the rows: they may hold a thousand stops of the keyboard. */}
           <DockFoot intent={intent} counts={counts} onSend={() => send(counts.sendable)} />
-          <ul className="scroll" aria-label="Staged for pricing">
+          <ul className="scroll" aria-label="Staged for pricing" onKeyDown={walkPrices}>
             {planned.map((one) => {
               const { key, accountId, marketHashName } = one.row.entry;
               return (
@@ -144,8 +144,8 @@ interface DockProps {
 function Dock({ workspace: { intent, dispatch }, counts, pill, anchor, children }: DockProps) {
   const dock = useRef<HTMLElement>(null);
   const fold = useLatest(() => dispatch({ kind: 'fold' }));
-  usePressElsewhere(dock, pill, fold);
-  useDockFocus(dock, pill, counts.refused > 0);
+  useLeaving(dock, pill, fold);
+  useDockFocus(dock, pill);
   return createPortal(
     <section
       ref={dock}
