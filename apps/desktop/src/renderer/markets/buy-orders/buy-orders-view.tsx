@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { type ReactElement, useMemo, useState } from 'react';
 import { type AccountCard, ownerName } from '../../accounts/account-card.ts';
 import { FilterBar } from '../../inventory/search/filter-bar.tsx';
 import { BUY_ORDER_CHIP_KINDS } from '../../inventory/search/filters.ts';
@@ -7,6 +7,7 @@ import { SortControl } from '../../inventory/sort-control.tsx';
 import type { Order } from '../../inventory/sorts.ts';
 import { Button } from '../../kit/button.tsx';
 import { PageHeader } from '../../kit/paged/page-header.tsx';
+import { Cell, useWalk } from '../../kit/paged/walk.tsx';
 import { Empty, Metric, Notice } from '../../kit/panels.tsx';
 import { type VenueId, type VenueOffer, venueOffer } from '../../lib/marketplaces.ts';
 import { FloorNotice } from '../listings/notices.tsx';
@@ -24,6 +25,8 @@ import {
   toggleRow,
 } from './row-layout.ts';
 import { useBook } from './use-book.ts';
+
+const ROWS_PER_LEAP = 8;
 
 interface BuyOrdersViewProps {
   /** The accounts in view. */
@@ -157,8 +160,7 @@ export function BuyOrdersView({ accounts, setUp, onAddVenue, ...view }: BuyOrder
           />
         )}
         {book && rows.length > 0 && (
-          <table className="table" aria-label="Open buy orders">
-            <Headings />
+          <OrderTable>
             {rows.map((row) => {
               const key = buyOrderKey(row);
               return (
@@ -174,7 +176,7 @@ export function BuyOrdersView({ accounts, setUp, onAddVenue, ...view }: BuyOrder
                 />
               );
             })}
-          </table>
+          </OrderTable>
         )}
         {book && book.total > all.length && (
           <Notice
@@ -244,6 +246,26 @@ function Figures({ book, venue, shown }: FiguresProps) {
         />
       ))}
     </div>
+  );
+}
+
+/** The arrow keys walk among the rows. A key draws two of them anew, and not a thousand. */
+function OrderTable({ children }: { children: readonly ReactElement[] }) {
+  const walk = useWalk({ count: children.length, columns: 1, lines: ROWS_PER_LEAP }, 0);
+  return (
+    <table
+      className="table"
+      aria-label="Open buy orders"
+      onKeyDown={walk.onKeyDown}
+      onBlur={walk.onBlur}
+    >
+      <Headings />
+      {children.map((row, position) => (
+        <Cell key={row.key} as="tbody" className="order" walk={walk} position={position}>
+          {row}
+        </Cell>
+      ))}
+    </table>
   );
 }
 

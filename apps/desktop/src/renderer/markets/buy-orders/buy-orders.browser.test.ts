@@ -24,6 +24,9 @@ async function openOrders(rows = someBuyOrders()) {
 test('a cancel is asked about first, and the keyboard keeps its place', async () => {
   const { page, shell, press } = await openOrders();
   const cancel = '[aria-label="Cancel the buy order for Fracture Case"]';
+  await press('[aria-label="Show buy order details for AWP | Asiimov (Well-Worn)"]');
+  await page.keyboard.press('ArrowDown');
+  await page.waitForSelector('[aria-label="Show buy order details for Fracture Case"]:focus');
   await press(cancel);
   await page.waitForSelector('[aria-label^="No, keep"]:focus');
   // The second half of a double click on "Cancel" is no answer.
@@ -71,13 +74,14 @@ test('what is typed outlives a failed read and a refusal, and Enter in a search 
   shell.fail('csfloat.buyOrderEdit', 'Refresh CSFloat buy orders first', 1);
   await press(PRICE);
   await page.waitForSelector('.notice ::-p-text(The change was not sent)');
+  await page.waitForSelector('.order-editor [type=submit]:focus');
   await press('.order-editor [type=submit]:not([aria-disabled])');
   await page.waitForSelector('.notice ::-p-text(Queued, with the new filters)');
   await page.waitForSelector('.order-editor', { hidden: true });
   await press('[aria-label^="Change the buy order"]');
   await page.waitForSelector(PRICE);
   await page.keyboard.press('Escape');
-  await page.waitForSelector('.order-editor', { hidden: true });
+  await page.waitForSelector('[aria-label^="Change the buy order"]:focus');
   const [refused, taken] = shell.sent('csfloat.buyOrderEdit');
   expect(taken).toMatchObject({
     maxPriceCents: 950,

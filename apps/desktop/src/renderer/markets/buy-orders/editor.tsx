@@ -41,9 +41,12 @@ export function BuyOrderEditor({ row, facts, sending, onSubmit, onClose }: BuyOr
   }, []);
   const verdict = judgeEdit(typed, opening.draft, row, facts);
 
-  function save(event: FormEvent): void {
+  function save(event: FormEvent<HTMLFormElement>): void {
     event.preventDefault();
-    if (verdict.kind === 'terms' && !sending) onSubmit(verdict.terms);
+    if (verdict.kind !== 'terms' || sending) return;
+    // The fields take no focus while it is sent; this button keeps it.
+    event.currentTarget.querySelector<HTMLElement>('[type=submit]')?.focus();
+    onSubmit(verdict.terms);
   }
 
   return (

@@ -1,10 +1,11 @@
-import { useEffect, useRef } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import { type AccountCard, ownerName } from '../../accounts/account-card.ts';
 import { OwnerAvatar } from '../../accounts/owner-avatar.tsx';
 import { Button, IconButton } from '../../kit/button.tsx';
 import { Icon, Spinner } from '../../kit/icon.tsx';
 import { VenueMark } from '../../kit/logos.tsx';
 import { Caption, ProgressBar } from '../../kit/marks.tsx';
+import { useTabIndex } from '../../kit/paged/walk.tsx';
 import { Thumbnail } from '../../kit/thumbnail.tsx';
 import { VENUE_ID, VENUE_NAME } from '../../lib/marketplaces.ts';
 import { formatDateTime, formatRelative } from '../../lib/time/format.ts';
@@ -43,8 +44,9 @@ export function BuyOrderRow(props: BuyOrderRowProps) {
   const venue = VENUE_ID[row.venue];
   const filterCount = row.filters?.length ?? 0;
   const editing = edit.phase(row);
+  const tabIndex = useTabIndex();
   return (
-    <tbody className="order">
+    <>
       <tr>
         <td>
           <div className="order-item">
@@ -79,7 +81,13 @@ export function BuyOrderRow(props: BuyOrderRowProps) {
                     {ownerName(row, accounts)}
                   </span>
                 )}
-                <button type="button" aria-expanded={open} onClick={onToggle}>
+                <button
+                  type="button"
+                  tabIndex={tabIndex}
+                  aria-expanded={open}
+                  aria-label={`${open ? 'Hide' : 'Show'} buy order details for ${name}`}
+                  onClick={onToggle}
+                >
                   <Icon name={open ? 'chevron-down' : 'chevron-right'} size={12} />
                   {open ? 'Hide' : 'Show'} buy order details
                 </button>
@@ -126,7 +134,7 @@ export function BuyOrderRow(props: BuyOrderRowProps) {
           </td>
         </tr>
       )}
-    </tbody>
+    </>
   );
 }
 
@@ -175,18 +183,22 @@ function Details({ row, status }: { row: BuyOrderBookRow; status: BuyOrderStatus
 function RowActions({ row, status, cancel, edit }: BuyOrderRowProps & { status: BuyOrderStatus }) {
   const name = buyOrderName(row);
   const cancelling = cancel.phase(row);
-  const isIdle = cancelling === 'idle' && edit.phase(row) === 'idle';
+  const editing = edit.phase(row);
+  const isIdle = cancelling === 'idle' && editing === 'idle';
+  const tabIndex = useTabIndex();
   const place = useRef<HTMLDivElement>(null);
-  const phase = `${cancelling} ${edit.phase(row)}`;
-  const lastPhase = useRef(phase);
+  const phases = `${editing} ${cancelling}`;
+  const lastPhases = useRef(phases);
   // Each step takes away the button that led to it, and the keyboard's place with it.
-  useEffect(() => {
-    if (lastPhase.current !== phase && document.activeElement === document.body) {
-      const last = place.current?.querySelector<HTMLElement>('button:last-child');
-      (last ?? place.current?.closest('tr')?.querySelector('button'))?.focus();
-    }
-    lastPhase.current = phase;
-  }, [phase]);
+  useLayoutEffect(() => {
+    const before = lastPhases.current;
+    lastPhases.current = phases;
+    if (before === phases || document.activeElement !== document.body) return;
+    // The editor was opened by the first button, and the question by the last.
+    const opener = before.startsWith('idle') ? 'button:last-child' : 'button';
+    const button = place.current?.querySelector<HTMLElement>(opener);
+    (button ?? place.current?.closest('tr')?.querySelector('button'))?.focus();
+  }, [phases]);
   return (
     <div ref={place} className="order-actions">
       {cancelling === 'sending' && (
@@ -223,6 +235,7 @@ function RowActions({ row, status, cancel, edit }: BuyOrderRowProps & { status: 
           size="sm"
           icon="pencil"
           label={`Change the buy order for ${name}`}
+          tabIndex={tabIndex}
           onClick={() => edit.open(row)}
         />
       )}
@@ -230,6 +243,7 @@ function RowActions({ row, status, cancel, edit }: BuyOrderRowProps & { status: 
         <Button
           size="sm"
           aria-label={`Cancel the buy order for ${name}`}
+          tabIndex={tabIndex}
           onClick={() => cancel.ask(row)}
         >
           Cancel
