@@ -126,7 +126,13 @@ function RecordRow({ record, owners, onOpen }: RecordRowProps) {
       {amount && (
         <span className={amount === AMOUNT_UNKNOWN ? 'amount quiet' : 'amount'}>{amount}</span>
       )}
-      <IconButton size="sm" icon="chevron-right" label={`Open ${title}`} tabIndex={useTabIndex()} />
+      <IconButton
+        size="sm"
+        icon="chevron-right"
+        label={`Open ${title}`}
+        aria-description={[reference, sub, state?.label, amount].filter(Boolean).join(', ')}
+        tabIndex={useTabIndex()}
+      />
     </div>
   );
 }
