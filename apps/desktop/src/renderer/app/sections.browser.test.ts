@@ -57,3 +57,34 @@ test.each<[string, ThemeId, () => StandIn]>([
     expect(await seriousFaults(page), label).toEqual([]);
   }
 });
+
+const MOST_STOPS = 60;
+
+test('Tab passes every section of a full desk in a few steps, and each stop is in sight', async () => {
+  const page = await stage.openWindow(new StandIn(busyDesk()));
+  await page.setViewport({ width: 980, height: 680 });
+  // Notifications lie over the section for a while.
+  await page.addStyleTag({ content: '.toasts { display: none }' });
+  /** Names the stop that a person would not see; null behind the last one. */
+  const stop = () =>
+    page.evaluate(() => {
+      const { activeElement: stop, body } = document;
+      if (stop === null || stop === body) return null;
+      const { left, top, width, height } = stop.getBoundingClientRect();
+      const shown = document.elementFromPoint(left + width / 2, top + height / 2);
+      const isSeen = shown && (stop.contains(shown) || shown.contains(stop));
+      return isSeen || shown?.closest('.tip') ? '' : stop.outerHTML;
+    });
+  for (const { label } of [...listedSections(), SETTINGS]) {
+    await openSection(page, label);
+    await comesToRest(page);
+    const unseen: string[] = [];
+    let steps = 0;
+    for (let at: string | null = ''; at !== null && steps < MOST_STOPS; steps += 1) {
+      if (at !== '') unseen.push(at);
+      await page.keyboard.press('Tab');
+      at = await stop();
+    }
+    expect([unseen, steps < MOST_STOPS], label).toEqual([[], true]);
+  }
+});
