@@ -95,7 +95,7 @@ const pressed = async (page: Page, ...keys: KeyInput[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
 
-test('arrow keys walk among tiles, and Enter describes one without picking it', async () => {
+test('arrow keys walk among tiles, and Enter describes one, then all of it, without picking it', async () => {
   const page = await openInventory(shellWith(300));
   await page.locator('::-p-text(Tiles)').click();
   await page.waitForSelector('.tile');
@@ -103,6 +103,10 @@ test('arrow keys walk among tiles, and Enter describes one without picking it', 
   await pressed(page, 'ArrowRight', 'ArrowDown', 'End', 'Home', 'ArrowRight', 'Enter');
   await page.waitForSelector('.inspector ::-p-text(AWP | Asiimov)');
   expect(await page.$$('.tile[aria-selected="true"]')).toHaveLength(0);
+  await pressed(page, 'Enter');
+  await page.waitForSelector('.drawer:focus-within');
+  await pressed(page, 'Escape');
+  await page.waitForSelector('.tile:focus');
   await pressed(page, 'Space', 'ArrowRight');
   await page.keyboard.down('Shift');
   await pressed(page, 'ArrowRight', 'Space');

@@ -74,6 +74,35 @@ test.each([
   expect(sent?.members?.some(({ localId }) => localId === 'item-1')).toBe(count === 5);
 });
 
+/** To the control with these words, by as many presses as it takes. */
+async function tabTo(page: Page, words: string): Promise<void> {
+  for (let stops = 0; stops < 20; stops += 1) {
+    await page.keyboard.press('Tab');
+    const reached = await page.evaluate(() => document.activeElement?.textContent);
+    if (reached === words) return;
+  }
+  throw new Error(`Tab does not lead to "${words}".`);
+}
+
+test('what storing would break is read and decided by keyboard alone', async () => {
+  const { page } = await openTiles(free(5));
+  await page.focus('.tile');
+  await page.keyboard.press('Space');
+  await page.keyboard.down('Shift');
+  for (const key of ['End', 'Space'] as const) await page.keyboard.press(key);
+  await page.keyboard.up('Shift');
+  await page.waitForSelector('::-p-text(5 items selected)');
+  await tabTo(page, 'Store');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[aria-label="2 items of 5 need a decision"]');
+  await tabTo(page, '2 are in pending trade offers');
+  await page.waitForSelector('.tip ::-p-text(takes it out of the offer)');
+  await tabTo(page, 'Leave them out and store 3 items');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('.notice ::-p-text(Storing 3 items)');
+  await page.waitForSelector('.inspector:focus');
+});
+
 test('an answer about the last pick frees no button of the next', async () => {
   const waiting: ((answer: StorePrecheck) => void)[] = [];
   const { page } = await openTiles(free(2), {

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ComponentProps, type ReactNode, useEffect, useState } from 'react';
 import type { CurveDocument, ItemWatchAnswer } from '#shared/answers/market-data.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { centsOfUnits, priceAtFloat } from '#shared/money/prices.ts';
@@ -91,9 +91,9 @@ export function OrderBookLine({ quote, currency = null, onPick }: OrderBookLineP
             {figure}
           </button>
         ) : (
-          <span key={id} title={title}>
+          <Explained key={id} title={title}>
             {figure}
-          </span>
+          </Explained>
         );
       })}
       <span className="source" title={reading}>
@@ -102,6 +102,12 @@ export function OrderBookLine({ quote, currency = null, onPick }: OrderBookLineP
       </span>
     </div>
   );
+}
+
+/** Takes the focus, so that the keyboard reads its hover text, too. */
+function Explained(props: ComponentProps<'span'>) {
+  // biome-ignore lint/a11y/noNoninteractiveTabindex: it does nothing but explain itself
+  return <span {...props} tabIndex={0} />;
 }
 
 function Reading({ title }: { title: string }) {
@@ -114,10 +120,10 @@ function Reading({ title }: { title: string }) {
 
 function Missing(props: { venue: VenueId; title: string; children: ReactNode }) {
   return (
-    <div className="book-line" data-empty title={props.title}>
+    <Explained className="book-line" data-empty title={props.title}>
       <VenueMark venue={props.venue} size={12} title={props.title} />
       {props.children}
-    </div>
+    </Explained>
   );
 }
 
@@ -153,9 +159,9 @@ function FloatPriceLine({ name, float }: { name: string; float: number }) {
   }
   const title = `Kestrova's CSFloat float curve at this item's float, ${float.toFixed(4)}: what it is worth on CSFloat, in ${doc.currency}. An estimate, never a price that is sent.`;
   return (
-    <div className="book-line" title={title}>
+    <Explained className="book-line" title={title}>
       <VenueMark venue="csfloat" size={12} title={title} />≈ {formatAmount(cents, doc.currency)}
-    </div>
+    </Explained>
   );
 }
 
