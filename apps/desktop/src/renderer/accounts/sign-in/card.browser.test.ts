@@ -1,29 +1,12 @@
-import type { Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import { accountEntry, deskOf, steamConnection, tradersDesk } from '../../testing/fixtures.ts';
+import { pressByKeys } from '../../testing/press-by-keys.ts';
 import { seriousFaults, setStage } from '../../testing/stage.ts';
 import { StandIn } from '../../testing/stand-in.ts';
 
 const stage = setStage();
 
 const steam = () => new StandIn(deskOf([]));
-
-/** Tabs on until the control with these words has the focus, and presses it. */
-async function pressByKeys(page: Page, words: string): Promise<void> {
-  await page.waitForSelector(
-    `button:enabled::-p-text(${words}), button:enabled ::-p-text(${words})`,
-  );
-  const isThere = () =>
-    page.evaluate(
-      (text) => document.querySelector('button:focus')?.textContent?.includes(text),
-      words,
-    );
-  for (let step = 0; !(await isThere()); step += 1) {
-    if (step > 30) throw new Error(`The Tab key never reaches "${words}".`);
-    await page.keyboard.press('Tab');
-  }
-  await page.keyboard.press('Enter');
-}
 
 test('an account is added by keyboard alone, with password and code', async () => {
   const shell = steam();
