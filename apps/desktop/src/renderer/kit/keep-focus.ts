@@ -12,16 +12,24 @@ export function keepFocus(): () => void {
   const note = (event: FocusEvent) => {
     places = event.composedPath();
   };
-  const watch = new MutationObserver(() => {
-    const [last] = places;
-    if (!(last instanceof HTMLElement) || last.isConnected) return;
-    setTimeout(goOnFrom, SETTLED_MS, places.slice(0, places.indexOf(document.body) + 1));
+  function goOn(): void {
+    const around = places.slice(1, places.indexOf(document.body) + 1);
+    setTimeout(goOnFrom, SETTLED_MS, around);
     places = [];
+  }
+  // What is only hidden loses the focus as well, a moment later.
+  const noteLoss = ({ target, relatedTarget }: FocusEvent) => {
+    if (!relatedTarget && target instanceof HTMLElement && !target.checkVisibility()) goOn();
+  };
+  const watch = new MutationObserver(() => {
+    if (places[0] instanceof HTMLElement && !places[0].isConnected) goOn();
   });
   document.addEventListener('focusin', note);
+  document.addEventListener('focusout', noteLoss);
   watch.observe(document.body, { childList: true, subtree: true });
   return () => {
     document.removeEventListener('focusin', note);
+    document.removeEventListener('focusout', noteLoss);
     watch.disconnect();
   };
 }
@@ -29,7 +37,7 @@ export function keepFocus(): () => void {
 function goOnFrom(places: readonly HTMLElement[]): void {
   for (const around of places) {
     if (document.activeElement !== document.body) return;
-    if (!around.isConnected) continue;
+    if (!around.checkVisibility()) continue;
     // Where a whole section or page has gone, the keyboard goes on in the one that is shown.
     const place = around.querySelector<HTMLElement>('[data-focus-home]') ?? around;
     if (!place.hasAttribute('tabindex')) {
