@@ -18,6 +18,8 @@ export function FocusedTitle() {
       setTitle('');
     };
     const follow = ({ target }: FocusEvent) => {
+      // What is taken away while it has the focus never tells that it has lost it.
+      hide();
       if (!(target instanceof HTMLElement) || !target.matches(':focus-visible')) return;
       focused.current = target;
       timer = setTimeout(() => setTitle(target.title), REST_MS);
