@@ -131,13 +131,16 @@ test('whoever connects CS2 as told can store', async () => {
     if (isInGame) return connected;
     return { ...connected, phase: 'STEAM_ONLY', gc: { ...connected.gc, state: 'DISCONNECTED' } };
   }
-  const { page } = await openTiles(free(1), {
+  const { page, shell } = await openTiles(free(1), {
     'session.connect': ({ accountId }) => connection(accountId),
     'session.status': ({ accountIds }) => accountIds.map(connection),
     'store.precheck': () => ({ ...CLEAN, gcDown: isInGame ? [] : ['north_desk'] }),
   });
+  shell.fail('store.precheck', 'The engine is starting again.', 1);
   await press(page, tile(0));
   await press(page, tab('Store'));
+  await page.waitForSelector('::-p-text(The engine is starting again.)');
+  await press(page, on('Check again'));
   await page.waitForSelector('::-p-text(Connect it to store.)');
   isInGame = true;
   await press(page, '.nav-item[title*="Reconnects"]:not([aria-disabled])');

@@ -25,6 +25,7 @@ export function StoreDetail({ acting }: TabProps) {
   const { pick, judged, accounts, destinations, unitMissing, submitting } = acting;
   const { manifest } = pick.selection;
   const [pressed, setPressed] = useState<'leave' | 'anyway' | null>(null);
+  const [round, setRound] = useState(0);
   const members = judged
     .filter(({ verdict }) => verdict.allowed.includes('STORE'))
     .map(({ row: { accountId, localId } }) => ({ accountId, localId }));
@@ -33,8 +34,9 @@ export function StoreDetail({ acting }: TabProps) {
   const inGame = pick.accountIds.filter((id) =>
     acting.connections.some(({ accountId, gc }) => accountId === id && gc.state === 'CONNECTED'),
   );
-  const question = { request: { ...named, destinations }, revision: manifest?.revision, inGame };
-  const check = useCheck(unitMissing ? null : question, ({ request }) =>
+  const request = { ...named, destinations };
+  const question = { request, revision: manifest?.revision, inGame, round };
+  const check = useCheck(unitMissing ? null : question, () =>
     invoke({ type: 'store.precheck', ...request }),
   );
   const answer = check.kind === 'answered' ? check.answer : null;
@@ -85,6 +87,11 @@ export function StoreDetail({ acting }: TabProps) {
           {warning}
         </Caption>
       ))}
+      {check.kind === 'failed' && (
+        <Button size="sm" variant="ghost" icon="refresh" onClick={() => setRound(round + 1)}>
+          Check again
+        </Button>
+      )}
       {check.kind === 'asking' && <Caption icon="hourglass">Checking the selection…</Caption>}
       {answer && flagged > 0 ? (
         <fieldset aria-label={`${some} need a decision`}>
