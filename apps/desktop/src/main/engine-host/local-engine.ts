@@ -31,7 +31,7 @@ export interface LocalEngineOptions {
   onNotice(notice: ChangeNotification): void;
   /** Called each time an engine serves. It must not be waited for: a purge restart holds all calls. */
   onReady(): void;
-  /** The engine has ended by itself, and nothing starts it again. */
+  /** The engine has ended by itself. */
   onLost(): void;
   isQuitting(): boolean;
 }

@@ -1,5 +1,6 @@
 /** The operating system, as its users call it. */
-export function systemName(userAgent = navigator.userAgent): string {
+export function systemName(): string {
+  const { userAgent } = navigator;
   if (userAgent.includes('Windows')) return 'Windows';
   return userAgent.includes('Macintosh') ? 'macOS' : 'Linux';
 }

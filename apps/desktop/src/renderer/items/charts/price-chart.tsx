@@ -23,22 +23,15 @@ interface PriceChartProps {
   /** A value as the tooltip shows it. */
   formatY: Format;
   /** A value as the axis shows it. */
-  formatTick?: Format;
+  formatTick: Format;
   ariaLabel: string;
-  height?: number;
 }
 
 /** Prices against time, with the first series' sales behind them. */
-export function PriceChart({
-  series,
-  formatY,
-  formatTick = formatY,
-  ariaLabel,
-  height = HEIGHT,
-}: PriceChartProps) {
+export function PriceChart({ series, formatY, formatTick, ariaLabel }: PriceChartProps) {
   const { element, width, measure } = useWidth(640);
   const drawn = useMemo(() => drawnSeries(series), [series]);
-  const geometry = useMemo(() => priceGeometry(drawn, width, height), [drawn, width, height]);
+  const geometry = useMemo(() => priceGeometry(drawn, width, HEIGHT), [drawn, width]);
   const [hover, setHover] = useHover(drawn.map(({ id, xs }) => [id, xs.length, xs[0]]).join());
   const spokenId = useId();
 
@@ -63,7 +56,7 @@ export function PriceChart({
     <div
       ref={measure}
       className="chart price-chart"
-      style={{ height }}
+      style={{ height: HEIGHT }}
       role="group"
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys read its values.
       tabIndex={0}
