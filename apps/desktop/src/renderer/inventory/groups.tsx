@@ -41,7 +41,7 @@ export function InventoryGroups(props: InventoryGroupsProps) {
     <PagedRows
       load={load}
       rowKey={groupKey}
-      onPage={({ total }) => props.onListed(total.quantity)}
+      onRows={(_, total) => props.onListed(total)}
       infinite
       header={props.header}
       expandedKey={openKey ?? undefined}

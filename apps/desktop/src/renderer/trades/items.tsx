@@ -73,12 +73,8 @@ export function TradeItems({
   });
 }
 
-function useSideLoad(
-  { entry, side, revision }: SideProps,
-  groupKey?: string,
-): PageLoader<TradeItem> {
+function useSideLoad({ entry, side }: SideProps, groupKey?: string): PageLoader<TradeItem> {
   const { accountId, canonicalKey: entryKey } = entry;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each revision reads anew
   return useCallback(
     (cursor?: string) =>
       invoke({
@@ -89,7 +85,7 @@ function useSideLoad(
         ...(groupKey && { groupKey }),
         ...(cursor && { cursor }),
       }),
-    [accountId, entryKey, side, groupKey, revision],
+    [accountId, entryKey, side, groupKey],
   );
 }
 
@@ -118,6 +114,7 @@ function SideTiles(props: SideProps) {
       label={sideHeading(props.side, props.entry)}
       noun="items"
       load={useSideLoad(props)}
+      revision={props.revision}
       rowKey={itemKey}
       onRows={follow}
       emptyTitle="No items on this side"
@@ -257,8 +254,9 @@ function GroupItems({ groupKey, ...props }: SideProps & { groupKey: string }) {
       nested
       viewportCap={COPIES_HEIGHT}
       load={useSideLoad(props, groupKey)}
+      revision={props.revision}
       rowKey={itemKey}
-      onPage={({ rows }) => follow(rows)}
+      onRows={follow}
       emptyTitle="No copies recorded"
       render={(item) => (
         <CopyRow item={item} isSubject={isSubject(item)} onPress={() => toggle(item)} />

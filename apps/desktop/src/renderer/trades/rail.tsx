@@ -27,13 +27,12 @@ interface TradeListProps {
 export function TradeList(props: TradeListProps) {
   const { accountIds, accounts, filters, selectedKey, revision, onSelect, onFirstRows } = props;
   const { stage, origin, flow } = filters;
-  // A notice must not throw a trader who has scrolled on to a later page back to the top.
+  // Of a trader who has scrolled on to later pages, not every notice reads them all again.
   const isOnFirstPage = useRef(true);
   const [applied, setApplied] = useState(revision);
   useEffect(() => {
     if (isOnFirstPage.current) setApplied(revision);
   }, [revision]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each applied revision reads anew
   const load = useCallback(
     (cursor?: string) => {
       isOnFirstPage.current = cursor === undefined;
@@ -46,7 +45,7 @@ export function TradeList(props: TradeListProps) {
         ...(cursor && { cursor }),
       });
     },
-    [accountIds, stage, origin, flow, applied],
+    [accountIds, stage, origin, flow],
   );
   const [emptyTitle, emptyHint] = isFiltered(filters)
     ? [
@@ -63,8 +62,9 @@ export function TradeList(props: TradeListProps) {
       noun="trades"
       viewportCap={640}
       load={load}
+      revision={applied}
       rowKey={tradeKey}
-      onPage={({ rows }) => onFirstRows(rows)}
+      onRows={onFirstRows}
       emptyTitle={emptyTitle}
       emptyHint={emptyHint}
       render={(trade) => (

@@ -96,7 +96,7 @@ test('a late answer is not drawn under another trade, and a failure keeps what w
   expect(await textsOf(page, '.trade-state')).toEqual(['The other party declined it']);
 });
 
-test('a side pages on, and a notice leaves a rail alone that was scrolled to a later page', async () => {
+test('a side pages on, and a notice leaves the rail where it was scrolled to', async () => {
   const trades = Array.from({ length: 150 }, (_, at) => trade(at + 1, { giveQuantity: 130 }));
   const { page, shell } = await open('Trades', engineTrading(trades));
   await page.locator('[role=tab]::-p-text(Tiles)').click();
@@ -104,13 +104,20 @@ test('a side pages on, and a notice leaves a rail alone that was scrolled to a l
   await scrollToEnd(page, '.tile-viewport');
   await expect.poll(() => shell.sent('trades.items').at(-1)?.cursor, patiently).toBe('100');
 
+  const railTop = () => page.$eval('.rail .scroll', ({ scrollTop }) => scrollTop);
+  await page.$eval('.rail .scroll', (list) => list.scrollTo({ top: 1000 }));
+  shell.notify('north_desk', 'steam-trade-offers');
+  await expect.poll(() => shell.sent('trades.list'), patiently).toHaveLength(2);
+  await page.waitForSelector('.rail .list:not([aria-busy=true])');
+  expect(await railTop()).toBe(1000);
+
   await scrollToEnd(page, '.rail .scroll');
   await expect.poll(() => shell.sent('trades.list').at(-1)?.cursor, patiently).toBe('100');
   trades.pop();
   shell.notify('north_desk', 'steam-trade-offers');
   await page.waitForSelector('[role=tab] ::-p-text(149)');
-  expect(shell.sent('trades.list')).toHaveLength(2);
-  expect(await page.$eval('.rail .scroll', ({ scrollTop }) => scrollTop)).toBeGreaterThan(0);
+  expect(shell.sent('trades.list')).toHaveLength(3);
+  expect(await railTop()).toBeGreaterThan(1000);
 
   await page.locator('[role=tab]::-p-text(Received)').click();
   await page.waitForSelector('::-p-text(No trades match these filters)');

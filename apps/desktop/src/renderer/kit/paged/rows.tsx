@@ -2,7 +2,7 @@ import { type CSSProperties, type ReactNode, useRef } from 'react';
 import { Button } from '../button.tsx';
 import { Empty } from '../panels.tsx';
 import { ListError, ListHead, RefreshButton } from './frame.tsx';
-import type { LoadedPage, PageLoader } from './reader.ts';
+import type { PagedView, PageLoader } from './reader.ts';
 import { RowSpace, useRowWindow } from './row-space.tsx';
 import { type Pages, useLoadMore, usePages } from './use-pages.ts';
 import { ROW_HEIGHT } from './window.ts';
@@ -14,10 +14,12 @@ const PLACEHOLDERS = ['a', 'b', 'c', 'd', 'e'];
 interface PagedRowsProps<Row> {
   /** Keep the same function while scope, filter and sort stay: another one begins a new read. */
   load: PageLoader<Row>;
+  /** Another number reads what is shown once more, in its place. */
+  revision?: number;
   render: (row: Row) => ReactNode;
   rowKey: (row: Row) => string;
-  /** Told each page that is shown, a kept one included. */
-  onPage?: (page: LoadedPage<Row>) => void;
+  /** Told whenever other rows are shown, and how many there are in all. */
+  onRows?: (rows: readonly Row[], total: number) => void;
   emptyTitle?: string;
   emptyHint?: ReactNode;
   header?: ReactNode;
@@ -33,9 +35,10 @@ interface PagedRowsProps<Row> {
 /** A list of rows of one height, one of which may be open. */
 export function PagedRows<Row>({
   load,
+  revision,
   render,
   rowKey,
-  onPage,
+  onRows,
   emptyTitle = 'Nothing here yet',
   emptyHint,
   header,
@@ -46,10 +49,11 @@ export function PagedRows<Row>({
   noun = 'records',
 }: PagedRowsProps<Row>) {
   const viewport = useRef<HTMLDivElement>(null);
-  const pages = usePages(load, infinite ? 'endless' : 'turning', (view) => {
-    const page = infinite ? view.pages.at(-1) : view.pages[view.shown];
-    if (page) onPage?.(page);
-  });
+  const onLanded = ({ rows, pages, shown }: PagedView<Row>) => {
+    const page = infinite ? pages.at(-1) : pages[shown];
+    if (page) onRows?.(rows, page.total.quantity);
+  };
+  const pages = usePages(load, infinite ? 'endless' : 'turning', onLanded, revision);
   const { rows, loading, error, reader } = pages;
   const list = useRowWindow(viewport, { rows, rowKey, expandedKey, beginning: pages.fromTop });
   const { space, sight } = list;
