@@ -26,7 +26,7 @@ export function Sidebar({ desk, state, form }: SidebarProps) {
   const current = shownSection(state);
   const pin = useRef<HTMLButtonElement>(null);
 
-  /** Both buttons that expand the rail go with it, so the keyboard gets a new place. */
+  /** What expands the rail goes with it or hides again, so the keyboard gets a new place. */
   function expand() {
     flushSync(form.expand);
     pin.current?.focus();
@@ -61,15 +61,15 @@ export function Sidebar({ desk, state, form }: SidebarProps) {
       })}
       <ExtensionItems desk={desk} state={state} />
       <HostPageItems desk={desk} state={state} />
-      {form.collapsed && (
+      {!form.pinned && (
         <IconButton
           className="sidebar-toggle"
           size="sm"
-          icon="chevron-right"
-          label="Expand navigation"
-          aria-expanded={false}
+          icon={form.collapsed ? 'chevron-right' : 'chevron-left'}
+          label={form.collapsed ? 'Expand navigation' : 'Fold navigation'}
+          aria-expanded={!form.collapsed}
           aria-controls="sidebar"
-          onClick={expand}
+          onClick={form.collapsed ? expand : form.fold}
         />
       )}
       <SidebarFoot desk={desk} state={state} />

@@ -12,6 +12,7 @@ export interface SidebarForm {
   collapsed: boolean;
   pin(pinned: boolean): void;
   expand(): void;
+  fold(): void;
   /** A press on the page takes back the room of a sidebar that is not pinned. */
   makeRoom(press: PointerEvent): void;
   /** Nothing moves while a press lasts. */
@@ -42,6 +43,7 @@ export function useSidebar(): SidebarForm {
       if (on) collapse(false);
     },
     expand: () => collapse(false),
+    fold: () => collapse(true),
     makeRoom({ target }) {
       if (pinned || collapsed) return;
       // The second click of a double click has to find the tile where the first one did.

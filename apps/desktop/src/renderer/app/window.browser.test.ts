@@ -5,6 +5,7 @@ import { THEME_IDS } from '#shared/themes/theme.ts';
 import { accountEntry, deskOf, tradersDesk } from '../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../testing/holdings.ts';
 import { openSection } from '../testing/open-section.ts';
+import { pressByKeys } from '../testing/press-by-keys.ts';
 import { seriousFaults, setStage } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 
@@ -157,6 +158,10 @@ test('a press on the page folds the sidebar unless it is pinned, also the next t
   await page.keyboard.press('Enter');
   await settles(232);
   await page.waitForSelector('[aria-label="Pin navigation"]:focus');
+  await pressByKeys(page, 'Fold navigation');
+  await settles(56);
+  await page.keyboard.press('Enter');
+  await settles(232);
   await page.keyboard.press('Space');
   await page.click('.content');
   await page.waitForSelector('[aria-label="Unpin navigation"]');
