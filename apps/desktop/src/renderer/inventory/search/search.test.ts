@@ -7,6 +7,7 @@ import {
   chipsToBuyOrderFilter,
   chipsToFilter,
   chipsToListingFilter,
+  LISTING_CHIP_KINDS,
 } from './filters.ts';
 import { parse } from './grammar.ts';
 import { chipLabel } from './label.ts';
@@ -140,6 +141,11 @@ test.each([
   ['awp asiimov', undefined],
 ])('the first that "%s" offers of itself is "%s"', (text, label) => {
   expect(typedRows(text)[0]?.label).toBe(label);
+});
+
+test('a bar offers what it can ask of a longer text', () => {
+  const [whole] = typedRows('awp fn st locked', LISTING_CHIP_KINDS);
+  expect(whole?.label).toBe('Factory New 0–0.07, StatTrak™, awp');
 });
 
 test('own storage units are offered by how well their names fit what is left of the text', () => {

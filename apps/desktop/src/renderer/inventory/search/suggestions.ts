@@ -52,8 +52,9 @@ const chipRow = (id: string, label: string, chip: SearchChip, detail?: string): 
 });
 
 /** What the text itself says, and what it may become. A blank at its end ends the last word. */
-export function typedRows(text: string): SuggestionRow[] {
-  const { chips, unclaimed } = parse(text);
+export function typedRows(text: string, kinds?: readonly ChipKind[]): SuggestionRow[] {
+  const { chips: said, unclaimed } = parse(text);
+  const chips = said.filter(({ kind }) => kinds?.includes(kind) ?? true);
   const completed = completions(text);
   const rows = [
     ...chips.map((chip, at) =>
@@ -84,7 +85,7 @@ function wholeRow(said: readonly SearchChip[], unclaimed: readonly string[]): Su
   const chips = [...said, ...(unclaimed.length > 0 ? [name] : [])].reduce(addChip, []);
   if (said.length === 0 || chips.length < 2) return null;
   const label = chips.map(chipLabel).join(', ');
-  return { id: 'whole', group: 'Everything typed', label, kind: 'name', chips };
+  return { id: 'whole', group: 'All together', label, kind: 'name', chips };
 }
 
 /** The person's own storage units and accounts. */

@@ -31,14 +31,13 @@ export function useSuggestions(
   { accounts, units, holdingsOf, browse, kinds }: SuggestionSources,
 ): SuggestionGroup[] {
   const answer = useCatalogue(text, holdingsOf, browse);
-  const typed = useMemo(() => typedRows(text), [text]);
+  const typed = useMemo(() => typedRows(text, kinds), [text, kinds]);
   const owned = useMemo(() => ownedRows(text, { accounts, units }), [text, accounts, units]);
   return useMemo(() => {
     if (text.trim() === '') return [];
     const known = answer === null ? [] : browse ? browseRows(answer) : catalogueRows(answer);
     const rows = distinctSuggestions([...typed, ...owned, ...known]);
-    const isAllowed = ({ kind }: { kind: ChipKind }) => kinds?.includes(kind) ?? true;
-    return grouped(rows.filter((row) => (row.chips ?? [row]).every(isAllowed)));
+    return grouped(rows.filter(({ kind }) => kinds?.includes(kind) ?? true));
   }, [text, typed, owned, answer, browse, kinds]);
 }
 
