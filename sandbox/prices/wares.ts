@@ -1,8 +1,8 @@
 import { entriesOf } from '#catalogue/maker/entries.ts';
+import table from '#catalogue/maker/items/items.tsv?raw';
 import { type ItemRow, type ItemType, parseItemTable } from '#catalogue/maker/table.ts';
 import { qualityOf } from '#catalogue/naming/names.ts';
 import { WEAR_TIER_LIMITS } from '#shared/items/wear.ts';
-import table from '../../packages/catalogue/maker/items/items.tsv?raw';
 import { STORAGE_UNIT } from '../steam/items.ts';
 
 /** One name of the market. */
