@@ -155,6 +155,20 @@ test('after a dropped line every account is read again, and only then', async ()
   ]);
 }, 30_000);
 
+test('a host that had nothing to tell for minutes is connected all the while', async () => {
+  const silence = new TypeError('terminated', { cause: { code: 'UND_ERR_BODY_TIMEOUT' } });
+  let isFirst = true;
+  client = clientOf(host.token, async (url, options) => {
+    if (!isFirst || !url.endsWith('/events')) return fetch(url, options);
+    isFirst = false;
+    return new Response(new ReadableStream({ pull: (stream) => stream.error(silence) }));
+  });
+  client.start();
+  // What it may have told in between is read again.
+  await vi.waitFor(() => expect(notices).toHaveLength(4), patiently);
+  expect(vi.mocked(console.warn).mock.calls).toEqual([['engine host: connected']]);
+});
+
 test('a host without a health report is connected all the same', async () => {
   host.fail('/health', { status: 500 });
   client.start();

@@ -3,6 +3,7 @@ import type { PageRequest, PageResponse } from '#platform/platform.ts';
 import type { HostPage, RemoteHostState } from '#shared/answers/engine-host.ts';
 import type { RuntimeCommand } from '#shared/commands/types.ts';
 import { errorText } from '#shared/errors.ts';
+import { isObject } from '#shared/json.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import type { Send } from '../fetches/fetches.ts';
 import { REMOTE_REFUSALS } from '../router/remote-refusals.ts';
@@ -137,8 +138,14 @@ export class RemoteEngineHost {
   }
 
   async #keepListening(): Promise<void> {
-    const ending = await this.#listen().catch((error) => unreachable(causeOf(error)));
+    const ending = await this.#listen().catch((error) =>
+      isSilence(error) ? null : unreachable(causeOf(error)),
+    );
     if (this.#closing.signal.aborted) return;
+    if (!ending) {
+      void this.#keepListening();
+      return;
+    }
     this.#setState(ending);
     const { first, longest } = RECONNECT_BACKOFF;
     this.#waitMs = this.#waitMs === 0 ? first : Math.min(2 * this.#waitMs, longest);
@@ -204,6 +211,12 @@ type StateChange = Pick<RemoteHostState, 'state' | 'detail'> & Partial<RemoteHos
 
 function unreachable(detail: string): StateChange {
   return { state: 'unreachable', detail };
+}
+
+/** Node.js breaks an answer off when nothing of it has come for five minutes. */
+function isSilence(error: unknown): boolean {
+  const cause = error instanceof Error ? error.cause : undefined;
+  return isObject(cause) && cause.code === 'UND_ERR_BODY_TIMEOUT';
 }
 
 /** A request that failed says only that it did; the reason is in its cause. */
