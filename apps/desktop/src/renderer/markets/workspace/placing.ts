@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useState } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useState } from 'react';
 
 const SLOT = '[data-slot="listing-workspace"]';
 const FALLBACK_ANCHOR = { top: 56, right: 12 };
@@ -59,23 +59,6 @@ export function useLeaving(dock: Place, pill: Place, onLeave: () => void): void 
       document.removeEventListener('focusin', hearFocus);
     };
   }, [dock, pill, onLeave]);
-}
-
-const ROWS_BY_KEY: Record<string, number> = { ArrowUp: -1, ArrowDown: 1, PageUp: -8, PageDown: 8 };
-
-/** Leads from the price of a row to that of another, past all the controls that lie between them. */
-export function walkPrices(event: KeyboardEvent<HTMLElement>): void {
-  const { key, target, currentTarget: list } = event;
-  const by = ROWS_BY_KEY[key];
-  if (by === undefined || !(target instanceof HTMLInputElement)) return;
-  event.preventDefault();
-  const side = (row: Element) => [...row.querySelectorAll('input')];
-  const priced = [...list.children].filter((row) => side(row).length > 0);
-  const from = priced.findIndex((row) => row.contains(target));
-  const to = priced[Math.max(0, Math.min(priced.length - 1, from + by))];
-  const field = to && side(to)[side(priced[from] as Element).indexOf(target)];
-  field?.focus();
-  field?.select();
 }
 
 /** Takes the keyboard into the dock when it unfolds, and back to where it was when it has gone. */
