@@ -315,6 +315,17 @@ test.each<[string, (purchaseId: string) => Promise<unknown>]>([
   },
 );
 
+test('an approved purchase that waits for other work of its account is not paid once cancelled', async () => {
+  const id = await buy();
+  const window = await checkoutOf(id);
+  void rig.engine.context.locks.run(accountId, () => rig.clock.sleep(5 * MINUTE_MS));
+  window.end('approved');
+  await reaches(id, 'FINALISING');
+  await cancel(id);
+  await reaches(id, 'CANCELLED');
+  expect([heard('shop-finalize'), money().availableCents]).toEqual([[], 1000]);
+});
+
 test('a cancel is kept when the engine dies before the game is back', async () => {
   const id = await approvedWithoutGame();
   void rig.send({ type: 'store.cancel', accountId, purchaseId: id });

@@ -68,23 +68,19 @@ export class InGameStoreService {
     }
   }
 
-  cancel(purchaseId: string): Promise<void> {
-    const { store, context } = this;
-    return this.inTurn(purchaseId, async () => {
+  async cancel(purchaseId: string): Promise<void> {
+    // At once: an approved purchase that waits for other work of its account would be paid first.
+    const isWritten = this.writeCancel(purchaseId);
+    await this.inTurn(purchaseId, async () => {
+      if (isWritten || this.writeCancel(purchaseId)) return this.sendDue(purchaseId);
       const purchase = this.purchase(purchaseId);
-      if (!isOpenPurchase(purchase)) {
-        throw new Error(`Purchase is already ${purchase.state.toLowerCase()}`);
-      }
-      if (purchase.txnId !== null) {
-        store.openCancel(purchase, context.now());
-        await this.sendDue(purchaseId);
-      } else if (purchase.state === 'ADMITTED') {
-        store.reject(purchase, 'Cancelled before anything was sent to Steam', context.now());
-      } else {
+      if (purchase.state !== 'ADMITTED') {
         throw new Error(
           'Steam has not named a transaction to cancel; wait for the next inventory and wallet observation',
         );
       }
+      const reason = 'Cancelled before anything was sent to Steam';
+      this.store.reject(purchase, reason, this.context.now());
     });
   }
 
@@ -121,6 +117,17 @@ export class InGameStoreService {
     const purchase = this.store.purchase(purchaseId);
     if (!purchase) throw new Error('Unknown store purchase');
     return purchase;
+  }
+
+  /** Answers false where Steam has no transaction to cancel yet. */
+  private writeCancel(purchaseId: string): boolean {
+    const purchase = this.purchase(purchaseId);
+    if (!isOpenPurchase(purchase)) {
+      throw new Error(`Purchase is already ${purchase.state.toLowerCase()}`);
+    }
+    if (purchase.txnId === null) return false;
+    this.store.openCancel(purchase, this.context.now());
+    return true;
   }
 
   private async inTurn(purchaseId: string, work: () => Promise<void>): Promise<void> {
