@@ -2,7 +2,7 @@ import { merged } from '../../lib/merged.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import { createStore, type Store } from '../../lib/store.ts';
 
-export interface LoadedPage<Row> {
+interface LoadedPage<Row> {
   kind: 'page';
   rows: Row[];
   nextCursor?: string | null;
