@@ -182,6 +182,8 @@ test('a purchase that waits its turn can be cancelled, and is not sent at anothe
   const commandId = randomUUID();
   rig.services.inGameStore.queue({ commandId, accountId, lines: [onSale] });
   expect((await cancel(commandId)).error).toBe('Cancelled before anything was sent to Steam');
+  expect(purchase(dearer)?.state, 'the turn has not come').toBe('ADMITTED');
+  await reaches(dearer, 'REJECTED');
   expect(purchase(dearer)?.error).toBe(
     'Store price for community_33_key changed; submit the purchase again',
   );

@@ -68,19 +68,20 @@ export class InGameStoreService {
     }
   }
 
+  /** Writes the cancel down at once: in its turn the purchase would be sent, or even paid, first. */
   async cancel(purchaseId: string): Promise<void> {
-    // At once: an approved purchase that waits for other work of its account would be paid first.
+    const admitted = this.purchase(purchaseId);
+    if (admitted.state === 'ADMITTED') {
+      const reason = 'Cancelled before anything was sent to Steam';
+      this.store.reject(admitted, reason, this.context.now());
+      return;
+    }
     const isWritten = this.writeCancel(purchaseId);
     await this.inTurn(purchaseId, async () => {
       if (isWritten || this.writeCancel(purchaseId)) return this.sendDue(purchaseId);
-      const purchase = this.purchase(purchaseId);
-      if (purchase.state !== 'ADMITTED') {
-        throw new Error(
-          'Steam has not named a transaction to cancel; wait for the next inventory and wallet observation',
-        );
-      }
-      const reason = 'Cancelled before anything was sent to Steam';
-      this.store.reject(purchase, reason, this.context.now());
+      throw new Error(
+        'Steam has not named a transaction to cancel; wait for the next inventory and wallet observation',
+      );
     });
   }
 
