@@ -16,7 +16,9 @@ test('an account is added by keyboard alone, with password and code', async () =
   await page.keyboard.type('north');
   await page.keyboard.press('Tab');
   await page.keyboard.type('secret');
+  shell.delay('auth.credentials', 1000);
   await page.keyboard.press('Enter');
+  await page.waitForSelector('[type=password][readonly]:focus');
   await page.waitForSelector('.guard-code:focus');
   expect(await seriousFaults(page)).toEqual([]);
   await page.keyboard.type('ab-12 3');

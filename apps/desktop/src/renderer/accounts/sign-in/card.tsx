@@ -188,8 +188,8 @@ function CredentialsForm({ signIn, state, first, named }: CredentialsFormProps) 
   const rotation = secondsUntilCodeRotation(now);
   const issue = guardCodeIssue(code);
 
-  // A field that was disabled can take the focus only once the attempt has ended. At first the card
-  // gives it, which remembers where it came from and brings it back there.
+  // While an attempt runs, the fields are read-only: a disabled one would drop the focus. At first
+  // the card gives it, which remembers where it came from and brings it back there.
   const isFirst = useRef(true);
   useEffect(() => {
     if (busy) return;
@@ -219,8 +219,7 @@ function CredentialsForm({ signIn, state, first, named }: CredentialsFormProps) 
               className="input"
               data-size="lg"
               value={username}
-              readOnly={named}
-              disabled={busy}
+              readOnly={named || busy}
               autoComplete="off"
               spellCheck={false}
               onChange={(event) => signIn.type('username', event.target.value)}
@@ -236,7 +235,7 @@ function CredentialsForm({ signIn, state, first, named }: CredentialsFormProps) 
               data-size="lg"
               type="password"
               value={password}
-              disabled={busy}
+              readOnly={busy}
               autoComplete="off"
               onChange={(event) => signIn.type('password', event.target.value)}
             />
@@ -258,7 +257,7 @@ function CredentialsForm({ signIn, state, first, named }: CredentialsFormProps) 
           value={code}
           placeholder="XXXXX"
           maxLength={10}
-          disabled={busy}
+          readOnly={busy}
           autoComplete="one-time-code"
           spellCheck={false}
           onChange={(event) => signIn.type('code', event.target.value)}
