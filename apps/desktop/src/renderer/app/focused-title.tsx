@@ -4,7 +4,8 @@ import { Bubble } from '../kit/tip.tsx';
 /** A mouse has to rest on a control for about as long. */
 const REST_MS = 500;
 
-const ENDS = ['focusout', 'keydown', 'pointerdown', 'scroll'] as const;
+/** A text field that is pressed shows its focus too, so the end of the press counts as well. */
+const ENDS = ['focusout', 'keydown', 'pointerdown', 'pointerup', 'scroll'] as const;
 
 /** A browser shows a hover text to the mouse alone. This shows that of what the keyboard is on. */
 export function FocusedTitle() {

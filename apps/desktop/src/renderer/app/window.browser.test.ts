@@ -135,6 +135,25 @@ test('the whole frame works by keyboard', async () => {
   expect(await seriousFaults(page)).toEqual([]);
 });
 
+test.each([
+  ['goes on where it stood', null, true],
+  ['stays away after a press beside everything', '.page-header h1', false],
+])('the focus of what is taken away %s', async (_what, pressed, goesOn) => {
+  const page = await stage.openWindow(new StandIn(tradersDesk()));
+  await page.waitForSelector('.status-line ::-p-text(Ready)');
+  await page.$eval('.content', (content) => content.append(document.createElement('button')));
+  await page.focus('.content > button:last-child');
+  if (pressed) await page.click(pressed);
+  const isInContent = await page.$eval('.content > button:last-child', async (button) => {
+    button.remove();
+    // What the keeper waits for is over when a frame and as long a wait as its own are.
+    await new Promise(requestAnimationFrame);
+    await new Promise((end) => setTimeout(end, 50));
+    return document.activeElement?.matches('.content') ?? false;
+  });
+  expect(isInContent).toBe(goesOn);
+});
+
 test('a press on the page folds the sidebar unless it is pinned, also the next time', async () => {
   const shell = new StandIn(deskOf([accountEntry('north')]));
   const page = await stage.openWindow(shell);

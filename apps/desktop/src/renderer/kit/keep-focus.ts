@@ -21,15 +21,21 @@ export function keepFocus(): () => void {
   const noteLoss = ({ target, relatedTarget }: FocusEvent) => {
     if (!relatedTarget && target instanceof HTMLElement && !target.checkVisibility()) goOn();
   };
+  // Whoever presses beside everything has given the focus up, and a ring would come out of nowhere.
+  const forget = () => {
+    if (document.activeElement === document.body) places = [];
+  };
   const watch = new MutationObserver(() => {
     if (places[0] instanceof HTMLElement && !places[0].isConnected) goOn();
   });
   document.addEventListener('focusin', note);
   document.addEventListener('focusout', noteLoss);
+  document.addEventListener('click', forget, true);
   watch.observe(document.body, { childList: true, subtree: true });
   return () => {
     document.removeEventListener('focusin', note);
     document.removeEventListener('focusout', noteLoss);
+    document.removeEventListener('click', forget, true);
     watch.disconnect();
   };
 }
