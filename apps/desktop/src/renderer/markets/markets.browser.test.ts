@@ -88,6 +88,23 @@ test('listings are repriced from the dock, and come back when that is refused', 
   expect(accepted?.members?.map((member) => member.priceReceiveCents)).toEqual([869, 869, 200]);
 });
 
+test('a refusal that comes late takes the keyboard out of no drawer', async () => {
+  const { page, shell } = await openListings();
+  const answers: ((failure: Error) => void)[] = [];
+  shell.answer({ 'command.submit': () => new Promise((_, refuse) => answers.push(refuse)) });
+  await press(page, `[aria-label="Reprice ${LIVE}"]`);
+  await page.locator(receives(LIVE)).fill('2');
+  await press(page, SEND_ALL);
+  await press(page, '.work');
+  await page.waitForSelector('.drawer:focus-within');
+  // As a press beside its controls does.
+  await page.focus('.drawer');
+  await expect.poll(() => answers, patiently).toHaveLength(1);
+  answers[0]?.(new Error('Steam is not connected.'));
+  await page.waitForSelector('.dock');
+  await page.waitForSelector('.drawer:focus');
+});
+
 test('the dock folds for a press elsewhere and for Escape, and keeps its rows', async () => {
   const { page } = await openListings();
   await press(page, `[aria-label="Reprice ${LIVE}"]`);

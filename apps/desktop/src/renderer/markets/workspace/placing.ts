@@ -68,7 +68,7 @@ export function useDockFocus(dock: Place, pill: Place): void {
     // A tile's button goes once the tile is busy, and the tile stays.
     const around = before?.parentElement?.closest('[tabindex]');
     // A refusal unfolds the dock while the person may be typing elsewhere.
-    if (!before?.matches('input, select, textarea, [role="dialog"] *')) {
+    if (!before?.closest('input, select, textarea, iframe, [role="dialog"]')) {
       dock.current?.querySelector<HTMLElement>('.bulk-toggle')?.focus();
     }
     return () => {
