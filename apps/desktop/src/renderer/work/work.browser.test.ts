@@ -197,7 +197,7 @@ test('of five notifications three show, the bell has all, and an action leads to
   expect(await page.$$('.toast')).toHaveLength(3);
   // Each that is dismissed by keys hands the focus on.
   await press(page, '.toast .icon-button');
-  await page.waitForSelector('.toast button:focus');
+  await page.waitForSelector('.toast > button:focus');
 
   await press(page, '[aria-label="Notifications, 5 new"]');
   await page.waitForSelector('.bell[aria-label=Notifications]');

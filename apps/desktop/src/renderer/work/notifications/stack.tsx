@@ -30,7 +30,9 @@ function passFocusOn(toast: HTMLElement | null) {
   return () => {
     if (!toast?.contains(document.activeElement)) return;
     const next = toast.nextElementSibling ?? toast.previousElementSibling;
-    (next?.querySelector('button') ?? document.querySelector<HTMLElement>('.bell'))?.focus();
+    // The one that dismisses it: a second press must not follow where a toast leads.
+    const heir = next?.querySelector<HTMLElement>(':scope > button');
+    (heir ?? document.querySelector<HTMLElement>('.bell'))?.focus();
   };
 }
 
