@@ -47,10 +47,9 @@ export function useLeaving(dock: Place, pill: Place, onLeave: () => void): void 
       return ![dock, pill].some(({ current }) => current && path.includes(current));
     };
     const hearPress = (event: PointerEvent) => isElsewhere(event) && onLeave();
-    let wasInDock = false;
     const hearFocus = (event: FocusEvent) => {
-      if (wasInDock && isElsewhere(event)) onLeave();
-      wasInDock = dock.current?.contains(event.target as Node) ?? false;
+      const isFromDock = dock.current?.contains(event.relatedTarget as Node | null);
+      if (isFromDock && isElsewhere(event)) onLeave();
     };
     document.addEventListener('pointerdown', hearPress, true);
     document.addEventListener('focusin', hearFocus);
