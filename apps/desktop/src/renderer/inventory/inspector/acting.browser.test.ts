@@ -178,6 +178,7 @@ test('a frozen selection is listed at one price, once that is typed', async () =
   await press(page, tab('Stage listings'));
   await page.waitForSelector(off('List 5,000 items'));
   await page.type('[aria-label="Seller receives"]', '0');
+  await page.waitForSelector('::-p-text(Write the price with a point)');
   await page.waitForSelector(off('List 5,000 items'));
   await page.keyboard.type('.5');
   await page.waitForSelector('::-p-text(buyer pays about 0.57)');

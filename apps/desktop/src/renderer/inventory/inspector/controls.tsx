@@ -6,7 +6,7 @@ import { Field, Select } from '../../kit/fields.tsx';
 import { Caption } from '../../kit/marks.tsx';
 import { invoke } from '../../lib/engine.ts';
 import { feeTermsNow } from '../../lib/money/fee-terms.ts';
-import { parseMoney } from '../../lib/money/format.ts';
+import { HOW_TO_WRITE_A_PRICE, parseMoney } from '../../lib/money/format.ts';
 import { plural } from '../../lib/words/text.ts';
 import { buildCommand } from '../submit.ts';
 import { unitFill } from '../units.ts';
@@ -97,6 +97,7 @@ interface OnePriceProps extends TabProps {
 export function OnePrice({ acting, tab, label }: OnePriceProps) {
   const { wallet, price, onPrice } = acting;
   const cents = parseMoney(price);
+  const isInvalid = cents === null && price.trim() !== '';
   return (
     <>
       {wallet.kind === 'none' ? (
@@ -110,12 +111,14 @@ export function OnePrice({ acting, tab, label }: OnePriceProps) {
               <input
                 inputMode="decimal"
                 aria-label={label}
+                aria-invalid={isInvalid || undefined}
                 value={price}
                 onChange={(event) => onPrice(wallet.currency, event.target.value)}
               />
               <span className="hint">{currencyCodeOf(wallet.currency)}</span>
             </span>
           </Field>
+          {isInvalid && <Caption tone="warn">{HOW_TO_WRITE_A_PRICE}</Caption>}
           {cents !== null && <BuyerPrice receiveCents={cents} currency={wallet.currency} />}
         </>
       )}

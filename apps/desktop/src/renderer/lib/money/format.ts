@@ -87,6 +87,9 @@ export function formatUsd(cents: number | null | undefined): string {
   return formatAmount(cents, CSFLOAT_CURRENCY);
 }
 
+export const HOW_TO_WRITE_A_PRICE =
+  'Write the price with a point and no other mark, such as 12.50.';
+
 /** The cents of a price a person typed, or nothing where it is no price that fees can be taken of. */
 export function parseMoney(text: string): number | null {
   // A currency's sign may lead. A comma or a minus may not: ",50" is no 50.00, and "-5" no 5.00.

@@ -12,6 +12,7 @@ import {
   formatAmount,
   formatConverted,
   formatTick,
+  HOW_TO_WRITE_A_PRICE,
 } from '../../lib/money/format.ts';
 import { plural } from '../../lib/words/text.ts';
 import type { PriceBasis, PricingNote, PricingResult, Total } from './pricing.ts';
@@ -53,10 +54,7 @@ export function PriceFields({ subject, venue, currency, priced, onChange }: Pric
   );
   const example = (side: PriceBasis) =>
     isInvalid(side) && (
-      <span
-        data-tone="error"
-        title="Write the price with a point and no other mark, such as 12.50."
-      >
+      <span data-tone="error" title={HOW_TO_WRITE_A_PRICE}>
         such as 12.50
       </span>
     );
