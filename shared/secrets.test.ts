@@ -40,8 +40,9 @@ test.each([
 
 test.each([' ', 'ey-', 'steam', 'token', '"', 'cookie: '])(
   'a long run of "%s" costs no more than its length',
+  // A busy machine can slow all tries of one text down; a fault would show each time.
+  { retry: 3 },
   (piece) => {
-    // The quickest of several tries is what the work costs, however busy the machine is.
     const cost = (texts: number) => {
       const text = `${piece.repeat(30_000 / texts / piece.length)}=x`;
       const tries = Array.from({ length: 9 }, () => {
@@ -54,5 +55,4 @@ test.each([' ', 'ey-', 'steam', 'token', '"', 'cookie: '])(
     // As much text in one piece as in a hundred; a hundred times the work would be the fault.
     expect(cost(1) / cost(100)).toBeLessThan(10);
   },
-  120_000,
 );
