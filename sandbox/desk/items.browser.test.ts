@@ -87,7 +87,7 @@ test('Escape returns to the tile far down a collection that an item was opened f
   await press('.nav-item[title^=Items]');
   await page.locator('[aria-label="Find an item"]').fill('2018 inferno collection');
   await page.locator('[aria-label=Collection] [role=option]').click();
-  const last = '.item-browse button.skin-tile:last-child';
+  const last = '.skin-tiles > :last-child .skin-tile';
   await page.waitForSelector(last);
   await page.setViewport({ width: 980, height: 480 });
   await page.locator(last).click();
