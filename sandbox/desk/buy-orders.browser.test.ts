@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { openSection } from '#renderer/testing/open-section.ts';
 import { csfloatKeyOf } from '../csfloat/state.ts';
 import { act } from './door.ts';
-import { invoke, openDesk, shows } from './open-desk.ts';
+import { invoke, openDesk, shows, typeOver } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
 
 const PATIENCE_MS = 120_000;
@@ -86,7 +86,7 @@ test('buy orders on both venues are read, found, filled, changed and cancelled',
     ['Lowest float', '0.15'],
     ['Highest float', '0.2'],
   ] as const) {
-    await page.locator(`[aria-label="${label}"]`).fill(text);
+    await typeOver(page, `[aria-label="${label}"]`, text);
   }
   await page.keyboard.press('Enter');
   await click('::-p-text(Show all details)');

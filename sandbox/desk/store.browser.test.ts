@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { Page as RowsPage } from '#shared/answers/page.ts';
 import { act } from './door.ts';
-import { invoke, type OpenDesk, openDesk } from './open-desk.ts';
+import { invoke, type OpenDesk, openDesk, typeOver } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
 
 const PATIENCE_MS = 120_000;
@@ -42,7 +42,7 @@ async function buy(accountName: string, name: string, quantity: number): Promise
   await page.locator(`.account-tab[title*=${accountName} i]`).click();
   await page.locator('.nav-item[title^="CS2 shop"]').click();
   await page.locator('.store ::-p-text(Refresh price sheet)').click();
-  await page.locator(`[aria-label="Quantity of ${name}"]:enabled`).fill(String(quantity));
+  await typeOver(page, `[aria-label="Quantity of ${name}"]:enabled`, String(quantity));
   await page.locator('.store-total button:enabled').click();
   const target = await page
     .browser()
