@@ -1,7 +1,7 @@
 import { later } from '#engine/db/instants.ts';
 
 /** Who sends a change again that the venue is proven not to have taken, when, and how often. */
-export type ResendPolicy =
+type ResendPolicy =
   | { resend: 'never' }
   | { resend: 'retry-service'; delaysMs: readonly number[] }
   | { resend: 'owner'; delaysMs: readonly number[]; limit: number };
