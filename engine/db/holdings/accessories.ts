@@ -94,6 +94,21 @@ export function replaceAccessories(
   insertAccessories(record, accountId, localId, item, observationId);
 }
 
+const HAND_OVER = sql`UPDATE item_accessory SET local_id = ? WHERE account_id = ? AND local_id = ?`;
+
+export function exchangeAccessories(
+  record: RecordConnection,
+  accountId: string,
+  first: string,
+  second: string,
+): void {
+  const handOver = record.statement(HAND_OVER);
+  const aside = `${first} ${second}`;
+  handOver.run(aside, accountId, first);
+  handOver.run(first, accountId, second);
+  handOver.run(second, accountId, aside);
+}
+
 export function insertAccessories(
   record: RecordConnection,
   accountId: string,

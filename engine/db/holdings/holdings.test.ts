@@ -12,9 +12,11 @@ import {
 } from '../testing.ts';
 import { HoldingsStore } from './holdings.ts';
 import { countMainItems, itemByAssetId, itemByLocalId } from './items.ts';
+import { localIdsOf } from './lineage.ts';
 import { setEndReason, setItemLocation } from './places.ts';
 import { markSlotSubmitted, releaseSlot, reservedMainSlots, reserveMainSlot } from './slots.ts';
 import { skin, weaponCase } from './testing.ts';
+import { missUnit } from './units.ts';
 
 let record: TestRecord;
 let holdings: HoldingsStore;
@@ -160,13 +162,68 @@ describe('what a unit became', () => {
     const [first, other] = [see('anna', '1'), see('anna', '2')];
     setItemLocation(record, 'anna', first, read(), 'MISSING');
     const heir = see('anna', '3');
+    // The item keeps its id in the desk, and the asset that is no more gets another one.
+    expect(heir).toBe(first);
     expect(lineage()).toEqual([
-      { account_id: 'anna', from_local_id: first, to_local_id: heir, evidence: 'fingerprint' },
+      {
+        account_id: 'anna',
+        from_local_id: unit('1').local_id,
+        to_local_id: unit('3').local_id,
+        evidence: 'fingerprint',
+      },
     ]);
     setItemLocation(record, 'anna', other, read(), 'MISSING');
     see('anna', '4');
     expect(lineage()).toHaveLength(1);
     expect(rowsOf(record, 'SELECT kind FROM event')).toEqual([{ kind: 'ambiguous-fingerprint' }]);
+  });
+
+  const scratched = (assetId: string, kit: number) =>
+    skin(assetId, { attributes: [{ defIndex: 113, value: kit }] });
+
+  test('is told by a whole walk, however often the item got a new asset id', () => {
+    const walk = (...items: Parameters<HoldingsStore['replaceUnits']>[3]) =>
+      holdings.replaceUnits('anna', 'MAIN', null, items, read(), true);
+    walk(skin('1'), weaponCase('9'));
+    const { local_id: localId } = unit('1');
+    walk(scratched('2', 55), weaponCase('9'));
+    walk(scratched('3', 77), weaponCase('10'));
+    expect(unit('3')).toMatchObject({ local_id: localId, location: 'MAIN', end_reason: null });
+    const assets = localIdsOf(record, 'anna', localId).map(
+      (id) => itemByLocalId(record, 'anna', id)?.asset_id,
+    );
+    expect(assets).toEqual(['3', '2', '1']);
+    expect(rowsOf(record, 'SELECT local_id, kit_id FROM item_accessory ORDER BY kit_id')).toEqual([
+      { local_id: unit('2').local_id, kit_id: 55 },
+      { local_id: localId, kit_id: 77 },
+    ]);
+    // Nothing tells one case from another.
+    expect(localIdsOf(record, 'anna', unit('10').local_id)).toHaveLength(1);
+  });
+
+  test('is told as well when the new asset is seen before the old one is missed', () => {
+    const localId = see('anna', '1');
+    holdings.upsertUnit('anna', scratched('2', 55), read(), 'CASKET', '9');
+    missUnit(record, 'anna', localId, read());
+    expect(unit('2')).toMatchObject({ local_id: localId, location: 'CASKET', casket_id: '9' });
+    expect(unit('1')).toMatchObject({ location: 'MISSING', casket_id: null });
+  });
+
+  test('after a trade is a unit of its own', () => {
+    const given = see('anna', '1');
+    see('ben', '8');
+    putRow(record, 'item_lineage', {
+      account_id: 'ben',
+      from_local_id: given,
+      to_local_id: unit('8', 'ben').local_id,
+      evidence: 'trade-receipt',
+      observation_id: read(),
+      created_at: record.now(),
+    });
+    missUnit(record, 'anna', given, read());
+    const back = see('anna', '2');
+    expect(back).not.toBe(given);
+    expect(localIdsOf(record, 'anna', back)).toEqual([back, given]);
   });
 
   test.each(['unit', 'trade line'])('is proven by the receipt when the %s came first', (first) => {

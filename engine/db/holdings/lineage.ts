@@ -1,10 +1,15 @@
 import type { RecordConnection } from '../connection.ts';
 import { addEvent } from '../reads/events.ts';
+import type { ObservationRow } from '../reads/observations.ts';
 import { sql } from '../sql.ts';
+import { exchangeAccessories } from './accessories.ts';
+import { itemByLocalId } from './items.ts';
 import { setEndReason } from './places.ts';
 
-// Steam gives a unit a new asset id with every trade, so the unit that arrives is a new row. The
-// lineage says which row it was before.
+type Sighting = Pick<ObservationRow, 'id' | 'finished_at'>;
+
+// Steam gives a unit a new asset id with every trade, and the game gives it one when its owner puts a
+// sticker or a name on it. Each asset has a row of its own, and the lineage says which became which.
 
 const INSERT = sql`
   INSERT OR IGNORE INTO item_lineage (
@@ -12,34 +17,147 @@ const INSERT = sql`
   ) VALUES (?, ?, ?, ?, ?, ?)
 `;
 
+const EARLIER_IDS = sql`
+  WITH RECURSIVE earlier(local_id) AS (
+    SELECT @localId
+    UNION
+    SELECT link.from_local_id
+    FROM earlier
+    JOIN item_lineage AS link INDEXED BY item_lineage_to
+      ON link.account_id = @accountId AND link.to_local_id = earlier.local_id
+  )
+  SELECT item.local_id
+  FROM earlier JOIN item ON item.local_id = earlier.local_id
+  WHERE item.account_id = @accountId AND item.local_id <> @localId
+  ORDER BY item.last_seen_obs DESC, item.local_id
+`;
+
+/** The item's own id and those it had before on this account, newest first. */
+export function localIdsOf(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+): [string, ...string[]] {
+  const earlier = record.statement<[object], string>(EARLIER_IDS).pluck();
+  return [localId, ...earlier.all({ accountId, localId })];
+}
+
+// Of an item that changed more than once, only its last row counts.
 const VANISHED_TWINS = sql`
-  SELECT local_id FROM item INDEXED BY item_stable_lookup
-  WHERE account_id = ? AND stable_key = ? AND location = 'MISSING' AND local_id <> ?
+  WITH twin AS MATERIALIZED (
+    SELECT local_id FROM item INDEXED BY item_stable_lookup
+    WHERE account_id = ? AND stable_key = ? AND location = 'MISSING' AND local_id <> ?
+  )
+  SELECT local_id FROM twin
+  WHERE NOT EXISTS (
+    SELECT 1 FROM item_lineage AS link INDEXED BY item_lineage_from
+    WHERE link.from_local_id = twin.local_id
+      AND link.to_local_id IN (SELECT local_id FROM twin)
+  )
   ORDER BY local_id
 `;
 
-/** Links a new unit to the one vanished unit of the account that looked exactly like it. */
-export function linkFingerprint(
+/**
+ * Links a new unit to the one vanished unit of the account that looked exactly like it. Answers the
+ * local id that the unit has from now on.
+ */
+export function linkArrival(
   record: RecordConnection,
   accountId: string,
   localId: string,
   stableKey: string,
   assetId: string,
-  observationId: number,
-  at: string,
-): void {
+  read: Sighting,
+): string {
   const twins = record
     .statement<[string, string, string], string>(VANISHED_TWINS)
     .pluck()
     .all(accountId, stableKey, localId);
   const [twin] = twins;
-  if (twin === undefined) return;
-  if (twins.length === 1) {
-    record.statement(INSERT).run(accountId, twin, localId, 'fingerprint', observationId, at);
-    return;
-  }
+  if (twin === undefined) return localId;
+  if (twins.length === 1) return succeed(record, accountId, twin, localId, read);
   const event = { assetId, localId, stableKey, candidateLocalIds: twins };
-  addEvent(record, accountId, 'ambiguous-fingerprint', event, at);
+  addEvent(record, accountId, 'ambiguous-fingerprint', event, read.finished_at);
+  return localId;
+}
+
+const ARRIVED_TWINS = sql`
+  SELECT arrived.local_id
+  FROM item AS vanished
+  JOIN item AS arrived INDEXED BY item_stable_lookup
+    ON arrived.account_id = vanished.account_id AND arrived.stable_key = vanished.stable_key
+      AND arrived.location IN ('MAIN', 'CASKET') AND arrived.first_seen_obs > vanished.last_seen_obs
+  WHERE vanished.local_id = ? AND vanished.location = 'MISSING'
+    AND vanished.unit_kind = 'individual'
+    AND NOT EXISTS (
+      SELECT 1 FROM item_lineage AS link
+      WHERE link.account_id = arrived.account_id AND link.to_local_id = arrived.local_id
+    )
+  LIMIT 2
+`;
+
+/** The same for a unit that vanishes only after the one that it became was seen. */
+export function linkVanished(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+  read: Sighting,
+): void {
+  const twins = record.statement<[string], string>(ARRIVED_TWINS).pluck().all(localId);
+  const [twin] = twins;
+  if (twin !== undefined && twins.length === 1) succeed(record, accountId, localId, twin, read);
+}
+
+/**
+ * Notes that one unit became the other. What its owner changed by hand is still the same item to all
+ * work, orders and promises, so it keeps its local id, and the other id goes to the asset that is no
+ * more. What came back from a trade has a new life, and stays apart.
+ */
+function succeed(
+  record: RecordConnection,
+  accountId: string,
+  from: string,
+  to: string,
+  read: Sighting,
+): string {
+  const link = (earlier: string, later: string) =>
+    record
+      .statement(INSERT)
+      .run(accountId, earlier, later, 'fingerprint', read.id, read.finished_at);
+  if (wasTradedAway(record, from)) {
+    link(from, to);
+    return to;
+  }
+  exchangeAssets(record, accountId, from, to);
+  link(to, from);
+  return from;
+}
+
+// Not what makes the two alike, and not when the item was seen first.
+const GIVE_ASSET = sql`
+  UPDATE item SET
+    asset_id = @asset_id, location = @location, casket_id = @casket_id, kit = @kit,
+    group_key = @group_key, quantity = @quantity, attributes_json = @attributes_json,
+    tradable_after = @tradable_after, trade_protected_until = @trade_protected_until,
+    last_seen_obs = @last_seen_obs, location_obs = @location_obs,
+    location_generation = @location_generation, end_reason = @end_reason
+  WHERE local_id = @local_id
+`;
+
+function exchangeAssets(
+  record: RecordConnection,
+  accountId: string,
+  first: string,
+  second: string,
+): void {
+  const [one, other] = [first, second].map((localId) => itemByLocalId(record, accountId, localId));
+  if (one === undefined || other === undefined) return;
+  const give = record.statement(GIVE_ASSET);
+  // No two rows may have the same asset, not even for a moment.
+  give.run({ ...one, asset_id: null });
+  give.run({ ...one, local_id: second });
+  give.run({ ...other, local_id: first });
+  exchangeAccessories(record, accountId, first, second);
 }
 
 const GIVEN_UNIT = sql`

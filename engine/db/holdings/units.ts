@@ -14,7 +14,7 @@ import {
   stableKeyOf,
   tradeProtectionEnd,
 } from './keys.ts';
-import { linkFingerprint, linkKnownReceipts, wasTradedAway } from './lineage.ts';
+import { linkArrival, linkKnownReceipts, linkVanished, wasTradedAway } from './lineage.ts';
 import { mayPlace, setEndReason, setItemLocation } from './places.ts';
 
 /** One read of one place, and the reads that placed its units before, each fetched once. */
@@ -89,51 +89,62 @@ const CHANGED = sql`
   WHERE local_id = ?
 `;
 
-/** Stores one unit as that read showed it, and answers the id under which the desk knows it. */
-function storeUnit(record: RecordConnection, sighting: Sighting, item: GcItem): string {
-  const { accountId, read, location, casketId } = sighting;
+/** What a read tells of a unit: where it lies, and how it is. */
+function told({ location, casketId, read }: Sighting, item: GcItem) {
+  return {
+    place: [kitOf(item), groupKeyOf(item), location, casketId],
+    state: [
+      item.quantity ?? 1,
+      attributesRecord(item),
+      item.tradableAfter ?? null,
+      tradeProtectionEnd(item),
+      read.id,
+      read.id,
+      read.generation,
+    ],
+  } as const;
+}
+
+/** Stores a unit that the desk knows, and answers its local id; nothing of any other. */
+function storeKnown(
+  record: RecordConnection,
+  sighting: Sighting,
+  item: GcItem,
+): string | undefined {
+  const { accountId, read } = sighting;
   const known = itemByAssetId(record, accountId, item.id);
-  const placing = known && placingRead(record, sighting, known);
-  if (known !== undefined && !mayPlace(known, read, placing, record.now())) {
+  if (known === undefined) return undefined;
+  const { local_id: localId } = known;
+  if (!mayPlace(known, read, placingRead(record, sighting, known), record.now())) {
     // Older news cannot move the unit, but a walk has seen it all the same.
-    if (read.surface !== 'gc-event') record.statement(SEEN).run(read.id, known.local_id);
-    return known.local_id;
+    if (read.surface !== 'gc-event') record.statement(SEEN).run(read.id, localId);
+    return localId;
   }
+  const { place, state } = told(sighting, item);
+  const [kit, groupKey, location, casketId] = place;
+  const stayed =
+    known.kit === kit &&
+    known.group_key === groupKey &&
+    known.location === location &&
+    known.casket_id === casketId;
+  if (stayed) record.statement(STAYED).run(...state, localId);
+  else record.statement(CHANGED).run(...place, ...state, localId);
+  if (known.attributes_json === state[1]) confirmAccessories(record, known, read.id);
+  else replaceAccessories(record, accountId, localId, item, read.id);
+  return localId;
+}
 
-  const kit = kitOf(item);
-  const groupKey = groupKeyOf(item);
-  const place = [kit, groupKey, location, casketId] as const;
-  const attributes = attributesRecord(item);
-  const state = [
-    item.quantity ?? 1,
-    attributes,
-    item.tradableAfter ?? null,
-    tradeProtectionEnd(item),
-    read.id,
-    read.id,
-    read.generation,
-  ] as const;
-
-  if (known !== undefined) {
-    const stayed =
-      known.kit === kit &&
-      known.group_key === groupKey &&
-      known.location === location &&
-      known.casket_id === casketId;
-    if (stayed) record.statement(STAYED).run(...state, known.local_id);
-    else record.statement(CHANGED).run(...place, ...state, known.local_id);
-    if (known.attributes_json === attributes) confirmAccessories(record, known, read.id);
-    else replaceAccessories(record, accountId, known.local_id, item, read.id);
-    return known.local_id;
-  }
-
-  const localId = randomUUID();
+/** Stores a unit whose asset was never seen before, and answers its local id. */
+function storeNew(record: RecordConnection, sighting: Sighting, item: GcItem): string {
+  const { accountId, read } = sighting;
+  const rowId = randomUUID();
   const individual = isIndividualUnit(item);
   const stableKey = stableKeyOf(item);
+  const { place, state } = told(sighting, item);
   record
     .statement(INSERT)
     .run(
-      localId,
+      rowId,
       accountId,
       item.defIndex,
       item.paintIndex ?? null,
@@ -147,11 +158,11 @@ function storeUnit(record: RecordConnection, sighting: Sighting, item: GcItem): 
       ...place,
       ...state,
     );
-  if (individual) {
-    linkFingerprint(record, accountId, localId, stableKey, item.id, read.id, read.finished_at);
-  }
+  insertAccessories(record, accountId, rowId, item, read.id);
+  const localId = individual
+    ? linkArrival(record, accountId, rowId, stableKey, item.id, read)
+    : rowId;
   linkKnownReceipts(record, accountId, localId, item.id, read.id, read.finished_at);
-  insertAccessories(record, accountId, localId, item, read.id);
   return localId;
 }
 
@@ -166,7 +177,7 @@ export function upsertUnit(
 ): string {
   return record.transaction(() => {
     const sighting = sightingOf(record, accountId, observationId, location, casketId);
-    const localId = storeUnit(record, sighting, item);
+    const localId = storeKnown(record, sighting, item) ?? storeNew(record, sighting, item);
     touch(record, accountId, 'item');
     return localId;
   });
@@ -187,8 +198,10 @@ export function replaceUnits(
 ): void {
   record.transaction(() => {
     const sighting = sightingOf(record, accountId, observationId, location, casketId);
-    for (const item of items) storeUnit(record, sighting, item);
+    const arrived = items.filter((item) => storeKnown(record, sighting, item) === undefined);
+    // Before what is new is stored, so that an item which got a new asset id is found again.
     if (sweep) sweepUnseen(record, sighting);
+    for (const item of arrived) storeNew(record, sighting, item);
     touch(record, accountId, 'item');
   });
 }
@@ -205,7 +218,22 @@ function sweepUnseen(record: RecordConnection, sighting: Sighting): void {
     .pluck()
     .all(accountId, location, casketId, read.id);
   for (const localId of unseen) {
-    setItemLocation(record, accountId, localId, read.id, 'MISSING', casketId);
-    if (wasTradedAway(record, localId)) setEndReason(record, accountId, localId, 'traded');
+    missUnit(record, accountId, localId, read.id, casketId);
   }
+}
+
+/** Notes that a read shows a unit no more. */
+export function missUnit(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+  observationId: number,
+  casketId: string | null = null,
+): void {
+  record.transaction(() => {
+    setItemLocation(record, accountId, localId, observationId, 'MISSING', casketId);
+    if (wasTradedAway(record, localId)) setEndReason(record, accountId, localId, 'traded');
+    const read = observation(record, accountId, observationId);
+    if (read !== undefined) linkVanished(record, accountId, localId, read);
+  });
 }

@@ -1,7 +1,7 @@
 import type { TradingDatabase } from '#engine/db/database.ts';
 import type { ItemRow } from '#engine/db/holdings/items.ts';
 import { isHiddenGcItem, STORAGE_UNIT_DEF } from '#engine/db/holdings/keys.ts';
-import { upsertUnit } from '#engine/db/holdings/units.ts';
+import { missUnit, upsertUnit } from '#engine/db/holdings/units.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type { Signal } from '#engine/kernel/signals.ts';
 import type { GcItem } from '#shared/venues/gc-items.ts';
@@ -47,7 +47,7 @@ function storeItemEvent(context: EngineContext, accountId: string, event: ItemEv
   if (item) {
     storeItem(database, accountId, item, casketId, observationId);
   } else if (known && known.location !== 'CASKET') {
-    database.setItemLocation(accountId, known.local_id, observationId, 'MISSING');
+    missUnit(database, accountId, known.local_id, observationId);
   }
   const observed: Signal = {
     kind: 'observed',
