@@ -1,78 +1,50 @@
-import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { ENGINE_PROCESS_TITLE } from './engine-process.ts';
-import {
-  acquireRuntimeLock,
-  awaitRuntimeLockRelease,
-  reapStaleRuntimeLock,
-  releaseRuntimeLock,
-} from './runtime-lock.ts';
+import { acquireRuntimeLock, awaitRuntimeLockRelease } from './runtime-lock.ts';
 
 let folder: string;
 let lock: string;
-const processes: ChildProcess[] = [];
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'kestrova-lock-'));
   lock = join(folder, 'trading.sqlite.runtime.lock');
 });
 
-afterEach(() => {
-  for (const running of processes.splice(0)) running.kill('SIGKILL');
-  rmSync(folder, { recursive: true });
-});
+afterEach(() => rmSync(folder, { recursive: true }));
 
-/** A running process that says it is ready once it bears its title. */
-async function processCalled(title: string): Promise<number> {
-  const script = `process.title = ${JSON.stringify(title)}; console.log(1); setInterval(() => {}, 1e6)`;
-  const running = spawn(process.execPath, ['-e', script], { stdio: ['ignore', 'pipe', 'ignore'] });
-  processes.push(running);
-  await new Promise((resolve) => running.stdout?.once('data', resolve));
-  return running.pid as number;
+/** Runs a process that takes the lock as an engine does, and is killed with it. */
+function killedEngine(): string {
+  const script = `
+    const Database = require('better-sqlite3');
+    try {
+      new Database(process.argv[1], { timeout: 0 }).exec('BEGIN EXCLUSIVE');
+      console.log('locked');
+    } catch (error) {
+      console.log(error.code);
+    }
+    process.kill(process.pid, 'SIGKILL');`;
+  const options = { cwd: import.meta.dirname, encoding: 'utf8' } as const;
+  return spawnSync(process.execPath, ['-e', script, lock], options).stdout.trim();
 }
 
-test('a lock names its owner, keeps others out and goes with its owner', () => {
-  const handle = acquireRuntimeLock(lock);
-  expect(readFileSync(lock, 'utf8')).toBe(String(process.pid));
-  if (process.platform !== 'win32') expect(statSync(lock).mode & 0o777).toBe(0o600);
-  expect(() => acquireRuntimeLock(lock)).toThrow(`Another Engine Runtime owns ${lock}`);
-  reapStaleRuntimeLock(lock);
-  expect(existsSync(lock)).toBe(true);
-  releaseRuntimeLock(handle, lock);
-  expect(existsSync(lock)).toBe(false);
-});
-
-test('the lock of a running engine is left alone', async () => {
-  const owner = await processCalled(ENGINE_PROCESS_TITLE);
-  writeFileSync(lock, String(owner));
-  expect(() => acquireRuntimeLock(lock)).toThrow(`Another Engine Runtime owns ${lock}`);
-  reapStaleRuntimeLock(lock);
-  expect(readFileSync(lock, 'utf8')).toBe(String(owner));
-});
-
-const staleOwners: [string, () => string | Promise<number>][] = [
-  ['a process that is gone', () => '4194304999'],
-  ['no process at all', () => 'engine'],
-  ['this process, which holds no lock here', () => String(process.pid)],
-];
-if (process.platform === 'linux') {
-  staleOwners.push(['another program, after a power cut', () => processCalled('text editor')]);
-}
-
-test.each(staleOwners)('a lock that names %s is replaced', async (_name, owner) => {
-  writeFileSync(lock, String(await owner()));
-  releaseRuntimeLock(acquireRuntimeLock(lock), lock);
-  writeFileSync(lock, String(await owner()));
+test('a record has one engine, and the next one waits for its end', async () => {
+  const held = await acquireRuntimeLock(lock);
+  expect(killedEngine()).toBe('SQLITE_BUSY');
+  const next = acquireRuntimeLock(lock);
+  held.close();
+  const taken = await next;
+  await expect(acquireRuntimeLock(lock)).rejects.toThrow(`Another Engine Runtime owns ${lock}`);
+  taken.close();
   await awaitRuntimeLockRelease(lock);
-  expect(existsSync(lock)).toBe(false);
 });
 
-test('a lock that another engine has taken over survives the release of the old one', async () => {
-  const handle = acquireRuntimeLock(lock);
-  writeFileSync(lock, '77');
-  releaseRuntimeLock(handle, lock);
-  expect(readFileSync(lock, 'utf8')).toBe('77');
+test.each([
+  ['an engine that was killed', () => expect(killedEngine()).toBe('locked')],
+  ['an older version, which wrote its number there', () => writeFileSync(lock, '4711')],
+])('what %s left behind keeps no engine out', async (_who, leave) => {
+  leave();
+  (await acquireRuntimeLock(lock)).close();
 });

@@ -6,6 +6,8 @@ import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
+import { lockFile } from '#shared/file-lock.ts';
+import { runtimeLockPath } from '#shared/runtime-lock.ts';
 
 /** A running desk whose window a test can read and use. */
 export interface OpenDesk {
@@ -25,6 +27,13 @@ export function invoke<Answer>(
   command: { type: string; [field: string]: unknown },
 ): Promise<Answer> {
   return page.evaluate((sent) => window.trading?.invoke?.(sent), command) as Promise<Answer>;
+}
+
+/** Whether an engine has the trading record of this folder. */
+export function isRecordOwned(userData: string): boolean {
+  const lock = lockFile(runtimeLockPath(join(userData, 'trading.sqlite')));
+  lock?.close();
+  return lock === undefined;
 }
 
 /** Looks in every frame: a plain wait would sleep through a change of the words alone. */

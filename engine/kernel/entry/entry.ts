@@ -4,12 +4,8 @@ import { SchemaBackupError } from '#engine/db/schema/backups.ts';
 import { SchemaNewerThanAppError } from '#engine/db/schema/install.ts';
 import { ENGINE_PROCESS_TITLE, parsePurgeSwitch } from '#shared/engine-process.ts';
 import { errorText, outliveOversights } from '#shared/errors.ts';
-import {
-  acquireRuntimeLock,
-  awaitRuntimeLockRelease,
-  releaseRuntimeLock,
-  runtimeLockPath,
-} from '#shared/runtime-lock.ts';
+import type { FileLock } from '#shared/file-lock.ts';
+import { acquireRuntimeLock, runtimeLockPath } from '#shared/runtime-lock.ts';
 import { TradingEngine } from '../engine.ts';
 import type { Vault } from '../ports.ts';
 import { engineCommandRouter, type Route } from '../router/router.ts';
@@ -64,7 +60,7 @@ function openDatabase(path: string, now: () => string): TradingDatabase {
 
 /** The record, the venues and the engine between them, opened and closed in order. */
 class EngineRuntime {
-  private lock: { handle: number; path: string } | undefined;
+  private lock: FileLock | undefined;
   private venues: Venues | undefined;
   private database: TradingDatabase | undefined;
   private engine: TradingEngine | undefined;
@@ -77,10 +73,7 @@ class EngineRuntime {
   async start([recordPath, ...switches]: string[]): Promise<void> {
     requireSqlite();
     if (!recordPath) throw new Error('Missing Engine Runtime database path');
-    const path = runtimeLockPath(recordPath);
-    // The engine of a desk that was closed or killed a moment ago may still be putting it away.
-    await awaitRuntimeLockRelease(path);
-    this.lock = { path, handle: acquireRuntimeLock(path) };
+    this.lock = await acquireRuntimeLock(runtimeLockPath(recordPath));
     this.venues = this.openVenues(new VaultBridge(this.channel), new CheckoutBridge(this.channel));
     const { ports } = this.venues;
     this.database = openDatabase(recordPath, () => ports.clock.now().toISOString());
@@ -105,7 +98,7 @@ class EngineRuntime {
   close(): void {
     this.stopServices();
     this.database?.close();
-    if (this.lock) releaseRuntimeLock(this.lock.handle, this.lock.path);
+    this.lock?.close();
     this.database = undefined;
     this.lock = undefined;
   }

@@ -1,8 +1,7 @@
 import { type FSWatcher, watch } from 'node:fs';
-import { truncate, utimes } from 'node:fs/promises';
+import { utimes } from 'node:fs/promises';
 import { join } from 'node:path';
-import Database from 'better-sqlite3';
-import { isDamagedDatabase } from '#shared/errors.ts';
+import { lockFile } from '#shared/file-lock.ts';
 
 /** Held by the one desk that runs on a user-data folder. */
 export interface InstanceLock {
@@ -11,25 +10,15 @@ export interface InstanceLock {
 
 /**
  * Takes the folder for this desk. When another desk has it, that one is told of this launch and
- * none is answered. The lock is SQLite's own lock on an empty file: the operating system lets go of
- * it however the process ends, so there is no stale one to judge.
+ * none is answered.
  */
 export async function takeInstanceLock(
   userData: string,
   onSecondLaunch: () => void,
 ): Promise<InstanceLock | undefined> {
   const file = join(userData, 'open-desk.sqlite');
-  const database = new Database(file, { timeout: 0 });
-  try {
-    database.exec('BEGIN EXCLUSIVE');
-  } catch (error) {
-    database.close();
-    // The file holds nothing but the lock, so whatever else is in it can go.
-    if (isDamagedDatabase(error)) {
-      await truncate(file);
-      return takeInstanceLock(userData, onSecondLaunch);
-    }
-    if ((error as { code?: string }).code !== 'SQLITE_BUSY') throw error;
+  const lock = lockFile(file);
+  if (lock === undefined) {
     await utimes(file, new Date(), new Date());
     return undefined;
   }
@@ -37,7 +26,7 @@ export async function takeInstanceLock(
   return {
     release() {
       watcher?.close();
-      database.close();
+      lock.close();
     },
   };
 }

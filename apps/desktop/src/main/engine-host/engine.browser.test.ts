@@ -1,18 +1,22 @@
 import { type ChildProcess, fork, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import SqliteDatabase from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { isRecordOwned } from '#sandbox/desk/open-desk.ts';
 import { LocalEngine } from './local-engine.ts';
 
 const entry = resolve('dist/engine-runtime.js');
 
+const RECORD = 'trading.sqlite';
+/** The record, and the empty file by which it is locked. */
+const FILES = [RECORD, `${RECORD}.runtime.lock`];
+
 let userData: string;
 let record: string;
-let lock: string;
 /** The vault's keys; what they hold does not matter here. */
 let secrets: Set<string>;
 const engines: LocalEngine[] = [];
@@ -20,8 +24,7 @@ const processes: ChildProcess[] = [];
 
 beforeEach(() => {
   userData = mkdtempSync(join(tmpdir(), 'kestrova-engine-'));
-  record = join(userData, 'trading.sqlite');
-  lock = `${record}.runtime.lock`;
+  record = join(userData, RECORD);
   secrets = new Set(['steam-refresh-token:anna']);
   for (const method of ['info', 'error'] as const) {
     vi.spyOn(console, method).mockImplementation(() => {});
@@ -92,10 +95,11 @@ test('what is asked while the engine starts is answered once it serves, in order
     },
   ]);
   await starting;
-  expect(existsSync(lock)).toBe(true);
+  expect(isRecordOwned(userData)).toBe(true);
   await engine.stop();
-  // The record is closed whole: no lock, and nothing left in a write-ahead log.
-  expect(readdirSync(userData)).toEqual(['trading.sqlite']);
+  expect(isRecordOwned(userData)).toBe(false);
+  // The record is closed whole: nothing is left in a write-ahead log.
+  expect(readdirSync(userData)).toEqual(FILES);
 });
 
 test('an account that is removed takes its sign-in with it', async () => {
@@ -129,11 +133,10 @@ test('an engine waits for the one before it to let go of the record, and loses n
 test('a second engine leaves the record and its first engine alone', async () => {
   const engine = localEngine();
   await engine.start();
-  const owner = readFileSync(lock, 'utf8');
   const second = await engineAlone(record);
   expect(second.code).not.toBe(0);
-  expect(second.errors).toContain(`Another Engine Runtime owns ${lock}`);
-  expect(readFileSync(lock, 'utf8')).toBe(owner);
+  expect(second.errors).toContain(`Another Engine Runtime owns ${record}.runtime.lock`);
+  expect(isRecordOwned(userData)).toBe(true);
   expect(await engine.invoke({ type: 'accounts.list' })).toEqual([]);
 });
 
@@ -171,7 +174,7 @@ test('a record of a newer desk is refused by name and left alone', async () => {
   const engine = localEngine();
   await expect(engine.start()).rejects.toThrow('written by a newer version of Kestrova');
   await expect(engine.invoke({ type: 'accounts.list' })).rejects.toThrow('record version 1000');
-  expect(readdirSync(userData)).toEqual(['trading.sqlite']);
+  expect(readdirSync(userData)).toEqual(FILES);
   expect(readFileSync(record).equals(before)).toBe(true);
 });
 
@@ -198,7 +201,7 @@ test('an engine whose shell has gone before it could listen does not stay behind
   processes.push(child);
   child.disconnect();
   await vi.waitFor(() => expect(child.exitCode).toBe(0), { timeout: 20_000 });
-  expect(existsSync(lock)).toBe(false);
+  expect(isRecordOwned(userData)).toBe(false);
 });
 
 test('an engine whose shell is killed ends by itself and lets go of the record', async () => {
@@ -211,6 +214,6 @@ test('an engine whose shell is killed ends by itself and lets go of the record',
   const pid = Number(await new Promise((said) => running.stdout?.once('data', said)));
   running.kill('SIGKILL');
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), { timeout: 5000 });
-  expect(existsSync(lock)).toBe(false);
+  expect(isRecordOwned(userData)).toBe(false);
   await localEngine().start();
 });

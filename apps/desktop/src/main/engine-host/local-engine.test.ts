@@ -1,7 +1,8 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { isRecordOwned } from '#sandbox/desk/open-desk.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import { LocalEngine, type LocalEngineOptions } from './local-engine.ts';
 
@@ -147,10 +148,15 @@ test('what an engine prints as it breaks down is logged without its secrets', as
 });
 
 test('an engine that does not stop is killed, and its lock goes with it', async () => {
-  const engine = engineThat(`on.shutdown = () => {}; post({ kind: 'ready' });`);
+  const engine = engineThat(`
+    const { createRequire } = await import('node:module');
+    const Database = createRequire(${JSON.stringify(import.meta.filename)})('better-sqlite3');
+    new Database(process.argv[2] + '.runtime.lock').exec('BEGIN EXCLUSIVE');
+    on.shutdown = () => {};
+    post({ kind: 'ready' });
+  `);
   await engine.start();
-  const lock = join(userData, 'trading.sqlite.runtime.lock');
-  writeFileSync(lock, '4194304999');
+  expect(isRecordOwned(userData)).toBe(true);
   const call = engine.invoke(noCommand);
   call.catch(() => {});
   const begun = performance.now();
@@ -158,7 +164,7 @@ test('an engine that does not stop is killed, and its lock goes with it', async 
   expect(performance.now() - begun).toBeGreaterThan(1900);
   expect(performance.now() - begun).toBeLessThan(3500);
   await expect(call).rejects.toThrow('Engine Runtime restarted');
-  expect(existsSync(lock)).toBe(false);
+  expect(isRecordOwned(userData)).toBe(false);
 });
 
 const clearsAccounts = `

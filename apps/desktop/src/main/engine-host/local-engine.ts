@@ -12,11 +12,7 @@ import type {
 import { purgeSwitch } from '#shared/engine-process.ts';
 import { errorText } from '#shared/errors.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
-import {
-  awaitRuntimeLockRelease,
-  reapStaleRuntimeLock,
-  runtimeLockPath,
-} from '#shared/runtime-lock.ts';
+import { awaitRuntimeLockRelease, runtimeLockPath } from '#shared/runtime-lock.ts';
 import type { CredentialsVault } from '../vault/vault.ts';
 import { EngineProcess } from './engine-process.ts';
 
@@ -123,10 +119,7 @@ export class LocalEngine {
   /** Ends when the process has ended and let go of the record, or cannot be made to. */
   async stop(): Promise<void> {
     const run = this.#run;
-    if (run === undefined) {
-      reapStaleRuntimeLock(this.#lockPath);
-      return;
-    }
+    if (run === undefined) return;
     run.stopped ??= this.#end(run);
     await run.stopped;
   }
@@ -279,7 +272,6 @@ export class LocalEngine {
         }
       );
     } catch (error) {
-      reapStaleRuntimeLock(this.#lockPath);
       // The failure of this start shows in every later call.
       if (!this.#options.isQuitting()) await this.start().catch(() => {});
       throw error;
