@@ -212,7 +212,8 @@ export function endStopped(
   for (const hop of steps.openOf(accountId, commandKinds)) {
     const action = actionOf(context, hop);
     const isUnsent = action === undefined || action.state === 'READY' || action.state === 'FAILED';
-    if (!isUnsent || !isCommandStopped(context, hop.command_id)) continue;
+    // An offer that stands is followed to its end, whoever made it.
+    if (!isUnsent || hop.offer_id !== null || !isCommandStopped(context, hop.command_id)) continue;
     database.transaction(() => {
       if (action?.state === 'READY') database.setActionState(action.id, 'FAILED', now(), reason);
       if (action) database.releaseSlot(accountId, action.id, false);

@@ -1,4 +1,5 @@
 import type { Fields } from '#shared/json.ts';
+import { communityItems } from '../steam/community.ts';
 import { isFreeItem, STORAGE_UNIT, type SteamItem } from '../steam/items.ts';
 import { itemNamed, marketNameOf } from '../steam/market/names.ts';
 import { OFFER, type Offer } from '../steam/trades/state.ts';
@@ -56,9 +57,9 @@ export class SimulatedCsfloat {
     const account = this.account(accountName);
     const nowMs = this.nowMs();
     if (account.copy === null || nowMs - account.copy.takenAtMs >= account.copyMaxAgeMs) {
-      const loose = this.steam
-        .account(accountName)
-        .items.filter(({ casketId, defIndex }) => casketId === null && defIndex !== STORAGE_UNIT);
+      const loose = communityItems(this.steam.account(accountName)).filter(
+        ({ defIndex }) => defIndex !== STORAGE_UNIT,
+      );
       account.copy = { items: loose.map((item) => toldItem(item, nowMs)), takenAtMs: nowMs };
     }
     return account.copy.items;
@@ -107,8 +108,11 @@ export class SimulatedCsfloat {
 
   /** Takes the sale on and sends its buyer the item, as CSFloat's own app has an owner do. */
   deliver(accountName: string, tradeId: string): Offer {
-    const { buyer_id: to, contract } = this.accept(accountName, tradeId);
-    return this.steamTrades.send({ from: accountName, to, gives: [contract.item.asset_id] });
+    const trade = this.accept(accountName, tradeId);
+    const gives = [trade.contract.item.asset_id];
+    const offer = this.steamTrades.send({ from: accountName, to: trade.buyer_id, gives });
+    Object.assign(trade.steam_offer, { id: offer.id, state: offer.state });
+    return offer;
   }
 
   // What strangers do.
@@ -117,6 +121,13 @@ export class SimulatedCsfloat {
     const contract = this.listed(accountName, listingId);
     const { steamId64 } = this.steam.account(accountName);
     return this.sell(accountName, contract, steamId64, STRANGER);
+  }
+
+  /** A sale that nobody has accepted yet ends at once. Any other waits for its seller to let go. */
+  buyerAsksToCancel(accountName: string, tradeId: string): void {
+    const trade = this.trade(accountName, tradeId);
+    if (trade.state === 'queued') this.endSale(accountName, tradeId);
+    else if (trade.state === 'pending') trade.wait_for_cancel_ping = true;
   }
 
   /** The sale ends without payment: the buyer steps back, or CSFloat calls it failed. */
@@ -197,7 +208,7 @@ export class SimulatedCsfloat {
       const isSale = trade.seller_id === this.steam.account(accountName).steamId64;
       if (isSale) account.balanceCents += proceedsOf(trade);
     } else if (trade.verify_sale_at === undefined && isPast(trade.steam_offer.deadline_at)) {
-      end(account, trade, 'failed');
+      end(account, trade, trade.wait_for_cancel_ping ? 'cancelled' : 'failed');
     }
   }
 

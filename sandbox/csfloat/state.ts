@@ -48,6 +48,8 @@ export interface Trade {
   trade_token?: string;
   steam_offer: { id?: string; state?: number; deadline_at?: string };
   verify_sale_at?: string;
+  /** The buyer wants out, and CSFloat only waits to hear that no Steam offer stands. */
+  wait_for_cancel_ping?: true;
 }
 
 export const isOpenTrade = ({ state }: Trade): boolean => state === 'queued' || state === 'pending';

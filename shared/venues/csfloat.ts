@@ -114,6 +114,8 @@ export interface CsfloatTrade {
   deadlineAt: string | null;
   verificationMode: string | null;
   verifySaleAt: string | null;
+  /** The buyer has asked CSFloat to end the sale, and nothing may be sent to him any more. */
+  isCancelAsked?: true;
   /** The buyer's Steam trade token. It is needed to send the offer and never stored. */
   tradeToken: string | null;
 }

@@ -192,6 +192,7 @@ const trade = z
     steam_offer: orNull(steamOffer),
     verification_mode: orNull(z.string()),
     verify_sale_at: orNull(toldInstant),
+    wait_for_cancel_ping: z.boolean().catch(false),
     trade_token: orNull(z.string().regex(/^[\w-]{8}$/)),
   })
   .refine((told) => told.contract_id === told.contract.listingId)
@@ -211,6 +212,7 @@ const trade = z
       verificationMode: told.verification_mode,
       verifySaleAt: told.verify_sale_at,
       tradeToken: told.trade_token,
+      ...(told.wait_for_cancel_ping && { isCancelAsked: true }),
     }),
   );
 

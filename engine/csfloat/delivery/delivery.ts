@@ -104,8 +104,9 @@ export class CsfloatDeliveryService {
     if (sale === undefined) return;
     const { state } = sale.trade;
     if (state === 'queued') await acceptAlone(delivery, sale);
-    else if (state === 'pending') await deliverPending(delivery, sale);
-    else throw new Error(`CSFloat trade state ${state} needs review`);
+    else if (state === 'pending') {
+      await deliverPending(delivery, sale, () => readSale(delivery, this.trades));
+    } else throw new Error(`CSFloat trade state ${state} needs review`);
     endStopped(this.context, delivery.accountId, ['CSFLOAT_DELIVER']);
   }
 

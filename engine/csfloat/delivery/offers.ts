@@ -16,7 +16,7 @@ export const noOfferText = 'Steam shows no offer for this sale';
 export const csfloatOfferMessage = (tradeId: string): string =>
   `CSFloat Trade Offer Ref #${tradeId}`;
 
-/** What became of the delivery's latest send. */
+/** What became of the delivery's latest send, or of an offer that the seller made elsewhere. */
 export type OfferLook =
   | { kind: 'unsent' }
   | { kind: 'unread' }
@@ -28,13 +28,13 @@ export type OfferLook =
 export async function lookForOffer(delivery: Delivery): Promise<OfferLook> {
   const { context, accountId, terms } = delivery;
   const { database, ledger, reads, steamTrades, now } = context;
-  const action = delivery.action('CSFLOAT_SEND');
-  const attempt = action && database.latestAttempt(action.id);
-  if (!action || !attempt || attempt.outcome === 'DEFINITIVELY_REJECTED') return { kind: 'unsent' };
+  const sent = lastSend(delivery);
+  const offerId = delivery.hop('CSFLOAT_SEND')?.offer_id ?? null;
+  const toldId = ledger.trade(accountId, terms.tradeId)?.offer_id ?? null;
+  if (!sent && offerId === null && toldId === null) return { kind: 'unsent' };
 
-  const answeredAt = actionAnsweredAt(database, action);
-  const showsBy = later(answeredAt, OFFER_SHOWS_WITHIN_MS);
-  const floors = [later(now(), -LOOK_HOLDS_MS), showsBy <= now() ? showsBy : answeredAt];
+  const floors = [later(now(), -LOOK_HOLDS_MS)];
+  if (sent) floors.push(sent.showsBy <= now() ? sent.showsBy : sent.answeredAt);
   const startedAfter = new Date(Math.max(...floors.map(Date.parse))).toISOString();
   await reads.need(accountId, {
     ref: accountRef('steam-trade-offers'),
@@ -42,26 +42,35 @@ export async function lookForOffer(delivery: Delivery): Promise<OfferLook> {
     priority: 'work',
   });
   const read = steamTrades.fresh(accountId, 'steam-trade-offers', now());
-  if (read === null || !provesAction(database, action, read, false)) return { kind: 'unread' };
+  if (read === null || (sent && !provesAction(database, sent.action, read, false))) {
+    return { kind: 'unread' };
+  }
 
-  const offerId = delivery.hop('CSFLOAT_SEND')?.offer_id ?? null;
   const message = csfloatOfferMessage(terms.tradeId);
-  const named = ledger.offersOfSale(accountId, terms.tradeId, {
-    observationId: read.id,
-    offerId,
-    message,
-  });
-  // One that was known and dead before the send cannot be what the send made.
-  const [offer, ...others] = named.filter(
-    (one) =>
-      matchesOffer(delivery, one.offer_id) &&
-      !(isDead(one) && one.first_seen_obs <= observationWatermark(attempt)),
-  );
+  const isOurs = (one: TradeOfferRow) =>
+    one.offer_id === offerId ||
+    // One that was known before the send cannot be what the send made.
+    (sent && one.message === message && one.first_seen_obs > sent.watermark);
+  const [offer, ...others] = ledger
+    .offersOfSale(accountId, terms.tradeId, { observationId: read.id, offerId, message })
+    .filter((one) => matchesOffer(delivery, one.offer_id) && (isOurs(one) || !isDead(one)));
   if (offer) return { kind: 'found', read, offers: [offer, ...others] };
+  if (!sent) return offerId === null ? { kind: 'unsent' } : { kind: 'unresolved', read };
   // An offer that Steam once showed under our number exists, whatever it holds.
   const isKnown = offerId !== null && steamTrades.offer(accountId, offerId) !== undefined;
-  const isAbsent = !isKnown && action.state !== 'DONE' && read.started_at >= showsBy;
+  const isAbsent = !isKnown && sent.action.state !== 'DONE' && read.started_at >= sent.showsBy;
   return { kind: isAbsent ? 'absent' : 'unresolved', read };
+}
+
+/** The last attempt to send an offer, unless Steam refused it. */
+function lastSend(delivery: Delivery) {
+  const { database } = delivery.context;
+  const action = delivery.action('CSFLOAT_SEND');
+  const attempt = action && database.latestAttempt(action.id);
+  if (!action || !attempt || attempt.outcome === 'DEFINITIVELY_REJECTED') return undefined;
+  const answeredAt = actionAnsweredAt(database, action);
+  const showsBy = later(answeredAt, OFFER_SHOWS_WITHIN_MS);
+  return { action, answeredAt, showsBy, watermark: observationWatermark(attempt) };
 }
 
 /** The offer gives the sold item, and neither gives nor asks anything else. */

@@ -104,11 +104,14 @@ const OFFERS_OF_SALE = sql`
     AND offer.counterparty_steam_id64 = sale.data_json ->> '$.buyerSteamId'
   WHERE sale.account_id = @accountId AND sale.trade_id = @tradeId AND offer.direction = 'SENT'
     AND offer.last_seen_obs = @observationId
-    AND (offer.offer_id = @offerId OR offer.message = @message)
+    AND (offer.offer_id IN (@offerId, sale.offer_id) OR offer.message = @message)
   ORDER BY offer.offer_id
 `;
 
-/** The offers to a sale's buyer that one read showed under this number or with this message. */
+/**
+ * The offers to a sale's buyer that one read showed under this number, with this message, or under
+ * the number that CSFloat names.
+ */
 export function offersOfSale(
   record: RecordConnection,
   accountId: string,
