@@ -11,14 +11,21 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { processSuffix, replaceFile, replaceFileSync, uniqueSuffix } from './files.ts';
+import {
+  processSuffix,
+  remove,
+  removeSync,
+  replaceFile,
+  replaceFileSync,
+  uniqueSuffix,
+} from './files.ts';
 
-/** Refuses the next moves, as a virus scanner does that holds the file. */
+/** Refuses the next moves and removals, as a virus scanner does that holds the file. */
 const scanner = vi.hoisted(() => ({
   refusals: 0,
-  before<Result>(move: (from: string, to: string) => Result) {
-    return (from: string, to: string) => {
-      if (this.refusals === 0) return move(from, to);
+  before<Given extends unknown[], Result>(change: (...given: Given) => Result) {
+    return (...given: Given) => {
+      if (this.refusals === 0) return change(...given);
       this.refusals -= 1;
       throw Object.assign(new Error('operation not permitted'), { code: 'EPERM' });
     };
@@ -26,11 +33,11 @@ const scanner = vi.hoisted(() => ({
 }));
 vi.mock('node:fs', async (load) => {
   const fs = await load<typeof import('node:fs')>();
-  return { ...fs, renameSync: scanner.before(fs.renameSync) };
+  return { ...fs, renameSync: scanner.before(fs.renameSync), rmSync: scanner.before(fs.rmSync) };
 });
 vi.mock('node:fs/promises', async (load) => {
   const fs = await load<typeof import('node:fs/promises')>();
-  return { ...fs, rename: scanner.before(fs.rename) };
+  return { ...fs, rename: scanner.before(fs.rename), rm: scanner.before(fs.rm) };
 });
 
 let folder: string;
@@ -70,3 +77,14 @@ test.each([replaceFile, replaceFileSync])('a file that is held is tried again', 
   await replace(file, 'text', { suffix: '.tmp' });
   expect(readFileSync(file, 'utf8')).toBe('text');
 });
+
+test.each([remove, removeSync])(
+  'a folder of which something is held goes in the end',
+  async (go) => {
+    mkdirSync(join(file, 'within'), { recursive: true });
+    scanner.refusals = 2;
+    await go(file);
+    expect(readdirSync(folder)).toEqual([]);
+    await go(file);
+  },
+);

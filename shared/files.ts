@@ -12,39 +12,48 @@ interface WholeFileOptions {
 const OWNER_ONLY = 0o600;
 const SHARED = 0o666;
 
-// On Windows a virus scanner holds a new file for a moment, and nobody may move it meanwhile.
-const HELD_CODES = ['EPERM', 'EACCES', 'EBUSY'];
+// On Windows a virus scanner holds a new file for a moment, and nobody may move or remove it meanwhile.
+const HELD_CODES = ['EPERM', 'EACCES', 'EBUSY', 'ENOTEMPTY'];
 const HELD_WAITS_MS = [10, 30, 100, 300, 600];
+
+const REMOVED_WHOLE = { recursive: true, force: true };
 
 function isHeld(error: unknown): boolean {
   return HELD_CODES.includes((error as NodeJS.ErrnoException).code ?? '');
 }
 
-function moveSync(from: string, to: string): void {
+function patientlySync(change: () => void): void {
   for (const waitMs of HELD_WAITS_MS) {
     try {
-      renameSync(from, to);
+      change();
       return;
     } catch (error) {
       if (!isHeld(error)) throw error;
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, waitMs);
     }
   }
-  renameSync(from, to);
+  change();
 }
 
-/** Renames a file or a folder, also one that is held for a moment. */
-export async function move(from: string, to: string): Promise<void> {
+async function patiently(change: () => Promise<void>): Promise<void> {
   for (const waitMs of HELD_WAITS_MS) {
     try {
-      return await rename(from, to);
+      return await change();
     } catch (error) {
       if (!isHeld(error)) throw error;
       await sleep(waitMs);
     }
   }
-  await rename(from, to);
+  await change();
 }
+
+/** Renames a file or a folder, also one that is held for a moment. */
+export const move = (from: string, to: string) => patiently(() => rename(from, to));
+export const moveSync = (from: string, to: string) => patientlySync(() => renameSync(from, to));
+
+/** Removes a file, or a folder with all in it, if it is there. */
+export const remove = (path: string) => patiently(() => rm(path, REMOVED_WHOLE));
+export const removeSync = (path: string) => patientlySync(() => rmSync(path, REMOVED_WHOLE));
 
 /**
  * Replaces a file whole. Whoever reads it, and whenever the power fails, finds the old text or the
@@ -57,7 +66,7 @@ export function replaceFileSync(
 ): void {
   const temporary = file + suffix;
   // A sibling left by a crash may have been readable to others, and writing to it would keep that.
-  rmSync(temporary, { force: true });
+  removeSync(temporary);
   try {
     const handle = openSync(temporary, 'wx', ownerOnly ? OWNER_ONLY : SHARED);
     try {
@@ -68,7 +77,7 @@ export function replaceFileSync(
     }
     moveSync(temporary, file);
   } catch (error) {
-    rmSync(temporary, { force: true });
+    removeSync(temporary);
     throw error;
   }
 }
@@ -80,7 +89,7 @@ export async function replaceFile(
   { suffix, ownerOnly }: WholeFileOptions,
 ): Promise<void> {
   const temporary = file + suffix;
-  await rm(temporary, { force: true });
+  await remove(temporary);
   try {
     const handle = await open(temporary, 'wx', ownerOnly ? OWNER_ONLY : SHARED);
     try {
@@ -91,7 +100,7 @@ export async function replaceFile(
     }
     await move(temporary, file);
   } catch (error) {
-    await rm(temporary, { force: true });
+    await remove(temporary);
     throw error;
   }
 }

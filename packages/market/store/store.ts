@@ -1,8 +1,7 @@
-import { renameSync } from 'node:fs';
 import Sqlite, { type Database } from 'better-sqlite3';
 import type { CurveVenue } from '#shared/answers/market-data.ts';
 import { isDamagedDatabase } from '#shared/errors.ts';
-import { fileStamp, moveAside } from '#shared/files.ts';
+import { fileStamp, moveAside, moveSync } from '#shared/files.ts';
 import type { Log } from '../log.ts';
 import {
   bookDaily,
@@ -127,7 +126,7 @@ export function openStore(path: string, now: Date, log: Log, damage?: unknown): 
       failure = 'market.sqlite could not be moved aside';
       if (isNewer) {
         const aside = `${path}.newer-${fileStamp(now)}`;
-        renameSync(path, aside);
+        moveSync(path, aside);
         log(
           `market.sqlite was written by a newer build (schema ${error.found}); moved to ${aside} and a fresh cache opened`,
         );

@@ -1,6 +1,6 @@
-import { mkdir, readdir, readFile, rm, stat, utimes } from 'node:fs/promises';
+import { mkdir, readdir, readFile, stat, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
-import { replaceFile, uniqueSuffix } from '#shared/files.ts';
+import { remove, replaceFile, uniqueSuffix } from '#shared/files.ts';
 
 const IMAGE_CACHE_MAX_BYTES = 192 * 1024 * 1024;
 const IMAGE_CACHE_KEEP_RATIO = 0.9;
@@ -69,7 +69,7 @@ export class ImageStore {
     const image = this.#index.get(key);
     if (!image) return;
     this.#forget(key);
-    await rm(join(this.#folder, image.name), { force: true });
+    await remove(join(this.#folder, image.name));
   }
 
   async #find(name: string): Promise<void> {
@@ -107,7 +107,7 @@ export class ImageStore {
     for (const [key, { name }] of oldestFirst) {
       if (this.#bytes <= IMAGE_CACHE_MAX_BYTES * IMAGE_CACHE_KEEP_RATIO) break;
       this.#forget(key);
-      rm(join(this.#folder, name)).catch(() => {});
+      remove(join(this.#folder, name)).catch(() => {});
       removed += 1;
     }
     const megabytes = Math.round(this.#bytes / (1024 * 1024));

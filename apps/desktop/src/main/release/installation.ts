@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
-import { mkdir, open, readdir, rm } from 'node:fs/promises';
+import { mkdir, open, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
-import { move, processSuffix, replaceFileSync } from '#shared/files.ts';
+import { move, processSuffix, remove, replaceFileSync } from '#shared/files.ts';
 import { processExists } from '#shared/processes.ts';
 import { compareVersions, isVersion } from './version.ts';
 
@@ -56,12 +56,12 @@ export class Installation {
   /** Runs `work` with an empty folder, of which nothing is left afterwards. */
   async withScratch(work: (folder: string) => Promise<void>): Promise<void> {
     const folder = join(this.#root, INSTALLED.scratch, String(process.pid));
-    await removeAll(folder);
+    await remove(folder);
     await mkdir(folder, { recursive: true });
     try {
       await work(folder);
     } finally {
-      await removeAll(folder);
+      await remove(folder);
     }
   }
 
@@ -91,12 +91,12 @@ export class Installation {
   async tidy(): Promise<void> {
     const scratch = join(this.#root, INSTALLED.scratch);
     for (const pid of await readdir(scratch).catch(() => [])) {
-      if (!processExists(Number(pid))) await removeAll(join(scratch, pid));
+      if (!processExists(Number(pid))) await remove(join(scratch, pid));
     }
     const older = (await readdir(join(this.#root, INSTALLED.versions)))
       .filter((name) => isVersion(name) && compareVersions(name, this.running.version) < 0)
       .sort(compareVersions);
-    for (const version of older.slice(0, -1)) await removeAll(this.#folderOf(version));
+    for (const version of older.slice(0, -1)) await remove(this.#folderOf(version));
   }
 
   /** Opens the desk anew as it was opened, in a process that outlives this one. */
@@ -108,10 +108,6 @@ export class Installation {
   #folderOf(version: string): string {
     return join(this.#root, INSTALLED.versions, version);
   }
-}
-
-function removeAll(folder: string): Promise<void> {
-  return rm(folder, { recursive: true, force: true });
 }
 
 async function sync(file: string): Promise<void> {
