@@ -1,4 +1,4 @@
-import { type ChildProcess, fork } from 'node:child_process';
+import { type ChildProcess, type ForkOptions, fork, type SpawnOptions } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import {
   type MessageToEngine,
@@ -15,11 +15,14 @@ export class EngineProcess {
 
   constructor(entry: string, args: string[], onMessage: (message: MessageToShell) => void) {
     // JSON keeps null and an absent field apart, which answers depend on.
-    this.#child = fork(entry, args, {
+    const options: ForkOptions & Pick<SpawnOptions, 'windowsHide'> = {
       execArgv: [],
       serialization: 'json',
       stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
-    });
+      // A desk that was started without a terminal would get one for its engine, which ends with it.
+      windowsHide: true,
+    };
+    this.#child = fork(entry, args, options);
     this.exited = new Promise((resolve) => {
       this.#child.once('exit', (code, signal) => resolve(code ?? signal ?? 'unknown'));
       this.#child.on('error', (error: NodeJS.ErrnoException) => {

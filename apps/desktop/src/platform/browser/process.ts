@@ -18,6 +18,10 @@ const QUIET = [
   // The profile keeps no secrets, so it need not wait for a keyring that may ask for a password.
   '--password-store=basic',
   '--use-mock-keychain',
+  // On Windows a browser starts itself anew, and loses our pipe, where a terminal has handed it the
+  // system's compatibility watch or an administrator's rights.
+  '--edge-skip-compat-layer-relaunch',
+  '--do-not-de-elevate',
 ];
 
 const QUIT_GRACE_MS = 3000;
