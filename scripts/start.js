@@ -25,7 +25,10 @@ if (inSandbox && process.argv.includes('--host')) {
   const host = spawn(process.execPath, [program], { stdio: 'inherit' });
   process.on('exit', () => host.kill());
 }
-// A terminal's Ctrl+C reaches the desk by itself, which then closes in order; wait for it.
+// A terminal's Ctrl+C reaches the desk by itself, which then closes in order; wait for it. On Windows
+// so does a closed terminal, and to pass a signal on would end the desk at once.
 process.on('SIGINT', () => {});
-for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => desk.kill(signal));
+for (const signal of ['SIGTERM', 'SIGHUP']) {
+  process.on(signal, () => process.platform !== 'win32' && desk.kill(signal));
+}
 desk.on('exit', (code) => process.exit(code ?? 1));
