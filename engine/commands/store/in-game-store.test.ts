@@ -190,6 +190,31 @@ test('a purchase that waits its turn can be cancelled, and is not sent at anothe
   expect([heard('shop-init'), money().reservedCents]).toEqual([[], 0]);
 });
 
+test.each([
+  ['before its turn came', 'ADMITTED', () => rig.clock.sleep(MINUTE_MS)],
+  [
+    'while its budget had no room',
+    'INITIALISING',
+    () => {
+      const { bucket } = rig.engine.context.governors.forMutation(accountId, 'STORE_PURCHASE_INIT');
+      while (bucket.has()) void bucket.take();
+    },
+  ],
+] as const)('a purchase whose engine ended %s is asked for again', async (_when, state, delay) => {
+  void rig.engine.context.locks.run(accountId, async () => delay());
+  const id = await buy();
+  expect([purchase(id)?.state, money().reservedCents]).toEqual([state, 498]);
+  await restart();
+  expect(purchase(id)).toMatchObject({
+    state: 'REJECTED',
+    error: 'The desk stopped before this was sent; ask for it again',
+  });
+  await rig.clock.forward(5 * MINUTE_MS);
+  expect([heard('shop-init'), money().reservedCents]).toEqual([[], 0]);
+  await buy();
+  await rig.until(() => heard('shop-init').length === 1);
+});
+
 test('a late answer is not taken for that of the next purchase', async () => {
   arrange('shop-init', 'silent');
   const first = await buy([onSale]);

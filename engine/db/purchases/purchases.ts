@@ -1,6 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
+import { attemptCount } from '#engine/db/work/attempts.ts';
 import { command } from '#engine/db/work/commands.ts';
 import { type StepRow, step, stepParams } from '#engine/db/work/steps.ts';
 import { type StoreLineRow, storeLines } from '#engine/db/work/store-lines.ts';
@@ -112,6 +113,11 @@ export function openPurchases(record: RecordConnection, accountId: string): Stor
     .all(accountId)
     .flatMap((id) => storePurchase(record, id) ?? [])
     .filter(isOpenPurchase);
+}
+
+/** Whether Steam may have heard of the purchase. */
+export function wasPurchaseSent(record: RecordConnection, { init }: PurchaseHops): boolean {
+  return init.action_id !== null && attemptCount(record, init.action_id) > 0;
 }
 
 const RESERVATION_STATE = sql`

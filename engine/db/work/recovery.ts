@@ -1,4 +1,7 @@
+import { listAccounts } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { rejectPurchase } from '#engine/db/purchases/endings.ts';
+import { openPurchases, wasPurchaseSent } from '#engine/db/purchases/purchases.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import { sql } from '#engine/db/sql.ts';
 import { refuse } from './mirror.ts';
@@ -32,6 +35,8 @@ const NEVER_ATTEMPTED = sql`
     AND NOT EXISTS (SELECT 1 FROM attempt WHERE attempt.action_id = action.id)
 `;
 
+const NEVER_SENT = 'The desk stopped before this was sent; ask for it again';
+
 /**
  * Puts in order what an earlier run left half done. A command whose members were still being
  * written never begins. What was being sent may have arrived, so a later look at the venue decides.
@@ -42,7 +47,12 @@ export function recoverInterruptedActions(record: RecordConnection, now: string)
     const members = record.statement<[], string>(REJECT_MEMBERS).pluck().all() as string[];
     for (const accountId of new Set(members)) touch(record, accountId, 'command_member');
     for (const actionId of record.statement<[], string>(NEVER_ATTEMPTED).pluck().all()) {
-      refuse(record, actionId, 'The desk stopped before this was sent; ask for it again', now);
+      refuse(record, actionId, NEVER_SENT, now);
+    }
+    for (const { id } of listAccounts(record)) {
+      for (const purchase of openPurchases(record, id)) {
+        if (!wasPurchaseSent(record, purchase)) rejectPurchase(record, purchase, NEVER_SENT, now);
+      }
     }
   });
   record.statement(AWAIT_INTERRUPTED).run(now);
