@@ -19,6 +19,8 @@ export interface SteamAccount {
   wantsCodeAgain: boolean;
   /** The game that runs on another computer of this account. */
   playingElsewhere: number | null;
+  /** The ids of what the Community knows to be in the inventory. Absent until it first looks. */
+  communityCopy?: string[];
 }
 
 export function steamAccount(
