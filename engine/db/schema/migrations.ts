@@ -211,4 +211,11 @@ export const migrations: readonly Migration[] = [
     name: 'the market minimum a wallet read learned',
     up: (raw) => addColumnIfMissing(raw, 'wallet_snapshot', 'market_minimum_cents', 'INTEGER'),
   },
+  {
+    version: 37,
+    name: 'prices in the steps of their wallet',
+    up(raw) {
+      addColumnIfMissing(raw, 'wallet_snapshot', 'currency_increment_cents', 'INTEGER');
+    },
+  },
 ];

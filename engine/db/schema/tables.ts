@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { splitSchema } from './objects.ts';
+import { formsOf36 } from './upgrades/forms-of-36.ts';
 
 // What the steps of an upgrade do to a table. Names and declarations are written in those steps;
 // nothing that comes from outside reaches them.
@@ -63,16 +64,16 @@ export function rebuildTable(
   raw.exec(`ALTER TABLE ${scratch} RENAME TO ${table}`);
 }
 
-/** The same into the form that the schema declares now, which every later step leaves as it is. */
-export function rebuildAsDeclared(
+/** The same into the form that the table had in version 36, from which later steps go on. */
+export function rebuildAsOf36(
   raw: Database,
   table: string,
   marker: string | null,
   columns: readonly CopiedColumn[],
 ): void {
-  const form = splitSchema().tables.find((text) =>
+  const form = splitSchema(formsOf36).tables.find((text) =>
     text.startsWith(`CREATE TABLE IF NOT EXISTS ${table} `),
   );
-  if (form === undefined) throw new Error(`schema: no table ${table}`);
+  if (form === undefined) throw new Error(`schema: version 36 kept no form of ${table}`);
   rebuildTable(raw, table, form, marker, columns);
 }

@@ -1,4 +1,4 @@
-import { columnExists, rebuildAsDeclared } from '../tables.ts';
+import { columnExists, rebuildAsOf36 } from '../tables.ts';
 import { earlierHopFailed, hopStateOfAction, type OldAction, type WorkConversion } from './hops.ts';
 
 interface Member {
@@ -54,7 +54,7 @@ export function convertMemberChains(work: WorkConversion): void {
   const { raw } = work;
   if (!columnExists(raw, 'command_member', 'action_id')) return;
   for (const member of raw.prepare<[], Member>(MEMBERS).all()) convertMember(work, member);
-  rebuildAsDeclared(raw, 'command_member', null, MEMBER_COLUMNS);
+  rebuildAsOf36(raw, 'command_member', null, MEMBER_COLUMNS);
 }
 
 function convertMember(work: WorkConversion, member: Member): void {

@@ -3,7 +3,7 @@ import {
   addColumnIfMissing,
   type CopiedColumn,
   columnExists,
-  rebuildAsDeclared,
+  rebuildAsOf36,
   tableExists,
 } from '../tables.ts';
 import { convertCsfloatOperations } from './csfloat-operations.ts';
@@ -67,7 +67,7 @@ const WORK_STEP_COLUMNS = [
 ];
 
 export function allowNewStepKinds(raw: Database): void {
-  rebuildAsDeclared(raw, 'work_step', "'EDIT_PRICE'", WORK_STEP_COLUMNS);
+  rebuildAsOf36(raw, 'work_step', "'EDIT_PRICE'", WORK_STEP_COLUMNS);
 }
 
 // The conversions look actions up by these. They go again when the work is converted.
@@ -80,8 +80,8 @@ const LOOKUPS = ['target_id', 'resource_key', 'desired_id'];
  */
 export function bringIntoOneModel(raw: Database): void {
   dropTriggers(raw);
-  rebuildAsDeclared(raw, 'action', 'step_id', ACTION_COLUMNS);
-  rebuildAsDeclared(raw, 'command', "'DRAFT'", COMMAND_COLUMNS);
+  rebuildAsOf36(raw, 'action', 'step_id', ACTION_COLUMNS);
+  rebuildAsOf36(raw, 'command', "'DRAFT'", COMMAND_COLUMNS);
   allowNewStepKinds(raw);
 
   for (const column of LOOKUPS) raw.exec(`CREATE INDEX upgrade_${column} ON action(${column})`);
@@ -140,11 +140,11 @@ function rebuildWithout(
   columns: readonly CopiedColumn[],
 ): void {
   const isOld = old.some((column) => columnExists(raw, table, column));
-  if (isOld) rebuildAsDeclared(raw, table, null, columns);
+  if (isOld) rebuildAsOf36(raw, table, null, columns);
 }
 
 function rebuildHistoryAndItems(raw: Database): void {
-  rebuildAsDeclared(raw, 'market_history', 'hash_name', [
+  rebuildAsOf36(raw, 'market_history', 'hash_name', [
     'account_id',
     'event_id',
     'listing_id',

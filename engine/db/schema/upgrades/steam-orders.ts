@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import type { OrderState } from '../alphabets.ts';
-import { rebuildAsDeclared, tableExists } from '../tables.ts';
+import { rebuildAsOf36, tableExists } from '../tables.ts';
 
 const VENUE_ORDER_COLUMNS = [
   'account_id',
@@ -89,7 +89,7 @@ const ADD_STEAM_FIELDS = `
 
 /** Folds the table that Steam listings had into the book of orders. */
 export function convertMarketListings(raw: Database): void {
-  rebuildAsDeclared(raw, 'venue_order', 'gone_obs', VENUE_ORDER_COLUMNS);
+  rebuildAsOf36(raw, 'venue_order', 'gone_obs', VENUE_ORDER_COLUMNS);
   if (!tableExists(raw, 'market_listing')) return;
   const fillGaps = raw.prepare<[object]>(FILL_GAPS);
   const addListing = raw.prepare<[object]>(ADD_LISTING);
