@@ -31,12 +31,12 @@ export function routeOf(accountId: string, method: string, pathname: string): Cs
   };
 }
 
-interface CsfloatSharedBudget {
+/** What CSFloat last told of the pool that most routes of all accounts share. */
+interface Pool {
   limit: number | null;
   remaining: number | null;
   resetAtMs: number | null;
-  observedAtMs: number;
-  spentUntilMs: number;
+  toldAtMs: number;
 }
 
 /**
@@ -45,19 +45,18 @@ interface CsfloatSharedBudget {
  */
 export class CsfloatBudget {
   private readonly sharedRoutes = new Set(csfloatSharedRoutes);
+  private pool: Pool | null = null;
+  /** Until when the routes of the pool rest, whatever remains of it. */
+  private poolRestsUntilMs = 0;
   private readonly cooldowns = new Map<string, number>();
-  private shared: CsfloatSharedBudget | null = null;
 
   /** Until when the request must stay at home; null when it may go. */
   blockedUntilMs(route: CsfloatRoute, essential: boolean, nowMs: number): number | null {
-    const { shared } = this;
-    if (shared !== null && this.sharedRoutes.has(route.name)) {
+    if (this.sharedRoutes.has(route.name)) {
+      if (this.poolRestsUntilMs > nowMs) return this.poolRestsUntilMs;
       // The reserve is kept for what a buyer waits for.
-      if (
-        shared.spentUntilMs > nowMs ||
-        (!essential && isLow(shared) && !hasEnded(shared, nowMs))
-      ) {
-        return Math.max(shared.spentUntilMs, shared.resetAtMs ?? 0, nowMs + csfloatFallbackWaitMs);
+      if (!essential && this.isInReserve(nowMs)) {
+        return Math.max(this.pool?.resetAtMs ?? 0, nowMs + csfloatFallbackWaitMs);
       }
     }
     const cooledAtMs = this.cooldowns.get(route.cooldownKey) ?? 0;
@@ -65,38 +64,45 @@ export class CsfloatBudget {
   }
 
   observe(route: CsfloatRoute, status: number, rate: CsfloatRate, nowMs: number): void {
-    if ((rate.limit ?? 0) >= csfloatSharedLimitFloor) this.sharedRoutes.add(route.name);
+    const { limit, resetAtMs, retryAfterMs } = rate;
+    if ((limit ?? 0) >= csfloatSharedLimitFloor) this.sharedRoutes.add(route.name);
+    const isShared = this.sharedRoutes.has(route.name);
     const isRefused = status === 429;
-    const pauseEndMs = Math.max(
-      nowMs + (rate.retryAfterMs ?? csfloatFallbackWaitMs),
-      rate.resetAtMs ?? 0,
-    );
-    if (this.sharedRoutes.has(route.name)) {
-      const before = this.shared;
-      // What remained of a window that has ended says nothing of this one.
-      const remained = before && !hasEnded(before, nowMs) ? before.remaining : null;
-      const spentUntilMs = isRefused || rate.remaining === 0 ? pauseEndMs : 0;
-      this.shared = {
-        limit: rate.limit ?? before?.limit ?? null,
-        remaining: rate.remaining ?? (isRefused ? 0 : remained),
-        resetAtMs: rate.resetAtMs ?? before?.resetAtMs ?? null,
-        observedAtMs: nowMs,
-        spentUntilMs: Math.max(spentUntilMs, before?.spentUntilMs ?? 0),
-      };
-    } else if (isRefused || isLow(rate)) {
-      this.cooldowns.set(route.cooldownKey, pauseEndMs);
+    // A refusal that names no limit says "too fast", and nothing of what is left.
+    const namesLimit = limit !== null || rate.remaining !== null || resetAtMs !== null;
+    const remaining = rate.remaining ?? (isRefused && namesLimit ? 0 : null);
+    const isSpent = isShared ? remaining === 0 : isLow({ limit, remaining });
+    if (isRefused || isSpent) {
+      const waitedMs = nowMs + (retryAfterMs ?? csfloatFallbackWaitMs);
+      const restsUntilMs = isSpent ? Math.max(waitedMs, resetAtMs ?? 0) : waitedMs;
+      if (isShared) this.poolRestsUntilMs = Math.max(this.poolRestsUntilMs, restsUntilMs);
+      else this.cooldowns.set(route.cooldownKey, restsUntilMs);
     }
+    if (!isShared || (isRefused && !namesLimit)) return;
+    const before = this.pool;
+    // What remained of a window that has ended says nothing of this one.
+    const remained = this.hasPoolEnded(nowMs) ? null : (before?.remaining ?? null);
+    this.pool = {
+      limit: limit ?? before?.limit ?? null,
+      remaining: remaining ?? remained,
+      resetAtMs: resetAtMs ?? before?.resetAtMs ?? null,
+      toldAtMs: nowMs,
+    };
+  }
+
+  private isInReserve(nowMs: number): boolean {
+    return this.pool !== null && isLow(this.pool) && !this.hasPoolEnded(nowMs);
+  }
+
+  /** In the reserve little goes out that could bring better news, so a window needs an end. */
+  private hasPoolEnded(nowMs: number): boolean {
+    if (this.pool === null) return true;
+    const { resetAtMs, toldAtMs } = this.pool;
+    const lastNewsMs = Math.max(toldAtMs, this.poolRestsUntilMs);
+    return nowMs >= (resetAtMs ?? lastNewsMs + csfloatFallbackWaitMs);
   }
 }
 
 function isLow({ limit, remaining }: Pick<CsfloatRate, 'limit' | 'remaining'>): boolean {
   return remaining !== null && remaining <= Math.floor((limit ?? 0) * csfloatReserveShare);
-}
-
-/** In the reserve nothing goes out that could bring better news, so a window needs an end. */
-function hasEnded(
-  { resetAtMs, observedAtMs, spentUntilMs }: CsfloatSharedBudget,
-  nowMs: number,
-): boolean {
-  return nowMs >= (resetAtMs ?? Math.max(observedAtMs, spentUntilMs) + csfloatFallbackWaitMs);
 }

@@ -46,6 +46,8 @@ export function askWithStoredKey(vault: Vault, transport: CsfloatTransport): Ask
 
 const segment = encodeURIComponent;
 const get = (path: string) => ({ method: 'GET', path }) as const;
+/** For all that the delivery of a sale needs: its buyer waits, and CSFloat sets the time. */
+const essential = true;
 
 export function csfloatAccountClient(ask: Ask, transport: CsfloatTransport): CsfloatAccountPort {
   const meOf = (answer: CsfloatAnswer): CsfloatMeResult => {
@@ -58,7 +60,7 @@ export function csfloatAccountClient(ask: Ask, transport: CsfloatTransport): Csf
       return meOf(await transport.send({ ...get('/me'), accountId, key }));
     },
     async getMe(accountId, ref) {
-      return meOf(await ask(accountId, ref, get('/me')));
+      return meOf(await ask(accountId, ref, { ...get('/me'), essential }));
     },
     async updateMe(accountId, ref, { away, stallPublic }) {
       if (away === undefined && stallPublic === undefined) return { kind: 'ok', raw: null };
@@ -87,7 +89,8 @@ export function csfloatListingsClient(ask: Ask): CsfloatListingsPort {
         return { kind: 'rejected', reason: 'not-found', status: 0, raw };
       }
       const query = new URLSearchParams({ limit: '50', ...(cursor !== undefined && { cursor }) });
-      const answer = await ask(accountId, ref, get(`/users/${steamId64}/stall?${query}`));
+      const path = `/users/${steamId64}/stall?${query}`;
+      const answer = await ask(accountId, ref, { ...get(path), essential });
       const read = classifyCsfloatRead(answer, toCsfloatStallPage);
       return read.kind === 'ok' ? { kind: 'ok', page: read.value } : read;
     },
@@ -163,11 +166,11 @@ export function csfloatInventoryClient(ask: Ask): CsfloatInventoryPort {
   };
 }
 
-/** A sale that was accepted must be delivered in time, so all but the acceptance is essential. */
 export function csfloatTradesClient(ask: Ask): CsfloatTradesPort {
-  const essential = true;
-  const acceptance = (tradeIds: string[]) =>
-    ({ method: 'POST', path: '/trades/bulk/accept', body: { trade_ids: tradeIds } }) as const;
+  const acceptance = (tradeIds: string[]) => {
+    const body = { trade_ids: tradeIds };
+    return { method: 'POST', path: '/trades/bulk/accept', body, essential } as const;
+  };
   return {
     async getTrades(accountId, ref, state) {
       const path = `/me/trades?state=${segment(state)}&limit=5000`;

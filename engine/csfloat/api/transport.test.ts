@@ -29,7 +29,7 @@ const send = (path: string, rest: Partial<CsfloatRequest> = {}) =>
 /** One request is answered so, and all later ones plainly. */
 async function answered(path: string, status: number, headers: Record<string, string>) {
   next = async () => json({}, status, headers);
-  await send(path);
+  await send(path, { essential: true });
   next = async () => json({});
 }
 
@@ -102,6 +102,20 @@ test('a spent pool holds essential requests too, and a reserve without an end la
   await clock.forward(1);
   // The answer names no limits, and what remained before counts no more.
   expect([await goesOut('/me'), await goesOut('/me')]).toEqual([true, true]);
+});
+
+test('a refusal that names no limit holds the pool for a minute, and changes nothing that is known of it', async () => {
+  await answered('/me', 200, left(5000, 50_000, 80_000));
+  await answered('/me', 429, {});
+  expect(await send('/me')).toMatchObject({ status: 429, waitMs: 60_000 });
+  await clock.forward(60_000);
+  expect(await goesOut('/me')).toBe(false);
+  expect(await goesOut('/me', { essential: true })).toBe(true);
+  await answered('/me', 200, left(40_000, 50_000, 80_000));
+  // Much is left, so it was only too fast.
+  await answered('/me', 429, { ...left(40_000, 50_000, 80_000), 'retry-after': '9' });
+  await clock.forward(9000);
+  expect(await goesOut('/me')).toBe(true);
 });
 
 test.each([
