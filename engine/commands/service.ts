@@ -89,12 +89,11 @@ export class CommandService implements CommandsFacade {
     this.wakeUps.advanceSteps(accountId);
   }
 
-  /** Takes up again what the account's commands had not finished, and answers which they were. */
-  async resume(accountId: string): Promise<string[]> {
+  /** Takes up again what the account's commands had not finished. */
+  async resume(accountId: string): Promise<void> {
     const discarded = this.context.withdrawals.resume(accountId);
-    const taken = await this.wakeUps.resume(accountId);
+    this.wakeUps.resume(accountId);
     await discarded;
-    return taken;
   }
 
   shutdown(): void {

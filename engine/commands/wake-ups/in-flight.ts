@@ -3,7 +3,7 @@ type Work = (signal: AbortSignal) => Promise<void>;
 /** Runs one piece of work at a time for each command. */
 export class InFlight {
   private readonly running = new Map<string, { ended: Promise<void>; halt: AbortController }>();
-  private stopped = false;
+  stopped = false;
 
   constructor(
     /** Told when a command has no work left. */

@@ -41,6 +41,18 @@ test('a restart takes a command up where it stood, and sends nothing twice', asy
   expect(progress.members).toHaveLength(100);
 });
 
+test('after a restart all that was asked for goes on, however many commands it is', async () => {
+  const items = ids(130);
+  const { rig, members, submit, state, within } = await openDesk({ anna: loose(items) });
+  const commandIds = await Promise.all(
+    items.map((item) => submit('STORE', members([item], toBox))),
+  );
+  rig.restart();
+  await rig.connect();
+  await rig.until(() => within(BOX).length === items.length);
+  await rig.until(() => commandIds.every((commandId) => state(commandId) === 'COMPLETE'));
+});
+
 test('an engine that quits in the middle of a command fails none of it', async () => {
   const { rig, members, submit, state, within } = await openDesk({ anna: loose(ids(20)) });
   const commandId = await submit('STORE', members(ids(20), toBox));

@@ -6,14 +6,21 @@ import { reflectOpen } from '../stages/reflect.ts';
 import { Alarms } from './alarms.ts';
 import { InFlight } from './in-flight.ts';
 
-const RESUMED_AT_MOST = 50;
+const CARRIED_AT_ONCE = 50;
 const MOVES = ['STORE_IN_CASKET', 'RETRIEVE_FROM_CASKET'];
+
+/** The commands that an account takes up again after a restart, oldest first. */
+interface Backlog {
+  waiting: string[];
+  carried: number;
+}
 
 /** Decides when a command is carried on. No two pieces of work ever run for the same command. */
 export class WakeUps {
   readonly inFlight = new InFlight((commandId) => this.afterWork(commandId));
   /** The accounts for which a command was woken while work for it ran. */
   private readonly rewake = new Map<string, Set<string>>();
+  private readonly backlogs = new Map<string, Backlog>();
   private readonly alarms: Alarms;
 
   constructor(private readonly context: CommandContext) {
@@ -46,34 +53,46 @@ export class WakeUps {
     this.alarms.set(`${commandId} ${accountId}`, atMs, () => this.wake(commandId, [accountId]));
   }
 
-  /** Takes up the account's commands where the record says they stood, and answers which. */
-  async resume(accountId: string): Promise<string[]> {
+  /** Takes up the account's commands where the record says they stood. */
+  resume(accountId: string): void {
     const { governors, work } = this.context;
     // What the last session with the game left unanswered says nothing of this one.
     for (const kind of MOVES) governors.forMutation(accountId, kind).breaker.success();
     reflectOpen(this.context, accountId);
-    const taken: string[] = [];
-    for (const commandId of work.resumable(accountId, RESUMED_AT_MOST)) {
-      if (this.inFlight.has(commandId)) {
-        this.resumeLater({ commandId, accountId }).catch(() => {});
-      } else {
-        this.dispatchAgain({ commandId, accountId });
-        taken.push(commandId);
-      }
+    const unsent = work.resumable(accountId);
+    for (const commandId of unsent) {
+      if (this.inFlight.has(commandId)) this.resumeLater({ commandId, accountId }).catch(() => {});
     }
+    const backlog = this.backlogs.get(accountId) ?? { waiting: [], carried: 0 };
+    this.backlogs.set(accountId, backlog);
+    backlog.waiting = unsent.filter((commandId) => !this.inFlight.has(commandId));
+    this.takeUp(accountId, backlog);
     // No timer outlives a restart: each of the others sets its own again.
     for (const commandId of work.advanceable(accountId)) {
-      if (this.inFlight.has(commandId)) continue;
+      if (this.inFlight.has(commandId) || backlog.waiting.includes(commandId)) continue;
       this.advanceCommand(commandId, [accountId]);
-      taken.push(commandId);
     }
-    await Promise.all(taken.map((commandId) => this.inFlight.settled(commandId)));
-    return taken;
   }
 
   stop(): void {
     this.inFlight.stop();
     this.alarms.stop();
+  }
+
+  /** Carries a few of the waiting commands at once, and the next as each of them ends. */
+  private takeUp(accountId: string, backlog: Backlog): void {
+    while (backlog.carried < CARRIED_AT_ONCE && !this.inFlight.stopped) {
+      // They are taken up anew when the account is back.
+      if (this.context.sessions.isSignedOut(accountId)) return;
+      const commandId = backlog.waiting.shift();
+      if (commandId === undefined) return;
+      this.dispatchAgain({ commandId, accountId });
+      backlog.carried += 1;
+      this.inFlight.settled(commandId).then(() => {
+        backlog.carried -= 1;
+        this.takeUp(accountId, backlog);
+      });
+    }
   }
 
   private dispatchAgain({ commandId, accountId }: CommandPart): void {

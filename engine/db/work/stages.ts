@@ -173,16 +173,12 @@ const RESUMABLE = sql`
     UNION
     SELECT command_id FROM command_member WHERE account_id = @accountId AND state = 'PREPARED'
   )
-  ${OLDEST_FIRST} LIMIT @limit
+  ${OLDEST_FIRST}
 `;
 
 /** The commands that still have something to send for the account for the first time. */
-export function resumableCommands(
-  record: RecordConnection,
-  accountId: string,
-  limit: number,
-): string[] {
-  return record.statement<[object], string>(RESUMABLE).pluck().all({ accountId, limit });
+export function resumableCommands(record: RecordConnection, accountId: string): string[] {
+  return record.statement<[object], string>(RESUMABLE).pluck().all({ accountId });
 }
 
 const HAS_MOVE = sql`
