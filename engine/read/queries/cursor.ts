@@ -4,17 +4,16 @@ const LONGEST_CURSOR = 4096;
 
 const pageCursor = z.object({
   binding: z.string(),
-  revision: z.string(),
   after: z.array(z.union([z.string(), z.number()])).max(10),
 });
 
 export type CursorValue = string | number;
 
-/** Where a list goes on: the question it answers, the state it was read at, the last row's place. */
+/** Where a list goes on, whatever has moved since: the question it answers and the last row's place. */
 type PageCursor = z.infer<typeof pageCursor>;
 
-export function encodePageCursor({ binding, revision, after }: PageCursor): string {
-  return Buffer.from(JSON.stringify({ binding, revision, after })).toString('base64url');
+export function encodePageCursor({ binding, after }: PageCursor): string {
+  return Buffer.from(JSON.stringify({ binding, after })).toString('base64url');
 }
 
 export function decodePageCursor(text: string): PageCursor {

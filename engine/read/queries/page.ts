@@ -35,7 +35,7 @@ export const staleSortedPage: StalePage = {
 
 /**
  * Begins a page of the read with that name, whose cursors hold so many values. Answers null when the
- * cursor belongs to another question or the rows under it moved.
+ * cursor belongs to another question.
  */
 export function openPage(
   record: RecordConnection,
@@ -56,8 +56,7 @@ export function openPage(
   const page = { accounts, size, binding, revision };
   if (request.cursor === undefined || request.cursor === null) return { ...page, after: undefined };
   const cursor = decodePageCursor(request.cursor);
-  const fits =
-    cursor.binding === binding && cursor.revision === revision && cursor.after.length === values;
+  const fits = cursor.binding === binding && cursor.after.length === values;
   return fits ? { ...page, after: cursor.after } : null;
 }
 
@@ -73,7 +72,7 @@ export function answerPage<Row>(
     requestId: randomUUID(),
     revision,
     rows,
-    nextCursor: next && encodePageCursor({ binding, revision, after: next }),
+    nextCursor: next && encodePageCursor({ binding, after: next }),
     hasNext: next !== null,
     total,
   });

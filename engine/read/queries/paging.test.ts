@@ -1,5 +1,4 @@
 import { beforeEach, describe, expect, test } from 'vitest';
-import { addEvent } from '#engine/db/reads/events.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import { sql } from '#engine/db/sql.ts';
 import {
@@ -105,16 +104,15 @@ describe('a cursor', () => {
     });
   });
 
-  test.each([
-    ['a unit that changed', () => touch(record, 'anna', 'item'), 'stale-page'],
-    ['an event', () => addEvent(record, 'anna', 'x', {}, ''), 'stale-page'],
-    ['a new inventory read', () => putObservation(record, 'anna', 'gc-inventory'), 'stale-page'],
-    ['a read of something else', () => putObservation(record, 'anna', 'steam-market'), 'page'],
-    ['a change of another account', () => touch(record, 'ben', 'item'), 'page'],
-  ])('after %s gives a %s', (_change, change, kind) => {
-    const cursor = cursorOf();
-    change();
-    expect(page({ cursor }).kind).toBe(kind);
+  test('goes on behind its row, whatever moved meanwhile', () => {
+    const cursor = cursorOf({ pageSize: 2 });
+    putItem(record, 'anna', 'before', { paint_wear: 0.15 });
+    putItem(record, 'anna', 'behind', { paint_wear: 0.25 });
+    record.raw.exec('DELETE FROM item WHERE paint_wear = 0.2');
+    touch(record, 'anna', 'item');
+    const next = page({ cursor, pageSize: 2 }) as Page<Unit>;
+    expect(next.rows.map(({ wear }) => wear)).toEqual([0.25, 0.3]);
+    expect(next).toMatchObject({ hasNext: false, total: { rows: 4 } });
   });
 
   test('that is no cursor is refused', () => {

@@ -41,7 +41,7 @@ export interface PagedRead<Row> {
 /** The place of a row: for each sort key whether it has a value, and the value. */
 export type Place = readonly CursorValue[];
 
-/** One page of the result, or the news that the rows under the cursor moved. */
+/** One page of the result, or the news that the cursor belongs to another one. */
 export function keysetPage<Row = KeyRow>(
   record: RecordConnection,
   request: PageRequest,
@@ -220,7 +220,7 @@ class OrderedResults {
   }
 
   keep(key: string, result: OrderedResult): void {
-    // No cursor can come back to rows that have moved.
+    // Where rows have moved, they are put in order anew.
     const present = new Map([[result.accounts.join(), result.revision]]);
     for (const [other, { accounts, revision }] of this.results) {
       const scope = accounts.join();

@@ -106,7 +106,7 @@ describe('a page of units', () => {
     expect(locked()).toMatchObject({ rows: [], total: { rows: 0 } });
   });
 
-  test('goes stale with its account, its filter and its list of kinds', () => {
+  test('goes stale with its filter and its list of kinds, and not with its account', () => {
     const request = { pageSize: 1, sort: 'keys' as const, keyOrder: [rifle] };
     const cursor = (page(request) as Page<InventoryRow>).nextCursor;
     expect(page({ ...request, cursor }).kind).toBe('page');
@@ -115,7 +115,7 @@ describe('a page of units', () => {
     expect(page({ cursor: plain }).kind).toBe('page');
     expect(page({ cursor: plain, filter: { minWear: 0 } }).kind).toBe('stale-page');
     touch(record, 'anna', 'item');
-    expect(page({ cursor: plain }).kind).toBe('stale-page');
+    expect(page({ cursor: plain }).kind).toBe('page');
   });
 });
 
@@ -212,7 +212,7 @@ describe('kinds', () => {
 
     put('e');
     touch(record, 'anna', 'item');
-    expect(groups({ cursor: first.nextCursor }).kind).toBe('stale-page');
+    expect(groups({ cursor: first.nextCursor })).toMatchObject({ rows: [{ accountId: 'ben' }] });
     expect(groups({ filter: { location: 'MAIN' } })).toMatchObject({ total: { quantity: 28 } });
     expect(groups()).toMatchObject({ total: { quantity: 29 } });
   });
@@ -227,7 +227,7 @@ describe('kinds', () => {
     touch(record, 'anna', 'item');
     const refusal = { kind: 'needs-filter', groups: 5001, cap: 5000 };
     expect(groups()).toEqual(refusal);
-    expect(groups({ cursor: full.nextCursor }).kind).toBe('stale-page');
+    expect(groups({ cursor: full.nextCursor })).toEqual(refusal);
     const positions = pageInventoryPositions(record, { accountIds: ['anna'] }, record.now());
     expect(positions).toEqual(refusal);
     expect(groups({ filter: { matchKeys: ['7:5000:4:'] } })).toMatchObject({ kind: 'page' });

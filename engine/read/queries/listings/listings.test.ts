@@ -180,7 +180,7 @@ test('what has no price comes first among prices, what has no wear last among fl
   expect(page({ sort: 'float', pageSize: 1, cursor }).kind).toBe('stale-page');
   record.clock.forward(1);
   putItem(record, 'ben', 'other');
-  expect(page({ sort: 'price', pageSize: 1, cursor }).kind).toBe('stale-page');
+  expect(ids({ sort: 'price', pageSize: 1, cursor })).toEqual(['2']);
 });
 
 test('a listing keeps its price for a day, counted from its last change of any sort', () => {

@@ -61,9 +61,9 @@ function retryDisplay(work: StoredWork): Retry {
   }
   const policy = resendPolicyOf(actionKind ?? '');
   const limit = attemptLimit(policy);
-  if (attempts === 0 || limit < 2) return NO_RETRY;
+  if ((attempts === 0 && retryAfter === null) || limit < 2) return NO_RETRY;
   if (actionState === 'READY' && resolution === 'OBSERVED_NOT_APPLIED') {
-    const plan = resendPlan(policy, attempts, updatedAt);
+    const plan = resendPlan(policy, attempts, updatedAt, retryAfter);
     return {
       retryAt: plan.kind === 'again' ? plan.retryAt : null,
       attempt: plan.attempt,

@@ -28,11 +28,13 @@ export interface StoredWork extends ShownWork {
   repriceReadyAt: string | null;
 }
 
-// Steam refuses a new price outright while the listing rests. That is no attempt spent.
+// Steam refuses a new price outright while the listing rests. That is no attempt spent, nor is a
+// change that a venue did not want to look at now.
 const ATTEMPTS = sql`
   SELECT COUNT(*) FROM attempt
   WHERE attempt.action_id = a.id
     AND NOT (a.kind = 'UPDATE_SELL_LISTING_PRICE' AND attempt.outcome IS 'DEFINITIVELY_REJECTED')
+    AND NOT (attempt.outcome IS 'AMBIGUOUS' AND attempt.retry_after IS NOT NULL)
 `;
 
 const RETRY_AFTER = sql`
