@@ -1,12 +1,17 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { type ItemRow, itemByAssetId } from '#engine/db/holdings/items.ts';
+import type { ItemRow } from '#engine/db/holdings/items.ts';
+import { itemOfAsset } from '#engine/db/holdings/lineage.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { CsfloatItem } from '#shared/venues/csfloat.ts';
 
+// An item that got a new asset id counts once, as what it is now.
 const SAME_PAINT = sql`
   SELECT local_id, asset_id FROM item INDEXED BY item_account_paint_wear
   WHERE account_id = ? AND paint_wear = ? AND def_index = ? AND paint_index = ? AND paint_seed = ?
-    AND quality = ?
+    AND quality = ? AND NOT EXISTS (
+      SELECT 1 FROM item_lineage AS link INDEXED BY item_lineage_from
+      WHERE link.from_local_id = item.local_id AND link.account_id = item.account_id
+    )
 `;
 
 /**
@@ -31,7 +36,7 @@ export function associate(
     if (twins.length === 1) return twins[0]?.local_id ?? null;
     if (twins.length > 1) return twins.find((unit) => unit.asset_id === assetId)?.local_id ?? null;
   }
-  const unit = itemByAssetId(record, accountId, assetId);
+  const unit = itemOfAsset(record, accountId, assetId);
   if (!unit) return null;
   const unpainted =
     unit.paint_index === null && paintIndex === undefined && floatValue === undefined;

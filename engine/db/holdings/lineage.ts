@@ -3,7 +3,7 @@ import { addEvent } from '../reads/events.ts';
 import type { ObservationRow } from '../reads/observations.ts';
 import { sql } from '../sql.ts';
 import { exchangeAccessories } from './accessories.ts';
-import { itemByLocalId } from './items.ts';
+import { type ItemRow, itemByAssetId, itemByLocalId } from './items.ts';
 import { setEndReason } from './places.ts';
 
 type Sighting = Pick<ObservationRow, 'id' | 'finished_at'>;
@@ -40,6 +40,26 @@ export function localIdsOf(
 ): [string, ...string[]] {
   const earlier = record.statement<[object], string>(EARLIER_IDS).pluck();
   return [localId, ...earlier.all({ accountId, localId })];
+}
+
+const HEIR = sql`
+  SELECT to_local_id FROM item_lineage INDEXED BY item_lineage_from
+  WHERE from_local_id = ? AND account_id = ? AND evidence = 'fingerprint'
+`;
+
+/** The item that has this asset id, or that had it before it got another. */
+export function itemOfAsset(
+  record: RecordConnection,
+  accountId: string,
+  assetId: string,
+): ItemRow | undefined {
+  const item = itemByAssetId(record, accountId, assetId);
+  if (item?.location !== 'MISSING') return item;
+  const heir = record
+    .statement<[string, string], string>(HEIR)
+    .pluck()
+    .get(item.local_id, accountId);
+  return heir === undefined ? item : (itemByLocalId(record, accountId, heir) ?? item);
 }
 
 // Of an item that changed more than once, only its last row counts.

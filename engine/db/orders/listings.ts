@@ -1,5 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { itemByAssetId } from '#engine/db/holdings/items.ts';
+import { itemOfAsset } from '#engine/db/holdings/lineage.ts';
 import { later } from '#engine/db/instants.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import { observation, previousCompleteObservation } from '#engine/db/reads/observations.ts';
@@ -229,8 +229,7 @@ function writeListing(
     seen.known ??
     orderByVenueId(record, accountId, 'steam', listingId) ??
     ownRequest(record, accountId, asset.assetId);
-  const holder =
-    asset.assetId === null ? undefined : itemByAssetId(record, accountId, asset.assetId);
+  const holder = asset.assetId === null ? undefined : itemOfAsset(record, accountId, asset.assetId);
   const localId = holder?.local_id ?? own?.local_id ?? null;
   const orderId = own?.order_id ?? listingId;
   record.statement<[object]>(UPSERT_LISTING).run({
