@@ -48,14 +48,7 @@ interface Market extends DiscardMarket {
   executePriceUpdate(actionId: string): Promise<MutationAnswer>;
 }
 
-/** The trade offer that may still carry an asset off. */
-export interface Pledge {
-  offerId: string;
-  status: string;
-}
-
 export interface CommandNeighbours {
-  trades: { committedAssets(accountId: string): Map<string, Pledge> };
   storage: Storage;
   market: Market;
   reads: ReadsFacade & { reconsider(accountId: string): void };

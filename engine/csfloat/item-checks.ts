@@ -1,7 +1,5 @@
 import type { ItemRow } from '#engine/db/holdings/items.ts';
 import { accountRef, type Surface } from '#engine/db/reads/surfaces.ts';
-import { committedTradeAssets } from '#engine/db/trades/committed.ts';
-import { openOfferStatuses } from '#engine/db/trades/offers.ts';
 import { evidenceGrade } from '#engine/db/work/evidence.ts';
 import type { CsfloatContext } from './context.ts';
 
@@ -30,14 +28,4 @@ export function isSeenTradable(
   const told = evidence.community(accountId, assetId);
   const read = steamTrades.fresh(accountId, 'steam-trade-inventory', now());
   return told?.tradable === 1 && told.last_seen_obs === read?.id;
-}
-
-/** A Steam offer or a transfer may still carry the asset off. */
-export function isPledged(
-  { database }: CsfloatContext,
-  accountId: string,
-  assetId: string,
-): boolean {
-  const pledged = committedTradeAssets(database, accountId, openOfferStatuses);
-  return pledged.some(({ asset_id }) => asset_id === assetId);
 }

@@ -1,11 +1,10 @@
 import { connection } from '#engine/db/csfloat/connections.ts';
 import { type ItemRow, isTradeProtected } from '#engine/db/holdings/items.ts';
 import { isCannotTradeRow, STORAGE_UNIT_DEF } from '#engine/db/holdings/keys.ts';
-import { csfloatCommitmentRefusal } from '#engine/db/holdings/use-guards.ts';
+import { type Obstacle, obstaclesTo } from '#engine/db/holdings/use-guards.ts';
 import type { StoreClaim, StorePrecheck } from '#shared/answers/commands.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
 import { type CommandContext, isGcConnected } from '../context.ts';
-import { type PledgeOf, pledgesNow } from './pledges.ts';
 import { roomIn } from './room.ts';
 
 export type PrecheckRequest = Omit<CommandOf<'store.precheck'>, 'type'>;
@@ -14,19 +13,15 @@ type Verdict =
   | { kind: 'leave-out'; reason: string }
   | { kind: 'storable'; claims: { reason: string; claim: StoreClaim }[] };
 
-const LISTED = { reason: 'listed on CSFloat', claim: 'csfloat-listed' } as const;
-const OWED = { reason: 'sold on CSFloat and owed to the buyer', claim: 'csfloat-owed' } as const;
-
 /** What a person should know before these items are stored. Changes nothing. */
 export function storePrecheck(context: CommandContext, request: PrecheckRequest): StorePrecheck {
   const { database } = context;
   const members = askedMembers(context, request);
   const accounts = [...new Set(members.map(({ accountId }) => accountId))].sort();
-  const pledgeOf = pledgesNow(context);
   const leaveOut: StorePrecheck['leaveOut'] = [];
   const decide: StorePrecheck['decide'] = [];
   for (const { accountId, localId } of members) {
-    const verdict = verdictOn(context, database.itemByLocalId(accountId, localId), pledgeOf);
+    const verdict = verdictOn(context, database.itemByLocalId(accountId, localId));
     if (verdict.kind === 'leave-out') leaveOut.push({ accountId, localId, reason: verdict.reason });
     else decide.push(...verdict.claims.map((claim) => ({ accountId, localId, ...claim })));
   }
@@ -56,47 +51,40 @@ function askedMembers({ database }: CommandContext, { members, manifestToken }: 
     .map(({ accountId, memberId, localId = memberId }) => ({ accountId, localId }));
 }
 
-function verdictOn(
-  context: CommandContext,
-  item: ItemRow | undefined,
-  pledgeOf: PledgeOf,
-): Verdict {
+function verdictOn(context: CommandContext, item: ItemRow | undefined): Verdict {
   if (item === undefined) return { kind: 'leave-out', reason: "not in this account's record" };
-  const reason = obstacle(context, item);
+  const reason = itemObstacle(context, item);
   if (reason !== null) return { kind: 'leave-out', reason };
 
-  const pledge = pledgeOf(item);
-  const pledged = pledge
-    ? [{ reason: `in trade offer ${pledge.offerId}`, claim: 'trade-pledged' as const }]
-    : [];
-  const refusalDespite = (consent: StoreClaim[]) =>
-    csfloatCommitmentRefusal(
-      context.database,
-      item.account_id,
-      item.local_id,
-      'storage',
-      '',
-      consent,
-    );
-  const refusal = refusalDespite([]);
-  if (refusal === null) return { kind: 'storable', claims: pledged };
-  const least = [[LISTED], [OWED], [LISTED, OWED]].find(
-    (claims) => refusalDespite(claims.map(({ claim }) => claim)) === null,
-  );
-  return least
-    ? { kind: 'storable', claims: [...pledged, ...least] }
-    : { kind: 'leave-out', reason: refusal };
+  const claims = new Map<StoreClaim, string>();
+  for (const obstacle of obstaclesTo(context.database, item.account_id, item.local_id, 'storage')) {
+    const { consent: claim } = obstacle;
+    if (claim === undefined) return { kind: 'leave-out', reason: shortly(obstacle) };
+    if (!claims.has(claim)) claims.set(claim, shortly(obstacle));
+  }
+  return {
+    kind: 'storable',
+    claims: [...claims].map(([claim, reason]) => ({ claim, reason })),
+  };
 }
 
-/** What no consent can overcome. */
-function obstacle({ orders, now }: CommandContext, item: ItemRow): string | null {
+/** The words that stand in a list, under a heading that says what is to be decided. */
+function shortly({ holder, refusal, consent }: Obstacle): string {
+  if (holder.kind === 'steam-listing') return 'listed on the Steam market';
+  if (holder.kind === 'trade-offer') return `in trade offer ${holder.offerId}`;
+  if (holder.kind === 'transfer') return `being transferred to ${holder.destination}`;
+  if (consent === 'csfloat-listed') return 'listed on CSFloat';
+  if (consent === 'csfloat-owed') return 'sold on CSFloat and owed to the buyer';
+  return refusal;
+}
+
+/** What the item itself is the reason for. */
+function itemObstacle({ now }: CommandContext, item: ItemRow): string | null {
   if (item.def_index === STORAGE_UNIT_DEF) return 'a storage unit';
   if (item.location === 'CASKET') return 'already in storage';
   if (item.location !== 'MAIN' || item.asset_id === null) return 'not in inventory';
   if (isTradeProtected(item, now())) return 'trade-protected';
-  if (isCannotTradeRow(item)) return 'marked untradable by Steam';
-  const listing = orders.commitment(item.account_id, item.local_id, item.asset_id, 'steam');
-  return listing ? 'listed on the Steam market' : null;
+  return isCannotTradeRow(item) ? 'marked untradable by Steam' : null;
 }
 
 function readsBehind({ database }: CommandContext, accountId: string): StorePrecheck['asOf'] {

@@ -2,7 +2,7 @@ import { strategyAuthorityProblem } from '#engine/db/holdings/authority.ts';
 import { type ItemRow, isTradeProtected } from '#engine/db/holdings/items.ts';
 import { isCannotTradeRow } from '#engine/db/holdings/keys.ts';
 import { casketQuantity } from '#engine/db/holdings/stacks.ts';
-import { type ItemUse, itemUseRefusal } from '#engine/db/holdings/use-guards.ts';
+import { type ItemUse, itemUseRefusal, namingItem } from '#engine/db/holdings/use-guards.ts';
 import { AssetEvidenceStore } from '#engine/db/trades/evidence.ts';
 import { storageUnitCapacity } from '#engine/db/work/preconditions.ts';
 import type { SteamCommandKind } from '#engine/db/work/stages.ts';
@@ -15,7 +15,6 @@ import {
   waitingPriceEditProblem,
 } from './listing-problems.ts';
 import type { CommandInput, MemberInput } from './members.ts';
-import { type PledgeOf, pledgesNow } from './pledges.ts';
 import { overfilledAccount } from './room.ts';
 
 type Terms = Pick<CommandInput, 'kind' | 'authority' | 'force'>;
@@ -23,12 +22,14 @@ type Terms = Pick<CommandInput, 'kind' | 'authority' | 'force'>;
 /** At dispatch the authority has been settled, and the dispatch connects the game itself. */
 type Mode = 'submit' | 'dispatch';
 
-const USES: Readonly<Partial<Record<SteamCommandKind, ItemUse>>> = {
+const USES: Readonly<Record<SteamCommandKind, ItemUse>> = {
   LIST: 'steam-list',
-  RELIST: 'steam-list',
+  RELIST: 'steam-relist',
+  REPRICE: 'steam-reprice',
   DELIST_TO_STORE: 'delist-to-store',
   STORE: 'storage',
   TRANSFER: 'storage',
+  RETRIEVE: 'retrieval',
 };
 
 /** The first reason why these members cannot be admitted, in a sentence; null when there is none. */
@@ -42,16 +43,14 @@ export function preflight(
   const { kind } = terms;
   const refused = mode === 'submit' && strategyAuthorityProblem(database, { ...terms, members });
   if (refused) return refused;
-  const pledgeOf = pledgesNow(context);
   const retrieved: MemberInput[] = [];
   for (const member of members) {
     const item = database.itemByLocalId(member.accountId, member.localId);
     if (item === undefined) return `Unknown item ${member.localId}`;
     const problem =
       itemProblem(context, kind, member, item) ??
-      claimProblem(context, member, item, pledgeOf) ??
+      holderProblem(context, kind, member) ??
       (mode === 'submit' ? connectionProblem(context, kind, item) : null) ??
-      marketplaceProblem(context, kind, member) ??
       termsProblem(context, kind, member, item);
     if (problem !== null) return problem;
     // Stored items that are to be listed are taken out as far as there is room, one by one.
@@ -104,19 +103,14 @@ function itemProblem(
   }
 }
 
-/** Other work has the item. */
-function claimProblem(
-  { database }: CommandContext,
+/** The item is promised to somebody, or other work has it. */
+function holderProblem(
+  { database, now }: CommandContext,
+  kind: SteamCommandKind,
   { accountId, localId, consent }: MemberInput,
-  item: ItemRow,
-  pledgeOf: PledgeOf,
 ): string | null {
-  if (database.unexplainedAttempt(accountId, `item:${localId}`)) {
-    return `Item ${localId} has an attempt no walk has explained yet`;
-  }
-  const pledge = consent?.includes('trade-pledged') ? undefined : pledgeOf(item);
-  if (pledge === undefined) return null;
-  return `Item ${localId} is pledged to trade offer ${pledge.offerId} (${pledge.status})`;
+  const refusal = itemUseRefusal(database, accountId, localId, USES[kind], now(), { consent });
+  return refusal && namingItem(localId, refusal);
 }
 
 function connectionProblem(
@@ -131,16 +125,6 @@ function connectionProblem(
   return context.sessions.isSignedOut(accountId)
     ? `${accountId} is signed out; connect it and press again`
     : null;
-}
-
-function marketplaceProblem(
-  { database, now }: CommandContext,
-  kind: SteamCommandKind,
-  { accountId, localId, consent }: MemberInput,
-): string | null {
-  const use = USES[kind];
-  const refusal = use && itemUseRefusal(database, accountId, localId, use, now(), '', consent);
-  return refusal ? `Item ${localId}: ${refusal}` : null;
 }
 
 /** What is asked for is incomplete, or cannot be had. */

@@ -221,7 +221,7 @@ test('a delisted item is stored once it is proven to be back', async () => {
 });
 
 test.each([
-  ['RELIST', priced, 'LIST', /^LIST FAILED: Item already has an open sell order$/],
+  ['RELIST', priced, 'LIST', /^LIST FAILED: Item is listed on the Steam market/],
   ['DELIST_TO_STORE', toBox, 'STORE', /^STORE FAILED: Item is listed on the Steam market/],
 ] as const)(
   'a %s gives an item up that is listed by hand between its hops, also once it is free again',

@@ -54,7 +54,7 @@ test('each item that cannot go says why, and one of them refuses the whole trans
     'Trade locked until 2026-03-09T07:00:00.000Z',
     expect.stringMatching(/^Trade (locked|protected) until 2026-03-09T07:00:00.000Z/),
     'Item is marked untradable by Steam',
-    'Item is already committed to a trade',
+    expect.stringMatching(/^Item is promised to \d+ in trade offer \d+; cancel the offer first$/),
     expect.stringMatching(/^Item is listed on the Steam market/),
     'Item is not in main inventory; delist it before sending',
     'Tradability unknown; refresh trade eligibility',

@@ -136,9 +136,17 @@ test.each<[string, (desk: Accepted) => unknown]>([
     'Refresh the exact seller trade before proceeding',
     ({ sale }) => Object.assign(sale.contract.item, { asset_id: '102' }),
   ],
+  [
+    'The buyer has asked CSFloat to cancel this sale',
+    ({ csfloat, sale }) => csfloat.buyerAsksToCancel('anna', sale.id),
+  ],
+  [
+    'CSFloat names Steam offer 77 for this sale',
+    ({ sale }) => Object.assign(sale.steam_offer, { id: '77' }),
+  ],
   ['Delivery item is not in main inventory', ({ steam }) => steam.take('anna', '101')],
   [
-    'Item is committed to another Steam offer',
+    'Item is promised to',
     ({ trades }) => trades.send({ from: 'anna', to: STRANGER, gives: ['101'] }),
   ],
   [
@@ -156,6 +164,37 @@ test.each<[string, (desk: Accepted) => unknown]>([
   await desk.look();
   expect((await desk.press())?.error).toContain(reason);
   expect(desk.sends).toEqual([]);
+});
+
+test('nothing is sent to a buyer who asks to cancel between the press and the offer', async () => {
+  const { rig, csfloat, web, sale, sends, press } = await accepted();
+  const { bucket } = rig.engine.context.governors.forMutation('anna', 'CSFLOAT_SEND');
+  for (let debt = 0; debt < 6; debt += 1) bucket.debit();
+  web.listeners.add(({ route }) => {
+    if (route === 'trade-holds') csfloat.buyerAsksToCancel('anna', sale.id);
+  });
+  expect((await press())?.error).toBe('The buyer has asked CSFloat to cancel this sale');
+  expect(sends).toEqual([]);
+});
+
+test('an offer that the seller has sent elsewhere is taken over, and withdrawn if nobody pays', async () => {
+  const { csfloat, trades, sale, id, offers, sends, press, ended } = await accepted();
+  const offer = csfloat.deliver('anna', sale.id);
+  expect(await press()).toMatchObject({ state: 'AWAITING_CONFIRMATION', offer_id: offer.id });
+  trades.confirm(offer.id);
+  expect(await press(MINUTE_MS)).toMatchObject({ state: 'AWAITING_BUYER', error: null });
+  csfloat.endSale('anna', sale.id);
+  expect(await ended(id, 25 * MINUTE_MS)).toContain('SEND STOPPED: CSFloat trade cancelled');
+  expect(offers()).toMatchObject([{ state: OFFER.cancelled }]);
+  expect(sends).toEqual([]);
+});
+
+test('an offer that the seller has sent elsewhere and taken back does not keep the desk from sending', async () => {
+  const { csfloat, trades, look, sale, sends, press } = await accepted();
+  trades.cancel(csfloat.deliver('anna', sale.id).id);
+  await look();
+  await press();
+  expect(sends).toHaveLength(1);
 });
 
 test('a key that is connected anew carries the delivery on', async () => {
@@ -183,7 +222,7 @@ test('a sale that is seen to end during the wait for a rate token is not sent, w
 });
 
 test.each([
-  [[['101', '102']], 'Item is committed to another Steam offer'],
+  [[['101', '102']], expect.stringMatching(/^Item is promised to \d+ in trade offer/)],
   [
     [['101'], ['101']],
     'More than one Steam offer matches this sale; review before anything is sent again',
@@ -196,7 +235,7 @@ test.each([
     await press();
     const message = `CSFloat Trade Offer Ref #${sale.id}`;
     for (const gives of offered) trades.send({ from: 'anna', to: STRANGER, gives, message });
-    expect((await press(MINUTE_MS))?.error).toBe(reason);
+    expect((await press(MINUTE_MS))?.error).toEqual(reason);
     expect([sends.length, sale.steam_offer.id]).toEqual([1, undefined]);
   },
 );

@@ -1,4 +1,4 @@
-import { csfloatDeliveryStepKinds } from '#engine/db/holdings/use-guards.ts';
+import { csfloatDeliveryStepKinds } from '#engine/db/holdings/holders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
 import { fieldsOf } from '#engine/db/stored-json.ts';

@@ -3,7 +3,7 @@ import { itemUseRefusal } from '#engine/db/holdings/use-guards.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import type { CsfloatTrade } from '#shared/venues/csfloat.ts';
 import { isStill, type KeyedConnection, keyedConnection } from '../connection.ts';
-import { isFresh, isPledged, isSeenTradable, lockOf } from '../item-checks.ts';
+import { isFresh, isSeenTradable, lockOf } from '../item-checks.ts';
 import type { CsfloatTradesReader } from '../reads/trades.ts';
 import type { Delivery } from './hops.ts';
 
@@ -88,9 +88,7 @@ export function validateOwnership(delivery: Delivery, sale: Sale): void {
   if (!steamTrades.fresh(accountId, 'steam-trade-offers', now)) {
     throw new Error('Refresh Steam trade offers before delivery');
   }
-  const refusal = itemUseRefusal(database, accountId, localId, 'transfer', now, commandId);
+  const asking = { askedBy: commandId };
+  const refusal = itemUseRefusal(database, accountId, localId, 'transfer', now, asking);
   if (refusal !== null) throw new Error(refusal);
-  if (isPledged(context, accountId, terms.assetId)) {
-    throw new Error('Item is committed to another Steam offer');
-  }
 }

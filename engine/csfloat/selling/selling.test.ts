@@ -64,11 +64,11 @@ test.each<[string, (desk: AnnasDesk) => unknown]>([
     ({ csfloat }) => csfloat.buyerBuys('anna', csfloat.list('anna', '102', 900).id),
   ],
   [
-    'Item already has a Steam listing',
+    'Item is listed on the Steam market',
     ({ market }) => market.list('anna', { assetId: '102', priceCents: 900 }),
   ],
   [
-    'Item is already committed to a Steam trade',
+    'Item is promised to',
     ({ trades }) => trades.send({ from: 'anna', to: STRANGER, gives: ['102'] }),
   ],
   [
@@ -146,7 +146,9 @@ test('what is learned during the wait for a rate token still keeps the listing a
   await rig.clock.forward(1000);
   trades.send({ from: 'anna', to: STRANGER, gives: ['101'] });
   await rig.ask({ type: 'trades.sync', accountId });
-  expect(await ended(id)).toEqual(['CREATE FAILED: Item is already committed to a Steam trade']);
+  expect(await ended(id)).toEqual([
+    expect.stringMatching(/^CREATE FAILED: Item is promised to \d+ in trade offer/),
+  ]);
   expect(heard).toEqual([]);
 });
 

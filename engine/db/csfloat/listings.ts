@@ -83,7 +83,10 @@ const SALE_IS_OVER = sql`
     SELECT 1 FROM csfloat_trade AS sale
     WHERE sale.account_id = o.account_id AND sale.listing_id = o.venue_order_id AND (
       sale.state_word IN ${csfloatSettledSaleWordsSql}
-      OR (o.local_id IS NULL AND sale.state_word = 'pending' AND ${csfloatTradeSettledSql})
+      OR (
+        (o.local_id IS NULL OR o.asset_id IS NOT @assetId)
+        AND sale.state_word = 'pending' AND ${csfloatTradeSettledSql}
+      )
     )
   )
 `;

@@ -20,8 +20,8 @@ beforeEach(() => {
   putItem(record, 'anna', 'i1', { asset_id: 'a1', def_index: 7, quality: 4 });
 });
 
-const refusal = (use: ItemUse, commandId = '', consent: Consent[] = []) =>
-  itemUseRefusal(record, 'anna', 'i1', use, record.now(), commandId, consent);
+const refusal = (use: ItemUse, askedBy = '', consent: Consent[] = []) =>
+  itemUseRefusal(record, 'anna', 'i1', use, record.now(), { askedBy, consent });
 
 const item = { assetId: 'a1', defIndex: 7, quality: 4, marketHashName: 'AK' };
 
@@ -92,18 +92,18 @@ test('a Steam sell order keeps its item in place', () => {
     'Item is listed on the Steam market (listing 5); delist it first',
   );
   expect(refusal('delist-to-store')).toBeNull();
-  expect(refusal('steam-list')).toBeNull();
+  expect(refusal('steam-relist')).toBeNull();
 });
 
 test('a trader may store a listed item knowingly, yet not one that is owed by the same word', () => {
   list('listed');
-  const listed = 'Item is committed to CSFloat listing 900 (listed)';
+  const listed = 'Item is committed to CSFloat listing 900 (listed); delist it first';
   expect(refusal('storage')).toBe(listed);
   expect(refusal('storage', '', ['csfloat-listed'])).toBeNull();
   expect(refusal('account-transfer', '', ['csfloat-listed'])).toBe(listed);
   sell();
   expect(refusal('storage', '', ['csfloat-listed'])).toBe(
-    'Item is owed to a CSFloat buyer (trade 40)',
+    'Item is owed to a CSFloat buyer (trade 40); deliver it first',
   );
   expect(refusal('storage', '', ['csfloat-owed'])).toBeNull();
 });
@@ -111,7 +111,9 @@ test('a trader may store a listed item knowingly, yet not one that is owed by th
 test('a sale of an item we could not tell stands in the way of promises only', () => {
   const unknown = { ...item, assetId: 'elsewhere' };
   sell(unknown);
-  expect(refusal('csfloat-list')).toBe('Item is owed to a CSFloat buyer (trade 40)');
+  expect(refusal('csfloat-list')).toBe(
+    'Item is owed to a CSFloat buyer (trade 40); deliver it first',
+  );
   expect(refusal('account-transfer')).toBeNull();
   expect(refusal('storage')).toBeNull();
   sell(unknown, 3);
@@ -132,7 +134,9 @@ test('a listing closed by hand lets go of its item until CSFloat says something 
 
   list('listed');
   expect(order(record, 'anna', '900')).toMatchObject({ state: 'OPEN', ended_at: null });
-  expect(refusal('storage')).toBe('Item is committed to CSFloat listing 900 (listed)');
+  expect(refusal('storage')).toBe(
+    'Item is committed to CSFloat listing 900 (listed); delist it first',
+  );
 });
 
 test('a sold listing of an item we could not tell stands in the way until its sale is over', () => {
@@ -178,7 +182,9 @@ test('a delivery is not stopped by the sale it delivers', () => {
     now: noon,
   });
   expect(refusal('transfer', 'd1')).toBeNull();
-  expect(refusal('transfer', 'd2')).toBe('Item has an unresolved CSFloat operation');
+  expect(refusal('transfer', 'd2')).toBe(
+    'Item has an unresolved CSFloat operation; stop it first, or wait for its end',
+  );
   expect(refusal('storage', '', ['csfloat-owed'])).toBeNull();
 });
 
@@ -194,10 +200,14 @@ test('duplicate protection decides whether Steam may list what CSFloat lists', (
     now: noon,
   });
   list('listed');
-  expect(refusal('steam-list')).toBe('Item has an unresolved CSFloat operation');
+  expect(refusal('steam-list')).toBe(
+    'Item has an unresolved CSFloat operation; stop it first, or wait for its end',
+  );
   csfloat.setPolicy(false);
   expect(refusal('steam-list')).toBeNull();
-  expect(refusal('csfloat-list')).toBe('Item has an unresolved CSFloat operation');
+  expect(refusal('csfloat-list')).toBe(
+    'Item has an unresolved CSFloat operation; stop it first, or wait for its end',
+  );
 });
 
 test('promises wait for fresh reads of CSFloat, also after a disconnect', () => {

@@ -1,29 +1,152 @@
-import { account } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { connection } from '#engine/db/csfloat/connections.ts';
 import { fresh } from '#engine/db/csfloat/freshness.ts';
-import { unsettledContracts } from '#engine/db/csfloat/listings.ts';
-import { csfloatOpenSaleSql, csfloatTradeSettledSql } from '#engine/db/csfloat/words.ts';
-import { commitment } from '#engine/db/orders/orders.ts';
 import { marketplaceProtection } from '#engine/db/protection.ts';
-import { openStepStatesSql, type StepKind } from '#engine/db/schema/alphabets.ts';
+import type { OfferStatus } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
-import { itemByLocalId } from './items.ts';
+import { type Holder, holdersOf, type Work } from './holders.ts';
 
 /** What is about to be done with an item. */
 export type ItemUse =
-  'storage' | 'delist-to-store' | 'steam-list' | 'csfloat-list' | 'account-transfer' | 'transfer';
+  | 'storage'
+  | 'delist-to-store'
+  | 'retrieval'
+  | 'steam-list'
+  | 'steam-relist'
+  | 'steam-reprice'
+  | 'csfloat-list'
+  | 'account-transfer'
+  /** The delivery of a sale, by a Steam trade offer. */
+  | 'transfer';
 
 /** Commitments that a trader accepted when they asked to store an item. */
 const consentWords = ['csfloat-listed', 'csfloat-owed', 'trade-pledged'] as const;
 export type Consent = (typeof consentWords)[number];
 
-export const csfloatDeliveryStepKinds: readonly StepKind[] = [
-  'CSFLOAT_ACCEPT',
-  'CSFLOAT_SEND',
-  'CSFLOAT_NOTIFY',
-  'CSFLOAT_CANNOT_DELIVER',
-];
+interface Asking {
+  /** The command or hop that asks: what it holds itself does not stand in its way. */
+  askedBy?: string;
+  consent?: readonly Consent[];
+}
+
+/** A holder that stands in the way of a use. */
+export interface Obstacle {
+  holder: Holder;
+  /** To whom the item is promised and what would free it. */
+  refusal: string;
+  /** The word by which a trader may store the item all the same. */
+  consent?: Consent;
+}
+
+// What CSFloat could not identify stands in the way of these only. The others can be undone.
+const promises: readonly ItemUse[] = ['steam-list', 'steam-relist', 'csfloat-list', 'transfer'];
+const storing: readonly ItemUse[] = ['storage', 'delist-to-store'];
+const moves: readonly ItemUse[] = [...storing, 'account-transfer'];
+const everything: readonly ItemUse[] = [...promises, ...moves, 'retrieval', 'steam-reprice'];
+
+/** Which holder stands in the way of which use, and in which words. */
+function ruleOf(holder: Holder): Omit<Obstacle, 'holder'> & { bars: readonly ItemUse[] } {
+  switch (holder.kind) {
+    case 'steam-listing':
+      return {
+        bars: ['storage', 'steam-list', 'csfloat-list', 'account-transfer', 'transfer'],
+        refusal: holder.isShown
+          ? `Item is listed on the Steam market (listing ${holder.listingId}); delist it first`
+          : 'Item has a Steam sell order no walk has explained yet; refresh the market first',
+      };
+    case 'trade-offer':
+      return {
+        bars: everything,
+        refusal: `Item is promised to ${holder.partner} in trade offer ${holder.offerId}; ${remedyOf(holder.status)}`,
+        consent: 'trade-pledged',
+      };
+    case 'transfer':
+      return {
+        bars: everything,
+        refusal: `Item is being transferred to ${holder.destination}; stop the transfer first`,
+        consent: 'trade-pledged',
+      };
+    case 'csfloat-work':
+      return {
+        bars: [...promises, ...moves],
+        refusal: 'Item has an unresolved CSFloat operation; stop it first, or wait for its end',
+        consent: holder.isDelivery ? 'csfloat-owed' : 'csfloat-listed',
+      };
+    case 'csfloat-sale':
+      return {
+        bars: holder.isIdentified ? [...promises, ...moves] : promises,
+        refusal: `Item is owed to a CSFloat buyer (trade ${holder.tradeId}); deliver it first`,
+        consent: 'csfloat-owed',
+      };
+    case 'csfloat-listing': {
+      const { listingId, word } = holder;
+      const isListed = word === 'listed';
+      const committed = `Item is committed to CSFloat listing ${listingId} (${word})`;
+      return {
+        bars: holder.isIdentified ? [...promises, ...moves] : promises,
+        refusal: holder.isIdentified
+          ? `${committed}${isListed ? '; delist it first' : ''}`
+          : `CSFloat listing ${listingId} has unresolved item identity`,
+        consent: isListed ? 'csfloat-listed' : 'csfloat-owed',
+      };
+    }
+    case 'sent-change':
+      return {
+        bars: everything,
+        refusal: 'Item has an unresolved operation; wait for the read that explains it',
+      };
+    case 'waiting-change':
+      // Other work of Steam takes the place of what has yet to be sent.
+      return {
+        bars: ['csfloat-list', 'account-transfer'],
+        refusal: 'Item has an unresolved operation; stop it first, or wait for its end',
+      };
+  }
+}
+
+function remedyOf(status: OfferStatus): string {
+  switch (status) {
+    case 'ACCEPTED':
+      return 'it was accepted and is being carried out';
+    case 'ESCROW':
+      return 'it was accepted, and Steam holds the item';
+    case 'UNKNOWN':
+      return 'refresh the trade offers first';
+    default:
+      return 'cancel the offer first';
+  }
+}
+
+/** Who stands in the way of this use. */
+export function obstaclesTo(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+  use: ItemUse,
+  { askedBy = '', consent = [] }: Asking = {},
+): Obstacle[] {
+  const isOwn = ownHoldings(record, askedBy);
+  const mayListTwice = !marketplaceProtection(record).preventDuplicates;
+  const accepted = storing.includes(use) ? consent : [];
+  return holdersOf(record, accountId, localId).flatMap((holder) => {
+    const { bars, ...rule } = ruleOf(holder);
+    const isFree =
+      !bars.includes(use) ||
+      isOwn(holder) ||
+      (mayListTwice && isOnOtherVenue(holder, use)) ||
+      (rule.consent !== undefined && accepted.includes(rule.consent));
+    return isFree ? [] : [{ holder, ...rule }];
+  });
+}
+
+/** Without the protection, an item may be for sale on both venues at once. */
+function isOnOtherVenue(holder: Holder, use: ItemUse): boolean {
+  if (use === 'csfloat-list') return holder.kind === 'steam-listing';
+  if (use !== 'steam-list' && use !== 'steam-relist') return false;
+  return holder.kind === 'csfloat-listing'
+    ? holder.word === 'listed'
+    : holder.kind === 'csfloat-work' && holder.isListing;
+}
 
 /** Why an item is not free for this use, in a sentence; null when it is free. */
 export function itemUseRefusal(
@@ -32,40 +155,16 @@ export function itemUseRefusal(
   localId: string,
   use: ItemUse,
   now: string,
-  commandId = '',
-  consent: readonly Consent[] = [],
+  asking?: Asking,
 ): string | null {
-  return (
-    steamOrderRefusal(record, accountId, localId, use) ??
-    csfloatCommitmentRefusal(record, accountId, localId, use, commandId, consent) ??
-    staleCsfloatRead(record, accountId, use, now)?.refusal ??
-    null
-  );
+  const [obstacle] = obstaclesTo(record, accountId, localId, use, asking);
+  return obstacle?.refusal ?? staleCsfloatRead(record, accountId, use, now)?.refusal ?? null;
 }
 
-function isStoragePurpose(use: ItemUse): boolean {
-  return use === 'storage' || use === 'delist-to-store';
-}
-
-// Storing and transferring within the desk can be undone, so what CSFloat could not identify does
-// not stand in their way. Promising the item to somebody else would be final.
-function isReversible(use: ItemUse): boolean {
-  return use === 'account-transfer' || isStoragePurpose(use);
-}
-
-function steamOrderRefusal(
-  record: RecordConnection,
-  accountId: string,
-  localId: string,
-  use: ItemUse,
-): string | null {
-  if (use !== 'storage' && use !== 'transfer' && use !== 'account-transfer') return null;
-  const assetId = itemByLocalId(record, accountId, localId)?.asset_id ?? null;
-  const order = commitment(record, accountId, localId, assetId, 'steam');
-  if (!order) return null;
-  return order.first_seen_obs !== null && order.gone_obs === null
-    ? `Item is listed on the Steam market (listing ${order.venue_order_id}); delist it first`
-    : 'Item has a Steam sell order no walk has explained yet; refresh the market first';
+/** Tells of which item a refusal is, where many were asked about. The window puts in its name. */
+export function namingItem(localId: string, refusal: string): string {
+  const [subject, predicate] = [refusal.slice(0, 5), refusal.slice(5)];
+  return subject === 'Item ' ? `Item ${localId} ${predicate}` : `Item ${localId}: ${refusal}`;
 }
 
 /** The read of CSFloat that is too old to tell whether an item is free for this use. */
@@ -75,8 +174,9 @@ export function staleCsfloatRead(
   use: ItemUse,
   now: string,
 ): { surface: 'csfloat-stall' | 'csfloat-trades'; refusal: string } | null {
-  if (isReversible(use) || !connection(record, accountId)) return null;
-  if (use === 'steam-list' && !marketplaceProtection(record).preventDuplicates) return null;
+  if (!promises.includes(use) || !connection(record, accountId)) return null;
+  const isOnSteam = use === 'steam-list' || use === 'steam-relist';
+  if (isOnSteam && !marketplaceProtection(record).preventDuplicates) return null;
   if (!fresh(record, accountId, 'csfloat-stall', now)) {
     return { surface: 'csfloat-stall', refusal: 'Refresh CSFloat listings before using this item' };
   }
@@ -86,137 +186,32 @@ export function staleCsfloatRead(
   return null;
 }
 
-/** The part of the refusal that CSFloat is the reason for. */
-export function csfloatCommitmentRefusal(
-  record: RecordConnection,
-  accountId: string,
-  localId: string,
-  use: ItemUse,
-  commandId = '',
-  consent: readonly Consent[] = [],
-): string | null {
-  const assetId = itemByLocalId(record, accountId, localId)?.asset_id ?? '';
-  const accepts = (claim: Consent) => isStoragePurpose(use) && consent.includes(claim);
-  // Without the protection, an item may stand on both venues at once.
-  const mayListTwice = use === 'steam-list' && !marketplaceProtection(record).preventDuplicates;
-
-  const busy = openOperations(record, accountId, localId, assetId).some(
-    (hop) =>
-      hop.command_id !== commandId &&
-      hop.id !== commandId &&
-      !hop.id.startsWith(`${commandId}:`) &&
-      !(mayListTwice && hop.command_kind === 'CSFLOAT_CREATE') &&
-      !accepts(isDelivery(hop) ? 'csfloat-owed' : 'csfloat-listed'),
-  );
-  if (busy) return 'Item has an unresolved CSFloat operation';
-
-  const own = ownTargets(record, commandId);
-  if (!accepts('csfloat-owed')) {
-    const owed = owedSales(record, accountId, localId, assetId, !isReversible(use)).find(
-      (tradeId) => !own.trades.has(tradeId),
-    );
-    if (owed !== undefined) return `Item is owed to a CSFloat buyer (trade ${owed})`;
-  }
-
-  const listing = unsettledContracts(record, accountId, localId, assetId, !isReversible(use)).find(
-    (row) =>
-      !own.listings.has(row.listing_id) &&
-      !(mayListTwice && row.state === 'listed') &&
-      !accepts(row.state === 'listed' ? 'csfloat-listed' : 'csfloat-owed'),
-  );
-  if (!listing) return null;
-  return listing.local_id === null
-    ? `CSFloat listing ${listing.listing_id} has unresolved item identity`
-    : `Item is committed to CSFloat listing ${listing.listing_id} (${listing.state})`;
-}
-
-const OPEN_OPERATIONS = sql`
-  SELECT hop.id, hop.command_id, hop.kind, command.kind AS command_kind, hop.local_id,
-    json_extract(hop.params_json, '$.assetId') AS asset_id
-  FROM work_step AS hop INDEXED BY work_step_account_state
-  JOIN command ON command.id = hop.command_id
-  WHERE hop.account_id = ? AND hop.state IN ${openStepStatesSql} AND command.kind GLOB 'CSFLOAT_*'
-`;
-
-interface Operation {
-  id: string;
-  command_id: string;
-  kind: StepKind;
-  command_kind: string;
-  local_id: string | null;
-  asset_id: string | null;
-}
-
-function openOperations(
-  record: RecordConnection,
-  accountId: string,
-  localId: string,
-  assetId: string,
-): Operation[] {
-  return record
-    .statement<string[], Operation>(sql`${OPEN_OPERATIONS} AND (
-      hop.local_id = ? OR json_extract(hop.params_json, '$.assetId') = ?
-    )`)
-    .all(accountId, localId, assetId);
-}
-
-function isDelivery(hop: { kind: StepKind }): boolean {
-  return csfloatDeliveryStepKinds.includes(hop.kind);
-}
-
 const OWN_HOPS = sql`
-  SELECT kind, target_id, json_extract(params_json, '$.tradeId') AS trade_id,
+  SELECT target_id, json_extract(params_json, '$.tradeId') AS trade_id,
     json_extract(params_json, '$.listingId') AS listing_id
-  FROM work_step WHERE command_id = @commandId OR id = @commandId
+  FROM work_step WHERE command_id = @askedBy OR id = @askedBy
 `;
 
 interface OwnHop {
-  kind: StepKind;
   target_id: string | null;
   trade_id: string | null;
   listing_id: string | null;
 }
 
-/** The sales and listings that a command itself deals with: they cannot stand in its own way. */
-function ownTargets(
-  record: RecordConnection,
-  commandId: string,
-): { trades: Set<string | null>; listings: Set<string | null> } {
-  const hops =
-    commandId === '' ? [] : record.statement<[object], OwnHop>(OWN_HOPS).all({ commandId });
-  const targets = (delivery: boolean) =>
-    hops.filter((hop) => isDelivery(hop) === delivery).map((hop) => hop.target_id);
-  return {
-    trades: new Set([...targets(true), ...hops.map((hop) => hop.trade_id)]),
-    listings: new Set([...targets(false), ...hops.map((hop) => hop.listing_id)]),
+/** Tells what a command or hop holds itself: its own work, and the sale or listing it deals with. */
+function ownHoldings(record: RecordConnection, askedBy: string): (holder: Holder) => boolean {
+  if (askedBy === '') return () => false;
+  const targets = new Set(
+    record
+      .statement<[object], OwnHop>(OWN_HOPS)
+      .all({ askedBy })
+      .flatMap((hop) => [hop.target_id, hop.trade_id, hop.listing_id]),
+  );
+  const isOwnWork = ({ commandId, stepId }: Work) =>
+    commandId === askedBy || stepId === askedBy || stepId.startsWith(`${askedBy}:`);
+  return (holder) => {
+    if ('work' in holder) return holder.work !== null && isOwnWork(holder.work);
+    if (holder.kind === 'csfloat-sale') return targets.has(holder.tradeId);
+    return holder.kind === 'csfloat-listing' && targets.has(holder.listingId);
   };
-}
-
-const OWED_SALES = sql`
-  SELECT trade_id FROM csfloat_trade INDEXED BY csfloat_trade_open
-  WHERE account_id = @accountId AND ${csfloatOpenSaleSql} AND seller_steam_id = @sellerSteamId AND (
-    asset_id = @assetId OR local_id = @localId
-    OR (@orUnidentified AND local_id IS NULL AND NOT ${csfloatTradeSettledSql})
-  )
-  ORDER BY trade_id
-`;
-
-function owedSales(
-  record: RecordConnection,
-  accountId: string,
-  localId: string,
-  assetId: string,
-  orUnidentified: boolean,
-): string[] {
-  const sellerSteamId = account(record, accountId)?.steam_id64 ?? null;
-  return record
-    .statement<[object], string>(OWED_SALES)
-    .pluck()
-    .all({
-      accountId,
-      sellerSteamId,
-      localId,
-      assetId,
-      orUnidentified: orUnidentified ? 1 : 0,
-    });
 }

@@ -1,6 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
-import type { OfferStatus } from '#engine/db/schema/alphabets.ts';
+import { type OfferStatus, sqlList } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { Fields } from '#shared/json.ts';
 import { addStatusEvent } from './status-events.ts';
@@ -51,13 +51,42 @@ function offerStatusOf(stateCode: number): OfferStatus {
  * An offer in one of these may still move its items. A countered one may not: the counter-offer
  * is an offer of its own, and holds its items itself.
  */
-export const openOfferStatuses: readonly OfferStatus[] = [
+const openOfferStatuses: readonly OfferStatus[] = [
   'ACTIVE',
   'PENDING_CONFIRMATION',
   'ESCROW',
   'ACCEPTED',
   'UNKNOWN',
 ];
+
+/** What somebody asks for is not promised before the trader agrees, on Steam or by the desk. */
+const isAgreedToSql = sql`(
+  offer.direction = 'SENT' OR offer.status <> 'ACTIVE' OR EXISTS (
+    SELECT 1 FROM work_step AS reply INDEXED BY work_step_offer
+    WHERE reply.account_id = offer.account_id AND reply.offer_id = offer.offer_id
+      AND reply.kind = 'ACCEPT' AND reply.state IN ('SENT', 'AWAITING_OBSERVATION', 'RETRYING')
+  )
+)`;
+
+/** Steam forgets an offer some time after its end, and no walk would ever say how it ended. */
+export const offerHasTimeSql = sql`(
+  COALESCE(offer.escrow_until, offer.expires_at, @now) >= @now
+)`;
+
+/** An `offer` by which the account may still lose what it gives, at the time `@now`. */
+export const holdingOfferSql = sql`
+  offer.status IN (${sqlList(openOfferStatuses)}) AND ${isAgreedToSql} AND ${offerHasTimeSql}
+  AND NOT EXISTS (
+    SELECT 1 FROM work_step AS hop
+    WHERE hop.account_id = offer.account_id AND hop.offer_id = offer.offer_id
+      AND hop.kind = 'SEND' AND hop.state = 'DONE'
+  )
+  AND NOT EXISTS (
+    SELECT 1 FROM executed_trade AS trade
+    WHERE trade.account_id = offer.account_id AND trade.trade_id = offer.trade_id
+      AND trade.status IN ('COMPLETE', 'REVERSED', 'ROLLED_BACK', 'FAILED')
+  )
+`;
 
 /** Steam's state codes after which an offer can never move its items. */
 export const endedOfferStateCodes: readonly number[] = [1, 4, 5, 6, 7, 8, 10];

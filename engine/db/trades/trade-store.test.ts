@@ -1,12 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
 import { advanceCheckpoint } from '#engine/db/reads/checkpoints.ts';
-import { insertCommand, insertCommandMember } from '#engine/db/work/commands.ts';
-import { insertStep, updateStep } from '#engine/db/work/steps.ts';
 import { noon, openTestRecord, putAccount, putObservation, rowsOf } from '../testing.ts';
 import { AssetEvidenceStore } from './evidence.ts';
 import type { ObservedTrade } from './executed.ts';
 import { offerLineKey, type TradeLineRow } from './lines.ts';
-import { type ObservedOffer, openOfferStatuses } from './offers.ts';
+import type { ObservedOffer } from './offers.ts';
 import { TradeStore } from './trade-store.ts';
 
 let record: ReturnType<typeof openTestRecord>;
@@ -118,58 +116,6 @@ test('a line keeps what a later read no longer says', () => {
       attributes_json: '{"missing":true}',
     },
   ]);
-});
-
-test('an asset is committed while an offer or a transfer may still carry it off', () => {
-  const committed = () =>
-    store
-      .committedTradeAssets('anna', openOfferStatuses)
-      .map((row) => [row.asset_id, row.offer_id, row.status]);
-  store.upsertTradeOffer(offer());
-  store.upsertTradeLine(line());
-  store.upsertTradeLine(line({ side: 'RECEIVE', asset_id: 'theirs' }));
-  expect(committed()).toEqual([['a1', '77', 'ACTIVE']]);
-
-  insertCommand(record, {
-    id: 'c1',
-    correlation_id: 'x',
-    kind: 'ACCOUNT_TRANSFER',
-    state: 'ADMITTED',
-    reject_reason: null,
-    created_at: noon,
-  });
-  insertCommandMember(record, {
-    command_id: 'c1',
-    account_id: 'anna',
-    local_id: 'i1',
-    stack_key: null,
-    quantity: 1,
-    destination: 'ben',
-    price_receive_cents: null,
-    state: 'QUEUED',
-    input_json: '{"assetId":"a2"}',
-  });
-  const send = insertStep(record, {
-    commandId: 'c1',
-    accountId: 'anna',
-    ordinal: 1,
-    kind: 'SEND',
-    now: noon,
-  });
-  expect(committed()).toContainEqual(['a2', 'command:c1', 'QUEUED']);
-  updateStep(record, send.id, { state: 'DONE', offer_id: '77' }, noon);
-  expect(committed()).toEqual([]);
-  updateStep(record, send.id, { offer_id: '78' }, noon);
-  expect(committed()).toHaveLength(1);
-
-  // The counter-offer holds the items from now on.
-  store.upsertTradeOffer(offer({ state_code: 4 }));
-  expect(committed()).toEqual([]);
-  store.upsertTradeOffer(offer({ state_code: 3, trade_id: 't1' }));
-  expect(committed()).toHaveLength(1);
-  store.upsertExecutedTrade(trade());
-  expect(committed()).toEqual([]);
-  expect(store.committedTradeAssets('anna', [])).toEqual([]);
 });
 
 test('the coverage of the history is read from its cursor, old and new', () => {

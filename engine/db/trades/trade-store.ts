@@ -1,5 +1,5 @@
 import { on, RecordStore } from '#engine/db/store.ts';
-import { committedTradeAssets, expectsOffers } from './committed.ts';
+import { expectsOffers } from './committed.ts';
 import { historyCoverage, oldestUnsettledTradeAt } from './coverage.ts';
 import { postTradeEffects } from './effects.ts';
 import { executedTrade, upsertExecutedTrade } from './executed.ts';
@@ -16,7 +16,6 @@ export class TradeStore extends RecordStore {
   readonly executedTrade = on(this.record, executedTrade);
   readonly tradeLines = on(this.record, tradeLines);
   readonly historyCoverage = on(this.record, historyCoverage);
-  readonly committedTradeAssets = on(this.record, committedTradeAssets);
   readonly expectsOffers = on(this.record, expectsOffers);
   readonly oldestUnsettledTradeAt = on(this.record, oldestUnsettledTradeAt);
   readonly storeOffer = on(this.record, storeOffer);

@@ -89,7 +89,7 @@ function gradeOf(word: Precondition, asked: Question): EvidenceGrade {
     case 'casket-owned':
       return casketOwned(asked);
     case 'main': {
-      const refusal = itemUseRefusal(record, accountId, localId, asked.use, now, '', asked.consent);
+      const refusal = itemUseRefusal(record, accountId, localId, asked.use, now, asked);
       return refusal === null
         ? locationGrade(record, accountId, localId, 'MAIN', now)
         : { grade: 'UNSATISFIED', reason: refusal, observationId: 0 };

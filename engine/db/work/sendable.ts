@@ -1,8 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { itemByLocalId } from '#engine/db/holdings/items.ts';
 import { type Consent, type ItemUse, itemUseRefusal } from '#engine/db/holdings/use-guards.ts';
-import { committedTradeAssets } from '#engine/db/trades/committed.ts';
-import { openOfferStatuses } from '#engine/db/trades/offers.ts';
 import { type ActionRow, action } from './actions.ts';
 import { actionParams, currentDesired, desiredState } from './goals.ts';
 import { step } from './steps.ts';
@@ -27,29 +24,21 @@ export function requireWanted(record: RecordConnection, actionId: string, now: s
 
 const USES: Readonly<Record<string, ItemUse>> = {
   STORE_IN_CASKET: 'storage',
+  RETRIEVE_FROM_CASKET: 'retrieval',
   CREATE_SELL_LISTING: 'steam-list',
 };
 
 /** Refuses to move or list an item that is promised to somebody. */
 export function requireFreeItem(record: RecordConnection, sent: ActionRow, now: string): void {
-  const { account_id: accountId, target_id: localId, kind } = sent;
+  const { account_id: accountId, target_id: localId, kind, step_id: stepId } = sent;
   const use = USES[kind];
-  if (use === undefined && kind !== 'RETRIEVE_FROM_CASKET') return;
+  if (use === undefined) return;
   const consent =
     kind === 'STORE_IN_CASKET'
-      ? (actionParams<{ consent?: Consent[] } | null>(record, sent)?.consent ?? [])
-      : [];
-  if (use !== undefined) {
-    const refusal = itemUseRefusal(record, accountId, localId, use, now, '', consent);
-    if (refusal !== null) throw new Error(refusal);
-  }
-  const assetId = itemByLocalId(record, accountId, localId)?.asset_id;
-  if (assetId == null || consent.includes('trade-pledged')) return;
-  const hop = sent.step_id === null ? undefined : step(record, sent.step_id);
+      ? actionParams<{ consent?: Consent[] } | null>(record, sent)?.consent
+      : undefined;
   // A transfer takes its own items out of storage before it sends them.
-  const own = hop && `command:${hop.command_id}`;
-  const promised = committedTradeAssets(record, accountId, openOfferStatuses).some(
-    (asset) => asset.asset_id === assetId && asset.offer_id !== own,
-  );
-  if (promised) throw new Error('Item is committed to a trade');
+  const askedBy = stepId === null ? undefined : step(record, stepId)?.command_id;
+  const refusal = itemUseRefusal(record, accountId, localId, use, now, { askedBy, consent });
+  if (refusal !== null) throw new Error(refusal);
 }

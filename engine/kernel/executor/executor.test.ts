@@ -149,8 +149,12 @@ test.each<[string, (listing: ActionRow) => void, string]>([
     },
     'Goal expired; review before resuming',
   ],
-  ['lost its item to another listing', () => putOrder(), 'open or unexplained order'],
-  ['lost its item to an offer', () => putOffer('ACTIVE'), 'Item is committed to a trade'],
+  ['lost its item to another listing', () => putOrder(), 'Steam sell order no walk has explained yet'],
+  [
+    'lost its item to an offer',
+    () => putOffer('ACTIVE'),
+    'in trade offer 77; cancel the offer first',
+  ],
 ])('while it waits for its turn, an action %s', async (_case, change, refusal) => {
   // Three sends at once empty the budget, so the fourth waits two seconds.
   for (const localId of ['a', 'b', 'c']) {
@@ -212,7 +216,7 @@ function putOffer(status: string): void {
 }
 
 test.each([
-  ['ACTIVE', [], 'Item is committed to a trade'],
+  ['ACTIVE', [], 'in trade offer 77; cancel the offer first'],
   ['ACTIVE', ['trade-pledged'], null],
   ['COUNTERED', [], null],
 ])('an item in an offer %s, with the consent %o', async (status, consent, refusal) => {

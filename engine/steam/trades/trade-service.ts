@@ -1,5 +1,4 @@
 import type { TradeHistoryCoverage } from '#engine/db/trades/coverage.ts';
-import { openOfferStatuses } from '#engine/db/trades/offers.ts';
 import { TradeStore } from '#engine/db/trades/trade-store.ts';
 import { TransferBatches } from '#engine/db/trades/transfer-batches.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
@@ -106,15 +105,6 @@ export class TradeService {
   /** Posts a trade between own accounts, which the ledger left out until its delivery was proven. */
   postObservedDelivery(accountId: string, tradeId: string): void {
     this.store.postTradeEffects(accountId, tradeId);
-  }
-
-  /** What open offers and transfers under way may still carry off, by asset id. */
-  committedAssets(accountId: string): Map<string, { offerId: string; status: string }> {
-    return new Map(
-      this.store
-        .committedTradeAssets(accountId, openOfferStatuses)
-        .map(({ asset_id, offer_id, status }) => [asset_id, { offerId: offer_id, status }]),
-    );
   }
 
   private addressOf(accountId: string): Pick<OfferRequest, 'partnerSteamId64' | 'token'> {

@@ -1,5 +1,5 @@
 import type { TradingDatabase } from '#engine/db/database.ts';
-import { csfloatCommitmentRefusal } from '#engine/db/holdings/use-guards.ts';
+import { obstaclesTo } from '#engine/db/holdings/use-guards.ts';
 import { later } from '#engine/db/instants.ts';
 import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
@@ -50,13 +50,9 @@ export class Sells {
   queue(accountId: string, localId: string, priceReceiveCents: number, stepId: string): ActionRow {
     const { database, now } = this.context;
     requireSellerPrice(priceReceiveCents);
-    const assetId = this.assetInMain(accountId, localId);
-    const refusal = csfloatCommitmentRefusal(database, accountId, localId, 'steam-list');
-    if (refusal !== null) throw new Error(refusal);
-    const venue = database.marketplaceProtection().preventDuplicates ? null : 'steam';
-    if (this.book.commitment(accountId, localId, assetId, venue)) {
-      throw new Error('Item already has an open sell order');
-    }
+    this.assetInMain(accountId, localId);
+    const [obstacle] = obstaclesTo(database, accountId, localId, 'steam-list');
+    if (obstacle !== undefined) throw new Error(obstacle.refusal);
     return database.enqueueAction({
       accountId,
       actionKind: 'CREATE_SELL_LISTING',

@@ -1,0 +1,169 @@
+import { beforeEach, expect, test } from 'vitest';
+import { openTestRecord, putAccount, putItem, putObservation } from '../testing.ts';
+import { type ObservedTrade, upsertExecutedTrade } from '../trades/executed.ts';
+import { type TradeLineRow, upsertTradeLine } from '../trades/lines.ts';
+import { type ObservedOffer, upsertTradeOffer } from '../trades/offers.ts';
+import { insertCommand, insertCommandMember } from '../work/commands.ts';
+import { insertStep, updateStep } from '../work/steps.ts';
+import { holdersOf } from './holders.ts';
+
+const STRANGER = '76561198999000099';
+const DAY_MS = 86_400_000;
+
+let record: ReturnType<typeof openTestRecord>;
+let walk: number;
+
+beforeEach(() => {
+  record = openTestRecord();
+  putAccount(record);
+  putItem(record, 'anna', 'i1', { asset_id: 'a1' });
+  walk = putObservation(record, 'anna', 'steam-trade-offers');
+});
+
+const inDays = (days: number) => new Date(Date.parse(record.now()) + days * DAY_MS).toISOString();
+
+function putOffer(values: Partial<ObservedOffer> = {}): void {
+  upsertTradeOffer(record, {
+    account_id: 'anna',
+    offer_id: '77',
+    trade_id: null,
+    counterparty_steam_id64: STRANGER,
+    direction: 'SENT',
+    state_code: 2,
+    confirmation_method: null,
+    escrow_until: null,
+    expires_at: inDays(14),
+    created_at: record.now(),
+    updated_at: record.now(),
+    message: null,
+    settlement_date: null,
+    observation_id: walk,
+    ...values,
+  });
+}
+
+function putLine(values: Partial<TradeLineRow> = {}): void {
+  const { side = 'GIVE', asset_id: assetId = 'a1' } = values;
+  upsertTradeLine(record, {
+    account_id: 'anna',
+    line_key: `offer:77:${side}:${assetId}`,
+    trade_id: null,
+    offer_id: '77',
+    side,
+    app_id: 730,
+    context_id: '2',
+    asset_id: assetId,
+    new_asset_id: null,
+    class_id: 'c',
+    instance_id: '0',
+    quantity: 1,
+    market_hash_name: null,
+    attributes_json: '{}',
+    local_id: null,
+    candidates_json: '[]',
+    observation_id: walk,
+    ...values,
+  });
+}
+
+const trade = (values: Partial<ObservedTrade> = {}): ObservedTrade => ({
+  account_id: 'anna',
+  trade_id: 't1',
+  offer_id: null,
+  counterparty_steam_id64: STRANGER,
+  status_code: 3,
+  initiated_at: record.now(),
+  updated_at: null,
+  settled_at: null,
+  reverses_trade_id: null,
+  observation_id: walk,
+  ...values,
+});
+
+const holders = () => holdersOf(record, 'anna', 'i1').map(({ kind }) => kind);
+
+test('an offer that the trader sent holds what it gives until its trade is over', () => {
+  putOffer();
+  putLine({ side: 'RECEIVE' });
+  expect(holders()).toEqual([]);
+  putLine();
+  expect(holdersOf(record, 'anna', 'i1')).toEqual([
+    { kind: 'trade-offer', offerId: '77', status: 'ACTIVE', partner: STRANGER },
+  ]);
+  // The counter-offer holds the items from now on.
+  putOffer({ state_code: 4 });
+  expect(holders()).toEqual([]);
+  putOffer({ state_code: 3, trade_id: 't1' });
+  expect(holders()).toEqual(['trade-offer']);
+  upsertExecutedTrade(record, trade());
+  expect(holders()).toEqual([]);
+});
+
+test('what somebody asks for is held only once that was agreed to', () => {
+  putOffer({ direction: 'RECEIVED' });
+  putLine();
+  expect(holders()).toEqual([]);
+  insertCommand(record, {
+    id: 'c1',
+    correlation_id: 'x',
+    kind: 'ACCOUNT_TRANSFER',
+    state: 'RUNNING',
+    reject_reason: null,
+    created_at: record.now(),
+  });
+  const of = { commandId: 'c1', accountId: 'anna', offerId: '77', ordinal: 2, now: record.now() };
+  const accept = insertStep(record, { ...of, kind: 'ACCEPT' });
+  expect(holders()).toEqual([]);
+  updateStep(record, accept.id, { state: 'AWAITING_OBSERVATION' }, record.now());
+  expect(holders()).toEqual(['trade-offer']);
+  updateStep(record, accept.id, { state: 'FAILED' }, record.now());
+  expect(holders()).toEqual([]);
+  putOffer({ direction: 'RECEIVED', state_code: 11, escrow_until: inDays(15) });
+  expect(holders()).toEqual(['trade-offer']);
+});
+
+test.each([
+  ['active', { state_code: 2 }, 14],
+  ['to be confirmed', { state_code: 9 }, 14],
+  ['in escrow', { state_code: 11, escrow_until: '2026-03-20T12:00:00.000Z' }, 18],
+])('an offer that was last seen %s holds nothing after its end', (_state, values, days) => {
+  putOffer(values);
+  putLine();
+  record.clock.forward(days * DAY_MS);
+  expect(holders()).toEqual(['trade-offer']);
+  record.clock.forward(1);
+  expect(holders()).toEqual([]);
+});
+
+test('a transfer holds its items from its plan to their arrival', () => {
+  insertCommand(record, {
+    id: 'c1',
+    correlation_id: 'x',
+    kind: 'ACCOUNT_TRANSFER',
+    state: 'ADMITTED',
+    reject_reason: null,
+    created_at: record.now(),
+  });
+  insertCommandMember(record, {
+    command_id: 'c1',
+    account_id: 'anna',
+    local_id: 'i1',
+    stack_key: null,
+    quantity: 1,
+    destination: 'ben',
+    price_receive_cents: null,
+    state: 'QUEUED',
+    input_json: '{"assetId":"a1"}',
+  });
+  const of = { commandId: 'c1', accountId: 'anna', ordinal: 1, now: record.now() };
+  const send = insertStep(record, { ...of, kind: 'SEND' });
+  expect(holdersOf(record, 'anna', 'i1')).toEqual([
+    { kind: 'transfer', destination: 'ben', work: { commandId: 'c1', stepId: send.id } },
+  ]);
+  putOffer();
+  putLine();
+  updateStep(record, send.id, { state: 'AWAITING_OBSERVATION', offer_id: '77' }, record.now());
+  expect(holders()).toEqual(['trade-offer', 'transfer']);
+  updateStep(record, send.id, { state: 'DONE' }, record.now());
+  expect(holders()).toEqual([]);
+});

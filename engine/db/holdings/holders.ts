@@ -1,0 +1,169 @@
+import { account } from '#engine/db/accounts.ts';
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { unsettledContracts } from '#engine/db/csfloat/listings.ts';
+import { csfloatOpenSaleSql, csfloatTradeSettledSql } from '#engine/db/csfloat/words.ts';
+import { commitment } from '#engine/db/orders/orders.ts';
+import { type OfferStatus, openStepStatesSql, type StepKind } from '#engine/db/schema/alphabets.ts';
+import { sql } from '#engine/db/sql.ts';
+import { holdingOfferSql } from '#engine/db/trades/offers.ts';
+import { inFlightActions } from '#engine/db/work/actions.ts';
+import { step } from '#engine/db/work/steps.ts';
+import { itemByLocalId } from './items.ts';
+
+/**
+ * Somebody an item is promised to, or work that is under way with it. What CSFloat shows of an item
+ * that we could not tell may be any item of the account, so every one of them is held by it.
+ */
+export type Holder =
+  | { kind: 'steam-listing'; listingId: string | null; isShown: boolean }
+  | { kind: 'csfloat-listing'; listingId: string; word: string; isIdentified: boolean }
+  | { kind: 'csfloat-sale'; tradeId: string; isIdentified: boolean }
+  | { kind: 'csfloat-work'; work: Work; isDelivery: boolean; isListing: boolean }
+  | { kind: 'trade-offer'; offerId: string; status: OfferStatus; partner: string }
+  | { kind: 'transfer'; work: Work; destination: string }
+  /** A change of the item itself: one that is out, or one that has yet to be sent or confirmed. */
+  | { kind: 'sent-change' | 'waiting-change'; work: Work | null };
+
+/** The hop by which a command holds an item. */
+export interface Work {
+  commandId: string;
+  stepId: string;
+}
+
+export const csfloatDeliveryStepKinds: readonly StepKind[] = [
+  'CSFLOAT_ACCEPT',
+  'CSFLOAT_SEND',
+  'CSFLOAT_NOTIFY',
+  'CSFLOAT_CANNOT_DELIVER',
+];
+
+/** Everyone who holds an item, Steam first. What each of them keeps it from, `use-guards.ts` says. */
+export function holdersOf(record: RecordConnection, accountId: string, localId: string): Holder[] {
+  const assetId = itemByLocalId(record, accountId, localId)?.asset_id ?? '';
+  const item = { accountId, localId, assetId };
+  return [
+    ...steamListing(record, item),
+    ...tradeOffers(record, item),
+    ...transfers(record, item),
+    ...csfloatWork(record, item),
+    ...csfloatSales(record, item),
+    ...csfloatListings(record, item),
+    ...changes(record, item),
+  ];
+}
+
+interface Item {
+  accountId: string;
+  localId: string;
+  /** Empty for an item that has none now. */
+  assetId: string;
+}
+
+function steamListing(record: RecordConnection, { accountId, localId, assetId }: Item): Holder[] {
+  const order = commitment(record, accountId, localId, assetId, 'steam');
+  if (order === undefined) return [];
+  const isShown = order.first_seen_obs !== null && order.gone_obs === null;
+  return [{ kind: 'steam-listing', listingId: order.venue_order_id, isShown }];
+}
+
+function csfloatListings(
+  record: RecordConnection,
+  { accountId, localId, assetId }: Item,
+): Holder[] {
+  return unsettledContracts(record, accountId, localId, assetId, true).map((row) => ({
+    kind: 'csfloat-listing',
+    listingId: row.listing_id,
+    word: row.state,
+    isIdentified: row.local_id === localId || row.asset_id === assetId,
+  }));
+}
+
+// What was delivered may look like an item that came later, and be taken for it.
+const OPEN_SALES = sql`
+  SELECT trade_id AS tradeId, (asset_id IS @assetId OR local_id IS @localId) AS isIdentified
+  FROM csfloat_trade INDEXED BY csfloat_trade_open
+  WHERE account_id = @accountId AND ${csfloatOpenSaleSql} AND seller_steam_id = @sellerSteamId AND (
+    asset_id = @assetId
+    OR ((local_id = @localId OR local_id IS NULL) AND NOT ${csfloatTradeSettledSql})
+  )
+  ORDER BY trade_id
+`;
+
+function csfloatSales(record: RecordConnection, item: Item): Holder[] {
+  const sellerSteamId = account(record, item.accountId)?.steam_id64 ?? null;
+  return record
+    .statement<[object], { tradeId: string; isIdentified: number }>(OPEN_SALES)
+    .all({ ...item, sellerSteamId })
+    .map(({ tradeId, isIdentified }) => ({
+      kind: 'csfloat-sale',
+      tradeId,
+      isIdentified: isIdentified === 1,
+    }));
+}
+
+const CSFLOAT_WORK = sql`
+  SELECT hop.id AS stepId, hop.command_id AS commandId, hop.kind, command.kind AS commandKind
+  FROM work_step AS hop INDEXED BY work_step_account_state
+  JOIN command ON command.id = hop.command_id
+  WHERE hop.account_id = @accountId AND hop.state IN ${openStepStatesSql}
+    AND command.kind GLOB 'CSFLOAT_*'
+    AND (hop.local_id = @localId OR json_extract(hop.params_json, '$.assetId') = @assetId)
+`;
+
+function csfloatWork(record: RecordConnection, item: Item): Holder[] {
+  return record
+    .statement<[object], Work & { kind: StepKind; commandKind: string }>(CSFLOAT_WORK)
+    .all(item)
+    .map(({ stepId, commandId, kind, commandKind }) => ({
+      kind: 'csfloat-work',
+      work: { commandId, stepId },
+      isDelivery: csfloatDeliveryStepKinds.includes(kind),
+      isListing: commandKind === 'CSFLOAT_CREATE',
+    }));
+}
+
+const TRADE_OFFERS = sql`
+  SELECT offer.offer_id AS offerId, offer.status,
+    COALESCE(partner.id, offer.counterparty_steam_id64) AS partner
+  FROM trade_line AS line
+  CROSS JOIN trade_offer AS offer
+    ON offer.account_id = line.account_id AND offer.offer_id = line.offer_id
+  LEFT JOIN account AS partner ON partner.steam_id64 = offer.counterparty_steam_id64
+  WHERE line.account_id = @accountId AND line.asset_id = @assetId AND line.side = 'GIVE'
+    AND ${holdingOfferSql}
+  GROUP BY offer.offer_id
+`;
+
+function tradeOffers(record: RecordConnection, item: Item): Holder[] {
+  return record
+    .statement<[object], { offerId: string; status: OfferStatus; partner: string }>(TRADE_OFFERS)
+    .all({ ...item, now: record.now() })
+    .map((offer) => ({ kind: 'trade-offer', ...offer }));
+}
+
+const TRANSFERS = sql`
+  SELECT hop.id AS stepId, hop.command_id AS commandId, member.destination
+  FROM work_step AS hop INDEXED BY work_step_account_state
+  JOIN command_member AS member
+    ON member.command_id = hop.command_id AND member.account_id = hop.account_id
+  WHERE hop.account_id = @accountId AND hop.state IN ${openStepStatesSql} AND hop.kind = 'SEND'
+    AND member.local_id = @localId
+`;
+
+function transfers(record: RecordConnection, { accountId, localId }: Item): Holder[] {
+  return record
+    .statement<[object], Work & { destination: string }>(TRANSFERS)
+    .all({ accountId, localId })
+    .map(({ destination, ...work }) => ({ kind: 'transfer', work, destination }));
+}
+
+function changes(record: RecordConnection, { accountId, localId }: Item): Holder[] {
+  return inFlightActions(record, accountId, `item:${localId}`).map((sent) => {
+    const hop = sent.step_id === null ? undefined : step(record, sent.step_id);
+    const isOut = sent.state !== 'READY' && sent.resolved_by_obs === null;
+    return {
+      kind: isOut ? 'sent-change' : 'waiting-change',
+      work: hop ? { commandId: hop.command_id, stepId: hop.id } : null,
+    };
+  });
+}
