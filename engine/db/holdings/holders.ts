@@ -125,7 +125,7 @@ function csfloatWork(record: RecordConnection, item: Item): Holder[] {
 const TRADE_OFFERS = sql`
   SELECT offer.offer_id AS offerId, offer.status,
     COALESCE(partner.id, offer.counterparty_steam_id64) AS partner
-  FROM trade_line AS line
+  FROM trade_line AS line INDEXED BY trade_line_asset
   CROSS JOIN trade_offer AS offer
     ON offer.account_id = line.account_id AND offer.offer_id = line.offer_id
   LEFT JOIN account AS partner ON partner.steam_id64 = offer.counterparty_steam_id64

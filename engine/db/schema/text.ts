@@ -576,6 +576,7 @@ CREATE INDEX IF NOT EXISTS executed_trade_page ON executed_trade(account_id, ini
 CREATE INDEX IF NOT EXISTS trade_line_trade ON trade_line(account_id, trade_id, side, line_key);
 CREATE INDEX IF NOT EXISTS trade_line_offer ON trade_line(account_id, offer_id, side, line_key);
 CREATE INDEX IF NOT EXISTS trade_line_new_asset ON trade_line(new_asset_id);
+CREATE INDEX IF NOT EXISTS trade_line_asset ON trade_line(account_id, asset_id);
 CREATE INDEX IF NOT EXISTS trade_offer_trade ON trade_offer(account_id, trade_id);
 CREATE INDEX IF NOT EXISTS trade_status_event_offer
   ON trade_status_event(account_id, offer_id, occurred_at);
