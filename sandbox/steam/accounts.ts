@@ -10,6 +10,8 @@ export interface SteamAccount {
   guard: GuardMethod[];
   /** The code the person would read from the phone or the mail. */
   guardCode: string;
+  /** How many items the owner has made in the game: opened, crafted or changed. */
+  itemsMade?: number;
   personaName: string;
   avatarHash: string;
   items: SteamItem[];
