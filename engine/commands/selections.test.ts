@@ -1,28 +1,19 @@
-import { beforeEach, expect, test } from 'vitest';
-import { putItem } from '#engine/db/testing.ts';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { putItem, rowsOf } from '#engine/db/testing.ts';
 import { openTestContext, type TestContext } from '#engine/kernel/testing/context.ts';
-import { inventoryRows, selectUnits } from '#engine/read/queries/inventory/units.ts';
+import { placesOfUnits, selectUnits } from '#engine/read/queries/inventory/units.ts';
 import { Selections } from './selections.ts';
 
 let context: TestContext;
 let selections: Selections;
-let between: () => void;
 
 beforeEach(() => {
   context = openTestContext();
   const { database } = context;
   for (const id of ['anna', 'ben']) database.addAccount(id, id, id, context.now());
-  between = () => {};
-  selections = new Selections(context, (accountIds, filter, after, limit) => {
-    const rows = inventoryRows(
-      database,
-      selectUnits(accountIds, filter, context.now()),
-      after,
-      limit,
-    );
-    between();
-    return rows;
-  });
+  selections = new Selections(context, (accountIds, filter) =>
+    placesOfUnits(database, selectUnits(accountIds, filter, context.now())),
+  );
 });
 
 /** Lets the capture go on each time it gives way to others. */
@@ -55,17 +46,34 @@ test('everything that matches is taken, beyond what one look can read', async ()
   expect(selections.read(status.token)).toEqual(status);
 });
 
-test('a selection never mixes two moments', async () => {
-  hold(2);
-  between = () => context.database.touch('anna', 'item');
-  await expect(captured(['anna'])).rejects.toThrow(
-    'Selection changed during capture; capture again',
+test('a selection is of one moment, whatever moves while it is written', async () => {
+  hold(1200);
+  const { database } = context;
+  const capture = selections.captureMatching({ accountIds: ['anna'], filter: {} });
+  database.raw.exec("UPDATE item SET location = 'MISSING' WHERE local_id = 'anna-1'");
+  putItem(database, 'anna', 'new');
+  await context.clock.forward(10);
+  const { counts, token } = await capture;
+  expect(counts).toEqual({ handles: 1200, quantity: 1200 });
+  const named = selections.resolveMembers({ manifestToken: token });
+  expect(named).toContainEqual({ accountId: 'anna', localId: 'anna-1', quantity: 1 });
+  expect(named).not.toContainEqual(expect.objectContaining({ localId: 'new' }));
+});
+
+test('a capture that fails or is cut short leaves nothing', async () => {
+  hold(1200);
+  const { database } = context;
+  const written = () => rowsOf(database, 'SELECT 1 FROM command JOIN command_member').length;
+  const pause = vi.spyOn(context.ports.clock, 'sleep').mockRejectedValueOnce(new Error('No room'));
+  await expect(selections.captureMatching({ accountIds: ['anna'], filter: {} })).rejects.toThrow(
+    'No room',
   );
-  const [draft] = context.database.raw.prepare('SELECT * FROM command').all() as { id: string }[];
-  expect(selections.read(draft!.id).state).toBe('RELEASED');
-  expect(() => selections.resolveMembers({ manifestToken: draft!.id })).toThrow(
-    'Selection token is unexecutable',
-  );
+  expect(written()).toBe(0);
+  pause.mockReturnValue(new Promise(() => {}));
+  void selections.captureMatching({ accountIds: ['anna'], filter: {} });
+  expect(written()).toBe(500);
+  database.recoverInterruptedActions(context.now());
+  expect(written()).toBe(0);
 });
 
 test.each([[[]], [['anna', 'anna']], [['anna', 'nobody']]])(

@@ -1,21 +1,13 @@
 import { randomUUID } from 'node:crypto';
-import { revisionMarks } from '#engine/db/reads/revisions.ts';
-import { endCapture } from '#engine/db/work/drafts.ts';
+import { type DraftMemberInput, endCapture } from '#engine/db/work/drafts.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
-import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { SelectionStatus } from '#shared/answers/selection.ts';
 import type { CommandOf, InventoryFilter } from '#shared/commands/types.ts';
-import { errorText } from '#shared/errors.ts';
 
-const ROWS_AT_ONCE = 500;
+const WRITTEN_AT_ONCE = 500;
 
-/** The holdings that a filter matches, in the order of account and local id, from behind a place. */
-type ReadHoldings = (
-  accountIds: readonly string[],
-  filter: InventoryFilter,
-  after: readonly [accountId: string, localId: string] | undefined,
-  limit: number,
-) => InventoryRow[];
+/** The holdings that a filter matches, all as they are in one moment. */
+type FindHoldings = (accountIds: readonly string[], filter: InventoryFilter) => DraftMemberInput[];
 
 type SubmitRequest = CommandOf<'command.submit'>;
 
@@ -42,40 +34,28 @@ export function refuseMembersBesideManifest(members: readonly unknown[]): void {
 export class Selections {
   constructor(
     private readonly context: EngineContext,
-    private readonly readHoldings: ReadHoldings,
+    private readonly findHoldings: FindHoldings,
   ) {}
 
-  /** Takes every holding that matches, as long as nothing changes meanwhile. */
+  /** Takes every holding that matches now, whatever moves while they are written. */
   async captureMatching({
     accountIds,
     filter = {},
   }: Omit<CommandOf<'selection.matching'>, 'type'>): Promise<SelectionStatus> {
     const { database, ports, now } = this.context;
     const scope = this.scope(accountIds);
-    const before = this.fingerprint(scope);
+    const held = this.findHoldings(scope, filter);
     const token = randomUUID();
-    database.insertDraft(token, scope, filter, now(), true);
     try {
-      let after: [string, string] | undefined;
-      for (;;) {
-        if (this.fingerprint(scope) !== before) {
-          throw new Error('Selection changed during capture; capture again');
-        }
-        const rows = this.readHoldings(scope, filter, after, ROWS_AT_ONCE);
-        const last = rows.at(-1);
-        if (last === undefined) break;
-        database.transaction(() => {
-          for (const { accountId, localId, quantity, location, casketId } of rows) {
-            database.insertDraftMember(token, { accountId, localId, quantity, location, casketId });
-          }
-        });
-        after = [last.accountId, last.rowKey];
+      database.insertDraft(token, scope, filter, now(), true);
+      for (let written = 0; written < held.length; written += WRITTEN_AT_ONCE) {
+        database.insertDraftMembers(token, held.slice(written, written + WRITTEN_AT_ONCE));
         // Others want the engine's thread too.
         await ports.clock.sleep(0);
       }
       endCapture(database, token);
     } catch (error) {
-      database.setCommandState(token, 'STOPPED', errorText(error));
+      database.deleteDraft(token);
       throw error;
     }
     return this.read(token);
@@ -91,9 +71,10 @@ export class Selections {
     const token = randomUUID();
     database.transaction(() => {
       database.insertDraft(token, accountIds, undefined, now(), false);
-      for (const { quantity = 1, ...member } of members) {
-        database.insertDraftMember(token, { ...member, quantity });
-      }
+      database.insertDraftMembers(
+        token,
+        members.map(({ quantity = 1, ...member }) => ({ ...member, quantity })),
+      );
     });
     return this.read(token);
   }
@@ -169,11 +150,5 @@ export class Selections {
       throw new Error('Invalid selection account scope');
     }
     return scope;
-  }
-
-  /** Stands for all that the accounts hold; writing the draft itself does not change it. */
-  private fingerprint(scope: readonly string[]): string {
-    const marks = revisionMarks(this.context.database, scope);
-    return JSON.stringify(marks.filter(({ surface }) => surface !== 'command_member'));
   }
 }

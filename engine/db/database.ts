@@ -70,12 +70,14 @@ import {
 } from './work/commands.ts';
 import {
   captureMatchingDraft,
+  deleteDraft,
   draft,
   draftCounts,
   draftMembers,
   excludeDraftMembers,
   insertDraft,
   insertDraftMember,
+  insertDraftMembers,
 } from './work/drafts.ts';
 import {
   actionParams,
@@ -199,6 +201,8 @@ export class TradingDatabase extends RecordConnection {
   readonly insertDraft = on(this, insertDraft);
   readonly draft = on(this, draft);
   readonly insertDraftMember = on(this, insertDraftMember);
+  readonly insertDraftMembers = on(this, insertDraftMembers);
+  readonly deleteDraft = on(this, deleteDraft);
   readonly draftMembers = on(this, draftMembers);
   readonly draftCounts = on(this, draftCounts);
   readonly excludeDraftMembers = on(this, excludeDraftMembers);

@@ -10,13 +10,14 @@ import { CsfloatDeliveryService } from '#engine/csfloat/delivery/delivery.ts';
 import { CsfloatBuyOrdersReader } from '#engine/csfloat/reads/buy-orders.ts';
 import { CsfloatInventoryReader } from '#engine/csfloat/reads/inventory.ts';
 import { CsfloatListingsReader } from '#engine/csfloat/reads/listings.ts';
+import { CsfloatTradeHistoryReader } from '#engine/csfloat/reads/trade-history.ts';
 import { CsfloatTradesReader } from '#engine/csfloat/reads/trades.ts';
 import { CsfloatSellingService } from '#engine/csfloat/selling/selling.ts';
 import type { TradingDatabase } from '#engine/db/database.ts';
 import type { BuyOrderAdmissionHook } from '#engine/db/orders/admission.ts';
 import { RetentionSweeper } from '#engine/db/upkeep/retention.ts';
 import { ListingPlanner } from '#engine/db/work/listing-planner.ts';
-import { inventoryRows, selectUnits } from '#engine/read/queries/inventory/units.ts';
+import { placesOfUnits, selectUnits } from '#engine/read/queries/inventory/units.ts';
 import { Views } from '#engine/read/views.ts';
 import { ConfirmationService } from '#engine/steam/confirmations/confirmations.ts';
 import { InventoryService } from '#engine/steam/holdings/inventory.ts';
@@ -112,8 +113,8 @@ export class TradingEngine {
         stopReads: (accountId) => drivers.stopAccount(accountId),
       },
     );
-    const selections = new Selections(context, (accountIds, filter, after, limit) =>
-      inventoryRows(database, selectUnits(accountIds, filter, context.now()), after, limit),
+    const selections = new Selections(context, (accountIds, filter) =>
+      placesOfUnits(database, selectUnits(accountIds, filter, context.now())),
     );
     const commands = new CommandService(context, selections, {
       storage: storageService,
@@ -160,6 +161,7 @@ export class TradingEngine {
       csfloatListings: new CsfloatListingsReader(context),
       csfloatInventory: new CsfloatInventoryReader(context),
       csfloatTrades,
+      csfloatTradeHistory: new CsfloatTradeHistoryReader(context),
       csfloatBuyOrders: new CsfloatBuyOrdersReader(context),
       csfloatSelling: new CsfloatSellingService(csfloat, storageService),
       csfloatBuying: new CsfloatBuyingService(csfloat),

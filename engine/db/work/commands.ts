@@ -163,9 +163,19 @@ const INSERT_MEMBER = sql`
 `;
 
 export function insertCommandMember(record: RecordConnection, row: NewCommandMember): void {
+  insertCommandMembers(record, [row]);
+}
+
+export function insertCommandMembers(
+  record: RecordConnection,
+  rows: readonly NewCommandMember[],
+): void {
   record.transaction(() => {
-    record.statement<[object]>(INSERT_MEMBER).run({ input_json: null, ...row });
-    touch(record, row.account_id, 'command_member');
+    const insert = record.statement<[object]>(INSERT_MEMBER);
+    for (const row of rows) insert.run({ input_json: null, ...row });
+    for (const accountId of new Set(rows.map((row) => row.account_id))) {
+      touch(record, accountId, 'command_member');
+    }
   });
 }
 

@@ -3,12 +3,12 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import type { ItemLocation } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
-import { type CommandRow, command, insertCommand, insertCommandMember } from './commands.ts';
+import { type CommandRow, command, insertCommand, insertCommandMembers } from './commands.ts';
 
 /** A selection that a person captured and has not yet chosen a command for. */
 const selectionCommandKind = 'SELECTION';
 
-interface DraftMemberInput {
+export interface DraftMemberInput {
   accountId: string;
   localId?: string;
   stackKey?: string;
@@ -56,17 +56,35 @@ export function insertDraftMember(
   commandId: string,
   input: DraftMemberInput,
 ): void {
-  insertCommandMember(record, {
-    command_id: commandId,
-    account_id: input.accountId,
-    local_id: input.localId ?? input.stackKey ?? randomUUID(),
-    stack_key: input.stackKey ?? null,
-    quantity: input.quantity,
-    destination: null,
-    price_receive_cents: null,
-    state: 'DRAFT',
-    input_json: JSON.stringify(input),
-  });
+  insertDraftMembers(record, commandId, [input]);
+}
+
+export function insertDraftMembers(
+  record: RecordConnection,
+  commandId: string,
+  members: readonly DraftMemberInput[],
+): void {
+  insertCommandMembers(
+    record,
+    members.map((input) => ({
+      command_id: commandId,
+      account_id: input.accountId,
+      local_id: input.localId ?? input.stackKey ?? randomUUID(),
+      stack_key: input.stackKey ?? null,
+      quantity: input.quantity,
+      destination: null,
+      price_receive_cents: null,
+      state: 'DRAFT',
+      input_json: JSON.stringify(input),
+    })),
+  );
+}
+
+const DELETE_DRAFT = sql`DELETE FROM command WHERE id = ? AND kind = 'SELECTION'`;
+
+/** Leaves nothing of a draft. */
+export function deleteDraft(record: RecordConnection, id: string): void {
+  record.statement<[string]>(DELETE_DRAFT).run(id);
 }
 
 const DRAFT_MEMBERS = sql`
@@ -168,18 +186,13 @@ export function captureMatchingDraft(
   for (const accountId of accountIds) {
     const held = record
       .statement<[object], Row>(HELD_ITEMS)
-      .all({ accountId, location: filter.location ?? null });
-    for (const item of held) {
-      insertDraftMember(record, commandId, {
-        accountId,
-        localId: item.local_id,
-        quantity: item.quantity,
-        location: item.location,
-        casketId: item.casket_id,
+      .all({ accountId, location: filter.location ?? null })
+      .map(({ local_id: localId, casket_id: casketId, quantity, location }) => {
+        return { accountId, localId, quantity, location, casketId };
       });
-      captured.handles += 1;
-      captured.quantity += item.quantity;
-    }
+    insertDraftMembers(record, commandId, held);
+    captured.handles += held.length;
+    captured.quantity += held.reduce((sum, { quantity }) => sum + quantity, 0);
   }
   return captured;
 }

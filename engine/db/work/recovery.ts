@@ -6,6 +6,8 @@ import { touch } from '#engine/db/reads/revisions.ts';
 import { sql } from '#engine/db/sql.ts';
 import { refuse } from './mirror.ts';
 
+const DELETE_UNCAPTURED = sql`DELETE FROM command WHERE kind = 'SELECTION' AND preparing = 1`;
+
 const REJECT_UNPREPARED = sql`
   UPDATE command SET
     state = 'REJECTED', reject_reason = 'Preparation interrupted before admission', preparing = 0
@@ -43,6 +45,7 @@ const NEVER_SENT = 'The desk stopped before this was sent; ask for it again';
  */
 export function recoverInterruptedActions(record: RecordConnection, now: string): void {
   record.transaction(() => {
+    record.statement(DELETE_UNCAPTURED).run();
     record.statement(REJECT_UNPREPARED).run();
     const members = record.statement<[], string>(REJECT_MEMBERS).pluck().all() as string[];
     for (const accountId of new Set(members)) touch(record, accountId, 'command_member');

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { touch } from '#engine/db/reads/revisions.ts';
+import { sql } from '#engine/db/sql.ts';
 import {
   openTestRecord,
   putAccount,
@@ -13,7 +14,13 @@ import type { Page } from '#shared/answers/page.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { pageInventoryGroups } from './groups.ts';
 import { pageInventory } from './pages.ts';
-import { hasInventoryFilter, inventoryRows, selectUnits } from './units.ts';
+import {
+  hasInventoryFilter,
+  placesOfUnits,
+  rowsOfUnits,
+  selectUnits,
+  unitsInOrder,
+} from './units.ts';
 
 const rifle = '7:44:4:';
 const glove = '5030:10006:3:';
@@ -125,8 +132,11 @@ const everything = [
 ];
 const but = (...names: string[]) => everything.filter((name) => !names.includes(name));
 
-const rows = (filter: InventoryFilter, accounts = ['anna']) =>
-  inventoryRows(record, selectUnits(accounts, filter, record.now()), undefined, 500);
+const inOrder = sql`item.account_id, item.local_id`;
+const rows = (filter: InventoryFilter, accounts = ['anna']) => {
+  const units = selectUnits(accounts, filter, record.now());
+  return rowsOfUnits(record, unitsInOrder(record, units, inOrder, undefined, 500));
+};
 
 test.each<[InventoryFilter, string[]]>([
   [{}, everything],
@@ -206,11 +216,15 @@ test('a row says what the desk knows of the unit', () => {
   expect(byName.get('untradable')).toMatchObject({ cannotTrade: 1 });
 });
 
-test('rows go on behind a place, across accounts', () => {
+test('units go on behind a place, across accounts', () => {
   const units = selectUnits(['anna', 'ben'], {}, record.now());
-  const next = inventoryRows(record, units, ['anna', 'stored'], 2);
-  expect(next.map((row) => row.localId)).toEqual(['untradable', 'bens']);
-  expect(inventoryRows(record, units, undefined, 0)).toHaveLength(1);
+  const next = unitsInOrder(record, units, inOrder, ['anna', 'stored'], 2);
+  expect(next).toEqual(['untradable', 'bens']);
+  expect(placesOfUnits(record, units).slice(-3)).toEqual([
+    { accountId: 'anna', localId: 'stored', quantity: 1, location: 'CASKET', casketId: '9' },
+    { accountId: 'anna', localId: 'untradable', quantity: 1, location: 'MAIN', casketId: null },
+    { accountId: 'ben', localId: 'bens', quantity: 1, location: 'MAIN', casketId: null },
+  ]);
 });
 
 test.each([

@@ -6,7 +6,7 @@ import { placeholders, type Sql, sql } from '#engine/db/sql.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { carrierConditions } from '../applied.ts';
-import { allOf, type Query, valuesOf } from '../query.ts';
+import { allOf, type Query, rowsOf, valuesOf } from '../query.ts';
 
 export const cannotTradeUnitSql = cannotTradeSql(sql`item`);
 
@@ -230,21 +230,21 @@ export function rowsOfUnits(record: RecordConnection, localIds: readonly string[
   return localIds.flatMap((localId) => byId.get(localId) ?? []);
 }
 
-const MOST_ROWS = 500;
+type UnitPlace = Pick<InventoryRow, 'accountId' | 'quantity' | 'location' | 'casketId'> & {
+  localId: string;
+};
 
-/** Selected units in the order of account and local id, from behind a place in it. */
-export function inventoryRows(
-  record: RecordConnection,
-  units: UnitSelection,
-  after: readonly [accountId: string, localId: string] | undefined,
-  limit: number,
-): InventoryRow[] {
-  const most = Math.min(Math.max(Math.trunc(limit), 1), MOST_ROWS);
-  const order = sql`item.account_id, item.local_id`;
-  return rowsOfUnits(record, unitsInOrder(record, units, order, after, most));
+/** What names each selected unit and says where it is, in the order of account and local id. */
+export function placesOfUnits(record: RecordConnection, units: UnitSelection): UnitPlace[] {
+  const place = sql`
+    item.account_id AS accountId, item.local_id AS localId, ${unitsSql} AS quantity,
+    item.location AS location, NULLIF(item.casket_id, '') AS casketId
+  `;
+  const inOrder = { sql: sql`ORDER BY item.account_id, item.local_id`, params: [] };
+  return rowsOf(record, queryUnits(units, place, inOrder));
 }
 
-/** The local ids of selected units in that order, from behind a place in it. */
+/** The local ids of selected units in an order, from behind a place in it. */
 export function unitsInOrder(
   record: RecordConnection,
   units: UnitSelection,
