@@ -1,7 +1,6 @@
 import { type ActionRow, action, setActionState } from '#engine/db/work/actions.ts';
-import { attemptCount } from '#engine/db/work/attempts.ts';
 import { mirror } from '#engine/db/work/mirror.ts';
-import { resendPlan, resendPolicyOf } from '#engine/db/work/resend.ts';
+import { resendPlanOf } from '#engine/db/work/resend.ts';
 import { errorText } from '#shared/errors.ts';
 import type { EngineContext } from './context.ts';
 import { noteFault } from './faults.ts';
@@ -52,8 +51,7 @@ export class RetryService {
       .filter((ready) => this.senders.has(ready.kind) && isAbsent(ready))
       .sort((a, b) => compare(a.updated_at, b.updated_at) || compare(a.id, b.id))
       .flatMap((ready) => {
-        const attempts = attemptCount(database, ready.id);
-        const plan = resendPlan(resendPolicyOf(ready.kind), attempts, ready.updated_at);
+        const plan = resendPlanOf(database, ready);
         if (plan.kind === 'exhausted') return [];
         return [{ action: ready, retryAtMs: Date.parse(plan.retryAt) }];
       });

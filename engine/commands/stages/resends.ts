@@ -1,15 +1,13 @@
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { ownerAttemptCount } from '#engine/db/work/attempts.ts';
 import { isProvenAbsent } from '#engine/db/work/chain-ends.ts';
-import { resendPlan, resendPolicyOf } from '#engine/db/work/resend.ts';
+import { resendPlanOf, resendPolicyOf } from '#engine/db/work/resend.ts';
 import type { Stage } from '#engine/db/work/stages.ts';
 import type { CommandContext } from '../context.ts';
 
 /** When the command sends again what was proven absent; never, where another service does that. */
 function resendAtMs({ database }: CommandContext, absent: ActionRow): number {
-  const policy = resendPolicyOf(absent.kind);
-  if (policy.resend !== 'owner') return Number.POSITIVE_INFINITY;
-  const plan = resendPlan(policy, ownerAttemptCount(database, absent.id), absent.updated_at);
+  if (resendPolicyOf(absent.kind).resend !== 'owner') return Number.POSITIVE_INFINITY;
+  const plan = resendPlanOf(database, absent);
   return plan.kind === 'again' ? Date.parse(plan.retryAt) : Number.POSITIVE_INFINITY;
 }
 

@@ -1,9 +1,8 @@
 import { accountRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { attemptCount } from '#engine/db/work/attempts.ts';
 import { casketRef, locationGrade } from '#engine/db/work/evidence.ts';
-import { resendPlan, resendPolicyOf } from '#engine/db/work/resend.ts';
+import { resendPlanOf } from '#engine/db/work/resend.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { errorText } from '#shared/errors.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
@@ -90,10 +89,8 @@ export class FromStorage {
       !isCommandStopped(context, hop.command_id) &&
       !this.passes.stopped;
     if (!mayGo()) return NEVER;
-    const attempts = attemptCount(database, actionId);
-    const plan = resendPlan(resendPolicyOf(action.kind), attempts, action.updated_at);
-    if (plan.kind === 'again' && plan.retryAt > now() && attempts > 0)
-      return Date.parse(plan.retryAt);
+    const plan = resendPlanOf(database, action);
+    if (plan.kind === 'again' && plan.retryAt > now()) return Date.parse(plan.retryAt);
 
     await locks.run(accountId, async () => {
       if (

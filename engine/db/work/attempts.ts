@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { later } from '#engine/db/instants.ts';
 import { openOrder } from '#engine/db/orders/requests.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
@@ -16,6 +17,7 @@ export interface AttemptRow {
   outcome: MutationAnswer['kind'] | null;
   request_ref: string | null;
   response_ref: string | null;
+  /** Set where the venue said "not now": it did nothing, and takes the same again from then on. */
   retry_after: string | null;
 }
 
@@ -98,12 +100,13 @@ export function attemptsOf(record: RecordConnection, actionId: string): AttemptR
 }
 
 const ATTEMPT_COUNTS = sql`
-  SELECT COUNT(*) AS made, COUNT(*) FILTER (WHERE outcome = 'DEFINITIVELY_REJECTED') AS refused
+  SELECT COUNT(*) FILTER (WHERE retry_after IS NULL) AS spent,
+    COUNT(*) FILTER (WHERE outcome = 'DEFINITIVELY_REJECTED') AS refused
   FROM attempt WHERE action_id = ?
 `;
 
 interface AttemptCounts {
-  made: number;
+  spent: number;
   refused: number;
 }
 
@@ -111,17 +114,41 @@ function attemptCounts(record: RecordConnection, actionId: string): AttemptCount
   return record.statement<[string], AttemptCounts>(ATTEMPT_COUNTS).get(actionId) as AttemptCounts;
 }
 
-/** How often an action was sent. */
+/** How often an action was sent and heard. A "not now" counts toward no limit. */
 export function attemptCount(record: RecordConnection, actionId: string): number {
-  return attemptCounts(record, actionId).made;
+  return attemptCounts(record, actionId).spent;
 }
 
 export function definiteRefusals(record: RecordConnection, actionId: string): number {
   return attemptCounts(record, actionId).refused;
 }
 
-/** How often an action was sent without being refused outright. */
-export function ownerAttemptCount(record: RecordConnection, actionId: string): number {
-  const { made, refused } = attemptCounts(record, actionId);
-  return made - refused;
+const NOT_NOW_IN_A_ROW = sql`
+  SELECT COUNT(*) AS times, MIN(started_at) AS since FROM attempt
+  WHERE action_id = @actionId AND retry_after IS NOT NULL AND rowid > (
+    SELECT COALESCE(MAX(rowid), 0) FROM attempt
+    WHERE action_id = @actionId AND retry_after IS NULL AND finished_at IS NOT NULL
+  )
+`;
+
+const FIRST_PAUSE_MS = 10_000;
+const LONGEST_PAUSE_MS = 15 * 60_000;
+/** A venue that has said "not now" for so long means "no". */
+const NOT_NOW_BELIEVED_MS = 90 * 60_000;
+
+/**
+ * When to ask again after a "not now" that names no time: after a longer pause each time. Null once
+ * it has gone on for so long that the answer counts like any other.
+ */
+export function pauseAfterNotNow(
+  record: RecordConnection,
+  actionId: string,
+  now: string,
+): string | null {
+  type Row = { times: number; since: string | null };
+  const { times, since } = record
+    .statement<[object], Row>(NOT_NOW_IN_A_ROW)
+    .get({ actionId }) as Row;
+  if (since !== null && later(since, NOT_NOW_BELIEVED_MS) <= now) return null;
+  return later(now, Math.min(FIRST_PAUSE_MS * 2 ** times, LONGEST_PAUSE_MS));
 }

@@ -1,14 +1,11 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import { type ActionRow, action, setActionState } from './actions.ts';
-import { attemptCount } from './attempts.ts';
 import { suspendGoal } from './goals.ts';
-import { type ResendPlan, resendPlan, resendPolicyOf } from './resend.ts';
+import { type ResendPlan, resendPlanOf, resendPolicyOf } from './resend.ts';
 import { resolveAction } from './resolution.ts';
 
 interface NotAppliedOptions {
-  /** Takes the place of the number of attempts made. */
-  attempts?: number;
   /** Takes the place of the sentence that ends the action. */
   exhaustedReason?: string;
 }
@@ -29,10 +26,9 @@ export function recordNotApplied(
   const policy = resendPolicyOf(actionKind);
   return record.transaction(() => {
     resolveAction(record, absent, observationId, false, now);
-    const attempts = options.attempts ?? attemptCount(record, actionId);
-    const plan = resendPlan(policy, attempts, now);
+    const plan = resendPlanOf(record, { ...absent, updated_at: now });
     if (plan.kind === 'exhausted' && action(record, actionId)?.state === 'READY') {
-      const times = attempts > 1 ? ` after ${attempts} attempts` : '';
+      const times = plan.attempt > 1 ? ` after ${plan.attempt} attempts` : '';
       const reason = options.exhaustedReason ?? `${what}${times}`;
       setActionState(record, actionId, 'FAILED', now, reason);
       if (policy.resend === 'owner' && absent.desired_id !== null) {

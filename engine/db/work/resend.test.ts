@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { noon, openTestRecord, putAccount, putItem, rowsOf, type TestRecord } from '../testing.ts';
 import type { ActionRow } from './actions.ts';
+import { finishAttempt, pauseAfterNotNow, startAttempt } from './attempts.ts';
 import { createDesiredAction, currentDesiredState, upsertDesired } from './goals.ts';
 import { recordNotApplied } from './not-applied.ts';
 import { resendPlan, resendPolicyOf } from './resend.ts';
@@ -77,6 +78,25 @@ test('a listing that Steam never showed is sent twice, then its goal waits for a
     },
     expect.objectContaining({ plan: 'exhausted', attempt: 2, retryAt: null }),
   ]);
+});
+
+test('a venue that says "not now" is asked again at growing pauses, and believed for an hour and a half', () => {
+  const listing = wantListed();
+  const pauses: number[] = [];
+  for (let times = 0; times < 20; times += 1) {
+    const attempt = startAttempt(record, listing.id, record.now());
+    const until = pauseAfterNotNow(record, listing.id, record.now());
+    finishAttempt(record, listing.id, attempt, 'AMBIGUOUS', null, record.now(), null, until);
+    const plan = notApplied(listing, 'Steam never showed the listing');
+    if (until === null) {
+      expect(plan).toMatchObject({ kind: 'again', attempt: 2 });
+      break;
+    }
+    expect(plan).toMatchObject({ kind: 'again', attempt: 1, retryAt: until });
+    pauses.push((Date.parse(until) - Date.parse(record.now())) / 1000);
+    record.clock.forward(Date.parse(until) - Date.parse(record.now()));
+  }
+  expect(pauses).toEqual([10, 20, 40, 80, 160, 320, 640, 900, 900, 900, 900, 900]);
 });
 
 test('a buy order is never sent twice', () => {

@@ -1,4 +1,7 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
 import { later } from '#engine/db/instants.ts';
+import type { ActionRow } from './actions.ts';
+import { attemptCount, latestAttempt } from './attempts.ts';
 
 /** Who sends a change again that the venue is proven not to have taken, when, and how often. */
 type ResendPolicy =
@@ -62,11 +65,30 @@ export type ResendPlan =
   | { kind: 'exhausted'; attempt: number; limit: number }
   | { kind: 'again'; retryAt: string; attempt: number; limit: number };
 
-/** What comes after that many attempts, counted from the instant that proved the last one absent. */
-export function resendPlan(policy: ResendPolicy, attempts: number, from: string): ResendPlan {
+/**
+ * What comes after that many attempts, counted from the instant that proved the last one absent. A
+ * venue that said "not now" is left alone until its own time.
+ */
+export function resendPlan(
+  policy: ResendPolicy,
+  attempts: number,
+  from: string,
+  notBefore: string | null = null,
+): ResendPlan {
   const limit = attemptLimit(policy);
-  if (attempts >= limit) return { kind: 'exhausted', attempt: attempts, limit };
-  const delayMs = policy.resend === 'never' ? 0 : (policy.delaysMs[attempts - 1] ?? 0);
-  const retryAt = later(from, delayMs);
+  if (policy.resend === 'never' || attempts >= limit) {
+    return { kind: 'exhausted', attempt: attempts, limit };
+  }
+  const again = later(from, policy.delaysMs[attempts - 1] ?? 0);
+  const retryAt = notBefore !== null && notBefore > again ? notBefore : again;
   return { kind: 'again', retryAt, attempt: attempts + 1, limit };
+}
+
+/** When a change that is proven absent goes out again, if it does. */
+export function resendPlanOf(
+  record: RecordConnection,
+  { id, kind, updated_at: provenAt }: Pick<ActionRow, 'id' | 'kind' | 'updated_at'>,
+): ResendPlan {
+  const notBefore = latestAttempt(record, id)?.retry_after ?? null;
+  return resendPlan(resendPolicyOf(kind), attemptCount(record, id), provenAt, notBefore);
 }

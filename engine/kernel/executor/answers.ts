@@ -1,4 +1,6 @@
+import { later } from '#engine/db/instants.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
+import { pauseAfterNotNow } from '#engine/db/work/attempts.ts';
 import { errorText } from '#shared/errors.ts';
 import { maskSecrets, withoutSecrets } from '#shared/secrets.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
@@ -10,31 +12,39 @@ export function answerOfFailure(error: unknown): MutationAnswer {
   return { kind: 'AMBIGUOUS', cause: classifySendFailure(error), raw: errorText(error) };
 }
 
+/** Whether nobody can tell if the venue heard it. One that says "not now" is there. */
 export function isAmbiguousAnswer(answer: MutationAnswer): boolean {
-  return answer.kind === 'AMBIGUOUS';
+  return answer.kind === 'AMBIGUOUS' && answer.retryAfterMs === undefined;
 }
 
 /** Until when the venue does not want to hear the same request again. */
-function retryAfterInstant(answer: MutationAnswer, finishedAt: string): string | null {
-  if (answer.kind !== 'DEFINITIVELY_REJECTED' || answer.retryAfterMs === undefined) return null;
-  return new Date(Date.parse(finishedAt) + answer.retryAfterMs).toISOString();
+function retryAfterInstant(
+  { database }: EngineContext,
+  actionId: string,
+  answer: MutationAnswer,
+  finishedAt: string,
+): string | null {
+  if (answer.kind === 'SUBMITTED' || answer.retryAfterMs === undefined) return null;
+  return answer.retryAfterMs === null
+    ? pauseAfterNotNow(database, actionId, finishedAt)
+    : later(finishedAt, answer.retryAfterMs);
 }
 
 export function storeAnswer(
-  { database }: EngineContext,
+  context: EngineContext,
   actionId: string,
   attemptId: string,
   answer: MutationAnswer,
   finishedAt: string,
 ): void {
-  database.finishAttempt(
+  context.database.finishAttempt(
     actionId,
     attemptId,
     answer.kind,
     withoutSecrets(answer.raw),
     finishedAt,
     answer.kind === 'DEFINITIVELY_REJECTED' ? maskSecrets(answer.reason) : null,
-    retryAfterInstant(answer, finishedAt),
+    retryAfterInstant(context, actionId, answer, finishedAt),
   );
 }
 

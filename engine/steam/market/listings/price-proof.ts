@@ -11,7 +11,6 @@ import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { marketRef } from '#engine/db/reads/surfaces.ts';
 import { parseJson } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { ownerAttemptCount } from '#engine/db/work/attempts.ts';
 import { actionAnsweredAt, provesAction } from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import type { WorkSteps } from '#engine/db/work/work-steps.ts';
@@ -91,8 +90,7 @@ export class PriceProof {
         venueCode === null
           ? 'Steam still shows the listing at its old price'
           : `Steam did not change the price (it answered with code ${venueCode})`;
-      const attempts = ownerAttemptCount(database, change.id);
-      recordNotApplied(database, change, walk.id, what, { attempts });
+      recordNotApplied(database, change, walk.id, what);
     }
   }
 
