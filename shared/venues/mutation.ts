@@ -4,11 +4,26 @@
  *
  * `retryAfterMs` means "not now": the venue did nothing and would take the same change later, in so
  * long, or in a while where it named no time (null). That uses up no attempt.
+ *
+ * `said` are the venue's own words of refusal, for a person to read (`plainWords`). What ends by
+ * them closes with them.
  */
 export type MutationAnswer =
   | { kind: 'SUBMITTED'; evidence: string; raw: unknown }
-  | { kind: 'AMBIGUOUS'; cause: AmbiguousCause; retryAfterMs?: number | null; raw: unknown }
-  | { kind: 'DEFINITIVELY_REJECTED'; reason: string; retryAfterMs?: number; raw: unknown };
+  | {
+      kind: 'AMBIGUOUS';
+      cause: AmbiguousCause;
+      retryAfterMs?: number | null;
+      said?: string | undefined;
+      raw: unknown;
+    }
+  | {
+      kind: 'DEFINITIVELY_REJECTED';
+      reason: string;
+      retryAfterMs?: number;
+      said?: string | undefined;
+      raw: unknown;
+    };
 
 /** Why nobody can tell whether the venue took the change. */
 export type AmbiguousCause = 'timeout' | 'transport' | 'malformed' | 'unclassified';

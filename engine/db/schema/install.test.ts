@@ -47,7 +47,10 @@ function writeRecordOf29(): void {
     .replace(/,\n {2}authority TEXT NOT NULL DEFAULT 'HUMAN' CHECK.*/, '')
     .replace(", 'CONFIRM', 'CSFLOAT_BUY_ORDER_CREATE', 'EDIT_PRICE'", '')
     .replace(/^ {2}(reprice_ready_at|price_stated_at|price_stated_cents) .*\n/gm, '')
-    .replace(/,\n {2}(retry_after|market_minimum_cents|currency_increment_cents) [^,\n]*/g, '');
+    .replace(
+      /,\n {2}(retry_after|said|market_minimum_cents|currency_increment_cents) [^,\n]*/g,
+      '',
+    );
   raw.exec(form);
   raw.exec(`
     INSERT INTO schema_migration VALUES (29, '${noon}');

@@ -216,6 +216,7 @@ export const migrations: readonly Migration[] = [
     name: 'prices in the steps of their wallet',
     up(raw) {
       addColumnIfMissing(raw, 'wallet_snapshot', 'currency_increment_cents', 'INTEGER');
+      addColumnIfMissing(raw, 'attempt', 'said', 'TEXT');
     },
   },
 ];

@@ -272,7 +272,8 @@ CREATE TABLE IF NOT EXISTS attempt (
   outcome TEXT,
   request_ref TEXT,
   response_ref TEXT,
-  retry_after TEXT
+  retry_after TEXT,
+  said TEXT
 );
 CREATE INDEX IF NOT EXISTS attempt_action ON attempt(action_id);
 

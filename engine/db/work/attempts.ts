@@ -19,6 +19,8 @@ export interface AttemptRow {
   response_ref: string | null;
   /** Set where the venue said "not now": it did nothing, and takes the same again from then on. */
   retry_after: string | null;
+  /** The venue's own words of refusal. */
+  said: string | null;
 }
 
 const BEGIN = sql`
@@ -54,7 +56,8 @@ export function startAttempt(record: RecordConnection, actionId: string, now: st
 }
 
 const FINISH_ATTEMPT = sql`
-  UPDATE attempt SET finished_at = ?, outcome = ?, response_ref = ?, retry_after = ? WHERE id = ?
+  UPDATE attempt SET finished_at = ?, outcome = ?, response_ref = ?, retry_after = ?, said = ?
+  WHERE id = ?
 `;
 
 /**
@@ -70,13 +73,14 @@ export function finishAttempt(
   finishedAt: string,
   error: string | null = null,
   retryAfter: string | null = null,
+  said: string | null = null,
 ): void {
   record.transaction(() => {
     const answered = action(record, actionId);
     if (answered === undefined) throw new Error(`Unknown action ${actionId}`);
     record
       .statement(FINISH_ATTEMPT)
-      .run(finishedAt, outcome, JSON.stringify(response ?? null), retryAfter, attemptId);
+      .run(finishedAt, outcome, JSON.stringify(response ?? null), retryAfter, said, attemptId);
     // A walk may have shown the change before its answer came.
     if (answered.state === 'DONE' && answered.resolution === 'OBSERVED_APPLIED') return;
     const state = outcome === 'DEFINITIVELY_REJECTED' ? 'FAILED' : 'AWAITING_OBSERVATION';

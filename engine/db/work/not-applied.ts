@@ -1,6 +1,8 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
+import { closingWith } from '#shared/venues/said.ts';
 import { type ActionRow, action, setActionState } from './actions.ts';
+import { latestAttempt } from './attempts.ts';
 import { suspendGoal } from './goals.ts';
 import { type ResendPlan, resendPlanOf, resendPolicyOf } from './resend.ts';
 import { resolveAction } from './resolution.ts';
@@ -29,7 +31,8 @@ export function recordNotApplied(
     const plan = resendPlanOf(record, { ...absent, updated_at: now });
     if (plan.kind === 'exhausted' && action(record, actionId)?.state === 'READY') {
       const times = plan.attempt > 1 ? ` after ${plan.attempt} attempts` : '';
-      const reason = options.exhaustedReason ?? `${what}${times}`;
+      const said = latestAttempt(record, actionId)?.said;
+      const reason = closingWith(options.exhaustedReason ?? `${what}${times}`, said);
       setActionState(record, actionId, 'FAILED', now, reason);
       if (policy.resend === 'owner' && absent.desired_id !== null) {
         suspendGoal(record, accountId, absent.desired_id, reason, now);

@@ -4,6 +4,7 @@ import { pauseAfterNotNow } from '#engine/db/work/attempts.ts';
 import { errorText } from '#shared/errors.ts';
 import { maskSecrets, withoutSecrets } from '#shared/secrets.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import { closingWith } from '#shared/venues/said.ts';
 import type { EngineContext } from '../context.ts';
 import { classifySendFailure } from './send-failures.ts';
 
@@ -37,14 +38,17 @@ export function storeAnswer(
   answer: MutationAnswer,
   finishedAt: string,
 ): void {
+  const said = answer.kind === 'SUBMITTED' ? undefined : answer.said;
+  const words = said === undefined ? null : maskSecrets(said);
   context.database.finishAttempt(
     actionId,
     attemptId,
     answer.kind,
     withoutSecrets(answer.raw),
     finishedAt,
-    answer.kind === 'DEFINITIVELY_REJECTED' ? maskSecrets(answer.reason) : null,
+    answer.kind === 'DEFINITIVELY_REJECTED' ? closingWith(maskSecrets(answer.reason), words) : null,
     retryAfterInstant(context, actionId, answer, finishedAt),
+    words,
   );
 }
 

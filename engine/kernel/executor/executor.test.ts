@@ -149,7 +149,11 @@ test.each<[string, (listing: ActionRow) => void, string]>([
     },
     'Goal expired; review before resuming',
   ],
-  ['lost its item to another listing', () => putOrder(), 'Steam sell order no walk has explained yet'],
+  [
+    'lost its item to another listing',
+    () => putOrder(),
+    'Steam sell order no walk has explained yet',
+  ],
   [
     'lost its item to an offer',
     () => putOffer('ACTIVE'),

@@ -98,6 +98,10 @@ test.each<[Changes, string | undefined]>([
     { memberState: 'FAILED', reason: 'wallet-balance-cap: It would exceed $2,000.' },
     'Steam refused the listing: It would exceed $2,000.',
   ],
+  [
+    { memberState: 'FAILED', reason: 'trade-rejected-15. It had answered: "Sorry."' },
+    'Steam refused the trade offer (code 15). It had answered: "Sorry."',
+  ],
   [{ memberState: 'AWAITING_VENUE', retryAt: inSeconds(9) }, 'Trying again in 0:09'],
   [{ memberState: 'RUNNING', attempt: 2 }, 'attempt 2'],
 ])('under %o stands %s', (changes, text) => {

@@ -18,6 +18,12 @@ const REFUSALS: ReadonlyMap<string, string> = new Map([
 
 /** A reason that the engine gives comes as a sentence, or as a code that may carry more. */
 export function reasonText(reason: string): string {
+  // Behind either, the venue's own words may follow.
+  const closing = reason.indexOf('. It had answered: "');
+  if (closing > 0) {
+    const words = reasonText(reason.slice(0, closing));
+    return `${words.replace(/\.$/, '')}${reason.slice(closing)}`;
+  }
   const [, code = '', number, said] = /^([a-z-]+?)(?:-(\d+)|: (.+))?$/.exec(reason) ?? [];
   const words = REFUSALS.get(code);
   if (!words) return reason;
