@@ -29,7 +29,7 @@ export class Drivers {
       services.csfloatBuying.schedule(accountId);
     }
     if (this.signedOut.has(accountId)) return;
-    if (sawAnyOf('csfloat-trades')) services.csfloatDelivery.schedule(accountId);
+    if (sawAnyOf('csfloat-trades', 'csfloat-trade')) services.csfloatDelivery.schedule(accountId);
     services.transfers.schedule(accountId);
     services.retry.schedule(accountId);
     if (sawAnyOf('steam-market', 'steam-trade-offers')) {

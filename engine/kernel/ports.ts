@@ -13,6 +13,7 @@ import type {
   CsfloatItem,
   CsfloatListing,
   CsfloatMeResult,
+  CsfloatPastTrades,
   CsfloatReadResult,
   CsfloatStallResult,
   CsfloatStanding,
@@ -290,11 +291,17 @@ export interface CsfloatInventoryPort {
 }
 
 export interface CsfloatTradesPort {
-  getTrades(
+  /** The queued and pending ones, all of them. */
+  getOpenTrades(
     accountId: string,
     credentialRef: string,
-    state: string,
   ): Promise<CsfloatReadResult<CsfloatTradeList>>;
+  /** A page of those that have ended, the latest first, without what cannot be read. */
+  getPastTrades(
+    accountId: string,
+    credentialRef: string,
+    page: number,
+  ): Promise<CsfloatReadResult<CsfloatPastTrades>>;
   getTrade(
     accountId: string,
     credentialRef: string,

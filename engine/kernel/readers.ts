@@ -72,6 +72,17 @@ export function walkersOf(
       const read = await services().csfloatTrades.syncTrade(accountId, tradeId);
       return read ? walkedTo(database, accountId, read.observationId) : { kind: 'no-venue' };
     },
+    'csfloat-trade-history': async (accountId, _scope, givesWay) => {
+      const { csfloatTradeHistory, reads } = services();
+      const walked = walkedTo(
+        database,
+        accountId,
+        await csfloatTradeHistory.sync(accountId, givesWay),
+      );
+      // Sales are shown by one name, whichever read has brought them.
+      reads.announce(accountId, ['csfloat-trades']);
+      return walked;
+    },
     'csfloat-inventory': async (accountId) => {
       const { observationId, ...wait } = await services().csfloatInventory.sync(accountId);
       return { ...walkedTo(database, accountId, observationId), ...wait };
@@ -93,6 +104,7 @@ export function historiesOf(
     'steam-market-history': (id) => services().marketService.orders.backfillPending(id),
     'steam-market-listing-times': (id) => services().listingTimes.backfillPending(id),
     'steam-trade-history': (id) => services().tradeService.backfillPending(id),
+    'csfloat-trade-history': (id) => services().csfloatTradeHistory.backfillPending(id),
   };
 }
 
@@ -102,11 +114,12 @@ export function proofDemandOf(
   database: TradingDatabase,
 ): (accountId: string) => ProofDemand[] {
   return (accountId) => {
-    const { commands, marketService, inGameStore } = services();
+    const { commands, csfloatDelivery, marketService, inGameStore } = services();
     return [
       ...proofDemand(database, accountId, proofOwnersOf(services()), commands.dispatching()),
       ...marketService.orders.standingNeeds(accountId),
       ...inGameStore.standingNeeds(accountId),
+      ...csfloatDelivery.standingNeeds(accountId),
     ];
   };
 }

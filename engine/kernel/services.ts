@@ -8,6 +8,7 @@ import type { CsfloatDeliveryService } from '#engine/csfloat/delivery/delivery.t
 import type { CsfloatBuyOrdersReader } from '#engine/csfloat/reads/buy-orders.ts';
 import type { CsfloatInventoryReader } from '#engine/csfloat/reads/inventory.ts';
 import type { CsfloatListingsReader } from '#engine/csfloat/reads/listings.ts';
+import type { CsfloatTradeHistoryReader } from '#engine/csfloat/reads/trade-history.ts';
 import type { CsfloatTradesReader } from '#engine/csfloat/reads/trades.ts';
 import type { CsfloatSellingService } from '#engine/csfloat/selling/selling.ts';
 import type { ListingPlanner } from '#engine/db/work/listing-planner.ts';
@@ -44,6 +45,7 @@ export interface Services {
   csfloatListings: CsfloatListingsReader;
   csfloatInventory: CsfloatInventoryReader;
   csfloatTrades: CsfloatTradesReader;
+  csfloatTradeHistory: CsfloatTradeHistoryReader;
   csfloatBuyOrders: CsfloatBuyOrdersReader;
   csfloatSelling: CsfloatSellingService;
   csfloatBuying: CsfloatBuyingService;

@@ -1,4 +1,4 @@
-import type { Route } from '../web/simulated-web.ts';
+import type { Route, RouteRequest } from '../web/simulated-web.ts';
 import { proceedsOf, type SimulatedCsfloat } from './csfloat.ts';
 import { type Call, gateOf, Refusal } from './gate.ts';
 import { isOpenTrade } from './state.ts';
@@ -159,11 +159,23 @@ function tradeRoutes(csfloat: SimulatedCsfloat): Route[] {
   const route = gateOf(csfloat);
   const tradeOf = ({ account, id }: Call) =>
     account.trades.find((trade) => trade.id === id) ?? notFound();
+  const tradesOf = ({ account, query }: Call) => {
+    const states = (query.get('state') ?? '').split(',');
+    const trades = account.trades.filter(({ state }) => states.includes(state)).toReversed();
+    const limit = Number(query.get('limit'));
+    const start = Number(query.get('page')) * limit;
+    const page = trades.slice(start, start + limit);
+    // The buyer's token comes with the single trade alone.
+    return { trades: page.map(({ trade_token: _, ...told }) => told), count: trades.length };
+  };
   return [
-    route('csfloat-trades', 'GET', '/me/trades', ({ account, query }) => {
-      const trades = account.trades.filter(({ state }) => state === query.get('state'));
-      return { trades: trades.slice(0, Number(query.get('limit'))), count: trades.length };
-    }),
+    ...['csfloat-trades', 'csfloat-past-trades'].map((name) => ({
+      ...route('csfloat-trades', 'GET', '/me/trades/slim', tradesOf),
+      // One route with two names, so that the open trades can be told while the past cannot.
+      name,
+      isFor: ({ url }: RouteRequest) =>
+        /queued|pending/.test(url.search) === (name === 'csfloat-trades'),
+    })),
     route('csfloat-trade', 'GET', '/trades/:id', tradeOf),
     route('csfloat-accept', 'POST', '/trades/bulk/accept', ({ accountName, account, body }) => {
       const ids: string[] = Array.isArray(body.trade_ids) ? body.trade_ids : [];

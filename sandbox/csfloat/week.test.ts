@@ -17,7 +17,7 @@ test('in a week of four busy accounts under tight limits, CSFloat never has to r
   const { limits, tooFast } = csfloat.state;
   // Far less than the desk would like to ask.
   limits.pool = { requests: 60, windowMs: 6 * HOUR_MS };
-  limits.routes['csfloat-trades'] = { requests: 20, windowMs: 6 * HOUR_MS };
+  limits.routes['csfloat-trades'] = { requests: 8, windowMs: 6 * HOUR_MS };
   limits.routes['csfloat-inventory'] = { requests: 3, windowMs: 24 * HOUR_MS };
   const heard = web.watch();
   for (const accountId of names) await connectKey(rig, accountId);
@@ -30,7 +30,7 @@ test('in a week of four busy accounts under tight limits, CSFloat never has to r
   // The desk was held back by itself, and went on whenever it could.
   const errors = rig.database.raw.prepare('SELECT DISTINCT error FROM observation').pluck().all();
   expect(errors).toEqual(
-    expect.arrayContaining(['csfloat-throttled', 'CSFloat queued trades unavailable']),
+    expect.arrayContaining(['csfloat-throttled', 'CSFloat open trades unavailable']),
   );
   const lastDay = heard.filter(({ atMs }) => atMs > rig.clock.now().getTime() - 24 * HOUR_MS);
   expect(lastDay.filter(({ route }) => route === 'csfloat-stall').length).toBeGreaterThan(30);

@@ -125,6 +125,11 @@ export interface CsfloatTradeList {
   count: number;
 }
 
+export interface CsfloatPastTrades {
+  trades: CsfloatTrade[];
+  hasMore: boolean;
+}
+
 /**
  * What narrows a buy order beyond the item's name. Null means no such filter.
  * A sticker or charm is named by its `sId`; CSFloat's own entries may say more of it.

@@ -26,6 +26,7 @@ import {
   toCsfloatStanding,
   toCsfloatTrade,
   toCsfloatTradeList,
+  toCsfloatTradePage,
 } from './records.ts';
 import type { CsfloatAnswer, CsfloatRequest, CsfloatTransport } from './transport.ts';
 
@@ -166,16 +167,28 @@ export function csfloatInventoryClient(ask: Ask): CsfloatInventoryPort {
   };
 }
 
+/** So many are parsed and stored in some ten milliseconds. */
+const PAST_TRADES_A_PAGE = 100;
+
+/** The lists are the slim ones: the full ones often stall, and only one trade's own read has its token. */
 export function csfloatTradesClient(ask: Ask): CsfloatTradesPort {
   const acceptance = (tradeIds: string[]) => {
     const body = { trade_ids: tradeIds };
     return { method: 'POST', path: '/trades/bulk/accept', body, essential } as const;
   };
   return {
-    async getTrades(accountId, ref, state) {
-      const path = `/me/trades?state=${segment(state)}&limit=5000`;
+    async getOpenTrades(accountId, ref) {
+      const path = '/me/trades/slim?state=queued,pending&limit=5000';
       const answer = await ask(accountId, ref, { ...get(path), essential });
       return classifyCsfloatRead(answer, toCsfloatTradeList);
+    },
+    async getPastTrades(accountId, ref, page) {
+      const states = 'failed,cancelled,verified';
+      const path = `/me/trades/slim?state=${states}&limit=${PAST_TRADES_A_PAGE}&page=${page}`;
+      const read = classifyCsfloatRead(await ask(accountId, ref, get(path)), toCsfloatTradePage);
+      if (read.kind !== 'ok') return read;
+      const { trades, rows } = read.value;
+      return { kind: 'ok', value: { trades, hasMore: rows === PAST_TRADES_A_PAGE } };
     },
     async getTrade(accountId, ref, tradeId) {
       const answer = await ask(accountId, ref, {

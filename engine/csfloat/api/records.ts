@@ -39,6 +39,10 @@ const toldInstant = instant.refine(isToldTime);
 const orNull = <Value>(schema: z.ZodType<Value>) => schema.nullable().catch(null);
 const orAbsent = <Value>(schema: z.ZodType<Value>) => schema.optional().catch(undefined);
 
+/** CSFloat tells an empty list as null. */
+const rows = <Row>(row: z.ZodType<Row>) =>
+  z.preprocess((told) => (told === null ? [] : told), z.array(row));
+
 const distinct =
   <Row>(idOf: (row: Row) => string) =>
   (rows: Row[]) =>
@@ -73,7 +77,7 @@ const item = z
   );
 
 export const toCsfloatInventory: Parser<CsfloatItem[]> = parserOf(
-  z.array(item).refine(distinct((held: CsfloatItem) => held.assetId)),
+  rows(item).refine(distinct((held: CsfloatItem) => held.assetId)),
 );
 
 const listing = z
@@ -102,7 +106,7 @@ export const toCsfloatListing = parserOf(listing);
 export const toCsfloatStallPage = parserOf(
   z
     .object({
-      data: z.array(listing),
+      data: rows(listing),
       total_count: orNull(whole),
       cursor: orNull(z.string().min(1)),
     })
@@ -170,7 +174,7 @@ export const toCsfloatBuyOrder = parserOf(buyOrder);
 
 export const toCsfloatBuyOrderPage = parserOf(
   z
-    .object({ orders: z.array(buyOrder), count: orNull(whole) })
+    .object({ orders: rows(buyOrder), count: orNull(whole) })
     .transform((told): CsfloatBuyOrderPage => ({ ...told, raw: told })),
 );
 
@@ -218,9 +222,17 @@ const trade = z
 
 export const toCsfloatTrade = parserOf(trade);
 
+/** The trades of a page that can be read, and how many it has. */
+export const toCsfloatTradePage = parserOf(
+  z.object({ trades: rows(z.unknown()) }).transform((told) => ({
+    trades: told.trades.flatMap((one) => toCsfloatTrade(one) ?? []),
+    rows: told.trades.length,
+  })),
+);
+
 export const toCsfloatTradeList: Parser<CsfloatTradeList> = parserOf(
   z.object({
-    trades: z.array(trade).refine(distinct((one: CsfloatTrade) => one.tradeId)),
+    trades: rows(trade).refine(distinct((one: CsfloatTrade) => one.tradeId)),
     count: whole,
   }),
 );

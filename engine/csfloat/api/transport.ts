@@ -25,7 +25,7 @@ export type CsfloatAnswer =
       kind: 'response';
       status: number;
       ok: boolean;
-      /** Null for what is no JSON. */
+      /** Undefined for what is no JSON. */
       body: unknown;
       /** How long to wait, should the answer be a refusal for pace. */
       waitMs: number | null;
@@ -42,14 +42,14 @@ export class CsfloatTransport {
   ) {}
 
   async send(request: CsfloatRequest): Promise<CsfloatAnswer> {
-    const { accountId, method, key, body, essential = false } = request;
+    const { accountId, method, key, essential = false } = request;
     const url = csfloatUrl(request.path);
     const route = routeOf(accountId, method, url.pathname);
     const askedAtMs = this.nowMs();
     const blockedUntilMs = this.budget.blockedUntilMs(route, essential, askedAtMs);
     if (blockedUntilMs !== null) {
       const waitMs = blockedUntilMs - askedAtMs;
-      return { kind: 'response', status: 429, ok: false, body: null, waitMs };
+      return { kind: 'response', status: 429, ok: false, body: undefined, waitMs };
     }
 
     let response: WebResponse;
@@ -60,9 +60,9 @@ export class CsfloatTransport {
         headers: {
           Accept: 'application/json',
           Authorization: key,
-          ...(body && { 'Content-Type': 'application/json' }),
+          ...(request.body && { 'Content-Type': 'application/json' }),
         },
-        ...(body && { body: JSON.stringify(body) }),
+        ...(request.body && { body: JSON.stringify(request.body) }),
         timeoutMs: csfloatRequestTimeoutMs,
         // The key must reach nobody else.
         redirect: 'manual',
@@ -78,7 +78,10 @@ export class CsfloatTransport {
     this.budget.observe(route, status, rate, nowMs);
     const ok = status >= 200 && status < 300;
     const waitMs = csfloatRetryWaitMs(rate, nowMs);
-    return { kind: 'response', status, ok, body: parseJson(response.body), waitMs };
+    // CSFloat tells an empty list as null, which a page of its proxy must not pass for.
+    const isNull = response.body.trim() === 'null';
+    const body = parseJson(response.body) ?? (isNull ? null : undefined);
+    return { kind: 'response', status, ok, body, waitMs };
   }
 
   private nowMs(): number {

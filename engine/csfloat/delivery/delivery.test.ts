@@ -261,6 +261,16 @@ test.each([null, 'silent'] as const)(
   },
 );
 
+test('the offer of a buyer who steps back is withdrawn within minutes, though the past cannot be read', async () => {
+  const { rig, csfloat, web, sale, offers, press } = await accepted();
+  await press();
+  web.arrange('csfloat-past-trades', 'lost', 99);
+  await rig.ask({ type: 'refresh.scope', accountIds: [] });
+  await rig.clock.forward(10 * MINUTE_MS);
+  csfloat.endSale('anna', sale.id);
+  await rig.until(() => offers()[0]?.state === OFFER.cancelled, 3 * MINUTE_MS);
+});
+
 test('a sale is declared undeliverable only when no offer can reach the buyer', async () => {
   const { trades, web, sale, id, offers, press, declare, hops } = await accepted();
   web.arrange('trade-send', 'down');

@@ -1,8 +1,10 @@
 import { csfloatDeliveryStatus } from '#engine/db/csfloat/delivery-view.ts';
 import { csfloatConnectionUsable } from '#engine/db/csfloat/freshness.ts';
+import { later } from '#engine/db/instants.ts';
 import { FRESH_MS } from '#engine/db/reads/age.ts';
-import type { Surface } from '#engine/db/reads/surfaces.ts';
+import { accountRef, type Surface } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
+import type { ProofDemand } from '#engine/kernel/refresh/due.ts';
 import type { CsfloatDeliveryView } from '#shared/answers/csfloat.ts';
 import { errorText } from '#shared/errors.ts';
 import { endStopped } from '../changes.ts';
@@ -19,7 +21,7 @@ import {
   wasRefusedInBulk,
 } from './accepting.ts';
 import { declareUndeliverable, judgeDeclaration } from './cannot-deliver.ts';
-import { conclude } from './ending.ts';
+import { conclude, isCancellable } from './ending.ts';
 import { Delivery } from './hops.ts';
 import { endOfSale, readSale } from './sale.ts';
 import { deliverPending } from './sending.ts';
@@ -34,6 +36,7 @@ const deliveryEvidenceSurfaces: readonly Surface[] = [
 ];
 
 const LOOKS_AGAIN_MS = 30_000;
+const OFFER_WATCHED_EVERY_MS = 2 * 60_000;
 
 /**
  * Delivers sales. Each press runs one step under the account's lock, from the record and a new
@@ -158,6 +161,20 @@ export class CsfloatDeliveryService {
       await declareUndeliverable(delivery, await readSale(delivery, this.trades));
       await blocking(delivery, () => this.review(delivery));
     });
+  }
+
+  /** As long as a buyer can take the item, it is watched closely whether he still pays for it. */
+  standingNeeds(accountId: string): ProofDemand[] {
+    const { database, steamTrades, steps, now } = this.context;
+    const isOut = steps.openOf(accountId, ['CSFLOAT_DELIVER']).some((hop) => {
+      if (hop.kind !== 'CSFLOAT_SEND' || hop.state !== 'AWAITING_OBSERVATION') return false;
+      const offer = steamTrades.offer(accountId, hop.offer_id ?? '');
+      return offer === undefined || isCancellable(offer);
+    });
+    if (!isOut) return [];
+    const lastAt = database.latestObservation(accountId, 'csfloat-trades')?.started_at ?? now();
+    const startedAfter = later(lastAt, OFFER_WATCHED_EVERY_MS);
+    return [{ ref: accountRef('csfloat-trades'), startedAfter, since: now() }];
   }
 
   schedule(accountId: string): void {

@@ -57,7 +57,7 @@ async function takeOfferBack(delivery: Delivery, send: StepRow): Promise<boolean
   return true;
 }
 
-function isCancellable({ status }: TradeOfferRow): boolean {
+export function isCancellable({ status }: TradeOfferRow): boolean {
   return status === 'ACTIVE' || status === 'PENDING_CONFIRMATION';
 }
 

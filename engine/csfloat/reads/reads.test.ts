@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
-import { anna, connectKey, eventsOf, openCsfloatRig, rifle } from '#sandbox/csfloat/testing.ts';
+import { anna, connectKey, openCsfloatRig, rifle } from '#sandbox/csfloat/testing.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { openRig } from '#sandbox/testing.ts';
 import { json } from '#sandbox/web/simulated-web.ts';
@@ -131,37 +131,66 @@ test('a book is read to its count, and only a whole one ends orders', async () =
   expect(orders()).toMatchObject(placed.map(() => ({ state: 'ENDED_CANCELLED_EXTERNALLY' })));
 });
 
-test('past trades are read once an hour, and at once when an open one has ended', async () => {
-  const { rig, csfloat, listed, ledger, trades } = await open(1);
-  const sale = csfloat.buyerBuys('anna', listed[0]?.id ?? '');
-  const requests = async () => (await trades())?.pages_walked;
-  expect([await requests(), await requests()]).toEqual([5, 2]);
-  csfloat.endSale('anna', sale.id);
-  expect([await requests(), await requests()]).toEqual([5, 2]);
-  expect(ledger.trade('anna', sale.id)?.state_word).toBe('cancelled');
-  await rig.clock.forward(3_600_000);
-  expect(await requests()).toBe(5);
+test('a trade that has left the open ones is read alone, whatever becomes of the past', async () => {
+  const { rig, csfloat, web, listed, ledger, trades } = await open(2);
+  const [sale, other] = listed.map(({ id }) => csfloat.buyerBuys('anna', id));
+  await trades();
+  web.arrange('csfloat-past-trades', 'down', 9);
+  web.arrange('csfloat-trade', 'down');
+  csfloat.endSale('anna', other?.id ?? '');
+  csfloat.endSale('anna', sale?.id ?? '');
+  expect(await trades()).toMatchObject({ complete: 1, total_expected: 0 });
+  const words = () => [sale, other].map((one) => ledger.trade('anna', one?.id ?? '')?.state_word);
+  expect(words().toSorted()).toEqual(['cancelled', 'queued']);
+  await rig.clock.forward(60_000);
+  await trades();
+  expect(words()).toEqual(['cancelled', 'cancelled']);
 });
 
-test('open trades must be whole and our own; the far past may be cut off', async () => {
-  const { rig, csfloat, web, listed, ledger, trades } = await open(1);
+test('open trades must be whole and our own', async () => {
+  const { csfloat, web, listed, ledger, trades } = await open(1);
   const sale = csfloat.buyerBuys('anna', listed[0]?.id ?? '');
   const answer = (count: number, ...rows: object[]) =>
     web.arrange('csfloat-trades', json({ trades: rows, count }));
   answer(2, sale);
-  expect((await trades())?.error).toBe('CSFloat queued trades truncated');
-  answer(1, { ...sale, state: 'pending' });
+  expect((await trades())?.error).toBe('CSFloat open trades truncated');
+  answer(1, { ...sale, state: 'verified' });
   expect((await trades())?.error).toBe('CSFloat trade coverage changed');
   answer(1, { ...sale, seller_id: '76561198000000777' });
   expect((await trades())?.error).toBe('CSFloat trade coverage changed');
   expect(ledger.trade('anna', sale.id)).toBeUndefined();
-  answer(0);
-  answer(0);
-  answer(9000, { ...sale, state: 'verified' });
-  expect((await trades())?.complete).toBe(1);
-  expect(eventsOf(rig, 'csfloat-trades-truncated')).toMatchObject([
-    { states: [{ state: 'verified', count: 9000, rows: 1 }] },
-  ]);
+});
+
+test('the past is read page by page, each trade once, and without what cannot be read', async () => {
+  const { rig, csfloat, web, listed } = await open(1);
+  const sold = csfloat.buyerBuys('anna', listed[0]?.id ?? '');
+  csfloat.endSale('anna', sold.id);
+  const { trades } = csfloat.account('anna');
+  const end = (from: number, to: number) => {
+    for (let id = from; id < to; id += 1) trades.push({ ...structuredClone(sold), id: String(id) });
+  };
+  end(1000, 3500);
+  Object.assign(trades[2000] ?? {}, { contract: null });
+  const heard = web.watch('csfloat-past-trades');
+  const walk = async () => {
+    heard.length = 0;
+    const reading = rig.services.csfloatTradeHistory.sync('anna', () => false);
+    const read = rig.database.observation('anna', await rig.during(reading));
+    const known = rig.database.raw.prepare('SELECT COUNT(*) FROM csfloat_trade').pluck().get();
+    return [read?.error ?? null, heard.length, known];
+  };
+  const isPending = () => rig.services.csfloatTradeHistory.backfillPending('anna');
+  expect([await walk(), isPending()]).toEqual([[null, 20, 1999], true]);
+  end(3500, 3650);
+  web.arrange('csfloat-past-trades', 'down');
+  expect(await walk()).toEqual(['csfloat-transport', 1, 1999]);
+  expect([await walk(), isPending()]).toEqual([[null, 10, 2650], false]);
+  expect(await walk()).toEqual([null, 1, 2650]);
+  // So many at once that a walk cannot reach what it knows.
+  end(3650, 6000);
+  expect([await walk(), isPending()]).toEqual([[null, 20, 4650], true]);
+  await walk();
+  expect([await walk(), isPending()]).toEqual([[null, expect.any(Number), 5000], false]);
 });
 
 test('an inventory read that is refused for its pace rests as long as CSFloat asks', async () => {

@@ -1,22 +1,13 @@
 import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type { CsfloatTrade } from '#shared/venues/csfloat.ts';
-import { isStill, type KeyedConnection, keyedConnection } from '../connection.ts';
+import { isStill, type KeyedConnection, keyedConnection, unavailable } from '../connection.ts';
 import { recordRead } from './observed.ts';
 
-// In the order a trade takes them, so that one that moves on during a walk is met twice and never
-// missed.
-const openCsfloatTradeStates = ['queued', 'pending'];
-const pastCsfloatTradeStates = ['verified', 'failed', 'cancelled'];
-
-const tradeHistoryDueMs = 60 * 60_000;
-
-interface TradesWalk {
-  requests: number;
-  trades: Map<string, CsfloatTrade>;
-  /** Past states of which CSFloat gave only a part. */
-  truncations: { state: string; count: number; rows: number }[];
-}
+/** Trades that have left the open ones are read alone, so many after each look. */
+const DEPARTED_A_LOOK = 20;
+/** Whoever waits for the open trades does not wait longer for these. */
+const DEPARTED_WITHIN_MS = 10_000;
 
 /** Reads an account's sales and purchases. */
 export class CsfloatTradesReader {
@@ -26,77 +17,55 @@ export class CsfloatTradesReader {
     this.ledger = new CsfloatLedger(context.database);
   }
 
-  /** Answers the observation. */
+  /** Reads the open trades, and what became of those that no longer are. Answers the observation. */
   async sync(accountId: string): Promise<number> {
-    const { database, now } = this.context;
     const asked = keyedConnection(this.context, accountId);
-    const startedAt = now();
-    const walk: TradesWalk = { requests: 0, trades: new Map(), truncations: [] };
-    let error = asked
-      ? await this.walk(asked, walk).catch(() => 'CSFloat trades unavailable')
-      : 'Connect CSFloat to observe sales';
-    if (asked && !isStill(this.context, asked)) error = 'CSFloat connection changed';
-    const seen = {
-      accountId,
-      surface: 'csfloat-trades',
-      generation: asked?.generation ?? 0,
-      startedAt,
-      pagesWalked: walk.requests,
-      totalExpected: error === null ? walk.trades.size : null,
-      error,
-    };
-    return recordRead(this.context, seen, (observationId) => {
-      for (const trade of walk.trades.values()) {
-        this.ledger.publishTrade(accountId, trade, observationId);
-      }
-      if (walk.truncations.length === 0) return;
-      const payload = { observationId, states: walk.truncations };
-      database.addEvent(accountId, 'csfloat-trades-truncated', payload, now());
-    });
+    const startedAt = this.context.now();
+    const read = asked ? await this.readOpen(asked) : 'Connect CSFloat to observe sales';
+    const isRead = typeof read !== 'string';
+    const observationId = recordRead(
+      this.context,
+      {
+        accountId,
+        surface: 'csfloat-trades',
+        generation: asked?.generation ?? 0,
+        startedAt,
+        pagesWalked: asked ? 1 : 0,
+        totalExpected: isRead ? read.length : null,
+        error: isRead ? null : read,
+      },
+      (id) => {
+        for (const trade of isRead ? read : []) this.ledger.publishTrade(accountId, trade, id);
+      },
+    );
+    if (isRead) await this.followDeparted(accountId, read);
+    return observationId;
   }
 
-  /** Answers why the walk is not whole, or null when it is. */
-  private async walk(asked: KeyedConnection, walk: TradesWalk): Promise<string | null> {
-    const error = await this.readStates(asked, openCsfloatTradeStates, walk);
-    if (error !== null || !this.historyDue(asked.account_id, walk.trades)) return error;
-    return this.readStates(asked, pastCsfloatTradeStates, walk);
+  /** Answers all of them, or why they are not whole: one that is missed is an item given twice. */
+  private async readOpen(asked: KeyedConnection): Promise<CsfloatTrade[] | string> {
+    const { account_id, credential_ref } = asked;
+    const read = await this.context.ports.csfloat.trades
+      .getOpenTrades(account_id, credential_ref)
+      .catch(unavailable);
+    if (!isStill(this.context, asked)) return 'CSFloat connection changed';
+    if (read.kind !== 'ok') return 'CSFloat open trades unavailable';
+    const { trades, count } = read.value;
+    if (count !== trades.length) return 'CSFloat open trades truncated';
+    const isOpen = ({ state }: CsfloatTrade) => state === 'queued' || state === 'pending';
+    const isWhole = trades.every((trade) => isOpen(trade) && isParty(asked, trade));
+    return isWhole ? trades : 'CSFloat trade coverage changed';
   }
 
-  private async readStates(
-    asked: KeyedConnection,
-    states: readonly string[],
-    walk: TradesWalk,
-  ): Promise<string | null> {
-    const { trades: client } = this.context.ports.csfloat;
-    for (const state of states) {
-      walk.requests += 1;
-      const read = await client.getTrades(asked.account_id, asked.credential_ref, state);
-      if (read.kind !== 'ok') return `CSFloat ${state} trades unavailable`;
-      const { trades, count } = read.value;
-      if (count !== trades.length) {
-        // The far past may be cut off. An open trade that is missed is an item given twice.
-        if (openCsfloatTradeStates.includes(state) || trades.length === 0) {
-          return `CSFloat ${state} trades truncated`;
-        }
-        walk.truncations.push({ state, count, rows: trades.length });
-      }
-      for (const trade of trades) {
-        if (trade.state !== state || walk.trades.has(trade.tradeId) || !isParty(asked, trade)) {
-          return 'CSFloat trade coverage changed';
-        }
-        walk.trades.set(trade.tradeId, trade);
-      }
+  private async followDeparted(accountId: string, open: readonly CsfloatTrade[]): Promise<void> {
+    const { clock } = this.context.ports;
+    const untilMs = clock.now().getTime() + DEPARTED_WITHIN_MS;
+    const shownIds = open.map(({ tradeId }) => tradeId);
+    for (const id of this.ledger.departedTradeIds(accountId, shownIds, DEPARTED_A_LOOK)) {
+      if (clock.now().getTime() >= untilMs) return;
+      // Each stands for itself: whichever cannot be read is asked for again after the next look.
+      await this.syncTrade(accountId, id).catch(() => null);
     }
-    return null;
-  }
-
-  /** The past is read once an hour, and at once when an open trade has gone there. */
-  private historyDue(accountId: string, seen: ReadonlyMap<string, CsfloatTrade>): boolean {
-    if (this.ledger.openTradeIds(accountId).some((tradeId) => !seen.has(tradeId))) return true;
-    const everyState = openCsfloatTradeStates.length + pastCsfloatTradeStates.length;
-    const lastAt = this.ledger.lastTradesReadAt(accountId, everyState);
-    const ageMs = Date.parse(this.context.now()) - Date.parse(lastAt ?? '');
-    return !(ageMs >= 0 && ageMs < tradeHistoryDueMs);
   }
 
   /** Reads one trade and stores it. Answers it with the buyer's token, which is never stored. */

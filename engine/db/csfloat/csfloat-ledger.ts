@@ -18,9 +18,8 @@ import { observeStall, publishContract, recordAnswer } from './publishing.ts';
 import {
   csfloatTrade,
   deliveryOf,
-  lastTradesReadAt,
+  departedTradeIds,
   offersOfSale,
-  openTradeIds,
   publishTrade,
   purchasedSince,
 } from './sales.ts';
@@ -47,8 +46,7 @@ export class CsfloatLedger extends RecordStore {
   readonly inStall = on(this.record, inStall);
   readonly unexplainedListings = on(this.record, unexplainedListings);
   readonly trade = on(this.record, csfloatTrade);
-  readonly openTradeIds = on(this.record, openTradeIds);
-  readonly lastTradesReadAt = on(this.record, lastTradesReadAt);
+  readonly departedTradeIds = on(this.record, departedTradeIds);
   readonly unclaimedBuyOrder = on(this.record, unclaimedBuyOrder);
   readonly purchasedSince = on(this.record, purchasedSince);
   readonly deliveryOf = on(this.record, deliveryOf);

@@ -8,7 +8,7 @@ import { type TradeOfferRow, tradeOffer } from '#engine/db/trades/offers.ts';
 import type { CsfloatTrade } from '#shared/venues/csfloat.ts';
 import { associate } from './identity.ts';
 import { publishContract } from './publishing.ts';
-import { csfloatOpenSaleSql, csfloatSettledSaleWordsSql } from './words.ts';
+import { csfloatOpenSaleSql, csfloatSettledSaleWordsSql, csfloatTradeSettledSql } from './words.ts';
 
 export interface CsfloatTradeRow {
   account_id: string;
@@ -34,31 +34,28 @@ export function csfloatTrade(
   return record.statement<[string, string], CsfloatTradeRow>(TRADE).get(accountId, tradeId);
 }
 
-const OPEN_TRADES = sql`
+const DEPARTED = sql`
   SELECT trade_id FROM csfloat_trade INDEXED BY csfloat_trade_open
   WHERE account_id = ? AND ${csfloatOpenSaleSql} AND state_word IN ('queued', 'pending')
+    AND trade_id NOT IN (SELECT value FROM json_each(?))
+  ORDER BY ${csfloatTradeSettledSql}, trade_id
+  LIMIT ?
 `;
 
-export function openTradeIds(record: RecordConnection, accountId: string): string[] {
-  return record.statement<[string], string>(OPEN_TRADES).pluck().all(accountId);
-}
-
-const LAST_TRADES_READ = sql`
-  SELECT started_at FROM observation INDEXED BY observation_account_surface
-  WHERE account_id = ? AND surface = 'csfloat-trades' AND complete = 1 AND pages_walked >= ?
-  ORDER BY id DESC LIMIT 1
-`;
-
-/** When the latest whole read began that asked for the trades of that many states. */
-export function lastTradesReadAt(
+/**
+ * The trades that the record still has among the open ones, and CSFloat no longer does. First those
+ * whose item may not have left yet.
+ */
+export function departedTradeIds(
   record: RecordConnection,
   accountId: string,
-  states: number,
-): string | undefined {
+  shownIds: readonly string[],
+  limit: number,
+): string[] {
   return record
-    .statement<[string, number], string>(LAST_TRADES_READ)
+    .statement<[string, string, number], string>(DEPARTED)
     .pluck()
-    .get(accountId, states);
+    .all(accountId, JSON.stringify(shownIds), limit);
 }
 
 const PURCHASED = sql`

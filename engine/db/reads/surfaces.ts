@@ -39,6 +39,7 @@ export const surfaceFreshness = {
   'csfloat-buy-orders': { maxAgeMs: 5 * minute, scope: 'account', proves: 'set' },
   'csfloat-trades': { maxAgeMs: 5 * minute, scope: 'account', proves: 'set' },
   'csfloat-trade': { maxAgeMs: 5 * minute, scope: 'item', proves: 'presence' },
+  'csfloat-trade-history': { maxAgeMs: hour, scope: 'account', proves: 'presence' },
   'csfloat-inventory': { maxAgeMs: 30 * minute, scope: 'account', proves: 'presence' },
 } as const satisfies Record<string, SurfaceRule>;
 
@@ -64,6 +65,7 @@ export const surfaceTransports: Readonly<Record<Surface, ReadTransport>> = {
   'csfloat-buy-orders': 'csfloat',
   'csfloat-trades': 'csfloat',
   'csfloat-trade': 'csfloat',
+  'csfloat-trade-history': 'csfloat',
   'csfloat-inventory': 'csfloat',
 };
 
@@ -115,6 +117,7 @@ export const readCadence: Readonly<Record<Surface, Cadence>> = {
   'csfloat-buy-orders': every(5 * minute, 20 * minute),
   'csfloat-trades': every(5 * minute, 20 * minute),
   'csfloat-trade': onDemand(minute, 5 * minute),
+  'csfloat-trade-history': every(hour, hour),
   'csfloat-inventory': onDemand(15 * minute, 60 * minute),
 };
 
@@ -137,6 +140,7 @@ export const csfloatSurfaces = [
   'csfloat-trades',
   'csfloat-inventory',
   'csfloat-buy-orders',
+  'csfloat-trade-history',
 ] as const satisfies readonly Surface[];
 
 /** One thing that can be read: a whole surface of an account, or one item or storage unit of it. */

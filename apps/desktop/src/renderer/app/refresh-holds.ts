@@ -21,6 +21,7 @@ const HELD_SURFACE_WORDS: Readonly<Record<string, string>> = {
   'csfloat-buy-orders': 'CSFloat buy orders',
   'csfloat-listing': 'a CSFloat listing',
   'csfloat-trade': 'a CSFloat trade',
+  'csfloat-trade-history': 'past CSFloat sales',
 };
 
 type RefreshHold = Pick<RefreshStatus, 'heldUntil' | 'heldSurface'> & { reason: string };
