@@ -15,7 +15,6 @@ import { CsfloatTradesReader } from '#engine/csfloat/reads/trades.ts';
 import { CsfloatSellingService } from '#engine/csfloat/selling/selling.ts';
 import type { TradingDatabase } from '#engine/db/database.ts';
 import type { BuyOrderAdmissionHook } from '#engine/db/orders/admission.ts';
-import { RetentionSweeper } from '#engine/db/upkeep/retention.ts';
 import { ListingPlanner } from '#engine/db/work/listing-planner.ts';
 import { placesOfUnits, selectUnits } from '#engine/read/queries/inventory/units.ts';
 import { Views } from '#engine/read/views.ts';
@@ -32,6 +31,7 @@ import { MarketService } from '#engine/steam/market/listings/market.ts';
 import { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
 import { TradeService } from '#engine/steam/trades/trade-service.ts';
 import type { EngineContext } from './context.ts';
+import { DailyUpkeep } from './daily-upkeep.ts';
 import { Drivers } from './drivers.ts';
 import { ConvergenceService } from './goals/convergence.ts';
 import { Governors } from './governors.ts';
@@ -57,6 +57,7 @@ export class TradingEngine {
   readonly settler: SettleCoordinator;
   readonly views: Views;
   private readonly drivers: Drivers;
+  private readonly upkeep: DailyUpkeep;
 
   constructor(
     database: TradingDatabase,
@@ -82,7 +83,7 @@ export class TradingEngine {
     const settler = new SettleCoordinator(context, built, drivers.wake.bind(drivers));
     const sessions = new SessionSupervisor(context);
     const histories = historiesOf(built);
-    const retention = new RetentionSweeper(database);
+    const upkeep = new DailyUpkeep(context);
     const listingTimes = new ListingTimesService(context, options.listingTimes);
     const reads = new RefreshScheduler(
       context,
@@ -94,7 +95,7 @@ export class TradingEngine {
         demand: proofDemandOf(built, database),
         isBackfilling: (accountId, surface) => histories[surface]?.(accountId) === true,
         hasListingTimes: (accountId) => listingTimes.enabled(accountId),
-        sweep: (accountId) => retention.sweep(accountId, context.now()),
+        sweep: (accountId) => upkeep.schedule(accountId),
       },
       announce,
     );
@@ -143,6 +144,7 @@ export class TradingEngine {
     });
 
     this.drivers = drivers;
+    this.upkeep = upkeep;
     this.settler = settler;
     this.services = {
       reads,
@@ -177,6 +179,7 @@ export class TradingEngine {
   /** Tells every service to end. Nothing is waited for. */
   shutdown(): void {
     this.drivers.stop();
+    this.upkeep.stop();
     this.settler.stop();
     this.context.signals.clear();
   }

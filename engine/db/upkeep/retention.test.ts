@@ -1,16 +1,14 @@
 import { beforeEach, expect, test } from 'vitest';
 import { events } from '#engine/db/reads/events.ts';
 import { openTestRecord, putAccount, putItem, putObservation, rowsOf } from '../testing.ts';
-import { RetentionError, RetentionSweeper } from './retention.ts';
+import { RetentionError, sweepReads } from './retention.ts';
 
 const day = 86_400_000;
 
 let record: ReturnType<typeof openTestRecord>;
-let retention: RetentionSweeper;
 
 beforeEach(() => {
   record = openTestRecord();
-  retention = new RetentionSweeper(record);
   putAccount(record);
   putAccount(record, 'ben');
 });
@@ -19,6 +17,13 @@ const daysAgo = (days: number, surface = 'steam-market', values: object = {}) =>
   const at = new Date(Date.parse(record.now()) - days * day).toISOString();
   return putObservation(record, 'anna', surface, { started_at: at, finished_at: at, ...values });
 };
+
+function sweep(now: string) {
+  const pieces = sweepReads(record, 'anna', now);
+  let piece = pieces.next();
+  while (!piece.done) piece = pieces.next();
+  return piece.value;
+}
 
 const kept = () =>
   rowsOf<{ id: number }>(record, 'SELECT id FROM observation ORDER BY id').map(({ id }) => id);
@@ -45,7 +50,7 @@ test('only reads that are old, surpassed and cited nowhere go', () => {
   });
   const now = record.now();
   const cutoff = new Date(Date.parse(now) - 90 * day).toISOString();
-  expect(retention.sweep('anna', now)).toEqual({ accountId: 'anna', cutoff, deleted: 1 });
+  expect(sweep(now)).toEqual({ accountId: 'anna', cutoff, deleted: 1 });
   expect(kept()).toEqual([cited, citedByBen, atTheLimit, recent, onlyPersona, unit7, unit8]);
   expect(events(record, 'anna')).toMatchObject([
     {
@@ -54,31 +59,23 @@ test('only reads that are old, surpassed and cited nowhere go', () => {
     },
   ]);
 
-  expect(retention.sweep('anna', now).deleted).toBe(0);
+  expect(sweep(now).deleted).toBe(0);
   expect(events(record, 'anna')).toHaveLength(1);
   record.raw.exec(`UPDATE item SET location_obs = NULL WHERE local_id = 'i1'`);
-  expect(retention.sweep('anna', now).deleted).toBe(1);
+  expect(sweep(now).deleted).toBe(1);
   expect(record.raw.pragma('foreign_keys', { simple: true })).toBe(1);
 });
 
 test('a sweep that would leave a row without its proof takes itself back', () => {
   const [old, recent] = [daysAgo(100), daysAgo(1)];
   putItem(record, 'anna', 'i1', { last_seen_obs: recent });
-  // A citation that appears only after the sweep has looked for them.
+  // A citation that appears only after the sweep has looked for them: it gives way to others.
   record.raw.exec(`
     CREATE TRIGGER late AFTER DELETE ON observation BEGIN UPDATE item SET location_obs = OLD.id; END
   `);
-  const sweep = () => retention.sweep('anna', record.now());
-  expect(sweep).toThrow(RetentionError);
-  expect(sweep).toThrow(
-    'The sweep would leave rows pointing at a deleted observation: item → observation',
-  );
+  const before = rowsOf(record, 'SELECT * FROM observation');
+  expect(() => sweep(record.now())).toThrow(new RetentionError(['item → observation']));
+  expect(rowsOf(record, 'SELECT * FROM observation')).toEqual(before);
   expect([kept(), events(record, 'anna')]).toEqual([[old, recent], []]);
   expect(record.raw.pragma('foreign_keys', { simple: true })).toBe(1);
-});
-
-test('a sweep stands alone', () => {
-  expect(() => record.transaction(() => retention.sweep('anna', record.now()))).toThrow(
-    'A retention sweep cannot run inside another transaction',
-  );
 });

@@ -1,9 +1,9 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { later } from '#engine/db/instants.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
-import { type Sql, sql } from '#engine/db/sql.ts';
-import { on, RecordStore } from '#engine/db/store.ts';
-import { citations, nameSql, withoutForeignKeys } from './deletions.ts';
+import type { ObservationRow } from '#engine/db/reads/observations.ts';
+import { sql } from '#engine/db/sql.ts';
+import { citations, nameSql } from './deletions.ts';
 
 const RETENTION_DAYS = 90;
 const DAY_MS = 86_400_000;
@@ -36,40 +36,91 @@ const OUTDATED = sql`
   )
 `;
 
-/** Deletes an account's reads that are old, surpassed and proof of nothing. */
-function sweep(record: RecordConnection, accountId: string, now: string): RetentionSweep {
-  if (record.raw.inTransaction) {
-    throw new Error('A retention sweep cannot run inside another transaction');
-  }
+/**
+ * Deletes an account's reads that are old, surpassed and proof of nothing. It gives way between its
+ * pieces, so rows can come to cite a read meanwhile: such a read is put back.
+ */
+export function* sweepReads(
+  record: RecordConnection,
+  accountId: string,
+  now: string,
+): Generator<void, RetentionSweep> {
   const cutoff = later(now, -RETENTION_DAYS * DAY_MS);
   const outdated = record.statement<[object], number>(OUTDATED).pluck().all({ accountId, cutoff });
   // Looking for citations reads the whole record, so look only when there is something to delete.
   if (outdated.length === 0) return { accountId, cutoff, deleted: 0 };
-  const deleted = withoutForeignKeys(record, RetentionError, () => {
-    const { changes } = record.statement(deleteUncited(record)).run(JSON.stringify(outdated));
-    if (changes > 0) {
-      const payload = { deleted: changes, cutoff, retentionDays: RETENTION_DAYS };
-      addEvent(record, accountId, 'retention-swept', payload, now);
+  const cited = yield* citedAmong(record, new Set(outdated));
+  const uncited = outdated.filter((id) => !cited.has(id));
+  const deleted: ObservationRow[] = [];
+  for (let from = 0; from < uncited.length; from += READS_AT_ONCE) {
+    deleted.push(...deleteReads(record, uncited.slice(from, from + READS_AT_ONCE)));
+    yield;
+  }
+  const dangling = yield* citedAmong(record, new Set(deleted.map(({ id }) => id)));
+  if (dangling.size > 0) {
+    putBack(record, deleted);
+    const pairs = [...dangling.values()].map((table) => `${table} → observation`);
+    throw new RetentionError([...new Set(pairs)]);
+  }
+  if (deleted.length > 0) {
+    const payload = { deleted: deleted.length, cutoff, retentionDays: RETENTION_DAYS };
+    addEvent(record, accountId, 'retention-swept', payload, now);
+  }
+  return { accountId, cutoff, deleted: deleted.length };
+}
+
+const READS_AT_ONCE = 1000;
+const ROWS_AT_ONCE = 20_000;
+
+/**
+ * Those of the reads that any declared citation names, in rows of whichever account, each with a
+ * table that does.
+ */
+function* citedAmong(
+  record: RecordConnection,
+  reads: ReadonlySet<number>,
+): Generator<void, Map<number, string>> {
+  const cited = new Map<number, string>();
+  for (const { table, column } of citations(record)) {
+    const last = record
+      .statement<[], number | null>(sql`SELECT MAX(rowid) FROM ${nameSql(table)}`)
+      .pluck();
+    const named = record
+      .statement<[number, number], number>(sql`
+        SELECT DISTINCT ${nameSql(column)} FROM ${nameSql(table)} NOT INDEXED
+        WHERE rowid > ? AND rowid <= ?
+      `)
+      .pluck();
+    for (let from = 0; from < (last.get() ?? 0); from += ROWS_AT_ONCE) {
+      for (const read of named.all(from, from + ROWS_AT_ONCE)) {
+        if (reads.has(read)) cited.set(read, table);
+      }
+      yield;
     }
-    return changes;
+  }
+  return cited;
+}
+
+const DELETE_READS = sql`
+  DELETE FROM observation WHERE id IN (SELECT value FROM json_each(?)) RETURNING *
+`;
+
+/** With foreign keys, SQLite would search every table for each of the reads. */
+function deleteReads(record: RecordConnection, ids: readonly number[]): ObservationRow[] {
+  record.raw.pragma('foreign_keys = OFF');
+  try {
+    return record.statement<[string], ObservationRow>(DELETE_READS).all(JSON.stringify(ids));
+  } finally {
+    record.raw.pragma('foreign_keys = ON');
+  }
+}
+
+function putBack(record: RecordConnection, reads: readonly ObservationRow[]): void {
+  const columns = Object.keys(reads[0] ?? {});
+  const names = columns.map(nameSql).reduce((all, name) => sql`${all}, ${name}`);
+  const values = columns.map(() => sql`?`).reduce((all, value) => sql`${all}, ${value}`);
+  const insert = record.statement(sql`INSERT INTO observation (${names}) VALUES (${values})`);
+  record.transaction(() => {
+    for (const read of reads) insert.run(...Object.values(read));
   });
-  return { accountId, cutoff, deleted };
-}
-
-/** Spares every read that any declared citation names, in rows of whichever account. */
-function deleteUncited(record: RecordConnection): Sql {
-  const cited = citations(record)
-    .map(({ table, column }) => {
-      const read = nameSql(column);
-      return sql`SELECT ${read} FROM ${nameSql(table)} WHERE ${read} IN (SELECT id FROM outdated)`;
-    })
-    .reduce((all, one) => sql`${all} UNION ALL ${one}`);
-  return sql`
-    WITH outdated AS MATERIALIZED (SELECT value AS id FROM json_each(?))
-    DELETE FROM observation WHERE id IN (SELECT id FROM outdated) AND id NOT IN (${cited})
-  `;
-}
-
-export class RetentionSweeper extends RecordStore {
-  readonly sweep = on(this.record, sweep);
 }
