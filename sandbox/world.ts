@@ -19,6 +19,7 @@ import { emptyTrades, type TradesState } from './steam/trades/state.ts';
 import { SimulatedTrades } from './steam/trades/trades.ts';
 import { SteamWorld } from './steam/world.ts';
 import { SimulatedWeb } from './web/simulated-web.ts';
+import { SteamSites } from './web/steam-sites.ts';
 
 /** Count it up when a world that was put away before could no longer go on. */
 export const WORLD_EDITION = 2;
@@ -66,7 +67,9 @@ export class SandboxWorld {
   ) {
     this.steam = new SteamWorld(clock, state.accounts);
     this.web = new SimulatedWeb(clock, () => this.steam.online);
-    this.web.mount(avatarRoute);
+    const sites = new SteamSites(this.steam);
+    this.web.guard(sites);
+    this.web.mount(...sites.routes(), avatarRoute);
     this.market = new SimulatedMarket(this.steam, state.market);
     this.web.mount(...marketRoutes(this.market));
     this.website = new SimulatedWebsite(clock, state.website);

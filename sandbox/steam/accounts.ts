@@ -1,4 +1,5 @@
 import type { GuardMethod } from '#shared/answers/accounts.ts';
+import type { SteamLanguage } from '../web/languages.ts';
 import type { SteamItem } from './items.ts';
 
 /** An account as Steam keeps it. Plain data, so that the world can be put away and taken up again. */
@@ -23,6 +24,8 @@ export interface SteamAccount {
   playingElsewhere: number | null;
   /** The ids of what the Community knows to be in the inventory. Absent until it first looks. */
   communityCopy?: string[];
+  /** What Steam's sites speak to this account unless they are asked for English. English if absent. */
+  language?: SteamLanguage;
 }
 
 export function steamAccount(

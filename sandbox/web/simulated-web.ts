@@ -23,6 +23,15 @@ export interface Route {
   answer(request: RouteRequest): WireResponse;
 }
 
+/** What a venue does with every request to its hosts, whatever it is for. */
+export interface Gate {
+  hosts: readonly string[];
+  /** The answer to one that is not let in. */
+  turnedAway(request: RouteRequest): WireResponse | null;
+  /** The answer of a route as it leaves the venue. */
+  dressed(request: RouteRequest, answer: WireResponse): WireResponse;
+}
+
 /**
  * Nothing happens, and the answer never comes (`lost`), is 429 (`limited`), 502 (`down`), or what
  * the same reader was told last time (`old`). Or it happens, and the answer never comes (`silent`),
@@ -61,6 +70,7 @@ export class SimulatedWeb {
   /** Called once a request has had its effect, before anyone hears of it. */
   onChange: () => void = () => {};
   private readonly routes: Route[] = [];
+  private readonly gates: Gate[] = [];
   private arranged: { route: string; fate: WebFault | WireResponse }[] = [];
   private readonly lastAnswers = new Map<string, WireResponse>();
 
@@ -71,6 +81,15 @@ export class SimulatedWeb {
 
   mount(...routes: Route[]): void {
     this.routes.push(...routes);
+  }
+
+  /** The names of all that a host can be asked for. */
+  routesOf(host: string): string[] {
+    return this.routes.filter((route) => route.host === host).map(({ name }) => name);
+  }
+
+  guard(gate: Gate): void {
+    this.gates.push(gate);
   }
 
   /** The route's next requests meet a fault, or get this answer and have no effect. */
@@ -123,10 +142,17 @@ export class SimulatedWeb {
   private async carry(route: Route, request: RouteRequest): Promise<WireResponse> {
     const heard = { ...request, route: route.name, atMs: this.clock.now().getTime() };
     for (const listener of this.listeners) listener(heard);
+    const gate = this.gates.find(({ hosts }) => hosts.includes(route.host));
+    const refusal = gate?.turnedAway(request);
+    if (refusal) {
+      await this.clock.sleep(this.latencyMs);
+      return refusal;
+    }
     const index = this.arranged.findIndex((fault) => fault.route === route.name);
     const fate = index < 0 ? this.misfortune(route) : this.arranged.splice(index, 1)[0]?.fate;
     await this.clock.sleep(this.latencyMs / 2);
-    const answer = typeof fate === 'object' ? fate : this.answer(route, request, fate);
+    const given = typeof fate === 'object' ? fate : this.answer(route, request, fate);
+    const answer = given && (gate?.dressed(request, given) ?? given);
     await this.clock.sleep(fate === 'late' ? LATE_MS : this.latencyMs / 2);
     if (fate === 'cut') throw lineError('ECONNRESET');
     if (fate === 'garbled') return page(BAD_GATEWAY, 502);

@@ -5,19 +5,26 @@ import {
   type WebRequest,
   type WebResponse,
 } from '#engine/kernel/web.ts';
+import { type SteamRequest, steamHeaders } from '#shared/venues/steam-web.ts';
 
-export const STEAM_USER_AGENT = 'Mozilla/5.0 KestrovaTradingDesktop/0.1';
+type Asked = SteamRequest & Pick<WebRequest, 'url' | 'timeoutMs'>;
 
-interface PageRequest extends Pick<WebRequest, 'url' | 'headers' | 'timeoutMs'> {
+interface PageRequest extends Asked {
   /** Throws unless the reader may go on to `target`. `asked` is where it has been, in order. */
   checkRedirect(target: URL, asked: readonly URL[]): void;
 }
 
+/** Without it, Steam leads each look at the market through another page first. */
+const MARKET_ENTRANCE = /^webTradeEligibility=/;
+
 /** Steam's web as an account that is signed in sees it. */
 export class SignedInWeb {
+  /** By SteamID64, and only as long as the session lasts. */
+  private readonly entrances = new Map<string, { sessionId: string; cookie: string }>();
+
   constructor(
     private readonly auth: Pick<AuthPort, 'getWebSession'>,
-    readonly send: SendWeb,
+    private readonly send: SendWeb,
   ) {}
 
   /** For a change, which is never sent a second time here. */
@@ -42,20 +49,23 @@ export class SignedInWeb {
    */
   async getPage(
     session: WebSession,
-    { url, headers, timeoutMs, checkRedirect }: PageRequest,
+    { url, timeoutMs, checkRedirect, ...request }: PageRequest,
   ): Promise<WebResponse> {
-    const cookies = [...session.cookies];
+    const cookies = this.cookiesOf(session);
     const asked: URL[] = [];
     for (let target = new URL(url); ; ) {
       asked.push(target);
       const response = await this.send({
         method: 'GET',
         url: target.href,
-        headers: withCookies(headers, cookies),
+        headers: steamHeaders({ ...request, cookies }),
         timeoutMs,
         redirect: 'manual',
       });
-      cookies.push(...response.headers.getSetCookie());
+      const given = response.headers.getSetCookie();
+      cookies.push(...given);
+      const cookie = given.find((one) => MARKET_ENTRANCE.test(one));
+      if (cookie) this.entrances.set(session.steamId64, { sessionId: session.sessionId, cookie });
       const next = redirectTarget(response);
       if (next === null || sendsToLogin(response)) return response;
       checkRedirect(next, asked);
@@ -63,9 +73,23 @@ export class SignedInWeb {
     }
   }
 
-  post(session: WebSession, request: Omit<WebRequest, 'method'>): Promise<WebResponse> {
-    const headers = withCookies(request.headers, session.cookies);
-    return this.send({ ...request, method: 'POST', headers });
+  post(
+    session: WebSession,
+    { url, body, timeoutMs, redirect, ...request }: Asked & Pick<WebRequest, 'body' | 'redirect'>,
+  ): Promise<WebResponse> {
+    const headers = steamHeaders({ ...request, cookies: this.cookiesOf(session) });
+    return this.send({ method: 'POST', url, headers, body, timeoutMs, redirect });
+  }
+
+  /** The Web API knows no cookies: a token in the address says who asks. */
+  askApi(url: string, timeoutMs: number): Promise<WebResponse> {
+    const headers = steamHeaders({});
+    return this.send({ method: 'GET', url, headers, timeoutMs, redirect: 'follow' });
+  }
+
+  private cookiesOf({ steamId64, sessionId, cookies }: WebSession): string[] {
+    const entrance = this.entrances.get(steamId64);
+    return entrance?.sessionId === sessionId ? [...cookies, entrance.cookie] : [...cookies];
   }
 }
 
@@ -76,14 +100,4 @@ export function sendsToLogin(response: WebResponse): boolean {
 
 function isSessionRefused(response: WebResponse): boolean {
   return response.status === 401 || response.status === 403 || sendsToLogin(response);
-}
-
-/** Of cookies with the same name the last one counts. */
-function withCookies(headers: Record<string, string>, cookies: readonly string[]) {
-  const jar = new Map<string, string>();
-  for (const cookie of cookies) {
-    const [, name = '', value = ''] = /^([^=;]*)=([^;]*)/.exec(cookie) ?? [];
-    if (name.trim()) jar.set(name.trim(), `${name.trim()}=${value.trim()}`);
-  }
-  return { ...headers, Cookie: [...jar.values()].join('; '), 'User-Agent': STEAM_USER_AGENT };
 }

@@ -13,7 +13,8 @@ import type {
   TradeOffersPage,
   TradeUrl,
 } from '#shared/venues/steam-trades.ts';
-import { type SignedInWeb, STEAM_USER_AGENT, sendsToLogin } from '../session/signed-in-web.ts';
+import { STEAM_COMMUNITY } from '#shared/venues/steam-web.ts';
+import { type SignedInWeb, sendsToLogin } from '../session/signed-in-web.ts';
 import { classifyOfferAnswer, type OfferOperation } from './offer-answers.ts';
 import {
   CS2_APP_ID,
@@ -25,7 +26,6 @@ import {
   readOffersPage,
 } from './records.ts';
 
-const ORIGIN = `https://${STEAM_MARKET_HOST}`;
 const timeoutMs = 30_000;
 const MOST_REQUESTS_OF_A_READ = 6;
 const INVENTORY_PAGE_SIZE = 2000;
@@ -162,11 +162,9 @@ export class TradeClient implements TradePort {
     try {
       const session = await this.web.session(accountId);
       const { status, body } = await this.web.post(session, {
-        url: `${ORIGIN}${page}${operation}${query}`,
-        headers: {
-          ...comingFrom(`${page}${query}`),
-          'Content-Type': 'application/x-www-form-urlencoded; charset=UTF-8',
-        },
+        url: `${STEAM_COMMUNITY}${page}${operation}${query}`,
+        from: `${page}${query}`,
+        posts: 'form',
         body: String(new URLSearchParams({ ...form, sessionid: session.sessionId })),
         timeoutMs,
         redirect: 'error',
@@ -179,9 +177,14 @@ export class TradeClient implements TradePort {
   }
 
   private async readPage(accountId: string, path: string, what: string): Promise<string> {
-    const headers = comingFrom('/my/tradeoffers/');
+    const from = '/my/tradeoffers/';
     const response = await this.web.read(accountId, (session) =>
-      this.web.getPage(session, { url: `${ORIGIN}${path}`, headers, timeoutMs, checkRedirect }),
+      this.web.getPage(session, {
+        url: `${STEAM_COMMUNITY}${path}`,
+        from,
+        timeoutMs,
+        checkRedirect,
+      }),
     );
     if (sendsToLogin(response)) {
       throw new Error(
@@ -199,13 +202,7 @@ export class TradeClient implements TradePort {
     const response = await this.web.read(accountId, (session) => {
       const query = new URLSearchParams({ access_token: accessTokenOf(session), ...parameters });
       return this.web
-        .send({
-          method: 'GET',
-          url: `https://${STEAM_API_HOST}/IEconService/${method}/?${query}`,
-          headers: { Accept: 'application/json', 'User-Agent': STEAM_USER_AGENT },
-          timeoutMs,
-          redirect: 'follow',
-        })
+        .askApi(`https://${STEAM_API_HOST}/IEconService/${method}/?${query}`, timeoutMs)
         .catch(() => {
           throw new Error(`${method} transport failed`);
         });
@@ -219,17 +216,13 @@ export class TradeClient implements TradePort {
   }
 }
 
-function comingFrom(path: string): Record<string, string> {
-  return { Origin: ORIGIN, Referer: `${ORIGIN}${path}` };
-}
-
 function bodyOf({ status, body }: WebResponse, request: string): string {
   if (status < 200 || status > 299) throw new Error(`${request} failed: HTTP ${status}`);
   return body;
 }
 
 function checkRedirect(target: URL, asked: readonly URL[]): void {
-  if (target.origin !== ORIGIN) {
+  if (target.origin !== STEAM_COMMUNITY) {
     throw new Error('Steam Community redirected a trade read off the Community');
   }
   if (asked.length < MOST_REQUESTS_OF_A_READ) return;

@@ -9,6 +9,7 @@ import {
   parseOrderBook,
   unknown,
 } from '#shared/venues/order-book.ts';
+import { steamHeaders } from '#shared/venues/steam-web.ts';
 import type { Clock } from '../clock.ts';
 import { parseCurve, parseFxRates, parsePriceHistory } from './documents.ts';
 import { parsePriceSnapshot } from './price-snapshot.ts';
@@ -17,6 +18,9 @@ import type { MarketAnswer, MarketSource } from './source.ts';
 const TIMEOUT_MS = 20_000;
 const FX_URL = `https://${CATALOGUE_HOST}/free/v1/fx-rates.json`;
 const MEMBER_BASE = `https://${CATALOGUE_HOST}/member/v1`;
+
+/** Who is not signed in, on the market's own pages. */
+const VISITOR = steamHeaders({ from: '/market/', valve: 'queryAction' });
 
 function priceHistoryUrl(name: string): string {
   return `https://${STEAM_MARKET_HOST}/market/actions?q=QueryPriceHistory&qp=${itemQuery(name)}`;
@@ -56,15 +60,15 @@ export class MarketDataClient implements MarketSource {
   }
 
   book(name: string) {
-    return this.#read(orderBookUrl(name), parseOrderBook);
+    return this.#read(orderBookUrl(name), parseOrderBook, this.#options.fetch, VISITOR);
   }
 
   history(name: string) {
-    return this.#read(priceHistoryUrl(name), parsePriceHistory);
+    return this.#read(priceHistoryUrl(name), parsePriceHistory, this.#options.fetch, VISITOR);
   }
 
   fx() {
-    return this.#read(FX_URL, parseFxRates);
+    return this.#read(FX_URL, parseFxRates, this.#options.fetch, this.#ownHeaders());
   }
 
   curve(venue: CurveVenue, name: string, bearer: string, etag: string | null) {
@@ -76,18 +80,26 @@ export class MarketDataClient implements MarketSource {
   }
 
   #readAsMember<Value>(url: string, parse: Parser<Value>, bearer: string, etag: string | null) {
-    const headers = { Authorization: `Bearer ${bearer}`, ...(etag && { 'If-None-Match': etag }) };
+    const headers = {
+      ...this.#ownHeaders(),
+      Authorization: `Bearer ${bearer}`,
+      ...(etag && { 'If-None-Match': etag }),
+    };
     return this.#read(url, parse, this.#options.memberFetch, headers);
+  }
+
+  /** As the maker's services are asked. */
+  #ownHeaders() {
+    return { 'User-Agent': this.#options.userAgent, Accept: 'application/json' };
   }
 
   async #read<Value>(
     url: string,
     parse: Parser<Value>,
-    fetch = this.#options.fetch,
-    moreHeaders: Record<string, string> = {},
+    fetch: MarketFetch,
+    headers: Record<string, string>,
   ): Promise<MarketAnswer<Value>> {
-    const { clock, userAgent } = this.#options;
-    const headers = { 'User-Agent': userAgent, Accept: 'application/json', ...moreHeaders };
+    const { clock } = this.#options;
     const startedMs = clock.now().getTime();
     const ended = new AbortController();
     void clock

@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from 'vitest';
 import { ManualClock } from '#engine/kernel/testing/clock.ts';
+import { steamHeaders } from '#shared/venues/steam-web.ts';
 import { bookOf, curveOf } from '../testing.ts';
 import { MarketDataClient, type MarketFetch } from './client.ts';
 import { MarketOracle, MarketOracleSource, type MarketSeed } from './oracle.ts';
@@ -18,17 +19,17 @@ describe('the live client', () => {
     );
     await client.curve('steam', 'abc', 'token', '"4"');
     await client.history('a b');
-    const headers = { 'User-Agent': 'Desk/1', Accept: 'application/json' };
+    const own = { 'User-Agent': 'Desk/1', Accept: 'application/json' };
     expect(memberFetch.mock.calls).toMatchObject([
       [
         'https://api.kestrova.example/member/v1/steam/curves/ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad.json',
-        { headers: { ...headers, Authorization: 'Bearer token', 'If-None-Match': '"4"' } },
+        { headers: { ...own, Authorization: 'Bearer token', 'If-None-Match': '"4"' } },
       ],
     ]);
     expect(fetch.mock.calls.map(([url, options]) => [url, options.headers])).toEqual([
       [
         'https://steamcommunity.com/market/actions?q=QueryPriceHistory&qp=%5B730%2C%22a%20b%22%5D',
-        headers,
+        steamHeaders({ from: '/market/', valve: 'queryAction' }),
       ],
     ]);
   });

@@ -9,6 +9,7 @@ import { LARGEST_CENTS } from '#shared/money/fees.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { orderBookUrl, parseOrderBook } from '#shared/venues/order-book.ts';
 import type { BillingAddress, BuyOrderRequest, MarketWallet } from '#shared/venues/steam-market.ts';
+import { STEAM_COMMUNITY, type SteamRequest } from '#shared/venues/steam-web.ts';
 import {
   actionAnswer,
   buyOrderAnswer,
@@ -31,8 +32,7 @@ import {
 } from './pages.ts';
 import { readBillingMinimum, readWalletPage } from './wallet-page.ts';
 
-const ORIGIN = `https://${STEAM_MARKET_HOST}`;
-const MARKET = `${ORIGIN}/market`;
+const MARKET = `${STEAM_COMMUNITY}/market`;
 
 const TIMEOUT_MS = 30_000;
 const HISTORY_ACTIONS_TIMEOUT_MS = 10_000;
@@ -42,19 +42,12 @@ const HOUR_MS = 3_600_000;
 const KNOWN_MINIMUM_MS = 6 * HOUR_MS;
 const UNKNOWN_MINIMUM_MS = HOUR_MS;
 
-const FROM_MARKET = { Referer: `${MARKET}/` };
-const ANYTHING = { Accept: '*/*', ...FROM_MARKET };
-const QUERY = { Accept: 'application/json', 'x-valve-request-type': 'queryAction' };
-const ACTION = {
-  Accept: '*/*',
-  'Accept-Language': 'en-US,en;q=0.9',
-  'Content-Type': 'application/json; charset=utf-8',
-  Origin: ORIGIN,
-  Referer: `${MARKET}/activelistings`,
-  'Sec-Fetch-Dest': 'empty',
-  'Sec-Fetch-Mode': 'cors',
-  'Sec-Fetch-Site': 'same-origin',
-  'x-valve-request-type': 'mutationAction',
+const FROM_MARKET: SteamRequest = { from: '/market/' };
+const QUERY: SteamRequest = { valve: 'queryAction', ...FROM_MARKET };
+const ACTION: SteamRequest = {
+  valve: 'mutationAction',
+  from: '/market/activelistings',
+  posts: 'json',
 };
 
 const NO_PRICE = 'price-must-be-positive-integer-cents';
@@ -76,26 +69,25 @@ export class MarketClient implements MarketPort {
 
   async getMyListingsPage(accountId: string, start: number, count: number) {
     const url = `${MARKET}/mylistings/render/?norender=1&start=${start}&count=${count}&l=&query=`;
-    return readListingsPage(jsonOf(await this.get(accountId, url, ANYTHING)), start);
+    return readListingsPage(jsonOf(await this.get(accountId, url, FROM_MARKET)), start);
   }
 
   async getMyHistoryPage(accountId: string, start: number, count: number) {
     const url = `${MARKET}/myhistory/render/?norender=1&start=${start}&count=${count}`;
-    return readHistoryPage(jsonOf(await this.get(accountId, url, ANYTHING)), start);
+    return readHistoryPage(jsonOf(await this.get(accountId, url, FROM_MARKET)), start);
   }
 
   async getMyHistoryActionsPage(accountId: string, start: number, count: number) {
     const url = `${MARKET}/actions?q=QueryMyHistory&qp=${encodeURIComponent(`[${start},${count}]`)}`;
-    const headers = { ...QUERY, Referer: `${MARKET}/history` };
-    const response = await this.get(accountId, url, headers, HISTORY_ACTIONS_TIMEOUT_MS);
+    const asked = { ...QUERY, from: '/market/history' };
+    const response = await this.get(accountId, url, asked, HISTORY_ACTIONS_TIMEOUT_MS);
     return readHistoryActionsPage(jsonOf(response), start, count);
   }
 
   async getBuyOrderStatus(accountId: string, buyOrderId: string) {
     const url = ({ sessionId }: WebSession) =>
       `${MARKET}/getbuyorderstatus/?${encoded({ sessionid: sessionId, buy_orderid: buyOrderId })}`;
-    const headers = { 'X-Requested-With': 'XMLHttpRequest', ...FROM_MARKET };
-    return readBuyOrderStatus(jsonOf(await this.get(accountId, url, headers)));
+    return readBuyOrderStatus(jsonOf(await this.get(accountId, url, FROM_MARKET)));
   }
 
   async getTradeFeeTaxRate(accountId: string, billing: BillingAddress) {
@@ -123,7 +115,7 @@ export class MarketClient implements MarketPort {
 
   async getOrderBook(accountId: string, marketHashName: string) {
     const url = orderBookUrl(marketHashName);
-    const response = await this.get(accountId, url, { ...QUERY, ...FROM_MARKET });
+    const response = await this.get(accountId, url, QUERY);
     const { status, body } = jsonOf(response);
     const book = parseOrderBook(status, body, response.headers.get('etag'));
     if (book.kind === 'unknown')
@@ -142,15 +134,15 @@ export class MarketClient implements MarketPort {
         amount: 1,
         price: priceReceiveCents,
       };
-      const headers = { Referer: `${ORIGIN}/profiles/${session.steamId64}/inventory` };
-      return sellAnswer(jsonOf(await this.post(session, 'sellitem/', form, headers)));
+      const page = `/profiles/${session.steamId64}/inventory`;
+      return sellAnswer(jsonOf(await this.post(session, 'sellitem/', form, page)));
     });
   }
 
   removeListing(accountId: string, listingId: string) {
     return this.change(accountId, async (session) => {
       const path = `removelisting/${encodeURIComponent(listingId)}`;
-      const { status, body } = await this.post(session, path, {}, FROM_MARKET);
+      const { status, body } = await this.post(session, path, {}, '/market/');
       return removalAnswer(status, body);
     });
   }
@@ -197,10 +189,9 @@ export class MarketClient implements MarketPort {
       tradefee_tax: request.tradeFeeTax,
       confirmation: confirmationId ?? 0,
     };
-    const page = `${MARKET}/listings/${CS2_APP_ID}/${encodeURIComponent(marketHashName)}`;
+    const page = `/market/listings/${CS2_APP_ID}/${encodeURIComponent(marketHashName)}`;
     return this.change(accountId, async (session) => {
-      const headers = { Referer: page, Origin: ORIGIN };
-      const response = await this.post(session, 'createbuyorder/', form, headers);
+      const response = await this.post(session, 'createbuyorder/', form, page);
       return buyOrderAnswer(jsonOf(response), confirmationId !== undefined);
     });
   }
@@ -208,7 +199,7 @@ export class MarketClient implements MarketPort {
   cancelBuyOrder(accountId: string, buyOrderId: string) {
     return this.change(accountId, async (session) => {
       const form = { buy_orderid: buyOrderId };
-      return cancelAnswer(jsonOf(await this.post(session, 'cancelbuyorder/', form, FROM_MARKET)));
+      return cancelAnswer(jsonOf(await this.post(session, 'cancelbuyorder/', form, '/market/')));
     });
   }
 
@@ -218,7 +209,7 @@ export class MarketClient implements MarketPort {
     const kept = this.marketMinimums.get(accountId);
     const earlier = kept?.currency === currency ? kept : undefined;
     if (earlier && nowMs < earlier.askAgainAtMs) return earlier.cents;
-    const told = await this.get(accountId, `${MARKET}/userbillinginfo`, ANYTHING).then(
+    const told = await this.get(accountId, `${MARKET}/userbillinginfo`, FROM_MARKET).then(
       (response) => readBillingMinimum(jsonOf(response), currency),
       () => null,
     );
@@ -231,12 +222,12 @@ export class MarketClient implements MarketPort {
   private get(
     accountId: string,
     address: string | ((session: WebSession) => string),
-    headers: Record<string, string>,
+    asked: SteamRequest,
     timeoutMs = TIMEOUT_MS,
   ): Promise<WebResponse> {
     return this.web.read(accountId, (session) => {
       const url = typeof address === 'string' ? address : address(session);
-      return this.web.getPage(session, { url, headers, timeoutMs, checkRedirect });
+      return this.web.getPage(session, { ...asked, url, timeoutMs, checkRedirect });
     });
   }
 
@@ -247,10 +238,11 @@ export class MarketClient implements MarketPort {
     return send(await this.web.session(accountId)).catch(answerOfFailure);
   }
 
-  private post(session: WebSession, path: string, form: Form, headers: Record<string, string>) {
+  private post(session: WebSession, path: string, form: Form, from: string) {
     return this.web.post(session, {
       url: `${MARKET}/${path}`,
-      headers: { ...headers, 'Content-Type': 'application/x-www-form-urlencoded; charset=UTF-8' },
+      from,
+      posts: 'form',
       body: encoded({ sessionid: session.sessionId, ...form }),
       timeoutMs: TIMEOUT_MS,
       redirect: 'follow',
@@ -264,8 +256,8 @@ export class MarketClient implements MarketPort {
   ): Promise<MutationAnswer> {
     return this.change(accountId, async (session) => {
       const { status, body } = await this.web.post(session, {
+        ...ACTION,
         url: `${MARKET}/actions`,
-        headers: ACTION,
         body: JSON.stringify(action),
         timeoutMs: TIMEOUT_MS,
         redirect: 'manual',

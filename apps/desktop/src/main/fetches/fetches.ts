@@ -6,7 +6,8 @@ import {
   RELEASE_POLICY_URL,
   STEAM_MARKET_HOST,
 } from '#shared/hosts.ts';
-import { IMAGE_HOSTS } from '#shared/images.ts';
+import { EMBLEM_HOST, IMAGE_HOSTS } from '#shared/images.ts';
+import { steamHeaders } from '#shared/venues/steam-web.ts';
 import { APP_VERSION } from '../release/version.ts';
 
 /** Sends a request. It keeps no cookies and no cache, so no request can be told by an earlier one. */
@@ -24,6 +25,7 @@ export interface ShellFetches {
 }
 
 const MEMBER_PATH = '/member/v1/';
+const PICTURE = { ...steamHeaders({}), Accept: 'image/*' };
 
 export function userAgent(): string {
   return `Kestrova-Desktop/${APP_VERSION} (${process.platform}; ${process.arch})`;
@@ -86,7 +88,8 @@ export function guardedFetches(send: Send): ShellFetches {
       if (protocol !== 'https:' || !IMAGE_HOSTS.includes(host)) {
         throw new Error(`image: refused ${host}`);
       }
-      return send(url, { ...options, redirect: 'manual' });
+      const headers = host === EMBLEM_HOST ? undefined : PICTURE;
+      return send(url, { headers, ...options, redirect: 'manual' });
     },
   };
 }
