@@ -1,4 +1,5 @@
 import type { CatalogueStatus, Rarity } from '#shared/answers/catalogue.ts';
+import { rowsNamed, type WordedName, wordedName } from '#shared/items/names.ts';
 import {
   type CatalogueIndexDocument,
   CatalogueParseError,
@@ -14,7 +15,7 @@ import {
   type MissReason,
 } from './misses.ts';
 import type { CatalogueSource } from './source.ts';
-import { foldSearchText, foldText, inOrder } from './text.ts';
+import { foldText, inOrder } from './text.ts';
 
 type Lookup = { kind: 'entry'; entry: CatalogueEntry } | { kind: 'unresolved'; reason: MissReason };
 
@@ -28,6 +29,8 @@ export interface SearchRow {
   key: string;
   /** Name, phase and category, folded. */
   haystack: string;
+  /** The same, as typed words find it. */
+  words: WordedName;
   category: string;
 }
 
@@ -137,11 +140,10 @@ export class CatalogueIndex {
   );
 
   readonly searchRows = this.derive((): readonly SearchRow[] =>
-    this.allEntries().map(({ key, marketHashNameBase, phase, category }) => ({
-      key,
-      haystack: foldText(`${marketHashNameBase} ${phase ?? ''} ${category}`),
-      category,
-    })),
+    this.allEntries().map(({ key, marketHashNameBase, phase, category }) => {
+      const text = `${marketHashNameBase} ${phase ?? ''} ${category}`;
+      return { key, haystack: foldText(text), words: wordedName(text), category };
+    }),
   );
 
   readonly categories = this.derive((): readonly string[] =>
@@ -162,13 +164,12 @@ export class CatalogueIndex {
       .sort((a, b) => inOrder(a.name, b.name)),
   );
 
-  /** The keys whose name, phase or category contains the text, in one category or in all. */
-  search(query: string, category = ''): string[] {
-    const text = foldSearchText(query);
+  /** The keys that the text names by words of their name, phase or category; in one, or in all. */
+  search(text: string, category = ''): string[] {
     const wanted = category.trim();
-    return this.searchRows()
-      .filter((row) => (!wanted || row.category === wanted) && row.haystack.includes(text))
-      .map(({ key }) => key);
+    const rows = this.searchRows().filter((row) => !wanted || row.category === wanted);
+    const found = text.trim() ? rowsNamed(rows, ({ words }) => words, text) : rows;
+    return found.map(({ key }) => key);
   }
 
   // Keeping up with the maker

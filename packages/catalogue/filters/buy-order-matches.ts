@@ -1,10 +1,10 @@
 import type { BookRow, OrderConstraint } from '#shared/answers/orders.ts';
 import type { BuyOrderFilter, ListingFilter } from '#shared/commands/types.ts';
+import { hasWords, nameWords, wordedName } from '#shared/items/names.ts';
 import { WEAR_TIER_LIMITS } from '#shared/items/wear.ts';
 import { accessoryKeys } from '../naming/buy-orders.ts';
 import { type KnownItems, keysByName } from '../naming/known-items.ts';
 import { wearSuffixOf } from '../naming/names.ts';
-import { foldText } from '../text.ts';
 import { resolveListingFilter } from './filters.ts';
 
 type OrderRow = Pick<BookRow, 'buyOrderId' | 'hashName' | 'filters'>;
@@ -30,11 +30,8 @@ export function markBuyOrderMatches<Row extends OrderRow>(
 
 function matchesSearch({ hashName, buyOrderId }: OrderRow, { search = [] }: ListingFilter) {
   const terms = search.map((term) => term.trim()).filter(Boolean);
-  const name = foldText(hashName ?? '');
-  const isNamed = (term: string) =>
-    foldText(term)
-      .split(/\s+/)
-      .every((word) => name.includes(word));
+  const name = wordedName(hashName ?? '');
+  const isNamed = (term: string) => hasWords(name, nameWords(term));
   return terms.length === 0 || terms.some((term) => isNamed(term) || term === buyOrderId);
 }
 

@@ -67,7 +67,7 @@ function selectionsOf(catalogue: CatalogueIndex, query: ChipQuery): string[][] {
   const known = new Set(catalogue.categories());
   const named = textsOf(chips, 'item', 'name');
   const names = named.filter((text) => !known.has(text)).concat(search.trim() || []);
-  if (names.length > 0) selections.push(names.flatMap((name) => keysNamed(catalogue, name)));
+  if (names.length > 0) selections.push(names.flatMap((name) => catalogue.search(name)));
 
   const categories = new Set(
     named.filter((text) => known.has(text)).concat(textsOf(chips, 'type'), category.trim() || []),
@@ -98,14 +98,6 @@ function selectionsOf(catalogue: CatalogueIndex, query: ChipQuery): string[][] {
     selectWhere(({ marketHashNameBase: name }) => qualities.some((one) => hasQuality(name, one)));
   }
   return selections;
-}
-
-/** People leave out what stands between the words of a name: "ak redline" is "AK-47 | Redline". */
-function keysNamed(catalogue: CatalogueIndex, text: string): string[] {
-  const keys = catalogue.search(text);
-  if (keys.length > 0) return keys;
-  const words = text.split(/\s+/);
-  return words.map((word) => catalogue.search(word)).reduce(narrowed);
 }
 
 function textsOf(chips: readonly Chip[], ...kinds: Chip['kind'][]): string[] {

@@ -21,6 +21,16 @@ export function stripQuality(name: string): string {
   return name.replace(QUALITY_PREFIX, '$1');
 }
 
+const WEAR_WORDS = new RegExp(
+  `\\(?\\b(?:${WEAR_TIER_LIMITS.map(({ code, label }) => `${code}|${label.replace(/[- ]/, '[- ]?')}`).join('|')})\\b\\)?`,
+  'gi',
+);
+
+/** What is left of a typed name without "ft", "(Field-Tested)" and the like. */
+export function withoutWearWords(text: string): string {
+  return text.replace(WEAR_WORDS, ' ');
+}
+
 export function stripWearSuffix(name: string): string {
   return name.replace(WEAR_SUFFIX_PATTERN, '');
 }

@@ -1,15 +1,17 @@
 import type { Rarity, SuggestedItem } from '#shared/answers/catalogue.ts';
+import { rowsNamed, type WordedName, wordedName } from '#shared/items/names.ts';
 import type { CatalogueIndex, SearchRow } from '../catalogue-index.ts';
 import type { CatalogueEntry } from '../entries.ts';
-import { displayNameOf } from '../naming/names.ts';
+import { displayNameOf, withoutWearWords } from '../naming/names.ts';
 import { pictureOf } from '../pictures.ts';
-import { foldSearchText, foldText } from '../text.ts';
-import { fuzzyRank, type Prepared, prepareText } from './ranking.ts';
+import { foldSearchText } from '../text.ts';
+import { fuzzyRank, type Prepared, prepareText, rankNamed } from './ranking.ts';
 import { rowsContaining } from './word-index.ts';
 
 /** All entries that read the same. */
 interface NamedItem {
   name: string;
+  words: WordedName;
   first: CatalogueEntry;
   keys: number;
 }
@@ -30,7 +32,7 @@ export function suggestionIndexOf(catalogue: CatalogueIndex): SuggestionIndex {
     const name = displayNameOf(entry);
     const item = items.get(name);
     if (item) item.keys += 1;
-    else items.set(name, { name, first: entry, keys: 1 });
+    else items.set(name, { name, words: wordedName(name), first: entry, keys: 1 });
   }
   return {
     items: [...items.values()].map((item) => prepareText(item.name, item)),
@@ -43,12 +45,24 @@ export function suggestionIndexOf(catalogue: CatalogueIndex): SuggestionIndex {
   };
 }
 
-export function suggestItems(
+export function suggestItems(index: SuggestionIndex, text: string, limit: number): SuggestedItem[] {
+  const { named, alike } = itemsFor(index, text, limit);
+  return [...named, ...alike].slice(0, limit).map(suggested);
+}
+
+/** The items that the text names, and behind them those that have its letters. */
+function itemsFor(
   { items }: SuggestionIndex,
   text: string,
   limit: number,
-): SuggestedItem[] {
-  return fuzzyRank(text, items, limit).map(suggested);
+): { named: NamedItem[]; alike: NamedItem[] } {
+  const wordsOf = ({ value }: Prepared<NamedItem>) => value.words;
+  const asked = [text, withoutWearWords(text)];
+  const rows = asked.map((one) => rowsNamed(items, wordsOf, one)).find(({ length }) => length > 0);
+  const named = rankNamed(text, rows ?? [], limit);
+  const isNamed = new Set(named);
+  const alike = fuzzyRank(text, items, limit).filter((item) => !isNamed.has(item));
+  return { named, alike };
 }
 
 /** How many are reordered by what the accounts hold. */
@@ -59,23 +73,22 @@ const HOLDINGS_CANDIDATES = 200;
  * it, such as the StatTrak™ and Souvenir ones; `held` has the quantity of each match key.
  */
 export function rankByHoldings(
-  { items, named }: SuggestionIndex,
+  index: SuggestionIndex,
   text: string,
   limit: number,
   held: ReadonlyMap<string, number>,
 ): SuggestedItem[] {
-  const words = foldText(text).split(/\s+/);
   const heldOf = (name: string) =>
-    named(foldSearchText(name), ({ key }) => held.has(key)).reduce(
-      (total, { key }) => total + (held.get(key) ?? 0),
-      0,
-    );
-  return fuzzyRank(text, items, HOLDINGS_CANDIDATES)
-    .map((item) => {
-      const name = foldText(item.name);
-      return { item, owned: words.every((word) => name.includes(word)) ? heldOf(item.name) : 0 };
-    })
-    .sort((one, other) => other.owned - one.owned)
+    index
+      .named(foldSearchText(name), ({ key }) => held.has(key))
+      .reduce((total, { key }) => total + (held.get(key) ?? 0), 0);
+  const { named, alike } = itemsFor(index, text, HOLDINGS_CANDIDATES);
+  return [
+    ...named
+      .map((item) => ({ item, owned: heldOf(item.name) }))
+      .sort((one, other) => other.owned - one.owned),
+    ...alike.map((item) => ({ item, owned: 0 })),
+  ]
     .slice(0, limit)
     .map(({ item, owned }) => ({ ...suggested(item), owned }));
 }

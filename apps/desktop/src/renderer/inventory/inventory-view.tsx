@@ -20,9 +20,9 @@ import type { HoldingRow } from './holding.ts';
 import { ItemInspector } from './inspector/inspector.tsx';
 import { pickOf } from './inspector/pick.ts';
 import type { ActingProps } from './inspector/use-acting.ts';
-import { FilterBar } from './search/filter-bar.tsx';
-import { chipsToFilter } from './search/filters.ts';
-import { useScopedChips } from './search/scoped-chips.ts';
+import { FilterBar } from '../search/filter-bar.tsx';
+import { chipsToFilter } from '../search/filters.ts';
+import { useScopedChips } from '../search/scoped-chips.ts';
 import { HIGHLIGHT_CAP, selectMatching } from './select-all.ts';
 import {
   EMPTY_SELECTION,

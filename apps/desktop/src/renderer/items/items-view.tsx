@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useRef } from 'react';
-import type { SearchChip } from '../inventory/search/chip.ts';
+import type { SearchChip } from '../search/chip.ts';
 import { Button } from '../kit/button.tsx';
 import { useLatest } from '../lib/latest.ts';
 import type { StagedUnit } from '../markets/workspace/staged-units.ts';

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Suggestions } from '#shared/answers/catalogue.ts';
-import type { SearchChip } from '../inventory/search/chip.ts';
+import type { SearchChip } from '../search/chip.ts';
 import { collectionTile, itemMarket } from '../testing/items.ts';
 import { StandIn } from '../testing/stand-in.ts';
 import {

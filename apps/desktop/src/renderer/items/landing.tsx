@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import type { SearchChip } from '../inventory/search/chip.ts';
-import { recentItems } from '../inventory/search/recent-items.ts';
+import type { SearchChip } from '../search/chip.ts';
+import { recentItems } from '../search/recent-items.ts';
 import { Empty, Panel, PanelHeader } from '../kit/panels.tsx';
 import { CollectionTiles, useCollections } from './browse/collections.tsx';
 import { SkinTile } from './browse/skin-tile.tsx';

@@ -1,9 +1,9 @@
 import { useState } from 'react';
-import type { SearchChip } from '../inventory/search/chip.ts';
-import { addChip } from '../inventory/search/edit.ts';
-import { FilterBar } from '../inventory/search/filter-bar.tsx';
-import { ITEM_BROWSE_CHIP_KINDS } from '../inventory/search/filters.ts';
-import { browseRows } from '../inventory/search/suggestions.ts';
+import type { SearchChip } from '../search/chip.ts';
+import { addChip } from '../search/edit.ts';
+import { FilterBar } from '../search/filter-bar.tsx';
+import { ITEM_BROWSE_CHIP_KINDS } from '../search/filters.ts';
+import { browseRows } from '../search/suggestions.ts';
 import { engine } from '../lib/engine.ts';
 import { marketNameOf, useIsShown } from './market-name.ts';
 

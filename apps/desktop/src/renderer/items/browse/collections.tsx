@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { CollectionTile } from '#shared/answers/catalogue.ts';
-import type { SearchChip } from '../../inventory/search/chip.ts';
+import type { SearchChip } from '../../search/chip.ts';
 import { useTabIndex } from '../../kit/paged/walk.tsx';
 import { Panel, PanelHeader } from '../../kit/panels.tsx';
 import { Thumbnail } from '../../kit/thumbnail.tsx';

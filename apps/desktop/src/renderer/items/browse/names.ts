@@ -1,6 +1,6 @@
 import type { CollectionTile } from '#shared/answers/catalogue.ts';
-import type { SearchChip } from '../../inventory/search/chip.ts';
-import { addChip } from '../../inventory/search/edit.ts';
+import type { SearchChip } from '../../search/chip.ts';
+import { addChip } from '../../search/edit.ts';
 import { withoutWear } from '../../lib/words/items.ts';
 import { plural } from '../../lib/words/text.ts';
 

@@ -1,5 +1,5 @@
 import type { ItemVariants, SkinTile as Skin } from '#shared/answers/catalogue.ts';
-import type { SearchChip } from '../../inventory/search/chip.ts';
+import type { SearchChip } from '../../search/chip.ts';
 import { Empty, PanelHeader } from '../../kit/panels.tsx';
 import { plural } from '../../lib/words/text.ts';
 import { CollectionEmblem } from './collections.tsx';

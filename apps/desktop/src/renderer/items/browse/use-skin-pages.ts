@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { SkinsPage } from '#shared/answers/catalogue.ts';
-import type { SearchChip } from '../../inventory/search/chip.ts';
-import { browseChips } from '../../inventory/search/filters.ts';
+import type { SearchChip } from '../../search/chip.ts';
+import { browseChips } from '../../search/filters.ts';
 import { engine } from '../../lib/engine.ts';
 import { useLatest } from '../../lib/latest.ts';
 

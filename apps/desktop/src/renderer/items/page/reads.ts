@@ -6,7 +6,7 @@ import type {
   ObservedBook,
   StoredHistory,
 } from '#shared/answers/market-data.ts';
-import { rememberItem } from '../../inventory/search/recent-items.ts';
+import { rememberItem } from '../../search/recent-items.ts';
 import { engine } from '../../lib/engine.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import { useStableList } from '../../lib/stable-list.ts';

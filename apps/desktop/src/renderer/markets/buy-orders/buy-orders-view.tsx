@@ -1,8 +1,8 @@
 import { type ReactElement, useMemo, useState } from 'react';
 import { type AccountCard, ownerName } from '../../accounts/account-card.ts';
-import { FilterBar } from '../../inventory/search/filter-bar.tsx';
-import { BUY_ORDER_CHIP_KINDS } from '../../inventory/search/filters.ts';
-import { useScopedChips } from '../../inventory/search/scoped-chips.ts';
+import { FilterBar } from '../../search/filter-bar.tsx';
+import { BUY_ORDER_CHIP_KINDS } from '../../search/filters.ts';
+import { useScopedChips } from '../../search/scoped-chips.ts';
 import { SortControl } from '../../inventory/sort-control.tsx';
 import type { Order } from '../../inventory/sorts.ts';
 import { Button } from '../../kit/button.tsx';

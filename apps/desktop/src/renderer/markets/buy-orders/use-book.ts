@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
-import type { SearchChip } from '../../inventory/search/chip.ts';
-import { chipsToBuyOrderFilter } from '../../inventory/search/filters.ts';
+import type { SearchChip } from '../../search/chip.ts';
+import { chipsToBuyOrderFilter } from '../../search/filters.ts';
 import { invoke, onChange } from '../../lib/engine.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import type { Book } from './book.ts';

@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { ListingsSummary } from '#shared/answers/listings.ts';
 import { type AccountCard, ownerName } from '../../accounts/account-card.ts';
-import type { SearchChip } from '../../inventory/search/chip.ts';
-import { FilterBar } from '../../inventory/search/filter-bar.tsx';
-import { LISTING_CHIP_KINDS } from '../../inventory/search/filters.ts';
-import { useScopedChips } from '../../inventory/search/scoped-chips.ts';
+import type { SearchChip } from '../../search/chip.ts';
+import { FilterBar } from '../../search/filter-bar.tsx';
+import { LISTING_CHIP_KINDS } from '../../search/filters.ts';
+import { useScopedChips } from '../../search/scoped-chips.ts';
 import { SortControl } from '../../inventory/sort-control.tsx';
 import { type Order, TILE_SORTS, type TileSort } from '../../inventory/sorts.ts';
 import { Button } from '../../kit/button.tsx';

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import type { ListingsSummary } from '#shared/answers/listings.ts';
 import type { ListingFilter } from '#shared/commands/types.ts';
-import type { SearchChip } from '../../inventory/search/chip.ts';
-import { chipsToListingFilter } from '../../inventory/search/filters.ts';
+import type { SearchChip } from '../../search/chip.ts';
+import { chipsToListingFilter } from '../../search/filters.ts';
 import type { Order, TileSort } from '../../inventory/sorts.ts';
 import type { PageLoader } from '../../kit/paged/reader.ts';
 import { invoke } from '../../lib/engine.ts';

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
-import { Icon } from '../../kit/icon.tsx';
-import { bringIntoSight } from '../../kit/into-sight.ts';
+import { Icon } from '../kit/icon.tsx';
+import { bringIntoSight } from '../kit/into-sight.ts';
 import type { ChipKind, SearchChip } from './chip.ts';
 import { addChip, removeChip } from './edit.ts';
 import { chipLabel } from './label.ts';

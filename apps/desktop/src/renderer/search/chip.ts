@@ -43,16 +43,6 @@ export interface SearchChip {
 /** A float that is "about" a value lies this close to it. */
 const FLOAT_TOLERANCE = 0.0005;
 
-interface WearTier {
-  code: string;
-  min: number;
-  max: number;
-}
-
-export function wearChip({ code, min, max }: WearTier): SearchChip {
-  return { kind: 'wear', text: code.toLowerCase(), minWear: min, maxWear: max };
-}
-
 export function floatChip(op: Comparison, value: number): SearchChip {
   const chip: SearchChip = { kind: 'float', text: `${op} ${value}`, op, value };
   switch (op) {
@@ -70,21 +60,6 @@ export function floatChip(op: Comparison, value: number): SearchChip {
       };
   }
 }
-
-export function categoryChip(quality: Quality, text: string = quality): SearchChip {
-  return { kind: 'category', text, quality };
-}
-
-export function lockChip(lock: LockKind, text: string = lock): SearchChip {
-  return { kind: 'lock', text, lock };
-}
-
-/** Anything in that kind of slot. */
-export function appliedChip(accessory: Accessory): SearchChip {
-  return { kind: 'applied', text: accessory === 'sticker' ? 'stickers' : 'charm', accessory };
-}
-
-export const TRADABLE: SearchChip = { kind: 'tradable', text: 'tradable' };
 
 // Storage units and places answer the same question, so one takes the other's place.
 const SLOTS: Partial<Record<ChipKind, string>> = {

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { Suggestions } from '#shared/answers/catalogue.ts';
-import { invoke } from '../../lib/engine.ts';
-import { useStableList } from '../../lib/stable-list.ts';
+import { invoke } from '../lib/engine.ts';
+import { useStableList } from '../lib/stable-list.ts';
 import type { ChipKind } from './chip.ts';
 import { distinctSuggestions, type OwnedScope } from './suggest.ts';
 import {

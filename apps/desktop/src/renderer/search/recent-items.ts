@@ -1,5 +1,5 @@
-import { readLocal, writeLocal } from '../../lib/local-storage.ts';
-import { withoutWear } from '../../lib/words/items.ts';
+import { readLocal, writeLocal } from '../lib/local-storage.ts';
+import { withoutWear } from '../lib/words/items.ts';
 
 const RECENT_ITEMS_KEY = 'kestrova.items.recent';
 const MAX = 8;

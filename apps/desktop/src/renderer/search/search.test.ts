@@ -102,7 +102,7 @@ test('a storage unit stands only beside accounts that may own it', () => {
 
 test.each([
   ['wear', 'Factory New', { text: 'fn', maxWear: 0.07 }],
-  ['category', 'StatTrak™', { text: 'stattraktm', quality: 'stattrak' }],
+  ['category', 'StatTrak™', { text: 'stattrak', quality: 'stattrak' }],
   ['where', 'market', { text: 'market', listed: true }],
   ['applied', 'Crown (Foil)', { text: 'Crown (Foil)' }],
   ['applied', 'Stickers', { accessory: 'sticker' }],

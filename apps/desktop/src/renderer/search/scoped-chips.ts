@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react';
-import { useStableList } from '../../lib/stable-list.ts';
+import { useStableList } from '../lib/stable-list.ts';
 import type { SearchChip } from './chip.ts';
 import { chipAccounts } from './filters.ts';
 

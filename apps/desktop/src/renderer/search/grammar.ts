@@ -1,24 +1,9 @@
-import {
-  appliedChip,
-  type Comparison,
-  categoryChip,
-  floatChip,
-  lockChip,
-  type SearchChip,
-  TRADABLE,
-  wearChip,
-} from './chip.ts';
-import {
-  APPLIED,
-  FLOAT_KEYWORDS,
-  LOCKS,
-  NORM_KEYWORDS,
-  QUALITY,
-  RARITIES,
-  SEED_KEYWORDS,
-  WEAR_TIERS,
-  WHERE,
-} from './vocabulary.ts';
+import { type Comparison, floatChip, type SearchChip } from './chip.ts';
+import { WORDS } from './words.ts';
+
+export const FLOAT_KEYWORDS = ['float', 'fl', 'f'];
+export const NORM_KEYWORDS = ['nfloat', 'normfloat', 'normalised', 'normalized', 'nf', 'norm'];
+export const SEED_KEYWORDS = ['seed', 'pattern', 'paintseed'];
 
 /** A chip and how many tokens it was read from. */
 interface Claim {
@@ -147,73 +132,22 @@ function seedClaim(digits: string, length: number): Claim | null {
   return { chip: { kind: 'seed', text: String(value), value }, length };
 }
 
-/** The first row of a table that names the next tokens, the longer span before the shorter. */
-function claimRow<Row extends { tokens: readonly string[] }>(
-  rows: readonly Row[],
-  tokens: readonly string[],
-  index: number,
-  chipOf: (row: Row) => SearchChip,
-): Claim | null {
-  for (const row of rows) {
-    for (const length of [2, 1]) {
-      if (row.tokens.includes(spanAt(tokens, index, length) ?? '')) {
-        return { chip: chipOf(row), length };
-      }
-    }
-  }
-  return null;
-}
-
 function spanAt(tokens: readonly string[], index: number, length: number): string | null {
   return index + length <= tokens.length ? tokens.slice(index, index + length).join(' ') : null;
 }
 
-const claimWear: Claimer = (tokens, index) => claimRow(WEAR_TIERS, tokens, index, wearChip);
-
-// "norm" alone, where it began no predicate, means items without a special quality.
-const claimQuality: Claimer = (tokens, index) =>
-  claimRow(QUALITY, tokens, index, ({ quality }) => categoryChip(quality)) ??
-  (tokens[index] === 'norm' ? { chip: categoryChip('normal'), length: 1 } : null);
-
-const claimLock: Claimer = (tokens, index) =>
-  claimRow(LOCKS, tokens, index, ({ lock }) => lockChip(lock)) ??
-  (tokens[index] === 'tradable' ? { chip: TRADABLE, length: 1 } : null);
-
-const claimWhere: Claimer = (tokens, index) => {
-  const text = tokens[index] ?? '';
-  const row = WHERE.find((place) => place.tokens.includes(text));
-  return row ? { chip: { kind: 'where', text, ...whereOf(row) }, length: 1 } : null;
-};
-
-export function whereOf(row: (typeof WHERE)[number]): Pick<SearchChip, 'listed' | 'location'> {
-  return 'listed' in row ? { listed: true } : { location: row.location };
-}
-
-const claimApplied: Claimer = (tokens, index) => {
+/** The longer span goes first: "market locked" is a lock, "market" alone a place. */
+const claimWord: Claimer = (tokens, index) => {
   for (const length of [3, 2, 1]) {
     const span = spanAt(tokens, index, length);
-    const row = span === null ? undefined : APPLIED.find((slot) => slot.tokens.includes(span));
-    if (row) return { chip: appliedChip(row.accessory), length };
+    const word = span === null ? undefined : WORDS.find((one) => one.tokens.includes(span));
+    if (word) return { chip: word.chip, length };
   }
   return null;
 };
 
-const claimRarity: Claimer = (tokens, index) =>
-  claimRow(RARITIES, tokens, index, ({ name }) => ({ kind: 'rarity', text: name }));
-
-// The order decides: "market locked" is a lock, "market" alone a place; "norm < 0.1" is a float's
-// place in its range, "norm" alone a quality.
-const CLAIMERS: readonly Claimer[] = [
-  claimFloat,
-  claimNorm,
-  claimSeed,
-  claimWear,
-  claimQuality,
-  claimLock,
-  claimWhere,
-  claimApplied,
-  claimRarity,
-];
+// "norm < 0.1" is a float's place in its range, "norm" alone a quality.
+const CLAIMERS: readonly Claimer[] = [claimFloat, claimNorm, claimSeed, claimWord];
 
 function claimAt(tokens: readonly string[], index: number): Claim | null {
   for (const claimer of CLAIMERS) {

@@ -1,5 +1,5 @@
 import type { SuggestedItem, Suggestions } from '#shared/answers/catalogue.ts';
-import { plural } from '../../lib/words/text.ts';
+import { plural } from '../lib/words/text.ts';
 import type { ChipKind, SearchChip } from './chip.ts';
 import { addChip } from './edit.ts';
 import { parse, tokenise } from './grammar.ts';

@@ -1,0 +1,114 @@
+/** A name as a search reads it: its words written one after the other, and where each begins. */
+export interface WordedName {
+  letters: string;
+  starts: readonly number[];
+}
+
+/** What people call some things, by the words that their names have. */
+const NICKNAMES: readonly [RegExp, string][] = [
+  [/desert eagle/, 'deagle'],
+  [/ssg 08/, 'scout'],
+  [/dragon lore/, 'dlore'],
+  // A knife without a finish.
+  [/^★[^|]*$/, 'vanilla'],
+];
+
+const COMBINING_MARKS = /[\u0300-\u036f]/g;
+/** "StatTrak™" is typed without its mark, "Pandora's Box" without its apostrophe. */
+const SILENT = /[™'’]/g;
+const BETWEEN_WORDS = /[^\p{L}\p{N}]+/u;
+
+/** The words of a name, or of what was typed for it: no accents, no capitals, no signs. */
+export function nameWords(text: string): string[] {
+  return text
+    .replace(SILENT, '')
+    .normalize('NFKD')
+    .replace(COMBINING_MARKS, '')
+    .toLowerCase()
+    .split(BETWEEN_WORDS)
+    .filter((word) => word !== '' && word !== 'and');
+}
+
+export function wordedName(name: string): WordedName {
+  const folded = name.toLowerCase();
+  const nicknames = NICKNAMES.flatMap(([named, nickname]) => (named.test(folded) ? nickname : []));
+  const starts: number[] = [];
+  let letters = '';
+  for (const word of [...nameWords(name), ...nicknames]) {
+    starts.push(letters.length);
+    letters += word;
+  }
+  return { letters, starts };
+}
+
+/** How many typed words may be written as one in a name: "m4a1 s print stream". */
+const MOST_JOINED = 3;
+
+/**
+ * Whether each typed word begins a word of the name, in any order and however either of them is
+ * spaced: "ak47", "ak 47" and "AK-47" are the same. `isLike` takes typing errors as well.
+ */
+export function hasWords(
+  { letters, starts }: WordedName,
+  typed: readonly string[],
+  isLike: (typed: string, letters: string, start: number) => boolean = isExact,
+): boolean {
+  const begins = (word: string) => starts.some((start) => isLike(word, letters, start));
+  // Up to which of the typed words all are found, one way or another.
+  const found = [true];
+  for (let from = 0; from < typed.length; from += 1) {
+    if (!found[from]) continue;
+    for (let to = from + 1; to <= Math.min(from + MOST_JOINED, typed.length); to += 1) {
+      found[to] ||= begins(typed.slice(from, to).join(''));
+    }
+  }
+  return typed.length > 0 && found[typed.length] === true;
+}
+
+function isExact(typed: string, letters: string, start: number): boolean {
+  return letters.startsWith(typed, start);
+}
+
+const SHORTEST_MISTYPED = 4;
+
+/** Whether a word begins there as typed, but for one letter that is wrong, missing, too many or swapped. */
+export function isMistyped(typed: string, letters: string, start: number): boolean {
+  let same = 0;
+  while (same < typed.length && typed[same] === letters[start + same]) same += 1;
+  if (same === typed.length) return true;
+  if (typed.length < SHORTEST_MISTYPED || /^\d+$/.test(typed)) return false;
+  const at = start + same;
+  const goesOn = (from: number, position: number) =>
+    letters.startsWith(typed.slice(from), position);
+  const isSwapped = typed[same] === letters[at + 1] && typed[same + 1] === letters[at];
+  return (
+    goesOn(same + 1, at + 1) ||
+    goesOn(same, at + 1) ||
+    goesOn(same + 1, at) ||
+    (isSwapped && goesOn(same + 2, at + 2))
+  );
+}
+
+/**
+ * The rows that a text names. Where some have its words side by side, as a whole name has them, only
+ * those count; else those that have them all; else those that have them but for a typing error.
+ */
+export function rowsNamed<Row>(
+  rows: readonly Row[],
+  nameOf: (row: Row) => WordedName,
+  text: string,
+): Row[] {
+  const typed = nameWords(text);
+  if (typed.length === 0) return [];
+  const whole = [typed.join('')];
+  const ways = [
+    (name: WordedName) => hasWords(name, whole),
+    (name: WordedName) => hasWords(name, typed),
+    (name: WordedName) => hasWords(name, typed, isMistyped),
+  ];
+  for (const isNamed of ways) {
+    const found = rows.filter((row) => isNamed(nameOf(row)));
+    if (found.length > 0) return found;
+  }
+  return [];
+}
