@@ -35,7 +35,10 @@ test.each([
   ['steam-wallet', always],
   ['steam-trade-offers', [...always, 'confirmations.schedule']],
   ['steam-market', [...always, 'confirmations.schedule', 'commands.advanceSteps']],
-  ['gc-event', ['csfloatSelling.schedule', ...always, 'commands.advanceSteps']],
+  [
+    'gc-event',
+    ['communityCopy.schedule', 'csfloatSelling.schedule', ...always, 'commands.advanceSteps'],
+  ],
 ])('news from %s wakes whoever waits for it', (surface, woken) => {
   const { drivers, calls } = driving();
   drivers.wake('anna', new Set([surface]));

@@ -20,6 +20,8 @@ export class Drivers {
     if ([...surfaces].some((surface) => surface.startsWith('csfloat-'))) {
       services.csfloatSelling.observeConflicts(accountId);
     }
+    if (sawAnyOf('gc-inventory', 'gc-casket', 'gc-event'))
+      services.communityCopy.schedule(accountId);
     if (sawAnyOf('gc-inventory', 'gc-casket', 'gc-event', 'csfloat-inventory')) {
       services.csfloatSelling.schedule(accountId);
     }
@@ -97,6 +99,7 @@ export class Drivers {
   stop(): void {
     const services = this.services();
     services.commands.shutdown();
+    services.communityCopy.stop();
     services.retry.stop();
     services.confirmations.stop();
     services.transfers.stop();

@@ -28,6 +28,7 @@ import {
   ListingTimesService,
 } from '#engine/steam/market/listing-times/listing-times.ts';
 import { MarketService } from '#engine/steam/market/listings/market.ts';
+import { CommunityCopy } from '#engine/steam/session/community-copy.ts';
 import { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
 import { TradeService } from '#engine/steam/trades/trade-service.ts';
 import type { EngineContext } from './context.ts';
@@ -150,6 +151,7 @@ export class TradingEngine {
       reads,
       retry,
       sessions,
+      communityCopy: new CommunityCopy(context, sessions, reads),
       inventoryService,
       storageService,
       tradeService,

@@ -114,8 +114,15 @@ export interface AuthPort {
 /** One session with the CS2 game coordinator per account. Its changes never throw. */
 export interface GcPort {
   connect(accountId: string, timeoutMs: number): Promise<{ connected: true; generation: number }>;
+  /** Leaves the game for some seconds, which has the Community look into it anew. */
+  reenter(accountId: string, timeoutMs: number): Promise<{ connected: true; generation: number }>;
   disconnect(accountId: string): void;
   connectionStatus(accountId: string): GcConnectionStatus;
+  /**
+   * From when on a read of the Community shows all that the account holds; null while the account
+   * is away from the game, or has fetched something since it came.
+   */
+  shownSince(accountId: string): string | null;
   getInventorySnapshot(accountId: string): Promise<GcInventorySnapshot>;
   /** Endless, and the same sequence across reconnects; it serves one reader. */
   events(accountId: string): AsyncIterable<GcItemEvent>;

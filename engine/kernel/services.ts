@@ -18,6 +18,7 @@ import type { StorageService } from '#engine/steam/holdings/storage.ts';
 import type { BuyOrderService } from '#engine/steam/market/buy-orders/buy-orders.ts';
 import type { ListingTimesService } from '#engine/steam/market/listing-times/listing-times.ts';
 import type { MarketService } from '#engine/steam/market/listings/market.ts';
+import type { CommunityCopy } from '#engine/steam/session/community-copy.ts';
 import type { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
 import type { TradeService } from '#engine/steam/trades/trade-service.ts';
 import type { ConvergenceService } from './goals/convergence.ts';
@@ -32,6 +33,7 @@ export interface Services {
   reads: RefreshScheduler;
   retry: RetryService;
   sessions: SessionSupervisor;
+  communityCopy: CommunityCopy;
   inventoryService: InventoryService;
   storageService: StorageService;
   marketService: MarketService;

@@ -24,6 +24,8 @@ export type Signal =
       accountId: string;
       state: GcConnectionStatus['state'];
       detail?: string;
+      /** The desk itself left the game for a moment, and nothing else was missed. */
+      isReentry?: true;
     }
   | {
       kind: 'gc-item';

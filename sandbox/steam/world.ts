@@ -101,6 +101,8 @@ export class SteamWorld {
   give(accountName: string, item: SteamItem): void {
     const account = this.account(accountName);
     account.items.push(item);
+    // What Steam itself hands over, the Community knows at once.
+    account.communityCopy?.push(item.id);
     for (const game of this.coordinatorsOf(account)) game.tellGain(item);
   }
 

@@ -15,6 +15,7 @@ const SURELY_NO_OFFER_MS = 10 * 60_000;
 /** The Community shows a retrieved item some time after the game does, and limits who asks often. */
 const ASK_COMMUNITY_EVERY_MS = 20_000;
 
+const NOT_SHOWN_YET = 'Waiting for Steam to show the retrieved items';
 const NEVER_SENT = 'Steam shows no offer for these items; they are free to be sent again';
 const ITEM_HAS_LEFT = 'Steam shows no offer, but an item has left; looking for some minutes more';
 
@@ -51,13 +52,17 @@ async function refreshStale(context: TransferContext, batch: TransferBatch): Pro
 }
 
 async function lookForRetrieved(context: TransferContext, batch: TransferBatch): Promise<void> {
-  const { batches, evidence, reads, now } = context;
+  const { batches, evidence, ports, reads, now } = context;
   const { command_id: commandId, account_id: accountId } = batch;
-  const retrievedAt = retrievalsOf(context, batch).map((hop) => Date.parse(hop.updated_at));
-  const isShown = ({ assetId }: TransferAsset) => evidence.community(accountId, assetId);
-  if (retrievedAt.length === 0 || batches.assets(commandId, accountId).every(isShown)) return;
+  if (retrievalsOf(context, batch).length === 0) return;
+  const shownSince = ports.gc.shownSince(accountId);
+  if (shownSince === null) throw new Error(NOT_SHOWN_YET);
+  const walk = batches.fresh(accountId, 'steam-trade-inventory', now());
+  const isShown = ({ assetId }: TransferAsset) =>
+    walk !== null && evidence.community(accountId, assetId)?.last_seen_obs === walk?.id;
+  if (batches.assets(commandId, accountId).every(isShown)) return;
   const latelyMs = Date.parse(now()) - ASK_COMMUNITY_EVERY_MS;
-  const startedAfter = new Date(Math.max(latelyMs, ...retrievedAt)).toISOString();
+  const startedAfter = new Date(Math.max(latelyMs, Date.parse(shownSince))).toISOString();
   const ref = accountRef('steam-trade-inventory');
   await reads.need(accountId, { ref, startedAfter, priority: 'work' });
 }

@@ -12,7 +12,7 @@ const NOT_IN_TIME =
 
 test('a stored item comes out, and is listed as soon as a read shows that CSFloat sees it', async () => {
   const { rig, csfloat, web, list, ended } = await openAnnasDesk();
-  csfloat.account('anna').copyMaxAgeMs = 3.5 * MINUTE_MS;
+  csfloat.account('anna').copyMaxAgeMs = 4 * MINUTE_MS;
   const heard = web.watch('csfloat-list');
   const commandId = await list(['201']);
   // The next try would be after eight minutes; the read after four brings it forward.
@@ -25,7 +25,8 @@ test('a stored item comes out, and is listed as soon as a read shows that CSFloa
 
 test.each([
   ['HUMAN', [0, 1, 3, 8, 10], [0.5, 1, 2, 4, 8]],
-  ['STRATEGY', [0, 1, 3, 8, 18, 30, 45, 60], [15, 30, 45]],
+  // Half a minute before the first try, the account was read for the command.
+  ['STRATEGY', [0, 1, 3, 8, 18, 30, 45, 60], [14.5, 29.5, 44.5, 59.5]],
 ] as const)(
   'a %s listing that CSFloat never sees keeps its schedule, and then ends',
   async (authority, tries, reads) => {

@@ -134,8 +134,14 @@ export class FromStorage {
 
   private async attachCreate(hop: StepRow, proofId: number, looseAt: string): Promise<WakeAtMs> {
     const { context } = this;
-    const { database, reads, steps, now } = context;
+    const { database, ports, reads, steps, now } = context;
     const { account_id: accountId, deadline_at: deadline } = hop;
+    const shownSince = ports.gc.shownSince(accountId);
+    if (shownSince === null) {
+      // Nobody sees the item before the desk has entered the game anew. The wait begins with that.
+      steps.update(hop.id, { deadline_at: deadlineOf(context, hop, now()) }, now());
+      return nowMsOf(context) + ASKS_AGAIN_MS;
+    }
     const { operationId, assetId } = listingTermsOf(context, hop);
     if (deadline === null || deadline <= now()) {
       timeOut(context, hop);
@@ -146,7 +152,8 @@ export class FromStorage {
       return NEVER;
     }
     const ref = accountRef('steam-trade-inventory');
-    const read = await reads.need(accountId, { ref, startedAfter: looseAt, priority: 'work' });
+    const startedAfter = looseAt > shownSince ? looseAt : shownSince;
+    const read = await reads.need(accountId, { ref, startedAfter, priority: 'work' });
     if (read.kind === 'refused') return nowMsOf(context) + ASKS_AGAIN_MS;
     if (steps.step(hop.id)?.state !== 'AWAITING_OBSERVATION') return NEVER;
     if (isCommandStopped(context, hop.command_id)) return NEVER;

@@ -18,6 +18,7 @@ const ON_ITEM: Surface[] = ['gc-inventory'];
 const ON_ITEM_GONE: Surface[] = ['steam-market', 'steam-market-history', 'steam-wallet'];
 const ON_ORDER: Surface[] = ['steam-wallet', 'steam-market-history'];
 const ON_BUY_ORDER: Surface[] = ['gc-inventory'];
+const ON_REENTRY: Surface[] = ['gc-inventory', 'gc-storage-units'];
 const AFTER_MUTATION: Readonly<Record<string, Surface[]>> = {
   'trade.send': ['steam-trade-offers'],
   'trade.accept': ['steam-trade-offers', 'steam-trade-history', 'gc-inventory'],
@@ -155,7 +156,8 @@ export class RefreshScheduler implements ReadsFacade {
         if (signal.change === 'removed') hint(ON_ITEM_GONE);
         return;
       case 'gc-session':
-        if (signal.state === 'CONNECTED') this.readAll(account);
+        if (signal.isReentry) hint(ON_REENTRY);
+        else if (signal.state === 'CONNECTED') this.readAll(account);
         account.wake();
         return;
       case 'mutation-settled':

@@ -37,6 +37,12 @@ export class GcAccount {
     return this.connecting;
   }
 
+  /** Leaves the game and enters it again. */
+  reenter(timeoutMs: number): Promise<Connected> {
+    if (!this.connecting) this.session?.retire();
+    return this.connect(timeoutMs);
+  }
+
   disconnect(): void {
     this.signedOut = true;
     this.session?.retire();
@@ -58,6 +64,8 @@ export class GcAccount {
       const session = await this.openSession(timeoutMs);
       if (session.isLive()) break;
       try {
+        await standing.restedFromGame();
+        this.refuseSignedOut();
         await session.greet(timeoutMs);
         this.refuseSignedOut();
         standing.arrived();

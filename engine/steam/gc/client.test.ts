@@ -41,7 +41,7 @@ beforeEach(() => {
 
 const after = <Value>(ms: number, answer: Promise<Value>) => answerAfter(clock, ms, answer);
 
-const connect = (ms = 5000) => after(ms, gc.connect('anna', 30_000));
+const connect = (ms = 10_000) => after(ms, gc.connect('anna', 30_000));
 const generation = () => gc.connectionStatus('anna').generation ?? Number.NaN;
 
 test('a name is written as the game reads it', () => {
@@ -189,7 +189,7 @@ test('a game that starts elsewhere takes the account, and its end gives it back'
   await connect();
   world.playElsewhere('anna', 570);
   expect(gc.connectionStatus('anna').state).toBe('BLOCKED_ELSEWHERE');
-  expect(await connect(65_000)).toContain('playing app 570, which takes the Game Coordinator');
+  expect(await connect(70_000)).toContain('playing app 570, which takes the Game Coordinator');
   world.dropLine();
   world.playElsewhere('anna', null);
   await clock.forward(5000);
@@ -200,7 +200,7 @@ test('a game that starts elsewhere takes the account, and its end gives it back'
 
 test('whoever plays elsewhere is named, and gives the account back', async () => {
   world.playElsewhere('anna', 730);
-  expect(await connect(60_000)).toMatch(/playing CS2, .* Close CS2 there, then sync again\.$/);
+  expect(await connect(70_000)).toMatch(/playing CS2, .* Close CS2 there, then sync again\.$/);
   expect(gc.connectionStatus('anna')).toMatchObject({
     state: 'BLOCKED_ELSEWHERE',
     generation: null,
@@ -212,7 +212,7 @@ test('whoever plays elsewhere is named, and gives the account back', async () =>
 
 test('a game coordinator that stays silent is given two tries', async () => {
   world.behaviour.arrange('coordinator-greeting', 'lost', 20);
-  expect(await connect(65_000)).toBe(
+  expect(await connect(70_000)).toBe(
     'could not reach the CS2 Game Coordinator: connectedToGC timeout',
   );
   expect(gc.connectionStatus('anna').state).toBe('DISCONNECTED');

@@ -45,6 +45,10 @@ export class GameCoordinatorClient implements GcPort {
     return account.connect(timeoutMs);
   }
 
+  reenter(accountId: string, timeoutMs: number): Promise<Connected> {
+    return this.accounts.get(accountId)?.reenter(timeoutMs) ?? this.connect(accountId, timeoutMs);
+  }
+
   disconnect(accountId: string): void {
     this.accounts.get(accountId)?.disconnect();
   }
@@ -57,6 +61,10 @@ export class GameCoordinatorClient implements GcPort {
       observedAt: null,
     } as const;
     return this.accounts.get(accountId)?.status() ?? never;
+  }
+
+  shownSince(accountId: string): string | null {
+    return this.accounts.get(accountId)?.live()?.shownSince ?? null;
   }
 
   /** The Steam client of the live session, for whoever sends the game messages of his own. */
@@ -152,7 +160,7 @@ export class GameCoordinatorClient implements GcPort {
     const { adding, casketId, itemId } = move;
     const { client, waits } = session;
     const ask = () =>
-      adding ? client.addToCasket(casketId, itemId) : client.removeFromCasket(casketId, itemId);
+      adding ? client.addToCasket(casketId, itemId) : session.takeOut(casketId, itemId);
     try {
       const proof = await waits.until(
         moveProof(move),

@@ -26,6 +26,12 @@ export class GcSession {
   private owned = new Map<string, CoordinatorItem>();
   /** The storage units that are being looked into. */
   private readonly loading = new Set<string>();
+  /** The items that were asked out of storage units. */
+  private readonly askedOut = new Set<string>();
+  private enteredAt: string | null = null;
+  private isInGame = false;
+  /** What came out of storage units since, and still lies in the inventory. */
+  private readonly fetched = new Set<string>();
   private readonly endHearing: (() => void)[];
 
   constructor(
@@ -47,12 +53,26 @@ export class GcSession {
     return this.connected && this.client.haveGCSession;
   }
 
+  /**
+   * The Community shows a copy of the inventory that Steam takes when the account enters the game.
+   * Answers since when it shows all that lies there; null while it does not.
+   */
+  get shownSince(): string | null {
+    return this.fetched.size > 0 ? null : this.enteredAt;
+  }
+
+  takeOut(casketId: string, itemId: string): void {
+    this.askedOut.add(itemId);
+    this.client.removeFromCasket(casketId, itemId);
+  }
+
   /** Starts the game, as far as Steam can tell, and ends when the inventory is there. */
   async greet(timeoutMs: number): Promise<void> {
     const greeting = new Pending<void>();
     this.greeting = greeting;
     const welcome = within(this.clock, greeting.answer, timeoutMs, 'connectedToGC timeout');
-    this.steam.gamesPlayed([]);
+    this.enteredAt = this.clock.now().toISOString();
+    this.isInGame = true;
     this.steam.gamesPlayed([CS2]);
     try {
       await welcome;
@@ -66,6 +86,8 @@ export class GcSession {
     this.connected = false;
     // Else the library would go on greeting the game for ever.
     this.steam.gamesPlayed([]);
+    if (this.isInGame) this.standing.leftGame();
+    this.isInGame = false;
     for (const end of this.endHearing) end();
     this.greeting?.reject(new Error('GC disconnected'));
     this.waits.end(new Error('GC disconnected'));
@@ -120,6 +142,7 @@ export class GcSession {
     });
     client.on('itemAcquired', (item) => {
       this.owned.set(item.id, item);
+      this.noteWhereabouts(item);
       const generation = standing.nextGeneration();
       // Who looks into a storage unit gets its thousand items at once, and needs no news of each.
       if (!this.loading.has(item.casket_id ?? '')) {
@@ -129,6 +152,7 @@ export class GcSession {
     });
     client.on('itemChanged', (previous, item) => {
       this.owned.set(item.id, item);
+      this.noteWhereabouts(item);
       const generation = standing.nextGeneration();
       const previousItem = toGcItem(previous);
       events.push({ kind: 'updated', previousItem, item: toGcItem(item), generation });
@@ -137,6 +161,7 @@ export class GcSession {
     client.on('itemRemoved', (item) => {
       if (item === null) return;
       this.owned.delete(item.id);
+      this.fetched.delete(item.id);
       const generation = standing.nextGeneration();
       events.push({ kind: 'removed', itemId: item.id, generation });
       waits.hear({ kind: 'removed', itemId: item.id });
@@ -144,6 +169,11 @@ export class GcSession {
     client.on('itemCustomizationNotification', (itemIds, type) => {
       waits.hear({ kind: 'notice', type, itemIds });
     });
+  }
+
+  private noteWhereabouts({ id, casket_id }: CoordinatorItem): void {
+    if (casket_id !== undefined) this.fetched.delete(id);
+    else if (this.askedOut.delete(id)) this.fetched.add(id);
   }
 
   private arrive(): void {
@@ -184,11 +214,13 @@ export class GcSession {
     hearPlaying(steam.playingState.blocked, steam.playingState.appid);
     steam.on('disconnected', (eresult) => {
       this.connected = false;
+      this.isInGame = false;
       standing.note(`Steam disconnected this client (EResult ${eresult})`);
       this.greeting?.reject(new Error('Steam disconnected this client'));
     });
     steam.on('error', (error) => {
       this.connected = false;
+      this.isInGame = false;
       // A client whose sign-in was taken back hears no more of who plays elsewhere.
       if (tokenRefusal(error)) standing.released();
       if (isLoggedInElsewhere(error)) standing.blockedBy(standing.blockedApp ?? CS2);

@@ -6,6 +6,7 @@ import type { SteamError } from '../libraries/steam-client.ts';
 import { GameCoordinatorEventQueue } from './event-queue.ts';
 
 const LOGGED_IN_ELSEWHERE = 6;
+const AWAY_FROM_GAME_MS = 5000;
 
 const otherClientMessage =
   'another computer is signed into this Steam account, and Steam allows one client at a time. ' +
@@ -19,6 +20,7 @@ export class GcStanding {
   private otherClient = false;
   private detail: string | null = null;
   private observedAt: string | null = null;
+  private leftGameAtMs = Number.NEGATIVE_INFINITY;
   private counter: number;
 
   constructor(
@@ -43,6 +45,16 @@ export class GcStanding {
   note(detail: string): void {
     this.detail = detail;
     this.observedAt = this.clock.now().toISOString();
+  }
+
+  leftGame(): void {
+    this.leftGameAtMs = this.clock.now().getTime();
+  }
+
+  /** The game coordinator takes whoever is back at once for one that never left, and stays silent. */
+  async restedFromGame(): Promise<void> {
+    const restMs = this.leftGameAtMs + AWAY_FROM_GAME_MS - this.clock.now().getTime();
+    if (restMs > 0) await this.clock.sleep(Math.min(restMs, AWAY_FROM_GAME_MS));
   }
 
   arrived(): void {

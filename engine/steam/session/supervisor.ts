@@ -9,6 +9,7 @@ import type {
   SteamConnection,
 } from '#shared/answers/accounts.ts';
 import { errorText } from '#shared/errors.ts';
+import type { GcConnectionStatus } from '#shared/venues/gc-session.ts';
 import type { InventoryService } from '../holdings/inventory.ts';
 import { connectionPhase } from './connection-phase.ts';
 import { syncPersona } from './personas.ts';
@@ -18,6 +19,7 @@ const superviseLoopMs = 10_000;
 /** Whoever plays on another computer is not asked again sooner. */
 const blockedElsewhereHoldMs = 60_000;
 const reconnectBackoffKey = 'session:reconnect';
+const reentryMs = 30_000;
 
 /** What the engine starts and ends with an account's connection. */
 interface SessionHooks {
@@ -104,6 +106,24 @@ export class SessionSupervisor {
   async connect(accountId: string, { cs2 = true } = {}): Promise<SteamConnection> {
     this.signedOut.delete(accountId);
     return this.reconnect(accountId, cs2);
+  }
+
+  /** Has the account leave the game and enter it again. It stays watched, and none of its work ends. */
+  async reenterGame(accountId: string): Promise<void> {
+    const { ports, signals } = this.context;
+    const reentry = ports.gc.reenter(accountId, reentryMs).then(
+      () => {},
+      () => {},
+    );
+    this.handshakes.set(accountId, reentry);
+    await reentry;
+    if (this.handshakes.get(accountId) === reentry) this.handshakes.delete(accountId);
+    const { state, observedAt } = ports.gc.connectionStatus(accountId);
+    const watch = this.supervised.get(accountId);
+    // Whatever went wrong, the watch finds and tells.
+    if (state !== 'CONNECTED' || !watch) return;
+    watch.lastSeen = seenOf(state, observedAt);
+    signals.emit({ kind: 'gc-session', accountId, state, isReentry: true });
   }
 
   async signOut(accountId: string): Promise<SteamConnection> {
@@ -238,9 +258,9 @@ export class SessionSupervisor {
 
   private async superviseOnce(accountId: string, watch: Watch): Promise<void> {
     const { ports, signals } = this.context;
+    if (this.handshakes.has(accountId)) return;
     const { state, detail, observedAt } = ports.gc.connectionStatus(accountId);
-    // A command may have brought the account back between two looks, and what it missed is missing.
-    const seen = state === 'CONNECTED' ? `${state} ${observedAt}` : state;
+    const seen = seenOf(state, observedAt);
     if (seen !== watch.lastSeen) {
       watch.lastSeen = seen;
       signals.emit({ kind: 'gc-session', accountId, state, ...(detail && { detail }) });
@@ -273,4 +293,9 @@ export class SessionSupervisor {
   private nowMs(): number {
     return this.context.ports.clock.now().getTime();
   }
+}
+
+/** A command may have brought the account back between two looks, and what it missed is missing. */
+function seenOf(state: GcConnectionStatus['state'], observedAt: string | null): string {
+  return state === 'CONNECTED' ? `${state} ${observedAt}` : state;
 }

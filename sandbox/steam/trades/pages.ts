@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { accountIdFromSteamId64 } from '#shared/steam-id.ts';
 import type { SteamAccount } from '../accounts.ts';
+import { communityItems } from '../community.ts';
 import { isFreeItem, isNeverTradable, type SteamItem } from '../items.ts';
 import { marketNameOf } from '../market/names.ts';
 import { type Exchange, isLive, type Offer, type Trade } from './state.ts';
@@ -56,10 +57,10 @@ export function tradeLinkPage(trades: SimulatedTrades, { steamId64 }: SteamAccou
 
 export function inventoryPage(
   trades: SimulatedTrades,
-  { items }: SteamAccount,
+  account: SteamAccount,
   query: URLSearchParams,
 ): object {
-  const held = items.filter(({ casketId }) => casketId === null).reverse();
+  const held = communityItems(account).reverse();
   const start = held.findIndex(({ id }) => id === query.get('start_assetid')) + 1;
   const shown = held.slice(start, start + Number(query.get('count') ?? 75));
   const descriptions = new Descriptions(trades.nowMs(), Number);

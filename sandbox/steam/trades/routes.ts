@@ -2,6 +2,7 @@ import type { WireResponse } from '#engine/kernel/web.ts';
 import { STEAM_API_HOST, STEAM_MARKET_HOST } from '#shared/hosts.ts';
 import { json, page, type Route, type RouteRequest, redirect } from '../../web/simulated-web.ts';
 import type { SteamAccount } from '../accounts.ts';
+import { communityItems } from '../community.ts';
 import { RESULT } from '../results.ts';
 import { accountOfAccessToken, accountOfCookies, cookieOf } from '../web-sessions.ts';
 import { historyPage, holdsPage, inventoryPage, offersPage, tradeLinkPage } from './pages.ts';
@@ -76,7 +77,8 @@ function refusal(doing: 'sending' | 'accepting', code: number): WireResponse {
 
 const ASKS_PHONE = { needs_mobile_confirmation: true, needs_email_confirmation: false };
 
-const send: Change = (trades, { steamId64 }, form) => {
+const send: Change = (trades, account, form) => {
+  const { steamId64 } = account;
   const to = form.get('partner') ?? '';
   const { trade_offer_access_token: token } = JSON.parse(
     form.get('trade_offer_create_params') ?? '',
@@ -86,7 +88,8 @@ const send: Change = (trades, { steamId64 }, form) => {
   if (to === steamId64 || token !== trades.trader(to).token) {
     return refusal('sending', RESULT.accessDenied);
   }
-  if (!gives.every((itemId) => trades.canGive(steamId64, itemId))) {
+  const shown = new Set(communityItems(account).map(({ id }) => id));
+  if (!gives.every((itemId) => shown.has(itemId) && trades.canGive(steamId64, itemId))) {
     return refusal('sending', RESULT.revoked);
   }
   const live = trades.offers(steamId64).filter((one) => one.senderId === steamId64 && isLive(one));

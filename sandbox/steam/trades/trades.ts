@@ -1,3 +1,4 @@
+import { copyForCommunity } from '../community.ts';
 import { isFreeItem, type SteamItem, TRADABLE_AFTER, TRADE_PROTECTED, uint32 } from '../items.ts';
 import type { SteamWorld } from '../world.ts';
 import {
@@ -235,6 +236,10 @@ export class SimulatedTrades {
     trade.settlesMs = protectionDays > 0 ? this.nowMs() + protectionDays * DAY_MS : null;
     for (const { item, toId } of movesOf(trade)) {
       trade.newIds[item.id] = this.giveTo(toId, item, trade.settlesMs);
+    }
+    for (const traderId of [trade.senderId, trade.recipientId]) {
+      const account = this.steam.accountOf(traderId);
+      if (account) copyForCommunity(account);
     }
   }
 

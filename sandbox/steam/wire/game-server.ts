@@ -1,4 +1,5 @@
 import type { SteamAccount } from '../accounts.ts';
+import { copyForCommunity } from '../community.ts';
 import { retrieveItem, showContents, storeItem, takeName } from '../game.ts';
 import { type SteamItem, sentItem } from '../items.ts';
 import type { SteamWorld } from '../world.ts';
@@ -8,6 +9,7 @@ const CS2 = 730;
 const PROTOBUF = 0x80000000;
 const ITEM = 1;
 const NO_SESSION = 2;
+const NOTICES_AFTER_MS = 3000;
 
 const MESSAGE = {
   created: 21,
@@ -29,6 +31,9 @@ export class GameServer {
   /** The account is in the game, as far as its client says. */
   isPlayed = false;
   private isWelcome = false;
+  private leftAtMs = Number.NEGATIVE_INFINITY;
+  /** It has not noticed that the client was gone, and waits for nobody's greeting. */
+  private isDeaf = false;
 
   constructor(
     private readonly world: SteamWorld,
@@ -42,7 +47,8 @@ export class GameServer {
     const { type, header, body } = unpack(message);
     if (!account || !this.isPlayed) return;
     if (type === MESSAGE.hello) {
-      if (await world.behaviour.perform('coordinator-greeting')) this.welcome();
+      const isHeard = await world.behaviour.perform('coordinator-greeting');
+      if (isHeard && !this.isDeaf) this.welcome();
       return;
     }
     if (!this.isWelcome) return;
@@ -68,10 +74,16 @@ export class GameServer {
     }
   }
 
-  /** Ends the session without a word. */
-  leave(): void {
-    this.isPlayed = false;
-    this.isWelcome = false;
+  /** The client starts the game or stops it. */
+  play(isPlayed: boolean): void {
+    const account = this.accountOfLine();
+    if (isPlayed === this.isPlayed) return;
+    if (account) copyForCommunity(account);
+    const nowMs = this.world.clock.now().getTime();
+    if (isPlayed) this.isDeaf = nowMs - this.leftAtMs < NOTICES_AFTER_MS;
+    else this.leftAtMs = nowMs;
+    this.isPlayed = isPlayed;
+    if (!isPlayed) this.isWelcome = false;
   }
 
   /** Ends the session, which its client may ask for again. */

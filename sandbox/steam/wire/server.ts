@@ -64,8 +64,8 @@ export class SteamServer {
 
   close(): void {
     this.world.lines.delete(this);
+    this.game.play(false);
     this.account = undefined;
-    this.game.leave();
   }
 
   /** The connection breaks. */
@@ -113,7 +113,7 @@ export class SteamServer {
   }
 
   private async play(appIds: number[]): Promise<void> {
-    this.game.isPlayed = appIds.includes(CS2);
+    this.game.play(appIds.includes(CS2));
     await this.world.clock.sleep(this.world.behaviour.latencyMs);
     this.tellPlaying(appIds[0]);
   }

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { BOX, CRATE, ids, inUnit, openDesk } from '#sandbox/command-desk.ts';
+import { communityItems } from '#sandbox/steam/community.ts';
+
+test('the Community shows what came out of storage, once the last move has ended', async () => {
+  const stored = ids(12);
+  const { rig, members, submit, within } = await openDesk({ anna: inUnit(BOX, stored) });
+  const { steam } = rig.world;
+  const entries = () => steam.account('anna').communityCopy;
+  const shown = () =>
+    communityItems(steam.account('anna')).filter(({ defIndex }) => defIndex === 7);
+  const heard = rig.world.web.watch('trade-inventory');
+
+  await submit('RETRIEVE', members(stored));
+  const first = entries();
+  await rig.until(() => within(null).length === 12);
+  // It has been one visit to the game until now.
+  expect(entries()).toBe(first);
+  await rig.until(() => shown().length === 12, 30_000);
+  await rig.until(() => heard.length > 0, 30_000);
+  const { gc } = rig.engine.context.ports;
+  expect(gc.connectionStatus('anna').state).toBe('CONNECTED');
+  expect((await rig.ask({ type: 'session.status', accountIds: ['anna'] }))[0]?.phase).toBe(
+    'CONNECTED',
+  );
+
+  // What only goes from one unit to another is no reason to leave the game.
+  await submit('STORE', members(stored, { destinationCasketId: CRATE }));
+  await rig.until(() => within(CRATE).length === 12);
+  const later = entries();
+  await rig.clock.forward(60_000);
+  expect(entries()).toBe(later);
+});
