@@ -49,11 +49,11 @@ const MOST_JOINED = 3;
  * spaced: "ak47", "ak 47" and "AK-47" are the same. `isLike` takes typing errors as well.
  */
 export function hasWords(
-  { letters, starts }: WordedName,
+  name: WordedName,
   typed: readonly string[],
-  isLike: (typed: string, letters: string, start: number) => boolean = isExact,
+  isLike: (typed: string, name: WordedName, start: number) => boolean = isExact,
 ): boolean {
-  const begins = (word: string) => starts.some((start) => isLike(word, letters, start));
+  const begins = (word: string) => name.starts.some((start) => isLike(word, name, start));
   // Up to which of the typed words all are found, one way or another.
   const found = [true];
   for (let from = 0; from < typed.length; from += 1) {
@@ -65,18 +65,24 @@ export function hasWords(
   return typed.length > 0 && found[typed.length] === true;
 }
 
-function isExact(typed: string, letters: string, start: number): boolean {
-  return letters.startsWith(typed, start);
+const NUMBER = /^\d+$/;
+
+function isExact(typed: string, { letters, starts }: WordedName, start: number): boolean {
+  if (!letters.startsWith(typed, start)) return false;
+  // "Phase 2" is not of 2020.
+  const end = start + typed.length;
+  return !NUMBER.test(typed) || starts.includes(end) || !NUMBER.test(letters.charAt(end));
 }
 
 const SHORTEST_MISTYPED = 4;
 
 /** Whether a word begins there as typed, but for one letter that is wrong, missing, too many or swapped. */
-export function isMistyped(typed: string, letters: string, start: number): boolean {
+function isMistyped(typed: string, name: WordedName, start: number): boolean {
+  const { letters } = name;
+  if (typed.length < SHORTEST_MISTYPED || NUMBER.test(typed)) return isExact(typed, name, start);
   let same = 0;
   while (same < typed.length && typed[same] === letters[start + same]) same += 1;
   if (same === typed.length) return true;
-  if (typed.length < SHORTEST_MISTYPED || /^\d+$/.test(typed)) return false;
   const at = start + same;
   const goesOn = (from: number, position: number) =>
     letters.startsWith(typed.slice(from), position);

@@ -1,5 +1,6 @@
 import SqliteDatabase, { type Database } from 'better-sqlite3';
 import { errorText } from '#shared/errors.ts';
+import { hasWords, nameWords, wordedName } from '#shared/items/names.ts';
 import { currentSchemaVersion } from './alphabets.ts';
 import { backupBeforeUpgrade } from './backups.ts';
 import { type Migration, migrations } from './migrations.ts';
@@ -25,6 +26,10 @@ export function openRecord(path: string, now: () => string): Database {
   const raw = new SqliteDatabase(path);
   try {
     raw.pragma('foreign_keys = ON');
+    // Searches ask by the words that people type, which no pattern of SQL can tell.
+    raw.function('is_named', { deterministic: true }, (name, typed) =>
+      Number(hasWords(wordedName(String(name ?? '')), nameWords(String(typed)))),
+    );
     raw.pragma('busy_timeout = 5000');
     const version = recordVersion(raw);
     // Ask before anything is written, the journal mode included.

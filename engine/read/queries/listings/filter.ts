@@ -5,14 +5,6 @@ import { appliedAccessoryClauses } from '../applied.ts';
 import { allOf, type Query } from '../query.ts';
 import { standingListings, venueListingsQuery } from './standing.ts';
 
-/**
- * The pattern that finds the words of the text in their order, whatever stands between them, with
- * their own % and _ taken as they stand.
- */
-function likePattern(text: string): string {
-  return `%${text.replace(/[\\%_]/g, '\\$&').replace(/\s+/g, '%')}%`;
-}
-
 // Materialised lists are indexed by SQLite when it looks up in them, so they may be long.
 const LISTS = sql`
   band AS MATERIALIZED (
@@ -31,10 +23,10 @@ function listingsFilter(filter: ListingFilter): { lists: Query; where: Query } {
 
   const terms = (filter.search ?? []).map((term) => term.trim()).filter(Boolean);
   if (terms.length > 0) {
-    const found = sql`hashName LIKE ? ESCAPE '\' OR listingId = ?`;
+    const found = sql`is_named(hashName, ?) OR listingId = ?`;
     where(
       terms.map(() => found).reduce((any, one) => sql`${any} OR ${one}`),
-      ...terms.flatMap((term) => [likePattern(term), term]),
+      ...terms.flatMap((term) => [term, term]),
     );
   }
   if (filter.matchKeys !== undefined) {

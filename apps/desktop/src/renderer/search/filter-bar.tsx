@@ -3,6 +3,7 @@ import { Icon } from '../kit/icon.tsx';
 import { bringIntoSight } from '../kit/into-sight.ts';
 import type { ChipKind, SearchChip } from './chip.ts';
 import { addChip, removeChip } from './edit.ts';
+import { mayNameNumber } from './grammar.ts';
 import { chipLabel } from './label.ts';
 import type { OwnedScope } from './suggest.ts';
 import type { SuggestionRow } from './suggestions.ts';
@@ -40,12 +41,15 @@ export function FilterBar({
   const [text, setText] = useState('');
   const [open, setOpen] = useState(false);
   const [activeId, setActiveId] = useState<string | null>(null);
+  /** Enter was pressed before the catalogue could say whether a number belongs to a name. */
+  const [isEntered, setIsEntered] = useState(false);
   const box = useRef<HTMLInputElement>(null);
   const chipList = useChipFocus(chips, box);
   const listId = useId();
   useSearchShortcut(box);
 
-  const groups = useSuggestions(text, { accounts, units, holdingsOf, browse, kinds });
+  const sources = { accounts, units, holdingsOf, browse, kinds };
+  const { groups, isAnswered } = useSuggestions(text, sources);
   const rows = groups.flatMap((group) => group.rows);
   const active = rows.find(({ id }) => id === activeId) ?? rows[0];
   const optionId = (row: SuggestionRow | undefined) => `${listId}-${row ? rows.indexOf(row) : 0}`;
@@ -56,6 +60,7 @@ export function FilterBar({
     setText(value);
     setOpen(true);
     setActiveId(null);
+    setIsEntered(false);
   }
 
   function take(row: SuggestionRow | undefined): void {
@@ -70,6 +75,11 @@ export function FilterBar({
     onChange(added.reduce(addChip, [...chips]));
     type('');
   }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was entered is taken once, as it is answered
+  useEffect(() => {
+    if (isEntered && isAnswered) take(active);
+  }, [isEntered, isAnswered]);
 
   function move(by: number): void {
     const at = active ? rows.indexOf(active) : 0;
@@ -92,7 +102,8 @@ export function FilterBar({
       const at = rows.indexOf(active) + (key === 'PageDown' ? PAGE : -PAGE);
       setActiveId(rows[Math.max(0, Math.min(rows.length - 1, at))]?.id ?? null);
     } else if (key === 'Enter' || (key === 'Tab' && isOpen && !shiftKey)) {
-      take(isOpen ? active : undefined);
+      if (isOpen && !isAnswered && mayNameNumber(text)) setIsEntered(true);
+      else take(isOpen ? active : undefined);
     } else if (key === 'Escape' && isOpen) {
       setOpen(false);
     } else if (key === 'Escape' && text !== '') {

@@ -1,3 +1,4 @@
+import { hasWords, nameWords, wordedName } from '#shared/items/names.ts';
 import { type Comparison, floatChip, type SearchChip } from './chip.ts';
 import { WORDS } from './words.ts';
 
@@ -47,12 +48,33 @@ interface Parsed {
   unclaimed: string[];
 }
 
-export function parse(text: string): Parsed {
+/**
+ * Reads what a text says. A number alone is a pattern, unless it is a word of one of the `names`:
+ * "prisma 2 case" asks for no pattern 2.
+ */
+export function parse(text: string, names: readonly string[] = []): Parsed {
   const tokens = tokenise(text);
+  const read = readWith(CLAIMERS, tokens);
+  if (names.length === 0 || !read.chips.some(({ kind }) => kind === 'seed')) return read;
+  const named = readWith(
+    CLAIMERS.filter((claimer) => claimer !== claimNumber),
+    tokens,
+  );
+  const words = nameWords(named.unclaimed.join(' '));
+  return names.some((name) => hasWords(wordedName(name), words)) ? named : read;
+}
+
+/** Whether a number in the text is a pattern or a word of a name, which only the catalogue knows. */
+export function mayNameNumber(text: string): boolean {
+  const { chips, unclaimed } = parse(text);
+  return unclaimed.length > 0 && chips.some(({ kind }) => kind === 'seed');
+}
+
+function readWith(claimers: readonly Claimer[], tokens: readonly string[]): Parsed {
   const chips: SearchChip[] = [];
   const unclaimed: string[] = [];
   for (let index = 0; index < tokens.length; ) {
-    const claim = claimAt(tokens, index);
+    const claim = claimAt(claimers, tokens, index);
     if (claim) chips.push(claim.chip);
     else unclaimed.push(tokens[index] ?? '');
     index += claim?.length ?? 1;
@@ -123,8 +145,10 @@ const claimNorm: Claimer = (tokens, index) => {
 const claimSeed: Claimer = (tokens, index) => {
   const token = tokens[index] ?? '';
   if (SEED_KEYWORDS.includes(token)) return seedClaim(tokens[index + 1] ?? '', 2);
-  return seedClaim(token.replace(/^#/, ''), 1);
+  return token.startsWith('#') ? seedClaim(token.slice(1), 1) : null;
 };
+
+const claimNumber: Claimer = (tokens, index) => seedClaim(tokens[index] ?? '', 1);
 
 function seedClaim(digits: string, length: number): Claim | null {
   if (!/^\d+$/.test(digits) || Number(digits) > 1000) return null;
@@ -147,10 +171,14 @@ const claimWord: Claimer = (tokens, index) => {
 };
 
 // "norm < 0.1" is a float's place in its range, "norm" alone a quality.
-const CLAIMERS: readonly Claimer[] = [claimFloat, claimNorm, claimSeed, claimWord];
+const CLAIMERS: readonly Claimer[] = [claimFloat, claimNorm, claimSeed, claimNumber, claimWord];
 
-function claimAt(tokens: readonly string[], index: number): Claim | null {
-  for (const claimer of CLAIMERS) {
+function claimAt(
+  claimers: readonly Claimer[],
+  tokens: readonly string[],
+  index: number,
+): Claim | null {
+  for (const claimer of claimers) {
     const claim = claimer(tokens, index);
     if (claim) return claim;
   }

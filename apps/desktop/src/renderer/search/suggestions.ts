@@ -51,9 +51,16 @@ const chipRow = (id: string, label: string, chip: SearchChip, detail?: string): 
   ...(detail && { detail }),
 });
 
-/** What the text itself says, and what it may become. A blank at its end ends the last word. */
-export function typedRows(text: string, kinds?: readonly ChipKind[]): SuggestionRow[] {
-  const { chips: said, unclaimed } = parse(text);
+/**
+ * What the text itself says, and what it may become. A blank at its end ends the last word. `names`
+ * are items that the catalogue finds for it.
+ */
+export function typedRows(
+  text: string,
+  kinds?: readonly ChipKind[],
+  names: readonly string[] = [],
+): SuggestionRow[] {
+  const { chips: said, unclaimed } = parse(text, names);
   const chips = said.filter(({ kind }) => kinds?.includes(kind) ?? true);
   const completed = completions(text);
   const rows = [

@@ -17,6 +17,7 @@ const DEBOUNCE_MS = 60;
 /** Most questions for one text while the catalogue still counts what the accounts hold. */
 const PENDING_ASKS = 20;
 const ITEMS_ASKED = 8;
+const NOTHING = { asked: '', answer: null };
 
 interface SuggestionSources extends OwnedScope {
   /** Accounts whose holdings come first among the items. */
@@ -25,30 +26,39 @@ interface SuggestionSources extends OwnedScope {
   kinds?: readonly ChipKind[];
 }
 
-/** Everything the typed text may mean, in groups. */
+/** Everything the typed text may mean, in groups, and whether the catalogue has had its say. */
 export function useSuggestions(
   text: string,
   { accounts, units, holdingsOf, browse, kinds }: SuggestionSources,
-): SuggestionGroup[] {
-  const answer = useCatalogue(text, holdingsOf, browse);
-  const typed = useMemo(() => typedRows(text, kinds), [text, kinds]);
+): { groups: SuggestionGroup[]; isAnswered: boolean } {
+  const { answer, asked } = useCatalogue(text, holdingsOf, browse);
+  const typed = useMemo(
+    () =>
+      typedRows(
+        text,
+        kinds,
+        answer?.items.map(({ name }) => name),
+      ),
+    [text, kinds, answer],
+  );
   const owned = useMemo(() => ownedRows(text, { accounts, units }), [text, accounts, units]);
-  return useMemo(() => {
+  const groups = useMemo(() => {
     if (text.trim() === '') return [];
     const known = answer === null ? [] : browse ? browseRows(answer) : catalogueRows(answer);
     const rows = distinctSuggestions([...typed, ...owned, ...known]);
     return grouped(rows.filter(({ kind }) => kinds?.includes(kind) ?? true));
   }, [text, typed, owned, answer, browse, kinds]);
+  return { groups, isAnswered: asked === text.trim() };
 }
 
 /** The catalogue's answer for the text, until the answer for the next one has come. */
 function useCatalogue(text: string, accountIds: readonly string[], browse: boolean) {
   const holdingsOf = useStableList(accountIds);
-  const [answer, setAnswer] = useState<Suggestions | null>(null);
+  const [answered, setAnswered] = useState<{ asked: string; answer: Suggestions | null }>(NOTHING);
   useEffect(() => {
     const asked = text.trim();
     if (asked === '') {
-      setAnswer(null);
+      setAnswered(NOTHING);
       return;
     }
     let timer: ReturnType<typeof setTimeout>;
@@ -56,7 +66,7 @@ function useCatalogue(text: string, accountIds: readonly string[], browse: boole
     let asks = 0;
     const ask = async () => {
       asks += 1;
-      const suggestions = await invoke({
+      const answer = await invoke({
         type: 'catalogue.suggest',
         text: asked,
         limit: ITEMS_ASKED,
@@ -64,8 +74,8 @@ function useCatalogue(text: string, accountIds: readonly string[], browse: boole
         ...(browse && { browse }),
       }).catch(() => null);
       if (!wanted) return;
-      setAnswer(suggestions);
-      if (suggestions?.pending && asks < PENDING_ASKS) timer = setTimeout(ask, DEBOUNCE_MS);
+      setAnswered({ asked, answer });
+      if (answer?.pending && asks < PENDING_ASKS) timer = setTimeout(ask, DEBOUNCE_MS);
     };
     timer = setTimeout(ask, DEBOUNCE_MS);
     return () => {
@@ -73,5 +83,5 @@ function useCatalogue(text: string, accountIds: readonly string[], browse: boole
       clearTimeout(timer);
     };
   }, [text, holdingsOf, browse]);
-  return answer;
+  return answered;
 }

@@ -16,7 +16,7 @@ function wear(code: string, name: string, minWear: number, maxWear: number): Wor
   return {
     label: `${name} ${minWear}–${maxWear}`,
     chip: { kind: 'wear', text: code, minWear, maxWear },
-    tokens: [code, spaced, typed, spaced.replace(' ', '')],
+    tokens: [code, spaced, typed, spaced.replace(' ', ''), `(${typed})`],
   };
 }
 
