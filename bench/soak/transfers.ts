@@ -105,6 +105,15 @@ export const transfers: Area = ({ rig, ask, pick, random, commandId, fault }) =>
           if (random() < 0.5) trades.accept(id);
         },
       },
+      'a stranger asks for items': {
+        weight: 1,
+        play(account) {
+          const asks = freeItemsOf(account)
+            .filter(({ casketId }) => casketId === null && random() < 0.2)
+            .map(({ id }) => id);
+          if (asks.length > 0) trades.send({ from: STRANGER, to: account.accountName, asks });
+        },
+      },
     },
 
     windDown() {

@@ -1,10 +1,15 @@
+import { isFreeItem } from '../steam/items.ts';
 import { OFFER, type Offer } from '../steam/trades/state.ts';
 import type { SandboxWorld } from '../world.ts';
+import { PARTNERS } from './lives.ts';
 import { bestPrice, csfloatValue } from './values.ts';
 
 const LOOK_EVERY_MS = 3000;
 /** Somebody takes a fair price at one look in four. */
 const EAGERNESS = 0.25;
+/** About once in ten minutes somebody asks a trader for items and gives nothing for them. */
+const IMPUDENCE = 1 / 200;
+const MOST_UNANSWERED_WISHES = 20;
 
 /** A price that is worse by a hundredth is taken a third as often, and one by a tenth hardly ever. */
 function isTaken(timesFairPrice: number): boolean {
@@ -31,6 +36,7 @@ class People {
     const asking = [...this.world.steam.accounts.keys()].flatMap((name) => {
       this.dealOnSteam(name);
       this.dealOnCsfloat(name);
+      if (Math.random() < IMPUDENCE) this.act(() => this.askForItems(name));
       return [...this.phoneOf(name), ...this.salesOf(name), ...this.partnersOf(name)];
     });
     for (const { id, answer } of asking) if (this.noticed.has(id)) this.act(answer);
@@ -80,6 +86,21 @@ class People {
       .filter((offer) => offer.state === OFFER.active)
       .filter((offer) => !steam.accountOf(offer.recipientId) || isGift(offer))
       .map(({ id }) => ({ id, answer: () => trades.accept(id) }));
+  }
+
+  /** Also for what is for sale. Nobody answers such an offer, and it stands until it runs out. */
+  private askForItems(name: string): void {
+    const { steam, trades } = this.world;
+    const { steamId64, items } = steam.account(name);
+    const wishes = trades
+      .offers(name)
+      .filter(({ state, recipientId }) => state === OFFER.active && recipientId === steamId64);
+    const free = items.filter((item) => item.casketId === null && isFreeItem(item, trades.nowMs()));
+    const start = Math.floor(Math.random() * free.length);
+    const asks = free.slice(start, start + 3).map(({ id }) => id);
+    const from = PARTNERS[start % PARTNERS.length];
+    if (from === undefined || asks.length === 0 || wishes.length >= MOST_UNANSWERED_WISHES) return;
+    trades.send({ from, to: name, asks, message: 'I need these. Thank you!' });
   }
 
   private dealOnSteam(name: string): void {

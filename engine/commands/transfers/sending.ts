@@ -1,7 +1,7 @@
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { accountRef, mainInventoryRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
-import { endedOfferStateCodes } from '#engine/db/trades/offers.ts';
+import { endedOfferStateCodes, OFFER_LASTS_MS } from '#engine/db/trades/offers.ts';
 import type { TransferAsset, TransferBatch } from '#engine/db/trades/transfer-batches.ts';
 import { actionAnsweredAt } from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
@@ -115,7 +115,10 @@ export function isUnanswered({ database }: TransferContext, { action }: Carried)
   );
 }
 
-/** The walk that began so long after an unanswered send, and shows no offer that came of it. */
+/**
+ * The walk that began so long after an unanswered send, and shows no offer that came of it. One that
+ * Steam took is looked for until it must have run out.
+ */
 export function walkWithoutOffer(
   context: TransferContext,
   batch: TransferBatch,
@@ -124,8 +127,9 @@ export function walkWithoutOffer(
   const { database, batches } = context;
   const send = sendOf(context, batch);
   const walk = database.latestCompleteObservation(batch.account_id, 'steam-trade-offers');
-  if (!walk || !isUnanswered(context, send)) return undefined;
-  const dueMs = Date.parse(actionAnsweredAt(database, send.action)) + afterMs;
+  if (!walk) return undefined;
+  const lastsMs = isUnanswered(context, send) ? afterMs : OFFER_LASTS_MS;
+  const dueMs = Date.parse(actionAnsweredAt(database, send.action)) + lastsMs;
   const isNone = batches
     .offersSaying(batch.account_id, transferMessage(batch.command_id))
     .every(({ state_code }) => endedOfferStateCodes.includes(state_code));
@@ -161,8 +165,10 @@ export function giveUpSend(
   offers: ObservationRow,
 ): void {
   const { database } = context;
+  const send = sendOf(context, batch);
+  const reason = isUnanswered(context, send) ? NEVER_SENT : 'Offer expired';
   database.transaction(() => {
-    recordNotApplied(database, sendOf(context, batch).action, offers.id, NEVER_SENT);
+    recordNotApplied(database, send.action, offers.id, reason);
     followSend(context, batch);
   });
 }

@@ -16,6 +16,7 @@ import { json, type SimulatedWeb } from '#sandbox/web/simulated-web.ts';
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 const MINUTE_MS = 60_000;
+const DAY_MS = 86_400_000;
 const MESSAGE = `Kestrova transfer ${COMMAND}`;
 
 let rig: TransferRig;
@@ -205,6 +206,45 @@ describe('before the send', () => {
     await rig.during(rig.services.tradeService.syncHistory('ada'));
     expect(ledger('ada')).toEqual(['TRADE_DISPOSAL']);
     expect(await rig.reach('ENDED')).toBe('Offer invalid_items');
+  });
+});
+
+describe('after months away', () => {
+  const awayFor = async (days: number) => {
+    rig.restart();
+    await rig.clock.forward(days * DAY_MS);
+    await rig.connect();
+  };
+
+  test.each([15, 70])('an offer that ran out %i days ago frees its items', async (days) => {
+    await sent();
+    await awayFor(days);
+    expect(await rig.reach('ENDED')).toBe('Offer expired');
+    expect(rig.leftovers()).toEqual([]);
+    await rig.ask({ type: 'refresh.now', accountIds: ['ada', 'ben'] });
+    await rig.refresh();
+    expect(await rig.blocked([SKIN, ...CASES, ...STORED])).toEqual([]);
+  });
+
+  test('so does one that Steam took and no walk ever showed', async () => {
+    web.arrange('trade-offers', 'down', 1000);
+    await rig.submit([SKIN]);
+    expect(rig.batch()?.state).toBe('AWAITING_OBSERVATION');
+    web.calmDown();
+    await awayFor(70);
+    expect(await rig.reach('FAILED')).toBe('Offer expired');
+    expect(rig.leftovers()).toEqual([]);
+  });
+
+  test('an offer that was accepted by hand and then forgotten has delivered its items', async () => {
+    await sent();
+    rig.restart();
+    trades.confirm(rig.offer.id);
+    trades.accept(rig.offer.id);
+    await rig.clock.forward(70 * DAY_MS);
+    await rig.connect();
+    await rig.reach('DONE');
+    expect(rig.leftovers()).toEqual([]);
   });
 });
 

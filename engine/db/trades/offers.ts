@@ -69,7 +69,7 @@ const isAgreedToSql = sql`(
 )`;
 
 /** Steam forgets an offer some time after its end, and no walk would ever say how it ended. */
-export const offerHasTimeSql = sql`(
+const offerHasTimeSql = sql`(
   COALESCE(offer.escrow_until, offer.expires_at, @now) >= @now
 )`;
 
@@ -87,6 +87,9 @@ export const holdingOfferSql = sql`
       AND trade.status IN ('COMPLETE', 'REVERSED', 'ROLLED_BACK', 'FAILED')
   )
 `;
+
+/** An offer that nobody answers runs out. */
+export const OFFER_LASTS_MS = 14 * 86_400_000;
 
 /** Steam's state codes after which an offer can never move its items. */
 export const endedOfferStateCodes: readonly number[] = [1, 4, 5, 6, 7, 8, 10];
@@ -126,13 +129,16 @@ export function offersSaying(
 }
 
 const LIVE_SENT_OFFERS = sql`
-  SELECT * FROM trade_offer
-  WHERE account_id = ? AND status IN ('ACTIVE', 'PENDING_CONFIRMATION') AND direction = 'SENT'
+  SELECT * FROM trade_offer AS offer
+  WHERE account_id = @accountId AND status IN ('ACTIVE', 'PENDING_CONFIRMATION')
+    AND direction = 'SENT' AND ${offerHasTimeSql}
 `;
 
 /** What Steam counts against the number of offers that an account may have out. */
 export function liveSentOffers(record: RecordConnection, accountId: string): TradeOfferRow[] {
-  return record.statement<[string], TradeOfferRow>(LIVE_SENT_OFFERS).all(accountId);
+  return record
+    .statement<[object], TradeOfferRow>(LIVE_SENT_OFFERS)
+    .all({ accountId, now: record.now() });
 }
 
 const UPSERT_OFFER = sql`

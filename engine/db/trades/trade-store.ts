@@ -3,6 +3,7 @@ import { expectsOffers } from './committed.ts';
 import { historyCoverage, oldestUnsettledTradeAt } from './coverage.ts';
 import { postTradeEffects } from './effects.ts';
 import { executedTrade, upsertExecutedTrade } from './executed.ts';
+import { endForgottenOffers } from './forgotten.ts';
 import { tradeLines, upsertTradeLine } from './lines.ts';
 import { forgetHold, setHold, setTradeToken } from './links.ts';
 import { tradeOffer, upsertTradeOffer } from './offers.ts';
@@ -18,6 +19,7 @@ export class TradeStore extends RecordStore {
   readonly historyCoverage = on(this.record, historyCoverage);
   readonly expectsOffers = on(this.record, expectsOffers);
   readonly oldestUnsettledTradeAt = on(this.record, oldestUnsettledTradeAt);
+  readonly endForgottenOffers = on(this.record, endForgottenOffers);
   readonly storeOffer = on(this.record, storeOffer);
   readonly storeExecutedTrade = on(this.record, storeExecutedTrade);
   readonly postTradeEffects = on(this.record, postTradeEffects);

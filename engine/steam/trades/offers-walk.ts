@@ -1,3 +1,4 @@
+import { hasLongBeenEmpty } from '#engine/db/reads/doubts.ts';
 import { TradeStore } from '#engine/db/trades/trade-store.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { errorText } from '#shared/errors.ts';
@@ -6,6 +7,7 @@ import { concludeWalk, type TradeWalk } from './observed.ts';
 
 const surface = 'steam-trade-offers';
 const offerWalkPageLimit = 100;
+const EMPTY_IN_DOUBT = 'offer-walk-suspicious-empty';
 
 /** Reads every offer that Steam still shows. What was read before a failure is stored too. */
 export async function walkOffers(context: EngineContext, accountId: string): Promise<TradeWalk> {
@@ -32,7 +34,11 @@ export async function walkOffers(context: EngineContext, accountId: string): Pro
     }
     const distinct = new Set(offers.map(({ offerId }) => offerId)).size;
     if (distinct < offers.length) return 'offer-walk-duplicate-ids';
-    return offers.length === 0 && wereOffersExpected ? 'offer-walk-suspicious-empty' : null;
+    const isInDoubt =
+      offers.length === 0 &&
+      wereOffersExpected &&
+      !hasLongBeenEmpty(database, accountId, surface, EMPTY_IN_DOUBT);
+    return isInDoubt ? EMPTY_IN_DOUBT : null;
   };
 
   const error = await readAll().catch(errorText);
@@ -43,6 +49,7 @@ export async function walkOffers(context: EngineContext, accountId: string): Pro
   const observationId = concludeWalk(context, walked, (id) => {
     recorded = offers.filter((offer) => trades.storeOffer(accountId, offer, id)).length;
     if (!complete) return;
+    trades.endForgottenOffers(accountId, id);
     const now = context.now();
     database.advanceCheckpoint({
       accountId,

@@ -15,6 +15,8 @@ import {
 
 const DAY_MS = 86_400_000;
 export const OFFER_LASTS_MS = 14 * DAY_MS;
+/** From then on no list shows an offer, however it ended. */
+const OFFER_IS_REMEMBERED_MS = 60 * DAY_MS;
 
 /** Somebody whose inventory the world does not keep. */
 export const STRANGER = '76561198999000001';
@@ -189,6 +191,8 @@ export class SimulatedTrades {
       if (!isWhole) this.turn(offer, OFFER.invalidItems);
       else if (offer.createdMs + OFFER_LASTS_MS <= this.nowMs()) this.turn(offer, OFFER.expired);
     }
+    const oldestMs = this.nowMs() - OFFER_IS_REMEMBERED_MS;
+    this.state.offers = this.state.offers.filter(({ createdMs }) => createdMs > oldestMs);
     for (const trade of this.state.trades) {
       const { status, escrowEndMs } = trade;
       if (status !== TRADE.escrow || escrowEndMs === null || escrowEndMs > this.nowMs()) continue;
