@@ -5,6 +5,8 @@ import { readFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import { profileFolder } from '#platform/browser/profile.ts';
+import { BROWSER_MISSING, findBrowser } from '#platform/browsers.ts';
 import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import { lockFile } from '#shared/file-lock.ts';
 import { runtimeLockPath } from '#shared/runtime-lock.ts';
@@ -118,7 +120,9 @@ export async function findWindow(userData: string): Promise<Page> {
 }
 
 async function driverOf(userData: string, failed: () => string | false): Promise<Browser> {
-  const file = join(userData, 'browser', 'DevToolsActivePort');
+  const program = findBrowser();
+  if (!program) throw new Error(BROWSER_MISSING);
+  const file = join(profileFolder(program, userData), 'DevToolsActivePort');
   for (;;) {
     const ending = failed();
     if (ending !== false) throw new Error(`The desk ended at its start: ${ending}`);

@@ -1,10 +1,9 @@
-import { join } from 'node:path';
 import { type OpenedPage, onlyPageOf } from './browser/only-page.ts';
 import { openPrivateWindow, type PlayedNetwork } from './browser/private-window.ts';
 import { BrowserProcess } from './browser/process.ts';
-import { prepareProfile } from './browser/profile.ts';
+import { prepareProfile, profileFolder } from './browser/profile.ts';
 import { BrowserWindow } from './browser/window.ts';
-import { BROWSER_MISSING, findBrowsers } from './browsers.ts';
+import { BROWSER_MISSING, findBrowsers, isSnap } from './browsers.ts';
 import { KeyringEncryption, type KeyStore } from './credentials.ts';
 import { type InstanceLock, takeInstanceLock } from './instance-lock.ts';
 import type { DesktopWindow, Platform, WindowColours, WindowOptions } from './platform.ts';
@@ -21,6 +20,9 @@ export interface BrowserHostOptions extends Pick<Platform, 'openLink'> {
   /** What a private window reaches; the network unless said otherwise. */
   privateNetwork?: PlayedNetwork;
 }
+
+const SNAP_FAILED =
+  'Chromium from a snap could not show the desk. Install Google Chrome or Microsoft Edge, and start again.';
 
 const BROWSER_PATIENCE_MS = 19_000;
 
@@ -78,9 +80,9 @@ export class BrowserHost implements Platform {
         this.#window = new BrowserWindow(opened, options);
         return this.#window;
       }
-      failures.push(`${program} ${opened}`);
+      failures.push(opened);
     }
-    throw new Error(`The browser showed no window. ${failures.join(' ')}`);
+    throw new Error(`The browser showed no window. ${[...new Set(failures)].join(' ')}`);
   }
 
   async openPrivateWindow(options: PrivateWindowOptions): Promise<PrivateWindow> {
@@ -91,7 +93,7 @@ export class BrowserHost implements Platform {
   /** The page of that browser, or the words for why it showed none. */
   async #openPage(program: string, options: WindowOptions): Promise<OpenedPage | string> {
     const { userData, headless, browserArgs = [] } = this.#options;
-    const profile = join(userData, 'browser');
+    const profile = profileFolder(program, userData);
     await prepareProfile(profile);
     const browser = new BrowserProcess({
       program,
@@ -115,7 +117,10 @@ export class BrowserHost implements Platform {
     }, BROWSER_PATIENCE_MS);
     const page = await onlyPageOf(browser, () => this.#onQuitRequest());
     clearTimeout(patience);
-    return page ?? (silent ? 'did not answer.' : `ended. ${browser.lastWords}`.trim());
+    if (page) return page;
+    if (browser.trouble) return browser.trouble;
+    if (isSnap(program)) return SNAP_FAILED;
+    return `${program} ${silent ? 'did not answer.' : `ended. ${browser.lastWords}`.trim()}`;
   }
 
   async close(): Promise<void> {

@@ -1,5 +1,5 @@
-import { accessSync, constants, realpathSync, statSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { accessSync, constants, readFileSync, realpathSync, statSync } from 'node:fs';
+import { basename, delimiter, join } from 'node:path';
 
 export const BROWSER_MISSING =
   'Kestrova shows its window in Chromium, Google Chrome or Microsoft Edge, and found none of them. Install one and start again.';
@@ -63,6 +63,15 @@ export function findBrowsers(env = process.env): string[] {
 /** The program file of an installed browser that can show the desk, or none. */
 export function findBrowser(env = process.env): string | undefined {
   return findBrowsers(env)[0];
+}
+
+const LONGEST_SCRIPT = 10_000;
+
+/** A snap's command is a link to the program that runs all snaps, or a script that leads to it. */
+export function isSnap(program: string): boolean {
+  const file = realpathSync(program);
+  if (basename(file) === 'snap') return true;
+  return statSync(file).size < LONGEST_SCRIPT && readFileSync(file, 'utf8').includes('/snap/bin/');
 }
 
 /** The browser loads two pages for each window's address bar beforehand, also where it shows none. */

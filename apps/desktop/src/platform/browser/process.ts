@@ -24,6 +24,18 @@ const QUIET = [
   '--do-not-de-elevate',
 ];
 
+/** What browsers write when something keeps them from showing the desk, and what helps then. */
+const TROUBLES: [RegExp, string][] = [
+  [
+    /remote debugging is disallowed/i,
+    'A policy of this computer forbids the remote debugging by which Kestrova shows its window. Have its administrator allow it, or install another browser.',
+  ],
+  [
+    /Missing X server|cannot open display|Failed to connect to Wayland/i,
+    'This screen takes no window from you. Start Kestrova from your own graphical session.',
+  ],
+];
+
 const QUIT_GRACE_MS = 3000;
 
 interface BrowserOptions {
@@ -39,6 +51,7 @@ export class BrowserProcess {
   readonly exited: Promise<void>;
   readonly #child: ChildProcess;
   #complaints = '';
+  #trouble: string | undefined;
 
   constructor({ program, profile, args }: BrowserOptions) {
     // In a process group of its own, so that Ctrl+C in a terminal reaches the desk alone, which
@@ -61,8 +74,17 @@ export class BrowserProcess {
     const [, , complaints, input, output] = this.#child.stdio;
     complaints?.on('data', (text) => {
       this.#complaints = `${this.#complaints}${text}`.slice(-2000);
+      if (this.#trouble) return;
+      this.#trouble = TROUBLES.find(([words]) => words.test(this.#complaints))?.[1];
+      // Some go on with a window that the desk could never reach.
+      if (this.#trouble) this.kill();
     });
     this.connection = new BrowserConnection(input as Writable, output as Readable);
+  }
+
+  /** What keeps the browser from showing the desk, when it has said so in words that we know. */
+  get trouble(): string | undefined {
+    return this.#trouble;
   }
 
   /** What the browser wrote last; it says why when it could not start. */

@@ -1,8 +1,15 @@
-import { mkdtempSync, readdirSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
-import { hostname, tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { prepareProfile } from './profile.ts';
+import {
+  mkdtempSync,
+  readdirSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { homedir, hostname, tmpdir } from 'node:os';
+import { basename, dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { prepareProfile, profileFolder } from './profile.ts';
 
 let profile: string;
 let lock: string;
@@ -36,4 +43,26 @@ test.runIf(hasLock)("a dead browser's lock is the next one's to judge", async ()
   symlinkSync(`${hostname()}-4194304999`, lock);
   await prepareProfile(profile);
   expect(readlinkSync(lock)).toContain('4194304999');
+});
+
+test('each browser has a profile of its own, and a snap has it where it may write', () => {
+  const programs = mkdtempSync(join(tmpdir(), 'kestrova-programs-'));
+  onTestFinished(() => rmSync(programs, { recursive: true }));
+  const folderOf = (name: string, text = '') => {
+    const program = join(programs, name);
+    writeFileSync(program, text);
+    return profileFolder(program, '/home/anna/.config/Kestrova');
+  };
+  const names = ['msedge.exe', 'microsoft-edge', 'chrome.exe', 'google-chrome-stable', 'chromium'];
+  expect(names.map((name) => basename(folderOf(name)))).toEqual([
+    'browser-edge',
+    'browser-edge',
+    'browser-chrome',
+    'browser-chrome',
+    'browser',
+  ]);
+  const ofSnap = join(homedir(), 'snap', 'chromium', 'common');
+  const script = '#!/bin/sh\nexec /snap/bin/chromium "$@"\n';
+  expect(dirname(folderOf('chromium-browser', script))).toBe(ofSnap);
+  expect(dirname(folderOf('snap'))).toBe(ofSnap);
 });

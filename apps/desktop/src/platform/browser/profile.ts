@@ -1,8 +1,25 @@
+import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
-import { hostname } from 'node:os';
-import { join } from 'node:path';
+import { homedir, hostname } from 'node:os';
+import { basename, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { processExists } from '#shared/processes.ts';
+import { isSnap } from '../browsers.ts';
+
+/**
+ * The desk's profile in that browser. Each make has one of its own, since it would spoil another's.
+ * A snap reaches no hidden folder, and the data folder is mostly below one, so its profile lies where
+ * the snap keeps its own files.
+ */
+export function profileFolder(program: string, userData: string): string {
+  if (isSnap(program)) {
+    const desk = createHash('sha256').update(userData).digest('hex').slice(0, 16);
+    return join(homedir(), 'snap/chromium/common', `kestrova-${desk}`);
+  }
+  const name = basename(program).toLowerCase();
+  if (name.includes('edge')) return join(userData, 'browser-edge');
+  return join(userData, name.includes('chromium') ? 'browser' : 'browser-chrome');
+}
 
 /** The browser would offer to remember Steam passwords, and to translate the desk. */
 const FIRST_PREFERENCES = {
