@@ -19,11 +19,22 @@ export function run(command, args, options = {}) {
   return status ?? 1;
 }
 
+/**
+ * The versions of Node.js for which SQLite's binding comes ready made, with the least minor one that
+ * can build the window. Any other would ask for Python and a compiler.
+ */
+const NODE_VERSIONS = { 20: 19, 22: 12, 23: 0, 24: 0, 25: 0, 26: 0 };
+
 function requireNode() {
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
-  if (major < 20 || (major === 20 && minor < 19)) {
-    stop(`Kestrova needs Node.js 20.19 or later; this is ${process.versions.node}.`);
-  }
+  if (minor >= NODE_VERSIONS[major]) return;
+  const names = Object.entries(NODE_VERSIONS).map(([name, least]) =>
+    least > 0 ? `${name} (from ${name}.${least})` : name,
+  );
+  stop(
+    `Kestrova runs on Node.js ${names.slice(0, -1).join(', ')} and ${names.at(-1)}; this is ` +
+      `${process.versions.node}. Install one of them from https://nodejs.org and start again.`,
+  );
 }
 
 function packagesIn(lockFile) {
@@ -43,14 +54,35 @@ function packagesInstalled() {
   );
 }
 
+/** On Windows npm is a command file, which only a shell can start. */
+function runNpm(...args) {
+  return run('npm', args, { shell: process.platform === 'win32' });
+}
+
 function installPackages() {
   if (packagesInstalled()) return;
   console.log('Installing the packages the desk is built from …');
-  // On Windows npm is a command file, which only a shell can start.
-  const status = run('npm', ['ci', '--no-audit', '--no-fund'], {
-    shell: process.platform === 'win32',
-  });
-  if (status !== 0) stop('The packages could not be installed. npm says why above.');
+  if (runNpm('ci', '--no-audit', '--no-fund') !== 0)
+    stop('The packages could not be installed. npm says why above.');
+}
+
+/** In a process of its own: one that has failed to load the binding never loads it again. */
+function sqliteLoads() {
+  const program = "new (require('better-sqlite3'))(':memory:').close()";
+  return run(process.execPath, ['-e', program], { stdio: 'ignore' }) === 0;
+}
+
+/** The binding is compiled for one version of Node.js, and another may have taken its place since. */
+function requireSqlite() {
+  if (sqliteLoads()) return;
+  const { node } = process.versions;
+  console.log(`Fetching SQLite's binding for Node.js ${node} …`);
+  runNpm('rebuild', 'better-sqlite3');
+  if (sqliteLoads()) return;
+  stop(
+    `SQLite's binding does not load under Node.js ${node}. npm says why above. Delete the folder ` +
+      'node_modules and start again.',
+  );
 }
 
 /** Debian lets the superuser install by name; elsewhere a person decides how. */
@@ -92,6 +124,7 @@ function missingTestTools() {
 export async function setUp() {
   requireNode();
   installPackages();
+  requireSqlite();
   await requireBrowser();
 }
 
