@@ -53,6 +53,10 @@ export function storeOffer(
 
 const OFFER_OF_TRADE = sql`SELECT offer_id FROM trade_offer WHERE account_id = ? AND trade_id = ?`;
 
+const SALE_DELIVERED = sql`
+  SELECT trade_id FROM csfloat_trade WHERE account_id = ? AND offer_id = ?
+`;
+
 /**
  * Stores a trade of the history with its lines and what it means for the ledger, and says whether
  * its status was news. A trade that is `fromThePast` happened before the desk followed the account:
@@ -85,7 +89,9 @@ export function storeExecutedTrade(
     });
     if (changed && tradeStatusOf(trade.status) === 'REVERSED' && (wasKnown || !fromThePast)) {
       const assetIds = trade.given.map(({ assetId }) => assetId);
-      const event = { tradeId, offerId, counterpartySteamId64, assetIds };
+      const csfloatTradeId =
+        record.statement<unknown[], string>(SALE_DELIVERED).pluck().get(accountId, offerId) ?? null;
+      const event = { tradeId, offerId, counterpartySteamId64, assetIds, csfloatTradeId };
       addEventOnce(record, accountId, 'trade-reversed', event, record.now());
     }
     storeLines(record, { accountId, offerId, tradeId, observationId }, trade.given, trade.received);

@@ -305,7 +305,9 @@ describe('the history', () => {
     trades.reverse(first.id);
     await rig.clock.forward(HOUR_MS);
     await history();
-    expect(events('trade-reversed')).toMatchObject([{ tradeId: first.id, assetIds: ['5'] }]);
+    expect(events('trade-reversed')).toMatchObject([
+      { tradeId: first.id, assetIds: ['5'], csfloatTradeId: null },
+    ]);
   });
 
   test('a reversal is news unless it lay in the past when the desk first saw its trade', async () => {

@@ -156,6 +156,21 @@ test("a Steam listing that names no currency is in that of the account's wallet"
   expect(recordDetail(record, 'orders', 'anna', 'o1')).toMatchObject({ currency: 3 });
 });
 
+test('a purchase costs its fee as well, and a sale brings what the seller receives', () => {
+  const posting = { accountId: 'anna', occurredAt: noon, quantity: 1, observationId: walk };
+  const money = { amountCents: 100, currency: 1 };
+  const posted = [
+    ['a', 'EXTERNAL_PURCHASE', 15],
+    ['b', 'EXTERNAL_PURCHASE', null],
+    ['c', 'MARKET_SALE', 15],
+  ] as const;
+  for (const [sourceKey, kind, feeCents] of posted) {
+    postEconomicEvent(record, { ...posting, ...money, sourceKey, kind, feeCents }, noon);
+  }
+  const amounts = rowsOf(pageLedger(record, mine)).map((row) => [row.sourceKey, row.amountCents]);
+  expect(Object.fromEntries(amounts)).toEqual({ a: 115, b: 100, c: 100 });
+});
+
 test('the other books find their rows by state and by number', () => {
   putOrder('o1', { venue_order_id: '4710' });
   putOrder('o2', { state: 'ENDED_FILLED', opened_at: '2026-03-01T00:00:00.000Z' });

@@ -21,6 +21,8 @@ test('an amount without evidence is not shown, and unknown codes stay readable',
     icon: 'book',
     amount: 'Amount unknown',
   });
+  const filled = { ...guessed, kind: 'BUY_ORDER_FILL', amountCents: null } as const;
+  expect(describeLedgerEvent(filled).amount).toBe('priced as purchases');
   const event = { ...guessed, eventType: 5, hashName: null, listingId: '77', amountCents: null };
   expect(describeMarketEvent(event)).toMatchObject({
     title: 'Event 5',

@@ -106,6 +106,9 @@ export function describeLedgerEvent(row: LedgerPageRow): RecordLine {
     icon,
     title: label,
     sub: joined(row.quantity > 0 && plural(row.quantity, 'item'), dated(row.occurredAt)),
-    amount: formatObservedAmount(row.amountCents, row.amountBasis, row.currency),
+    amount:
+      row.kind === 'BUY_ORDER_FILL' && row.amountCents === null
+        ? 'priced as purchases'
+        : formatObservedAmount(row.amountCents, row.amountBasis, row.currency),
   };
 }

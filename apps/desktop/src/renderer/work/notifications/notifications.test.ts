@@ -145,12 +145,13 @@ test('each fact is told once, across windows, and none from before the first loo
 
   happen('trade-reversed', { assetIds: ['1'] });
   happen('trade-reversed', { assetIds: [] });
+  happen('trade-reversed', { assetIds: ['2'], csfloatTradeId: '9' });
   await notice();
-  expect(first.told()).toEqual(['trade.reversed']);
+  expect(first.told()).toEqual(['csfloat.sale-reversed', 'trade.reversed']);
 
   first.stop();
   happen('BUY_ORDER_FILL');
   await notice();
-  expect(first.told()).toEqual(['trade.reversed']);
+  expect(first.told()).toHaveLength(2);
   expect((await produce(answers)).told()).toEqual(['market.buy-order-filled']);
 });

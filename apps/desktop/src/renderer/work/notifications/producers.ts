@@ -156,8 +156,10 @@ function engineFactsProducer(notify: Notify, isRunning: () => boolean): Producer
   };
 }
 
-function notificationOfFact({ kind, payload: { assetIds } }: Fact): KindId | null {
+function notificationOfFact({ kind, payload }: Fact): KindId | null {
   if (kind === 'BUY_ORDER_FILL') return 'market.buy-order-filled';
+  const { assetIds, csfloatTradeId } = payload;
+  if (csfloatTradeId) return 'csfloat.sale-reversed';
   // Nothing came back to the account: a purchase was reversed, not a sale.
   const isPurchase = Array.isArray(assetIds) && assetIds.length === 0;
   return kind === 'trade-reversed' && !isPurchase ? 'trade.reversed' : null;
