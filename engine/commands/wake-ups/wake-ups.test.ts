@@ -78,6 +78,21 @@ test('a move that waits to be sent again needs no timer from before the restart'
   expect(hops(commandId)).toEqual(['STORE DONE']);
 });
 
+test.each([
+  ['that Steam did not hear', 'lost'],
+  ['whose answer got lost', 'silent'],
+] as const)(
+  'a move %s is proven also when the clock was set back meanwhile',
+  async (_how, fate) => {
+    const { rig, members, submit, hops, sentAtMs } = await openDesk({ anna: loose(ids(3)) });
+    rig.world.steam.behaviour.arrange('store-item', fate);
+    const commandId = await submit('STORE', members(ids(3), toBox));
+    await rig.until(() => sentAtMs('STORE_IN_CASKET').length > 0);
+    rig.clock.shift(-2 * 60 * MINUTE);
+    await rig.until(() => hops(commandId).every((hop) => hop === 'STORE DONE'));
+  },
+);
+
 test('a stage that opens long after its dispatch has the looks taken that it lacks', async () => {
   const { rig, members, submit, hops, listElsewhere } = await openDesk({ anna: loose(['1']) });
   await listElsewhere(['1']);

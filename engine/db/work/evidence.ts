@@ -14,6 +14,7 @@ import {
   surfaceFreshness,
 } from '#engine/db/reads/surfaces.ts';
 import type { ItemLocation } from '#engine/db/schema/alphabets.ts';
+import { sql } from '#engine/db/sql.ts';
 import type { ActionRow } from './actions.ts';
 import { type AttemptRow, latestAttempt } from './attempts.ts';
 
@@ -90,9 +91,22 @@ export function provesAction(
   const attempt = latestAttempt(record, action.id);
   if (attempt === undefined || observation.account_id !== action.account_id) return false;
   if (observation.id <= observationWatermark(attempt)) return false;
-  if (!strict) return observation.started_at >= attempt.started_at;
+  const isRedated = beganAfterSetBack(observation, attempt);
+  if (!strict) return isRedated || observation.started_at >= attempt.started_at;
   const returnedAt = attempt.finished_at ?? cutOffAt(action);
-  return returnedAt !== null && observation.started_at > returnedAt;
+  if (returnedAt === null) return false;
+  return observation.started_at > returnedAt || (isRedated && returnedAt >= attempt.started_at);
+}
+
+/**
+ * Whether a read that was stored after the attempt had begun is all dated before it. Then the clock
+ * was set back in between, and the order of the record tells what the dates can't.
+ */
+function beganAfterSetBack(
+  { started_at, finished_at }: Pick<ObservationRow, 'started_at' | 'finished_at'>,
+  attempt: AttemptRow,
+): boolean {
+  return started_at <= finished_at && finished_at < attempt.started_at;
 }
 
 /**
@@ -106,8 +120,22 @@ function cutOffAt(action: ActionRow): string | null {
 /** The instant after which a walk must begin to judge an action. */
 export function actionAnsweredAt(record: RecordConnection, action: ActionRow): string {
   const attempt = latestAttempt(record, action.id);
-  return attempt?.finished_at ?? cutOffAt(action) ?? attempt?.started_at ?? action.updated_at;
+  const answeredAt =
+    attempt?.finished_at ?? cutOffAt(action) ?? attempt?.started_at ?? action.updated_at;
+  const now = record.now();
+  if (attempt === undefined || answeredAt <= now) return answeredAt;
+  // The clock was set back since. Any read that began after that will do.
+  const { account_id: accountId } = action;
+  const since = { accountId, watermark: observationWatermark(attempt), at: attempt.started_at };
+  return record.statement<[object], string>(FIRST_REDATED).pluck().get(since) ?? now;
 }
+
+const FIRST_REDATED = sql`
+  SELECT started_at FROM observation
+  WHERE account_id = @accountId AND id > @watermark
+    AND started_at <= finished_at AND finished_at < @at
+  ORDER BY id LIMIT 1
+`;
 
 /** The read that proves where an item is. */
 function locationRefOf(item: ItemRow | undefined): SurfaceRef {

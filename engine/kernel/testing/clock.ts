@@ -53,6 +53,12 @@ export class ManualClock implements Clock {
     this.nowMs = Math.max(this.nowMs, endMs);
   }
 
+  /** The machine's clock is set to another time. Who sleeps does so for as long as he would have. */
+  shift(ms: number): void {
+    this.nowMs += ms;
+    for (const sleeper of this.sleepers) sleeper.wakesAtMs += ms;
+  }
+
   private nextSleeper(): Sleeper | undefined {
     let next: Sleeper | undefined;
     for (const sleeper of this.sleepers) {
