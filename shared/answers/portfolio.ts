@@ -21,6 +21,15 @@ export interface HoldingsCounts {
   storedItems: number;
 }
 
+/** How many items lie in storage units that nobody has looked into yet. */
+export function unreadStoredItems({
+  storedItems,
+  itemsCrated,
+  commodityCrated,
+}: Pick<HoldingsCounts, 'storedItems' | 'itemsCrated' | 'commodityCrated'>): number {
+  return Math.max(0, storedItems - itemsCrated - commodityCrated);
+}
+
 /** The money and the counts of one account, as "portfolio.read" answers them. */
 export interface AccountHoldings {
   accountId: string;

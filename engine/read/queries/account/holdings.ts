@@ -77,7 +77,7 @@ export function accountHoldings(
       csfloatBuyOrdersActive: buyOrders.onCsfloat,
       ...storageOf(record, accountId),
     },
-    inventory: stampOf(record, accountId, 'gc-inventory'),
+    inventory: inventoryStamp(record, accountId),
     market: stampOf(record, accountId, 'steam-market'),
   };
 }
@@ -100,10 +100,17 @@ function latestWallet(record: RecordConnection, accountId: string): Wallet | nul
   return record.statement<[string], Wallet>(LATEST_WALLET).get(accountId) ?? null;
 }
 
+/** Only the list of storage units tells how much more there is than the inventory shows. */
+function inventoryStamp(record: RecordConnection, accountId: string): EvidenceStamp {
+  const inventory = stampOf(record, accountId, 'gc-inventory');
+  const { settled } = stampOf(record, accountId, 'gc-storage-units');
+  return { ...inventory, settled: inventory.settled && settled };
+}
+
 function stampOf(
   record: RecordConnection,
   accountId: string,
-  surface: 'gc-inventory' | 'steam-market',
+  surface: 'gc-inventory' | 'gc-storage-units' | 'steam-market',
 ): EvidenceStamp {
   const latest = latestObservation(record, accountId, surface);
   return { observedAt: latest?.finished_at ?? null, settled: latest?.complete === 1 };

@@ -3,6 +3,7 @@ import { inPieces } from '#market/pieces.ts';
 import { valuePositions } from '#market/valuation/value-positions.ts';
 import { accountValues, observedInBaseOf, walletsByCurrency } from '#market/valuation/wallets.ts';
 import type { StoredCurve } from '#shared/answers/market-data.ts';
+import { unreadStoredItems } from '#shared/answers/portfolio.ts';
 import { baseCurrencyOf } from '#shared/answers/settings.ts';
 import type {
   PortfolioValuation,
@@ -52,7 +53,10 @@ export async function portfolioValuation(
     fill: host.fill(),
     lastSnapshotDay,
   };
-  const isWhole = rows.every(({ inventory, market }) => inventory.settled && market.settled);
+  const isWhole = rows.every(
+    ({ inventory, market, counts }) =>
+      inventory.settled && market.settled && unreadStoredItems(counts) === 0,
+  );
   if (inputs && host.filled() && isWhole) {
     for (const { accountId } of rows) await recordValuationDay(host, accountId, inputs);
   }

@@ -75,6 +75,13 @@ test.each([
     ['At least this much'],
   ],
   [
+    'storage units not looked into',
+    [{ ...dollars, counts: { ...dollars.counts, storedItems: 1950, itemsCrated: 3 } }],
+    items,
+    ['≈ $150.00 USD'],
+    ['At least this much · 1,947 stored items not read yet'],
+  ],
+  [
     'an inventory never walked',
     [{ ...dollars, inventory: unwalked }],
     items,

@@ -1,3 +1,4 @@
+import { unreadStoredItems } from '#shared/answers/portfolio.ts';
 import type { PortfolioValuation } from '#shared/answers/valuation.ts';
 import { addSums, type BaseTotals, type CurrencyAmount } from '#shared/money/amounts.ts';
 import type { GlyphName } from '../kit/icon.tsx';
@@ -87,6 +88,14 @@ export function chipsOf(answer: PortfolioValuation, totals: HoldingsTotals): Chi
       'alert-circle',
       'At least this much',
       'The last market walk did not finish, so some listings or the wallet may be missing: the figure is at least this much.',
+    );
+  }
+  const unread = unreadStoredItems(totals.counts);
+  if (unread > 0) {
+    warn(
+      'alert-circle',
+      `At least this much · ${plural(unread, 'stored item')} not read yet`,
+      'The desk is still looking into the storage units. What it has not seen there is not in the figure.',
     );
   }
   const codes = missingOf(answer).join(', ');
