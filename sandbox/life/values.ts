@@ -16,9 +16,7 @@ export function bestPrice(
 
 /** What a seller states who wants buyers to pay that much in all. */
 export function statedFor({ market }: SandboxWorld, accountName: string, paidCents: number) {
-  const { currency: walletCurrency, marketMinimumCents } = market.account(accountName).wallet;
-  const terms = { walletCurrency, walletMinimumCents: marketMinimumCents, at: market.nowMs() };
-  return sellerReceivesFor('steam', paidCents, terms);
+  return sellerReceivesFor('steam', paidCents, market.termsOf(market.account(accountName)));
 }
 
 /** What CSFloat's buyers pay for a thing of this float, in US cents. */

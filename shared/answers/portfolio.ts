@@ -38,6 +38,8 @@ export interface AccountHoldings {
   /** The Steam wallet's currency id; none until a wallet was read. */
   currency: number | null;
   walletMinimumCents: number | null;
+  /** The step in which prices go up in this wallet; a cent where Steam named none. */
+  walletIncrementCents: number | null;
   wallet: { balanceCents: number; delayedBalanceCents: number; observedAt: string } | null;
   csfloatWallet: {
     currency: number;

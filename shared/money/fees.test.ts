@@ -12,6 +12,12 @@ import {
 
 const dollars: FeeTerms = { walletCurrency: 1, at: '2027-01-01T00:00:00Z' };
 const australian: FeeTerms = { walletCurrency: 21, at: '2026-11-20 13:00' };
+const yen: FeeTerms = {
+  walletCurrency: 8,
+  at: dollars.at,
+  walletMinimumCents: 100,
+  walletIncrementCents: 100,
+};
 const lastMoment: FeeTerms = { walletCurrency: 21, at: '2026-11-20T12:59:59Z' };
 
 test.each([
@@ -27,6 +33,10 @@ test.each([
   [lastMoment, 1, 1, 3, [1, 1]],
   [{ ...dollars, walletMinimumCents: 3 }, 1, 3, 9, [3, 3]],
   [{ ...australian, walletMinimumCents: 0 }, 1, 2, 6, [2, 2]],
+  [yen, 20, 100, 300, [100, 100]],
+  [yen, 1449, 1400, 1600, [100, 100]],
+  [yen, 1450, 1500, 1800, [100, 200]],
+  [yen, 100_000, 100_000, 115_000, [5000, 10_000]],
 ])(
   'on Steam, with %o, asking for %i brings %i and costs %i',
   (terms, asked, receive, buyer, fees) => {
@@ -43,6 +53,9 @@ test.each([
   [dollars, 1000, 870, 1000, [43, 87]],
   [australian, 5, 0, 0, []],
   [australian, 6, 2, 6, [2, 2]],
+  [yen, 299, 0, 0, []],
+  [yen, 1799, 1400, 1600, [100, 100]],
+  [yen, 1899, 1500, 1800, [100, 200]],
 ])(
   'on Steam, with %o, a price of %i brings %i and snaps to %i',
   (terms, asked, receive, buyer, fees) => {
@@ -74,11 +87,15 @@ test.each([
 
 test('the two directions agree for every price, up to the largest', () => {
   const prices = [...Array(3000).keys(), 123_456_789, LARGEST_CENTS - 1, LARGEST_CENTS];
-  for (const marketplace of ['steam', 'csfloat'] as const) {
+  for (const [marketplace, terms, step] of [
+    ['steam', dollars, 1],
+    ['steam', yen, 100],
+    ['csfloat', dollars, 1],
+  ] as const) {
     const astray = prices.filter((price) => {
-      const receive = sellerReceivesFor(marketplace, price, dollars);
-      const asked = buyerPaysFor(marketplace, receive, dollars);
-      return asked > price || buyerPaysFor(marketplace, receive + 1, dollars) <= price;
+      const receive = sellerReceivesFor(marketplace, price, terms);
+      const asked = buyerPaysFor(marketplace, receive, terms);
+      return asked > price || buyerPaysFor(marketplace, receive + step, terms) <= price;
     });
     expect(astray).toEqual([]);
   }

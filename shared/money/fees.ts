@@ -55,6 +55,8 @@ export interface FeeTerms {
   at: Date | number | string;
   /** The minimum that Steam itself stated for this wallet; it outranks the dated ones. */
   walletMinimumCents?: number | null;
+  /** The step in which prices and fees go up in this wallet, as Steam stated it; a cent if it did not. */
+  walletIncrementCents?: number | null;
 }
 
 interface FeeLine {
@@ -74,6 +76,7 @@ interface SettledTerms {
   minimums: number[];
   /** Steam lists nothing that brings the seller less than the wallet's minimum. */
   priceFloorCents: number;
+  stepCents: number;
 }
 
 const BASIS = 10_000;
@@ -148,8 +151,14 @@ function termsOf(marketplace: FeeMarketplace, terms?: FeeTerms): SettledTerms {
   return {
     schedule,
     minimums: schedule.fees.map((fee) => wallet ?? fee.minimumCents),
-    priceFloorCents: wallet ?? 0,
+    priceFloorCents: wallet ?? 1,
+    stepCents: (schedule.walletMinimums && statedCents(terms?.walletIncrementCents)) ?? 1,
   };
+}
+
+/** An amount that Steam named for the wallet, where it can be one. */
+export function statedCents(cents: unknown): number | null {
+  return typeof cents === 'number' && Number.isSafeInteger(cents) && cents >= 1 ? cents : null;
 }
 
 function scheduleWalletMinimum(schedule: FeeSchedule, terms?: FeeTerms): number | null {
@@ -159,8 +168,8 @@ function scheduleWalletMinimum(schedule: FeeSchedule, terms?: FeeTerms): number 
       `${schedule.label} charges by the seller's wallet and the time: pass FeeTerms`,
     );
   }
-  const stated = terms.walletMinimumCents;
-  if (typeof stated === 'number' && Number.isSafeInteger(stated) && stated >= 1) return stated;
+  const stated = statedCents(terms.walletMinimumCents);
+  if (stated !== null) return stated;
 
   const changes = schedule.walletMinimums.filter(
     (change) => change.walletCurrency === terms.walletCurrency,
@@ -196,18 +205,25 @@ function whole(cents: number): number {
   );
 }
 
-function feeOn(fee: Fee, minimumCents: number, base: number): number {
-  if (base <= 0) return 0;
+/** Steam's rounding of every amount: no less than the least, and the nearest step above it. */
+function inSteps(cents: number, leastCents: number, stepCents: number): number {
+  if (cents <= leastCents) return leastCents;
+  if (cents <= stepCents) return stepCents;
+  const over = cents % stepCents;
+  return cents - over + (over * 2 >= stepCents ? stepCents : 0);
+}
+
+function feeOn(fee: Fee, base: number): number {
   const scaled = base * fee.basisPoints;
   const remainder = scaled % BASIS;
   const floor = (scaled - remainder) / BASIS;
-  return Math.max(fee.rounding === 'ceil' && remainder > 0 ? floor + 1 : floor, minimumCents);
+  return fee.rounding === 'ceil' && remainder > 0 ? floor + 1 : floor;
 }
 
-function feeLines({ schedule, minimums }: SettledTerms, base: number): FeeLine[] {
+function feeLines({ schedule, minimums, stepCents }: SettledTerms, base: number): FeeLine[] {
   return schedule.fees.map((fee, index) => ({
     name: fee.name,
-    cents: feeOn(fee, minimums[index] ?? fee.minimumCents, base),
+    cents: base > 0 ? inSteps(feeOn(fee, base), minimums[index] ?? fee.minimumCents, stepCents) : 0,
   }));
 }
 
@@ -219,13 +235,25 @@ function totalBasisPoints({ fees }: FeeSchedule): number {
   return fees.reduce((total, fee) => total + fee.basisPoints, 0);
 }
 
-function listedReceive({ priceFloorCents }: SettledTerms, receive: number): number {
-  return receive > 0 ? Math.max(receive, priceFloorCents) : receive;
+function listedReceive({ priceFloorCents, stepCents }: SettledTerms, receive: number): number {
+  return receive > 0 ? inSteps(receive, priceFloorCents, stepCents) : receive;
 }
 
-/** What a buyer is asked where fees come on top. They are taken of the amount before its raise. */
+/** The next amount above one that Steam lists at. */
+function amountAbove({ priceFloorCents, stepCents }: SettledTerms, receive: number): number {
+  return receive === 0 ? priceFloorCents : receive - (receive % stepCents) + stepCents;
+}
+
+/** The next one below it; 0 below the least. */
+function amountBelow({ priceFloorCents, stepCents }: SettledTerms, receive: number): number {
+  if (receive <= priceFloorCents) return 0;
+  return Math.max(receive - (receive % stepCents || stepCents), priceFloorCents);
+}
+
+/** What a buyer is asked where fees come on top. */
 function asks(settled: SettledTerms, receive: number): number {
-  return receive === 0 ? 0 : listedReceive(settled, receive) + totalFees(settled, receive);
+  const listed = listedReceive(settled, receive);
+  return listed + totalFees(settled, listed);
 }
 
 /** What is left for the seller where fees go off the price. */
@@ -251,10 +279,13 @@ function receiveOf(settled: SettledTerms, buyer: number): number {
   if (settled.schedule.chargedOn === 'buyer') return net(settled, buyer);
 
   const share = BASIS + totalBasisPoints(settled.schedule);
-  let receive = Math.floor((buyer * BASIS) / share) + 2;
-  while (receive > 0 && asks(settled, receive) > buyer) receive -= 1;
-  while (asks(settled, receive + 1) <= buyer) receive += 1;
-  return receive;
+  let receive = listedReceive(settled, Math.floor((buyer * BASIS) / share));
+  while (receive > 0 && asks(settled, receive) > buyer) receive = amountBelow(settled, receive);
+  for (;;) {
+    const more = amountAbove(settled, receive);
+    if (asks(settled, more) > buyer) return receive;
+    receive = more;
+  }
 }
 
 function quote(settled: SettledTerms, receiveCents: number, buyerCents: number): FeeQuote {

@@ -93,6 +93,8 @@ export interface MarketWallet {
   currency: number;
   /** The least fee and the least seller price of this wallet; left out when Steam did not say. */
   marketMinimumCents?: number;
+  /** The step in which its prices go up; left out when Steam did not say. */
+  incrementCents?: number;
   observedAt: string;
 }
 

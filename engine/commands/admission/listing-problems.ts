@@ -1,17 +1,35 @@
 import type { ItemRow } from '#engine/db/holdings/items.ts';
-import { latestWalletTerms, walletMinimumFor } from '#engine/db/ledger/wallet-terms.ts';
+import { feeTermsFor, latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import { lastSteamPriceChangeAt } from '#engine/db/orders/last-price-change.ts';
 import { priceChangeIntervalRefusal } from '#engine/db/orders/price-changes.ts';
 import { quoteFromReceive } from '#shared/money/fees.ts';
 import type { CommandContext } from '../context.ts';
 import type { MemberInput } from './members.ts';
 
+/** Steam would list at another price than the one that was asked for. */
+function roundedPriceProblem(
+  { database, now }: CommandContext,
+  accountId: string,
+  askedCents: number,
+): string | null {
+  const wallet = latestWalletTerms(database, accountId);
+  if (wallet === null) return null;
+  const { receiveCents } = quoteFromReceive('steam', askedCents, feeTermsFor(wallet, now()));
+  if (receiveCents === askedCents) return null;
+  return askedCents < (wallet.marketMinimumCents ?? 1)
+    ? `Steam's lowest seller price in this wallet is ${receiveCents} cents, and ${askedCents} was asked for`
+    : `Steam rounds prices in this wallet: ${askedCents} cents would be listed as ${receiveCents}`;
+}
+
 export function newListingProblem(
-  { database, orders }: CommandContext,
+  context: CommandContext,
   { accountId, localId, priceReceiveCents }: MemberInput,
   item: ItemRow,
 ): string | null {
+  const { database, orders } = context;
   if (!priceReceiveCents) return 'LIST requires a positive seller-receives price';
+  const rounded = roundedPriceProblem(context, accountId, priceReceiveCents);
+  if (rounded !== null) return rounded;
   // Left to the market, this one item would hold up all that follow it, and be tried at each start.
   const venue = database.marketplaceProtection().preventDuplicates ? null : 'steam';
   const standing = orders.commitment(accountId, localId, item.asset_id, venue);
@@ -19,14 +37,17 @@ export function newListingProblem(
 }
 
 export function delistChainProblem(
-  { database, orders, now }: CommandContext,
+  context: CommandContext,
   kind: 'RELIST' | 'DELIST_TO_STORE',
   { accountId, localId, priceReceiveCents, force }: MemberInput,
 ): string | null {
+  const { database, orders, now } = context;
   const listing = orders.openSteamListingFor(accountId, localId);
   if (listing === undefined) return `Item ${localId} has no open listing`;
   if (kind === 'DELIST_TO_STORE') return null;
   if (!priceReceiveCents) return 'RELIST requires a positive seller-receives price';
+  const rounded = roundedPriceProblem(context, accountId, priceReceiveCents);
+  if (rounded !== null) return rounded;
   return priceChangeIntervalRefusal({
     venue: 'steam',
     lastChangedAt: lastSteamPriceChangeAt(database, listing),
@@ -50,9 +71,10 @@ export function waitingPriceEditProblem(
 }
 
 export function priceEditProblem(
-  { database, orders, now }: CommandContext,
+  context: CommandContext,
   { accountId, localId, priceReceiveCents: asked }: MemberInput,
 ): string | null {
+  const { database, orders } = context;
   if (!asked) return 'REPRICE requires a positive seller-receives price';
   const listing = orders.openSteamListingFor(accountId, localId);
   if (listing === undefined) return `Item ${localId} has no open listing`;
@@ -66,12 +88,8 @@ export function priceEditProblem(
   if (listing.price_cents === asked) {
     return `The listing of item ${localId} is already at that price`;
   }
-  const wallet = latestWalletTerms(database, accountId);
-  if (wallet === null) {
+  if (latestWalletTerms(database, accountId) === null) {
     return `The wallet of ${accountId} has not been read yet, so the currency of its listings is not known; refresh the wallet and ask again`;
   }
-  const quoted = quoteFromReceive('steam', asked, walletMinimumFor(wallet, now())).receiveCents;
-  return quoted === asked
-    ? null
-    : `Steam's lowest seller price in this wallet is ${quoted} cents, and ${asked} was asked for`;
+  return roundedPriceProblem(context, accountId, asked);
 }

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { noon, openTestRecord, putAccount, putObservation, putRow } from '../testing.ts';
-import { latestWalletTerms, walletMinimumFor } from './wallet-terms.ts';
+import { feeTermsFor, latestWalletTerms } from './wallet-terms.ts';
 
-test('a wallet minimum holds in its own currency', () => {
+test('what a wallet says of its prices holds in its own currency', () => {
   const record = openTestRecord();
   putAccount(record);
   expect(latestWalletTerms(record, 'anna')).toBeNull();
@@ -15,17 +15,20 @@ test('a wallet minimum holds in its own currency', () => {
       delayed_balance_cents: 0,
       currency: 21,
       market_minimum_cents: minimum,
+      currency_increment_cents: 5,
     });
   }
   const terms = latestWalletTerms(record, 'anna');
-  expect(walletMinimumFor(terms, noon)).toEqual({
+  expect(feeTermsFor(terms, noon)).toEqual({
     walletCurrency: 21,
     at: noon,
     walletMinimumCents: 2,
+    walletIncrementCents: 5,
   });
-  expect(walletMinimumFor(terms, noon, 3)).toMatchObject({
+  expect(feeTermsFor(terms, noon, 3)).toMatchObject({
     walletCurrency: 3,
     walletMinimumCents: null,
+    walletIncrementCents: null,
   });
-  expect(walletMinimumFor(null, noon).walletCurrency).toBeNull();
+  expect(feeTermsFor(null, noon).walletCurrency).toBeNull();
 });

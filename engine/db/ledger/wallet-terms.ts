@@ -1,12 +1,13 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
-import type { FeeTerms } from '#shared/money/fees.ts';
+import { type FeeTerms, statedCents } from '#shared/money/fees.ts';
 import type { MarketWallet } from '#shared/venues/steam-market.ts';
 
 /** What the account's wallet says of the fees it pays. */
 interface WalletTerms {
   currency: number;
   marketMinimumCents: number | null;
+  incrementCents: number | null;
 }
 
 /** The currency that the wallet of a row's account last had. */
@@ -18,64 +19,56 @@ export function walletCurrencySql(row: Sql): Sql {
 }
 
 const LATEST_WALLET = sql`
-  SELECT currency, market_minimum_cents FROM wallet_snapshot
+  SELECT currency, market_minimum_cents AS marketMinimumCents,
+    currency_increment_cents AS incrementCents
+  FROM wallet_snapshot
   WHERE account_id = ? ORDER BY id DESC LIMIT 1
 `;
 
 export function latestWalletTerms(record: RecordConnection, accountId: string): WalletTerms | null {
-  type Row = { currency: number; market_minimum_cents: number | null };
-  const wallet = record.statement<[string], Row>(LATEST_WALLET).get(accountId);
-  if (wallet === undefined) return null;
-  return {
-    currency: wallet.currency,
-    marketMinimumCents: statedMinimum(wallet.market_minimum_cents),
-  };
+  return record.statement<[string], WalletTerms>(LATEST_WALLET).get(accountId) ?? null;
 }
 
-/** The market minimum that a wallet named, where it can be one. */
-export function statedMinimum(cents: number | null): number | null {
-  return cents !== null && Number.isInteger(cents) && cents >= 1 ? cents : null;
-}
-
-/** The fee terms of a price in a currency, or in the wallet's own. A minimum holds in one currency only. */
-export function walletMinimumFor(
+/** The fee terms of a price in a currency, or in the wallet's own. What a wallet says holds in one currency only. */
+export function feeTermsFor(
   terms: WalletTerms | null,
   at: string,
   currency: number | null = null,
 ): FeeTerms {
   const walletCurrency = currency ?? terms?.currency ?? null;
+  const stated = terms?.currency === walletCurrency ? terms : null;
   return {
     walletCurrency,
     at,
-    walletMinimumCents:
-      terms !== null && terms.currency === walletCurrency ? terms.marketMinimumCents : null,
+    walletMinimumCents: stated?.marketMinimumCents ?? null,
+    walletIncrementCents: stated?.incrementCents ?? null,
   };
 }
 
 const INSERT_SNAPSHOT = sql`
   INSERT INTO wallet_snapshot (
     account_id, observation_id, observed_at, balance_cents, delayed_balance_cents, currency,
-    market_minimum_cents
+    market_minimum_cents, currency_increment_cents
   )
-  VALUES (?, ?, ?, ?, ?, ?, ?)
+  VALUES (?, ?, ?, ?, ?, ?, ?, ?)
 `;
 
 export function insertWalletSnapshot(
   record: RecordConnection,
   accountId: string,
   observationId: number,
-  { observedAt, balanceCents, delayedBalanceCents, currency, marketMinimumCents }: MarketWallet,
+  wallet: MarketWallet,
 ): void {
-  const minimum = statedMinimum(marketMinimumCents ?? null);
   record
     .statement(INSERT_SNAPSHOT)
     .run(
       accountId,
       observationId,
-      observedAt,
-      balanceCents,
-      delayedBalanceCents,
-      currency,
-      minimum,
+      wallet.observedAt,
+      wallet.balanceCents,
+      wallet.delayedBalanceCents,
+      wallet.currency,
+      statedCents(wallet.marketMinimumCents),
+      statedCents(wallet.incrementCents),
     );
 }

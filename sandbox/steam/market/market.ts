@@ -1,4 +1,4 @@
-import { buyerPaysFor, sellerReceivesFor } from '#shared/money/fees.ts';
+import { type FeeTerms, quoteFromReceive, sellerReceivesFor } from '#shared/money/fees.ts';
 import { TRADABLE_AFTER, uint32 } from '../items.ts';
 import type { SteamWorld } from '../world.ts';
 import { itemNamed, marketNameOf } from './names.ts';
@@ -14,6 +14,7 @@ import {
   type MarketState,
   marketAccount,
   type Price,
+  priceStepsOf,
   unitsLeft,
 } from './state.ts';
 
@@ -68,15 +69,14 @@ export class SimulatedMarket {
     offer: { assetId: string; priceCents: number; hashName?: string; state?: Listing['state'] },
   ): Listing {
     const account = this.account(accountName);
-    const { assetId, priceCents, state = 'active' } = offer;
+    const { assetId, state = 'active' } = offer;
     const item = this.steam.account(accountName).items.find(({ id }) => id === assetId);
     const listing: Listing = {
       id: this.nextId('listing'),
       assetId,
       hashName: offer.hashName ?? (item ? marketNameOf(item) : `Item ${assetId}`),
       state,
-      priceCents,
-      feeCents: this.feeOf(account, priceCents),
+      ...this.priceOf(account, offer.priceCents),
       createdMs: this.nowMs(),
       needsItem: item !== undefined,
       pendingPriceCents: null,
@@ -95,8 +95,7 @@ export class SimulatedMarket {
 
   reprice(accountName: string, listingId: string, priceCents: number): void {
     const listing = this.listing(accountName, listingId);
-    listing.priceCents = priceCents;
-    listing.feeCents = this.feeOf(this.account(accountName), priceCents);
+    Object.assign(listing, this.priceOf(this.account(accountName), priceCents));
     listing.pendingPriceCents = null;
     this.startCooldown(listing);
   }
@@ -262,13 +261,20 @@ export class SimulatedMarket {
     return order;
   }
 
-  private feeOf(account: MarketAccount, priceCents: number): number {
-    return buyerPaysFor('steam', priceCents, this.termsOf(account)) - priceCents;
+  /** An amount that is no whole number of the wallet's steps is rounded. */
+  private priceOf(account: MarketAccount, askedCents: number) {
+    const quote = quoteFromReceive('steam', askedCents, this.termsOf(account));
+    return { priceCents: quote.receiveCents, feeCents: quote.buyerCents - quote.receiveCents };
   }
 
-  private termsOf({ wallet }: MarketAccount) {
-    const { currency: walletCurrency, marketMinimumCents: walletMinimumCents } = wallet;
-    return { walletCurrency, walletMinimumCents, at: this.nowMs() };
+  termsOf({ wallet }: MarketAccount): FeeTerms {
+    const { leastCents, stepCents } = priceStepsOf(wallet);
+    return {
+      walletCurrency: wallet.currency,
+      walletMinimumCents: leastCents,
+      walletIncrementCents: stepCents,
+      at: this.nowMs(),
+    };
   }
 }
 

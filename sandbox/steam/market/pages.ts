@@ -6,6 +6,7 @@ import {
   type HistoryEvent,
   type Listing,
   type MarketAccount,
+  priceStepsOf,
   unitsLeft,
 } from './state.ts';
 
@@ -190,12 +191,15 @@ export function buyOrderStatus(order: BuyOrder | undefined, currency: number): o
 }
 
 export function walletInfo({ wallet }: MarketAccount): object {
-  const { marketMinimumCents: minimum } = wallet;
+  const { leastCents, stepCents } = priceStepsOf(wallet);
   return {
     wallet_currency: wallet.currency,
     wallet_country: 'US',
     wallet_state: 'WA',
-    ...(minimum !== null && { wallet_market_minimum: String(minimum) }),
+    ...(wallet.marketMinimumCents !== null && {
+      wallet_market_minimum: String(leastCents),
+      wallet_currency_increment: String(stepCents),
+    }),
     wallet_balance: String(wallet.balanceCents),
     wallet_delayed_balance: String(wallet.delayedBalanceCents),
     wallet_max_balance: String(wallet.maxBalanceCents),

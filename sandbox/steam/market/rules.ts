@@ -1,7 +1,7 @@
 import { isFreeItem } from '../items.ts';
 import { RESULT } from '../results.ts';
 import type { SimulatedMarket } from './market.ts';
-import { type BuyRequest, type BuyTerms, unitsLeft } from './state.ts';
+import { type BuyRequest, type BuyTerms, priceStepsOf, unitsLeft } from './state.ts';
 
 // What Steam does with each change that an account asks for, and what it answers.
 
@@ -37,7 +37,7 @@ export function sellItem(
       'You already have a listing for this item pending confirmation. Please confirm or cancel the existing listing.',
     );
   }
-  if (!(priceCents >= (wallet.marketMinimumCents ?? 1))) {
+  if (!(priceCents >= priceStepsOf(wallet).leastCents)) {
     return notListed('There was a problem listing your item. Refresh the page and try again.');
   }
   if (wallet.balanceCents + priceCents > wallet.maxBalanceCents) {
@@ -81,14 +81,14 @@ export function updatePrice(
   const listing = market.listings(accountName).find(({ id }) => id === listingId);
   if (!listing) return heard(RESULT.fail);
   if (listing.state !== 'active') return heard(RESULT.invalidState);
-  if (priceCents < (wallet.marketMinimumCents ?? 1)) return heard(RESULT.invalidParameter);
+  if (priceCents < priceStepsOf(wallet).leastCents) return heard(RESULT.invalidParameter);
   const cooldownMs = listing.cooldownUntilMs - market.nowMs();
   if (cooldownMs > 0) {
     return heard(RESULT.rateLimited, { csecCooldown: Math.ceil(cooldownMs / 1000) });
   }
   if (priceCents >= listing.priceCents || confirms.lowerPrices === null) {
     market.reprice(accountName, listing.id, priceCents);
-    return heard(RESULT.ok, { nPrice: priceCents, bRequiresConfirmation: false });
+    return heard(RESULT.ok, { nPrice: listing.priceCents, bRequiresConfirmation: false });
   }
   const answer = heard(RESULT.ok, {
     // The price in effect, which is still the old one.
@@ -127,7 +127,9 @@ export function createBuyOrder(
   const earlier = buyRequests.find(
     (request) => request.confirmationId === form.get('confirmation') && isFor(request, terms),
   );
-  if (!(terms.priceCents >= 1) || Number(form.get('currency')) !== wallet.currency) {
+  const { leastCents, stepCents } = priceStepsOf(wallet);
+  const isPrice = terms.priceCents >= leastCents && terms.priceCents % stepCents === 0;
+  if (!isPrice || Number(form.get('currency')) !== wallet.currency) {
     return refusal(RESULT.fail, 'Sorry! We had trouble hearing back from the Steam servers.');
   }
   if (earlier?.state === 'placed' || standing.some((order) => order.hashName === hashName)) {

@@ -1,3 +1,5 @@
+import { currencyById } from '#shared/money/currencies.ts';
+
 /** All that the simulated market knows. Plain data, so that it outlives a restart. */
 export interface MarketState {
   lastId: number;
@@ -24,13 +26,19 @@ export interface MarketAccount {
   history: HistoryEvent[];
 }
 
-interface Wallet {
+export interface Wallet {
   balanceCents: number;
   delayedBalanceCents: number;
   maxBalanceCents: number;
   currency: number;
   /** Null where Steam's pages do not name one. */
   marketMinimumCents: number | null;
+}
+
+/** A wallet that knows no fractions has its prices in whole units, and no least price below one. */
+export function priceStepsOf({ currency, marketMinimumCents }: Wallet) {
+  const stepCents = currencyById(currency)?.wholeUnits ? 100 : 1;
+  return { stepCents, leastCents: Math.max(marketMinimumCents ?? 1, stepCents) };
 }
 
 export interface Listing {

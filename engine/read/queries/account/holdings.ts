@@ -2,7 +2,6 @@ import { account } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { currentStatus } from '#engine/db/csfloat/connections.ts';
 import { externalOrderCommitmentCents, reservedWalletCents } from '#engine/db/ledger/buy-orders.ts';
-import { statedMinimum } from '#engine/db/ledger/wallet-terms.ts';
 import {
   type BuyOrderAdmissionHook,
   buyOrderAdmissionPolicy,
@@ -39,7 +38,8 @@ export function accountHoldings(
     accountName: known?.account_name ?? accountId,
     steamId64: known?.steam_id64 ?? '',
     currency: wallet?.currency ?? null,
-    walletMinimumCents: wallet && statedMinimum(wallet.minimumCents),
+    walletMinimumCents: wallet?.minimumCents ?? null,
+    walletIncrementCents: wallet?.incrementCents ?? null,
     wallet: wallet && {
       balanceCents: wallet.balanceCents,
       delayedBalanceCents: wallet.delayedBalanceCents,
@@ -87,12 +87,14 @@ interface Wallet {
   delayedBalanceCents: number;
   currency: number;
   minimumCents: number | null;
+  incrementCents: number | null;
   observedAt: string;
 }
 
 const LATEST_WALLET = sql`
   SELECT balance_cents AS balanceCents, delayed_balance_cents AS delayedBalanceCents, currency,
-    market_minimum_cents AS minimumCents, observed_at AS observedAt
+    market_minimum_cents AS minimumCents, currency_increment_cents AS incrementCents,
+    observed_at AS observedAt
   FROM wallet_snapshot WHERE account_id = ? ORDER BY id DESC LIMIT 1
 `;
 

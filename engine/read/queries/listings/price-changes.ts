@@ -1,5 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { latestWalletTerms, walletMinimumFor } from '#engine/db/ledger/wallet-terms.ts';
+import { feeTermsFor, latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import { storedConfirmation } from '#engine/db/orders/price-changes.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
@@ -41,11 +41,7 @@ export function pendingPriceChanges(
       listingId,
       {
         receiveCents,
-        buyerCents: buyerPaysFor(
-          'steam',
-          receiveCents,
-          walletMinimumFor(wallet, askedAt, currency),
-        ),
+        buyerCents: buyerPaysFor('steam', receiveCents, feeTermsFor(wallet, askedAt, currency)),
         askedAt,
         confirmBy: storedConfirmation(answer) ?? 'phone',
       },

@@ -1,8 +1,8 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import {
+  feeTermsFor,
   latestWalletTerms,
   walletCurrencySql,
-  walletMinimumFor,
 } from '#engine/db/ledger/wallet-terms.ts';
 import { storedConfirmation } from '#engine/db/orders/price-changes.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
@@ -183,7 +183,7 @@ export function waitingThings(
   const wallet = latestWalletTerms(record, accountId);
   const priceChange = ({ answer, ...row }: PriceChange): WaitingThing => {
     const { receiveCents = null, waitingSince, currency } = row;
-    const terms = walletMinimumFor(wallet, waitingSince ?? new Date(0).toISOString(), currency);
+    const terms = feeTermsFor(wallet, waitingSince ?? new Date(0).toISOString(), currency);
     return {
       ...NOTHING_MORE,
       kind: 'LISTING_PRICE_CHANGE',

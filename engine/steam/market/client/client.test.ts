@@ -246,6 +246,15 @@ test('a read that is sent to the login page is made once more, with a new sessio
   expect(new Set(heard.map(({ headers }) => headers.get('cookie'))).size).toBe(2);
 });
 
+test.each(['variable', 'query'] as const)(
+  'a wallet without cents tells its price steps, with the %s page',
+  async (walletPage) => {
+    const { ask, market } = openMarket();
+    Object.assign(market.account('ann'), { walletPage }).wallet.currency = 8;
+    expect(await ask(wallet)).toMatchObject({ marketMinimumCents: 100, incrementCents: 100 });
+  },
+);
+
 test('the market minimum is asked for seldom, and outlives a read that fails', async () => {
   const { rig, ask, market, web } = openMarket();
   const account = market.account('ann');

@@ -30,7 +30,7 @@ import {
   readListingsPage,
   readTradeFeeTaxRate,
 } from './pages.ts';
-import { readBillingMinimum, readWalletPage } from './wallet-page.ts';
+import { type PriceSteps, readBillingSteps, readWalletPage } from './wallet-page.ts';
 
 const MARKET = `${STEAM_COMMUNITY}/market`;
 
@@ -39,8 +39,8 @@ const HISTORY_ACTIONS_TIMEOUT_MS = 10_000;
 const MOST_REQUESTS_OF_A_GET = 8;
 
 const HOUR_MS = 3_600_000;
-const KNOWN_MINIMUM_MS = 6 * HOUR_MS;
-const UNKNOWN_MINIMUM_MS = HOUR_MS;
+const KNOWN_STEPS_MS = 6 * HOUR_MS;
+const UNKNOWN_STEPS_MS = HOUR_MS;
 
 const FROM_MARKET: SteamRequest = { from: '/market/' };
 const QUERY: SteamRequest = { valve: 'queryAction', ...FROM_MARKET };
@@ -57,9 +57,9 @@ type Form = Record<string, string | number | undefined>;
 
 /** The Community Market of every account. A change is sent once, and fails only before it is sent. */
 export class MarketClient implements MarketPort {
-  private readonly marketMinimums = new Map<
+  private readonly priceSteps = new Map<
     string,
-    { currency: number; cents: number | null; askAgainAtMs: number }
+    { currency: number; steps: PriceSteps; askAgainAtMs: number }
   >();
 
   constructor(
@@ -107,10 +107,9 @@ export class MarketClient implements MarketPort {
     const { status, body } = await this.get(accountId, `${MARKET}/`, FROM_MARKET);
     if (!isSuccess(status)) throw new Error(`wallet market page failed: HTTP ${status}`);
     const wallet = readWalletPage(body);
-    const minimum =
-      wallet.marketMinimumCents ?? (await this.marketMinimum(accountId, wallet.currency));
-    const observedAt = this.clock.now().toISOString();
-    return { ...wallet, ...(minimum !== null && { marketMinimumCents: minimum }), observedAt };
+    const isStated = wallet.marketMinimumCents !== undefined || wallet.incrementCents !== undefined;
+    const steps = isStated ? {} : await this.billingSteps(accountId, wallet.currency);
+    return { ...wallet, ...steps, observedAt: this.clock.now().toISOString() };
   }
 
   async getOrderBook(accountId: string, marketHashName: string) {
@@ -203,20 +202,21 @@ export class MarketClient implements MarketPort {
     });
   }
 
-  /** Never fails. A minimum that was known outlives a read that tells none. */
-  private async marketMinimum(accountId: string, currency: number): Promise<number | null> {
+  /** Never fails. Steps that were known outlive a read that tells none. */
+  private async billingSteps(accountId: string, currency: number): Promise<PriceSteps> {
     const nowMs = this.clock.now().getTime();
-    const kept = this.marketMinimums.get(accountId);
+    const kept = this.priceSteps.get(accountId);
     const earlier = kept?.currency === currency ? kept : undefined;
-    if (earlier && nowMs < earlier.askAgainAtMs) return earlier.cents;
+    if (earlier && nowMs < earlier.askAgainAtMs) return earlier.steps;
     const told = await this.get(accountId, `${MARKET}/userbillinginfo`, FROM_MARKET).then(
-      (response) => readBillingMinimum(jsonOf(response), currency),
-      () => null,
+      (response) => readBillingSteps(jsonOf(response), currency),
+      () => ({}),
     );
-    const cents = told ?? earlier?.cents ?? null;
-    const askAgainAtMs = nowMs + (told === null ? UNKNOWN_MINIMUM_MS : KNOWN_MINIMUM_MS);
-    this.marketMinimums.set(accountId, { currency, cents, askAgainAtMs });
-    return cents;
+    const isTold = Object.keys(told).length > 0;
+    const steps = isTold ? told : (earlier?.steps ?? {});
+    const askAgainAtMs = nowMs + (isTold ? KNOWN_STEPS_MS : UNKNOWN_STEPS_MS);
+    this.priceSteps.set(accountId, { currency, steps, askAgainAtMs });
+    return steps;
   }
 
   private get(

@@ -6,6 +6,9 @@ import { isSuccess, type JsonAnswer } from './pages.ts';
 
 type PageWallet = Omit<MarketWallet, 'observedAt'>;
 
+/** What the prices of a wallet must keep to, as far as Steam said so. */
+export type PriceSteps = Pick<MarketWallet, 'marketMinimumCents' | 'incrementCents'>;
+
 const WALLET_INFO = /g_rgWalletInfo\s*=\s*(\{.*?\});/s;
 const SCRIPT = /<script\b([^>]*)>(.*?)<\/script>/gis;
 const WALLET_QUERY = 'CurrentUserWalletDetails';
@@ -32,8 +35,7 @@ function walletOfInfo(info: Fields): PageWallet {
   if (Object.values(wallet).some(Number.isNaN)) {
     throw new Error('wallet info missing from market page');
   }
-  const marketMinimumCents = minimumOf(info);
-  return { ...wallet, ...(marketMinimumCents !== null && { marketMinimumCents }) };
+  return { ...wallet, ...priceStepsOf(info) };
 }
 
 function walletOfQuery({ status, data }: Fields): PageWallet {
@@ -69,13 +71,18 @@ function walletQueryIn(value: unknown, depth: number): Fields | undefined {
   return undefined;
 }
 
-/** The market minimum of the billing page; null unless it speaks of a wallet in that currency. */
-export function readBillingMinimum({ status, body }: JsonAnswer, currency: number): number | null {
+/** The price steps of the billing page; none unless it speaks of a wallet in that currency. */
+export function readBillingSteps({ status, body }: JsonAnswer, currency: number): PriceSteps {
   const info = fieldsOf(fieldsOf(body).wallet_info);
   const isOfWallet = isSuccess(status) && countIn(info.wallet_currency) === currency;
-  return isOfWallet ? minimumOf(info) : null;
+  return isOfWallet ? priceStepsOf(info) : {};
 }
 
-function minimumOf(info: Fields): number | null {
-  return countIn(info.wallet_market_minimum) || null;
+function priceStepsOf(info: Fields): PriceSteps {
+  const marketMinimumCents = countIn(info.wallet_market_minimum);
+  const incrementCents = countIn(info.wallet_currency_increment);
+  return {
+    ...(marketMinimumCents && { marketMinimumCents }),
+    ...(incrementCents && { incrementCents }),
+  };
 }

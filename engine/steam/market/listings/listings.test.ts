@@ -123,6 +123,23 @@ test('a listing whose answer died with the engine is proven, and later ends as a
   expect([heard.length, desk.sellOrders()]).toEqual([1, ['ENDED_FILLED proven']]);
 });
 
+test('in a yen wallet a listing and its price changes are proven, and no price lies between two steps', async () => {
+  const desk = await openMarketDesk((market) => {
+    Object.assign(market.account(accountId).wallet, { currency: 8, balanceCents: 1_000_000 });
+    market.account(accountId).wallet.maxBalanceCents = 100_000_000;
+  });
+  await expect(desk.submit('LIST', 120_050)).rejects.toThrow(
+    'Steam rounds prices in this wallet: 120050 cents would be listed as 120100',
+  );
+  expect(await (await desk.submit('LIST', 120_000)).ended()).toEqual(DONE);
+  await desk.rig.clock.forward(6 * MINUTE);
+  expect(await (await desk.submit('REPRICE', 130_100)).ended()).toEqual(DONE);
+  const [listing] = desk.market.listings(accountId);
+  expect(listing).toMatchObject({ priceCents: 130_100, feeCents: 6500 + 13_000 });
+  const row = desk.book().steamListing(accountId, listing!.id);
+  expect(row).toMatchObject({ price_cents: 130_100, buyer_price_cents: 149_600 });
+});
+
 test.each([0, 12.5, LARGEST_CENTS + 1])('%d cents are no price', async (cents) => {
   const { rig, localId } = await openMarketDesk();
   expect(() =>

@@ -1,5 +1,5 @@
 import { later } from '#engine/db/instants.ts';
-import { latestWalletTerms, walletMinimumFor } from '#engine/db/ledger/wallet-terms.ts';
+import { feeTermsFor, latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import { PRICE_CHANGE_COOLDOWN_MS } from '#engine/db/orders/listings.ts';
 import {
   listingWorkErrors,
@@ -126,7 +126,7 @@ export class PriceAnswers {
     const { database } = this.context;
     const { account_id: accountId } = change;
     const { listingId, priceReceiveCents: receiveCents, currency } = this.paramsOf(change);
-    const terms = walletMinimumFor(latestWalletTerms(database, accountId), at, currency);
+    const terms = feeTermsFor(latestWalletTerms(database, accountId), at, currency);
     const stated = { receiveCents, buyerCents: buyerPaysFor('steam', receiveCents, terms) };
     this.book.stateSteamPrice(
       accountId,

@@ -10,7 +10,7 @@ import { engine, listAccountsWhenReady } from '../lib/engine.ts';
 import type { VenueId } from '../lib/marketplaces.ts';
 import { merged } from '../lib/merged.ts';
 import { refreshCurrency } from '../lib/money/currency.ts';
-import { noteWalletMinimums } from '../lib/money/fee-terms.ts';
+import { noteWalletSteps } from '../lib/money/fee-terms.ts';
 import { sentenceOf } from '../lib/sentence.ts';
 import { Turns } from '../lib/turns.ts';
 import type { ListingRow } from '../markets/listings/listing.ts';
@@ -125,7 +125,7 @@ export class Desk extends DeskStore {
       readVenues(accountIds),
     ]);
     if (!this.#portfolioTurns.take(turn)) return;
-    noteWalletMinimums(holdings);
+    noteWalletSteps(holdings);
     this.change({ holdings, venues });
     takeConnections();
     void refreshCurrency();

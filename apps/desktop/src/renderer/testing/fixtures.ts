@@ -50,6 +50,7 @@ export function holdings(accountId: string, changes: HoldingsChanges = {}): Acco
     steamId64: '76561198000000001',
     currency: 1,
     walletMinimumCents: 1,
+    walletIncrementCents: 1,
     wallet: { balanceCents: 0, delayedBalanceCents: 0, observedAt: READ_AT },
     csfloatWallet: null,
     reservedCents: 0,

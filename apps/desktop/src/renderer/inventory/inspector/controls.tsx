@@ -8,6 +8,7 @@ import { invoke } from '../../lib/engine.ts';
 import { feeTermsNow } from '../../lib/money/fee-terms.ts';
 import { HOW_TO_WRITE_A_PRICE, parseMoney } from '../../lib/money/format.ts';
 import { plural } from '../../lib/words/text.ts';
+import { type PricingResult, pricing } from '../../markets/workspace/pricing.ts';
 import { buildCommand } from '../submit.ts';
 import { unitFill } from '../units.ts';
 import type { ActionGroup } from '../verdicts.ts';
@@ -46,10 +47,16 @@ interface CommandButtonProps extends TabProps {
   blocked?: boolean;
 }
 
+/** What Steam makes of the one price that was typed for the whole pick. */
+function pricingOf({ wallet, price }: Acting): PricingResult | null {
+  const isTyped = wallet.kind === 'shared' && parseMoney(price) !== null;
+  return isTyped ? pricing('steam', wallet.currency, price, 'receive') : null;
+}
+
 /** Sends the whole pick as one command of the tab's kind. */
 export function CommandButton({ acting, tab, blocked = false }: CommandButtonProps) {
-  const { pick, destinations, price } = acting;
-  const terms = { destinations, priceCents: parseMoney(price) };
+  const { pick, destinations } = acting;
+  const terms = { destinations, priceCents: pricingOf(acting)?.listCents ?? null };
   const send = () => invoke(buildCommand(tab, pick.selection, terms));
   return <SubmitButton acting={acting} tab={tab} blocked={blocked} send={send} />;
 }
@@ -96,8 +103,8 @@ interface OnePriceProps extends TabProps {
 /** One price for all of a frozen selection, and the button that sends it. */
 export function OnePrice({ acting, tab, label }: OnePriceProps) {
   const { wallet, price, onPrice } = acting;
-  const cents = parseMoney(price);
-  const isInvalid = cents === null && price.trim() !== '';
+  const priced = pricingOf(acting);
+  const isInvalid = priced === null && price.trim() !== '';
   return (
     <>
       {wallet.kind === 'none' ? (
@@ -119,10 +126,13 @@ export function OnePrice({ acting, tab, label }: OnePriceProps) {
             </span>
           </Field>
           {isInvalid && <Caption tone="warn">{HOW_TO_WRITE_A_PRICE}</Caption>}
-          {cents !== null && <BuyerPrice receiveCents={cents} currency={wallet.currency} />}
+          {priced?.note && <Caption tone={priced.note.tone}>{priced.note.text}</Caption>}
+          {priced?.listCents != null && (
+            <BuyerPrice receiveCents={priced.listCents} currency={wallet.currency} />
+          )}
         </>
       )}
-      <CommandButton acting={acting} tab={tab} blocked={cents === null} />
+      <CommandButton acting={acting} tab={tab} blocked={priced?.listCents == null} />
     </>
   );
 }

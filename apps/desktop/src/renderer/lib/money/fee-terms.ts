@@ -1,25 +1,27 @@
-import type { FeeTerms } from '#shared/money/fees.ts';
+import { type FeeTerms, statedCents } from '#shared/money/fees.ts';
 
 interface HoldingsRow {
   currency?: number | null;
   walletMinimumCents?: number | null;
+  walletIncrementCents?: number | null;
 }
 
-/** The smallest Steam fee of each wallet currency, as the engine last stated it. */
-const walletMinimums = new Map<number, number>();
+type WalletSteps = Required<Pick<FeeTerms, 'walletMinimumCents' | 'walletIncrementCents'>>;
 
-export function noteWalletMinimums(rows: readonly HoldingsRow[]): void {
-  walletMinimums.clear();
-  for (const { currency, walletMinimumCents } of rows) {
-    if (typeof currency !== 'number' || typeof walletMinimumCents !== 'number') continue;
-    if (Number.isSafeInteger(walletMinimumCents) && walletMinimumCents >= 1) {
-      walletMinimums.set(currency, walletMinimumCents);
-    }
+/** What Steam's prices and fees keep to in each wallet currency, as the engine last stated it. */
+const walletSteps = new Map<number, WalletSteps>();
+
+export function noteWalletSteps(rows: readonly HoldingsRow[]): void {
+  walletSteps.clear();
+  for (const { currency, walletMinimumCents, walletIncrementCents } of rows) {
+    if (typeof currency !== 'number') continue;
+    const known = walletSteps.get(currency);
+    walletSteps.set(currency, {
+      walletMinimumCents: statedCents(walletMinimumCents) ?? known?.walletMinimumCents ?? null,
+      walletIncrementCents:
+        statedCents(walletIncrementCents) ?? known?.walletIncrementCents ?? null,
+    });
   }
-}
-
-function walletMinimumOf(currency: number | string | null | undefined): number | null {
-  return typeof currency === 'number' ? (walletMinimums.get(currency) ?? null) : null;
 }
 
 /** What a price field needs to know to reckon Steam's fee. */
@@ -27,5 +29,6 @@ export function feeTermsNow(
   currency: number | null,
   at: string = new Date().toISOString(),
 ): FeeTerms {
-  return { walletCurrency: currency, at, walletMinimumCents: walletMinimumOf(currency) };
+  const steps = currency === null ? undefined : walletSteps.get(currency);
+  return { walletMinimumCents: null, ...steps, walletCurrency: currency, at };
 }

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { deskOf } from '../../testing/fixtures.ts';
 import { StandIn } from '../../testing/stand-in.ts';
 import { chooseBaseCurrency, currencyStore, refreshCurrency } from './currency.ts';
-import { feeTermsNow, noteWalletMinimums } from './fee-terms.ts';
+import { feeTermsNow, noteWalletSteps } from './fee-terms.ts';
 import {
   amountParts,
   conversionNote,
@@ -75,9 +75,9 @@ test('an amount without evidence is not shown', () => {
 });
 
 test('the minimum fee of a wallet is forgotten when the engine no longer states it', () => {
-  noteWalletMinimums([{ currency: 21, walletMinimumCents: 2 }]);
+  noteWalletSteps([{ currency: 21, walletMinimumCents: 2 }]);
   expect(feeTermsNow(21).walletMinimumCents).toBe(2);
-  noteWalletMinimums([{ currency: 21, walletMinimumCents: 0 }]);
+  noteWalletSteps([{ currency: 21, walletMinimumCents: 0 }]);
   expect(feeTermsNow(21).walletMinimumCents).toBeNull();
 });
 

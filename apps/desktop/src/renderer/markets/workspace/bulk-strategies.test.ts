@@ -1,5 +1,6 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { bookKey } from '../../inventory/inspector/order-books.ts';
+import { noteWalletSteps } from '../../lib/money/fee-terms.ts';
 import { bookQuote, fairCurve } from '../../testing/listings.ts';
 import { StandIn } from '../../testing/stand-in.ts';
 import {
@@ -70,6 +71,14 @@ test.each([
 ] as const)('%s, case %#', (id, quote, price, told) => {
   const state = pressed(id, staged([entry('a')]), quote);
   expect([prices(state), caption(state)]).toEqual([[price], told]);
+});
+
+test('a listing in a wallet without cents is undercut by one unit', () => {
+  noteWalletSteps([{ currency: 1, walletIncrementCents: 100 }]);
+  onTestFinished(() => noteWalletSteps([]));
+  expect(prices(pressed('undercut', staged([entry('a')]), bookQuote(BIDS, 5200)))).toEqual([
+    '51.00',
+  ]);
 });
 
 test('no row is priced from a book that is older than 15 minutes', () => {

@@ -7,6 +7,7 @@ import { bookKey, type OrderBooks } from '../../inventory/inspector/order-books.
 import { liveness } from '../../items/page/liveness.ts';
 import { engine } from '../../lib/engine.ts';
 import { VENUE_NAME } from '../../lib/marketplaces.ts';
+import { feeTermsNow } from '../../lib/money/fee-terms.ts';
 import { currencyOfRow, type Wallets } from './pricing.ts';
 import type { StagingAction, WorkedPrice, WorkspaceRow } from './staging.ts';
 import type { StrategyId } from './strategies.ts';
@@ -46,10 +47,12 @@ export function bookOutcomes(
 ): Outcomes {
   // Every account reads the same buy orders, so what one sells into is gone for the others.
   const taken = new Map<string, number>();
-  function fromBook({ highestBidCents, lowestAskCents: ask, bids }: OrderBook, name: string) {
+  function fromBook(book: OrderBook, name: string) {
+    const { highestBidCents, lowestAskCents: ask, bids, currency } = book;
     if (id === 'bid') return centsOr(highestBidCents, 'with no buy orders');
     if (id === 'undercut') {
-      return centsOr(ask === null ? null : ask - 1, 'with no listing to undercut');
+      const stepCents = feeTermsNow(currency).walletIncrementCents ?? 1;
+      return centsOr(ask === null ? null : ask - stepCents, 'with no listing to undercut');
     }
     const unit = taken.get(name) ?? 0;
     taken.set(name, unit + 1);

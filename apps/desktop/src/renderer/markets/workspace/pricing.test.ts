@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import { noteWalletMinimums } from '../../lib/money/fee-terms.ts';
+import { noteWalletSteps } from '../../lib/money/fee-terms.ts';
 import { listing } from '../../testing/listings.ts';
 import { stageListing } from './entry.ts';
 import { priceOf, pricing, pricingOf } from './pricing.ts';
@@ -7,7 +7,7 @@ import { stagedMarks, stagedUnits } from './staged-units.ts';
 import { seed } from './staging.ts';
 import { entry, staged, WALLETS } from './testing.ts';
 
-afterEach(() => noteWalletMinimums([]));
+afterEach(() => noteWalletSteps([]));
 
 test.each([
   ['steam', '0.33', 'buyer', 29, '0.29', '0.33', 'lists at $0.32'],
@@ -25,12 +25,27 @@ test.each([
 });
 
 test('a figure that Steam would raise to the wallet minimum is not sent', () => {
-  noteWalletMinimums([{ currency: 21, walletMinimumCents: 2 }]);
+  noteWalletSteps([{ currency: 21, walletMinimumCents: 2 }]);
   expect(pricing('steam', 21, '0.01', 'receive')).toMatchObject({
     listCents: null,
     note: {
       text: 'The cheapest Steam listing has the buyer pay A$ 0.06 AUD, which pays you A$ 0.02 AUD.',
     },
+  });
+});
+
+test('a figure between two steps of the wallet is shown as Steam will take it', () => {
+  noteWalletSteps([{ currency: 8, walletMinimumCents: 100, walletIncrementCents: 100 }]);
+  expect(pricing('steam', 8, '14.50', 'receive')).toMatchObject({
+    listCents: 1500,
+    buyerText: '18.00',
+    note: {
+      text: 'Steam rounds prices in this wallet. The buyer will pay ¥ 18 JPY, which pays you ¥ 15 JPY.',
+    },
+  });
+  expect(pricing('steam', 8, '17', 'buyer')).toMatchObject({
+    listCents: 1400,
+    receiveText: '14.00',
   });
 });
 

@@ -133,10 +133,14 @@ export function pricing(
   if ((basis === 'receive' ? quote.receiveCents : quote.buyerCents) === typed) {
     return { ...fields, listCents, note: null };
   }
+  const listed = `${amount(quote.buyerCents)}, which pays you ${amount(quote.receiveCents)}`;
   const note: PricingNote = {
     tone: 'info',
     short: `lists at ${formatTick(quote.buyerCents, currency)}`,
-    text: `No ${VENUE_NAME[venue]} listing has the buyer pay ${amount(typed)}. The nearest below is ${amount(quote.buyerCents)}, which pays you ${amount(quote.receiveCents)}.`,
+    text:
+      basis === 'buyer'
+        ? `No ${VENUE_NAME[venue]} listing has the buyer pay ${amount(typed)}. The nearest below is ${listed}.`
+        : `Steam rounds prices in this wallet. The buyer will pay ${listed}.`,
   };
   return { ...fields, listCents, note };
 }
