@@ -22,10 +22,11 @@ export type WorkState =
   | 'ACTIVE';
 
 /**
- * Why something is sent again: the listing took a new price too lately, the venue is proven not to
- * have taken the change, it asked for patience, or CSFloat does not show the item yet.
+ * Why something is sent again, or not yet: the listing took a new price too lately, the venue is
+ * proven not to have taken the change, it asked for patience, CSFloat does not show the item yet, or
+ * Steam takes no more listings until some are confirmed.
  */
-type RetryCause = 'cooldown' | 'not-applied' | 'rate-limit' | 'inventory-lag';
+type RetryCause = 'cooldown' | 'not-applied' | 'rate-limit' | 'inventory-lag' | 'phone-limit';
 
 /** Why a CSFloat listing failed; the window knows it by these very words and tells the trader. */
 export const VISIBILITY_TIMEOUT_REASON =

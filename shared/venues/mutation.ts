@@ -10,13 +10,7 @@
  */
 export type MutationAnswer =
   | { kind: 'SUBMITTED'; evidence: string; raw: unknown }
-  | {
-      kind: 'AMBIGUOUS';
-      cause: AmbiguousCause;
-      retryAfterMs?: number | null;
-      said?: string | undefined;
-      raw: unknown;
-    }
+  | AmbiguousAnswer
   | {
       kind: 'DEFINITIVELY_REJECTED';
       reason: string;
@@ -24,6 +18,16 @@ export type MutationAnswer =
       said?: string | undefined;
       raw: unknown;
     };
+
+export interface AmbiguousAnswer {
+  kind: 'AMBIGUOUS';
+  cause: AmbiguousCause;
+  retryAfterMs?: number | null;
+  /** The venue takes no more of this kind until the person has confirmed some on the phone. */
+  untilConfirmed?: true;
+  said?: string | undefined;
+  raw: unknown;
+}
 
 /** Why nobody can tell whether the venue took the change. */
 export type AmbiguousCause = 'timeout' | 'transport' | 'malformed' | 'unclassified';

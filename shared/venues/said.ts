@@ -13,7 +13,8 @@ const ENTITIES: Readonly<Record<string, string>> = {
 export function plainWords(words: unknown): string | undefined {
   if (typeof words !== 'string') return undefined;
   const plain = words
-    .replace(/<[^>]*>/g, ' ')
+    .replace(/<br[^>]*>/gi, ' ')
+    .replace(/<[^>]*>/g, '')
     .replace(/&(#?\w+);/g, (entity, name) => ENTITIES[name] ?? entity)
     .replace(/\s+/g, ' ')
     .trim();

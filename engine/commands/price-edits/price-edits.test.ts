@@ -6,6 +6,7 @@ import { json } from '#sandbox/web/simulated-web.ts';
 vi.setConfig({ testTimeout: 30_000 });
 
 const DONE = [['DONE', null]];
+const refusedWith = (code: number) => json({ data: { eResult: 1, eUpdateResult: code } });
 const COOLDOWN = json({ data: { eResult: 1, eUpdateResult: 84, csecCooldown: 120 } });
 
 async function openDesk() {
@@ -68,6 +69,15 @@ test.each([
     [1, 0],
     [['FAILED', 'price-edit-unavailable']],
   ],
+  [
+    'so does a price over the limit of the wallet',
+    1100,
+    refusedWith(78),
+    1,
+    [1, 0],
+    [['FAILED', 'price-over-wallet-limit']],
+  ],
+  ['a raise that Steam puts off is sent until it is taken', 1100, refusedWith(10), 5, [6, 0], DONE],
   ['a cooldown is waited out', 1100, COOLDOWN, 1, [2, 0], DONE],
   [
     'a second cooldown is not',
@@ -89,6 +99,15 @@ test.each([
   if (fate === COOLDOWN) {
     expect(desk.edits[1]!.atMs - desk.edits[0]!.atMs).toBeGreaterThanOrEqual(2 * MINUTE);
   }
+});
+
+test('a lower price that Steam puts off is not taken back for that', async () => {
+  const desk = await openDesk();
+  desk.market.account(accountId).confirms.lowerPrices = null;
+  desk.web.arrange('market-reprice', refusedWith(44), 3);
+  expect(await (await desk.submit('REPRICE', 900)).ended(60 * MINUTE)).toEqual(DONE);
+  expect([desk.edits.length, desk.discards.length]).toEqual([4, 0]);
+  expect(desk.listing.priceCents).toBe(900);
 });
 
 test.each([false, true])(

@@ -2,18 +2,36 @@ import type { ActionRow } from '#engine/db/work/actions.ts';
 import { isProvenAbsent } from '#engine/db/work/chain-ends.ts';
 import { resendPlanOf, resendPolicyOf } from '#engine/db/work/resend.ts';
 import type { Stage } from '#engine/db/work/stages.ts';
+import { isMoveHop } from '../admission/hops.ts';
 import type { CommandContext } from '../context.ts';
 
+/**
+ * Whether Steam takes no listing now until the person has confirmed others. An item that is to be
+ * listed again stays listed meanwhile.
+ */
+function restsForPhone(
+  { orders, steps, now }: CommandContext,
+  { account_id: accountId, step_id: stepId }: ActionRow,
+): boolean {
+  if (stepId === null || !orders.isAtPhoneLimit(accountId, now())) return false;
+  const hop = steps.step(stepId);
+  return hop !== undefined && steps.hops(hop).at(-1)?.kind === 'LIST' && !isMoveHop(hop.kind);
+}
+
 /** When the command sends again what was proven absent; never, where another service does that. */
-function resendAtMs({ database }: CommandContext, absent: ActionRow): number {
+function resendAtMs(context: CommandContext, absent: ActionRow): number {
+  const { database } = context;
   if (resendPolicyOf(absent.kind).resend !== 'owner') return Number.POSITIVE_INFINITY;
+  // The walk that shows fewer waiting wakes the command.
+  if (restsForPhone(context, absent)) return Number.POSITIVE_INFINITY;
   const plan = resendPlanOf(database, absent);
   return plan.kind === 'again' ? Date.parse(plan.retryAt) : Number.POSITIVE_INFINITY;
 }
 
 /** Whether an action that is ready may go out now: for the first time, or again. */
 export function isDue(context: CommandContext, ready: ActionRow): boolean {
-  return !isProvenAbsent(ready) || resendAtMs(context, ready) <= Date.parse(context.now());
+  if (isProvenAbsent(ready)) return resendAtMs(context, ready) <= Date.parse(context.now());
+  return !restsForPhone(context, ready);
 }
 
 /** The times at which something of the stage is to be sent again, the earliest first. */

@@ -17,6 +17,7 @@ import {
   unendedSql,
   type VenueOrderRow,
 } from './orders.ts';
+import { reviewPhoneLimit } from './phone-limit.ts';
 
 /** A listing and the section of the account's listings page it stood in. */
 export interface BucketedListing {
@@ -128,6 +129,8 @@ export function observeSteamListings(
         addEvent(record, accountId, 'listing-awaiting-phone-confirmation', payload, now);
       }
     }
+    const waiting = listings.filter(({ bucket }) => bucket === 'PENDING_CONFIRMATION').length;
+    reviewPhoneLimit(record, accountId, { startedAt: times.startedAt, waiting });
     quarantineDoubles(record, accountId, now);
     touch(record, accountId, 'venue_order');
     return contradictions;

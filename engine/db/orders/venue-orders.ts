@@ -45,6 +45,7 @@ import {
   steamListing,
   unseenSellRequests,
 } from './orders.ts';
+import { isAtPhoneLimit, reachPhoneLimit } from './phone-limit.ts';
 import {
   bindUnseenSale,
   listingFirstSeenSince,
@@ -78,6 +79,9 @@ export class VenueOrders extends RecordStore {
   readonly listingsWeDelisted = on(this.record, listingsWeDelisted);
   readonly listingsSteamDelisted = on(this.record, listingsSteamDelisted);
   readonly listingFirstSeenSince = on(this.record, listingFirstSeenSince);
+
+  readonly reachPhoneLimit = on(this.record, reachPhoneLimit);
+  readonly isAtPhoneLimit = on(this.record, isAtPhoneLimit);
 
   readonly storeHistoryEvent = on(this.record, storeHistoryEvent);
   readonly hasHistoryEvent = on(this.record, hasHistoryEvent);

@@ -13,6 +13,23 @@ export interface Reply {
 /** Buy orders together may ask for so many times the wallet. */
 const ORDERS_PER_WALLET = 10;
 const CONFIRMED_BY = { email: 1, phone: 2 };
+/** So many purchases may be tried in five minutes without confirming one. */
+const UNCONFIRMED_PURCHASES = 5;
+const PURCHASES_REST_MS = 5 * 60_000;
+
+/** Of every so many changes that an account asks for, Steam puts a few in a row off. */
+const ROUND = 25;
+const PUT_OFF_FROM = 12;
+const PUT_OFF_SALES = [
+  'You cannot sell any items until your previous action completes.',
+  'There was a problem listing your item. Refresh the page and try again.',
+  "We were unable to contact the game's item server. The game's item server may be down or Steam may be experiencing temporary connectivity issues. Your listing has not been created. Refresh the page and try again.",
+];
+const PUT_OFF_PRICES = [RESULT.busy, RESULT.blocked, RESULT.readOnly];
+
+function putOff<Answer>(asked: number, answers: readonly Answer[]): Answer | undefined {
+  return answers[(asked % ROUND) - PUT_OFF_FROM];
+}
 
 const ok = (body: unknown): Reply => ({ status: 200, body });
 const notListed = (message: string): Reply => ({ status: 502, body: { success: false, message } });
@@ -24,7 +41,8 @@ export function sellItem(
   assetId: string,
   priceCents: number,
 ): Reply {
-  const { wallet, confirms } = market.account(accountName);
+  const account = market.account(accountName);
+  const { wallet, confirms } = account;
   const { items } = market.steam.account(accountName);
   const item = items.find(({ id, casketId }) => id === assetId && casketId === null);
   if (!item || !isFreeItem(item, market.nowMs())) {
@@ -35,6 +53,15 @@ export function sellItem(
   if (market.listings(accountName).some((listing) => listing.assetId === assetId)) {
     return notListed(
       'You already have a listing for this item pending confirmation. Please confirm or cancel the existing listing.',
+    );
+  }
+  account.asked.sales += 1;
+  const later = putOff(account.asked.sales, PUT_OFF_SALES);
+  if (later !== undefined) return notListed(later);
+  const waiting = market.listings(accountName).filter(({ state }) => state === 'to-confirm');
+  if (waiting.length >= account.mostToConfirm) {
+    return notListed(
+      'You have too many listings pending confirmation. Please confirm or cancel some before attempting to list more.',
     );
   }
   if (!(priceCents >= priceStepsOf(wallet).leastCents)) {
@@ -72,7 +99,7 @@ export function updatePrice(
   accountName: string,
   [listingId, priceCents, currencyCode]: unknown[],
 ): Reply {
-  const { wallet, confirms } = market.account(accountName);
+  const { wallet, confirms, asked } = market.account(accountName);
   const heard = (eUpdateResult: number, rest: object = {}) =>
     ok({ data: { eResult: RESULT.ok, eUpdateResult, ...rest } });
   if (typeof priceCents !== 'number' || currencyCode !== 2000 + wallet.currency) {
@@ -81,6 +108,10 @@ export function updatePrice(
   const listing = market.listings(accountName).find(({ id }) => id === listingId);
   if (!listing) return heard(RESULT.fail);
   if (listing.state !== 'active') return heard(RESULT.invalidState);
+  asked.prices += 1;
+  const later = putOff(asked.prices, PUT_OFF_PRICES);
+  if (later !== undefined) return heard(later);
+  if (wallet.balanceCents + priceCents > wallet.maxBalanceCents) return heard(RESULT.walletLimit);
   if (priceCents < priceStepsOf(wallet).leastCents) return heard(RESULT.invalidParameter);
   const cooldownMs = listing.cooldownUntilMs - market.nowMs();
   if (cooldownMs > 0) {
@@ -145,8 +176,18 @@ export function createBuyOrder(
   if (earlier?.state === 'confirmed') earlier.state = 'placed';
   else if (earlier?.state === 'waiting') return askToConfirm(earlier);
   else if (confirms.buyOrders) {
+    const askedMs = market.nowMs();
+    const tried = buyRequests.filter(
+      (one) => one.state === 'waiting' && one.askedMs > askedMs - PURCHASES_REST_MS,
+    );
+    if (tried.length >= UNCONFIRMED_PURCHASES) {
+      return refusal(
+        RESULT.rateLimited,
+        'You have tried too many purchases without confirmation. Please wait a few minutes before trying again.',
+      );
+    }
     const confirmationId = market.nextId('confirmation');
-    const request: BuyRequest = { ...terms, confirmationId, state: 'waiting' };
+    const request: BuyRequest = { ...terms, confirmationId, askedMs, state: 'waiting' };
     buyRequests.push(request);
     market.onWaiting(accountName, { kind: 'BUY_ORDER', id: confirmationId });
     return askToConfirm(request);

@@ -15,6 +15,10 @@ export interface MarketAccount {
     lowerPrices: 'phone' | 'email' | null;
     buyOrders: boolean;
   };
+  /** So many listings may wait for the phone. */
+  mostToConfirm: number;
+  /** How often it has asked for a change of that kind. */
+  asked: { sales: number; prices: number };
   /** The older market page has the wallet in a variable, the newer in the data of a query. */
   walletPage: 'variable' | 'query';
   /** QueryMyHistory refuses pages that start here or deeper. */
@@ -75,6 +79,7 @@ export interface BuyOrder extends BuyTerms {
 /** A buy order that Steam asked to confirm. It stands once it is confirmed and posted again. */
 export interface BuyRequest extends BuyTerms {
   confirmationId: string;
+  askedMs: number;
   state: 'waiting' | 'confirmed' | 'declined' | 'placed';
 }
 
@@ -122,6 +127,8 @@ export function marketAccount(): MarketAccount {
       marketMinimumCents: 1,
     },
     confirms: { listings: true, lowerPrices: 'phone', buyOrders: false },
+    mostToConfirm: 250,
+    asked: { sales: 0, prices: 0 },
     walletPage: 'variable',
     historyQueryDepth: null,
     listings: [],

@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { isAtPhoneLimit } from '#engine/db/orders/phone-limit.ts';
 import { readBudgetVerdict } from '#engine/db/reads/budgets.ts';
 import { attemptLimit, resendPlan, resendPolicyOf } from '#engine/db/work/resend.ts';
 import type { OpenWorkRow } from '#shared/answers/work.ts';
@@ -20,12 +21,21 @@ export function pageOpenWork(
     pauses.set(accountId, pause);
     return pause;
   };
+  const limits = new Map<string, boolean>();
+  const isAtLimit = (accountId: string) => {
+    const known = limits.get(accountId) ?? isAtPhoneLimit(record, accountId, now);
+    limits.set(accountId, known);
+    return known;
+  };
   const rows = workRows(record, accounts, now).map((work) => {
     const waits =
       work.actionKind === 'UPDATE_SELL_LISTING_PRICE'
         ? waitsOfPrice(work, now)
         : waitsOfVenue(work, pausedUntil);
-    return Object.assign(shownOf(work), waits);
+    const isUnsentListing =
+      work.actionKind === 'CREATE_SELL_LISTING' && work.actionState === 'READY';
+    const rests = isUnsentListing && isAtLimit(work.accountId);
+    return Object.assign(shownOf(work), waits, rests && { ...NO_RETRY, retryCause: 'phone-limit' });
   });
   return boundResponse({ rows });
 }

@@ -1,7 +1,9 @@
 import { readPriceChangeAnswer } from '#engine/db/orders/price-changes.ts';
 import { fieldsOf } from '#engine/db/stored-json.ts';
-import type { AmbiguousCause, MutationAnswer } from '#shared/venues/mutation.ts';
+import type { AmbiguousAnswer, AmbiguousCause, MutationAnswer } from '#shared/venues/mutation.ts';
+import { plainWords } from '#shared/venues/said.ts';
 import { isSuccess, type JsonAnswer } from './pages.ts';
+import { priceNotNow, purchaseNotNow, saleNotNow } from './refusals.ts';
 
 // Only what is named here is a refusal. After any other answer Steam may have made the change.
 
@@ -16,20 +18,25 @@ const submitted = (evidence: string, raw: unknown): MutationAnswer => ({
   raw,
 });
 
-export const ambiguous = (cause: AmbiguousCause, raw: unknown): MutationAnswer => ({
+export const ambiguous = (cause: AmbiguousCause, raw: unknown): AmbiguousAnswer => ({
   kind: 'AMBIGUOUS',
   cause,
   raw,
 });
 
+const saidIn = (body: unknown) => plainWords(fieldsOf(body).message);
+
 export const refused = (reason: string, raw: unknown = null): MutationAnswer => ({
   kind: 'DEFINITIVELY_REJECTED',
   reason,
+  said: saidIn(raw),
   raw,
 });
 
-const unknownAnswer = (body: unknown) =>
-  ambiguous(body === null ? 'malformed' : 'unclassified', body);
+const unknownAnswer = (body: unknown): AmbiguousAnswer => ({
+  ...ambiguous(body === null ? 'malformed' : 'unclassified', body),
+  said: saidIn(body),
+});
 
 export function sellAnswer({ body }: JsonAnswer): MutationAnswer {
   const said = fieldsOf(body);
@@ -44,7 +51,7 @@ export function sellAnswer({ body }: JsonAnswer): MutationAnswer {
   if (message.includes('exceed the maximum wallet balance')) {
     return refused(`wallet-balance-cap: ${message}`, body);
   }
-  return unknownAnswer(body);
+  return { ...unknownAnswer(body), ...saleNotNow(saidIn(body)) };
 }
 
 export function removalAnswer(status: number, text: string): MutationAnswer {
@@ -66,7 +73,8 @@ export function buyOrderAnswer({ status, body }: JsonAnswer, continued: boolean)
   }
   if ((code === RESULT.duplicate && continued) || code === UNDECIDED) return unknownAnswer(body);
   if (code === RESULT.fail || code === RESULT.duplicate) return refused(`steam-code-${code}`, body);
-  return NOT_NOW.has(code) || status === 429 ? ambiguous('transport', body) : unknownAnswer(body);
+  if (NOT_NOW.has(code) || status === 429) return ambiguous('transport', body);
+  return { ...unknownAnswer(body), ...purchaseNotNow(code) };
 }
 
 export function cancelAnswer({ body }: JsonAnswer): MutationAnswer {
@@ -108,7 +116,9 @@ export function priceChangeAnswer(
 ): MutationAnswer {
   const { eResult, eUpdateResult } = fieldsOf(data);
   if (!Number.isInteger(eResult)) return ambiguous('malformed', raw);
-  if (eResult !== RESULT.ok) return ambiguous('unclassified', raw);
+  if (eResult !== RESULT.ok) {
+    return { ...ambiguous('unclassified', raw), ...priceNotNow(eResult) };
+  }
   if (!Number.isInteger(eUpdateResult)) return ambiguous('malformed', raw);
   const { confirmation, priceReceiveCents, cooldownSeconds } = readPriceChangeAnswer(raw);
   if (eUpdateResult === RESULT.ok) {
@@ -119,7 +129,7 @@ export function priceChangeAnswer(
     const retryAfterMs = cooldownSeconds * 1000;
     return { kind: 'DEFINITIVELY_REJECTED', reason: 'cooldown', retryAfterMs, raw };
   }
-  return ambiguous('unclassified', raw);
+  return { ...ambiguous('unclassified', raw), ...priceNotNow(eUpdateResult) };
 }
 
 export function discardAnswer(data: unknown, raw: JsonAnswer): MutationAnswer {

@@ -19,7 +19,12 @@ import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
 import type { PriceChangeAnswer } from '#shared/venues/steam-market.ts';
 import { type DiscardParams, type Discards, noSendHeard } from './discards.ts';
 
-const priceEditUnavailableCode = 11;
+/** Steam's codes for a price that it will not take later either. */
+const finalRefusals: ReadonlyMap<number | null, string> = new Map([
+  [11, 'price-edit-unavailable'],
+  [78, 'price-over-wallet-limit'],
+  [80, 'price-change-unavailable'],
+]);
 
 const neitherPrice = (cents: number): string =>
   `Steam shows the listing at a seller price of ${cents} cents, neither the price it had nor the price asked for`;
@@ -78,11 +83,13 @@ export class PriceProof {
     if (awaitsPerson || !isAfterAnswer) return;
 
     const { venueCode } = this.answerOf(change);
-    if (venueCode === priceEditUnavailableCode) {
-      this.fail(change, walk.id, 'price-edit-unavailable');
+    const refusal = finalRefusals.get(venueCode);
+    const isPutOff = database.latestAttempt(change.id)?.retry_after != null;
+    if (refusal !== undefined) {
+      this.fail(change, walk.id, refusal);
     } else if (shownCents !== fromPriceCents) {
       this.fail(change, walk.id, neitherPrice(shownCents));
-    } else if (priceReceiveCents < fromPriceCents) {
+    } else if (priceReceiveCents < fromPriceCents && !isPutOff) {
       // Steam may hold the lower price for a confirmation that nobody was told of.
       this.discards.queue(change, 'unanswered', walk.id);
     } else {

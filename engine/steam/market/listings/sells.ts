@@ -79,7 +79,12 @@ export class Sells {
       }
     };
     const send = () => ports.market.createSellListing(accountId, assetId, priceReceiveCents);
-    return runMutation(context, action, send, { validate });
+    const record = (answer: MutationAnswer, at: string) => {
+      if (answer.kind === 'AMBIGUOUS' && answer.untilConfirmed) {
+        this.book.reachPhoneLimit(accountId, at);
+      }
+    };
+    return runMutation(context, action, send, { validate, record });
   }
 
   needs(action: ActionRow): ProofNeeds {

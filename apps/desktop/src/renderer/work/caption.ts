@@ -1,6 +1,11 @@
 import type { StateTone } from '../lib/words/states.ts';
 import { capitalise } from '../lib/words/text.ts';
-import { isFailedWork, isHeldForCooldown, isWaitingPriceChange } from '../lib/words/work.ts';
+import {
+  isFailedWork,
+  isHeldForCooldown,
+  isWaitingPriceChange,
+  PHONE_LIMIT_CAUSE,
+} from '../lib/words/work.ts';
 import { venueOfWork } from './destinations.ts';
 import type { WorkRow } from './row.ts';
 import {
@@ -22,7 +27,9 @@ export function workCaption(
     return { tone: 'warn', text: failureReason(reason, row) };
   }
   const retry = () => retryPhrase(row, venueOfWork(row), now);
-  if (isHeldForCooldown(row)) return { tone: 'accent', text: retry() };
+  if (isHeldForCooldown(row) || row.retryCause === PHONE_LIMIT_CAUSE) {
+    return { tone: 'accent', text: retry() };
+  }
   const dropped = isWaitingPriceChange(row) && priceChangeDeadlinePhrase(row.waitDeadline);
   if (dropped) return { tone: 'accent', text: capitalise(dropped) };
   if (memberState === 'AWAITING_VENUE') {

@@ -102,6 +102,10 @@ test.each<[Changes, string | undefined]>([
     { memberState: 'FAILED', reason: 'trade-rejected-15. It had answered: "Sorry."' },
     'Steam refused the trade offer (code 15). It had answered: "Sorry."',
   ],
+  [
+    { memberState: 'QUEUED', retryCause: 'phone-limit' },
+    'Confirm listings on the phone; Steam takes no more until then',
+  ],
   [{ memberState: 'AWAITING_VENUE', retryAt: inSeconds(9) }, 'Trying again in 0:09'],
   [{ memberState: 'RUNNING', attempt: 2 }, 'attempt 2'],
 ])('under %o stands %s', (changes, text) => {

@@ -5,7 +5,12 @@ import { formatAmount } from '../lib/money/format.ts';
 import { formatClock } from '../lib/time/format.ts';
 import { reasonText } from '../lib/words/reasons.ts';
 import { type LabelEntry, stateLabel } from '../lib/words/states.ts';
-import { COOLDOWN_CAUSE, isHeldForCooldown, isWaitingPriceChange } from '../lib/words/work.ts';
+import {
+  COOLDOWN_CAUSE,
+  isHeldForCooldown,
+  isWaitingPriceChange,
+  PHONE_LIMIT_CAUSE,
+} from '../lib/words/work.ts';
 import { WORK_VENUE_NAME } from './destinations.ts';
 import type { WorkRow } from './row.ts';
 
@@ -101,6 +106,9 @@ export function retryPhrase(
   now = Date.now(),
 ): string {
   if (row.retryCause === COOLDOWN_CAUSE) return cooldownPhrase(row, now);
+  if (row.retryCause === PHONE_LIMIT_CAUSE) {
+    return 'Confirm listings on the phone; Steam takes no more until then';
+  }
   const left = timeLeft(row, now);
   const why = row.retryCause === 'rate-limit' ? 'asked to slow down' : 'still shows it';
   const when = left ? `trying again in ${left}` : 'sending again';
@@ -157,6 +165,11 @@ const PRICE_CHANGE_FAILURE: ReadonlyMap<string, string> = new Map([
     'price-edit-unavailable',
     "Steam would not change this listing's price. Remove the listing and list the item again.",
   ],
+  [
+    'price-over-wallet-limit',
+    'Steam refused the price: the sale could take your wallet over its limit. Nothing changed.',
+  ],
+  ['price-change-unavailable', 'Steam says that this price cannot be changed. Nothing changed.'],
   ['not-confirmed', 'The lower price was not confirmed in time. Nothing changed.'],
   ['unanswered', 'Steam did not answer. Nothing changed; try again.'],
   [

@@ -49,6 +49,9 @@ const UNSENT_STATES: ReadonlySet<string> = new Set(['PREPARED', 'QUEUED', 'BLOCK
 /** Steam takes one price change per listing every 5 minutes. */
 export const COOLDOWN_CAUSE = 'cooldown';
 
+/** Steam takes no more listings until some are confirmed. */
+export const PHONE_LIMIT_CAUSE = 'phone-limit';
+
 export function isOpenWork(row: WorkState): boolean {
   return !TERMINAL.has(row.memberState);
 }
