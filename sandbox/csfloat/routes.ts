@@ -86,8 +86,10 @@ function listingRoutes(csfloat: SimulatedCsfloat): Route[] {
       const { accountName } = csfloat.steam.accountOf(id) ?? notFound();
       const { away, stallPublic } = csfloat.account(accountName);
       const shown = away || !stallPublic ? [] : csfloat.stall(accountName);
+      const limit = Number(query.get('limit'));
+      if (limit > csfloat.state.limits.stallPage) throw new Refusal(400, 6, 'limit is too high');
       const rest = shown.filter((contract) => contract.id > (query.get('cursor') ?? ''));
-      const data = rest.slice(0, Number(query.get('limit')));
+      const data = rest.slice(0, limit);
       const cursor = rest.length > data.length ? data.at(-1)?.id : undefined;
       return { data, total_count: shown.length, cursor };
     }),

@@ -79,8 +79,11 @@ export interface Limit {
 export interface CsfloatState {
   lastId: number;
   accounts: Record<string, CsfloatAccount>;
-  /** The pool that all accounts share, and by route what each account may ask beside it. */
-  limits: { pool: Limit; routes: Record<string, Limit> };
+  /**
+   * The pool that all accounts share, by route what each account may ask beside it, and how many
+   * listings of a stall it may ask for at once.
+   */
+  limits: { pool: Limit; routes: Record<string, Limit>; stallPage: number };
   windows: Record<string, { used: number; endsAtMs: number }>;
   /** The routes of the requests that were refused for their pace. */
   tooFast: string[];
@@ -113,6 +116,7 @@ export function emptyCsfloat(): CsfloatState {
     accounts: {},
     limits: {
       pool: { requests: 50_000, windowMs: 24 * HOUR_MS },
+      stallPage: 500,
       routes: {
         'csfloat-settings': hourly(20),
         'csfloat-inventory': { requests: 120, windowMs: 24 * HOUR_MS },

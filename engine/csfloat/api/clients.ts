@@ -77,7 +77,11 @@ export function csfloatAccountClient(ask: Ask, transport: CsfloatTransport): Csf
   };
 }
 
+/** What CSFloat gives of other lists too, should it refuse the larger pages. */
+const FEWER_LISTINGS_A_PAGE = 50;
+
 export function csfloatListingsClient(ask: Ask): CsfloatListingsPort {
+  let listingsAPage = 500;
   const pathOf = (listingId: string) => `/listings/${segment(listingId)}`;
   return {
     async getListing(accountId, ref, listingId) {
@@ -89,9 +93,15 @@ export function csfloatListingsClient(ask: Ask): CsfloatListingsPort {
         const raw = 'stall needs a 17-digit SteamID64';
         return { kind: 'rejected', reason: 'not-found', status: 0, raw };
       }
-      const query = new URLSearchParams({ limit: '50', ...(cursor !== undefined && { cursor }) });
-      const path = `/users/${steamId64}/stall?${query}`;
-      const answer = await ask(accountId, ref, { ...get(path), essential });
+      const page = (limit: number) => {
+        const query = new URLSearchParams({ limit: `${limit}`, ...(cursor && { cursor }) });
+        return ask(accountId, ref, { ...get(`/users/${steamId64}/stall?${query}`), essential });
+      };
+      let answer = await page(listingsAPage);
+      if (answer.kind === 'response' && answer.status === 400) {
+        listingsAPage = FEWER_LISTINGS_A_PAGE;
+        answer = await page(listingsAPage);
+      }
       const read = classifyCsfloatRead(answer, toCsfloatStallPage);
       return read.kind === 'ok' ? { kind: 'ok', page: read.value } : read;
     },
@@ -168,7 +178,7 @@ export function csfloatInventoryClient(ask: Ask): CsfloatInventoryPort {
 }
 
 /** So many are parsed and stored in some ten milliseconds. */
-const PAST_TRADES_A_PAGE = 100;
+const PAST_TRADES_A_PAGE = 50;
 
 /** The lists are the slim ones: the full ones often stall, and only one trade's own read has its token. */
 export function csfloatTradesClient(ask: Ask): CsfloatTradesPort {

@@ -1,4 +1,7 @@
+import { setImmediate as othersHadTheirTurn } from 'node:timers/promises';
 import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
+import type { StatedBefore } from '#engine/db/csfloat/publishing.ts';
+import type { ObservationInput } from '#engine/db/reads/observations.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { errorText } from '#shared/errors.ts';
 import type { CsfloatListing } from '#shared/venues/csfloat.ts';
@@ -10,9 +13,9 @@ import {
 } from '../connection.ts';
 import { recordRead } from './observed.ts';
 
-/** Pages of one walk, those before a restart among them. */
-const stallPageLimit = 40;
 const stallRestartLimit = 2;
+/** So many are stored in some ten milliseconds. */
+const LISTINGS_A_TURN = 50;
 
 /** One pass through the stall. Pages prove a whole only while their total stands still. */
 interface Pass {
@@ -41,20 +44,44 @@ export class CsfloatListingsReader {
     const error = asked?.remote_steam_id
       ? await this.walk(asked, asked.remote_steam_id, walk).catch(errorText)
       : 'not-connected';
-    const { startedAt, listings, total } = walk.pass;
+    const { startedAt, total } = walk.pass;
+    const listings = [...walk.pass.listings.values()];
+    const generation = error === null ? (asked?.generation ?? null) : null;
+    const pagesWalked = walk.pages;
+    const seen = { accountId, generation, startedAt, pagesWalked };
+    const isLong = error === null && listings.length > LISTINGS_A_TURN;
+    const before = isLong ? await this.publishInTurns(seen, listings) : undefined;
     return recordRead(
       this.context,
-      {
-        accountId,
-        surface: 'csfloat-stall',
-        generation: error === null ? (asked?.generation ?? null) : null,
-        startedAt,
-        pagesWalked: walk.pages,
-        totalExpected: total,
-        error,
-      },
-      (observationId) => this.ledger.observeStall(accountId, observationId, [...listings.values()]),
+      { ...seen, surface: 'csfloat-stall', totalExpected: total, error },
+      (observationId) => this.ledger.observeStall(accountId, observationId, listings, before),
     );
+  }
+
+  /** Thousands of listings would hold the engine for half a second. */
+  private async publishInTurns(
+    seen: Omit<ObservationInput, 'surface' | 'finishedAt' | 'complete'>,
+    listings: readonly CsfloatListing[],
+  ): Promise<StatedBefore> {
+    const { database, now } = this.context;
+    const surface = 'csfloat-listing';
+    const observationId = database.insertObservation({
+      ...seen,
+      surface,
+      finishedAt: now(),
+      complete: true,
+    });
+    const ids = new Set<string>();
+    for (let from = 0; from < listings.length; from += LISTINGS_A_TURN) {
+      database.transaction(() => {
+        for (const listing of listings.slice(from, from + LISTINGS_A_TURN)) {
+          const isNews = this.ledger.publishContract(seen.accountId, listing, observationId);
+          if (isNews) ids.add(listing.listingId);
+        }
+      });
+      await othersHadTheirTurn();
+    }
+    return { ids, observationId };
   }
 
   /** Answers why the walk is not whole, or null when it is. */
@@ -66,7 +93,7 @@ export class CsfloatListingsReader {
     const { listings: client } = this.context.ports.csfloat;
     const { account_id, credential_ref } = asked;
     let restarts = 0;
-    while (walk.pages < stallPageLimit) {
+    for (;;) {
       const { pass } = walk;
       const read = await client.getStallPage(
         account_id,
@@ -86,14 +113,12 @@ export class CsfloatListingsReader {
         continue;
       }
       pass.total = totalCount;
-      for (const listing of listings) {
-        if (!pass.listings.has(listing.listingId)) pass.listings.set(listing.listingId, listing);
-      }
+      const unseen = listings.filter(({ listingId }) => !pass.listings.has(listingId));
+      for (const listing of unseen) pass.listings.set(listing.listingId, listing);
       if (nextCursor === null) return pass.listings.size === totalCount ? null : 'count-mismatch';
-      if (pass.cursors.includes(nextCursor)) return 'repeated-cursor';
+      if (unseen.length === 0 || pass.cursors.includes(nextCursor)) return 'repeated-cursor';
       pass.cursors.push(nextCursor);
     }
-    return 'page-budget-exhausted';
   }
 
   private newPass(): Pass {

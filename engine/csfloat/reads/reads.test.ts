@@ -35,6 +35,8 @@ test.each([
   [3, { complete: 0, pages_walked: 6, error: 'count-missing-or-changed' }],
 ])('a stall whose total changes %i times is walked anew twice at most', async (changes, walked) => {
   const { csfloat, web, listed, stall, orders } = await open(120);
+  // Less than the desk would like to ask for.
+  csfloat.state.limits.stallPage = 50;
   await stall();
   const before = orders();
   const leaving = listed.slice(0, changes);
@@ -44,6 +46,17 @@ test.each([
   });
   expect(await stall()).toMatchObject(walked);
   if (walked.complete === 0) expect(orders()).toEqual(before);
+});
+
+test('a stall of more than two thousand listings is read whole, also in small pages', async () => {
+  const { csfloat, listed, stall, orders } = await open(2100);
+  csfloat.state.limits.stallPage = 50;
+  expect(await stall()).toMatchObject({ complete: 1, pages_walked: 42, total_expected: 2100 });
+  csfloat.delist('anna', listed[0]?.id ?? '');
+  csfloat.state.limits.stallPage = 500;
+  expect(await stall()).toMatchObject({ complete: 1 });
+  const gone = orders().filter((order) => (order as { gone_obs: unknown }).gone_obs !== null);
+  expect([orders().length, gone.length]).toEqual([2100, 1]);
 });
 
 test.each([
@@ -169,28 +182,28 @@ test('the past is read page by page, each trade once, and without what cannot be
   const end = (from: number, to: number) => {
     for (let id = from; id < to; id += 1) trades.push({ ...structuredClone(sold), id: String(id) });
   };
-  end(1000, 3500);
-  Object.assign(trades[2000] ?? {}, { contract: null });
+  end(1000, 2499);
+  Object.assign(trades[700] ?? {}, { contract: null });
   const heard = web.watch('csfloat-past-trades');
   const walk = async () => {
     heard.length = 0;
     const reading = rig.services.csfloatTradeHistory.sync('anna', () => false);
     const read = rig.database.observation('anna', await rig.during(reading));
     const known = rig.database.raw.prepare('SELECT COUNT(*) FROM csfloat_trade').pluck().get();
-    return [read?.error ?? null, heard.length, known];
+    const isPending = rig.services.csfloatTradeHistory.backfillPending('anna');
+    return [read?.error ?? null, heard.length, known, isPending];
   };
-  const isPending = () => rig.services.csfloatTradeHistory.backfillPending('anna');
-  expect([await walk(), isPending()]).toEqual([[null, 20, 1999], true]);
-  end(3500, 3650);
+  expect(await walk()).toEqual([null, 20, 999, true]);
+  end(2499, 2574);
   web.arrange('csfloat-past-trades', 'down');
-  expect(await walk()).toEqual(['csfloat-transport', 1, 1999]);
-  expect([await walk(), isPending()]).toEqual([[null, 10, 2650], false]);
-  expect(await walk()).toEqual([null, 1, 2650]);
+  expect(await walk()).toEqual(['csfloat-transport', 1, 999, true]);
+  expect(await walk()).toEqual([null, 15, 1574, false]);
+  expect(await walk()).toEqual([null, 1, 1574, false]);
   // So many at once that a walk cannot reach what it knows.
-  end(3650, 6000);
-  expect([await walk(), isPending()]).toEqual([[null, 20, 4650], true]);
+  end(2574, 3774);
+  expect(await walk()).toEqual([null, 20, 2574, true]);
   await walk();
-  expect([await walk(), isPending()]).toEqual([[null, expect.any(Number), 5000], false]);
+  expect(await walk()).toEqual([null, expect.any(Number), 2774, false]);
 });
 
 test('an inventory read that is refused for its pace rests as long as CSFloat asks', async () => {

@@ -143,6 +143,20 @@ test('a read begun before a price answer does not restate the listing; a contrad
   expect(ledger.recordAnswer('anna', { ...returned, listingId: '7' }, 1, noon, noon)).toBeNull();
 });
 
+test('a price answered while a long walk is stored stands as the later statement', () => {
+  const walked = putObservation(record, 'anna', 'csfloat-listing');
+  const both = [listing(), listing({ listingId: '901' })];
+  for (const one of both) ledger.publishContract('anna', one, walked);
+  const returned = { listingId: '900', priceCents: 1200, state: 'listed' };
+  const answer = ledger.recordAnswer('anna', returned, 1, noon, noon);
+  const whole = stall();
+  const before = { ids: new Set(['900', '901']), observationId: walked };
+  ledger.observeStall('anna', whole, both, before);
+  const statedIn = (id: string) => ledger.contract('anna', id)?.observation_id;
+  expect([statedIn('900'), statedIn('901')]).toEqual([answer, whole]);
+  expect(order()).toMatchObject({ price_cents: 1200, first_seen_obs: whole, gone_obs: null });
+});
+
 test('a price we sent since the answer explains what a read shows', () => {
   const [hop] = putChain(record, 'c1', null, ['CSFLOAT_REPRICE']);
   const watermark = stall();

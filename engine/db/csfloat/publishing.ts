@@ -218,8 +218,21 @@ const MARK_SEEN = sql`
   UPDATE venue_order SET
     first_seen_obs = COALESCE(first_seen_obs, @observationId), last_seen_obs = @observationId,
     gone_obs = NULL
-  WHERE account_id = @accountId AND order_id = @listingId
+  WHERE account_id = @accountId AND order_id IN (SELECT value FROM json_each(@ids))
 `;
+
+// What CSFloat has answered to a price change since then is the newer statement.
+const RESTATE = sql`
+  UPDATE csfloat_order SET observation_id = @observationId
+  WHERE account_id = @accountId AND order_id IN (SELECT value FROM json_each(@ids))
+    AND observation_id = @statedAt
+`;
+
+/** Listings of a walk that were published before its end, under an observation of their own. */
+export interface StatedBefore {
+  ids: ReadonlySet<string>;
+  observationId: number;
+}
 
 /**
  * Applies a complete walk of the stall. A listing that left it keeps its state: only a read of
@@ -230,16 +243,19 @@ export function observeStall(
   accountId: string,
   observationId: number,
   listings: readonly StatedListing[],
+  before?: StatedBefore,
 ): void {
   record.transaction(() => {
     const shown = JSON.stringify(listings.map((listing) => listing.listingId));
     record.statement(MARK_GONE).run(observationId, accountId, shown);
-    for (const listing of listings) {
-      if (publishContract(record, accountId, listing, observationId)) {
-        const { listingId } = listing;
-        record.statement(MARK_SEEN).run({ accountId, listingId, observationId });
-      }
-    }
+    const published = before
+      ? [...before.ids]
+      : listings
+          .filter((listing) => publishContract(record, accountId, listing, observationId))
+          .map(({ listingId }) => listingId);
+    const seen = { accountId, observationId, ids: JSON.stringify(published) };
+    record.statement(MARK_SEEN).run(seen);
+    if (before) record.statement(RESTATE).run({ ...seen, statedAt: before.observationId });
     touch(record, accountId, 'venue_order');
   });
 }
