@@ -6,6 +6,9 @@ export const CATALOGUE_HOST = 'api.kestrova.example';
 export const DOWNLOAD_HOST = 'download.kestrova.example';
 export const MEMBER_ORIGIN = 'https://www.kestrova.example';
 
+/** Until they have one, nothing may offer what needs them. */
+export const MAKER_HAS_ADDRESS = !new URL(MEMBER_ORIGIN).host.endsWith('.example');
+
 export const RELEASE_POLICY_URL = `https://${DOWNLOAD_HOST}/desktop-policy.json`;
 
 const CSFLOAT_HOST = 'csfloat.com';

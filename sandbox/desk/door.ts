@@ -17,6 +17,7 @@ import type { SandboxWorld } from '../world.ts';
 
 const ADDRESS_FILE = 'sandbox-door';
 const KNOCKS = 100;
+const FIRST_KNOCKS = 1200;
 const KNOCK_EVERY_MS = 100;
 
 function callsOf(world: SandboxWorld) {
@@ -62,7 +63,11 @@ export function act<Name extends keyof Acts>(
 
 /** The shell's way to the same web that the engine sees. */
 export function sendThroughDoor(userData: string): Send {
+  let opened: Promise<void> | undefined;
   return async (url, options) => {
+    // On a slow machine this takes longer than a request has patience for.
+    opened ??= untilOpen(userData);
+    await opened;
     const sent = new Request(url, options);
     const request = {
       method: sent.method,
@@ -74,6 +79,17 @@ export function sendThroughDoor(userData: string): Send {
     const { body, ...rest } = await call<Answer>(userData, 'request', [request], options?.signal);
     return new Response(body || null, rest);
   };
+}
+
+async function untilOpen(userData: string): Promise<void> {
+  for (let knocks = 1; knocks <= FIRST_KNOCKS; knocks += 1) {
+    try {
+      await fetch(new URL('/', await readFile(join(userData, ADDRESS_FILE), 'utf8')));
+      return;
+    } catch {
+      await sleep(KNOCK_EVERY_MS);
+    }
+  }
 }
 
 async function call<Value>(

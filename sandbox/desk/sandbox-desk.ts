@@ -42,6 +42,7 @@ await launchDesk({
   windowFolder: join(built, 'sandbox', 'window'),
   engineEntry: join(built, 'sandbox', 'sandbox-engine.js'),
   send: (url, options) => hostOf(new URL(url))(url, options),
+  playsMaker: true,
   openLink: membersBrowser(web),
   privateNetwork: web,
   browserArgs: ['--remote-debugging-port=0'],

@@ -4,8 +4,11 @@ export type KestrovaProblem =
 
 /** The answer of every command of the member account. */
 export interface KestrovaStatus {
-  /** "unconfirmed": a sign-in is held, and the website has not said lately that it stands. */
-  state: 'signedOut' | 'signingIn' | 'unconfirmed' | 'signedIn';
+  /**
+   * "absent": this build knows no website to sign in to. "unconfirmed": a sign-in is held, and the
+   * website has not said lately that it stands.
+   */
+  state: 'absent' | 'signedOut' | 'signingIn' | 'unconfirmed' | 'signedIn';
   account: { userId: string; persona: string | null; steamId64: string | null } | null;
   verifiedAt: string | null;
   /** The website ended the session. */

@@ -19,6 +19,8 @@ export interface PolicyStatus {
 export interface ReleaseStatus {
   version: string;
   packaged: boolean;
+  /** There is a page that says what is new. */
+  hasNotes: boolean;
   update: UpdatePhase;
   policy: PolicyStatus;
 }

@@ -35,6 +35,7 @@ test('behind a web filter items keep the names of the build, and the log says wh
     userData: folder,
     firstCopy: folder,
     fetches: { catalogueFetch: filter, csfloatSchemaFetch: filter },
+    hasMaker: true,
     announce,
   });
   await vi.waitFor(() => expect(announce).toHaveBeenCalledTimes(2), 10_000);
@@ -54,6 +55,7 @@ test('a desk that has started knows which kinds CSFloat trades, and so does the 
       userData: folder,
       firstCopy: folder,
       fetches: { catalogueFetch: () => Promise.reject(new Error('away')), csfloatSchemaFetch },
+      hasMaker: true,
       announce() {},
     });
     await vi.waitFor(() => expect(catalogue.csfloat.support('7:282:4:')).toBe('supported'), 10_000);

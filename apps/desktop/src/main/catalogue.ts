@@ -13,6 +13,7 @@ interface CatalogueStart {
   /** The folder that the build filled with a first copy of the catalogue. */
   firstCopy: string;
   fetches: Pick<ShellFetches, 'catalogueFetch' | 'csfloatSchemaFetch'>;
+  hasMaker: boolean;
   /** Tells the window that names and pictures may have changed. */
   announce(): void;
 }
@@ -22,6 +23,7 @@ export function startCatalogue({
   userData,
   firstCopy,
   fetches,
+  hasMaker,
   announce,
 }: CatalogueStart): ItemCatalogue {
   const catalogue = new ItemCatalogue({
@@ -53,7 +55,7 @@ export function startCatalogue({
       announce();
       void refreshKinds();
       setInterval(refreshKinds, HOUR_MS).unref();
-      report(await catalogue.sync());
+      if (hasMaker) report(await catalogue.sync());
     } catch (error) {
       console.warn('Catalogue sync failed', error);
     }

@@ -1,6 +1,7 @@
 import { parseArgs } from 'node:util';
 import { BrowserHost, type BrowserHostOptions } from '#platform/browser-host.ts';
 import { errorText, outliveOversights } from '#shared/errors.ts';
+import { MAKER_HAS_ADDRESS } from '#shared/hosts.ts';
 import type { Send } from './fetches/fetches.ts';
 import { Installation } from './release/installation.ts';
 import { startApp } from './start.ts';
@@ -16,6 +17,8 @@ interface Collaborators
   engineEntry: string;
   /** Sends a request to the network. */
   send: Send;
+  /** The maker's services are there, whatever addresses the build has for them. */
+  playsMaker?: boolean;
 }
 
 /** Runs the desk from its command line to its end, which ends the process too. */
@@ -36,6 +39,7 @@ async function run({
   windowFolder,
   engineEntry,
   send,
+  playsMaker = false,
   ...host
 }: Collaborators): Promise<void> {
   const { values: switches } = parseArgs({
@@ -57,6 +61,7 @@ async function run({
     windowFolder,
     engineEntry,
     send,
+    hasMaker: MAKER_HAS_ADDRESS || playsMaker,
     installation,
     windowUrl: packaged ? undefined : process.env.KESTROVA_WINDOW_URL,
   });

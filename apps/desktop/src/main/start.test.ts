@@ -94,13 +94,14 @@ afterEach(() => {
 
 const nobody = async () => new Response(null, { status: 503 });
 
-function run(packaged = false, send: Send = nobody): Promise<unknown> {
+function run(packaged = false, send: Send = nobody, hasMaker = true): Promise<unknown> {
   return startApp({
     platform,
     userData: folder,
     built: folder,
     engineEntry: join(folder, 'engine.mjs'),
     send,
+    hasMaker,
     installation: packaged ? ({} as Installation) : null,
   });
 }
@@ -169,6 +170,21 @@ test("a quit waits for the member's new token, since the website has voided the 
   });
   const kept = JSON.parse(readFileSync(join(folder, 'credentials.enc.json'), 'utf8'));
   expect(atob(kept[MEMBER_REFRESH_TOKEN_KEY])).toBe('new');
+});
+
+test('a build without addresses for the maker offers none of his services', async () => {
+  const ended = run(true, nobody, false);
+  const { window } = platform;
+  await vi.waitFor(() => expect(window.page).toBeDefined(), PATIENT);
+  expect(await window.ask({ type: 'kestrova.signIn' })).toMatchObject({ state: 'absent' });
+  expect(await window.ask({ type: 'release.status' })).toMatchObject({
+    hasNotes: false,
+    update: { phase: 'disabled', reason: 'Not available in this build' },
+  });
+  // A catalogue that was never asked for is not out of reach.
+  expect(await window.ask({ type: 'catalogue.status' })).toMatchObject({ stale: false });
+  platform.quit();
+  await ended;
 });
 
 test('an installed desk offers no developer tools', async () => {

@@ -37,6 +37,8 @@ interface DeskOptions {
   engineEntry: string;
   /** Sends a request to the network. */
   send: Send;
+  /** Whether the maker's services can be reached at all. */
+  hasMaker: boolean;
   /** None for a development build. */
   installation: Installation | null;
   /** Where a development build finds the window's page, when not among the built files. */
@@ -52,7 +54,7 @@ type Ending = 'quit' | 'restart';
  * with whether it is to open again. What opens in the background never holds the window back.
  */
 export async function startApp(options: DeskOptions): Promise<Ending> {
-  const { platform, userData, installation } = options;
+  const { platform, userData, installation, hasMaker } = options;
   const packaged = installation !== null;
   const fetches = guardedFetches(options.send);
   const now = () => new Date();
@@ -126,7 +128,8 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
     fetches.releasePolicyFetch,
   );
   const updater = new Updater({
-    source: installation && new AutoUpdater(installation, fetches.updateFetch),
+    source: installation && hasMaker ? new AutoUpdater(installation, fetches.updateFetch) : null,
+    isBuiltHere: !packaged,
     onChange: () => notices.announce('release'),
     restart: () => end('restart'),
   });
@@ -145,7 +148,13 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
   );
 
   const announceCatalogue = () => notices.announce('catalogue');
-  const catalogue = startCatalogue({ userData, firstCopy, fetches, announce: announceCatalogue });
+  const catalogue = startCatalogue({
+    userData,
+    firstCopy,
+    fetches,
+    hasMaker,
+    announce: announceCatalogue,
+  });
   const resolvePendingMisses = async () => {
     if (await catalogue.resolvePending()) announceCatalogue();
   };
@@ -196,6 +205,7 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
     releasePolicy,
     updater,
     packaged,
+    hasMaker,
     openInBrowser: platform.openLink,
     applyTheme: (appearance) =>
       background(opening.then((window) => window.setColours(coloursOf(appearance)))),

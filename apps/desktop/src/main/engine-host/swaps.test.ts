@@ -74,6 +74,7 @@ async function openShell() {
     engineEntry: join(folder, 'engine.mjs'),
     send: async (url, options) =>
       url.startsWith(host.url) ? fetch(url, options) : new Response(null, { status: 503 }),
+    hasMaker: true,
     installation: null,
   });
   await vi.waitFor(() => expect(loaded).toHaveLength(1), patiently);

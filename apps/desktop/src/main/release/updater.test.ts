@@ -100,7 +100,7 @@ beforeEach(() => {
   });
   const source = new AutoUpdater(Installation.around(putVersion('0.2.4'))!, updateFetch);
   restart = vi.fn();
-  updater = new Updater({ source, onChange: () => {}, restart });
+  updater = new Updater({ source, isBuiltHere: false, onChange: () => {}, restart });
 });
 afterEach(() => rmSync(root, { recursive: true }));
 

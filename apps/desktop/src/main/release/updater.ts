@@ -42,8 +42,9 @@ export interface UpdateSource {
 }
 
 interface UpdaterOptions {
-  /** None for a build that is not packaged: whoever built it also renews it. */
   source: UpdateSource | null;
+  /** Whoever built it also renews it. */
+  isBuiltHere: boolean;
   onChange(): void;
   /** Closes the desk, and opens it again. */
   restart(): void;
@@ -57,9 +58,10 @@ export class Updater {
 
   constructor(options: UpdaterOptions) {
     this.#options = options;
-    this.#phase = options.source
-      ? { phase: 'idle' }
-      : { phase: 'disabled', reason: 'Development builds do not update themselves.' };
+    const reason = options.isBuiltHere
+      ? 'Development builds do not update themselves.'
+      : 'Not available in this build';
+    this.#phase = options.source ? { phase: 'idle' } : { phase: 'disabled', reason };
   }
 
   state(): UpdatePhase {

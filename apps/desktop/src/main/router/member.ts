@@ -1,14 +1,29 @@
+import type { KestrovaStatus } from '#shared/answers/member.ts';
 import type { Answers } from './answers.ts';
 import type { ShellServices } from './services.ts';
 
-/** Until the saved sign-in has been taken up, the member would seem signed out. */
-export function memberAnswers(services: ShellServices) {
-  const session = () => services.member.started.then(() => services.member.session);
+const ABSENT: KestrovaStatus = {
+  state: 'absent',
+  account: null,
+  verifiedAt: null,
+  ended: null,
+  problem: null,
+};
+
+export function memberAnswers({ member, hasMaker }: ShellServices) {
+  const answer =
+    (ask: (session: typeof member.session) => KestrovaStatus | Promise<KestrovaStatus>) =>
+    async () => {
+      if (!hasMaker) return ABSENT;
+      // Until the saved sign-in has been taken up, the member would seem signed out.
+      await member.started;
+      return ask(member.session);
+    };
   return {
-    'kestrova.status': async () => (await session()).status(),
-    'kestrova.signIn': async () => (await session()).signIn(),
-    'kestrova.cancelSignIn': async () => (await session()).cancelSignIn(),
-    'kestrova.verify': async () => (await session()).verify(),
-    'kestrova.signOut': async () => (await session()).signOut(),
+    'kestrova.status': answer((session) => session.status()),
+    'kestrova.signIn': answer((session) => session.signIn()),
+    'kestrova.cancelSignIn': answer((session) => session.cancelSignIn()),
+    'kestrova.verify': answer((session) => session.verify()),
+    'kestrova.signOut': answer((session) => session.signOut()),
   } satisfies Answers;
 }

@@ -12,6 +12,7 @@ export function releaseAnswers(services: ShellServices) {
     return {
       version: APP_VERSION,
       packaged: services.packaged,
+      hasNotes: services.hasMaker,
       update: updater.state(),
       policy: releasePolicyStatus(
         releasePolicy.current(),

@@ -28,6 +28,8 @@ export interface ShellServices {
   releasePolicy: Pick<ReleasePolicy, 'current' | 'lastFetchedAt'>;
   updater: Pick<Updater, 'state' | 'check' | 'install'>;
   packaged: boolean;
+  /** Whether the maker's services can be reached at all. */
+  hasMaker: boolean;
   openInBrowser(url: string): void | Promise<void>;
   /** Shows a theme in the window's frame at once. */
   applyTheme(appearance: AppearanceSettings): void;

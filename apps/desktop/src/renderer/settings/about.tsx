@@ -68,9 +68,13 @@ export function AboutPanel() {
                 </Button>
               )
             )}
-            <Button icon="sparkles" onClick={openNotes}>
-              {'version' in status.update ? `What's new in ${status.update.version}` : "What's new"}
-            </Button>
+            {status.hasNotes && (
+              <Button icon="sparkles" onClick={openNotes}>
+                {'version' in status.update
+                  ? `What's new in ${status.update.version}`
+                  : "What's new"}
+              </Button>
+            )}
           </div>
         )}
         {status && <PolicyNotices {...status.policy} />}

@@ -98,7 +98,14 @@ export function owedRow(name: string, changes: Partial<Named<WaitingRow>> = {}):
 
 export function releaseStatus(changes: Partial<ReleaseStatus> = {}): ReleaseStatus {
   const policy = { retired: null, paused: [], fetchedAt: null };
-  return { version: '0.2.4', packaged: false, update: { phase: 'idle' }, policy, ...changes };
+  return {
+    version: '0.2.4',
+    packaged: false,
+    hasNotes: true,
+    update: { phase: 'idle' },
+    policy,
+    ...changes,
+  };
 }
 
 /** What a shell answers about this open work and these confirmations, with no other news. */

@@ -3,6 +3,7 @@ import { look, useKestrova } from './status.ts';
 
 export function KestrovaIndicator({ onOpen }: { onOpen: () => void }) {
   const [status] = useKestrova();
+  if (status?.state === 'absent') return null;
   const { tone, name, detail, title } = look(status);
   return (
     <button type="button" className="nav-item member" title={title} onClick={onOpen}>

@@ -41,6 +41,8 @@ export function look(status: KestrovaStatus | null): Look {
         detail: 'Approve it in your browser',
         title: 'Signing in to Kestrova: approve it in your browser',
       };
+    case 'absent':
+      return { name, detail: 'Not available in this build', title: 'Kestrova account' };
     case 'signedOut':
       return {
         name: 'Not signed in',
