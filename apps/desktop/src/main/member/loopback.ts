@@ -7,7 +7,7 @@ import { AUTHORIZE_PATH } from './issuer.ts';
 type CallbackOutcome =
   | { kind: 'code'; code: string }
   | { kind: 'declined' }
-  | { kind: 'failed'; reason: 'duplicate' | 'state' | 'error' | 'code' }
+  | { kind: 'failed'; reason: 'duplicate' | 'error' | 'code' }
   | { kind: 'timedOut' }
   | { kind: 'cancelled' };
 
@@ -70,8 +70,9 @@ class LoopbackCallback {
     const { pathname, searchParams: query } = new URL(`http://${host}${target}`);
     if (pathname !== '/callback') return { status: 404 };
 
+    // Any web page can send a browser here. Only the website knows the state, and may end the wait.
+    if (!isSame(query.get('state') ?? '', this.state)) return { status: 400, body: FAILURE_PAGE };
     if (new Set(query.keys()).size < query.size) return failed('duplicate');
-    if (!isSame(query.get('state') ?? '', this.state)) return failed('state');
     const error = query.get('error');
     if (error === 'access_denied') {
       return { status: 303, location: this.landing.declined, outcome: { kind: 'declined' } };
@@ -83,7 +84,7 @@ class LoopbackCallback {
   }
 }
 
-function failed(reason: 'duplicate' | 'state' | 'error' | 'code'): CallbackAnswer {
+function failed(reason: 'duplicate' | 'error' | 'code'): CallbackAnswer {
   return { status: 400, body: FAILURE_PAGE, outcome: { kind: 'failed', reason } };
 }
 

@@ -77,7 +77,11 @@ test('two presses are one attempt, which strays do not end, and which outlives a
       answered(answer.resume().statusCode),
     ),
   );
-  expect([byName, session.status().state]).toEqual([400, 'signingIn']);
+  expect(byName).toBe(400);
+  for (const guess of ['', 'state=other&code=x', 'error=access_denied&error=x']) {
+    expect((await fetch(callback(guess))).status).toBe(400);
+  }
+  expect(session.status().state).toBe('signingIn');
 
   expect((await approve())?.headers.get('Location')).toMatch(/authorize\?done=approved$/);
   await comesTo({ state: 'signedIn', account: { persona: 'Cora' } });
@@ -88,7 +92,6 @@ test('two presses are one attempt, which strays do not end, and which outlives a
 
 test.each([
   ['state=STATE&state=STATE&code=x', 400, 'failed'],
-  ['state=other&code=x', 400, 'failed'],
   ['state=STATE&error=access_denied', 303, 'declined'],
   ['state=STATE&error=server_error&code=x', 400, 'failed'],
   ['state=STATE&code=never-issued', 303, 'failed'],
