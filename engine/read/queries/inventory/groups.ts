@@ -57,7 +57,10 @@ const BANDS = [null, ...WEAR_TIER_LIMITS.map(({ band }) => band)];
 
 function positionsOf(accountId: string, kind: HeldKind): InventoryPositionRow[] {
   return BANDS.flatMap((wearBand) => {
-    const units = kind.units.filter(({ wear }) => wearBandOf(wear) === wearBand);
+    // Of a unit that is sold, the money is counted already.
+    const units = kind.units.filter(
+      ({ wear, soldOnCsfloat }) => wearBandOf(wear) === wearBand && !soldOnCsfloat,
+    );
     if (units.length === 0) return [];
     const { handles, maxWear, ...totals } = groupOf(accountId, { ...kind, units });
     return [{ ...totals, wearBand, floats: units.flatMap(({ wear }) => wear ?? []) }];

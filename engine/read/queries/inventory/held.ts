@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { csfloatOpenSaleSql } from '#engine/db/csfloat/words.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { ListingVenue } from '#shared/answers/listings.ts';
@@ -19,6 +20,8 @@ export interface HeldUnit {
   seed: number | null;
   listedOnSteam: boolean;
   listedOnCsfloat: boolean;
+  /** Its buyer has paid for it, and it is still to be delivered. */
+  soldOnCsfloat: boolean;
   cannotTrade: boolean;
   /** What Steam Community says of its asset; null when it has not said. */
   marketable: 0 | 1 | null;
@@ -94,6 +97,11 @@ const MARKETABLE = sql`
   WHERE evidence.account_id = ? AND evidence.source = 'community'
 `;
 
+const SOLD = sql`
+  SELECT unit.rowid FROM csfloat_trade AS sale CROSS JOIN item AS unit ON unit.local_id = sale.local_id
+  WHERE sale.account_id = ? AND sale.${csfloatOpenSaleSql}
+`;
+
 /** Few units are listed, and of few Steam Community says anything, so both are gathered first. */
 function toldByVenues(record: RecordConnection, accountId: string) {
   const listedOn = (venue: ListingVenue) => {
@@ -105,6 +113,7 @@ function toldByVenues(record: RecordConnection, accountId: string) {
   return {
     steam: listedOn('STEAM'),
     csfloat: listedOn('CSFLOAT'),
+    sold: new Set(valuesOf<number>(record, { sql: SOLD, params: [accountId] })),
     marketable: new Map(evidence.map(({ number, marketable }) => [number, marketable])),
   };
 }
@@ -134,6 +143,7 @@ function unitOf(row: UnitRow, told: ReturnType<typeof toldByVenues>): HeldUnit {
     seed,
     listedOnSteam: told.steam.has(number),
     listedOnCsfloat: told.csfloat.has(number),
+    soldOnCsfloat: told.sold.has(number),
     cannotTrade: row.cannotTrade === 1,
     marketable: told.marketable.get(number) ?? null,
   };

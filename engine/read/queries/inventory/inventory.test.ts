@@ -8,7 +8,11 @@ import {
   putRow,
   type TestRecord,
 } from '#engine/db/testing.ts';
-import type { InventoryGroupRow, InventoryRow } from '#shared/answers/inventory.ts';
+import type {
+  InventoryGroupRow,
+  InventoryPositions,
+  InventoryRow,
+} from '#shared/answers/inventory.ts';
 import type { Page } from '#shared/answers/page.ts';
 import { holdingAccessories } from './accessories.ts';
 import { holdingAuthority } from './authority.ts';
@@ -239,6 +243,27 @@ describe('kinds', () => {
     expect(locked()).toMatchObject({ total: { quantity: 1 } });
     record.clock.forward(3_600_000);
     expect(locked()).toMatchObject({ total: { quantity: 0 } });
+  });
+
+  test('are worth nothing more once CSFloat has sold them, until the sale fails', () => {
+    put('a');
+    put('b');
+    const sale = { account_id: 'anna', trade_id: 't1', listing_id: '1', asset_id: 'x' };
+    putRow(record, 'csfloat_trade', {
+      ...sale,
+      local_id: 'b',
+      state_word: 'pending',
+      seller_steam_id: '1',
+      data_json: '{}',
+      observation_id: observation,
+    });
+    const held = () =>
+      pageInventoryPositions(record, { accountIds: ['anna'] }, record.now()) as InventoryPositions;
+    expect(held().total.quantity).toBe(1);
+    expect(groups()).toMatchObject({ total: { quantity: 2 } });
+    record.raw.exec("UPDATE csfloat_trade SET state_word = 'failed'");
+    touch(record, 'anna', 'venue_order');
+    expect(held().total.quantity).toBe(2);
   });
 
   test('stand apart by wear', () => {
