@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
+import { holdersOf } from '#engine/db/holdings/holders.ts';
 import { type AnnasDesk, connectKey, openAnnasDesk } from '#sandbox/csfloat/testing.ts';
 import { TRADABLE_AFTER, uint32 } from '#sandbox/steam/items.ts';
 import { STRANGER } from '#sandbox/steam/trades/trades.ts';
@@ -100,6 +101,18 @@ test.each<[string, (desk: AnnasDesk) => unknown]>([
   await desk.rig.clock.forward(4.5 * MINUTE_MS);
   await expect(desk.list(['101', '102'])).rejects.toThrow(refusal);
   expect(desk.rig.database.raw.prepare('SELECT * FROM work_step').all()).toEqual([]);
+});
+
+test.each<[string, (desk: AnnasDesk, listingId: string) => unknown]>([
+  ['has taken off', ({ csfloat }, listingId) => csfloat.delist('anna', listingId)],
+  ['has lost sight of', ({ csfloat }) => Object.assign(csfloat.account('anna'), { contracts: [] })],
+])('a listing that CSFloat %s frees its item without a press', async (_how, end) => {
+  const desk = await withListing();
+  const { rig, listingId, localId } = desk;
+  const holders = () => holdersOf(rig.database, accountId, localId('101'));
+  expect(holders()).toMatchObject([{ kind: 'csfloat-listing', listingId }]);
+  await end(desk, listingId);
+  await rig.until(() => holders().length === 0, 30 * MINUTE_MS);
 });
 
 test('an item is not named twice, and a strategy keeps off what a person has touched', async () => {

@@ -1,8 +1,10 @@
-import { accountRef, type Surface } from '#engine/db/reads/surfaces.ts';
+import { later } from '#engine/db/instants.ts';
+import { accountRef, latestOfRef, type Surface } from '#engine/db/reads/surfaces.ts';
 import type { Authority } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds, ProofOwner } from '#engine/kernel/refresh/demand.ts';
+import type { ProofDemand } from '#engine/kernel/refresh/due.ts';
 import { awaitingProof, endStopped, sendQueued } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
 import { listingRef, readAll, readStale } from '../evidence.ts';
@@ -22,6 +24,10 @@ const ELIGIBILITY_SURFACES: Surface[] = [
   'steam-trade-offers',
   'csfloat-inventory',
 ];
+
+const ASKS_AGAIN_AFTER_MS = 20 * 60_000;
+/** Somebody may empty a whole stall in the browser. */
+const MOST_ASKED_AT_ONCE = 20;
 
 /** The trader's listings on CSFloat: made, repriced and cancelled, each to a proven end. */
 export class CsfloatSellingService implements ProofOwner {
@@ -92,6 +98,21 @@ export class CsfloatSellingService implements ProofOwner {
   /** Notes the items that are for sale on both venues, and those that no longer are. */
   observeConflicts(accountId: string): void {
     this.context.ledger.observeConflicts(accountId, this.context.now());
+  }
+
+  /** How a listing ended that the trader took off on CSFloat, only a read of itself can tell. */
+  standingNeeds(accountId: string): ProofDemand[] {
+    const { database, ledger, now } = this.context;
+    const at = now();
+    return ledger
+      .unexplainedListings(accountId)
+      .map(listingRef)
+      .map((ref) => {
+        const last = latestOfRef(database, accountId, ref)?.started_at;
+        return { ref, startedAfter: last ? later(last, ASKS_AGAIN_AFTER_MS) : at, since: at };
+      })
+      .filter(({ startedAfter }) => startedAfter <= at)
+      .slice(0, MOST_ASKED_AT_ONCE);
   }
 
   needs(action: ActionRow): ProofNeeds {

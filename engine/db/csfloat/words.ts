@@ -4,9 +4,13 @@ import { sql } from '#engine/db/sql.ts';
 // so "sold" is not among the words that end it.
 const csfloatEndedWordsSql = sql`('delisted', 'cancelled', 'refunded')`;
 
-/** A listing `o`, of which CSFloat has `told`, that neither CSFloat nor a person has closed. */
+/**
+ * A listing `o`, of which CSFloat has `told`, that neither CSFloat nor a person has closed. One that
+ * has left the stall and that CSFloat does not know any more can bind nothing: its sale would.
+ */
 export const csfloatUnclosedSql = sql`(
   told.state_word NOT IN ${csfloatEndedWordsSql} AND o.confidence <> 'asserted'
+  AND NOT (o.state = 'UNEXPLAINED' AND told.state_word = 'listed')
 )`;
 
 /** The words after which a sale changes no more. */

@@ -204,6 +204,7 @@ const COMMITMENT = sql`
   SELECT * FROM venue_order
   WHERE rowid IN (${ordersOfItemSql})
     AND ${unendedSellSql(O)} AND (@venue IS NULL OR venue = @venue)
+    AND NOT (venue = 'csfloat' AND state = 'UNEXPLAINED')
   ORDER BY first_seen_obs IS NULL OR gone_obs IS NOT NULL, opened_at, order_id
   LIMIT 1
 `;
