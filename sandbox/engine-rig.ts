@@ -80,7 +80,7 @@ class EngineLife {
 
 /** The real engine over the simulated world, on a clock that moves only when it is told to. */
 export class EngineRig {
-  readonly clock = new ManualClock();
+  readonly clock: ManualClock;
   readonly world: SandboxWorld;
   readonly vault: Vault;
   /** When each life of the engine began. */
@@ -91,9 +91,13 @@ export class EngineRig {
   private equipment: Equipment = {};
   private life: EngineLife;
 
-  /** The accounts are on file with a saved sign-in, and not connected yet. */
-  constructor(accounts: SteamAccount[]) {
-    this.world = new SandboxWorld(this.clock, newWorldState(accounts));
+  /**
+   * The accounts are on file with a saved sign-in, and not connected yet. Another rig is another
+   * installation of the desk in the same world.
+   */
+  constructor(accounts: SteamAccount[], beside?: EngineRig) {
+    this.clock = beside?.clock ?? new ManualClock();
+    this.world = beside?.world ?? new SandboxWorld(this.clock, newWorldState(accounts));
     this.vault = signedInVault(accounts, this.clock.now());
     this.checkouts = new CheckoutWindows(this.world.store);
     this.life = this.beginLife();

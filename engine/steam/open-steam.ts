@@ -7,6 +7,7 @@ import type { OpenLoginClient } from './libraries/login-client.ts';
 import type { OpenSteamClient } from './libraries/steam-client.ts';
 import { MarketClient } from './market/client/client.ts';
 import { SteamClientPool } from './session/client-pool.ts';
+import { LogonRests } from './session/logon-rests.ts';
 import { PersonaReader } from './session/personas.ts';
 import { SavedSignIns } from './session/saved-sign-ins.ts';
 import { SteamSignIn } from './session/sign-in.ts';
@@ -32,8 +33,9 @@ export function openSteam(
   checkout: Checkout,
 ): { ports: SteamPorts; close(): Promise<void> } {
   const signIns = new SavedSignIns(vault);
-  const pool = new SteamClientPool(signIns, libraries.openSteamClient, clock);
-  const auth = new SteamSignIn(signIns, libraries.openLoginClient, pool, clock);
+  const rests = new LogonRests(vault, clock);
+  const pool = new SteamClientPool(signIns, libraries.openSteamClient, clock, rests);
+  const auth = new SteamSignIn(signIns, libraries.openLoginClient, pool, clock, rests);
   const web = new SignedInWeb(auth, send);
   const gc = new GameCoordinatorClient(pool, libraries.openCoordinatorClient, clock);
   return {

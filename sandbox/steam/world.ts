@@ -5,6 +5,7 @@ import { openSteamClient, type SteamClient } from '#engine/steam/libraries/steam
 import type { SteamAccount } from './accounts.ts';
 import { Behaviour } from './faults.ts';
 import type { SteamItem } from './items.ts';
+import { Logons } from './logons.ts';
 import { RESULT } from './results.ts';
 import type { SignInRequest } from './sign-in-request.ts';
 import { claimsOf, REFRESH_TOKEN_MS, refreshToken } from './tokens.ts';
@@ -15,6 +16,7 @@ import type { SteamServer } from './wire/server.ts';
 /** All that the simulated Steam knows, and everyone who is on the line to it. */
 export class SteamWorld {
   readonly behaviour: Behaviour;
+  readonly logons: Logons;
   /** False while the network is gone. */
   online = true;
   /** Calls the people who may approve a sign-in. Without them it waits for `approve`. */
@@ -41,6 +43,7 @@ export class SteamWorld {
     accounts: SteamAccount[] = [],
   ) {
     this.behaviour = new Behaviour(clock);
+    this.logons = new Logons(clock);
     for (const account of accounts) this.accounts.set(account.accountName, account);
     connectLibraries(this);
   }

@@ -14,7 +14,8 @@ export interface AccountEntry {
 
 export type SteamAuthStatus =
   | { kind: 'authenticated'; steamId64: string; accountName: string }
-  | { kind: 'signed-out' }
+  /** Steam has had too many sign-ins and takes none before that instant. */
+  | { kind: 'signed-out'; restsUntil?: string }
   | { kind: 'expired'; reason: 'no-refresh-token' };
 
 /** A sign-in by QR code that waits for the Steam Mobile app. */

@@ -66,6 +66,8 @@ export class GcAccount {
       try {
         await standing.restedFromGame();
         this.refuseSignedOut();
+        // Steam logs off who starts the game while another computer plays.
+        if (standing.blockedApp !== null) throw standing.blockedBy(standing.blockedApp);
         await session.greet(timeoutMs);
         this.refuseSignedOut();
         standing.arrived();

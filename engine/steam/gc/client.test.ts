@@ -200,7 +200,7 @@ test('a game that starts elsewhere takes the account, and its end gives it back'
 
 test('whoever plays elsewhere is named, and gives the account back', async () => {
   world.playElsewhere('anna', 730);
-  expect(await connect(70_000)).toMatch(/playing CS2, .* Close CS2 there, then sync again\.$/);
+  expect(await connect(70_000)).toMatch(/is playing CS2 or runs this desk, /);
   expect(gc.connectionStatus('anna')).toMatchObject({
     state: 'BLOCKED_ELSEWHERE',
     generation: null,

@@ -121,12 +121,12 @@ export function isLoggedInElsewhere(error: unknown): boolean {
 function blockedElsewhereMessage(appId: number): string {
   if (appId === CS2) {
     return (
-      'another computer signed into this Steam account is playing CS2, which takes the Game ' +
-      'Coordinator session. Close CS2 there, then sync again.'
+      'another computer signed into this Steam account is playing CS2 or runs this desk, which ' +
+      'takes the Game Coordinator session. This desk goes on by itself once that has ended.'
     );
   }
   return (
     `another session signed into this Steam account is playing app ${appId || 'unknown'}, which ` +
-    'takes the Game Coordinator session. Close it there, then sync again.'
+    'takes the Game Coordinator session. This desk goes on by itself once that has ended.'
   );
 }

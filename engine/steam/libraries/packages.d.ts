@@ -26,7 +26,7 @@ declare module 'steam-user' {
       renewRefreshTokens: boolean;
     }): SteamUser;
     prototype: SteamUser & EventEmitter<SteamClientEvents>;
-    EMachineIDType: { AlwaysRandom: number };
+    EMachineIDType: { AccountNameGenerated: number };
   };
   export default SteamUser;
 }

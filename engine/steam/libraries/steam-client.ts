@@ -45,7 +45,7 @@ export interface SteamClient extends EventEmitter<SteamClientEvents> {
   readonly playingState: { blocked: boolean; appid: number };
   /** Absent until Steam has told of it, a moment after the logon. */
   readonly wallet?: { currency: number } | null;
-  logOn(details: { refreshToken: string; machineName: string }): void;
+  logOn(details: { refreshToken: string; machineName: string; logonID: number }): void;
   logOff(): void;
   /** Announces `webSession`. After each logon the client does this by itself. */
   webLogOn(): void;
@@ -81,7 +81,8 @@ function mendedSteamUser() {
       super({
         autoRelogin: true,
         dataDirectory: null,
-        machineIdType: SteamUser.EMachineIDType.AlwaysRandom,
+        // Steam watches over logons from computers that it has never seen.
+        machineIdType: SteamUser.EMachineIDType.AccountNameGenerated,
         renewRefreshTokens: true,
       });
       // Without listeners an error ends the process, and a wanted code is asked for on the console.

@@ -2,6 +2,7 @@ import type { Clock } from '#engine/kernel/clock.ts';
 import type { WebSession } from '#engine/kernel/ports.ts';
 import type { OpenSteamClient, SteamClient } from '../libraries/steam-client.ts';
 import { within } from '../pending.ts';
+import type { LogonRests } from './logon-rests.ts';
 import type { SavedSignIns } from './saved-sign-ins.ts';
 import { SignInRejected, SteamLine } from './steam-line.ts';
 
@@ -30,6 +31,7 @@ export class SteamClientPool {
     private readonly signIns: SavedSignIns,
     private readonly openClient: OpenSteamClient,
     private readonly clock: Clock,
+    private readonly rests: LogonRests,
   ) {}
 
   async connect(
@@ -113,16 +115,40 @@ export class SteamClientPool {
     // Every read of the account would bring Steam the same refused token again.
     if (known?.failure instanceof SignInRejected && known.token === token) throw known.failure;
     if (known?.isAlive() && known.token === token) return known;
-    known?.retire();
-    const line = new SteamLine({
+    const logonId = await this.signIns.logonId();
+    await this.rests.load();
+    const resting = this.rests.refusal(accountId);
+    if (resting) throw resting;
+    this.refuseUnwanted(accountId);
+    // Somebody else may have been quicker.
+    const newer = this.lines.get(accountId);
+    if (newer !== known && newer?.isAlive() && newer.token === token) return newer;
+    newer?.retire();
+    const line: SteamLine = new SteamLine({
       accountId,
       token,
       client: this.openClient(this.clock),
       clock: this.clock,
+      logonId,
       onRenewed: (older, renewed) => this.signIns.renew(accountId, older, renewed),
+      onLoggedOn: () => this.rests.succeeded(accountId),
+      onLost: () => this.restIfAsked(accountId, line),
+      onRefused: (eresult) => this.hearRefusal(accountId, eresult),
     });
     this.lines.set(accountId, line);
     return line;
+  }
+
+  private hearRefusal(accountId: string, eresult: number | undefined): Error | undefined {
+    const resting = this.rests.refused(accountId, eresult);
+    if (resting) for (const [other, line] of this.lines) this.restIfAsked(other, line);
+    return resting;
+  }
+
+  /** A client that has lost its line would log on again by itself, and begin Steam's time anew. */
+  private restIfAsked(accountId: string, line: SteamLine): void {
+    const resting = line.connected ? undefined : this.rests.refusal(accountId);
+    if (resting) line.retire(resting);
   }
 
   private refuseUnwanted(accountId: string): void {

@@ -1,11 +1,16 @@
+import { randomInt } from 'node:crypto';
 import { KeyedLocks } from '#engine/kernel/locks.ts';
 import type { Vault } from '#engine/kernel/ports.ts';
+
+const LOGON_ID_KEY = 'steam-logon-id';
 
 /** The Steam sign-ins that outlive the engine: one refresh token for each account, in the vault. */
 export class SavedSignIns {
   private readonly locks = new KeyedLocks();
   /** What Steam gave for each token that it renewed, and no longer takes. */
   private readonly renewed = new Map<string, string>();
+
+  private madeLogonId: Promise<number> | undefined;
 
   constructor(private readonly vault: Vault) {}
 
@@ -27,8 +32,29 @@ export class SavedSignIns {
     this.saveNewest(accountId);
   }
 
+  /**
+   * By this number Steam tells the desks behind one internet address apart. Of two with the same
+   * one, the newer logon would end the older.
+   */
+  logonId(): Promise<number> {
+    this.madeLogonId ??= this.keptLogonId();
+    return this.madeLogonId;
+  }
+
   forget(accountId: string): Promise<void> {
     return this.locks.run(accountId, () => this.vault.delete(refreshTokenKey(accountId)));
+  }
+
+  private async keptLogonId(): Promise<number> {
+    const made = randomInt(1, 2 ** 32);
+    try {
+      const kept = Number(await this.vault.get(LOGON_ID_KEY));
+      if (Number.isInteger(kept) && kept > 0 && kept < 2 ** 32) return kept;
+      await this.vault.set(LOGON_ID_KEY, String(made));
+    } catch {
+      // A vault that is locked now is asked again at the next start.
+    }
+    return made;
   }
 
   private newest(token: string): string {

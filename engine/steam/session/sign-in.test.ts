@@ -7,6 +7,7 @@ import { refreshToken } from '#sandbox/steam/tokens.ts';
 import { SteamWorld } from '#sandbox/steam/world.ts';
 import { errorText } from '#shared/errors.ts';
 import { SteamClientPool } from './client-pool.ts';
+import { LogonRests } from './logon-rests.ts';
 import { PersonaReader } from './personas.ts';
 import { SavedSignIns } from './saved-sign-ins.ts';
 import { SteamSignIn } from './sign-in.ts';
@@ -18,6 +19,7 @@ let clock: ManualClock;
 let world: SteamWorld;
 let secrets: Map<string, string>;
 let vaultFails: boolean;
+let rests: LogonRests;
 let pool: SteamClientPool;
 let auth: SteamSignIn;
 
@@ -39,8 +41,9 @@ beforeEach(() => {
     delete: async (key) => void secrets.delete(key),
   };
   const saved = new SavedSignIns(vault);
-  pool = new SteamClientPool(saved, world.openSteamClient, clock);
-  auth = new SteamSignIn(saved, world.openLoginClient, pool, clock);
+  rests = new LogonRests(vault, clock);
+  pool = new SteamClientPool(saved, world.openSteamClient, clock, rests);
+  auth = new SteamSignIn(saved, world.openLoginClient, pool, clock, rests);
 });
 
 function tokenOf(accountName: string, issued = clock.now()): string {
@@ -63,7 +66,7 @@ test('without a network a sign-in says that Steam could not be reached', async (
   const offline = () =>
     Object.assign(world.openLoginClient(), { startWithQR: fail, startWithCredentials: fail });
   const vault = { get: async () => null, set: async () => {}, delete: async () => {} };
-  auth = new SteamSignIn(new SavedSignIns(vault), offline, pool, clock);
+  auth = new SteamSignIn(new SavedSignIns(vault), offline, pool, clock, rests);
   await expect(auth.beginQrLogin()).rejects.toThrow('Steam could not be reached.');
   await expect(auth.beginCredentialLogin('', 'anna', 'x')).rejects.toThrow('not be reached.');
 });

@@ -16,6 +16,7 @@ import {
 } from '../libraries/login-client.ts';
 import type { SteamClientPool } from './client-pool.ts';
 import { Login } from './login.ts';
+import type { LogonRests } from './logon-rests.ts';
 import type { SavedSignIns } from './saved-sign-ins.ts';
 
 /** Signs accounts in to Steam, and knows who has been signed in since the engine started. */
@@ -28,10 +29,11 @@ export class SteamSignIn implements AuthPort {
     private readonly openLogin: OpenLoginClient,
     private readonly pool: SteamClientPool,
     private readonly clock: Clock,
+    private readonly rests: LogonRests,
   ) {}
 
   async beginQrLogin(accountId = ''): Promise<QrLoginChallenge> {
-    const login = this.open(accountId);
+    const login = await this.open(accountId);
     const { qrChallengeUrl } = await login.start((client) => client.startWithQR());
     if (!qrChallengeUrl) throw new Error('Steam did not return a QR challenge URL');
     const { expiresAtMs } = login;
@@ -47,7 +49,7 @@ export class SteamSignIn implements AuthPort {
     accountName: string,
     password: string,
   ): Promise<CredentialLoginAnswer> {
-    const login = this.open(accountId.trim() || accountName);
+    const login = await this.open(accountId.trim() || accountName);
     const start = await login.start((client) =>
       client.startWithCredentials({ accountName, password }),
     );
@@ -110,12 +112,18 @@ export class SteamSignIn implements AuthPort {
       const { steamId64, accountName } = signedIn;
       return { kind: 'authenticated', steamId64, accountName };
     }
-    return (await this.saved.token(accountId))
-      ? { kind: 'signed-out' }
-      : { kind: 'expired', reason: 'no-refresh-token' };
+    if (!(await this.saved.token(accountId))) {
+      return { kind: 'expired', reason: 'no-refresh-token' };
+    }
+    await this.rests.load();
+    const restsUntil = this.rests.until(accountId);
+    return { kind: 'signed-out', ...(restsUntil && { restsUntil }) };
   }
 
-  private open(accountId: string): Login {
+  private async open(accountId: string): Promise<Login> {
+    await this.rests.load();
+    const resting = this.rests.refusal(accountId.trim() || undefined);
+    if (resting) throw resting;
     const client = this.openLogin();
     return new Login(client, this.clock, (login) => this.complete(login, client, accountId.trim()));
   }

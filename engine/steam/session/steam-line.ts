@@ -19,7 +19,13 @@ interface LineOptions {
   token: string;
   client: SteamClient;
   clock: Clock;
+  logonId: number;
   onRenewed(older: string, token: string): void;
+  onLoggedOn(): void;
+  /** It has lost its connection, and is about to log on again. */
+  onLost(): void;
+  /** Steam has refused it. Answers what else there is to say of that. */
+  onRefused(eresult: number | undefined): Error | undefined;
 }
 
 /**
@@ -42,26 +48,35 @@ export class SteamLine {
   private web: WebSession | null = null;
   private webLogon: { session: Pending<WebSession>; askedAtMs: number } | null = null;
 
-  constructor({ accountId, token, client, clock, onRenewed }: LineOptions) {
+  constructor({ accountId, token, client, clock, logonId, ...hearer }: LineOptions) {
     this.accountId = accountId;
     this.client = client;
     this.clock = clock;
     this.token = token;
     this.silentSinceMs = this.nowMs();
 
-    client.on('loggedOn', () => this.arrive());
-    client.on('disconnected', () => this.lose());
-    client.on('error', (error) => this.fail(this.explain(error)));
+    client.on('loggedOn', () => {
+      this.arrive();
+      hearer.onLoggedOn();
+    });
+    client.on('disconnected', () => {
+      this.lose();
+      hearer.onLost();
+    });
+    client.on('error', (error) => {
+      this.fail(hearer.onRefused(error.eresult) ?? this.explain(error));
+    });
     client.on('steamGuard', () => this.fail(this.rejected(' and requested another Guard code')));
     client.on('refreshToken', (renewed) => {
       if (this.failure) return;
       const older = this.token;
       this.token = renewed;
-      onRenewed(older, renewed);
+      hearer.onRenewed(older, renewed);
     });
     client.on('webSession', (sessionId, cookies) => this.hearWebSession(sessionId, cookies));
     // The library fails over any other token where nobody can catch it.
-    if (isClientToken(token)) client.logOn({ refreshToken: token, machineName: 'Kestrova' });
+    if (isClientToken(token))
+      client.logOn({ refreshToken: token, machineName: 'Kestrova', logonID: logonId });
     else this.fail(this.rejected(': it is damaged'));
   }
 
@@ -102,9 +117,9 @@ export class SteamLine {
   }
 
   /** Gives the client up and logs it off. Who still waits for it hears why. */
-  retire(): void {
+  retire(why?: Error): void {
     if (this.failure) return;
-    this.fail(new Error(`Steam client session for ${this.accountId} is not active`));
+    this.fail(why ?? new Error(`Steam client session for ${this.accountId} is not active`));
     this.leave();
   }
 

@@ -122,14 +122,16 @@ test.each([
     'Steam rejected the stored client refresh token for anna',
   ],
   ['when Steam is away', {}, { refresh: 'no network', gc: 'x' }, 'DISCONNECTED', 'no network'],
-] as const)(
-  '%s an account has no watch and says so',
-  async (_when, options, fails, phase, last) => {
-    trouble = fails;
-    expect(await connect(options)).toMatchObject({ phase, lastError: last });
-    expect(sessions.supervises('anna')).toBe(false);
-  },
-);
+] as const)('%s an account says so', async (_when, options, fails, phase, last) => {
+  trouble = fails;
+  expect(await connect(options)).toMatchObject({ phase, lastError: last });
+  // Who was to reach the game is watched from the first try on, and reaches it in the end.
+  trouble = {};
+  await context.clock.forward(30_000);
+  const isWanted = !('cs2' in options);
+  expect(sessions.supervises('anna')).toBe(isWanted);
+  expect((await sessions.connection('anna')).phase).toBe(isWanted ? 'CONNECTED' : 'STEAM_ONLY');
+});
 
 test('whoever signs out during a connect is signed out', async () => {
   const connecting = sessions.connect('anna');

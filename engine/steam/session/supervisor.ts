@@ -18,6 +18,7 @@ import { SignInAttempts } from './sign-in-attempts.ts';
 const superviseLoopMs = 10_000;
 /** Whoever plays on another computer is not asked again sooner. */
 const blockedElsewhereHoldMs = 60_000;
+const releasedHoldMs = 20_000;
 const reconnectBackoffKey = 'session:reconnect';
 const reentryMs = 30_000;
 
@@ -196,6 +197,8 @@ export class SessionSupervisor {
     try {
       if (cs2 && wanted()) await this.reachGameCoordinator(accountId, wanted);
     } catch (error) {
+      // Whatever kept it away will end, and then nobody may be there to connect it.
+      if (wanted()) this.superviseLater(accountId);
       if (wanted() && !this.lastError.has(accountId)) {
         this.lastError.set(accountId, errorText(error));
       }
@@ -246,6 +249,12 @@ export class SessionSupervisor {
     this.keepWatch(accountId, watch);
   }
 
+  private superviseLater(accountId: string): void {
+    if (this.supervised.has(accountId)) return;
+    this.reconnectBackoff.fail(accountId, reconnectBackoffKey, superviseLoopMs, this.nowMs());
+    this.supervise(accountId);
+  }
+
   private async keepWatch(accountId: string, watch: Watch): Promise<void> {
     const { signal } = watch.end;
     while (!signal.aborted) {
@@ -261,6 +270,7 @@ export class SessionSupervisor {
     if (this.handshakes.has(accountId)) return;
     const { state, detail, observedAt } = ports.gc.connectionStatus(accountId);
     const seen = seenOf(state, observedAt);
+    const isReleased = state === 'DISCONNECTED' && watch.lastSeen === 'BLOCKED_ELSEWHERE';
     if (seen !== watch.lastSeen) {
       watch.lastSeen = seen;
       signals.emit({ kind: 'gc-session', accountId, state, ...(detail && { detail }) });
@@ -270,21 +280,26 @@ export class SessionSupervisor {
       return;
     }
     const mayTry = () =>
-      !this.stopped && !this.signedOut.has(accountId) && !this.handshakes.has(accountId);
+      !this.stopped &&
+      !this.signedOut.has(accountId) &&
+      !this.handshakes.has(accountId) &&
+      ports.auth.rejection(accountId) === null;
     const nowMs = this.nowMs();
+    const hold = (ms: number) =>
+      this.reconnectBackoff.hold(accountId, reconnectBackoffKey, ms, this.nowMs());
+    // Another desk may only have left the game for a moment.
+    if (isReleased) return hold(releasedHoldMs);
     const pause = this.reconnectBackoff.state(accountId, reconnectBackoffKey, nowMs);
     if (!mayTry() || (pause && nowMs < pause.notBeforeMs)) return;
     if (!(await ports.auth.hasStoredCredential(accountId)) || !mayTry()) return;
 
-    const { phase } = await this.reconnect(accountId, true);
+    const { phase, steam } = await this.reconnect(accountId, true);
     if (phase === 'CONNECTED') return;
-    if (state === 'BLOCKED_ELSEWHERE') {
-      this.reconnectBackoff.hold(
-        accountId,
-        reconnectBackoffKey,
-        blockedElsewhereHoldMs,
-        this.nowMs(),
-      );
+    const restsUntil = steam.kind === 'signed-out' ? steam.restsUntil : undefined;
+    if (restsUntil !== undefined) {
+      hold(Date.parse(restsUntil) - this.nowMs());
+    } else if (phase === 'BLOCKED_ELSEWHERE') {
+      hold(blockedElsewhereHoldMs);
     } else {
       this.reconnectBackoff.fail(accountId, reconnectBackoffKey, superviseLoopMs, this.nowMs());
     }

@@ -10,6 +10,12 @@ const CS2 = 730;
 /** So seldom that a week of them takes no time. */
 const HEARTBEAT_SECONDS = 86_400;
 
+interface Logon {
+  access_token: string;
+  /** The library calls it `logonID`. */
+  obfuscated_private_ip?: { v4?: number };
+}
+
 interface Socket {
   tell(message: Buffer): void;
   hangUp(): void;
@@ -20,6 +26,7 @@ export class SteamServer {
   /** Who is logged on over this line. */
   account: SteamAccount | undefined;
   readonly game: GameServer;
+  private logonId = 0;
 
   constructor(
     private readonly world: SteamWorld,
@@ -36,7 +43,7 @@ export class SteamServer {
     const { type, header, body } = unpack(message);
     switch (type) {
       case EMsg.ClientLogon:
-        return this.logOn(read<{ access_token: string }>('CMsgClientLogon', body).access_token);
+        return this.logOn(read<Logon>('CMsgClientLogon', body));
       case EMsg.ClientLogOff:
         return (await this.world.behaviour.perform('logoff')) ? this.expel(RESULT.ok) : undefined;
       case EMsg.ServiceMethodCallFromClient:
@@ -64,8 +71,10 @@ export class SteamServer {
 
   close(): void {
     this.world.lines.delete(this);
+    const others = this.game.isPlayed ? this.others() : [];
     this.game.play(false);
     this.account = undefined;
+    for (const line of others) line.tellPlaying();
   }
 
   /** The connection breaks. */
@@ -81,27 +90,47 @@ export class SteamServer {
 
   /** Which game another computer plays on the account, or which one this client plays. */
   tellPlaying(ownApp = 0): void {
-    const elsewhere = this.account?.playingElsewhere ?? null;
+    const elsewhere = this.playedElsewhere();
     const playing = { playing_blocked: elsewhere !== null, playing_app: elsewhere ?? ownApp };
     this.tell('ClientPlayingSessionState', 'CMsgClientPlayingSessionState', playing);
   }
 
-  private async logOn(token: string): Promise<void> {
+  private playedElsewhere(): number | null {
+    const isPlayed = this.others().some(({ game }) => game.isPlayed);
+    return this.account?.playingElsewhere ?? (isPlayed ? CS2 : null);
+  }
+
+  /** The account's other lines. */
+  private others(): SteamServer[] {
+    const { account } = this;
+    const all = account ? this.world.linesOf(account.accountName) : [];
+    return all.filter((line) => line !== this);
+  }
+
+  private async logOn({ access_token: token, ...logon }: Logon): Promise<void> {
     if (!(await this.world.behaviour.perform('logon'))) return;
     const account = this.world.judgeToken(token);
     if (typeof account === 'number') {
       this.tell('ClientLogOnResponse', 'CMsgClientLogonResponse', { eresult: account });
       return;
     }
-    // Two logons from one place: the newer one replaces the older.
-    for (const line of this.world.linesOf(account.accountName)) line.expel(RESULT.loggedOnAgain);
+    if (!this.world.logons.take(account.accountName)) {
+      const limited = { eresult: RESULT.rateLimited };
+      this.tell('ClientLogOnResponse', 'CMsgClientLogonResponse', limited);
+      return;
+    }
+    this.logonId = logon.obfuscated_private_ip?.v4 ?? 0;
+    // From one address and with the same id, they count as one machine: the newer replaces the older.
+    for (const line of this.world.linesOf(account.accountName)) {
+      if (line.logonId === this.logonId) line.expel(RESULT.loggedOnAgain);
+    }
     this.account = account;
     const welcome = { eresult: RESULT.ok, heartbeat_seconds: HEARTBEAT_SECONDS };
     this.tell('ClientLogOnResponse', 'CMsgClientLogonResponse', welcome);
     const currency = this.world.walletOf(account.accountName)?.currency;
     const wallet = { has_wallet: currency !== undefined, currency };
     this.tell('ClientWalletInfoUpdate', 'CMsgClientWalletInfoUpdate', wallet);
-    if (account.playingElsewhere !== null) this.tellPlaying();
+    if (this.playedElsewhere() !== null) this.tellPlaying();
   }
 
   private async serve({ jobid_source, target_job_name = '' }: Header, body: Buffer): Promise<void> {
@@ -113,9 +142,12 @@ export class SteamServer {
   }
 
   private async play(appIds: number[]): Promise<void> {
+    const isStart = appIds.includes(CS2) && !this.game.isPlayed;
+    if (isStart && this.playedElsewhere() !== null) return this.expel(RESULT.loggedInElsewhere);
     this.game.play(appIds.includes(CS2));
     await this.world.clock.sleep(this.world.behaviour.latencyMs);
     this.tellPlaying(appIds[0]);
+    for (const line of this.others()) line.tellPlaying();
   }
 
   private async showPersonas(steamIds: string[]): Promise<void> {

@@ -18,3 +18,9 @@ test.each([
   expect(accountAction(phase, saved, false)).toBe(action);
   expect(accountAction(phase, saved, true)).toBe('connecting');
 });
+
+test('an account that Steam keeps waiting says until when', () => {
+  const steam = { kind: 'signed-out', restsUntil: '2026-03-01T10:31:00.000Z' } as const;
+  const { detail } = describeConnection(steamConnection('a', { phase: 'DISCONNECTED', steam }));
+  expect(detail).toMatch(/takes none before .*31/);
+});

@@ -1,4 +1,5 @@
 import type { SteamConnection } from '#shared/answers/accounts.ts';
+import { formatDateTime } from '../lib/time/format.ts';
 
 /** How an account's Steam connection reads everywhere in the window. */
 interface ConnectionSummary {
@@ -50,7 +51,7 @@ export function describeConnection(connection: SteamConnection | undefined): Con
         label: 'CS2 in use elsewhere',
         detail:
           gc.detail ??
-          'Another computer signed into this Steam account holds the CS2 session. Close CS2 there, then sync again.',
+          'Another computer signed into this Steam account holds the CS2 session. This desk goes on by itself once that has ended.',
         gcReady: false,
       };
     case 'DISCONNECTED':
@@ -58,7 +59,9 @@ export function describeConnection(connection: SteamConnection | undefined): Con
         tone: 'partial',
         label: 'disconnected',
         detail:
-          'The Steam session in this window dropped. A retry may fix it without asking for a password or a Guard code.',
+          steam.kind === 'signed-out' && steam.restsUntil
+            ? `Steam has had too many sign-ins and takes none before ${formatDateTime(steam.restsUntil)}. The desk waits and then connects by itself.`
+            : 'The Steam session in this window dropped. A retry may fix it without asking for a password or a Guard code.',
         gcReady: false,
       };
     case 'SIGNED_OUT':
