@@ -1,4 +1,4 @@
-import { formatDate, formatDateTime } from '../../lib/time/format.ts';
+import { formatDateTime, formatDay } from '../../lib/time/format.ts';
 import { coordinates } from './drawing.tsx';
 import { boundsOf, niceScale } from './ticks.ts';
 import {
@@ -131,7 +131,7 @@ export function readingAt({ series, volume }: PriceGeometry, index: number): Pri
   const xs = series[0]?.xs ?? [];
   const at = xs[index];
   if (at === undefined) return null;
-  const when = (isHourly(xs, index) ? formatDateTime : formatDate)(new Date(at).toISOString());
+  const when = isHourly(xs, index) ? formatDateTime(new Date(at).toISOString()) : formatDay(at);
   const rows = tooltipRows(series, at);
   const start = volume && bucketStart(at, volume.unit);
   const bucket = volume?.buckets.find((candidate) => candidate.start === start);

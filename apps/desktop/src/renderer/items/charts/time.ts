@@ -1,4 +1,4 @@
-import { formatClock, formatInZone } from '../../lib/time/format.ts';
+import { formatClock, formatDay } from '../../lib/time/format.ts';
 
 export const HOUR_MS = 3_600_000;
 export const DAY_MS = 86_400_000;
@@ -22,8 +22,8 @@ export function timeTicks(min: number, max: number, count = 5): number[] {
 export function formatTimeTick(at: number, spanMs: number): string {
   if (spanMs < 2 * DAY_MS) return formatClock(at);
   return spanMs < 365 * DAY_MS
-    ? formatInZone(at, { day: 'numeric', month: 'short' })
-    : formatInZone(at, { month: 'short', year: 'numeric' });
+    ? formatDay(at, { day: 'numeric', month: 'short' })
+    : formatDay(at, { month: 'short', year: 'numeric' });
 }
 
 /** Steam tells recent sales by the hour and older ones by the day; only the distances say which. */

@@ -31,6 +31,11 @@ export function formatDate(iso: string | null | undefined): string {
   return iso ? formatInZone(iso, DATE_ONLY) : '—';
 }
 
+/** Steam's days begin at midnight in UTC; in a zone west of it each would read as the day before. */
+export function formatDay(value: Instant, options: Intl.DateTimeFormatOptions = DATE_ONLY): string {
+  return formatInZone(value, { ...options, timeZone: 'UTC' });
+}
+
 export function formatClock(value: Instant): string {
   return formatInZone(value, CLOCK);
 }

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { deskOf } from '../../testing/fixtures.ts';
 import { StandIn } from '../../testing/stand-in.ts';
 import { createClock } from './clock.ts';
-import { formatClock, formatRelative, freshness, relativeTime } from './format.ts';
+import { formatClock, formatDay, formatRelative, freshness, relativeTime } from './format.ts';
 import { chooseTimeZone } from './zone.ts';
 
 afterEach(() => {
@@ -60,6 +60,8 @@ test('times follow the chosen zone, and the system where the browser does not kn
   const bySystem = formatClock(noon);
   await chooseTimeZone('Asia/Kathmandu');
   expect(formatClock(noon)).toMatch(/45/);
+  await chooseTimeZone('America/Los_Angeles');
+  expect(formatDay(Date.parse('2026-06-01T00:00:00.000Z'))).toMatch(/\b1\b/);
   await chooseTimeZone('Moon/Tycho');
   expect(formatClock(noon)).toBe(bySystem);
 });

@@ -35,7 +35,7 @@ export function inZone(options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat
   let formatter = formatters.get(key);
   if (formatter === undefined) {
     const timeZone = timeZoneStore.read().resolved;
-    formatter = new Intl.DateTimeFormat(undefined, { ...options, timeZone });
+    formatter = new Intl.DateTimeFormat(undefined, { timeZone, ...options });
     formatters.set(key, formatter);
   }
   return formatter;
