@@ -1,8 +1,8 @@
 import { useEffect, useLayoutEffect, useRef } from 'react';
-import type { SearchChip } from '../search/chip.ts';
 import { Button } from '../kit/button.tsx';
 import { useLatest } from '../lib/latest.ts';
 import type { StagedUnit } from '../markets/workspace/staged-units.ts';
+import type { SearchChip } from '../search/chip.ts';
 import { ItemBrowse } from './browse/skins.tsx';
 import { browseKey } from './browse/use-skin-pages.ts';
 import { ItemsLanding } from './landing.tsx';

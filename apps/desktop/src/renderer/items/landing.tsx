@@ -1,7 +1,7 @@
 import { useState } from 'react';
+import { Empty, Panel, PanelHeader } from '../kit/panels.tsx';
 import type { SearchChip } from '../search/chip.ts';
 import { recentItems } from '../search/recent-items.ts';
-import { Empty, Panel, PanelHeader } from '../kit/panels.tsx';
 import { CollectionTiles, useCollections } from './browse/collections.tsx';
 import { SkinTile } from './browse/skin-tile.tsx';
 import { TileWalk } from './browse/tile-walk.tsx';

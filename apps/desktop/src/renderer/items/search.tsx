@@ -1,10 +1,10 @@
 import { useState } from 'react';
+import { engine } from '../lib/engine.ts';
 import type { SearchChip } from '../search/chip.ts';
 import { addChip } from '../search/edit.ts';
 import { FilterBar } from '../search/filter-bar.tsx';
 import { ITEM_BROWSE_CHIP_KINDS } from '../search/filters.ts';
 import { browseRows } from '../search/suggestions.ts';
-import { engine } from '../lib/engine.ts';
 import { marketNameOf, useIsShown } from './market-name.ts';
 
 type SearchOutcome =

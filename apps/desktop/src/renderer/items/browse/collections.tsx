@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { CollectionTile } from '#shared/answers/catalogue.ts';
-import type { SearchChip } from '../../search/chip.ts';
 import { useTabIndex } from '../../kit/paged/walk.tsx';
 import { Panel, PanelHeader } from '../../kit/panels.tsx';
 import { Thumbnail } from '../../kit/thumbnail.tsx';
 import { engine, onChange } from '../../lib/engine.ts';
 import { createStore, useStore } from '../../lib/store.ts';
+import type { SearchChip } from '../../search/chip.ts';
 import { chipOf, collectionLabel, collectionSections, describeCollection } from './names.ts';
 import { TileWalk } from './tile-walk.tsx';
 

@@ -1,8 +1,8 @@
 import type { CollectionTile } from '#shared/answers/catalogue.ts';
-import type { SearchChip } from '../../search/chip.ts';
-import { addChip } from '../../search/edit.ts';
 import { withoutWear } from '../../lib/words/items.ts';
 import { plural } from '../../lib/words/text.ts';
+import type { SearchChip } from '../../search/chip.ts';
+import { addChip } from '../../search/edit.ts';
 
 /** The weapon or type, where the name has one, and the rest of it. */
 export function skinParts(name: string): { lead: string | null; title: string } {

@@ -1,7 +1,7 @@
 import type { ItemVariants, SkinTile as Skin } from '#shared/answers/catalogue.ts';
-import type { SearchChip } from '../../search/chip.ts';
 import { Empty, PanelHeader } from '../../kit/panels.tsx';
 import { plural } from '../../lib/words/text.ts';
+import type { SearchChip } from '../../search/chip.ts';
 import { CollectionEmblem } from './collections.tsx';
 import { chipOf } from './names.ts';
 import { SkinTile, TilePlaceholder } from './skin-tile.tsx';

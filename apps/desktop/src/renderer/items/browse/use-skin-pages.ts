@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
 import type { SkinsPage } from '#shared/answers/catalogue.ts';
-import type { SearchChip } from '../../search/chip.ts';
-import { browseChips } from '../../search/filters.ts';
 import { engine } from '../../lib/engine.ts';
 import { useLatest } from '../../lib/latest.ts';
+import type { SearchChip } from '../../search/chip.ts';
+import { browseChips } from '../../search/filters.ts';
 
 const SKIN_PAGE_SIZE = 50;
 /** A first page that comes sooner shows without a flash of placeholders. */

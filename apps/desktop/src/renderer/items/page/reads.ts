@@ -6,10 +6,10 @@ import type {
   ObservedBook,
   StoredHistory,
 } from '#shared/answers/market-data.ts';
-import { rememberItem } from '../../search/recent-items.ts';
 import { engine } from '../../lib/engine.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import { useStableList } from '../../lib/stable-list.ts';
+import { rememberItem } from '../../search/recent-items.ts';
 
 /** The age at which a read of the book is followed by the next. */
 const ITEM_WATCH_MS = 5000;
