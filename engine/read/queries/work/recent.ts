@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { later } from '#engine/db/instants.ts';
 import { sqlList, stepStates } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 
@@ -35,6 +36,31 @@ const TOUCHED_SINCE = sql`
 `;
 
 const DAY_MS = 24 * 60 * 60 * 1000;
+
+// A member that was refused has no hop that could say when.
+const FAILED_SINCE = sql`
+  SELECT command_id FROM work_step INDEXED BY work_step_account_state
+  WHERE account_id IN (SELECT value FROM json_each(@accounts)) AND state = 'FAILED'
+    AND updated_at >= @since
+  UNION
+  SELECT command.id FROM command_member AS member INDEXED BY command_member_account
+  CROSS JOIN command ON command.id = member.command_id
+  WHERE member.account_id IN (SELECT value FROM json_each(@accounts)) AND member.state = 'REJECTED'
+    AND command.created_at >= @since
+`;
+
+/** The commands of which something failed within the last day. */
+export function failedCommands(
+  record: RecordConnection,
+  accounts: readonly string[],
+  now: string,
+): string[] {
+  const since = later(now, -DAY_MS);
+  return record
+    .statement<[object], string>(FAILED_SINCE)
+    .pluck()
+    .all({ since, accounts: JSON.stringify(accounts) });
+}
 
 /** The commands about those accounts that were touched last. */
 export function recentCommands(

@@ -10,7 +10,7 @@ import { OPEN_WORK_LIMIT, type OpenWorkRow } from '#shared/answers/work.ts';
 import { partOf } from '../../turns.ts';
 import { rowsOf } from '../query.ts';
 import { writesOf } from '../scope.ts';
-import { recentCommandLimit, recentCommands } from './recent.ts';
+import { failedCommands, recentCommandLimit, recentCommands } from './recent.ts';
 import { latestWorkFirst, pickedWork } from './selection.ts';
 
 export type ShownWork = Omit<
@@ -121,6 +121,7 @@ export function workRows(
     const found = record.statement<[object]>(PICKED).all({
       accounts: JSON.stringify(accounts),
       recent: JSON.stringify(recentCommands(record, accounts, now)),
+      failed: JSON.stringify(failedCommands(record, accounts, now)),
       commands: recentCommandLimit,
       rows: OPEN_WORK_LIMIT,
     });

@@ -2,7 +2,7 @@ import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import { currentHopOrderSql } from '#engine/db/work/member-state.ts';
 
-// Every hop that can tell where a row stands: the open ones, and all of the commands touched last.
+// Every hop that can tell where a row stands: the open ones, and all of the commands to remember.
 const HOPS = sql`
   hop AS MATERIALIZED (
     SELECT rowid AS number, command_id, account_id, local_id
@@ -52,15 +52,17 @@ const HOPS_OF_MEMBERS = sql`
 // SQLite takes the other columns from the row that has the lowest place.
 const PLACE = sql`MIN(IFNULL(${currentHopOrderSql(sql`s`)}, 3000000000)) AS place`;
 
-/** Nothing moves any more, or not until a person does something. */
-const SETTLED = sql`
-  IFNULL(s.state NOT IN ${openStepStatesSql} OR (s.state = 'QUEUED' AND s.reason IS NOT NULL), 0)
+/** What ended gives way to what is open, and first of all what went well. */
+const ended = (failed: Sql, settled: Sql): Sql => sql`
+  CASE WHEN ${failed} THEN 1 WHEN ${settled} THEN 2 ELSE 0 END AS ended
 `;
+const HOP_ENDED = sql`s.state NOT IN ${openStepStatesSql}`;
 
 const MEMBERS = sql`
   SELECT m.rowid AS member, s.rowid AS hop, m.command_id AS command, m.local_id AS name,
     COALESCE(s.updated_at, c.created_at) AS updated,
-    m.state IN ('REJECTED', 'SOLD') OR ${SETTLED} AS settled, ${PLACE}
+    ${ended(sql`m.state = 'REJECTED' OR s.state = 'FAILED'`, sql`m.state = 'SOLD' OR ${HOP_ENDED}`)},
+    ${PLACE}
   FROM (${HOPS_OF_MEMBERS}) AS candidate
   CROSS JOIN command_member AS m ON m.rowid = candidate.member
   CROSS JOIN command AS c ON c.id = m.command_id
@@ -71,7 +73,8 @@ const MEMBERS = sql`
 `;
 
 const TARGETS = sql`
-  SELECT NULL, s.rowid, s.command_id, COALESCE(s.local_id, s.id), s.updated_at, ${SETTLED}, ${PLACE}
+  SELECT NULL, s.rowid, s.command_id, COALESCE(s.local_id, s.id), s.updated_at,
+    ${ended(sql`s.state = 'FAILED'`, HOP_ENDED)}, ${PLACE}
   FROM hop CROSS JOIN work_step AS s ON s.rowid = hop.number
   CROSS JOIN command AS c ON c.id = s.command_id
   WHERE c.kind <> 'SELECTION' AND c.state <> 'STOPPED'
@@ -90,13 +93,16 @@ export const latestWorkFirst = sql`updated DESC, command DESC, name DESC`;
 /**
  * The list `picked`, for the WITH part of a query: by row numbers each member of a command with the
  * hop that it is at, or without members each target by its hop. That is all that is under way, and
- * what ended in the commands touched last. Where they are too many, what ended gives way.
+ * what ended in the commands touched last and in those that failed lately. Where they are too many,
+ * what ended gives way.
  *
- * It binds `@accounts`, the ids `@recent` of commands, and `@commands` and `@rows`, the most to show.
+ * It binds `@accounts`, the ids `@recent` and `@failed` of commands, and `@commands` and `@rows`, the
+ * most to show.
  */
 export const pickedWork: Sql = sql`
   scope AS MATERIALIZED (SELECT value AS id FROM json_each(@accounts)),
-  recent AS MATERIALIZED (SELECT value AS id FROM json_each(@recent)),
+  failed AS MATERIALIZED (SELECT value AS id FROM json_each(@failed)),
+  recent AS MATERIALIZED (SELECT value AS id FROM json_each(@recent) UNION SELECT id FROM failed),
   ${HOPS},
   work AS MATERIALIZED (${MEMBERS} UNION ALL ${TARGETS}),
   shown AS MATERIALIZED (
@@ -104,7 +110,8 @@ export const pickedWork: Sql = sql`
     GROUP BY command ORDER BY MAX(updated) DESC, command DESC LIMIT @commands
   ),
   picked AS MATERIALIZED (
-    SELECT * FROM work WHERE NOT settled OR command IN (SELECT command FROM shown)
-    ORDER BY settled, ${latestWorkFirst} LIMIT @rows
+    SELECT * FROM work
+    WHERE NOT ended OR command IN (SELECT command FROM shown) OR command IN (SELECT id FROM failed)
+    ORDER BY ended, ${latestWorkFirst} LIMIT @rows
   )
 `;
