@@ -17,7 +17,7 @@ export class Drivers {
     const services = this.services();
     const sawAnyOf = (...names: string[]) => names.some((name) => surfaces.has(name));
 
-    if ([...surfaces].some((surface) => surface.startsWith('csfloat-'))) {
+    if (sawAnyOf('csfloat-stall', 'csfloat-listing')) {
       services.csfloatSelling.observeConflicts(accountId);
     }
     if (sawAnyOf('gc-inventory', 'gc-casket', 'gc-event'))

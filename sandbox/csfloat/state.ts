@@ -16,7 +16,7 @@ export interface ToldItem {
 export interface Contract {
   id: string;
   created_at: string;
-  type: 'buy_now';
+  type: 'buy_now' | 'auction';
   price: number;
   state: 'listed' | 'sold' | 'delisted' | 'refunded';
   item: ToldItem;

@@ -24,6 +24,9 @@ export interface ListingRow {
   /** Until then nobody can buy it. */
   holdUntil: string | null;
   awaitingConfirmation: 0 | 1;
+  /** The item has left the account, so a buyer of this listing would wait for it in vain. */
+  isItemGone: 0 | 1;
+  isAuction: 0 | 1;
   createdAt: string | null;
   firstSeenAt: string | null;
   observedAt: string | null;

@@ -142,6 +142,37 @@ test('an item on both venues needs the protection off, and is a conflict while i
   expect(await conflicts()).toEqual([]);
 });
 
+test('an item that was sold on Steam stays a conflict until CSFloat no longer offers it', async () => {
+  const { rig, market, list, submit, ended } = await openAnnasDesk();
+  const { id } = market.list('anna', { assetId: '101', priceCents: 900 });
+  await rig.ask({ type: 'market.sync', accountId });
+  await rig.ask({ type: 'csfloat.protection', enabled: false });
+  await ended(await list(['101']));
+  market.buyerBuys('anna', id);
+  const conflicts = async () =>
+    (await rig.ask({ type: 'csfloat.refresh', accountId, eligibility: true })).conflicts;
+  const listed = async () => {
+    const page = await rig.ask({ type: 'listings.page', accountIds: [accountId] });
+    return page.kind === 'page' ? page.rows : [];
+  };
+  expect(await conflicts()).toMatchObject([{ reason: expect.stringContaining('Item is gone') }]);
+  const [listing] = await listed();
+  expect(listing).toMatchObject({ venue: 'CSFLOAT', isItemGone: 1 });
+  const cancel = { type: 'csfloat.cancel', listingId: listing?.listingId ?? '' } as const;
+  expect(await ended(await submit(cancel))).toEqual(['CANCEL DONE']);
+  expect([await conflicts(), await listed()]).toEqual([[], []]);
+});
+
+test('an auction is told from a listing, and its price is left alone', async () => {
+  const { rig, csfloat, look, submit } = await openAnnasDesk();
+  const { id } = Object.assign(csfloat.list('anna', '101', 500), { type: 'auction' });
+  await look();
+  const page = await rig.ask({ type: 'listings.page', accountIds: [accountId] });
+  expect(page).toMatchObject({ rows: [{ listingId: id, isAuction: 1, isItemGone: 0 }] });
+  const reprice = submit({ type: 'csfloat.reprice', listingId: id, priceCents: 400 });
+  await expect(reprice).rejects.toThrow('fixed-price');
+});
+
 test("CSFloat's refusal is told in its words, with what helps", async () => {
   const { web, list, ended } = await openAnnasDesk();
   web.arrange('csfloat-list', json({ code: 6, message: 'Below the minimum allowed price.' }, 422));

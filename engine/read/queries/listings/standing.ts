@@ -36,6 +36,8 @@ const STEAM_COLUMNS = sql`
   item.paint_seed AS paintSeed,
   listing.transactable_after AS holdUntil,
   told.raw_bucket IS 'PENDING_CONFIRMATION' AS awaitingConfirmation,
+  0 AS isItemGone,
+  0 AS isAuction,
   NULL AS createdAt,
   ${lastSteamPriceChangeSql} AS lastPriceChangeAt,
   told.reprice_ready_at AS repriceReadyAt
@@ -62,6 +64,8 @@ const CSFLOAT_COLUMNS = sql`
   COALESCE(item.paint_seed, told.item_json ->> '$.paintSeed') AS paintSeed,
   NULL AS holdUntil,
   0 AS awaitingConfirmation,
+  told.state_word = 'listed' AND item.location IS 'MISSING' AS isItemGone,
+  told.type IS 'auction' AS isAuction,
   told.created_at AS createdAt,
   ${lastDoneSql(sql`'CSFLOAT_REPRICE'`)} AS lastPriceChangeAt,
   NULL AS repriceReadyAt

@@ -26,6 +26,8 @@ export function listing(changes: Partial<ListingRow> = {}, item = holding()): Li
     currency: 1,
     holdUntil: null,
     awaitingConfirmation: 0,
+    isItemGone: 0,
+    isAuction: 0,
     createdAt: onCsfloat ? SEEN_AT : null,
     firstSeenAt: SEEN_AT,
     observedAt: SEEN_AT,

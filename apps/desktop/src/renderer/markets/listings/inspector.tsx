@@ -18,10 +18,10 @@ import {
   delistBlocked,
   type ListingRow,
   listingKey,
-  listingState,
   listingTitle,
   notYetListed,
   repriceBlocked,
+  standingOf,
   WAITING_FOR_PHONE,
 } from './listing.ts';
 import { RepriceNotes } from './reprice.tsx';
@@ -101,7 +101,7 @@ function StateLine({ row }: { row: ListingRow }) {
     : holdUntil && `Held until ${formatDateTime(holdUntil)}.`;
   return (
     <div className="listing-state">
-      <StatusBadge {...listingState(row.venue, row.state)} title={waiting || undefined} />
+      <StatusBadge {...standingOf(row)} title={waiting || undefined} />
       <Badge tone="quiet">
         <VenueMark venue={VENUE_ID[row.venue]} size={12} decorative />
         {venueName(row)}

@@ -4,7 +4,13 @@ import { pageOf } from '../../testing/holdings.ts';
 import { listing } from '../../testing/listings.ts';
 import { StandIn } from '../../testing/stand-in.ts';
 import { listingsOf, questionOf, readHoldingListings } from './holding-listings.ts';
-import { delistBlocked, type ListingRow, NOT_YET_LISTED, repriceState } from './listing.ts';
+import {
+  delistBlocked,
+  type ListingRow,
+  NOT_YET_LISTED,
+  repriceState,
+  standingOf,
+} from './listing.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -22,9 +28,19 @@ test.each<[Partial<ListingRow>, object, boolean]>([
   [{ localId: null }, { why: 'not matched to an item this app holds' }, false],
   [{ venue: 'CSFLOAT', localId: null, repriceReadyAt }, { kind: 'ready' }, true],
   [{ venue: 'CSFLOAT', state: 'sold' }, { why: NOT_ACTIVE }, false],
+  [{ venue: 'CSFLOAT', isAuction: 1 }, { kind: 'unavailable' }, false],
+  [{ venue: 'CSFLOAT', isItemGone: 1 }, { kind: 'ready' }, true],
 ])('a listing with %j', (changes, state, canDelist) => {
   expect(repriceState(listing(changes), NOW)).toMatchObject(state);
   expect(delistBlocked(listing(changes)) === null).toBe(canDelist);
+});
+
+test.each<[Partial<ListingRow>, string]>([
+  [{}, 'Listed'],
+  [{ isAuction: 1 }, 'Auction'],
+  [{ isItemGone: 1 }, 'This item is gone; take it off CSFloat'],
+])('a listing on CSFloat with %j says "%s"', (changes, label) => {
+  expect(standingOf(listing({ venue: 'CSFLOAT', ...changes })).label).toBe(label);
 });
 
 const listed = (localId: string, assetId: string | null = null) =>

@@ -30,6 +30,13 @@ export const NOT_YET_LISTED = 'not on the market yet, waiting for its own confir
 export const WAITING_FOR_PHONE =
   'Waiting for you to confirm in the Steam Mobile app. Until then it is not on the market.';
 const NOT_ACTIVE = 'not an active CSFloat listing';
+const BY_BIDDERS = 'an auction, which is changed and ended on CSFloat';
+const ITEM_GONE: LabelEntry = {
+  label: 'This item is gone; take it off CSFloat',
+  tone: 'negative',
+  icon: 'alert-triangle',
+};
+const AUCTION: LabelEntry = { label: 'Auction', tone: 'accent', icon: 'coins' };
 const NOT_MATCHED = 'not matched to an item this app holds';
 
 /** Follows the notices after which listings of these accounts may read differently. */
@@ -52,15 +59,26 @@ export function listingState(venue: ListingVenue, state: string | null): LabelEn
   return stateLabel(venue === 'STEAM' ? LISTING_STATUS : CSFLOAT_STATE, state);
 }
 
+/** What the listing's row says of it: its state, unless that would hide what matters more. */
+export function standingOf({ venue, state, isItemGone, isAuction }: ListingRow): LabelEntry {
+  if (isItemGone) return ITEM_GONE;
+  return isAuction && state === 'listed' ? AUCTION : listingState(venue, state);
+}
+
 export function notYetListed(row: ListingRow): boolean {
   return row.venue === 'STEAM' && row.awaitingConfirmation === 1;
+}
+
+function csfloatBlocked({ state, isAuction }: ListingRow): string | null {
+  if (state !== 'listed') return NOT_ACTIVE;
+  return isAuction ? BY_BIDDERS : null;
 }
 
 /** Why the price cannot be changed from here, as a clause that follows a lead-in. */
 export function repriceBlocked(row: ListingRow): string | null {
   if (!LISTING_VENUE_SUPPORT[row.venue].reprice)
     return 'on a marketplace that cannot change a price';
-  if (row.venue === 'CSFLOAT') return row.state === 'listed' ? null : NOT_ACTIVE;
+  if (row.venue === 'CSFLOAT') return csfloatBlocked(row);
   if (notYetListed(row)) return NOT_YET_LISTED;
   if (!row.localId) return NOT_MATCHED;
   return row.pendingPriceChange ? 'waiting for the confirmation of a lower price' : null;
@@ -70,7 +88,7 @@ export function delistBlocked(row: ListingRow): string | null {
   if (!LISTING_VENUE_SUPPORT[row.venue].delist) {
     return 'on a marketplace that cannot be delisted from here';
   }
-  if (row.venue === 'CSFLOAT') return row.state === 'listed' ? null : NOT_ACTIVE;
+  if (row.venue === 'CSFLOAT') return csfloatBlocked(row);
   return row.localId ? null : `${NOT_MATCHED}, so a delist could not be told from a sale`;
 }
 

@@ -22,12 +22,12 @@ import {
   CONFIRM_ICON,
   delistBlocked,
   type ListingRow,
-  listingState,
   listingTitle,
   notYetListed,
   pendingPriceChangeOf,
   pendingSubLine,
   pendingTitle,
+  standingOf,
 } from './listing.ts';
 import { TileReprice } from './reprice.tsx';
 
@@ -101,7 +101,7 @@ function waitOf(row: ListingRow): { icon: GlyphName; title: string } | null {
 function SubLine({ row }: { row: ListingRow }) {
   const pending = pendingPriceChangeOf(row);
   if (pending) return <Caption tone="accent">{pendingSubLine(pending.confirmBy)}</Caption>;
-  const { label, tone } = listingState(row.venue, row.state);
+  const { label, tone } = standingOf(row);
   if (tone === 'positive') return <TileWear paintWear={row.paintWear} />;
   return <Caption tone={tone}>{label}</Caption>;
 }
