@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import type { ListingsSummary } from '#shared/answers/listings.ts';
 import type { ListingFilter } from '#shared/commands/types.ts';
-import type { SearchChip } from '../../search/chip.ts';
-import { chipsToListingFilter } from '../../search/filters.ts';
 import type { Order, TileSort } from '../../inventory/sorts.ts';
 import type { PageLoader } from '../../kit/paged/reader.ts';
 import { invoke } from '../../lib/engine.ts';
+import type { SearchChip } from '../../search/chip.ts';
+import { chipsToListingFilter } from '../../search/filters.ts';
 import type { VenueChosen } from '../venue-filter.tsx';
 import { type ListingRow, onListingsChange } from './listing.ts';
 
