@@ -1,9 +1,11 @@
 import type { Views } from '#engine/read/views.ts';
 import type { ListingFilter } from '#shared/commands/types.ts';
+import type { EngineContext } from '../context.ts';
 import { argumentsOf, type Handlers } from './handlers.ts';
+import { withHeldAccounts } from './held-work.ts';
 
 /** What is for sale, wanted, traded and under way, as the record knows it. */
-export function readHandlers(views: Views) {
+export function readHandlers(views: Views, { ports }: EngineContext) {
   return {
     'csfloat.page': ({ accountId, book, cursor }) => views.csfloatPage(accountId, book, cursor),
     'csfloat.overview': ({ accountId }) => views.csfloatOverview(accountId),
@@ -17,7 +19,10 @@ export function readHandlers(views: Views) {
     'market.read': ({ accountId }) => views.market(accountId),
     'portfolio.read': ({ accountIds }) => views.portfolio(accountIds),
 
-    'work.open': (command) => views.pageOpenWork(command),
+    'work.open': async (command) => {
+      const { rows } = await views.pageOpenWork(command);
+      return { rows: withHeldAccounts(rows, (id) => ports.gc.connectionStatus(id)) };
+    },
     'waiting.open': (command) => views.pageWaiting(command),
     'facts.since': (command) => views.factsSince(command),
     'plan.read': ({ accountId }) => views.dryRunPlan(accountId),

@@ -25,7 +25,7 @@ export function engineCommandRouter({ context, services, settler, views }: Tradi
     ...accountHandlers(context),
     ...authorityHandlers(context),
     ...inventoryHandlers(views),
-    ...readHandlers(views),
+    ...readHandlers(views, context),
     ...recordHandlers(context, views),
     ...sessionHandlers(services),
     ...selectionHandlers(services),

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { EngineRig } from '#sandbox/engine-rig.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
+import { steamItem } from '#sandbox/steam/items.ts';
 
 const MINUTE_MS = 60_000;
 const NAMES = ['anna', 'ben', 'cleo', 'dora', 'emil'];
@@ -62,4 +63,35 @@ test('after too many logons no account asks Steam again before it may', async ()
   await rig.clock.forward(5 * MINUTE_MS);
   expect(await phases(rig)).toEqual(Array(5).fill('CONNECTED'));
   expect(logons.tries).toHaveLength(10);
+});
+
+test('what was to be listed says that CS2 runs elsewhere, and is listed when that has ended', async () => {
+  const items = Array.from({ length: 27 }, (_, at) => steamItem(String(100 + at), 7));
+  const rig = new EngineRig([steamAccount('anna', 1, { items })]);
+  onTestFinished(() => rig.close());
+  const { market, steam } = rig.world;
+  market.account('anna').confirms.listings = false;
+  await rig.connect();
+  await rig.clock.forward(10_000);
+  const localIds = items.map(({ id }) => rig.database.itemByAssetId('anna', id)?.local_id ?? '');
+  const members = localIds.map((localId) => ({
+    accountId: 'anna',
+    localId,
+    priceReceiveCents: 500,
+  }));
+  const commandId = '00000000-0000-4000-8000-000000000001';
+  await rig.send({ type: 'command.submit', commandId, kind: 'LIST', members });
+  rig.restart();
+  steam.playElsewhere('anna', 730);
+  await rig.connect();
+
+  await rig.clock.forward(20 * MINUTE_MS);
+  const { rows } = await rig.ask({ type: 'work.open', accountIds: ['anna'] });
+  expect(rows.map(({ reason }) => reason)).toEqual(
+    Array(27).fill(expect.stringContaining('another computer signed into this Steam account')),
+  );
+  steam.playElsewhere('anna', null);
+  await rig.clock.forward(10 * MINUTE_MS);
+  expect(rig.database.command(commandId)?.state).toBe('COMPLETE');
+  expect(market.listings('anna')).toHaveLength(27);
 });

@@ -14,6 +14,7 @@ import {
   inventoryWaitPhrase,
   priceChangeDeadlinePhrase,
   retryPhrase,
+  waitingReason,
 } from './words.ts';
 
 /** Why a row failed or what it waits for. `sharedReason` stands above the rows already. */
@@ -36,6 +37,7 @@ export function workCaption(
     return { tone: 'accent', text: inventoryWaitPhrase(row, now) };
   }
   if (memberState === 'RETRYING') return { tone: 'warn', text: retry() };
+  if (memberState === 'QUEUED' && reason) return { tone: 'warn', text: waitingReason(reason) };
   return attempt && attempt > 1 ? { tone: 'quiet', text: attemptPhrase(row) } : null;
 }
 

@@ -2,9 +2,10 @@ import { CSFLOAT_CURRENCY, currencyOf } from '#shared/money/currencies.ts';
 import { withItemNamed } from '../inventory/named-items.ts';
 import type { VenueId } from '../lib/marketplaces.ts';
 import { formatAmount } from '../lib/money/format.ts';
-import { formatClock } from '../lib/time/format.ts';
+import { formatClock, withTimesInZone } from '../lib/time/format.ts';
 import { reasonText } from '../lib/words/reasons.ts';
 import { type LabelEntry, stateLabel } from '../lib/words/states.ts';
+import { capitalise } from '../lib/words/text.ts';
 import {
   COOLDOWN_CAUSE,
   isHeldForCooldown,
@@ -191,4 +192,9 @@ export function failureReason(
     commandKind === 'REPRICE' || PRICE_CHANGE_ACTIONS.includes(actionKind ?? '');
   const sentence = (isPriceChange && PRICE_CHANGE_FAILURE.get(reason)) || reasonText(reason);
   return withItemNamed(sentence, members);
+}
+
+/** What keeps work from beginning, as a sentence. */
+export function waitingReason(reason: string): string {
+  return capitalise(withTimesInZone(reasonText(reason)));
 }
