@@ -50,6 +50,7 @@ import type {
   TradeUrl,
 } from '#shared/venues/steam-trades.ts';
 import type { Clock } from './clock.ts';
+import type { SteamRests } from './steam-rests.ts';
 
 /**
  * Everything outside the engine that its services may touch, built once by the engine's entry.
@@ -63,6 +64,8 @@ export interface EnginePorts {
   inGameStore: InGameStorePort;
   persona: PersonaPort;
   csfloat: CsfloatPorts;
+  /** Shared with the clients, which hear Steam say it. */
+  steamRests: SteamRests;
   /** The desk has none: it holds no Steam Guard secret, and its trader confirms on the phone. */
   confirmation?: ConfirmationPort;
   clock: Clock;
@@ -288,7 +291,8 @@ export interface CsfloatBuyOrdersPort {
     accountId: string,
     credentialRef: string,
     orderId: string,
-    terms: { maxPriceCents: number; quantity: number; constraints: CsfloatConstraints },
+    /** Without constraints the order keeps its own. */
+    terms: { maxPriceCents: number; quantity: number; constraints: CsfloatConstraints | null },
   ): Promise<MutationAnswer>;
   remove(accountId: string, credentialRef: string, orderId: string): Promise<MutationAnswer>;
 }

@@ -85,9 +85,10 @@ export class SimulatedCsfloat {
   placeBuyOrder(
     accountName: string,
     terms: Pick<BuyOrder, 'market_hash_name' | 'expression' | 'price' | 'qty'>,
-    filters: Fields = {},
+    filters?: Fields,
   ): BuyOrder {
-    const order = { ...this.born(), ...terms, bought_item_count: 0, hybrid_properties: filters };
+    const asked = filters && { hybrid_properties: filters };
+    const order: BuyOrder = { ...this.born(), ...terms, bought_item_count: 0, ...asked };
     this.account(accountName).buyOrders.push(order);
     return order;
   }

@@ -145,10 +145,14 @@ function buyOrderRoutes(csfloat: SimulatedCsfloat): Route[] {
       return { ...order, created_at: '0001-01-01T00:00:00Z' };
     }),
     route('csfloat-order-edit', 'PATCH', '/buy-orders/:id', (call) => {
+      const order = orderOf(call);
       const { max_price: _price, quantity: _quantity, ...filters } = call.body;
-      const kept = Object.entries(filters).filter(([, filter]) => filter !== null);
-      const changes = { ...termsOf(call), hybrid_properties: Object.fromEntries(kept) };
-      return Object.assign(orderOf(call), changes);
+      Object.assign(order, termsOf(call));
+      if (Object.keys(filters).length > 0) {
+        const wanted = Object.entries({ ...order.hybrid_properties, ...filters });
+        order.hybrid_properties = Object.fromEntries(wanted.filter(([, one]) => one !== null));
+      }
+      return order;
     }),
     route('csfloat-order-cancel', 'DELETE', '/buy-orders/:id', (call) => {
       csfloat.cancelBuyOrder(call.accountName, orderOf(call).id);

@@ -149,7 +149,8 @@ export function csfloatBuyOrdersClient(ask: Ask): CsfloatBuyOrdersPort {
     },
     async update(accountId, ref, orderId, terms) {
       const { maxPriceCents, quantity, constraints } = terms;
-      const body = { max_price: maxPriceCents, quantity, ...everyFilter(constraints) };
+      const filters = constraints && everyFilter(constraints);
+      const body = { max_price: maxPriceCents, quantity, ...filters };
       return classifyCsfloatWrite(
         await ask(accountId, ref, { method: 'PATCH', path: pathOf(orderId), body }),
         (changed) => hasTerms(changed, terms)?.orderId === orderId,

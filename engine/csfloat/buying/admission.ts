@@ -1,6 +1,9 @@
+import { randomUUID } from 'node:crypto';
 import type { CsfloatBuyOrderRow } from '#engine/db/csfloat/buy-orders.ts';
 import {
   constraintsEqual,
+  constraintsWire,
+  isPlainOrder,
   preservableConstraints,
   validateConstraints,
 } from '#engine/db/csfloat/constraints.ts';
@@ -10,7 +13,7 @@ import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { Fields } from '#shared/json.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
-import { requireConnected } from '../connection.ts';
+import { keyedConnection, requireConnected } from '../connection.ts';
 import {
   type Admitted,
   admittedNow,
@@ -80,17 +83,10 @@ export function queueEdit(
   if (!Number.isSafeInteger(quantity) || quantity < 1) {
     throw new Error('CSFloat buy-order quantity must be at least 1');
   }
+  const constraints = constraintsAfter(order, edit);
   const own = constraintsOf(order);
-  if (own === null) {
-    throw new Error(
-      'This buy order carries constraints this app cannot preserve through an edit; change it on CSFloat instead',
-    );
-  }
-  const constraints = edit.constraints
-    ? withPlaces(validateConstraints(edit.constraints), own)
-    : own;
   const isSame = maxPriceCents === order.price_cents && quantity === order.quantity;
-  if (isSame && constraintsEqual(constraints, own))
+  if (isSame && (!constraints || !own || constraintsEqual(constraints, own)))
     throw new Error('The buy order already has these terms');
   return insert(context, asked, kind, orderId, {
     ...about(order),
@@ -110,6 +106,45 @@ export function queueCancel(context: CsfloatContext, asked: Asked, orderId: stri
       ...nothing,
     })
   );
+}
+
+/** What the edited order asks for. Null for one of which CSFloat tells no filters, nor takes any. */
+function constraintsAfter(
+  order: CsfloatBuyOrderRow,
+  { constraints }: OrderEdit,
+): CsfloatConstraints | null {
+  const own = constraintsOf(order);
+  if (own !== null) return constraints ? withPlaces(validateConstraints(constraints), own) : own;
+  if (!isPlainOrder(order.hash_name, order.properties_json)) {
+    throw new Error(
+      'This buy order carries constraints this app cannot preserve through an edit; change it on CSFloat instead',
+    );
+  }
+  if (constraints && Object.keys(constraintsWire(constraints)).length > 0) {
+    throw new Error(
+      'CSFloat tells no filters of this buy order; only its price and quantity can be changed here',
+    );
+  }
+  return null;
+}
+
+/**
+ * An order that has lost a filter in a change of ours buys what nobody wants, so it is cancelled
+ * until no book shows it any more. Answers whether there was one.
+ */
+export function queueUnfilteredCancels(context: CsfloatContext, accountId: string): boolean {
+  if (!keyedConnection(context, accountId)) return false;
+  const orders = context.ledger.unfilteredOrders(accountId);
+  for (const order of orders) {
+    const asked = { accountId, commandId: randomUUID(), authority: 'HUMAN' } as const;
+    insert(context, asked, 'CSFLOAT_BUY_ORDER_CANCEL', order.order_id, {
+      ...about(order),
+      maxPriceCents: null,
+      quantity: null,
+      constraints: null,
+    });
+  }
+  return orders.length > 0;
 }
 
 /** Null for an order whose filters an edit would lose. */
@@ -150,10 +185,12 @@ function changeable(
   return order;
 }
 
-const about = ({ hash_name, order_id, properties_json }: CsfloatBuyOrderRow) => ({
-  hashName: hash_name,
-  orderId: order_id,
-  propertiesJson: properties_json,
+const about = (order: CsfloatBuyOrderRow) => ({
+  hashName: order.hash_name,
+  orderId: order.order_id,
+  propertiesJson: order.properties_json,
+  priceCentsBefore: order.price_cents,
+  quantityBefore: order.quantity,
 });
 
 /** A person names stickers and charms by kind alone. Those that stay keep where they must sit. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
 import { openAnnasDesk } from '#sandbox/csfloat/testing.ts';
+import { json } from '#sandbox/web/simulated-web.ts';
 import type { Fields } from '#shared/json.ts';
 import { requireBuyOrderPrice } from './terms.ts';
 
@@ -23,7 +24,7 @@ const noFilters = {
   appliedKeychains: null,
 };
 
-async function withOrder(filters: Fields = {}) {
+async function withOrder(filters?: Fields) {
   const desk = await openAnnasDesk();
   const order = desk.csfloat.placeBuyOrder(
     'anna',
@@ -157,6 +158,39 @@ test.each([
     expect(heard).toHaveLength(1);
   },
 );
+
+test('an order of which CSFloat tells no filters is edited in price and quantity alone', async () => {
+  const { web, order, edit, submit, ended } = await withOrder();
+  const constraints = { ...noFilters, maxFloat: 0.1 };
+  await expect(submit({ ...edit, constraints })).rejects.toThrow('only its price and quantity');
+  const heard = web.watch('csfloat-order-edit');
+  expect(await ended(await submit(edit))).toEqual(['BUY_ORDER_EDIT DONE']);
+  expect(heard.map(({ body }) => JSON.parse(body))).toEqual([{ max_price: 450, quantity: 2 }]);
+  expect(order).toMatchObject({ price: 450, qty: 2 });
+});
+
+test('an order that comes back from an edit without a filter is cancelled until it is gone', async () => {
+  const { rig, csfloat, web, order, edit, submit, ended } = await withOrder({ max_float: 0.1 });
+  const cancels = web.watch('csfloat-order-cancel');
+  web.arrange('csfloat-order-cancel', json({ code: 4, message: 'try again' }, 400));
+  web.onChange = () => {
+    order.hybrid_properties = {};
+  };
+  expect((await ended(await submit(edit)))[0]).toContain('CSFloat left out a filter');
+  await rig.until(() => csfloat.account('anna').buyOrders.length === 0);
+  expect(cancels).toHaveLength(2);
+});
+
+test('a filter that CSFloat did not take over leaves the order as it was', async () => {
+  const { csfloat, web, order, edit, submit, ended } = await withOrder({ max_float: 0.1 });
+  web.onChange = () => {
+    order.hybrid_properties = { max_float: 0.1 };
+  };
+  const constraints = { ...noFilters, maxFloat: 0.1, paintSeeds: [7] };
+  const same = { ...edit, maxPriceCents: 400, quantity: 1, constraints };
+  expect((await ended(await submit(same)))[0]).toContain('still showed the old terms');
+  expect(csfloat.account('anna').buyOrders).toHaveLength(1);
+});
 
 test('an edit that waited out a restart is not sent over filters that changed meanwhile', async () => {
   const { rig, web, order, edit, submit, ended } = await withOrder();

@@ -14,6 +14,7 @@ import {
   queueCancel,
   queueCreate,
   queueEdit,
+  queueUnfilteredCancels,
   validateBook,
   validateOpen,
 } from './admission.ts';
@@ -74,6 +75,7 @@ export class CsfloatBuyingService implements ProofOwner {
     for (const { hop, action } of awaitingProof(this.context, accountId, buyOrderKinds)) {
       judge(this.context, hop, action);
     }
+    if (queueUnfilteredCancels(this.context, accountId)) this.schedule(accountId);
   }
 
   schedule(accountId: string): void {
@@ -135,7 +137,7 @@ function requestOf(context: CsfloatContext, hop: StepRow): Pick<Change, 'check' 
         buyOrders.create(accountId, ref, { marketHashName: target, maxPriceCents, quantity }),
     };
   }
-  if (!maxPriceCents || !quantity || !constraints) {
+  if (!maxPriceCents || !quantity || constraints === undefined) {
     // Only an older version of the desk has left such a hop.
     const refuse = (): never => {
       throw new Error('Edit terms are missing; review the buy order');

@@ -1,4 +1,5 @@
-import { constraintsEqual } from '#engine/db/csfloat/constraints.ts';
+import { type CsfloatBuyOrderRow, filtersLostError } from '#engine/db/csfloat/buy-orders.ts';
+import { constraintsEqual, missingFilters } from '#engine/db/csfloat/constraints.ts';
 import { order, orderByAction, type VenueOrderRow } from '#engine/db/orders/orders.ts';
 import { accountRef } from '#engine/db/reads/surfaces.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
@@ -11,7 +12,7 @@ import { failChange, settleChange } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
 import { absenceProof, absenceWalks, earliestEffectOf } from '../evidence.ts';
 import { constraintsOf } from './admission.ts';
-import { buyOrderTermsOf } from './terms.ts';
+import { type BuyOrderTerms, buyOrderTermsOf } from './terms.ts';
 
 const BOOK = 'csfloat-buy-orders';
 
@@ -55,10 +56,27 @@ function judgeChange(context: CsfloatContext, hop: StepRow, action: ActionRow): 
     failChange(context, hop, action, { error: 'order-gone', reason, observationId });
     return;
   }
+  if (!isCancel && hasLostFilters(buyOrderTermsOf(context, hop), shown)) {
+    const reason =
+      'CSFloat left out a filter of this order in the change, so it would buy other items at this price; it is being cancelled';
+    failChange(context, hop, action, { error: filtersLostError, reason, observationId });
+    return;
+  }
   const reason = isCancel
     ? 'A CSFloat read after the cancel still showed the order open, so nothing was cancelled'
     : 'A CSFloat read after the change still showed the old terms, so nothing was changed';
   failChange(context, hop, action, { reason, observationId });
+}
+
+/** A filter that only the change would have brought is no loss, unless its price came without it. */
+function hasLostFilters(terms: BuyOrderTerms, shown: CsfloatBuyOrderRow): boolean {
+  if (!terms.constraints) return false;
+  const isRepriced =
+    shown.price_cents !== terms.priceCentsBefore || shown.quantity !== terms.quantityBefore;
+  const before = parseJsonObject(terms.propertiesJson);
+  return missingFilters(terms.constraints, parseJsonObject(shown.properties_json)).some(
+    (key) => isRepriced || key in before,
+  );
 }
 
 function reconcileCreate(context: CsfloatContext, hop: StepRow, action: ActionRow): void {

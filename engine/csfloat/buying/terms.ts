@@ -15,10 +15,12 @@ export interface BuyOrderTerms extends Admitted {
   maxPriceCents: number | null;
   quantity: number | null;
   orderId?: string;
-  /** Of an edit: the whole new set of filters. */
+  /** Of an edit: the whole new set of filters, or null for an order that has none to tell. */
   constraints?: CsfloatConstraints | null;
-  /** The order's filters as they were when the change was reviewed. */
+  /** The order as it was when the change was reviewed. */
   propertiesJson?: string | null;
+  priceCentsBefore?: number;
+  quantityBefore?: number;
 }
 
 export const buyOrderTermsOf = termsOf<BuyOrderTerms>;

@@ -3,7 +3,7 @@ import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
 import { anna, connectKey, openCsfloatRig, rifle } from '#sandbox/csfloat/testing.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { openRig } from '#sandbox/testing.ts';
-import { json } from '#sandbox/web/simulated-web.ts';
+import { json, page } from '#sandbox/web/simulated-web.ts';
 
 vi.setConfig({ testTimeout: 30_000 });
 
@@ -77,6 +77,22 @@ test.each([
   for (const page of pages) web.arrange('csfloat-stall', json({ data: [], ...page }));
   expect(await stall()).toMatchObject({ complete: 0, error });
   expect(orders()).toEqual(before);
+});
+
+test('an empty list told as null is an empty list, and what is no JSON is none', async () => {
+  const { rig, web, stall, book, trades } = await open();
+  const inventory = async () => {
+    const { observationId } = await rig.during(rig.services.csfloatInventory.sync('anna'));
+    return rig.database.observation('anna', observationId);
+  };
+  web.arrange('csfloat-stall', json({ data: null, total_count: 0 }));
+  web.arrange('csfloat-orders', json({ orders: null, count: 0 }));
+  web.arrange('csfloat-trades', json({ trades: null, count: 0 }));
+  web.arrange('csfloat-inventory', json(null));
+  const reads = [await stall(), await book(), await trades(), await inventory()];
+  expect(reads.map((read) => read?.complete)).toEqual([1, 1, 1, 1]);
+  web.arrange('csfloat-inventory', page('<html>Just a moment...</html>'));
+  expect((await inventory())?.complete).toBe(0);
 });
 
 test('a listing that left the stall is not called sold: only its own read tells', async () => {

@@ -1,7 +1,11 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { liveOrderSql, type VenueOrderRow } from '#engine/db/orders/orders.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
-import type { OrderConfidence, OrderState } from '#engine/db/schema/alphabets.ts';
+import {
+  type OrderConfidence,
+  type OrderState,
+  openStepStatesSql,
+} from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import type { CsfloatBuyOrder } from '#shared/venues/csfloat.ts';
@@ -23,13 +27,16 @@ export interface CsfloatBuyOrderRow {
 
 const LIVE = sql`o.venue = 'csfloat' AND o.side = 'BUY' AND ${liveOrderSql(sql`o`)}`;
 
-const BUY_ORDER = sql`
+const ORDERS = sql`
   SELECT o.account_id, o.order_id, o.hash_name, o.price_cents, o.quantity, o.filled AS bought,
     told.properties_json, told.created_at, o.first_seen_obs, o.last_seen_obs
   FROM venue_order AS o
   JOIN csfloat_order AS told ON told.account_id = o.account_id AND told.order_id = o.order_id
-  WHERE o.account_id = ? AND o.order_id = ? AND ${LIVE}
+  JOIN observation AS seen ON seen.id = o.last_seen_obs
+  WHERE ${LIVE}
 `;
+
+const BUY_ORDER = sql`${ORDERS} AND o.account_id = ? AND o.order_id = ?`;
 
 /** The order, while CSFloat still shows it. */
 export function buyOrder(
@@ -38,6 +45,34 @@ export function buyOrder(
   orderId: string,
 ): CsfloatBuyOrderRow | undefined {
   return record.statement<[string, string], CsfloatBuyOrderRow>(BUY_ORDER).get(accountId, orderId);
+}
+
+/** The error of an edit after which CSFloat showed the order without one of its filters. */
+export const filtersLostError = 'filters-lost';
+
+const UNFILTERED = sql`
+  ${ORDERS} AND o.account_id = @accountId AND @error = (
+    SELECT action.error FROM work_step AS edit INDEXED BY work_step_target
+    JOIN action ON action.id = edit.action_id
+    WHERE edit.account_id = o.account_id AND edit.kind = 'CSFLOAT_BUY_ORDER_EDIT'
+      AND edit.target_id = o.order_id
+    ORDER BY edit.created_at DESC, edit.id DESC LIMIT 1
+  ) AND NOT EXISTS (
+    SELECT 1 FROM work_step AS cancel INDEXED BY work_step_target
+    WHERE cancel.account_id = o.account_id AND cancel.kind = 'CSFLOAT_BUY_ORDER_CANCEL'
+      AND cancel.target_id = o.order_id
+      AND (cancel.state IN ${openStepStatesSql} OR cancel.updated_at >= seen.started_at)
+  )
+`;
+
+/** Orders that stand without a filter that an edit of ours lost, and that nothing cancels yet. */
+export function unfilteredOrders(
+  record: RecordConnection,
+  accountId: string,
+): CsfloatBuyOrderRow[] {
+  return record
+    .statement<[object], CsfloatBuyOrderRow>(UNFILTERED)
+    .all({ accountId, error: filtersLostError });
 }
 
 const LINK = sql`

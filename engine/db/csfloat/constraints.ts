@@ -55,6 +55,18 @@ export function preservableConstraints(properties: Fields | null): CsfloatConstr
   return reading.kind === 'preservable' ? reading.constraints : null;
 }
 
+/** CSFloat tells an order by name without any filters where it was placed without them. */
+export function isPlainOrder(hashName: string | null, propertiesJson: string | null): boolean {
+  return hashName !== null && propertiesJson === null;
+}
+
+/** Which of the wanted filters an order does not have at all. */
+export function missingFilters(wanted: CsfloatConstraints, properties: Fields | null): WireKey[] {
+  const isThere = (value: unknown) => (Array.isArray(value) ? value.length > 0 : value != null);
+  const keys = Object.keys(constraintsWire(wanted)) as WireKey[];
+  return keys.filter((key) => !isThere(properties?.[key]));
+}
+
 /** Checks a filter set that a person sends and brings it into the form an order is sent with. */
 export function validateConstraints(input: CsfloatConstraints): CsfloatConstraints {
   checkFloat('lowest', input.minFloat);

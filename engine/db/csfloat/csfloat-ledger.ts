@@ -2,7 +2,13 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { marketplaceProtection, setMarketplaceProtection } from '#engine/db/protection.ts';
 import { on, RecordStore } from '#engine/db/store.ts';
 import { lastDoneAt } from '#engine/db/work/steps.ts';
-import { buyOrder, linkBuyOrder, observeBuyOrders, unclaimedBuyOrder } from './buy-orders.ts';
+import {
+  buyOrder,
+  linkBuyOrder,
+  observeBuyOrders,
+  unclaimedBuyOrder,
+  unfilteredOrders,
+} from './buy-orders.ts';
 import { observeConflicts } from './conflicts.ts';
 import { fresh, freshComplete } from './freshness.ts';
 import { associate } from './identity.ts';
@@ -38,6 +44,7 @@ export class CsfloatLedger extends RecordStore {
   readonly publishTrade = on(this.record, publishTrade);
   readonly linkBuyOrder = on(this.record, linkBuyOrder);
   readonly buyOrder = on(this.record, buyOrder);
+  readonly unfilteredOrders = on(this.record, unfilteredOrders);
   readonly contract = on(this.record, contract);
   readonly lastPriceChangeAt = on(this.record, lastPriceChangeAt);
   readonly contractsFor = on(this.record, contractsFor);

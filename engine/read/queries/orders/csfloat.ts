@@ -4,6 +4,7 @@ import {
   constraintsEqual,
   constraintsSummary,
   constraintsWire,
+  isPlainOrder,
   preservableConstraints,
 } from '#engine/db/csfloat/constraints.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
@@ -99,7 +100,7 @@ function csfloatBuyOrderRow(order: CsfloatOrder): BookRow {
     currency: CSFLOAT_CURRENCY,
     constraints: constraintsSummary(properties),
     filters: constraintFilters(properties),
-    editable: constraints !== null,
+    editable: constraints !== null || isPlainOrder(order.hashName, told),
     editPending: editOf(order, constraints),
   };
 }

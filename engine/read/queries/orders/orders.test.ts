@@ -164,7 +164,9 @@ test('an order on CSFloat tells what it asks for, and what an edit would make of
   });
 });
 
-test('an order that asks for something unknown cannot be edited here', () => {
+test('an order that asks for something unknown cannot be edited here, one that asks for nothing can', () => {
+  csfloatOrder(null);
+  expect(row()).toMatchObject({ editable: true });
   csfloatOrder({ max_float: 0.1, moon_phase: 'full' });
   expect(row()).toMatchObject({ editable: false, constraints: 'float 0–0.1 · also moon_phase' });
 });
