@@ -20,6 +20,7 @@ const TABLE = [
 ];
 const REDLINE = '7:282:4:';
 const COFFEE = '1209::4:113=123';
+const COFFEE_SLAB = '1355::4:299=37,321=123';
 const LATER = '1209::4:113=777';
 const MINUTE_MS = 60_000;
 
@@ -72,7 +73,7 @@ test('a desk starts with the copy of its build, takes the first catalogue, and k
   const first = await openIndex();
   expect(first.entry(REDLINE)?.marketHashNameBase).toBe('AK-47 | Redline');
   expect(first.lookup(COFFEE)).toEqual({ kind: 'unresolved', reason: 'not-in-revision' });
-  expect(await first.sync()).toEqual({ kind: 'applied', revision: '5', entries: 6 });
+  expect(await first.sync()).toEqual({ kind: 'applied', revision: '5', entries: 7 });
   expect(first.entry(COFFEE)?.category).toBe('Sticker');
 
   const restarted = await openIndex();
@@ -127,7 +128,7 @@ test.each<[string, string, () => Response]>([
   published = edition('6');
   faults.set(path, answer);
   expect(await index.sync()).toEqual({ kind: 'unreachable', detail });
-  expect(index.status()).toMatchObject({ revision: '5', entries: 6, stale: true });
+  expect(index.status()).toMatchObject({ revision: '5', entries: 7, stale: true });
 });
 
 test('an older revision is no news', async () => {
@@ -239,10 +240,10 @@ test('of many misses the forty seen last come first', async () => {
 test('texts are found without their accents, in one category or in all', async () => {
   const index = await openIndex();
   await index.sync();
-  expect(index.search('CAFE')).toEqual([COFFEE]);
+  expect(index.search('CAFE')).toEqual([COFFEE, COFFEE_SLAB]);
   expect(index.search('doppler — phase 1')).toEqual(['507:418:3:', '507:418:3:81=0']);
   expect(index.search('', 'Rifle')).toEqual([REDLINE, '7:282:9:']);
-  expect(index.categories()).toEqual(['Collectible', 'Knife', 'Rifle', 'Sticker']);
+  expect(index.categories()).toEqual(['Charm', 'Collectible', 'Knife', 'Rifle', 'Sticker']);
   expect(index.unmarketableKeys()).toEqual(['874::4:']);
   expect(index.floatEntries()).toHaveLength(4);
 });

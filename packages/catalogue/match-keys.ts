@@ -7,6 +7,9 @@ export const MUSIC_KIT = 1314;
 export const STICKER_ATTRIBUTE = 113;
 export const CHARM_ATTRIBUTE = 299;
 export const HIGHLIGHT_ATTRIBUTE = 314;
+/** The sticker inside a slab, which is a charm of its own kind. */
+export const SLAB_ATTRIBUTE = 321;
+export const SLAB = 37;
 export const MUSIC_ATTRIBUTE = 166;
 
 interface MatchKeyParts {

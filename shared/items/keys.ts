@@ -7,7 +7,7 @@ export const IDENTITY_ATTRIBUTES: Readonly<Record<number, readonly number[]>> = 
   4609: [113], // patch
   1348: [113, 233], // sealed graffiti and its tint
   1314: [166], // music kit
-  1355: [299, 314], // charm and its highlight
+  1355: [299, 314, 321], // charm, its highlight, and the sticker that a slab holds
 };
 
 /** Quality → the same. On a ★ item the kill counter tells StatTrak from plain. */

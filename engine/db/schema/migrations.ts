@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { addColumnIfMissing } from './tables.ts';
 import { allowNewStepKinds, bringIntoOneModel } from './upgrades/one-model.ts';
+import { tellSlabsApart } from './upgrades/slabs.ts';
 import { foldStacksIntoItems } from './upgrades/stacks.ts';
 
 /**
@@ -213,10 +214,11 @@ export const migrations: readonly Migration[] = [
   },
   {
     version: 37,
-    name: 'prices in the steps of their wallet',
+    name: "prices in the steps of their wallet, a venue's own words, a slab by its sticker",
     up(raw) {
       addColumnIfMissing(raw, 'wallet_snapshot', 'currency_increment_cents', 'INTEGER');
       addColumnIfMissing(raw, 'attempt', 'said', 'TEXT');
+      tellSlabsApart(raw);
     },
   },
 ];

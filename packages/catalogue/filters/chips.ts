@@ -8,6 +8,7 @@ import {
   HIGHLIGHT_ATTRIBUTE,
   PATCH,
   parseMatchKey,
+  SLAB_ATTRIBUTE,
   STICKER,
   STICKER_ATTRIBUTE,
 } from '../match-keys.ts';
@@ -140,7 +141,8 @@ function appliedFromKeys(keys: readonly string[]): AppliedKit[] {
       case CHARM: {
         const kitId = item.kit.get(CHARM_ATTRIBUTE);
         const highlight = item.kit.get(HIGHLIGHT_ATTRIBUTE);
-        if (kitId === undefined) return [];
+        // What is applied tells of a slab only that it is one, and not which sticker it holds.
+        if (kitId === undefined || item.kit.has(SLAB_ATTRIBUTE)) return [];
         return [{ slot: 'charm-slot', kitId, ...(highlight !== undefined && { highlight }) }];
       }
       default:

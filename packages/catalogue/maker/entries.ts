@@ -1,4 +1,6 @@
 import { unpaintedMatchKey } from '#shared/items/keys.ts';
+import { CHARM, CHARM_ATTRIBUTE, SLAB, SLAB_ATTRIBUTE } from '../match-keys.ts';
+import { slabName } from '../naming/names.ts';
 import { categoryOf } from './categories.ts';
 import { rarityOf } from './rarities.ts';
 import type { ItemRow, ItemType } from './table.ts';
@@ -51,11 +53,23 @@ export function entriesOf(row: ItemRow, image: string): EntryDocument[] {
     image,
     ...marketableOf(row),
   };
-  return variantsOf(row).map(({ key, name }) => ({
+  const entries = variantsOf(row).map(({ key, name }) => ({
     ...plain,
     key,
     market_hash_name_base: name,
   }));
+  return row.type === 'sticker' ? [...entries, slabOf(row, plain)] : entries;
+}
+
+/** Any sticker can be sealed into a slab. */
+function slabOf({ kitIndex, marketName }: ItemRow, sticker: EntryDocument): EntryDocument {
+  const kit = `${CHARM_ATTRIBUTE}=${SLAB},${SLAB_ATTRIBUTE}=${kitIndex}`;
+  return {
+    ...sticker,
+    key: unpaintedMatchKey({ defIndex: CHARM, quality: UNIQUE, kit }),
+    market_hash_name_base: slabName(marketName),
+    category: 'Charm',
+  };
 }
 
 export function collectionIdOf(name: string): string {

@@ -12,7 +12,7 @@ import {
   STICKER_ATTRIBUTE,
 } from '../match-keys.ts';
 import { pictureOf } from '../pictures.ts';
-import { displayNameOf, marketHashNameOf } from './names.ts';
+import { displayNameOf, marketHashNameOf, slabName } from './names.ts';
 
 /** Which entries stand for something that is put on another item. */
 export const ACCESSORY_FAMILIES = {
@@ -99,9 +99,4 @@ function namesOf(catalogue: CatalogueIndex, accessory: AppliedAccessory): Access
     marketHashName: isSold ? marketHashNameOf(found.entry, null) : null,
     imageUrl: pictureOf(found?.entry),
   };
-}
-
-/** A slab is a charm that holds a sticker, and is traded under the sticker's name. */
-function slabName(stickerName: string): string {
-  return `Sticker Slab | ${stickerName.replace(/^Sticker \| /, '')}`;
 }

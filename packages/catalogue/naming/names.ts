@@ -57,6 +57,11 @@ export function displayNameOf(entry: CatalogueEntry, float: number | null = null
   return entry.phase ? `${name} — ${entry.phase}` : name;
 }
 
+/** A slab is a charm that holds a sticker, and is traded under the sticker's name. */
+export function slabName(stickerName: string): string {
+  return `Sticker Slab | ${stickerName.replace(/^Sticker \| /, '')}`;
+}
+
 const QUALITY_WORDS: Readonly<Record<number, string>> = { 9: 'StatTrak™', 12: 'Souvenir' };
 
 /** What an item is called that the catalogue does not know. */
