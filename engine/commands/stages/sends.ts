@@ -104,11 +104,18 @@ async function hasBudget(
 
 /** The market checks a listing only after its budget let it through, so each refusal costs a turn. */
 function waitsForRead(
-  { database, now }: CommandContext,
+  { database, steps, now }: CommandContext,
   round: StageRound,
   { hop }: Turn,
 ): boolean {
   if (hop.kind !== 'LIST') return false;
+  const lacking = staleCsfloatRead(database, hop.account_id, 'steam-list', now());
+  const reason = lacking?.needsPerson ? lacking.refusal : null;
+  if (hop.state === 'QUEUED' && hop.reason !== reason) steps.update(hop.id, { reason }, now());
+  if (lacking?.needsPerson) {
+    round.waiting.add(accountRef(lacking.surface));
+    return true;
+  }
   const stale = [marketRef, ...round.waiting.list()].find(
     (ref) => evidenceGrade(database, hop.account_id, ref, now()).grade === 'UNKNOWN',
   );

@@ -108,9 +108,12 @@ function lookAgain(context: CommandContext, stage: Stage): void {
   context.wakeAt(stage, context.ports.clock.now().getTime() + LOOK_AGAIN_MS);
 }
 
-/** A session that comes back has everything read by itself, and that wakes the command. */
+/**
+ * A session that comes back has everything read by itself, and that wakes the command. Without a
+ * venue the person may also decide that it need not be asked.
+ */
 function afterRefusal(context: CommandContext, stage: Stage, { reason }: ReadRefusal): void {
-  if (reason === 'breaker' || reason === 'incomplete') lookAgain(context, stage);
+  if (reason !== 'no-session' && reason !== 'withdrawn') lookAgain(context, stage);
 }
 
 /** The looks that the moves of a stage will ask for, and that are too old. */

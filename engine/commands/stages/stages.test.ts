@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { BOX, CRATE, ids, inUnit, loose, openDesk } from '#sandbox/command-desk.ts';
 import { connectKey } from '#sandbox/csfloat/testing.ts';
+import type { EngineRig } from '#sandbox/engine-rig.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
 
@@ -312,3 +313,27 @@ test('an item that left before its dispatch is rejected alone', async () => {
   const rejected = rows.find(({ memberState }) => memberState === 'REJECTED');
   expect(rejected?.reason).toBe(`Item ${rejected?.localId} is not in main inventory`);
 });
+
+test.each<[string, (rig: EngineRig) => unknown]>([
+  ['connects it again', (rig) => connectKey(rig, 'anna')],
+  ['switches the protection off', (rig) => rig.ask({ type: 'csfloat.protection', enabled: false })],
+])(
+  'listings that lose CSFloat on their way say so, and go on once a person %s',
+  async (_how, act) => {
+    const { rig, members, submit, hops } = await openDesk({ anna: loose(ids(20)) });
+    await connectKey(rig, 'anna');
+    await rig.ask({ type: 'refresh.now', accountIds: ['anna'] });
+    const commandId = await submit('LIST', members(ids(20), priced));
+    await rig.until(() => hops(commandId).includes('LIST DONE'));
+    const disconnect = { accountId: 'anna', venue: 'csfloat', mode: 'disconnect' } as const;
+    await rig.ask({ type: 'marketplace.disconnect', ...disconnect });
+    await rig.clock.forward(5 * MINUTE);
+    const waiting = hops(commandId).filter((hop) => hop !== 'LIST DONE');
+    expect(waiting.length).toBeGreaterThan(1);
+    expect(new Set(waiting)).toEqual(
+      new Set([expect.stringMatching(/^LIST QUEUED: CSFloat is not connected for this account/)]),
+    );
+    await act(rig);
+    await rig.until(() => hops(commandId).every((hop) => hop === 'LIST DONE'));
+  },
+);

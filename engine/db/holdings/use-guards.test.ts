@@ -210,7 +210,7 @@ test('duplicate protection decides whether Steam may list what CSFloat lists', (
   );
 });
 
-test('promises wait for fresh reads of CSFloat, also after a disconnect', () => {
+test('promises wait for fresh reads of CSFloat', () => {
   const look = (surface: string) => putObservation(record, 'anna', surface, { generation: 1 });
   expect(refusal('steam-list')).toBeNull();
   connect();
@@ -222,7 +222,28 @@ test('promises wait for fresh reads of CSFloat, also after a disconnect', () => 
   record.clock.forward(300_001);
   expect(refusal('transfer')).toBe('Refresh CSFloat listings before using this item');
   expect(refusal('account-transfer')).toBeNull();
-  new VenueConnectionStore(record).disconnect('anna', 'csfloat', 'disconnect', record.now());
-  look('csfloat-stall');
-  expect(refusal('steam-list')).toBe('Refresh CSFloat listings before using this item');
+});
+
+test.each<[string, () => unknown, 'free' | 'refused']>([
+  ['empty', () => {}, 'free'],
+  ['with a listing', () => list('listed', { ...item, assetId: 'another' }), 'refused'],
+  ['with a sale to deliver', () => sell({ ...item, assetId: 'another' }), 'refused'],
+])('once its key is forgotten, a CSFloat %s counts so', (_how, trade, verdict) => {
+  putItem(record, 'anna', 'i2', { asset_id: 'another', def_index: 7, quality: 4 });
+  const connections = new VenueConnectionStore(record);
+  const forget = () => connections.disconnect('anna', 'csfloat', 'forget', record.now());
+  const notConnected = expect.stringMatching(/^CSFloat is not connected for this account.*Connect/);
+  connect();
+  forget();
+  expect(refusal('steam-relist')).toEqual(notConnected);
+  connect();
+  putObservation(record, 'anna', 'csfloat-stall', { generation: 1 });
+  putObservation(record, 'anna', 'csfloat-trades', { generation: 1 });
+  trade();
+  connections.disconnect('anna', 'csfloat', 'disconnect', record.now());
+  expect(refusal('steam-relist')).toEqual(notConnected);
+  forget();
+  expect(refusal('steam-relist')).toEqual(verdict === 'free' ? null : notConnected);
+  csfloat.setPolicy(false);
+  expect(refusal('steam-relist')).toBeNull();
 });

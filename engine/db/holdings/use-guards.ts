@@ -1,7 +1,10 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { connection } from '#engine/db/csfloat/connections.ts';
+import { connection, type VenueConnectionRow } from '#engine/db/csfloat/connections.ts';
 import { fresh } from '#engine/db/csfloat/freshness.ts';
+import { csfloatOpenSaleSql } from '#engine/db/csfloat/words.ts';
+import { unendedSellSql } from '#engine/db/orders/orders.ts';
 import { marketplaceProtection } from '#engine/db/protection.ts';
+import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
 import type { OfferStatus } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { type Holder, holdersOf, type Work } from './holders.ts';
@@ -167,23 +170,57 @@ export function namingItem(localId: string, refusal: string): string {
   return subject === 'Item ' ? `Item ${localId} ${predicate}` : `Item ${localId}: ${refusal}`;
 }
 
-/** The read of CSFloat that is too old to tell whether an item is free for this use. */
+const NOT_CONNECTED =
+  'CSFloat is not connected for this account, so the desk cannot tell whether the item is for sale there. Connect it, or switch off the protection against double listing.';
+
+/** A read of CSFloat that is too old to tell whether an item is free. */
+interface LackingRead {
+  surface: 'csfloat-stall' | 'csfloat-trades';
+  refusal: string;
+  /** It cannot be made before a person does something. */
+  needsPerson: boolean;
+}
+
+/** The read of CSFloat without which nobody can tell whether an item is free for this use. */
 export function staleCsfloatRead(
   record: RecordConnection,
   accountId: string,
   use: ItemUse,
   now: string,
-): { surface: 'csfloat-stall' | 'csfloat-trades'; refusal: string } | null {
-  if (!promises.includes(use) || !connection(record, accountId)) return null;
+): LackingRead | null {
+  const connected = connection(record, accountId);
+  if (!promises.includes(use) || !connected || hasLeftCsfloat(record, connected)) return null;
   const isOnSteam = use === 'steam-list' || use === 'steam-relist';
   if (isOnSteam && !marketplaceProtection(record).preventDuplicates) return null;
-  if (!fresh(record, accountId, 'csfloat-stall', now)) {
-    return { surface: 'csfloat-stall', refusal: 'Refresh CSFloat listings before using this item' };
-  }
-  if (!fresh(record, accountId, 'csfloat-trades', now)) {
-    return { surface: 'csfloat-trades', refusal: 'Refresh CSFloat sales before using this item' };
-  }
-  return null;
+  const surface = (['csfloat-stall', 'csfloat-trades'] as const).find(
+    (one) => !fresh(record, accountId, one, now),
+  );
+  if (surface === undefined) return null;
+  const needsPerson = ['DISCONNECTED', 'INVALID_KEY', 'RESTRICTED'].includes(connected.status);
+  const what = surface === 'csfloat-stall' ? 'listings' : 'sales';
+  const refusal = needsPerson ? NOT_CONNECTED : `Refresh CSFloat ${what} before using this item`;
+  return { surface, refusal, needsPerson };
+}
+
+const ANYTHING_ON_CSFLOAT = sql`
+  SELECT 1 FROM venue_order
+  WHERE account_id = @accountId AND venue = 'csfloat' AND ${unendedSellSql(sql`venue_order`)}
+  UNION ALL
+  SELECT 1 FROM csfloat_trade INDEXED BY csfloat_trade_open
+  WHERE account_id = @accountId AND ${csfloatOpenSaleSql}
+    AND seller_steam_id = (SELECT steam_id64 FROM account WHERE id = @accountId)
+  LIMIT 1
+`;
+
+/** The trader had the key forgotten, and nothing was for sale or owed by the last whole reads. */
+function hasLeftCsfloat(record: RecordConnection, connected: VenueConnectionRow): boolean {
+  const { account_id: accountId, credential_ref: key } = connected;
+  return (
+    key === null &&
+    latestCompleteObservation(record, accountId, 'csfloat-stall') !== undefined &&
+    latestCompleteObservation(record, accountId, 'csfloat-trades') !== undefined &&
+    record.statement<[object]>(ANYTHING_ON_CSFLOAT).get({ accountId }) === undefined
+  );
 }
 
 const OWN_HOPS = sql`
