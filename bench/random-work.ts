@@ -233,7 +233,7 @@ export class RandomWork {
     const priceTotalCents = quantity * UNIT_CENTS;
     this.database.transaction(() => {
       const action = this.submitLone(accountId, 'BUY_ORDER_CREATE', 'CREATE_BUY_ORDER', hashName);
-      const request = { marketHashName: hashName, priceTotalCents, quantity };
+      const request = { marketHashName: hashName, priceTotalCents, currency: 1, quantity };
       this.orders.openBuy(action, request, this.database.now());
       this.database.raw
         .prepare(`INSERT INTO reservation VALUES (?, 'BUY_ORDER_ACTION', ?, ?, ?)`)

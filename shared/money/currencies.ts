@@ -98,6 +98,13 @@ export function currencyByCode(code: string | null | undefined): Currency | null
   return (code != null && BY_CODE.get(code.toUpperCase())) || null;
 }
 
+/** The wallet's number for a currency that the market names, where it is 2000 higher. */
+export function walletCurrencyOf(marketCurrency: number | null): number | null {
+  const id =
+    marketCurrency !== null && marketCurrency >= 2000 ? marketCurrency - 2000 : marketCurrency;
+  return id || null;
+}
+
 /** Finds a currency by whichever name is at hand: Steam's number or the ISO code. */
 export function currencyOf(currency: number | string | null | undefined): Currency | null {
   return typeof currency === 'string' ? currencyByCode(currency) : currencyById(currency);

@@ -1,6 +1,7 @@
 import type { CommandMemberRow, CommandRow } from '#engine/db/work/commands.ts';
 import type { SteamCommandKind } from '#engine/db/work/stages.ts';
 import type { CommandContext } from '../context.ts';
+import { outdatedPrice } from './asked-prices.ts';
 import { admitMember } from './hops.ts';
 import type { MemberInput } from './members.ts';
 import { preflight } from './preflight.ts';
@@ -39,7 +40,8 @@ function expand(context: CommandContext, command: CommandRow, row: CommandMember
     context.work.rejectMember(row, NAMES_NO_ITEM);
     return;
   }
-  const problem = preflight(context, { kind }, [member], 'dispatch');
+  const problem =
+    outdatedPrice(context, command, row) ?? preflight(context, { kind }, [member], 'dispatch');
   if (problem === null) admitMember(context, command.id, kind, member);
   else context.work.rejectMember(row, problem);
 }

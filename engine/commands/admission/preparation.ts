@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { takeBackForPerson } from '#engine/db/holdings/authority.ts';
 import { errorText } from '#shared/errors.ts';
 import type { CommandContext } from '../context.ts';
+import { currencyOfPrice } from './asked-prices.ts';
 import { type CommandInput, type MemberInput, memberRow } from './members.ts';
 import { fillsMainInventory, preflight } from './preflight.ts';
 import { overfilledAccount, storeRoomProblem } from './room.ts';
@@ -69,7 +70,8 @@ export class Preparation {
     }
     database.transaction(() => {
       for (const member of chunk) {
-        database.insertCommandMember(memberRow(input.commandId, member, 'PREPARED'));
+        const meant = { ...member, ...currencyOfPrice(context, member) };
+        database.insertCommandMember(memberRow(input.commandId, meant, 'PREPARED'));
       }
       takeBackForPerson(database, input.authority, input.commandId, chunk, context.now());
       if (end >= members.length) context.work.endPreparation(input.commandId);

@@ -2,6 +2,7 @@ import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { errorText } from '#shared/errors.ts';
+import { outdatedPrice } from '../admission/asked-prices.ts';
 import { admitHop, isMoveHop } from '../admission/hops.ts';
 import type { CommandContext } from '../context.ts';
 import { advancePriceEdit } from '../price-edits/advance.ts';
@@ -32,6 +33,9 @@ export async function advanceMember(
   ) {
     return work.endBySale(member, now());
   }
+  const command = action.state === 'READY' && context.database.command(hop.command_id);
+  const outdated = command && outdatedPrice(context, command, member);
+  if (outdated) return context.steps.refuse(action.id, outdated, now());
   if (hop.kind === 'EDIT_PRICE') return advancePriceEdit(context, round, turn);
   if (action.state !== 'READY') {
     round.inFlight += 1;

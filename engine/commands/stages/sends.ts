@@ -1,5 +1,12 @@
 import { staleCsfloatRead } from '#engine/db/holdings/use-guards.ts';
-import { accountRef, marketRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
+import { later } from '#engine/db/instants.ts';
+import {
+  accountRef,
+  latestOfRef,
+  marketRef,
+  type SurfaceRef,
+  walletRef,
+} from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { evidenceGrade } from '#engine/db/work/evidence.ts';
 import { ObservationRequired } from '#engine/db/work/preconditions.ts';
@@ -102,13 +109,22 @@ async function hasBudget(
   return !signal.aborted;
 }
 
+/** So old a look still tells the currency of the wallet. The desk may have been closed since. */
+const CURRENCY_HOLDS_MS = 3_600_000;
+
 /** The market checks a listing only after its budget let it through, so each refusal costs a turn. */
 function waitsForRead(
   { database, steps, now }: CommandContext,
   round: StageRound,
   { hop }: Turn,
 ): boolean {
-  if (hop.kind !== 'LIST') return false;
+  if (hop.kind !== 'LIST' && hop.kind !== 'EDIT_PRICE') return false;
+  const wallet = latestOfRef(database, hop.account_id, walletRef);
+  if (wallet !== undefined && later(wallet.finished_at, CURRENCY_HOLDS_MS) < now()) {
+    round.waiting.add(walletRef);
+    return true;
+  }
+  if (hop.kind === 'EDIT_PRICE') return false;
   const lacking = staleCsfloatRead(database, hop.account_id, 'steam-list', now());
   const reason = lacking?.needsPerson ? lacking.refusal : null;
   if (hop.state === 'QUEUED' && hop.reason !== reason) steps.update(hop.id, { reason }, now());

@@ -200,6 +200,7 @@ test('other work of the account does not wait for a market that stays silent', a
 
 test('listings keep their pace although every other walk of the market fails', async () => {
   const { rig, members, submit, sentAtMs } = await openDesk({ anna: loose(ids(100)) });
+  rig.world.market.account('anna').isGoodDay = true;
   let walks = 0;
   rig.world.web.misfortune = ({ name }) =>
     name === 'market-listings' && walks++ % 2 === 0 ? 'down' : undefined;

@@ -62,7 +62,7 @@ function tell(row: VenueOrderRow, said: BuyOrderStatus): number {
 function request(commandId = 'c1', marketHashName = 'Case') {
   const hop = putChain(record, commandId, null, ['BUY_ORDER_CREATE'])[0];
   const made = putAction(record, hop, 'CREATE_BUY_ORDER');
-  const terms = { marketHashName, priceTotalCents: 1000, quantity: 10 };
+  const terms = { marketHashName, priceTotalCents: 1000, currency: 1, quantity: 10 };
   orders.openBuy(made, terms, record.now());
   return sendAction(record, made);
 }

@@ -2,6 +2,7 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { observation } from '#engine/db/reads/observations.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import { sql } from '#engine/db/sql.ts';
+import { walletCurrencyOf } from '#shared/money/currencies.ts';
 import type { BuyOrderStatus, MarketBuyOrder } from '#shared/venues/steam-market.ts';
 import { endNotApplied, endOrder, type OrderDecision } from './endings.ts';
 import { hasEnded, order as orderById, unendedSql, type VenueOrderRow } from './orders.ts';
@@ -207,16 +208,17 @@ function byTerms<Value>(values: Value[], terms: (value: Value) => string): Map<s
 // units that the ledger has already.
 const UPSERT_BUY_ORDER = sql`
   INSERT INTO venue_order (
-    account_id, order_id, venue, side, hash_name, venue_order_id, price_cents, quantity, filled,
-    state, confidence, opened_at, first_seen_obs, last_seen_obs
+    account_id, order_id, venue, side, hash_name, venue_order_id, price_cents, currency, quantity,
+    filled, state, confidence, opened_at, first_seen_obs, last_seen_obs
   )
   VALUES (
-    @accountId, @orderId, 'steam', 'BUY', @hashName, @buyOrderId, @priceCents, @quantity, @filled,
-    'OPEN', 'proven', @now, @observationId, @observationId
+    @accountId, @orderId, 'steam', 'BUY', @hashName, @buyOrderId, @priceCents, @currency, @quantity,
+    @filled, 'OPEN', 'proven', @now, @observationId, @observationId
   )
   ON CONFLICT (account_id, order_id) DO UPDATE SET
     hash_name = excluded.hash_name, venue_order_id = excluded.venue_order_id,
-    price_cents = excluded.price_cents, quantity = excluded.quantity,
+    price_cents = excluded.price_cents, currency = COALESCE(excluded.currency, currency),
+    quantity = excluded.quantity,
     filled = MAX(COALESCE(filled, 0), excluded.filled),
     state = 'OPEN', confidence = 'proven',
     first_seen_obs = COALESCE(first_seen_obs, excluded.first_seen_obs),
@@ -239,6 +241,7 @@ function writeBuyOrder(
     buyOrderId: order.buyOrderId,
     hashName: order.hashName,
     priceCents: order.priceCents,
+    currency: walletCurrencyOf(order.currency),
     quantity: order.quantity,
     filled: order.quantity - order.quantityRemaining,
     now,

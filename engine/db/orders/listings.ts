@@ -7,6 +7,7 @@ import { touch } from '#engine/db/reads/revisions.ts';
 import type { OrderState, SteamBucket } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { currentDesiredState, suspendGoal } from '#engine/db/work/goals.ts';
+import { walletCurrencyOf } from '#shared/money/currencies.ts';
 import type { MarketListing } from '#shared/venues/steam-market.ts';
 import {
   hasEnded,
@@ -187,16 +188,16 @@ function ownRequest(
 const UPSERT_LISTING = sql`
   INSERT INTO venue_order (
     account_id, order_id, venue, side, local_id, asset_id, hash_name, venue_order_id, price_cents,
-    state, confidence, opened_at, first_seen_obs, last_seen_obs
+    currency, state, confidence, opened_at, first_seen_obs, last_seen_obs
   )
   VALUES (
     @accountId, @orderId, 'steam', 'SELL', @localId, @assetId, @hashName, @listingId, @priceCents,
-    @state, 'proven', @now, @observationId, @observationId
+    @currency, @state, 'proven', @now, @observationId, @observationId
   )
   ON CONFLICT (account_id, order_id) DO UPDATE SET
     local_id = excluded.local_id, asset_id = excluded.asset_id, hash_name = excluded.hash_name,
     venue_order_id = excluded.venue_order_id, price_cents = excluded.price_cents,
-    state = excluded.state, confidence = 'proven',
+    currency = COALESCE(excluded.currency, currency), state = excluded.state, confidence = 'proven',
     first_seen_obs = COALESCE(first_seen_obs, excluded.first_seen_obs),
     last_seen_obs = excluded.last_seen_obs, gone_obs = NULL, transactable_after = NULL,
     ended_at = NULL, end_reason = NULL, end_evidence = NULL
@@ -243,6 +244,7 @@ function writeListing(
     hashName: asset.marketHashName,
     listingId,
     priceCents: seen.priceCents,
+    currency: walletCurrencyOf(seen.listing.currency),
     state: steamBucketStates[seen.bucket],
     now,
     observationId,

@@ -64,19 +64,19 @@ export function openOrder(
 
 const OPEN_BUY = sql`
   INSERT INTO venue_order (
-    account_id, order_id, venue, side, hash_name, price_cents, quantity, filled, state, opened_at,
-    action_id
+    account_id, order_id, venue, side, hash_name, price_cents, currency, quantity, filled, state,
+    opened_at, action_id
   )
   VALUES (
-    @accountId, @actionId, 'steam', 'BUY', @hashName, @priceCents, @quantity, 0, 'SUBMITTED', @now,
-    @actionId
+    @accountId, @actionId, 'steam', 'BUY', @hashName, @priceCents, @currency, @quantity, 0,
+    'SUBMITTED', @now, @actionId
   )
 `;
 
 export function openBuyOrder(
   record: RecordConnection,
   action: ActionRow,
-  request: Pick<BuyOrderRequest, 'marketHashName' | 'priceTotalCents' | 'quantity'>,
+  request: Pick<BuyOrderRequest, 'marketHashName' | 'priceTotalCents' | 'currency' | 'quantity'>,
   now: string,
 ): string {
   const { account_id: accountId, id: actionId } = action;
@@ -88,6 +88,7 @@ export function openBuyOrder(
       actionId,
       hashName: request.marketHashName,
       priceCents: Math.floor(request.priceTotalCents / request.quantity),
+      currency: request.currency,
       quantity: request.quantity,
       now,
     });

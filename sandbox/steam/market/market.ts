@@ -77,6 +77,7 @@ export class SimulatedMarket {
       hashName: offer.hashName ?? (item ? marketNameOf(item) : `Item ${assetId}`),
       state,
       ...this.priceOf(account, offer.priceCents),
+      currency: account.wallet.currency,
       createdMs: this.nowMs(),
       needsItem: item !== undefined,
       pendingPriceCents: null,
@@ -103,8 +104,11 @@ export class SimulatedMarket {
   placeBuyOrder(accountName: string, { hashName, priceCents, quantity }: BuyTerms): BuyOrder {
     const id = this.nextId('buyOrder');
     const createdMs = this.nowMs();
-    const order = { id, hashName, priceCents, quantity, active: true, createdMs, purchases: [] };
-    this.account(accountName).buyOrders.push(order);
+    const { wallet, buyOrders } = this.account(accountName);
+    const { currency } = wallet;
+    const terms = { id, hashName, priceCents, quantity, currency };
+    const order = { ...terms, active: true, createdMs, purchases: [] };
+    buyOrders.push(order);
     return order;
   }
 
@@ -153,7 +157,7 @@ export class SimulatedMarket {
     if (listing.state !== 'active') throw new Error(`Listing ${listingId} is not for sale yet.`);
     listing.state = 'sold';
     account.wallet.balanceCents += listing.priceCents;
-    this.note(account, EVENT.sold, listing, paid ?? askedFor(account, listing));
+    this.note(account, EVENT.sold, listing, paid ?? askedFor(listing));
     if (listing.needsItem) this.steam.take(accountName, listing.assetId);
   }
 
@@ -245,7 +249,7 @@ export class SimulatedMarket {
     paid: Price | null = null,
   ): void {
     const { id: listingId, assetId, hashName, createdMs: listedMs } = listing;
-    const [atMs, asked] = [this.nowMs(), askedFor(account, listing)];
+    const [atMs, asked] = [this.nowMs(), askedFor(listing)];
     account.history.push({ type, atMs, listingId, assetId, hashName, listedMs, asked, paid });
   }
 
@@ -278,6 +282,6 @@ export class SimulatedMarket {
   }
 }
 
-function askedFor({ wallet }: MarketAccount, { priceCents, feeCents }: Listing): Price {
-  return { currency: wallet.currency, cents: priceCents, feeCents };
+function askedFor({ currency, priceCents, feeCents }: Listing): Price {
+  return { currency, cents: priceCents, feeCents };
 }

@@ -41,7 +41,6 @@ function assetsOf(rows: { assetId: string; hashName: string }[]) {
 
 /** Only the active listings are paged; every page carries all the rest. */
 export function listingsPage(account: MarketAccount, start: number, count: number): object {
-  const { currency } = account.wallet;
   const newestOf = (state: Listing['state']) =>
     account.listings.filter((listing) => listing.state === state).reverse();
   const row = (listing: Listing) => ({
@@ -51,7 +50,7 @@ export function listingsPage(account: MarketAccount, start: number, count: numbe
     price: listing.priceCents,
     original_price: listing.priceCents,
     fee: listing.feeCents,
-    currencyid: String(currencyId(currency)),
+    currencyid: String(currencyId(listing.currency)),
     status: listing.state === 'to-confirm' ? 17 : 1,
     active: Number(listing.state === 'active'),
   });
@@ -73,7 +72,7 @@ export function listingsPage(account: MarketAccount, start: number, count: numbe
       .map((order) => ({
         appid: 730,
         hash_name: order.hashName,
-        wallet_currency: currency,
+        wallet_currency: order.currency,
         price: String(order.priceCents),
         quantity: String(order.quantity),
         quantity_remaining: String(unitsLeft(order)),
@@ -168,7 +167,7 @@ export function historyQuery(account: MarketAccount, start: number, count: numbe
   return { status: 200, body: { data: { eResult: RESULT.ok, bMore, rgEvents } } };
 }
 
-export function buyOrderStatus(order: BuyOrder | undefined, currency: number): object {
+export function buyOrderStatus(order: BuyOrder | undefined): object {
   if (!order) return { success: RESULT.invalidParameter };
   return {
     success: RESULT.ok,
@@ -182,7 +181,7 @@ export function buyOrderStatus(order: BuyOrder | undefined, currency: number): o
       price_subtotal: priceCents,
       price_fee: feeCents,
       price_total: priceCents + feeCents,
-      currency,
+      currency: order.currency,
       appid: 730,
       assetid: assetId,
       contextid: '2',

@@ -112,9 +112,9 @@ export function marketRoutes(market: SimulatedMarket): Route[] {
       json({ success: RESULT.ok, tradefee_addtax: 0, tradefee_taxrate: 0 }),
     ),
     route('market-buy-order-status', 'GET', '/market/getbuyorderstatus/', (name, { url }) => {
-      const { buyOrders, wallet } = market.account(name);
+      const { buyOrders } = market.account(name);
       const order = buyOrders.find(({ id }) => id === url.searchParams.get('buy_orderid'));
-      return json(buyOrderStatus(order, wallet.currency));
+      return json(buyOrderStatus(order));
     }),
     form('market-sell', '/market/sellitem/', (name, fields) =>
       sellItem(market, name, fields.get('assetid') ?? '', Number(fields.get('price'))),

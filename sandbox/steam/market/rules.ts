@@ -1,7 +1,13 @@
 import { isFreeItem } from '../items.ts';
 import { RESULT } from '../results.ts';
 import type { SimulatedMarket } from './market.ts';
-import { type BuyRequest, type BuyTerms, priceStepsOf, unitsLeft } from './state.ts';
+import {
+  type BuyRequest,
+  type BuyTerms,
+  type MarketAccount,
+  priceStepsOf,
+  unitsLeft,
+} from './state.ts';
 
 // What Steam does with each change that an account asks for, and what it answers.
 
@@ -19,7 +25,7 @@ const PURCHASES_REST_MS = 5 * 60_000;
 
 /** Of every so many changes that an account asks for, Steam puts a few in a row off. */
 const ROUND = 25;
-const PUT_OFF_FROM = 12;
+const PUT_OFF_FROM = 16;
 const PUT_OFF_SALES = [
   'You cannot sell any items until your previous action completes.',
   'There was a problem listing your item. Refresh the page and try again.',
@@ -27,8 +33,14 @@ const PUT_OFF_SALES = [
 ];
 const PUT_OFF_PRICES = [RESULT.busy, RESULT.blocked, RESULT.readOnly];
 
-function putOff<Answer>(asked: number, answers: readonly Answer[]): Answer | undefined {
-  return answers[(asked % ROUND) - PUT_OFF_FROM];
+/** The answer to the next change of a kind, where it is one that Steam puts off. */
+function putOff<Answer>(
+  { asked, isGoodDay }: MarketAccount,
+  kind: keyof MarketAccount['asked'],
+  answers: readonly Answer[],
+): Answer | undefined {
+  asked[kind] += 1;
+  return isGoodDay ? undefined : answers[(asked[kind] % ROUND) - PUT_OFF_FROM];
 }
 
 const ok = (body: unknown): Reply => ({ status: 200, body });
@@ -55,8 +67,7 @@ export function sellItem(
       'You already have a listing for this item pending confirmation. Please confirm or cancel the existing listing.',
     );
   }
-  account.asked.sales += 1;
-  const later = putOff(account.asked.sales, PUT_OFF_SALES);
+  const later = putOff(account, 'sales', PUT_OFF_SALES);
   if (later !== undefined) return notListed(later);
   const waiting = market.listings(accountName).filter(({ state }) => state === 'to-confirm');
   if (waiting.length >= account.mostToConfirm) {
@@ -99,17 +110,18 @@ export function updatePrice(
   accountName: string,
   [listingId, priceCents, currencyCode]: unknown[],
 ): Reply {
-  const { wallet, confirms, asked } = market.account(accountName);
+  const account = market.account(accountName);
+  const { wallet, confirms } = account;
   const heard = (eUpdateResult: number, rest: object = {}) =>
     ok({ data: { eResult: RESULT.ok, eUpdateResult, ...rest } });
-  if (typeof priceCents !== 'number' || currencyCode !== 2000 + wallet.currency) {
+  const listing = market.listings(accountName).find(({ id }) => id === listingId);
+  const { currency } = listing ?? wallet;
+  if (typeof priceCents !== 'number' || currencyCode !== 2000 + currency) {
     return ok({ data: { eResult: RESULT.invalidParameter } });
   }
-  const listing = market.listings(accountName).find(({ id }) => id === listingId);
   if (!listing) return heard(RESULT.fail);
   if (listing.state !== 'active') return heard(RESULT.invalidState);
-  asked.prices += 1;
-  const later = putOff(asked.prices, PUT_OFF_PRICES);
+  const later = putOff(account, 'prices', PUT_OFF_PRICES);
   if (later !== undefined) return heard(later);
   if (wallet.balanceCents + priceCents > wallet.maxBalanceCents) return heard(RESULT.walletLimit);
   if (priceCents < priceStepsOf(wallet).leastCents) return heard(RESULT.invalidParameter);

@@ -17,8 +17,10 @@ export interface MarketAccount {
   };
   /** So many listings may wait for the phone. */
   mostToConfirm: number;
-  /** How often it has asked for a change of that kind. */
+  /** How often it has asked for a change of that kind; now and then Steam puts one off. */
   asked: { sales: number; prices: number };
+  /** On a good day Steam puts nothing off. */
+  isGoodDay: boolean;
   /** The older market page has the wallet in a variable, the newer in the data of a query. */
   walletPage: 'variable' | 'query';
   /** QueryMyHistory refuses pages that start here or deeper. */
@@ -53,6 +55,8 @@ export interface Listing {
   /** What the seller receives. */
   priceCents: number;
   feeCents: number;
+  /** Of the wallet when it was made, whatever the wallet has become since. */
+  currency: number;
   createdMs: number;
   /** It lasts only while the item lies in the inventory. False for an item the game never showed. */
   needsItem: boolean;
@@ -72,6 +76,7 @@ export interface BuyTerms {
 export interface BuyOrder extends BuyTerms {
   id: string;
   active: boolean;
+  currency: number;
   createdMs: number;
   purchases: { listingId: string; assetId: string; priceCents: number; feeCents: number }[];
 }
@@ -129,6 +134,7 @@ export function marketAccount(): MarketAccount {
     confirms: { listings: true, lowerPrices: 'phone', buyOrders: false },
     mostToConfirm: 250,
     asked: { sales: 0, prices: 0 },
+    isGoodDay: false,
     walletPage: 'variable',
     historyQueryDepth: null,
     listings: [],

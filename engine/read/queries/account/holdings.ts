@@ -31,7 +31,7 @@ export function accountHoldings(
   const policy = buyOrderAdmissionPolicy(admission, accountId);
   const capCents = wallet && commitmentCapCents(wallet.balanceCents, policy);
   const buyOrders = standingBuyOrders(record, accountId);
-  const listings = listingsByBucket(record, accountId);
+  const listings = listingsByBucket(record, accountId, wallet?.currency ?? null);
   const units = unitsOf(record, accountId);
   return {
     accountId,
@@ -137,9 +137,11 @@ function standingBuyOrders(record: RecordConnection, accountId: string): BuyOrde
   return record.statement<[string], BuyOrders>(BUY_ORDERS).get(accountId) as BuyOrders;
 }
 
+// After the wallet has got another currency, listings from before are not of its money.
 const LISTINGS = sql`
-  SELECT told.raw_bucket AS bucket, COUNT(*) AS listings, SUM(listing.price_cents) AS receiveCents
-  FROM json_each(?) AS standing
+  SELECT told.raw_bucket AS bucket, COUNT(*) AS listings,
+    SUM(IIF(COALESCE(listing.currency = @currency, TRUE), listing.price_cents, 0)) AS receiveCents
+  FROM json_each(@standing) AS standing
   CROSS JOIN venue_order AS listing ON listing.rowid = standing.value
   JOIN steam_order AS told
     ON told.account_id = listing.account_id AND told.order_id = listing.order_id
@@ -154,11 +156,12 @@ interface Listed {
 function listingsByBucket(
   record: RecordConnection,
   accountId: string,
+  currency: number | null,
 ): Record<SteamBucket, Listed> {
   const none: Listed = { listings: 0, receiveCents: 0 };
   const found = record
-    .statement<[string], Listed & { bucket: SteamBucket }>(LISTINGS)
-    .all(JSON.stringify(standingListings(record, [accountId], 'STEAM')));
+    .statement<[object], Listed & { bucket: SteamBucket }>(LISTINGS)
+    .all({ standing: JSON.stringify(standingListings(record, [accountId], 'STEAM')), currency });
   return {
     ACTIVE: none,
     ON_HOLD: none,

@@ -34,7 +34,7 @@ const STEAM_ORDERS = sql`
     placed.filled AS purchased,
     IIF(${IS_OPEN}, placed.quantity - placed.filled, 0) AS quantityRemaining,
     IIF(${IS_OPEN}, placed.price_cents * (placed.quantity - placed.filled), 0) AS openCents,
-    ${walletCurrencySql(sql`placed`)} AS currency,
+    COALESCE(placed.currency, ${walletCurrencySql(sql`placed`)}) AS currency,
     (${CANCEL_SENT}) AS cancelSentAt,
     (${CANCEL_FAILURE}) AS cancelFailure
   FROM ${placedOrders}

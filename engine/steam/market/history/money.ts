@@ -1,5 +1,6 @@
 import { historyEventTypes } from '#engine/db/orders/market-history.ts';
 import { fieldsOf } from '#engine/db/stored-json.ts';
+import { walletCurrencyOf } from '#shared/money/currencies.ts';
 import { countIn } from '#shared/venues/order-book.ts';
 import type { MarketHistoryEvent } from '#shared/venues/steam-market.ts';
 
@@ -33,10 +34,8 @@ export function moneyOf({ eventType, purchaseId, raw }: MarketHistoryEvent): His
   };
 }
 
-/** The history counts currencies from 2000. */
 export function currencyOf(value: unknown): number | null {
-  const code = countIn(value);
-  return code !== null && code >= 2000 ? code - 2000 : code;
+  return walletCurrencyOf(countIn(value));
 }
 
 export function hashNameOf({ raw }: MarketHistoryEvent): string | null {

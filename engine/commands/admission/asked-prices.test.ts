@@ -1,0 +1,38 @@
+import { randomUUID } from 'node:crypto';
+import { expect, test, vi } from 'vitest';
+import { accountId, MINUTE, openMarketDesk } from '#sandbox/steam/market/desk.ts';
+
+vi.setConfig({ testTimeout: 30_000 });
+
+const DAY = 24 * 60 * MINUTE;
+
+test.each([
+  [
+    'was asked for two weeks ago',
+    14 * DAY,
+    1,
+    'Asked for on 2026-03-02 and not sent since; ask again',
+  ],
+  ['was meant for another currency', 2 * 60 * MINUTE, 17, 'The wallet is now in TRY; ask again'],
+])('no price is sent that %s', async (_what, closedMs, currency, reason) => {
+  const desk = await openMarketDesk();
+  const { rig, market } = desk;
+  const members = rig.database
+    .items(accountId)
+    .map(({ local_id: localId }) => ({ accountId, localId, priceReceiveCents: 1000 }));
+  await rig.ask({ type: 'command.submit', commandId: randomUUID(), kind: 'LIST', members });
+  // The first request is on its way when the engine ends.
+  rig.restart();
+  await rig.clock.forward(closedMs);
+  expect(market.listings(accountId)).toHaveLength(1);
+  market.account(accountId).wallet.currency = currency;
+  await rig.connect();
+  await rig.clock.forward(60 * MINUTE);
+  expect(desk.rows('SELECT state, reason FROM work_step ORDER BY state')).toEqual([
+    { state: 'DONE', reason: null },
+    { state: 'FAILED', reason },
+    { state: 'FAILED', reason },
+  ]);
+  expect(market.listings(accountId)).toHaveLength(1);
+  expect(desk.book().openSteamListings(accountId)).toMatchObject([{ currency: 1 }]);
+});
