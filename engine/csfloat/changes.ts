@@ -6,6 +6,7 @@ import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { errorText } from '#shared/errors.ts';
 import { maskSecrets } from '#shared/secrets.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import { closingWith } from '#shared/venues/said.ts';
 import { keyedConnection } from './connection.ts';
 import {
   type Admitted,
@@ -197,7 +198,8 @@ export function failChange(
   database.transaction(() => {
     if (observationId === undefined) database.setActionState(action.id, 'FAILED', now(), error);
     else database.failActionOnObservation(action.id, observationId, error, now());
-    steps.failHop(hop, reason, now(), observationId);
+    const said = database.latestAttempt(action.id)?.said;
+    steps.failHop(hop, closingWith(reason, said), now(), observationId);
   });
 }
 

@@ -4,6 +4,8 @@ import { type Call, gateOf, Refusal } from './gate.ts';
 import { isOpenTrade } from './state.ts';
 
 const LEAST_PRICE_CENTS = 3;
+/** Here any price from this on is far above the usual. */
+const SUSPICIOUS_PRICE_CENTS = 500_000;
 
 export function csfloatRoutes(csfloat: SimulatedCsfloat): Route[] {
   return [accountRoutes, listingRoutes, buyOrderRoutes, tradeRoutes].flatMap((of) => of(csfloat));
@@ -29,7 +31,7 @@ function accountRoutes(csfloat: SimulatedCsfloat): Route[] {
           withdraw_fee: 0.025,
           has_api_key: true,
           has_2fa: true,
-          know_your_customer: 'approved',
+          know_your_customer: account.isIdentified ? 'approved' : 'none',
           extension_setup_at: null,
           away: account.away,
           stall_public: account.stallPublic,
@@ -109,6 +111,13 @@ function listingRoutes(csfloat: SimulatedCsfloat): Route[] {
       if (csfloat.stall(accountName).some(isOfItem)) {
         throw new Refusal(400, 4, 'this item is already listed');
       }
+      if (!account.isIdentified && price >= SUSPICIOUS_PRICE_CENTS) {
+        throw new Refusal(
+          400,
+          4,
+          'Listing is suspected to be overpriced. You need to complete KYC and onboard with Stripe to list this item.',
+        );
+      }
       return csfloat.list(accountName, item.asset_id, price);
     }),
     route('csfloat-reprice', 'PATCH', '/listings/:id', (call) =>
@@ -164,7 +173,7 @@ function buyOrderRoutes(csfloat: SimulatedCsfloat): Route[] {
 function tradeRoutes(csfloat: SimulatedCsfloat): Route[] {
   const route = gateOf(csfloat);
   const tradeOf = ({ account, id }: Call) =>
-    account.trades.find((trade) => trade.id === id) ?? notFound();
+    account.trades.find((trade) => trade.id === id) ?? noRecord();
   const tradesOf = ({ account, query }: Call) => {
     const states = (query.get('state') ?? '').split(',');
     const trades = account.trades.filter(({ state }) => states.includes(state)).toReversed();
@@ -187,8 +196,16 @@ function tradeRoutes(csfloat: SimulatedCsfloat): Route[] {
       const ids: string[] = Array.isArray(body.trade_ids) ? body.trade_ids : [];
       const isQueued = (id: string) =>
         account.trades.some((trade) => trade.id === id && trade.state === 'queued');
-      if (ids.length === 0 || !ids.every(isQueued)) throw new Refusal(400, 4, 'invalid trade ids');
+      if (!account.acceptsTogether || ids.length === 0 || !ids.every(isQueued)) {
+        throw new Refusal(400, 4, 'invalid trade ids specified');
+      }
       return { data: ids.map((id) => csfloat.accept(accountName, id)) };
+    }),
+    route('csfloat-accept-one', 'POST', '/trades/:id/accept', (call) => {
+      if (tradeOf(call).state !== 'queued') {
+        throw new Refusal(400, 15, 'the trade is not in queued state');
+      }
+      return csfloat.accept(call.accountName, call.id);
     }),
     route('csfloat-offer', 'POST', '/trades/steam-status/new-offer', (call) => {
       const { accountName, account, body } = call;
@@ -217,6 +234,11 @@ function requireUnsuspended(csfloat: SimulatedCsfloat, { suspendedUntil }: Call[
   if (suspendedUntil !== null && Date.parse(suspendedUntil) > csfloat.nowMs()) {
     throw new Refusal(403, 138, 'your account is suspended');
   }
+}
+
+/** What CSFloat says of a trade that it does not know. */
+function noRecord(): never {
+  throw new Refusal(500, 1, 'record not found');
 }
 
 function notFound(): never {

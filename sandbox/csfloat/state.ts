@@ -60,6 +60,10 @@ export interface CsfloatAccount {
   away: boolean;
   stallPublic: boolean;
   suspendedUntil: string | null;
+  /** CSFloat knows who the owner is, and lets him ask any price. */
+  isIdentified: boolean;
+  /** Some accounts' sales can be accepted only one by one. */
+  acceptsTogether: boolean;
   /** What CSFloat last saw of the Steam inventory. */
   copy: { items: ToldItem[]; takenAtMs: number } | null;
   /** How old that copy may grow before CSFloat looks again. */
@@ -101,6 +105,8 @@ export function csfloatAccount(accountName: string): CsfloatAccount {
     away: false,
     stallPublic: true,
     suspendedUntil: null,
+    isIdentified: true,
+    acceptsTogether: true,
     copy: null,
     copyMaxAgeMs: 5 * MINUTE_MS,
     contracts: [],

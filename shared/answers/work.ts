@@ -125,6 +125,8 @@ export interface WaitingRow {
   confirmBy: 'phone' | 'email' | null;
   /** The SteamID64 of a trade's other party. */
   counterparty: string | null;
+  /** From then on CSFloat cancels the sale that the offer is for, and blames its seller. */
+  saleFailsAt: string | null;
   items: number;
   distinctItems: number;
   waitingSince: string | null;

@@ -15,6 +15,7 @@ import {
   classifyCsfloatReprice,
   classifyCsfloatUpdate,
   classifyCsfloatWrite,
+  isInvalidTradeId,
   pendingTradeIds,
 } from './outcomes.ts';
 import {
@@ -209,8 +210,17 @@ export function csfloatTradesClient(ask: Ask): CsfloatTradesPort {
       return classifyCsfloatRead(answer, toCsfloatTrade);
     },
     async accept(accountId, ref, tradeId) {
+      const answer = await ask(accountId, ref, acceptance([tradeId]));
+      if (isInvalidTradeId(answer)) {
+        // Some accounts' sales can be accepted only in this way.
+        const path = `/trades/${segment(tradeId)}/accept`;
+        return classifyCsfloatWrite(
+          await ask(accountId, ref, { method: 'POST', path, essential }),
+          ({ id, state }) => id === tradeId && state === 'pending',
+        );
+      }
       return classifyCsfloatWrite(
-        await ask(accountId, ref, acceptance([tradeId])),
+        answer,
         (body) =>
           Array.isArray(body.data) &&
           body.data.length === 1 &&

@@ -6,6 +6,7 @@ import type {
   CsfloatUpdateResult,
 } from '#shared/venues/csfloat.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import { plainWords } from '#shared/venues/said.ts';
 import { csfloatFallbackWaitMs } from './rate.ts';
 import type { Parser } from './records.ts';
 import { explainCsfloatRefusal, isCsfloatRateLimited, readCsfloatErrorBody } from './refusals.ts';
@@ -68,7 +69,8 @@ export function classifyCsfloatWrite(
     };
   }
   if (!answer.ok || !accepts(body)) {
-    return { kind: 'AMBIGUOUS', cause: 'unclassified', raw: { status } };
+    const said = answer.ok ? undefined : plainWords(body.message);
+    return { kind: 'AMBIGUOUS', cause: 'unclassified', said, raw: { status } };
   }
   return {
     kind: 'SUBMITTED',
@@ -120,6 +122,13 @@ function returnedListingOf({ listingId, priceCents, state }: Fields): ReturnedLi
 export function pendingTradeIds({ data }: Fields): unknown[] {
   const trades = Array.isArray(data) ? data.map(fieldsOf) : [];
   return trades.filter(({ state }) => state === 'pending').map(({ id }) => id);
+}
+
+/** CSFloat would not accept a trade together with others, though it may be one alone. */
+export function isInvalidTradeId(answer: CsfloatAnswer): boolean {
+  if (answer.kind === 'failure' || !REFUSED.includes(answer.status)) return false;
+  const { message } = readCsfloatErrorBody(answer.status, answer.body);
+  return /invalid trade id/i.test(message ?? '');
 }
 
 /** One answer for each trade of an acceptance of several. */

@@ -1,4 +1,4 @@
-import { parseJson } from '#engine/db/stored-json.ts';
+import { fieldsOf, parseJson } from '#engine/db/stored-json.ts';
 import type { Clock } from '#engine/kernel/clock.ts';
 import { classifySendFailure } from '#engine/kernel/executor/send-failures.ts';
 import type { SendWeb, WebResponse, WireRequest } from '#engine/kernel/web.ts';
@@ -71,16 +71,21 @@ export class CsfloatTransport {
       const cause = classifySendFailure(error) === 'timeout' ? 'timeout' : 'transport';
       return { kind: 'failure', cause };
     }
-    const { status, headers } = response;
-    if (status >= 300 && status < 400) return { kind: 'failure', cause: 'redirected' };
+    const { headers } = response;
+    if (response.status >= 300 && response.status < 400) {
+      return { kind: 'failure', cause: 'redirected' };
+    }
     const nowMs = this.nowMs();
     const rate = readCsfloatRate(headers, nowMs);
-    this.budget.observe(route, status, rate, nowMs);
-    const ok = status >= 200 && status < 300;
-    const waitMs = csfloatRetryWaitMs(rate, nowMs);
+    this.budget.observe(route, response.status, rate, nowMs);
     // CSFloat tells an empty list as null, which a page of its proxy must not pass for.
     const isNull = response.body.trim() === 'null';
     const body = parseJson(response.body) ?? (isNull ? null : undefined);
+    // What it does not know, it calls an error of its own.
+    const isUnknown = response.status === 500 && fieldsOf(body).message === 'record not found';
+    const status = isUnknown ? 404 : response.status;
+    const ok = status >= 200 && status < 300;
+    const waitMs = csfloatRetryWaitMs(rate, nowMs);
     return { kind: 'response', status, ok, body, waitMs };
   }
 

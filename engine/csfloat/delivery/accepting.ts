@@ -1,3 +1,4 @@
+import { fieldsOf, parseJsonObject } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { executeMutationBatch } from '#engine/kernel/executor/batch.ts';
 import { errorText } from '#shared/errors.ts';
@@ -7,12 +8,14 @@ import type { Delivery } from './hops.ts';
 import { type Sale, validateOwnership } from './sale.ts';
 
 const ACCEPT = 'CSFLOAT_ACCEPT';
-const bulkAcceptRefusedText = 'bulk accept refused';
 
 /** One bad sale makes CSFloat refuse all that were asked for with it, so each gets a try alone. */
 export function wasRefusedInBulk(delivery: Delivery): boolean {
   const action = delivery.action(ACCEPT);
-  return action?.state === 'FAILED' && action.error?.startsWith(bulkAcceptRefusedText) === true;
+  if (action?.state !== 'FAILED') return false;
+  const attempt = delivery.context.database.latestAttempt(action.id);
+  const { acceptedWith = 0 } = parseJsonObject(attempt?.response_ref);
+  return attempt?.outcome === 'DEFINITIVELY_REJECTED' && Number(acceptedWith) > 0;
 }
 
 /** The action that accepts a queued sale, where one may be sent now. */
@@ -87,10 +90,9 @@ async function sendTogether(
     if (answer === undefined) continue;
     // CSFloat refuses a request as a whole or not at all.
     const isBulkRefusal = answer.kind === 'DEFINITIVELY_REJECTED' && sent.length > 1;
-    answers.set(
-      action.id,
-      isBulkRefusal ? { ...answer, reason: `${bulkAcceptRefusedText}: ${answer.reason}` } : answer,
-    );
+    const reason = isBulkRefusal && `bulk accept refused: ${answer.reason}`;
+    const raw = { ...fieldsOf(answer.raw), acceptedWith: sent.length - 1 };
+    answers.set(action.id, reason ? { ...answer, reason, raw } : answer);
   }
   return answers;
 }

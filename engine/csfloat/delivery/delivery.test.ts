@@ -373,3 +373,21 @@ test('several sales are accepted in one request, and each alone once that was re
   expect(heard.map(({ body }) => JSON.parse(body).trade_ids.length)).toEqual([3, 3, 1, 1, 1]);
   expect(sales.map(({ state }) => state)).toEqual(['pending', 'pending', 'pending']);
 });
+
+test('sales that CSFloat does not accept together are accepted one by one', async () => {
+  const { rig, csfloat, web, look } = await openAnnasDesk();
+  csfloat.account('anna').acceptsTogether = false;
+  const sales = ['101', '102'].map((id) =>
+    csfloat.buyerBuys('anna', csfloat.list('anna', id, 500).id),
+  );
+  await look();
+  const heard = web.watch('csfloat-accept', 'csfloat-accept-one');
+  const deliveries = sales.map(({ id }) => ({ commandId: randomUUID(), tradeId: id }));
+  await rig.ask({ type: 'csfloat.deliverMany', accountId, deliveries });
+  expect(sales.map(({ state }) => state)).toEqual(['queued', 'queued']);
+  await rig.clock.forward(1000);
+  await rig.ask({ type: 'csfloat.deliverMany', accountId, deliveries });
+  expect(sales.map(({ state }) => state)).toEqual(['pending', 'pending']);
+  const [bulk, one] = ['csfloat-accept', 'csfloat-accept-one'];
+  expect(heard.map(({ route }) => route)).toEqual([bulk, bulk, one, bulk, one]);
+});

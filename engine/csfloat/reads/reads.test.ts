@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
-import { anna, connectKey, openCsfloatRig, rifle } from '#sandbox/csfloat/testing.ts';
+import { anna, connectKey, eventsOf, openCsfloatRig, rifle } from '#sandbox/csfloat/testing.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { openRig } from '#sandbox/testing.ts';
 import { json, page } from '#sandbox/web/simulated-web.ts';
@@ -174,6 +174,19 @@ test('a trade that has left the open ones is read alone, whatever becomes of the
   await rig.clock.forward(60_000);
   await trades();
   expect(words()).toEqual(['cancelled', 'cancelled']);
+});
+
+test('a trade that CSFloat has forgotten binds its item no longer', async () => {
+  const { rig, csfloat, listed, ledger, trades } = await open(1);
+  const sale = csfloat.buyerBuys('anna', listed[0]?.id ?? '');
+  await trades();
+  csfloat.account('anna').trades = [];
+  await trades();
+  expect(ledger.trade('anna', sale.id)?.state_word).toBe('cancelled');
+  expect(eventsOf(rig, 'csfloat-trade-forgotten')).toMatchObject([{ tradeId: sale.id }]);
+  const heard = rig.world.web.watch('csfloat-trade');
+  await trades();
+  expect(heard).toEqual([]);
 });
 
 test('open trades must be whole and our own', async () => {

@@ -38,7 +38,7 @@ export class CsfloatTradesReader {
         for (const trade of isRead ? read : []) this.ledger.publishTrade(accountId, trade, id);
       },
     );
-    if (isRead) await this.followDeparted(accountId, read);
+    if (isRead) await this.followDeparted(accountId, read, observationId);
     return observationId;
   }
 
@@ -57,14 +57,19 @@ export class CsfloatTradesReader {
     return isWhole ? trades : 'CSFloat trade coverage changed';
   }
 
-  private async followDeparted(accountId: string, open: readonly CsfloatTrade[]): Promise<void> {
+  private async followDeparted(
+    accountId: string,
+    open: readonly CsfloatTrade[],
+    observationId: number,
+  ): Promise<void> {
     const { clock } = this.context.ports;
     const untilMs = clock.now().getTime() + DEPARTED_WITHIN_MS;
     const shownIds = open.map(({ tradeId }) => tradeId);
     for (const id of this.ledger.departedTradeIds(accountId, shownIds, DEPARTED_A_LOOK)) {
       if (clock.now().getTime() >= untilMs) return;
       // Each stands for itself: whichever cannot be read is asked for again after the next look.
-      await this.syncTrade(accountId, id).catch(() => null);
+      const read = await this.syncTrade(accountId, id).catch(() => null);
+      if (read?.isUnknown) this.ledger.forgetTrade(accountId, id, observationId);
     }
   }
 
@@ -72,7 +77,7 @@ export class CsfloatTradesReader {
   async syncTrade(
     accountId: string,
     tradeId: string,
-  ): Promise<{ observationId: number; trade: CsfloatTrade | null } | null> {
+  ): Promise<{ observationId: number; trade: CsfloatTrade | null; isUnknown?: boolean } | null> {
     const { governors, ports, now } = this.context;
     const asked = keyedConnection(this.context, accountId);
     if (asked === undefined) return null;
@@ -90,7 +95,12 @@ export class CsfloatTradesReader {
     };
     if (read.kind !== 'ok' || read.value.tradeId !== tradeId || !isParty(asked, read.value)) {
       const error = 'CSFloat trade unavailable';
-      return { observationId: recordRead(this.context, { ...seen, error }), trade: null };
+      const isUnknown = read.kind === 'rejected' && read.reason === 'not-found';
+      return {
+        observationId: recordRead(this.context, { ...seen, error }),
+        trade: null,
+        isUnknown,
+      };
     }
     const apply = (id: number) => this.ledger.publishTrade(accountId, read.value, id);
     return { observationId: recordRead(this.context, seen, apply), trade: read.value };

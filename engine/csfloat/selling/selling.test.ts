@@ -174,7 +174,11 @@ test('an auction is told from a listing, and its price is left alone', async () 
 });
 
 test("CSFloat's refusal is told in its words, with what helps", async () => {
-  const { web, list, ended } = await openAnnasDesk();
+  const { csfloat, web, list, ended } = await openAnnasDesk();
+  csfloat.account('anna').isIdentified = false;
+  expect((await ended(await list(['102'], 900_000)))[0]).toContain(
+    'suspected to be overpriced. You need to complete KYC and onboard with Stripe',
+  );
   web.arrange('csfloat-list', json({ code: 6, message: 'Below the minimum allowed price.' }, 422));
   expect(await ended(await list(['101']))).toEqual([
     "CREATE FAILED: CSFloat refused the request (HTTP 422, code 6): Below the minimum allowed price. The price is below CSFloat's floor. Raise it and list again.",

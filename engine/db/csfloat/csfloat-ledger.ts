@@ -25,6 +25,7 @@ import {
   csfloatTrade,
   deliveryOf,
   departedTradeIds,
+  forgetTrade,
   offersOfSale,
   publishTrade,
   purchasedSince,
@@ -54,6 +55,7 @@ export class CsfloatLedger extends RecordStore {
   readonly unexplainedListings = on(this.record, unexplainedListings);
   readonly trade = on(this.record, csfloatTrade);
   readonly departedTradeIds = on(this.record, departedTradeIds);
+  readonly forgetTrade = on(this.record, forgetTrade);
   readonly unclaimedBuyOrder = on(this.record, unclaimedBuyOrder);
   readonly purchasedSince = on(this.record, purchasedSince);
   readonly deliveryOf = on(this.record, deliveryOf);

@@ -1,5 +1,6 @@
 import { account } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { addEvent } from '#engine/db/reads/events.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
@@ -56,6 +57,25 @@ export function departedTradeIds(
     .statement<[string, string, number], string>(DEPARTED)
     .pluck()
     .all(accountId, JSON.stringify(shownIds), limit);
+}
+
+const FORGET = sql`
+  UPDATE csfloat_trade SET state_word = 'cancelled', observation_id = ?
+  WHERE account_id = ? AND trade_id = ? AND ${csfloatOpenSaleSql}
+`;
+
+/** CSFloat neither lists the trade any more nor knows its number: nobody waits for the item. */
+export function forgetTrade(
+  record: RecordConnection,
+  accountId: string,
+  tradeId: string,
+  observationId: number,
+): void {
+  record.transaction(() => {
+    if (record.statement(FORGET).run(observationId, accountId, tradeId).changes === 0) return;
+    const payload = { tradeId, observationId };
+    addEvent(record, accountId, 'csfloat-trade-forgotten', payload, record.now());
+  });
 }
 
 const PURCHASED = sql`

@@ -35,6 +35,7 @@ const NOTHING_MORE = {
   currentReceiveCents: null,
   confirmBy: null,
   counterparty: null,
+  saleFailsAt: null,
   items: 1,
   distinctItems: 1,
   expiresAt: null,
@@ -80,9 +81,24 @@ const SENDING_COMMAND = sql`
   ORDER BY hop.created_at, hop.id LIMIT 1
 `;
 
+// CSFloat gives an unconfirmed offer an hour, and the sale a time of its own.
+const SALE_FAILS_AT = sql`
+  SELECT MIN(
+    strftime('%Y-%m-%dT%H:%M:%fZ', offer.created_at, '+1 hour'),
+    COALESCE(sale.data_json ->> '$.deadlineAt', '9')
+  )
+  FROM work_step AS hop INDEXED BY work_step_offer
+  LEFT JOIN csfloat_trade AS sale
+    ON sale.account_id = hop.account_id AND sale.trade_id = hop.target_id
+  WHERE hop.account_id = offer.account_id AND hop.offer_id = offer.offer_id
+    AND hop.kind = 'CSFLOAT_SEND'
+  LIMIT 1
+`;
+
 const TRADE_OFFERS = sql`
   SELECT offer.account_id AS accountId, offer.offer_id AS id,
     offer.counterparty_steam_id64 AS counterparty, offer.expires_at AS expiresAt,
+    (${SALE_FAILS_AT}) AS saleFailsAt,
     ${firstSeenAtSql(sql`offer`)} AS waitingSince, ${lastSeenSql(sql`offer`)},
     command.id AS commandId, command.authority
   FROM trade_offer AS offer INDEXED BY trade_offer_open

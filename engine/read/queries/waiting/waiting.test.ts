@@ -100,6 +100,7 @@ test('a new listing waits with its prices and the command that made it', () => {
       currentReceiveCents: null,
       confirmBy: null,
       counterparty: null,
+      saleFailsAt: null,
       items: 1,
       distinctItems: 1,
       waitingSince: noon,
@@ -157,6 +158,7 @@ test('a sent offer tells its first item, and counts the kinds that it gives', ()
       items: 4,
       distinctItems: 2,
       counterparty: '76561198000000009',
+      saleFailsAt: '2026-03-02T13:00:00.000Z',
       commandId: 'c1',
     },
   ]);

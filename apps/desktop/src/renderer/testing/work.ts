@@ -81,6 +81,7 @@ export function owedRow(name: string, changes: Partial<Named<WaitingRow>> = {}):
     currentReceiveCents: null,
     confirmBy: null,
     counterparty: null,
+    saleFailsAt: null,
     items: 1,
     distinctItems: 1,
     waitingSince: minutesAgo(5),

@@ -12,10 +12,11 @@ import { engine } from '../../lib/engine.ts';
 import { grouped } from '../../lib/grouped.ts';
 import { formatAmount } from '../../lib/money/format.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
-import { formatDateTime, formatRelative } from '../../lib/time/format.ts';
+import { formatRelative } from '../../lib/time/format.ts';
 import { Alert, Unanswered } from '../unanswered.tsx';
 import type { OwedRow, WaitingState } from './use-waiting.ts';
 import {
+  deadlineOf,
   floorSentence,
   isOverdue,
   priceChangeTerms,
@@ -110,9 +111,7 @@ function WaitingLine({ row }: { row: OwedRow }) {
   const { name, times, more } = waitingTitle(row);
   const terms = priceChangeTerms(row);
   const figure = figureOf(row);
-  const deadline = terms
-    ? terms.dropped
-    : row.expiresAt && `expires ${formatDateTime(row.expiresAt)}`;
+  const deadline = deadlineOf(row);
   return (
     <div className="work-line" data-overdue={overdue || undefined}>
       <Thumbnail url={row.imageUrl} name={name} size={32} />

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { minutesAgo, owedRow } from '../../testing/work.ts';
 import type { OwedRow } from './use-waiting.ts';
 import {
+  deadlineOf,
   floorSentence,
   isOverdue,
   priceChangeTerms,
@@ -29,6 +30,14 @@ test.each<[Partial<OwedRow>, string]>([
   [{ matchKey: '', hashName: null, items: 3 }, '3 items'],
 ])('%o is titled "%s"', (changes, title) => {
   expect(Object.values(waitingTitle(owedRow('Case', changes))).join('')).toBe(title);
+});
+
+test('the offer of a sale says until when it must be confirmed', () => {
+  const offer = { kind: 'TRADE_OFFER', expiresAt: minutesAgo(-600) } as const;
+  expect(deadlineOf(owedRow('a', offer))).toMatch(/^expires /);
+  expect(deadlineOf(owedRow('a', { ...offer, saleFailsAt: minutesAgo(-30) }))).toMatch(
+    /^confirm by \d+:\d\d.*, or CSFloat cancels the sale/,
+  );
 });
 
 test('nobody is sent to the phone for what is confirmed by e-mail', () => {

@@ -1,6 +1,6 @@
 import type { GlyphName } from '../../kit/icon.tsx';
 import { formatAmount } from '../../lib/money/format.ts';
-import { formatRelative } from '../../lib/time/format.ts';
+import { formatClock, formatDateTime, formatRelative } from '../../lib/time/format.ts';
 import { humanize, plural } from '../../lib/words/text.ts';
 import { priceChangeDeadlinePhrase } from '../words.ts';
 import type { OwedRow, WaitingCoverage } from './use-waiting.ts';
@@ -30,6 +30,15 @@ function surfaceLabel(surface: string): string {
 
 export function isPriceChange({ kind }: OwedRow): boolean {
   return kind === 'LISTING_PRICE_CHANGE';
+}
+
+/** Until when the person must have confirmed, and what comes otherwise. */
+export function deadlineOf(row: OwedRow): string | null {
+  if (isPriceChange(row)) return priceChangeDeadlinePhrase(row.expiresAt);
+  if (row.saleFailsAt) {
+    return `confirm by ${formatClock(row.saleFailsAt)}, or CSFloat cancels the sale and blames you`;
+  }
+  return row.expiresAt && `expires ${formatDateTime(row.expiresAt)}`;
 }
 
 /** A price change is always near its deadline, so only its waiting time counts. */
@@ -88,7 +97,6 @@ interface PriceChangeTerms {
   prices: string | null;
   /** What both prices mean for buyer and seller. */
   title: string | null;
-  dropped: string | null;
 }
 
 export function priceChangeTerms(row: OwedRow): PriceChangeTerms | null {
@@ -107,7 +115,6 @@ export function priceChangeTerms(row: OwedRow): PriceChangeTerms | null {
   return {
     prices: prices.filter(Boolean).join(', ') || null,
     title: title.filter(Boolean).join(' ') || null,
-    dropped: priceChangeDeadlinePhrase(row.expiresAt),
   };
 }
 
