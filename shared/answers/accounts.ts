@@ -14,8 +14,11 @@ export interface AccountEntry {
 
 export type SteamAuthStatus =
   | { kind: 'authenticated'; steamId64: string; accountName: string }
-  /** Steam has had too many sign-ins and takes none before that instant. */
-  | { kind: 'signed-out'; restsUntil?: string }
+  /**
+   * Steam has had too many sign-ins and takes none before that instant; or the saved sign-in cannot
+   * be looked at, since its keyring is closed.
+   */
+  | { kind: 'signed-out'; restsUntil?: string; isLocked?: true }
   | { kind: 'expired'; reason: 'no-refresh-token' };
 
 /** A sign-in by QR code that waits for the Steam Mobile app. */

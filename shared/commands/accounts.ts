@@ -21,7 +21,12 @@ export const accountCommands = [
   command('accounts.clearable', { accountId }),
 
   command('session.status', { accountIds: accountScope }),
-  command('session.connect', { accountId, cs2: z.boolean().optional() }),
+  command('session.connect', {
+    accountId,
+    cs2: z.boolean().optional(),
+    // A person has pressed Connect, and may be asked to open their keyring.
+    asked: z.boolean().optional(),
+  }),
   command('session.signOut', { accountId }),
 
   command('refresh.now', { accountIds: accountScope }),

@@ -14,8 +14,8 @@ export function accountHandlers({ database, ports, now }: EngineContext) {
           id: account.id,
           accountName: account.account_name,
           steamId64: account.steam_id64,
-          // A vault that does not open must not hide the accounts; signing in again is what helps.
-          hasSession: await ports.auth.hasStoredCredential(account.id).catch(() => false),
+          // A vault that does not open says nothing of what is in it, and must not hide the accounts.
+          hasSession: await ports.auth.hasStoredCredential(account.id).catch(() => true),
           avatarRef: avatarRefOf(account.avatar_hash),
           personaName: account.persona_name,
         });

@@ -147,12 +147,14 @@ export class SessionSupervisor {
     try {
       steam = await auth.status(accountId);
     } catch (error) {
+      steam = { kind: 'signed-out', isLocked: true };
       lastError ??= errorText(error);
     }
     const standing = {
       steam,
       gc: gc.connectionStatus(accountId),
-      hasSavedCredential: await auth.hasStoredCredential(accountId).catch(() => false),
+      // A vault that does not open says nothing of what is in it.
+      hasSavedCredential: await auth.hasStoredCredential(accountId).catch(() => true),
       lastError,
     };
     const phase = connectionPhase({

@@ -55,6 +55,7 @@ class PlayedPlatform implements Platform {
     encrypt: async (text: string) => Buffer.from(text),
     decrypt: async (bytes: Uint8Array) => Buffer.from(bytes).toString(),
   };
+  readonly mayAskForKeyring = vi.fn();
   readonly openLink = vi.fn();
   readonly openPrivateWindow = vi.fn();
   readonly close = vi.fn(async () => {});

@@ -206,6 +206,7 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
     updater,
     packaged,
     hasMaker,
+    mayAskForKeyring: () => platform.mayAskForKeyring(),
     openInBrowser: platform.openLink,
     applyTheme: (appearance) =>
       background(opening.then((window) => window.setColours(coloursOf(appearance)))),

@@ -58,6 +58,10 @@ export class BrowserHost implements Platform {
     this.#onQuitRequest = listener;
   }
 
+  mayAskForKeyring(): void {
+    this.encryption.mayAsk();
+  }
+
   onResume(listener: () => void): void {
     watchForSleep(listener);
   }

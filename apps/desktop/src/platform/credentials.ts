@@ -3,6 +3,7 @@ import { errorText } from '#shared/errors.ts';
 
 /** Encryption of short texts under a key that only this person's session can read. */
 export interface CredentialEncryption {
+  /** Fails with `KeyringClosed` for a keyring that its person keeps closed. */
   isAvailable(): Promise<boolean>;
   encrypt(text: string): Promise<Buffer>;
   decrypt(bytes: Uint8Array): Promise<string>;
@@ -11,6 +12,15 @@ export interface CredentialEncryption {
 /** The keyring answers, but no longer with the key that this text was sealed under. */
 export class UnreadableCredential extends Error {
   override readonly name = 'UnreadableCredential';
+}
+
+/** The person has declined to open the keyring, and is not asked again before they want something. */
+export class KeyringClosed extends Error {
+  override readonly name = 'KeyringClosed';
+
+  constructor() {
+    super('The keyring of this computer is closed. Press Connect and open it when asked.');
+  }
 }
 
 /** Where the one key of this person's credentials rests: the operating system's keyring. */
@@ -34,6 +44,7 @@ async function systemKeyring(): Promise<KeyStore> {
 export class KeyringEncryption implements CredentialEncryption {
   readonly #openStore: () => Promise<KeyStore>;
   #key: Buffer | undefined;
+  #declined = false;
   #making: Promise<Buffer> | undefined;
 
   constructor(openStore: () => Promise<KeyStore> = systemKeyring) {
@@ -44,9 +55,15 @@ export class KeyringEncryption implements CredentialEncryption {
     try {
       await this.#readKey();
       return true;
-    } catch {
+    } catch (error) {
+      if (error instanceof KeyringClosed) throw error;
       return false;
     }
+  }
+
+  /** A person has asked for something that needs the keyring, and may be asked to open it again. */
+  mayAsk(): void {
+    this.#declined = false;
   }
 
   async encrypt(text: string): Promise<Buffer> {
@@ -75,9 +92,24 @@ export class KeyringEncryption implements CredentialEncryption {
 
   async #readKey(): Promise<Buffer | undefined> {
     if (this.#key) return this.#key;
-    const secret = await (await this.#openStore()).getSecret();
+    if (this.#declined) throw new KeyringClosed();
+    const secret = await this.#ask((store) => store.getSecret());
     if (secret?.length === KEY_BYTES) this.#key = Buffer.from(secret);
     return this.#key;
+  }
+
+  async #ask<Answer>(question: (store: KeyStore) => Promise<Answer>): Promise<Answer> {
+    // Node.js waits at its end for such a call, which may wait for a person who has gone.
+    const endAtOnce = () => process.kill(process.pid, 'SIGKILL');
+    process.once('exit', endAtOnce);
+    try {
+      return await question(await this.#openStore());
+    } catch (error) {
+      this.#declined = (error as { code?: unknown }).code === 'NoStorageAccess';
+      throw this.#declined ? new KeyringClosed() : error;
+    } finally {
+      process.off('exit', endAtOnce);
+    }
   }
 
   /** Texts sealed at the same time share one new key, or all but one could never be opened. */
@@ -89,10 +121,10 @@ export class KeyringEncryption implements CredentialEncryption {
   }
 
   async #makeKey(): Promise<Buffer> {
-    const store = await this.#openStore();
     try {
-      await store.setSecret(randomBytes(KEY_BYTES));
+      await this.#ask((store) => store.setSecret(randomBytes(KEY_BYTES)));
     } catch (error) {
+      if (error instanceof KeyringClosed) throw error;
       // A keyring service may run that holds no keyring yet, and only a first secret shows it.
       throw new Error(
         `OS credential encryption is unavailable: the keyring takes no key. ${errorText(error)}`,

@@ -7,6 +7,8 @@ import type { PrivateWindow, PrivateWindowOptions } from './private-window.ts';
  */
 export interface Platform {
   readonly encryption: CredentialEncryption;
+  /** A person has asked for something that needs their keyring, and may be asked to open it again. */
+  mayAskForKeyring(): void;
   /** Fails with a sentence when no window can be shown. */
   openWindow(options: WindowOptions): Promise<DesktopWindow>;
   /** A second window beside the desk's own. When it closes, the desk stays. */

@@ -60,6 +60,7 @@ async function openShell() {
       encrypt: async (text: string) => Buffer.from(text),
       decrypt: async (sealed: Buffer) => sealed.toString(),
     },
+    mayAskForKeyring() {},
     openWindow: async () => window,
     onQuitRequest(listener: () => void) {
       quit = listener;

@@ -81,6 +81,7 @@ beforeEach(() => {
     }),
     packaged: false,
     hasMaker: true,
+    mayAskForKeyring: vi.fn(),
     openInBrowser: vi.fn(),
     applyTheme: vi.fn(),
     onScope: vi.fn(),
@@ -102,6 +103,14 @@ test('a record with a field of its own invention never reaches the engine', asyn
   const page = { type: 'inventory.page', accountIds: ['ada'], filter: { chips: [chip] } };
   await expect(send(page)).rejects.toThrow(/filter\.chips\.0: .*weight/);
   expect(engine.asked).toEqual([]);
+});
+
+test('only a press has a person asked to open their keyring', async () => {
+  const connect = { type: 'session.connect', accountId: 'ada' };
+  await send(connect);
+  expect(services.mayAskForKeyring).not.toHaveBeenCalled();
+  await send({ ...connect, asked: true });
+  expect(services.mayAskForKeyring).toHaveBeenCalledOnce();
 });
 
 test('a retired version sends nothing to a venue, reads on, and can still update', async () => {

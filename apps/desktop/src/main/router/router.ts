@@ -22,6 +22,24 @@ import { workAnswers } from './work.ts';
 
 export type RouteCommand = (command: DesktopCommand) => Promise<unknown>;
 
+/** Whether a person presses what reads or stores a secret of theirs. */
+function needsKeyring(command: DesktopCommand): boolean {
+  switch (command.type) {
+    case 'session.connect':
+      return command.asked === true;
+    case 'auth.beginQr':
+    case 'auth.credentials':
+    case 'auth.guard':
+    case 'auth.refresh':
+    case 'marketplace.connect':
+    case 'engine.connect':
+    case 'kestrova.signIn':
+      return true;
+    default:
+      return false;
+  }
+}
+
 /** The one road of a page's commands. What arrives here has been checked against its record. */
 export function createRouter(services: ShellServices): RouteCommand {
   const { engineHost, releasePolicy } = services;
@@ -57,6 +75,7 @@ export function createRouter(services: ShellServices): RouteCommand {
   ];
 
   return async (command) => {
+    if (needsKeyring(command)) services.mayAskForKeyring();
     for (const step of steps) {
       const answer = step(command);
       if (answer) return answer();

@@ -30,6 +30,8 @@ export interface ShellServices {
   packaged: boolean;
   /** Whether the maker's services can be reached at all. */
   hasMaker: boolean;
+  /** A person has asked for something that needs their keyring, and may be asked to open it. */
+  mayAskForKeyring(): void;
   openInBrowser(url: string): void | Promise<void>;
   /** Shows a theme in the window's frame at once. */
   applyTheme(appearance: AppearanceSettings): void;

@@ -17,6 +17,14 @@ const SIGNED_OUT: ConnectionSummary = {
   gcReady: false,
 };
 
+const KEYRING_CLOSED: ConnectionSummary = {
+  tone: 'offline',
+  label: 'keyring closed',
+  detail:
+    "This account's sign-in is saved, but the keyring of this computer that holds its key is closed. Connect, and open the keyring when asked.",
+  gcReady: false,
+};
+
 export function describeConnection(connection: SteamConnection | undefined): ConnectionSummary {
   if (!connection) return SIGNED_OUT;
   const { phase, steam, gc, hasSavedCredential } = connection;
@@ -55,6 +63,7 @@ export function describeConnection(connection: SteamConnection | undefined): Con
         gcReady: false,
       };
     case 'DISCONNECTED':
+      if (steam.kind === 'signed-out' && steam.isLocked) return KEYRING_CLOSED;
       return {
         tone: 'partial',
         label: 'disconnected',

@@ -50,7 +50,7 @@ export class Connections {
   /** Connects one account because a person asked, and fails with what kept it from connecting. */
   async attempt(accountId: string): Promise<undefined> {
     if (this.#desk.state.connecting.has(accountId)) return;
-    const connection = await this.connect(accountId);
+    const connection = await this.connect(accountId, { asked: true });
     if (!connection) throw new Error('The Engine Runtime did not answer the connect request.');
     if (connection.lastError) throw new Error(connection.lastError);
   }
@@ -73,7 +73,7 @@ export class Connections {
       if (this.#desk.state.connecting.has(accountId)) continue;
       const options = scope !== null || !settings ? {} : launchConnect(settings, accountId);
       if (!options) continue;
-      const connection = await this.connect(accountId, options);
+      const connection = await this.connect(accountId, { ...options, asked: true });
       const failure = connection ? connection.lastError : 'the Engine Runtime did not answer';
       if (failure) failures.push(`${accountNameOf(this.#desk.state, accountId)}: ${failure}`);
     }

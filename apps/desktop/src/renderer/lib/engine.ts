@@ -137,8 +137,8 @@ export const engine = {
     inGroups(accountIds, (group) => invoke({ type: 'session.status', accountIds: group })),
   readRefreshStatus: (accountIds: readonly string[]) =>
     inGroups(accountIds, (group) => invoke({ type: 'refresh.status', accountIds: group })),
-  connectAccount: (accountId: string, { cs2 }: ConnectOptions = {}) =>
-    invoke({ type: 'session.connect', accountId, ...(cs2 !== undefined && { cs2 }) }),
+  connectAccount: (accountId: string, options: ConnectOptions = {}) =>
+    invoke({ type: 'session.connect', accountId, ...options }),
   signOutAccount: (accountId: string) => invoke({ type: 'session.signOut', accountId }),
   /** Answers the surfaces that were read, by account. */
   refreshNow: async (accountIds: readonly string[]) =>
@@ -173,6 +173,8 @@ export function onChange(
 /** Left out, `cs2` means yes: Steam and the game coordinator. */
 export interface ConnectOptions {
   cs2?: boolean;
+  /** A person has pressed Connect, and may be asked to open their keyring. */
+  asked?: boolean;
 }
 
 // The most accounts that one command may name.
