@@ -49,6 +49,8 @@ export interface CatalogueFields {
   /** Empty when the row names no kind. */
   matchKey: string;
   name: string;
+  /** Steam sells all phases of a wear under one name, so its book tells the cheapest. */
+  skinPhase: string | null;
   /** None when the item cannot be sold on the market. */
   marketHashName: string | null;
   category: string | null;

@@ -21,6 +21,7 @@ export interface ValuationPosition {
   wearBand: WearBand | null;
   /** The market's name of it. */
   name: string | null;
+  phase: string | null;
   category: string | null;
   quantity: number;
   floats: number[];
@@ -86,6 +87,8 @@ export interface ValuationTotals {
   kinds: PricedCount;
   units: PricedCount;
   unpricedUnitsByReason: Partial<Record<UnpricedReason, number>>;
+  /** Priced with a phase that the book of their name does not tell apart. */
+  phaseUnits: number;
   byCategory: CategoryValue[];
   oldestObservedAt: string | null;
   newestObservedAt: string | null;

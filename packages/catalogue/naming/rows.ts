@@ -43,6 +43,7 @@ export function enrich<Row extends UnnamedRow>(
   return withFields(row, UNKNOWN, descriptionOf(catalogue, entry), {
     matchKey,
     name: displayNameOf(entry, float),
+    skinPhase: entry.phase,
     marketHashName: entry.marketable === false ? null : marketHashNameOf(entry, float),
     csfloatSupport,
   });
@@ -56,6 +57,7 @@ function withFields<Row>(row: Row, ...fields: Partial<CatalogueFields>[]): Named
 /** What is said of an item of which nothing is known. */
 const UNKNOWN = {
   matchKey: '',
+  skinPhase: null,
   marketHashName: null,
   category: null,
   rarity: null,

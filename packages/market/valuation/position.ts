@@ -17,6 +17,7 @@ export function positionOf(row: Named<InventoryPositionRow>): ValuationPosition 
     matchKey,
     wearBand,
     name: row.marketHashName,
+    phase: row.skinPhase,
     category,
     quantity,
     floats,

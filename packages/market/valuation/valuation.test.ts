@@ -31,7 +31,14 @@ function held(
   rest: Partial<ValuationPosition> = {},
 ): ValuationPosition {
   const places = { main: quantity, storage: 0, listed: 0 };
-  const kind = { matchKey: name, wearBand: null, name, category: 'Case', unpriced: null };
+  const kind = {
+    matchKey: name,
+    wearBand: null,
+    name,
+    phase: null,
+    category: 'Case',
+    unpriced: null,
+  };
   return { accountId: 'ada', ...kind, quantity, floats: [], ...places, ...rest };
 }
 
@@ -73,6 +80,12 @@ describe('positions', () => {
       units: { total: 4, priced: 4 },
       positions: [alone, alone],
     });
+  });
+
+  test('units with a phase keep the price of their whole name, and are counted', async () => {
+    const book = bookOf(1001, [[950, 2]]);
+    const valuation = await value([held('A', 2, { phase: 'Ruby' }), held('A')], { A: book });
+    expect(valuation).toMatchObject({ units: { priced: 3 }, phaseUnits: 2 });
   });
 
   test('a sale pays the fees of its currency at the time of its book', async () => {

@@ -118,6 +118,7 @@ class Tally {
   readonly #forSale = new Map<string, { source: PriceSource; units: number }>();
   readonly #categories = new Map<string, CategoryValue>();
   readonly #unpricedUnits: PositionValuation['unpricedUnitsByReason'] = {};
+  #phaseUnits = 0;
   #oldestObservedAt: string | null = null;
   #newestObservedAt: string | null = null;
   #oldestComputedAt: string | null = null;
@@ -153,6 +154,7 @@ class Tally {
       return;
     }
     this.#priced.add(kind, quantity);
+    if (position.phase) this.#phaseUnits += quantity;
     category.cents += cents;
     this.#addAtFloat(position, kind, found);
   }
@@ -215,6 +217,7 @@ class Tally {
       kinds: { total: all.kinds, priced: priced.kinds, unpriced: all.kinds - priced.kinds },
       units: { total: all.units, priced: priced.units, unpriced: all.units - priced.units },
       unpricedUnitsByReason: this.#unpricedUnits,
+      phaseUnits: this.#phaseUnits,
       byCategory: [...this.#categories.values()].sort(
         (one, other) => other.cents - one.cents || one.category.localeCompare(other.category),
       ),

@@ -24,6 +24,7 @@ export function holding(changes: Partial<HoldingRow> = {}): HoldingRow {
     marketable: 1,
     cannotTrade: 0,
     name: 'AK-47 | Redline (Field-Tested)',
+    skinPhase: null,
     marketHashName: 'AK-47 | Redline (Field-Tested)',
     category: 'Rifle',
     rarity: { id: 'legendary', name: 'Classified', colour: '#d32ce6' },

@@ -20,7 +20,7 @@ import {
   heldCurves,
   howValued,
   marketValueTip,
-  unpricedLines,
+  pricedLines,
 } from './value-words.ts';
 
 interface ValuePanelProps {
@@ -158,7 +158,7 @@ function ValueCards({ answer, valuation, totals }: ValuedProps & { totals: Holdi
             : 'Every unit has a price.'
         }
         value={`${doneOf(kinds.priced, kinds.total)} kinds`}
-        lines={unpricedLines(valuation)}
+        lines={pricedLines(valuation)}
       />
     </div>
   );

@@ -63,11 +63,18 @@ export function marketValueTip({ prices }: PortfolioValuation, { units }: Valuat
   return `${plural(units.priced, 'unit')} at the midpoint of the lowest ask and the highest bid${origin}.`;
 }
 
-export function unpricedLines({ unpricedUnitsByReason }: ValuationTotals): CardLine[] {
-  return Object.entries(unpricedUnitsByReason).map(([reason, units]) => ({
+export function pricedLines({ unpricedUnitsByReason, phaseUnits }: ValuationTotals): CardLine[] {
+  const unpriced = Object.entries(unpricedUnitsByReason).map(([reason, units]) => ({
     label: REASON_LABEL[reason as UnpricedReason],
     value: plural(units, 'unit'),
   }));
+  if (phaseUnits === 0) return unpriced;
+  const ofPhases = {
+    label: 'at the price of their whole name',
+    value: plural(phaseUnits, 'unit'),
+    tip: 'Steam sells all phases of a skin under one name, so these stand at the price of the cheapest phase.',
+  };
+  return [ofPhases, ...unpriced];
 }
 
 /** The change from `of` to `value`: "+5%", "−1.2%", "0%". */

@@ -44,6 +44,7 @@ export function valuationOf(
       kinds: { total: byCategory.length, priced: byCategory.length, unpriced: 0 },
       units: { total: units, priced: units, unpriced: 0 },
       unpricedUnitsByReason: {},
+      phaseUnits: 0,
       byCategory,
       oldestObservedAt: pricedAt,
       newestObservedAt: pricedAt,

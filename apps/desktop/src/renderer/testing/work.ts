@@ -12,6 +12,7 @@ export function named(name: string): CatalogueFields {
   return {
     matchKey: name,
     name,
+    skinPhase: null,
     marketHashName: name,
     category: 'Rifle',
     rarity: { id: 'rarity_legendary_weapon', name: 'Classified', colour: '#d32ce6' },

@@ -81,6 +81,21 @@ test('a listing in a wallet without cents is undercut by one unit', () => {
   ]);
 });
 
+test('nothing is priced by a name that covers several phases', async () => {
+  const phases = ['Phase 1', 'Ruby', null];
+  const state = staged(
+    phases.map((phase, at) => entry(String(at), { skinPhase: phase, paintWear: 0.2 })),
+  );
+  for (const id of ['instant', 'bid', 'undercut'] as const) {
+    const priced = pressed(id, state);
+    expect(prices(priced).map(Boolean)).toEqual([false, false, true]);
+    expect(caption(priced)).toMatch('2 with a phase that its book does not tell apart');
+  }
+  const curves: Curves = new Map([[`steam ${NAME}`, CURVE]]);
+  const priced = floatOutcomes(state.rows, curves, WALLETS, null);
+  expect([...priced.values()].map((outcome) => 'cents' in outcome)).toEqual([false, false, true]);
+});
+
 test('no row is priced from a book that is older than 15 minutes', () => {
   const aged = (minutes: number) => {
     const quote = bookQuote(BIDS, 520);

@@ -60,7 +60,9 @@ export function bookOutcomes(
   }
   function outcomeOf(row: WorkspaceRow): StrategyOutcome {
     if (row.venue === 'csfloat') return { skip: 'on CSFloat, which has no order book here' };
-    const { accountId, marketHashName: name } = row.entry;
+    const { accountId, marketHashName: name, phase } = row.entry;
+    // A ruby would go at the price of the cheapest phase.
+    if (phase) return { skip: 'with a phase that its book does not tell apart' };
     const book = name ? books.get(bookKey(accountId, name))?.book : null;
     if (!name || !book) return { skip: 'without a Steam book yet' };
     const currency = currencyOfRow(row, wallets);
@@ -102,8 +104,9 @@ export function floatOutcomes(
   fx: FxRates | null,
 ): Outcomes {
   function outcomeOf(row: WorkspaceRow): StrategyOutcome {
-    const { paintWear } = row.entry;
+    const { paintWear, phase } = row.entry;
     if (paintWear === null) return { skip: 'without a float' };
+    if (phase) return { skip: 'with a phase that its curve does not tell apart' };
     const curve = curves.get(curveKey(row));
     const doc = curve?.doc;
     if (!doc) return { skip: `without a ${VENUE_NAME[row.venue]} float curve` };

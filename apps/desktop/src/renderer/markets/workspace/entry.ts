@@ -37,6 +37,7 @@ export interface WorkspaceEntry {
   name: string;
   /** Steam's, whatever the venue: books and curves are found by it. */
   marketHashName: string | null;
+  phase: string | null;
   imageUrl: string | null;
   paintWear: number | null;
   accessories: readonly Accessory[];
@@ -116,6 +117,6 @@ export function stageListing(listing: ListingRow): WorkspaceEntry {
 }
 
 function itemOf(row: HoldingRow | ListingRow) {
-  const { accountId, imageUrl, paintWear, accessories = [], localId } = row;
-  return { accountId, imageUrl, paintWear, accessories, localId };
+  const { accountId, imageUrl, skinPhase: phase, paintWear, accessories = [], localId } = row;
+  return { accountId, imageUrl, phase, paintWear, accessories, localId };
 }
