@@ -2,14 +2,38 @@ import { maskSecrets } from './secrets.ts';
 
 /** What a thrown value says, fit to be stored and shown. */
 export function errorText(error: unknown): string {
+  const unwritable = UNWRITABLE.find(([code]) => code.test(codeOf(error)));
+  if (unwritable) return unwritable[1];
   return maskSecrets(error instanceof Error ? error.message : String(error));
+}
+
+const codeOf = (error: unknown): string => String((error as { code?: unknown } | null)?.code);
+
+/** What keeps us from writing to a sound file, and says nothing of what was to be written. */
+const UNWRITABLE: readonly [RegExp, string][] = [
+  [
+    /^(SQLITE_FULL|ENOSPC)/,
+    'The disk is full, so nothing could be written. Make room, then try again.',
+  ],
+  [
+    /^SQLITE_(BUSY|LOCKED)/,
+    'Another program is using the file that this is written to. Try again in a moment.',
+  ],
+  [
+    /^SQLITE_(READONLY|IOERR|CANTOPEN)/,
+    'The disk could not be written to. Check that it is connected and writable, then try again.',
+  ],
+];
+
+/** Whether the same could be written later. */
+export function isUnwritable(error: unknown): boolean {
+  return UNWRITABLE.some(([code]) => code.test(codeOf(error)));
 }
 
 /** Whether SQLite has found a file that is none of its own, or one whose content is spoilt. */
 export function isDamagedDatabase(error: unknown): boolean {
-  const { code } = error as { code?: unknown };
   // A spoilt index has a code of its own, SQLITE_CORRUPT_INDEX.
-  return /^SQLITE_(NOTADB|CORRUPT)/.test(String(code));
+  return /^SQLITE_(NOTADB|CORRUPT)/.test(codeOf(error));
 }
 
 /**

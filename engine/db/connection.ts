@@ -1,7 +1,19 @@
 import type { Database, Statement } from 'better-sqlite3';
-import type { Sql } from './sql.ts';
+import { isUnwritable } from '#shared/errors.ts';
+import { type Sql, sql } from './sql.ts';
 
 const STATEMENT_CACHE_LIMIT = 2000;
+
+const REWRITE = sql`UPDATE schema_migration SET applied_at = applied_at`;
+
+class TransactionTakenBack extends Error {
+  /** The commonest of the errors after which SQLite does this. */
+  readonly code = 'SQLITE_FULL';
+
+  constructor() {
+    super('The record has taken this transaction back, so it cannot go on.');
+  }
+}
 
 /**
  * One open connection to the trading record, with the clock that dates its rows.
@@ -10,6 +22,8 @@ const STATEMENT_CACHE_LIMIT = 2000;
 export class RecordConnection {
   readonly raw: Database;
   readonly now: () => string;
+  /** Told when a transaction failed only because the disk is full, or another program is at the file. */
+  onUnwritable = () => {};
   private readonly statements = new Map<string, Statement>();
   private schemaVersion: Statement | undefined;
   private schemaSeen = -1;
@@ -45,17 +59,19 @@ export class RecordConnection {
   transaction<Result>(work: () => Result): Result {
     this.refuseAfterRollback();
     if (this.raw.inTransaction) return work();
-    this.raw.exec('BEGIN IMMEDIATE');
-    this.writing = true;
     try {
+      this.raw.exec('BEGIN IMMEDIATE');
+      this.writing = true;
       // Rows may name rows that the same transaction writes later.
       this.raw.pragma('defer_foreign_keys = ON');
       const result = work();
       if (result instanceof Promise) throw new Error('A transaction of the record cannot wait.');
+      this.refuseAfterRollback();
       this.raw.exec('COMMIT');
       return result;
     } catch (error) {
       if (this.raw.inTransaction) this.raw.exec('ROLLBACK');
+      if (isUnwritable(error)) this.onUnwritable();
       throw error;
     } finally {
       this.writing = false;
@@ -82,8 +98,13 @@ export class RecordConnection {
    */
   private refuseAfterRollback(): void {
     if (this.writing && !this.raw.inTransaction) {
-      throw new Error('The record has taken this transaction back, so it cannot go on.');
+      throw new TransactionTakenBack();
     }
+  }
+
+  /** Fails unless something can be written now. */
+  requireWritable(): void {
+    this.transaction(() => this.statement(REWRITE).run());
   }
 
   close(): void {

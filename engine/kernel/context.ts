@@ -6,6 +6,7 @@ import type { Governors } from './governors.ts';
 import type { KeyedLocks } from './locks.ts';
 import type { EnginePorts } from './ports.ts';
 import type { SignalBus } from './signals.ts';
+import type { SureWrites } from './sure-writes.ts';
 
 /** What every service of the engine receives when it is built. */
 export interface EngineContext {
@@ -15,6 +16,8 @@ export interface EngineContext {
   /** One line of work for each account, shared by all services that change it. */
   readonly locks: KeyedLocks;
   readonly signals: SignalBus;
+  /** For what must be written also when the disk is full just now. */
+  readonly writes: SureWrites;
   /** The engine clock's time as the record writes it. */
   now(): string;
 }

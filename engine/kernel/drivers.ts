@@ -1,4 +1,5 @@
 import type { TradingDatabase } from '#engine/db/database.ts';
+import { csfloatSurfaces, standingSurfaces } from '#engine/db/reads/surfaces.ts';
 import type { Services } from './services.ts';
 import type { Signal } from './signals.ts';
 
@@ -63,6 +64,15 @@ export class Drivers {
       if (signal.state === 'CONNECTED') services.inGameStore.resume(accountId);
       services.transfers.schedule(accountId);
     }
+  }
+
+  /** Has everything of the account go on that may have stopped where it could not write. */
+  takeUpAgain(accountId: string): void {
+    const services = this.services();
+    this.wake(accountId, new Set([...standingSurfaces, ...csfloatSurfaces, 'gc-event']));
+    if (this.signedOut.has(accountId)) return;
+    services.commands.resume(accountId).catch(() => {});
+    services.inGameStore.resume(accountId);
   }
 
   /** The account reached the game coordinator: everything that waited for it may go on. */

@@ -44,6 +44,7 @@ import { RetryService } from './retry.ts';
 import type { Services } from './services.ts';
 import { SettleCoordinator } from './settle.ts';
 import { SignalBus } from './signals.ts';
+import { SureWrites } from './sure-writes.ts';
 
 /** What an engine may be given beside its ports. The desk's own gets none of it. */
 export interface EngineOptions {
@@ -73,6 +74,7 @@ export class TradingEngine {
       governors: new Governors(ports.clock),
       locks: new KeyedLocks(),
       signals: new SignalBus(),
+      writes: new SureWrites(database, ports.clock, () => this.takeUpAgain()),
       now: () => ports.clock.now().toISOString(),
     };
     this.context = context;
@@ -178,10 +180,20 @@ export class TradingEngine {
     context.signals.subscribe((signal) => drivers.hear(signal));
   }
 
+  /** For a while nothing could be written, and whoever had to write has given up. */
+  private takeUpAgain(): void {
+    for (const { id } of this.context.database.listAccounts()) {
+      if (!this.services.sessions.supervises(id)) continue;
+      this.settler.settleNow(id);
+      this.drivers.takeUpAgain(id);
+    }
+  }
+
   /** Tells every service to end. Nothing is waited for. */
   shutdown(): void {
     this.drivers.stop();
     this.upkeep.stop();
+    this.context.writes.stop();
     this.settler.stop();
     this.context.signals.clear();
   }

@@ -1,4 +1,4 @@
-import { errorText } from '#shared/errors.ts';
+import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { EngineContext, SettleFacade } from './context.ts';
 import { noteFault } from './faults.ts';
 import type { Services } from './services.ts';
@@ -132,6 +132,8 @@ export class SettleCoordinator implements SettleFacade {
       try {
         judge();
       } catch (error) {
+        // What the others wrote would be half of it. All is judged again once the record takes it.
+        if (isUnwritable(error)) throw error;
         this.report(accountId, name, error);
       }
     };

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { takeBackForPerson } from '#engine/db/holdings/authority.ts';
-import { errorText } from '#shared/errors.ts';
+import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { CommandContext } from '../context.ts';
 import { currencyOfPrice } from './asked-prices.ts';
 import { type CommandInput, type MemberInput, memberRow } from './members.ts';
@@ -19,9 +19,32 @@ export class Preparation {
     private readonly members: readonly MemberInput[],
   ) {}
 
-  /** Writes the command with its first chunk, or rejects it and fails with the reason. */
+  /**
+   * Writes the command with its first chunk, or rejects it and fails with the reason. Of one that
+   * could not be written, nothing stays behind.
+   */
   begin(): void {
     const { context, input, members } = this;
+    try {
+      context.database.transaction(() => {
+        this.insertCommand();
+        const problem = input.kind === 'STORE' ? storeRoomProblem(context, members) : null;
+        if (problem !== null) throw new Error(problem);
+        this.writeChunk();
+      });
+    } catch (error) {
+      if (!isUnwritable(error)) {
+        context.database.transaction(() => {
+          this.insertCommand();
+          this.reject(error);
+        });
+      }
+      throw error;
+    }
+  }
+
+  private insertCommand(): void {
+    const { context, input } = this;
     context.database.insertCommand({
       id: input.commandId,
       correlation_id: randomUUID(),
@@ -33,26 +56,19 @@ export class Preparation {
       manifest_token: input.manifestToken ?? null,
       authority: input.authority ?? 'HUMAN',
     });
-    try {
-      const problem = input.kind === 'STORE' ? storeRoomProblem(context, members) : null;
-      if (problem !== null) throw new Error(problem);
-      this.writeChunk();
-    } catch (error) {
-      this.reject(error);
-      throw error;
-    }
   }
 
   /** Writes the other chunks. Nobody waits for this, so the command's state tells how it ended. */
   async complete(signal: AbortSignal): Promise<void> {
+    const { ports, writes } = this.context;
     while (this.written < this.members.length) {
       // Others want the engine's thread too.
-      await this.context.ports.clock.sleep(0, signal);
+      await ports.clock.sleep(0, signal);
       if (signal.aborted) return;
       try {
-        this.writeChunk();
+        await writes.write(() => this.writeChunk());
       } catch (error) {
-        return this.reject(error);
+        return writes.write(() => this.reject(error));
       }
     }
   }

@@ -10,7 +10,7 @@ import {
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { evidenceGrade } from '#engine/db/work/evidence.ts';
 import { ObservationRequired } from '#engine/db/work/preconditions.ts';
-import { errorText } from '#shared/errors.ts';
+import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { type CommandContext, isGcConnected } from '../context.ts';
 import { reflect } from './reflect.ts';
@@ -149,6 +149,8 @@ function execute({ market }: CommandContext, { id, kind }: ActionRow): Promise<M
 function notSent(context: CommandContext, round: StageRound, turn: Turn, error: unknown): void {
   const { database, steps, work, now } = context;
   const { hop, action } = turn;
+  // Once the record can be written again, all commands are taken up.
+  if (isUnwritable(error)) return;
   const wanted = lackingRead(context, turn, error);
   if (wanted !== undefined && database.action(action.id)?.state === 'READY') {
     round.waiting.add(wanted);

@@ -91,9 +91,10 @@ export class InGameStoreService {
    */
   resume(accountId: string): void {
     for (const { id, state } of this.store.openPurchases(accountId)) {
-      if (state === 'ADMITTED') continue;
+      // It waits for its turn, unless it could not write that this had come.
+      if (state === 'ADMITTED') void this.advance(id);
       // The purchase tells why it stopped.
-      this.inTurn(id, () => this.sendDue(id)).catch(() => {});
+      else this.inTurn(id, () => this.sendDue(id)).catch(() => {});
     }
   }
 

@@ -1,4 +1,5 @@
 import type { CommandPart } from '#engine/db/work/stages.ts';
+import { isUnwritable } from '#shared/errors.ts';
 import { maskSecrets } from '#shared/secrets.ts';
 import type { CommandContext } from '../context.ts';
 import { runAdvance, runDispatch } from '../stages/dispatch.ts';
@@ -35,7 +36,11 @@ export class WakeUps {
       } catch (error) {
         // What was stopped stays stopped, and what the engine's end cut short is resumed.
         if (signal.aborted) return;
-        this.context.database.setCommandState(commandId, 'PARTIAL', maskSecrets(String(error)));
+        // All is taken up again once the record can be written.
+        if (isUnwritable(error)) return;
+        const { database, writes } = this.context;
+        const reason = maskSecrets(String(error));
+        await writes.write(() => database.setCommandState(commandId, 'PARTIAL', reason));
       }
     };
     this.inFlight.track(commandId, noted).catch(() => {});

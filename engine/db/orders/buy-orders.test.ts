@@ -11,7 +11,7 @@ import {
 } from '../testing.ts';
 import { type ActionRow, setActionState } from '../work/actions.ts';
 import { send } from '../work/mirror.ts';
-import { putAction, putChain, sendAction } from '../work/testing.ts';
+import { putAction, putChain, sendAction, senderOf } from '../work/testing.ts';
 import type { VenueOrderRow } from './orders.ts';
 import { VenueOrders } from './venue-orders.ts';
 
@@ -259,7 +259,12 @@ test('an order that waits for the phone keeps waiting when its continuation cann
   const { id } = request();
   reserve(1000, 'BUY_ORDER_ACTION', id);
   record.raw.exec("UPDATE action SET state = 'READY', resolution = 'AWAITING_CONFIRMATION'");
-  const refused = send(record, id, () => Promise.reject(new Error('Circuit open')), record);
+  const refused = send(
+    record,
+    id,
+    () => Promise.reject(new Error('Circuit open')),
+    senderOf(record),
+  );
   await expect(refused).rejects.toThrow('Circuit open');
 
   record.clock.forward(1000);

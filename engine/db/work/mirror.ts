@@ -88,21 +88,28 @@ export function refuse(
   });
 }
 
+/** Who sends: it knows the time, and writes also what can't be written just now. */
+interface Sender {
+  now(): string;
+  writes: { write(work: () => void): Promise<void> };
+}
+
 /** Waits for a call that sends an action, and lets the action's hop follow it. */
 export async function send<Result>(
   record: RecordConnection,
   actionId: string,
   call: () => Promise<Result>,
-  clock: { now(): string },
+  { now, writes }: Sender,
 ): Promise<Result> {
   let result: Result;
   try {
     result = await call();
   } catch (error) {
-    refuse(record, actionId, errorText(error), clock.now());
+    // Who asked should hear of it now. Nobody else would ever end the hop.
+    void writes.write(() => refuse(record, actionId, errorText(error), now()));
     throw error;
   }
-  mirror(record, actionId, clock.now());
+  await writes.write(() => mirror(record, actionId, now()));
   return result;
 }
 

@@ -3,7 +3,7 @@ import { openTestRecord, putAccount, putItem, rowsOf, type TestRecord } from '..
 import { setActionState } from './actions.ts';
 import { command, insertCommandMember, setCommandMember, setCommandState } from './commands.ts';
 import { resolveAction, reviveRefusedAction } from './resolution.ts';
-import { hopNow, look, putAction, putChain, sendAction } from './testing.ts';
+import { hopNow, look, putAction, putChain, sendAction, senderOf } from './testing.ts';
 import { WorkSteps } from './work-steps.ts';
 
 let record: TestRecord;
@@ -166,7 +166,11 @@ test('stopping takes back only what the venue has not heard', () => {
 test('a call that fails is the end of its hop, and the caller hears why', async () => {
   const hop = putChain(record, 'c1', 'ak', ['LIST'])[0];
   const listing = putAction(record, hop, 'CREATE_SELL_LISTING');
-  const failing = work.send(listing.id, () => Promise.reject(new Error('Circuit open')), record);
+  const failing = work.send(
+    listing.id,
+    () => Promise.reject(new Error('Circuit open')),
+    senderOf(record),
+  );
   await expect(failing).rejects.toThrow('Circuit open');
   expect(hopNow(record, hop)).toMatchObject({ state: 'FAILED', reason: 'Circuit open' });
   expect(rowsOf(record, 'SELECT state, error FROM action')).toEqual([
@@ -191,7 +195,7 @@ test.each([
     setActionState(record, delist.id, state, now());
     throw new Error('database or disk is full');
   };
-  await expect(work.send(delist.id, call, record)).rejects.toThrow('disk is full');
+  await expect(work.send(delist.id, call, senderOf(record))).rejects.toThrow('disk is full');
   expect(states('c1')).toEqual(hops);
 });
 

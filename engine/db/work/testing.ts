@@ -74,3 +74,8 @@ export function hopNow(record: RecordConnection, hop: StepRow | undefined): Step
 export function look(record: RecordConnection, surface = 'steam-market'): number {
   return putObservation(record, 'anna', surface);
 }
+
+/** Who sends on the record's own clock, and can always write. */
+export function senderOf({ now }: RecordConnection) {
+  return { now, writes: { write: async (work: () => void) => work() } };
+}

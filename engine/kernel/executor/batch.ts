@@ -51,14 +51,16 @@ export async function executeMutationBatch(
   const { breaker } = context.governors.forMutation(first.account_id, first.kind);
   if (answers.some(isAmbiguousAnswer)) breaker.failure();
   else breaker.success();
-  admitted.forEach((action, index) => {
+  for (const [index, action] of admitted.entries()) {
     const attemptId = attempts[index];
     const answer = answers[index];
-    if (attemptId === undefined || answer === undefined) return;
-    storeAnswer(context, action.id, attemptId, answer, context.now());
+    if (attemptId === undefined || answer === undefined) continue;
+    const finishedAt = context.now();
+    const store = () => storeAnswer(context, action.id, attemptId, answer, finishedAt);
+    await context.writes.write(store);
     announceAnswer(context, action, answer);
     results.set(action.id, answer);
-  });
+  }
   return results;
 }
 

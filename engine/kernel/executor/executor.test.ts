@@ -256,6 +256,33 @@ test('an answer is kept even when its owner cannot use it', async () => {
   expect(signals).toHaveLength(1);
 });
 
+test('an answer that can not be written just now is kept until it can', async () => {
+  const { database, clock } = context;
+  const [alone, batched] = [wantListed('a'), wantListed('b')];
+  const full = (answer: MutationAnswer) => async () => {
+    database.raw.pragma('query_only = ON');
+    return answer;
+  };
+  const refusal: MutationAnswer = { kind: 'DEFINITIVELY_REJECTED', reason: 'No', raw: null };
+  const sent = runMutation(context, alone, full(submitted), { record: () => {} });
+  await clock.forward(60_000);
+  expect([stored(alone).state, signals]).toEqual(['RUNNING', []]);
+  database.raw.pragma('query_only = OFF');
+  await clock.forward(1000);
+  expect([await sent, stored(alone).state]).toEqual([submitted, 'AWAITING_OBSERVATION']);
+
+  const batch = executeMutationBatch(context, [{ action: batched }], async () => {
+    await full(refusal)();
+    return new Map([[batched.id, refusal]]);
+  });
+  await clock.forward(60_000);
+  expect([stored(batched).state, signals.length]).toEqual(['RUNNING', 1]);
+  database.raw.pragma('query_only = OFF');
+  await clock.forward(1000);
+  expect((await batch).get(batched.id)).toBe(refusal);
+  expect(stored(batched)).toMatchObject({ state: 'FAILED', error: 'No' });
+});
+
 test('a change that a walk shows before its answer stays proven', async () => {
   const listing = wantListed();
   let arrive = (_answer: MutationAnswer) => {};

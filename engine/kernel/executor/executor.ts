@@ -1,6 +1,6 @@
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { requireFreeItem, requireWanted } from '#engine/db/work/sendable.ts';
-import { errorText } from '#shared/errors.ts';
+import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import type { EngineContext } from '../context.ts';
 import { announceAnswer, answerOfFailure, isAmbiguousAnswer, storeAnswer } from './answers.ts';
@@ -80,18 +80,20 @@ async function answered(
   if (tripsBreaker(answer)) breaker.failure();
   else breaker.success();
   const finishedAt = context.now();
-  try {
-    context.database.transaction(() => {
+  await context.writes.write(() => {
+    try {
+      context.database.transaction(() => {
+        storeAnswer(context, action.id, attemptId, answer, finishedAt);
+        record?.(answer, finishedAt);
+      });
+    } catch (error) {
+      if (record === undefined || isUnwritable(error)) throw error;
+      // The answer is worth keeping even when its owner could not make use of it.
       storeAnswer(context, action.id, attemptId, answer, finishedAt);
-      record?.(answer, finishedAt);
-    });
-  } catch (error) {
-    if (record === undefined) throw error;
-    // The answer is worth keeping even when its owner could not make use of it.
-    storeAnswer(context, action.id, attemptId, answer, finishedAt);
-    const payload = { actionId: action.id, actionKind: action.kind, message: errorText(error) };
-    context.database.addEvent(action.account_id, 'answer-record-error', payload, finishedAt);
-  }
+      const payload = { actionId: action.id, actionKind: action.kind, message: errorText(error) };
+      context.database.addEvent(action.account_id, 'answer-record-error', payload, finishedAt);
+    }
+  });
   announceAnswer(context, action, answer);
   return answer;
 }

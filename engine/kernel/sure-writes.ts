@@ -1,0 +1,74 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { isUnwritable } from '#shared/errors.ts';
+import type { Clock } from './clock.ts';
+
+const PAUSE_MS = 1000;
+
+/**
+ * Writes what must not be lost. While the disk is full or another program holds the record, it is
+ * kept here, and written in its order as soon as that is possible.
+ */
+export class SureWrites {
+  private readonly owed: (() => void)[] = [];
+  private waiting = false;
+  private stopped = false;
+
+  constructor(
+    private readonly record: RecordConnection,
+    private readonly clock: Clock,
+    /** Told after each such time: others have not written what they meant to. */
+    private readonly recovered: () => void = () => {},
+  ) {
+    record.onUnwritable = () => void this.awaitRecord();
+  }
+
+  /** Ends once it is written. An error that has to do with the work itself is the caller's. */
+  write<Result>(work: () => Result): Promise<Result> {
+    return new Promise((resolve, reject) => {
+      const attempt = () => {
+        try {
+          resolve(work());
+        } catch (error) {
+          if (isUnwritable(error)) throw error;
+          reject(error);
+        }
+      };
+      try {
+        // What is owed comes first.
+        if (!this.waiting) return attempt();
+      } catch {
+        void this.awaitRecord();
+      }
+      this.owed.push(attempt);
+    });
+  }
+
+  stop(): void {
+    this.stopped = true;
+  }
+
+  private async awaitRecord(): Promise<void> {
+    if (this.waiting) return;
+    this.waiting = true;
+    while (this.waiting) {
+      await this.clock.sleep(PAUSE_MS);
+      if (this.stopped) return;
+      this.waiting = !this.writeOwed();
+    }
+    this.recovered();
+  }
+
+  private writeOwed(): boolean {
+    try {
+      this.record.requireWritable();
+      for (let next = this.owed[0]; next; next = this.owed[0]) {
+        next();
+        this.owed.shift();
+      }
+      return true;
+    } catch (error) {
+      if (isUnwritable(error)) return false;
+      throw error;
+    }
+  }
+}
