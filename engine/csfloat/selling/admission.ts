@@ -1,11 +1,13 @@
 import type { ContractRow } from '#engine/db/csfloat/listings.ts';
 import { strategyAuthorityProblem, takeBackForPerson } from '#engine/db/holdings/authority.ts';
+import { namingItem } from '#engine/db/holdings/use-guards.ts';
 import { priceChangeIntervalRefusal } from '#engine/db/orders/price-changes.ts';
 import { FRESH_MS } from '#engine/db/reads/age.ts';
 import { accountRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import type { Authority } from '#engine/db/schema/alphabets.ts';
 import { mainInventoryCapacity } from '#engine/db/work/preconditions.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
+import { errorText } from '#shared/errors.ts';
 import { admittedNow, type CsfloatContext, differentTermsText, giveAction } from '../context.ts';
 import { evidenceMaxAgeMs, isCurrent, listingRef } from '../evidence.ts';
 import { CsfloatListingPolicy, type ListingUnit, requireListingPrice } from './policy.ts';
@@ -20,8 +22,9 @@ export interface ListCommand {
 }
 
 type CheckedUnit = ListingUnit & { assetId: string; casketId?: string };
+type RefusedUnit = ListingUnit & { refusal: string };
 
-/** Admits all of the items or none, and answers their listing hops. */
+/** Admits every item that can be listed, and answers a hop for each: a refused one has failed. */
 export function queue(context: CsfloatContext, command: ListCommand): StepRow[] {
   const { database, steps, now } = context;
   const { commandId, members, authority } = command;
@@ -32,13 +35,28 @@ export function queue(context: CsfloatContext, command: ListCommand): StepRow[] 
     if (database.command(commandId) === undefined) {
       const problem = strategyAuthorityProblem(database, command);
       if (problem !== null) throw new Error(problem);
-      const units = checked(context, members);
+      const units = judged(context, members);
+      const admitted = units.filter((unit) => !('refusal' in unit));
+      if (admitted.length === 0) throw new Error(refusalOfAll(units));
       steps.adoptCommand(commandId, 'CSFLOAT_CREATE', now(), authority);
-      for (const [index, unit] of units.entries()) insert(context, commandId, index, unit);
-      takeBackForPerson(database, authority, commandId, members, now());
+      for (const [index, unit] of units.entries()) {
+        if ('refusal' in unit) insertRefused(context, commandId, index, unit);
+        else insert(context, commandId, index, unit);
+      }
+      takeBackForPerson(database, authority, commandId, admitted, now());
     }
     return listingHopsOf(context, command);
   });
+}
+
+/** What keeps all of them back alike is the account's matter. Else the first one is named. */
+function refusalOfAll(units: readonly (CheckedUnit | RefusedUnit)[]): string {
+  const refused = units.flatMap((unit) => ('refusal' in unit ? [unit] : []));
+  const [first, ...others] = refused;
+  if (first === undefined) return '';
+  return others.every(({ refusal }) => refusal === first.refusal)
+    ? first.refusal
+    : namingItem(first.localId, first.refusal);
 }
 
 function listingHopsOf(context: CsfloatContext, { commandId, members }: ListCommand): StepRow[] {
@@ -52,30 +70,64 @@ function listingHopsOf(context: CsfloatContext, { commandId, members }: ListComm
   });
 }
 
-function checked(context: CsfloatContext, members: readonly ListingUnit[]): CheckedUnit[] {
-  const { database } = context;
+function judged(
+  context: CsfloatContext,
+  members: readonly ListingUnit[],
+): (CheckedUnit | RefusedUnit)[] {
   const policy = new CsfloatListingPolicy(context);
-  const units: CheckedUnit[] = [];
-  for (const member of members) {
-    const { accountId, localId } = member;
-    const isStored = database.itemByLocalId(accountId, localId)?.location === 'CASKET';
-    const found = isStored
-      ? policy.validateForRetrieve(member)
-      : { assetId: policy.validate(member) };
-    const others = units.filter((unit) => unit.accountId === accountId);
-    if (isStored) {
-      const coming = others.filter(({ casketId }) => casketId !== undefined).length + 1;
-      const taken = database.countMainItems(accountId) + database.reservedMainSlots(accountId);
-      if (taken + coming > mainInventoryCapacity) {
-        throw new Error('Main inventory is full; free a slot before listing from storage');
-      }
+  const admitted: CheckedUnit[] = [];
+  return members.map((member, index) => {
+    const isTwin = ({ accountId, localId }: ListingUnit) =>
+      accountId === member.accountId && localId === member.localId;
+    if (members.findIndex(isTwin) < index) throw new Error('Item selected more than once');
+    try {
+      const unit = checked(context, policy, member, admitted);
+      admitted.push(unit);
+      return unit;
+    } catch (error) {
+      return { ...member, refusal: errorText(error) };
     }
-    if (others.some(({ assetId }) => assetId === found.assetId)) {
-      throw new Error('Item selected more than once');
-    }
-    units.push({ ...member, ...found });
+  });
+}
+
+function checked(
+  { database }: CsfloatContext,
+  policy: CsfloatListingPolicy,
+  member: ListingUnit,
+  admitted: readonly CheckedUnit[],
+): CheckedUnit {
+  const { accountId, localId } = member;
+  if (database.itemByLocalId(accountId, localId)?.location !== 'CASKET') {
+    return { ...member, assetId: policy.validate(member) };
   }
-  return units;
+  const found = policy.validateForRetrieve(member);
+  const coming = admitted.filter((one) => one.accountId === accountId && one.casketId).length + 1;
+  const taken = database.countMainItems(accountId) + database.reservedMainSlots(accountId);
+  if (taken + coming > mainInventoryCapacity) {
+    throw new Error('Main inventory is full; free a slot before listing from storage');
+  }
+  return { ...member, ...found };
+}
+
+/** Its hop says why, beside those of the items that are being listed. */
+function insertRefused(
+  { database, connections, ledger, steps, now }: CsfloatContext,
+  commandId: string,
+  index: number,
+  { accountId, localId, priceCents, refusal }: RefusedUnit,
+): void {
+  const id = `${commandId}:${index}`;
+  const params: ListingTerms = {
+    operationId: id,
+    generation: connections.connection(accountId)?.generation ?? 0,
+    policyVersion: ledger.policy().version,
+    assetId: database.itemByLocalId(accountId, localId)?.asset_id ?? '',
+    listingId: null,
+    priceCents,
+  };
+  const hop = { id, commandId, accountId, localId, ordinal: 0, params, now: now() };
+  steps.insert({ ...hop, kind: 'CSFLOAT_CREATE' });
+  steps.settle(id, 'FAILED', null, now(), refusal);
 }
 
 function insert(

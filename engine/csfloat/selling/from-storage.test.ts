@@ -112,9 +112,11 @@ test("the wait outlasts Steam's web being down, and a stop ends it", async () =>
 test('what comes out must fit into main inventory', async () => {
   const account = anna();
   account.items.push(...Array.from({ length: 994 }, (_, at) => steamItem(String(5000 + at), 4001)));
-  const { list } = await openAnnasDesk(account);
-  await expect(list(['201', '202'])).rejects.toThrow(
-    'Main inventory is full; free a slot before listing from storage',
+  const { list, ended } = await openAnnasDesk(account);
+  expect(await ended(await list(['201', '202']))).toEqual(
+    expect.arrayContaining([
+      'CREATE DONE',
+      'CREATE FAILED: Main inventory is full; free a slot before listing from storage',
+    ]),
   );
-  await list(['201']);
 });

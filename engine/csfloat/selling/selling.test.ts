@@ -73,11 +73,6 @@ test.each<[string, (desk: AnnasDesk) => unknown]>([
     ({ trades }) => trades.send({ from: 'anna', to: STRANGER, gives: ['102'] }),
   ],
   [
-    'CSFloat has suspended this account until',
-    (desk) =>
-      Object.assign(desk.csfloat.account('anna'), { suspendedUntil: inAWeek(desk).toISOString() }),
-  ],
-  [
     'Item is trade locked or protected until',
     (desk) => {
       const item = desk.steam.account('anna').items.find(({ id }) => id === '102');
@@ -87,6 +82,26 @@ test.each<[string, (desk: AnnasDesk) => unknown]>([
       return desk.restart();
     },
   ],
+])('one item against it is told why, and the other is listed: %s', async (refusal, arrange) => {
+  const desk = await openAnnasDesk();
+  await arrange(desk);
+  await desk.rig.clock.forward(4.5 * MINUTE_MS);
+  const [listed, refused] = await desk.ended(await desk.list(['101', '102']));
+  expect(listed).toBe('CREATE DONE');
+  expect(refused).toContain(`CREATE FAILED: ${refusal}`);
+  expect(desk.csfloat.stall('anna').map(({ item }) => item.asset_id)).toContain('101');
+  // Asked for alone, or beside one that is kept back otherwise, it is refused at once.
+  const named = refusal.replace('Item', `Item ${desk.localId('102')}`);
+  await expect(desk.list(['102'])).rejects.toThrow(refusal);
+  await expect(desk.list(['102', '101'])).rejects.toThrow(named);
+});
+
+test.each<[string, (desk: AnnasDesk) => unknown]>([
+  [
+    'CSFloat has suspended this account until',
+    (desk) =>
+      Object.assign(desk.csfloat.account('anna'), { suspendedUntil: inAWeek(desk).toISOString() }),
+  ],
   [
     'Refresh CSFloat sales before using this item',
     ({ web }) => web.arrange('csfloat-trades', 'down', 99),
@@ -95,7 +110,7 @@ test.each<[string, (desk: AnnasDesk) => unknown]>([
     'Steam tradability must be positively observed',
     ({ web }) => web.arrange('trade-inventory', 'down', 99),
   ],
-])('one item against it refuses the whole command: %s', async (refusal, arrange) => {
+])('what keeps all items back refuses the command: %s', async (refusal, arrange) => {
   const desk = await openAnnasDesk();
   await arrange(desk);
   await desk.rig.clock.forward(4.5 * MINUTE_MS);
