@@ -26,7 +26,7 @@ export async function openDesk(holdings: Record<string, SteamItem[]>) {
       items: [
         ...items,
         steamItem(BOX, STORAGE_UNIT, { customName: 'Box' }),
-        steamItem(CRATE, STORAGE_UNIT),
+        steamItem(CRATE, STORAGE_UNIT, { customName: 'Crate' }),
       ],
     }),
   );

@@ -225,7 +225,7 @@ function trader(number: number): SteamAccount {
   const items: SteamItem[] = Array.from({ length: 12 }, (_, item) => steamItem(id(item), 7));
   for (const unit of [1000, 2000]) {
     const casketId = id(unit);
-    items.push(steamItem(casketId, STORAGE_UNIT));
+    items.push(steamItem(casketId, STORAGE_UNIT, { customName: `Unit ${unit}` }));
     for (let item = 1; item <= 5; item += 1)
       items.push(steamItem(id(unit + item), 7, { casketId }));
   }

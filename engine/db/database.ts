@@ -16,6 +16,7 @@ import {
   itemByLocalId,
   items,
   mainItems,
+  movesOutWith,
 } from './holdings/items.ts';
 import { setItemLocation } from './holdings/places.ts';
 import {
@@ -24,7 +25,7 @@ import {
   reservedMainSlots,
   reserveMainSlot,
 } from './holdings/slots.ts';
-import { setStorageUnitLabel, storageUnit } from './holdings/storage-units.ts';
+import { storageUnit } from './holdings/storage-units.ts';
 import { marketplaceProtection, setMarketplaceProtection } from './protection.ts';
 import { advanceCheckpoint, checkpoint } from './reads/checkpoints.ts';
 import { addEvent, addEventOnce, events } from './reads/events.ts';
@@ -149,12 +150,12 @@ export class TradingDatabase extends RecordConnection {
   readonly mainItems = on(this, mainItems);
   readonly countMainItems = on(this, countMainItems);
   readonly casketMoveOut = on(this, casketMoveOut);
+  readonly movesOutWith = on(this, movesOutWith);
   readonly reserveMainSlot = on(this, reserveMainSlot);
   readonly markSlotSubmitted = on(this, markSlotSubmitted);
   readonly releaseSlot = on(this, releaseSlot);
   readonly reservedMainSlots = on(this, reservedMainSlots);
   readonly storageUnit = on(this, storageUnit);
-  readonly setStorageUnitLabel = on(this, setStorageUnitLabel);
 
   readonly createDesiredAction = on(this, createDesiredAction);
   readonly upsertDesired = on(this, upsertDesired);

@@ -27,7 +27,8 @@ export function storeItem(
   return move(world, account, 'store-item', () => {
     const unit = account.items.find(({ id }) => id === casketId && id !== itemId);
     const item = account.items.find(({ id, casketId }) => id === itemId && casketId === null);
-    if (!unit || !item) return;
+    // The game asks for a name first, and to whoever does not give one it says nothing.
+    if (!unit?.customName || !item) return;
     if (containedIn(account.items, casketId) >= UNIT_HOLDS) return [NOTICE.unitFull, casketId];
     item.casketId = casketId;
     return [NOTICE.stored, casketId, item];

@@ -41,7 +41,7 @@ const traders: Record<string, Trader> = {
   },
   quinn: {
     inventory: { weapon: 60, case: 20, agent: 5, sticker: 5 },
-    units: { Investments: { case: 210 }, '': { agent: 20, patch: 50 } },
+    units: { Investments: { case: 210 }, 'Odds and ends': { agent: 20, patch: 50 } },
     namedStock: { 9: 'One day' },
     openedGraffiti: 4,
   },

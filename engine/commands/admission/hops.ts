@@ -4,8 +4,9 @@ import { latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import type { PriceChangeParams } from '#engine/db/orders/price-changes.ts';
 import type { StepKind } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
+import { type ItemMove, placeFor } from '#engine/db/work/place-for.ts';
 import type { SteamCommandKind } from '#engine/db/work/stages.ts';
-import type { StepRow } from '#engine/db/work/steps.ts';
+import { type StepRow, stepParams } from '#engine/db/work/steps.ts';
 import type { CommandContext } from '../context.ts';
 import type { MemberInput } from './members.ts';
 
@@ -22,14 +23,28 @@ export function isMoveHop(kind: StepKind): boolean {
   return kind === 'STORE' || kind === 'RETRIEVE';
 }
 
+/** What a hop is to move, as its member was admitted; nothing for a hop that is no move. */
+export function moveOf(hop: StepRow): ItemMove | undefined {
+  if (!isMoveHop(hop.kind)) return undefined;
+  const kind = hop.kind === 'STORE' ? 'STORE_IN_CASKET' : 'RETRIEVE_FROM_CASKET';
+  return { kind, casketId: stepParams<HopParams>(hop)?.casketId ?? '' };
+}
+
 /** What is done to an item, in order. */
-export function hopsFor(kind: SteamCommandKind, item: ItemRow): HopKind[] {
+export function hopsFor(
+  kind: SteamCommandKind,
+  item: ItemRow,
+  destination: string | undefined,
+): HopKind[] {
   switch (kind) {
-    case 'STORE':
     case 'RETRIEVE':
       return [kind];
+    case 'STORE':
     case 'TRANSFER':
-      return ['RETRIEVE', 'STORE'];
+      // Its owner may have moved it himself since he asked for this.
+      return item.location === 'CASKET' && item.casket_id !== destination
+        ? ['RETRIEVE', 'STORE']
+        : ['STORE'];
     case 'LIST':
       return item.location === 'CASKET' ? ['RETRIEVE', 'LIST'] : ['LIST'];
     case 'RELIST':
@@ -41,7 +56,10 @@ export function hopsFor(kind: SteamCommandKind, item: ItemRow): HopKind[] {
   }
 }
 
-/** Gives a member its hops, and the first of them its action: all of it, or nothing. */
+/**
+ * Gives a member its hops, and the first of them its action: all of it, or nothing. A move that has
+ * been made already needs none.
+ */
 export function admitMember(
   context: CommandContext,
   commandId: string,
@@ -54,7 +72,7 @@ export function admitMember(
     const item = database.itemByLocalId(accountId, localId);
     if (item === undefined) throw new Error(`Unknown item ${localId}`);
     database.setCommandMember(commandId, accountId, localId, { state: 'QUEUED' });
-    for (const [ordinal, hopKind] of hopsFor(kind, item).entries()) {
+    for (const [ordinal, hopKind] of hopsFor(kind, item, member.destinationCasketId).entries()) {
       const params = hopParams(context, kind, hopKind, member, item);
       const hop = steps.insert({
         id: `${commandId}:${localId}:${ordinal}`,
@@ -67,7 +85,9 @@ export function admitMember(
         params,
         now: now(),
       });
-      if (ordinal === 0) admitHop(context, hop, localId);
+      const move = moveOf(hop);
+      const isThere = move !== undefined && placeFor(move, item) === 'done';
+      if (ordinal === 0 && !isThere) admitHop(context, hop, localId);
     }
   });
 }
@@ -86,7 +106,7 @@ function hopParams(
       return { casketId: member.destinationCasketId, consent: member.consent };
     case 'RETRIEVE':
       return {
-        casketId: member.sourceCasketId ?? item.casket_id ?? undefined,
+        casketId: item.casket_id ?? member.sourceCasketId,
         ...(commandKind === 'LIST' && { forListing: true }),
       };
     case 'LIST':

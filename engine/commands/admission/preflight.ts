@@ -4,7 +4,8 @@ import { isCannotTradeRow } from '#engine/db/holdings/keys.ts';
 import { casketQuantity } from '#engine/db/holdings/stacks.ts';
 import { type ItemUse, itemUseRefusal, namingItem } from '#engine/db/holdings/use-guards.ts';
 import { AssetEvidenceStore } from '#engine/db/trades/evidence.ts';
-import { storageUnitCapacity } from '#engine/db/work/preconditions.ts';
+import { misplaced } from '#engine/db/work/place-for.ts';
+import { storageUnitCapacity, unitRefusal } from '#engine/db/work/preconditions.ts';
 import type { SteamCommandKind } from '#engine/db/work/stages.ts';
 import { type CommandContext, isGcConnected } from '../context.ts';
 import { hopsFor, isMoveHop } from './hops.ts';
@@ -47,18 +48,44 @@ export function preflight(
   for (const member of members) {
     const item = database.itemByLocalId(member.accountId, member.localId);
     if (item === undefined) return `Unknown item ${member.localId}`;
+    if (isMissed(kind, item)) {
+      // The others need not wait for it. At its dispatch it is left out by name.
+      if (mode === 'submit') continue;
+      return namingItem(member.localId, misplaced(item));
+    }
     const problem =
-      itemProblem(context, kind, member, item) ??
+      itemProblem(context, kind, item) ??
       holderProblem(context, kind, member) ??
-      (mode === 'submit' ? connectionProblem(context, kind, item) : null) ??
+      (mode === 'submit' ? connectionProblem(context, kind, member, item) : null) ??
       termsProblem(context, kind, member, item);
     if (problem !== null) return problem;
     // Stored items that are to be listed are taken out as far as there is room, one by one.
     const isCounted = kind !== 'LIST' || mode === 'dispatch';
-    if (isCounted && hopsFor(kind, item)[0] === 'RETRIEVE') retrieved.push(member);
+    if (isCounted && hopsFor(kind, item, member.destinationCasketId)[0] === 'RETRIEVE')
+      retrieved.push(member);
   }
   const full = overfilledAccount(context, retrieved);
   return full === undefined ? null : `Retrieve would exceed main inventory capacity on ${full}`;
+}
+
+/** Whether the item is gone that something is to be done with. A listed one may be with the market. */
+function isMissed(kind: SteamCommandKind, { location }: ItemRow): boolean {
+  return location === 'MISSING' && !['RELIST', 'REPRICE', 'DELIST_TO_STORE'].includes(kind);
+}
+
+/** Why nothing is left to do of a whole request: all that it names is gone. */
+export function goneProblem(
+  { database }: CommandContext,
+  kind: SteamCommandKind,
+  members: readonly MemberInput[],
+): string | null {
+  const isGone = ({ accountId, localId }: MemberInput) => {
+    const item = database.itemByLocalId(accountId, localId);
+    return item !== undefined && isMissed(kind, item);
+  };
+  const [first] = members;
+  if (first === undefined || !members.every(isGone)) return null;
+  return namingItem(first.localId, misplaced({ location: 'MISSING' }));
 }
 
 export function fillsMainInventory(kind: SteamCommandKind): boolean {
@@ -68,32 +95,23 @@ export function fillsMainInventory(kind: SteamCommandKind): boolean {
 function itemProblem(
   context: CommandContext,
   kind: SteamCommandKind,
-  member: MemberInput,
   item: ItemRow,
 ): string | null {
-  const { account_id: accountId, local_id: localId, asset_id: assetId, location } = item;
+  const { account_id: accountId, local_id: localId, asset_id: assetId } = item;
   if ((kind === 'LIST' || kind === 'STORE') && isCannotTradeRow(item)) {
     return `Item ${localId} is marked untradable by Steam`;
   }
-  const { sourceCasketId = item.casket_id } = member;
-  const notInSource =
-    location !== 'CASKET' || assetId === null || item.casket_id !== sourceCasketId
-      ? `Item ${localId} is not in the casket`
-      : null;
   switch (kind) {
     case 'STORE':
-      if (location !== 'MAIN' || assetId === null)
-        return `Item ${localId} is not in main inventory`;
-      if (isTradeProtected(item, context.now())) return 'Trade-protected items cannot be stored';
-      return member.destinationCasketId ? null : 'STORE requires destinationCasketId';
-    case 'RETRIEVE':
     case 'TRANSFER':
-      return notInSource;
+      return isTradeProtected(item, context.now())
+        ? 'Trade-protected items cannot be stored'
+        : null;
+    case 'RETRIEVE':
+      return null;
     case 'LIST': {
-      if (location === 'MISSING') return `Item ${localId} is missing`;
       const told = new AssetEvidenceStore(context.database).community(accountId, assetId ?? '');
-      if (told?.marketable === 0) return `Item ${localId} is not marketable on Steam`;
-      return location === 'CASKET' ? notInSource : null;
+      return told?.marketable === 0 ? `Item ${localId} is not marketable on Steam` : null;
     }
     case 'REPRICE':
       return waitingPriceEditProblem(context, item);
@@ -116,10 +134,14 @@ function holderProblem(
 function connectionProblem(
   context: CommandContext,
   kind: SteamCommandKind,
+  { destinationCasketId }: MemberInput,
   item: ItemRow,
 ): string | null {
   const { account_id: accountId } = item;
-  if (hopsFor(kind, item).some(isMoveHop) && !isGcConnected(context, accountId)) {
+  if (
+    hopsFor(kind, item, destinationCasketId).some(isMoveHop) &&
+    !isGcConnected(context, accountId)
+  ) {
     return `CS2 is not connected for ${accountId}; connect it and press again`;
   }
   return context.sessions.isSignedOut(accountId)
@@ -160,15 +182,17 @@ function destinationProblem(
 ): string | null {
   if (!destination) return `${kind} requires destinationCasketId`;
   const unit = database.storageUnit(accountId, destination);
-  return unit === undefined ? `Unknown destination unit ${destination}` : null;
+  return unit === undefined ? `Unknown destination unit ${destination}` : unitRefusal(unit);
 }
 
 function transferProblem(context: CommandContext, member: MemberInput, item: ItemRow) {
   const { database } = context;
   const { accountId, destinationCasketId: destination = '', quantity = 1 } = member;
-  if (destination === item.casket_id) return 'TRANSFER destination must differ from source';
+  const { sourceCasketId = item.casket_id } = member;
+  if (destination === sourceCasketId) return 'TRANSFER destination must differ from source';
   const unit = database.storageUnit(accountId, destination);
-  if (unit === undefined) return destinationProblem(context, 'TRANSFER', member);
+  const refusal = destinationProblem(context, 'TRANSFER', member);
+  if (unit === undefined || refusal !== null) return refusal;
   if (database.observation(accountId, unit.contents_obs)?.complete !== 1) {
     return `Destination ${destination} contents are not a complete observation`;
   }

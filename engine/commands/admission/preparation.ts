@@ -4,7 +4,7 @@ import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { CommandContext } from '../context.ts';
 import { currencyOfPrice } from './asked-prices.ts';
 import { type CommandInput, type MemberInput, memberRow } from './members.ts';
-import { fillsMainInventory, preflight } from './preflight.ts';
+import { fillsMainInventory, goneProblem, preflight } from './preflight.ts';
 import { overfilledAccount, storeRoomProblem } from './room.ts';
 
 const CHUNK = 250;
@@ -28,7 +28,9 @@ export class Preparation {
     try {
       context.database.transaction(() => {
         this.insertCommand();
-        const problem = input.kind === 'STORE' ? storeRoomProblem(context, members) : null;
+        const problem =
+          goneProblem(context, input.kind, members) ??
+          (input.kind === 'STORE' ? storeRoomProblem(context, members) : null);
         if (problem !== null) throw new Error(problem);
         this.writeChunk();
       });

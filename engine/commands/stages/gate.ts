@@ -1,6 +1,8 @@
 import { later } from '#engine/db/instants.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
+import { placeFor } from '#engine/db/work/place-for.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
+import { moveOf } from '../admission/hops.ts';
 import type { CommandContext } from '../context.ts';
 
 const ITEM_IS_FREE_WITHIN_MS = 15 * 60_000;
@@ -19,10 +21,14 @@ export function hopGate(
   hop: StepRow,
   previous: StepRow | undefined,
 ): Gate {
-  if (previous === undefined) return { kind: 'ready' };
-  if (previous.state !== 'DONE') return { kind: 'wait' };
   const { database, orders, work, now } = context;
   const { account_id: accountId, local_id: localId } = member;
+  const item = database.itemByLocalId(accountId, localId);
+  const move = moveOf(hop);
+  const isThere = move !== undefined && placeFor(move, item) === 'done';
+  const reached: Gate = { kind: 'done', observationId: item?.location_obs ?? null };
+  if (previous === undefined) return isThere ? reached : { kind: 'ready' };
+  if (previous.state !== 'DONE') return { kind: 'wait' };
   // An item that somebody listed, sold or put away between two hops is theirs. Its hop begins and is
   // refused: left waiting, it would act on its old terms whenever the item came free.
   const isOverdue = later(previous.updated_at, ITEM_IS_FREE_WITHIN_MS) <= now();
@@ -35,13 +41,6 @@ export function hopGate(
     if (hop.kind === 'LIST' && orders.commitment(accountId, localId)) return taken;
     if (work.actionOf(previous)?.resolution !== 'OBSERVED_APPLIED') return { kind: 'wait' };
   }
-  const item = database.itemByLocalId(accountId, localId);
-  if (
-    hop.kind === 'STORE' &&
-    item?.location === 'CASKET' &&
-    item.casket_id === member.destination
-  ) {
-    return { kind: 'done', observationId: item.location_obs };
-  }
+  if (isThere) return reached;
   return item?.asset_id && item.location === 'MAIN' ? { kind: 'ready' } : taken;
 }

@@ -93,7 +93,8 @@ export function noteForProof(
   } else if (hop.kind === 'DELIST') {
     round.proof.add(marketRef, mainInventoryRef, ...next);
   } else {
-    const casketId = steps.params<HopParams>(hop)?.casketId;
+    // Where the item lay when the move was sent, which may not be where its hop was to find it.
+    const { casketId } = database.actionParams<HopParams>(database.action(action.id) ?? action);
     if (casketId !== undefined) round.proof.add(mainInventoryRef, casketRef(casketId), ...next);
   }
 }

@@ -118,7 +118,10 @@ function afterRefusal(context: CommandContext, stage: Stage, { reason }: ReadRef
 
 /** The looks that the moves of a stage will ask for, and that are too old. */
 function staleEvidence({ database, work, now }: CommandContext, stage: Stage): SurfaceRef[] {
-  const units = work.unitsOfStage(stage);
+  // Into one that is gone nobody can look, and its moves are told so.
+  const units = work
+    .unitsOfStage(stage)
+    .filter((id) => database.storageUnit(stage.accountId, id)?.state !== 'DISABLED');
   if (units.length === 0) return [];
   return [mainInventoryRef, ...units.map(casketRef)].filter(
     (ref) => evidenceGrade(database, stage.accountId, ref, now(), true).grade === 'UNKNOWN',

@@ -83,7 +83,7 @@ test('an item that is traded away while it waits for its turn fails alone', asyn
   await rig.clock.forward(MINUTE);
   expect(hops(commandId)).toEqual([
     ...times(19, 'STORE DONE'),
-    `STORE FAILED: Item ${last} is missing`,
+    'STORE FAILED: Item is no longer on the account',
   ]);
 });
 
@@ -312,7 +312,7 @@ test('an item that left before its dispatch is rejected alone', async () => {
   expect([state(commandId), within(BOX)]).toEqual(['PARTIAL', ['1', '3']]);
   const { rows } = await rig.send({ type: 'work.open', accountIds: ['anna'] });
   const rejected = rows.find(({ memberState }) => memberState === 'REJECTED');
-  expect(rejected?.reason).toBe(`Item ${rejected?.localId} is not in main inventory`);
+  expect(rejected?.reason).toBe(`Item ${rejected?.localId} is no longer on the account`);
 });
 
 test.each<[string, (rig: EngineRig) => unknown]>([

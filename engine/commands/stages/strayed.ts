@@ -1,47 +1,48 @@
-import { latestOfRef, mainInventoryRef } from '#engine/db/reads/surfaces.ts';
-import { isProvenAbsent } from '#engine/db/work/chain-ends.ts';
-import { casketRef } from '#engine/db/work/evidence.ts';
-import type { HopParams } from '../admission/hops.ts';
+import { looksForMissing } from '#engine/db/work/missing.ts';
+import { type ItemMove, misplaced, placeFor } from '#engine/db/work/place-for.ts';
 import type { CommandContext } from '../context.ts';
 import { reflect } from './reflect.ts';
 import type { StageRound, Turn } from './round.ts';
 
 /**
- * Deals with a move whose item has left its place meanwhile, and answers whether it was one. The
- * game may make a move after a look has shown it unmade, and an item may be traded away.
+ * Deals with a move whose item no longer lies where the move begins, and answers whether it was one.
+ * The game may make a move after a look has shown it unmade, and the owner moves, uses up and trades
+ * away items himself.
  */
 export function settleStrayed(context: CommandContext, round: StageRound, turn: Turn): boolean {
   const { database, steps, now } = context;
   const { member, hop, action } = turn;
   const { account_id: accountId, local_id: localId } = member;
   const item = database.itemByLocalId(accountId, localId);
-  const casketId = steps.params<HopParams>(hop)?.casketId;
-  if (item === undefined || casketId === undefined) return false;
-  const isRetrieval = hop.kind === 'RETRIEVE';
-
-  if (item.location === 'MISSING') {
-    // Of an item that went into a storage unit, the game tells only that it left.
-    const goal = isRetrieval ? mainInventoryRef : casketRef(casketId);
-    const look = latestOfRef(database, accountId, goal);
-    if (look?.complete !== 1 || look.id < (item.location_obs ?? 0)) {
-      round.waiting.add(goal);
-      return true;
-    }
+  const { casketId } = database.actionParams<ItemMove>(action);
+  const kind = action.kind as ItemMove['kind'];
+  if (item === undefined) return false;
+  const end = (write: () => void) => {
     database.transaction(() => {
-      steps.refuse(action.id, `Item ${localId} is missing`, now());
+      write();
       reflect(context, hop);
     });
     return true;
+  };
+  const arrived = () =>
+    end(() => {
+      database.resolveAction(action, item.location_obs, true, now());
+      database.releaseSlot(accountId, action.id, item.location === 'MAIN');
+    });
+  switch (placeFor({ kind, casketId }, item)) {
+    case 'to-do':
+      return false;
+    case 'done':
+      return arrived();
+    case 'elsewhere':
+      // It is fetched from wherever it lies, but what its owner has put away is left there.
+      if (kind === 'RETRIEVE_FROM_CASKET' && item.casket_id !== member.destination) return false;
+      if (kind === 'RETRIEVE_FROM_CASKET') return arrived();
+      return end(() => steps.refuse(action.id, misplaced(item), now()));
+    case 'gone': {
+      const looks = looksForMissing(database, item, casketId);
+      round.waiting.add(...looks);
+      return looks.length > 0 || end(() => steps.refuse(action.id, misplaced(item), now()));
+    }
   }
-
-  const hasArrived = isRetrieval
-    ? item.location === 'MAIN'
-    : item.location === 'CASKET' && item.casket_id === casketId;
-  if (!hasArrived || !isProvenAbsent(action)) return false;
-  database.transaction(() => {
-    database.resolveAction(action, item.location_obs, true, now());
-    database.releaseSlot(accountId, action.id, isRetrieval);
-    reflect(context, hop);
-  });
-  return true;
 }

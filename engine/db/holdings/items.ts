@@ -81,6 +81,22 @@ const MOVE_OUT = sql`
   LIMIT 1
 `;
 
+const MOVE_OUT_WITH = sql`
+  SELECT 1 FROM action INDEXED BY action_ready
+  WHERE account_id = ? AND state IN ('RUNNING', 'AWAITING_OBSERVATION')
+    AND kind IN ('STORE_IN_CASKET', 'RETRIEVE_FROM_CASKET') AND params_json ->> '$.casketId' = ?
+  LIMIT 1
+`;
+
+/** Whether the desk itself is moving something into that storage unit or out of it just now. */
+export function movesOutWith(
+  record: RecordConnection,
+  accountId: string,
+  casketId: string,
+): boolean {
+  return record.statement(MOVE_OUT_WITH).get(accountId, casketId) !== undefined;
+}
+
 /** Whether the desk itself is moving the unit into or out of a storage unit just now. */
 export function casketMoveOut(
   record: RecordConnection,

@@ -23,43 +23,66 @@ export function storageUnit(
   return record.statement<[string, string], StorageUnitRow>(STORAGE_UNIT).get(accountId, casketId);
 }
 
-const LABEL = sql`
-  UPDATE storage_unit SET label = ?, label_obs = ? WHERE account_id = ? AND casket_id = ?
-`;
-
-export function setStorageUnitLabel(
-  record: RecordConnection,
-  accountId: string,
-  casketId: string,
-  label: string | null,
-  observationId: number,
-): void {
-  record.transaction(() => {
-    record.statement(LABEL).run(label, observationId, accountId, casketId);
-    touch(record, accountId, 'storage_unit');
-  });
-}
-
 const LISTED = sql`
   INSERT INTO storage_unit (account_id, casket_id, label, contains_count, label_obs, state)
   VALUES (?, ?, ?, ?, ?, 'ACTIVE')
   ON CONFLICT (account_id, casket_id) DO UPDATE SET
-    label = excluded.label, contains_count = excluded.contains_count, label_obs = excluded.label_obs
+    label = excluded.label, contains_count = excluded.contains_count, label_obs = excluded.label_obs,
+    state = IIF(state = 'DISABLED', excluded.state, state)
 `;
 
-/** Stores the storage units that a look at the whole list showed. Others stay as they are. */
-export function storeListedUnits(
+/** A storage unit from outside: as the game lists it, or tells that it has changed. */
+export interface SeenUnit {
+  casketId: string;
+  label: string | null;
+  containsCount: number;
+}
+
+/** Stores a storage unit as a read showed it, also one that was never seen before. */
+export function storeUnit(
   record: RecordConnection,
   accountId: string,
-  units: readonly { casketId: string; label: string | null; containsCount: number }[],
+  { casketId, label, containsCount }: SeenUnit,
   observationId: number,
 ): void {
   record.transaction(() => {
-    for (const { casketId, label, containsCount } of units) {
-      record.statement(LISTED).run(accountId, casketId, label, containsCount, observationId);
-    }
+    record.statement(LISTED).run(accountId, casketId, label, containsCount, observationId);
     touch(record, accountId, 'storage_unit');
   });
+}
+
+const GONE = sql`
+  UPDATE storage_unit SET state = 'DISABLED', contains_count = 0
+  WHERE account_id = @accountId AND state <> 'DISABLED'
+    AND casket_id NOT IN (SELECT value FROM json_each(@shown))
+`;
+
+/** Stores what a look at the whole list showed. A storage unit that it did not show is gone. */
+export function storeListedUnits(
+  record: RecordConnection,
+  accountId: string,
+  units: readonly SeenUnit[],
+  observationId: number,
+): void {
+  record.transaction(() => {
+    for (const unit of units) storeUnit(record, accountId, unit, observationId);
+    const shown = JSON.stringify(units.map(({ casketId }) => casketId));
+    record.statement<[object]>(GONE).run({ accountId, shown });
+    touch(record, accountId, 'storage_unit');
+  });
+}
+
+const NOT_SEEN_INTO = sql`
+  SELECT unit.casket_id FROM storage_unit AS unit
+  LEFT JOIN observation AS look ON look.id = unit.contents_obs
+  WHERE unit.account_id = ? AND unit.state <> 'DISABLED'
+    AND (look.complete IS NOT 1 OR look.total_expected IS NOT unit.contains_count)
+    AND unit.contains_count > 0
+`;
+
+/** The storage units that hold something no whole look has shown: a missing item may lie in them. */
+export function unitsNotSeenInto(record: RecordConnection, accountId: string): string[] {
+  return record.statement<[string], string>(NOT_SEEN_INTO).pluck().all(accountId);
 }
 
 const LOOKED_INTO = sql`

@@ -109,7 +109,7 @@ test('a whole walk proves an item missing, a single event does not', () => {
   };
   expect(place(walk)).toEqual({
     grade: 'UNSATISFIED',
-    reason: 'Item is MISSING; requires MAIN',
+    reason: 'Item is no longer on the account',
     observationId: walk,
   });
   expect(place(event)).toMatchObject({ grade: 'UNKNOWN', freshness: 'INCOMPLETE' });
@@ -118,20 +118,24 @@ test('a whole walk proves an item missing, a single event does not', () => {
 
 test.each<[Precondition, Record<string, string | number | null>, string | number | undefined]>([
   ['main', {}, 'SATISFIED'],
-  ['main', { location: 'CASKET', casket_id: 'unit' }, 'Item is CASKET; requires MAIN'],
-  ['casket', {}, 'Item is MAIN; requires CASKET'],
-  ['asset', { asset_id: null }, 'Item has no current Steam asset id'],
+  ['main', { location: 'CASKET', casket_id: 'unit' }, 'Item lies in a storage unit'],
+  ['casket', {}, 'Item is in your inventory, not in a storage unit'],
+  ['asset', { asset_id: null }, 'Item is no longer on the account'],
   [
     'trade-protection',
     { trade_protected_until: '2026-03-03' },
-    'trade-protection until 2026-03-03',
+    'Item is trade-protected until 2026-03-03',
   ],
   ['trade-protection', { trade_protected_until: '2026-03-01' }, 'SATISFIED'],
-  ['market-lock', { tradable_after: '2026-03-03' }, 'market-lock until 2026-03-03'],
+  [
+    'market-lock',
+    { tradable_after: '2026-03-03' },
+    'Item cannot be sold or traded until 2026-03-03',
+  ],
   ['main-room', { quantity: 999 }, 'SATISFIED'],
-  ['main-room', { quantity: 1000 }, 'Main inventory hard cap reached'],
-  ['casket-room', {}, 'Casket capacity reached'],
-  ['casket-owned', {}, 'Storage unit is not owned by this account'],
+  ['main-room', { quantity: 1000 }, 'Your inventory is full: it holds 1000 items'],
+  ['casket-room', {}, 'The storage unit is full'],
+  ['casket-owned', {}, 'This storage unit is no longer on the account'],
   ['no-open-order', {}, 'SATISFIED'],
 ])('%s of an item %o: %s', (word, values, expected) => {
   putItem(record, 'anna', 'ak', values);
@@ -165,10 +169,10 @@ test('what is proven false refuses before anything is read', () => {
   const unknown = { grade: 'UNKNOWN', want: marketRef, freshness: 'NEVER' } as const;
   const refused = {
     grade: 'UNSATISFIED',
-    reason: 'Casket capacity reached',
+    reason: 'The storage unit is full',
     observationId: 1,
   } as const;
-  expect(() => requirePreconditions([unknown, refused])).toThrow('Casket capacity reached');
+  expect(() => requirePreconditions([unknown, refused])).toThrow('The storage unit is full');
   expect(() => requirePreconditions([unknown])).toThrow(
     new ObservationRequired(marketRef, 'NEVER'),
   );

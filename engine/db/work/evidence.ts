@@ -17,6 +17,7 @@ import type { ItemLocation } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { ActionRow } from './actions.ts';
 import { type AttemptRow, latestAttempt } from './attempts.ts';
+import { misplaced } from './place-for.ts';
 
 /** What the desk may believe of a fact: it holds, it does not, or nobody has looked lately. */
 export type EvidenceGrade<Value = unknown> = Satisfied<Value> | Unsatisfied | Unknown;
@@ -183,7 +184,7 @@ export function locationGrade(
   if (item.location === wanted) return proven(item, shown);
   return {
     grade: 'UNSATISFIED',
-    reason: `Item is ${item.location}; requires ${wanted}`,
+    reason: misplaced(item),
     observationId: shown.id,
   };
 }

@@ -64,7 +64,7 @@ test.each<[string, () => void, object]>([
       stored();
       change(`tradable_after = '${tomorrow}'`);
     },
-    { ...blocked(`market-lock until ${tomorrow}`), blockedUntil: tomorrow },
+    { ...blocked(`Item cannot be sold or traded until ${tomorrow}`), blockedUntil: tomorrow },
   ],
   ['a listing at its price is all it wants', () => listedAt(500), { reason: 'satisfied' }],
   [

@@ -1,6 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { countMainItems, type ItemRow, itemByLocalId } from '#engine/db/holdings/items.ts';
-import { storageUnit } from '#engine/db/holdings/storage-units.ts';
+import { type StorageUnitRow, storageUnit } from '#engine/db/holdings/storage-units.ts';
 import { type Consent, itemUseRefusal } from '#engine/db/holdings/use-guards.ts';
 import { commitment } from '#engine/db/orders/orders.ts';
 import { marketplaceProtection } from '#engine/db/protection.ts';
@@ -20,6 +20,7 @@ import {
   type Satisfied,
   type Unsatisfied,
 } from './evidence.ts';
+import { misplaced } from './place-for.ts';
 
 /** What must be true of an item before a change to it may be sent. */
 export type Precondition =
@@ -43,6 +44,17 @@ export const actionPreconditions = {
 /** Items the main inventory holds at most, and one storage unit. */
 export const mainInventoryCapacity = 1000;
 export const storageUnitCapacity = 1000;
+
+export const INVENTORY_IS_FULL = `Your inventory is full: it holds ${mainInventoryCapacity} items`;
+const UNIT_IS_GONE = 'This storage unit is no longer on the account';
+
+/** Why nothing can be put into a storage unit, however much room it has; null when something can. */
+export function unitRefusal(
+  unit: Pick<StorageUnitRow, 'label' | 'state'> | undefined,
+): string | null {
+  if (unit?.state === 'DISABLED') return UNIT_IS_GONE;
+  return unit !== undefined && !unit.label ? 'Give this storage unit a name first' : null;
+}
 
 /** Nobody has looked lately enough. Whoever meets this reads `want` and tries again. */
 export class ObservationRequired extends Error {
@@ -104,9 +116,7 @@ function gradeOf(word: Precondition, asked: Question): EvidenceGrade {
       return casketRoom(asked);
     case 'asset':
       return ofLocatedItem(asked, (item, located) =>
-        item.asset_id === null
-          ? unsatisfied(located, 'Item has no current Steam asset id')
-          : located,
+        item.asset_id === null ? unsatisfied(located, misplaced({ location: 'MISSING' })) : located,
       );
     case 'trade-protection':
       return ofLocatedItem(asked, (item, located) =>
@@ -123,8 +133,8 @@ function casketOwned({ record, accountId, now, casketId }: Question): EvidenceGr
   const walk = evidenceGrade(record, accountId, storageUnitsRef, now, true);
   if (walk.grade !== 'SATISFIED') return walk;
   const unit = storageUnit(record, accountId, casketId);
-  return unit === undefined
-    ? unsatisfied(walk, 'Storage unit is not owned by this account')
+  return unit === undefined || unit.state === 'DISABLED'
+    ? unsatisfied(walk, UNIT_IS_GONE)
     : { ...walk, value: unit };
 }
 
@@ -142,15 +152,18 @@ function mainRoom({ record, accountId, now }: Question): EvidenceGrade {
   const walk = evidenceGrade(record, accountId, mainInventoryRef, now, true);
   if (walk.grade !== 'SATISFIED') return walk;
   const room = mainInventoryCapacity - countMainItems(record, accountId);
-  return room > 0 ? { ...walk, value: room } : unsatisfied(walk, 'Main inventory hard cap reached');
+  return room > 0 ? { ...walk, value: room } : unsatisfied(walk, INVENTORY_IS_FULL);
 }
 
 function casketRoom({ record, accountId, now, casketId }: Question): EvidenceGrade {
+  // Nobody can look into a storage unit that is gone, so this comes before what a look would tell.
+  const refusal = unitRefusal(storageUnit(record, accountId, casketId));
+  if (refusal !== null) return { grade: 'UNSATISFIED', reason: refusal, observationId: 0 };
   const walk = evidenceGrade(record, accountId, casketRef(casketId), now, true);
   if (walk.grade !== 'SATISFIED') return walk;
   // A walk that did not count says nothing of the room that is left.
   const room = storageUnitCapacity - (walk.value.total_expected ?? storageUnitCapacity);
-  return room > 0 ? { ...walk, value: room } : unsatisfied(walk, 'Casket capacity reached');
+  return room > 0 ? { ...walk, value: room } : unsatisfied(walk, 'The storage unit is full');
 }
 
 function unsatisfied({ observationId }: Satisfied, reason: string): Unsatisfied {
@@ -167,14 +180,19 @@ function ofLocatedItem(
   return located.grade === 'SATISFIED' ? judge(located.value, located) : located;
 }
 
+const LOCKS = {
+  'trade-protection': 'Item is trade-protected',
+  'market-lock': 'Item cannot be sold or traded',
+} as const;
+
 function unlocked(
-  word: Precondition,
+  word: 'trade-protection' | 'market-lock',
   end: string | null,
   now: string,
   located: Satisfied<ItemRow>,
 ): EvidenceGrade {
   if (end === null || end <= now) return located;
-  return { ...unsatisfied(located, `${word} until ${end}`), blockedUntil: end };
+  return { ...unsatisfied(located, `${LOCKS[word]} until ${end}`), blockedUntil: end };
 }
 
 /** Refuses what is proven false before asking for reads of what is not known. */

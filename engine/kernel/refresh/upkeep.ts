@@ -39,7 +39,11 @@ export interface ReadCollaborators {
   sweep(accountId: string): void;
 }
 
-const STORAGE_UNITS = sql`SELECT casket_id FROM storage_unit WHERE account_id = ? ORDER BY casket_id`;
+const STORAGE_UNITS = sql`
+  SELECT casket_id FROM storage_unit
+  WHERE account_id = ? AND state <> 'DISABLED'
+  ORDER BY casket_id
+`;
 
 export function storageUnitRefs({ database }: EngineContext, accountId: string): SurfaceRef[] {
   const units = database.statement<[string], { casket_id: string }>(STORAGE_UNITS).all(accountId);

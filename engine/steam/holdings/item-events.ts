@@ -1,6 +1,7 @@
 import type { TradingDatabase } from '#engine/db/database.ts';
 import type { ItemRow } from '#engine/db/holdings/items.ts';
 import { isHiddenGcItem, STORAGE_UNIT_DEF } from '#engine/db/holdings/keys.ts';
+import { storeUnit, unitsNotSeenInto } from '#engine/db/holdings/storage-units.ts';
 import { missUnit, upsertUnit } from '#engine/db/holdings/units.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type { Signal } from '#engine/kernel/signals.ts';
@@ -45,20 +46,50 @@ function storeItemEvent(context: EngineContext, accountId: string, event: ItemEv
   const scopeId = known?.local_id ?? assetId;
   const observationId = observe(context, accountId, { complete: true, generation, scopeId });
   if (item) {
-    storeItem(database, accountId, item, casketId, observationId);
+    const location = casketId === null ? 'MAIN' : 'CASKET';
+    upsertUnit(database, accountId, item, observationId, location, casketId);
   } else if (known && known.location !== 'CASKET') {
     missUnit(database, accountId, known.local_id, observationId);
   }
-  const observed: Signal = {
-    kind: 'observed',
-    accountId,
-    surface: 'gc-event',
-    complete: true,
-    observationId,
-    scopeId,
-  };
-  if (isExpected) return [observed];
-  return [observed, { kind: 'gc-item', accountId, change, ...(casketId !== null && { casketId }) }];
+  const news: Signal[] = [
+    {
+      kind: 'observed',
+      accountId,
+      surface: 'gc-event',
+      complete: true,
+      observationId,
+      scopeId,
+    },
+  ];
+  if (!isExpected) {
+    news.push({ kind: 'gc-item', accountId, change, ...(casketId !== null && { casketId }) });
+  }
+  if (item?.defIndex === STORAGE_UNIT_DEF) {
+    news.push(...storeUnitEvent(database, accountId, item, observationId));
+  }
+  return news;
+}
+
+/**
+ * Keeps the storage unit itself, so that a new one can be used at once. What others than the desk put
+ * into one or take out of it shows only in its count.
+ */
+function storeUnitEvent(
+  database: TradingDatabase,
+  accountId: string,
+  { id: casketId, customName, casketContainsCount = 0 }: GcItem,
+  observationId: number,
+): Signal[] {
+  const label =
+    customName === undefined
+      ? (database.storageUnit(accountId, casketId)?.label ?? null)
+      : customName;
+  const unit = { casketId, label, containsCount: casketContainsCount };
+  storeUnit(database, accountId, unit, observationId);
+  const isOurs = database.movesOutWith(accountId, casketId);
+  return isOurs || !unitsNotSeenInto(database, accountId).includes(casketId)
+    ? []
+    : [{ kind: 'gc-item', accountId, change: 'updated', casketId }];
 }
 
 function observe(
@@ -75,19 +106,6 @@ function observe(
     scopeKind: seen.scopeId === undefined ? 'account' : 'item',
     ...seen,
   });
-}
-
-function storeItem(
-  database: TradingDatabase,
-  accountId: string,
-  item: GcItem,
-  casketId: string | null,
-  observationId: number,
-): void {
-  const location = casketId === null ? 'MAIN' : 'CASKET';
-  upsertUnit(database, accountId, item, observationId, location, casketId);
-  if (item.defIndex !== STORAGE_UNIT_DEF || item.customName === undefined) return;
-  database.setStorageUnitLabel(accountId, item.id, item.customName, observationId);
 }
 
 /** Whether the record shows it already, or the desk itself is moving the item. */

@@ -1,4 +1,5 @@
-import { mainInventoryRef, storageUnitsRef } from '#engine/db/reads/surfaces.ts';
+import { later } from '#engine/db/instants.ts';
+import { mainInventoryRef, scopeKey, storageUnitsRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { suspendDriftedGoals } from '#engine/db/work/drift.ts';
 import {
@@ -8,11 +9,15 @@ import {
   locationGrade,
   provesAction,
 } from '#engine/db/work/evidence.ts';
+import { looksForMissing } from '#engine/db/work/missing.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
+import { misplaced, placeFor } from '#engine/db/work/place-for.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
-import { isMove, type MoveParams } from './storage-moves.ts';
+import { isMove, type MoveAction, type MoveParams } from './storage-moves.ts';
 import type { RenameParams } from './storage-names.ts';
+
+const ON_ITS_WAY_MS = 60_000;
 
 /** The looks that can tell whether the game did what an action asked for. */
 export function proofOf({ database }: EngineContext, action: ActionRow): ProofNeeds {
@@ -22,8 +27,16 @@ export function proofOf({ database }: EngineContext, action: ActionRow): ProofNe
   }
   if (!isMove(action)) return { kind: 'none' };
   const { casketId } = database.actionParams<MoveParams>(action);
-  const refs = [mainInventoryRef, casketRef(casketId)];
-  return { kind: 'walks', walks: refs.map((ref) => ({ ref, startedAfter })) };
+  const item = database.itemByLocalId(action.account_id, action.target_id);
+  const isMissing = item?.location === 'MISSING';
+  const refs = new Map(
+    [
+      mainInventoryRef,
+      casketRef(casketId),
+      ...(isMissing ? looksForMissing(database, item, casketId) : []),
+    ].map((ref) => [scopeKey(ref), ref]),
+  );
+  return { kind: 'walks', walks: [...refs.values()].map((ref) => ({ ref, startedAfter })) };
 }
 
 const KINDS = ['STORE_IN_CASKET', 'RETRIEVE_FROM_CASKET', 'RENAME_CASKET'];
@@ -46,29 +59,40 @@ export function judgeStorage(
   suspendDriftedGoals(database, accountId);
 }
 
-function judgeMove({ database, now }: EngineContext, action: ActionRow): void {
-  const { account_id: accountId, id, target_id: localId } = action;
+function judgeMove({ database, now }: EngineContext, action: MoveAction): void {
+  const { account_id: accountId, id, target_id: localId, kind } = action;
   const { casketId } = database.actionParams<MoveParams>(action);
-  const isStore = action.kind === 'STORE_IN_CASKET';
+  const isStore = kind === 'STORE_IN_CASKET';
   const at = now();
-  const wanted = isStore ? 'CASKET' : 'MAIN';
-  const place = locationGrade(database, accountId, localId, wanted, at, action);
-  if (place.grade === 'SATISFIED' && (!isStore || place.value.casket_id === casketId)) {
-    database.resolveAction(action, place.observationId, true, at);
+  const item = database.itemByLocalId(accountId, localId);
+  const place = placeFor({ kind, casketId }, item);
+  if (place === 'done') {
+    const wanted = isStore ? 'CASKET' : 'MAIN';
+    const proof = locationGrade(database, accountId, localId, wanted, at, action);
+    if (proof.grade !== 'SATISFIED') return;
+    database.resolveAction(action, proof.observationId, true, at);
     database.releaseSlot(accountId, id, !isStore);
     return;
   }
 
   const inside = evidenceGrade(database, accountId, casketRef(casketId), at, true, action);
   const outside = evidenceGrade(database, accountId, mainInventoryRef, at, true, action);
-  if (inside.grade !== 'SATISFIED' || outside.grade !== 'SATISFIED') return;
-  const item = database.itemByLocalId(accountId, localId);
-  const stayed = isStore
-    ? item?.location === 'MAIN'
-    : item?.location === 'CASKET' && item.casket_id === casketId;
-  if (!stayed) return;
-  const keptIn = isStore ? 'your inventory' : 'the storage unit';
-  recordNotApplied(database, action, inside.observationId, `Steam kept it in ${keptIn}`);
+  if (inside.grade !== 'SATISFIED' || outside.grade !== 'SATISFIED' || item === undefined) return;
+  const { observationId } = inside;
+  if (place === 'to-do') {
+    const keptIn = isStore ? 'your inventory' : 'the storage unit';
+    recordNotApplied(database, action, observationId, `Steam kept it in ${keptIn}`);
+  } else if (place === 'elsewhere' && !isStore) {
+    const what = 'It was put into another storage unit';
+    recordNotApplied(database, action, observationId, what);
+  } else {
+    // On its way into a storage unit, an item is for a moment in neither place.
+    const surelyAt = later(actionAnsweredAt(database, action), ON_ITS_WAY_MS);
+    const isLate = inside.value.started_at >= surelyAt && outside.value.started_at >= surelyAt;
+    const mayBeElsewhere = place === 'gone' && looksForMissing(database, item, casketId).length > 0;
+    if (!isLate || mayBeElsewhere) return;
+    database.failActionOnObservation(id, observationId, misplaced(item), at);
+  }
   database.releaseSlot(accountId, id, false);
 }
 

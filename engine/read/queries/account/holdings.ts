@@ -216,7 +216,7 @@ function unitsOf(record: RecordConnection, accountId: string) {
 
 const STORAGE = sql`
   SELECT COUNT(*) AS storageUnits, COALESCE(SUM(contains_count), 0) AS storedItems
-  FROM storage_unit WHERE account_id = ?
+  FROM storage_unit WHERE account_id = ? AND state <> 'DISABLED'
 `;
 
 type Storage = Record<'storageUnits' | 'storedItems', number>;

@@ -32,7 +32,7 @@ export function pageStorage(
         (SELECT complete FROM observation WHERE observation.id = unit.contents_obs), 0
       ) AS complete
     FROM storage_unit AS unit
-    WHERE unit.account_id IN (${placeholders(accounts.length)})
+    WHERE unit.account_id IN (${placeholders(accounts.length)}) AND unit.state <> 'DISABLED'
   `;
   return keysetPage<StorageUnitRow>(
     record,

@@ -1,0 +1,92 @@
+import { expect, test, vi } from 'vitest';
+import type { CommandInput } from '#engine/commands/admission/members.ts';
+import { BOX, CRATE, openDesk } from '#sandbox/command-desk.ts';
+import { rifle } from '#sandbox/csfloat/testing.ts';
+import { Owner } from '#sandbox/steam/owner.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const MINUTE = 60_000;
+const CHANGED = '101';
+const ALL = [CHANGED, '102', '103'];
+const TERMS = {
+  STORE: { destinationCasketId: BOX },
+  TRANSFER: { destinationCasketId: CRATE },
+  RETRIEVE: {},
+  LIST: { priceReceiveCents: 500 },
+} as const;
+
+type Kind = keyof typeof TERMS;
+
+/** The owner does something to one of three items, unseen by the desk or while it works on them. */
+async function play(
+  when: 'before the press' | 'at work',
+  kind: Kind & CommandInput['kind'],
+  from: string | null,
+  act: (owner: Owner) => unknown,
+) {
+  const desk = await openDesk({ anna: ALL.map((id) => rifle(id, from)) });
+  const { rig, submit, members, state } = desk;
+  const owner = new Owner(rig.world.steam, 'anna');
+  const chosen = members(ALL, TERMS[kind]);
+  if (when === 'before the press') {
+    owner.play(true);
+    await rig.clock.forward(MINUTE);
+    act(owner);
+    await rig.clock.forward(1000);
+    owner.play(false);
+    await rig.clock.forward(5 * MINUTE);
+  }
+  const commandId = await submit(kind, chosen);
+  if (when === 'at work') {
+    await rig.clock.forward(60);
+    act(owner);
+  }
+  await rig.clock.forward(6 * MINUTE);
+  const { rows } = await rig.send({ type: 'work.open', accountIds: ['anna'] });
+  return {
+    state: state(commandId),
+    reasons: rows.flatMap(({ reason }) => reason ?? []),
+    within: (casketId: string | null) => desk.within(casketId).length,
+    listed: rig.world.market.listings('anna').length,
+  };
+}
+
+test.each<[string, Kind, string | null, (owner: Owner) => unknown]>([
+  ['a sticker put on an item that is to be stored', 'STORE', null, (o) => o.sticker(CHANGED)],
+  [
+    'an item stored by hand that is to be stored there',
+    'STORE',
+    null,
+    (o) => o.store(CHANGED, BOX),
+  ],
+  ['an item fetched by hand that is to be fetched', 'RETRIEVE', BOX, (o) => o.fetch(CHANGED)],
+  ['an item fetched by hand on its way to another unit', 'TRANSFER', BOX, (o) => o.fetch(CHANGED)],
+  ['a sticker put on an item that is to be listed', 'LIST', null, (o) => o.sticker(CHANGED)],
+  ['an item fetched by hand that is to be listed', 'LIST', BOX, (o) => o.fetch(CHANGED)],
+])('%s changes nothing about where the items end', async (_what, kind, from, act) => {
+  for (const when of ['before the press', 'at work'] as const) {
+    const end = await play(when, kind, from, act);
+    expect([when, end.state, end.reasons]).toEqual([when, 'COMPLETE', []]);
+    if (kind === 'LIST') expect(end.listed).toBe(3);
+    else expect(end.within({ STORE: BOX, TRANSFER: CRATE, RETRIEVE: null }[kind])).toBe(3);
+  }
+});
+
+test.each(['before the press', 'at work'] as const)(
+  'an item that its owner used up %s is named, and the others go on',
+  async (when) => {
+    const end = await play(when, 'STORE', null, (owner) => owner.craft([CHANGED]));
+    expect([end.state, end.within(BOX)]).toEqual(['PARTIAL', 2]);
+    expect(end.reasons).toEqual([expect.stringMatching(/^Item .*is no longer on the account$/)]);
+  },
+);
+
+test('what lies in another storage unit than the desk knew is fetched from there', async () => {
+  const move = async (owner: Owner) => {
+    await owner.fetch(CHANGED);
+    await owner.store(CHANGED, CRATE);
+  };
+  const end = await play('before the press', 'LIST', BOX, move);
+  expect([end.state, end.listed]).toEqual(['COMPLETE', 3]);
+});
