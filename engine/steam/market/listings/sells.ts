@@ -78,7 +78,14 @@ export class Sells {
         throw new Error('Item asset changed before listing');
       }
     };
-    const send = () => ports.market.createSellListing(accountId, assetId, priceReceiveCents);
+    const send = async (): Promise<MutationAnswer> => {
+      const answer = await ports.market.createSellListing(accountId, assetId, priceReceiveCents);
+      // Its owner put a sticker on it in that moment. Steam takes it under its new id.
+      const hasChanged = database.itemByLocalId(accountId, localId)?.asset_id !== assetId;
+      return answer.kind === 'DEFINITIVELY_REJECTED' && hasChanged
+        ? { kind: 'AMBIGUOUS', cause: 'unclassified', retryAfterMs: 0, raw: answer.raw }
+        : answer;
+    };
     const record = (answer: MutationAnswer, at: string) => {
       if (answer.kind === 'AMBIGUOUS' && answer.untilConfirmed) {
         this.book.reachPhoneLimit(accountId, at);
