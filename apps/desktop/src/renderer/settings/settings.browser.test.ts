@@ -5,6 +5,7 @@ import { accountEntry, deskOf, steamConnection, tradersDesk } from '../testing/f
 import { afterSuspension } from '../testing/settings.ts';
 import { seriousFaults, setStage, textsOf } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
+import { engineWorking, owedRow } from '../testing/work.ts';
 
 const stage = setStage();
 const patiently = { timeout: 15_000 };
@@ -192,6 +193,18 @@ test('the Steam page signs its own account in again, and keeps what starts at la
   expect(await seriousFaults(page)).toEqual([]);
   await press(page, 'Sign in');
   await reads(page, 'Sign in as ada', '[role=dialog]');
+});
+
+test('removing an account tells of the offers that Steam still holds', async () => {
+  const offer = owedRow('Kilowatt Case', { kind: 'TRADE_OFFER', accountId: 'ada' });
+  const listing = owedRow('AK-47 | Redline', { accountId: 'ada' });
+  const shell = new StandIn({
+    ...deskOf([accountEntry('ada')]),
+    ...engineWorking([], [offer, listing]),
+  });
+  const page = await openSettings(shell, 'ada');
+  await press(page, 'Remove account…');
+  await reads(page, 'A trade offer from this account waits for your phone.', '[role=dialog]');
 });
 
 test('a reset that is refused cannot be confirmed, and one that fails reconnects everyone', async () => {

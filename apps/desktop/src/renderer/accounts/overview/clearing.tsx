@@ -1,8 +1,10 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { Button } from '../../kit/button.tsx';
 import { ConfirmDialog } from '../../kit/confirm-dialog.tsx';
+import { Caption } from '../../kit/marks.tsx';
 import { Panel, PanelHeader } from '../../kit/panels.tsx';
 import { engine } from '../../lib/engine.ts';
+import { useWaiting } from '../../work/waiting/use-waiting.ts';
 import type { AccountCard } from '../account-card.ts';
 import type { AccountPageProps } from '../account-state.ts';
 
@@ -77,6 +79,23 @@ export function DataPanel({ account: { card }, actions, busy }: AccountPageProps
   );
 }
 
+/** Steam knows of these, and they go through with a press on the phone, whatever the desk forgets. */
+function StandingOffers({ accountId }: { accountId: string }) {
+  const { rows } = useWaiting([accountId]);
+  const count = rows.filter(({ kind }) => kind === 'TRADE_OFFER').length;
+  if (count === 0) return null;
+  const [offers, stand, their, them] =
+    count === 1
+      ? ['A trade offer from this account waits', 'It still stands', 'its', 'it']
+      : [`${count} trade offers from this account wait`, 'They still stand', 'their', 'them'];
+  return (
+    <Caption tone="warn" icon="alert-triangle">
+      {offers} for your phone. {stand} at Steam afterwards: to keep {their} items, cancel {them} in
+      the Steam Mobile app.
+    </Caption>
+  );
+}
+
 interface ClearDialogProps {
   card: AccountCard;
   open: boolean;
@@ -108,6 +127,7 @@ function ClearDialog({ card: { accountId, accountName }, children, ...dialog }: 
     <ConfirmDialog {...dialog} phrase={accountName} blocked={refusal}>
       <div className="prose">
         {children}
+        <StandingOffers accountId={accountId} />
         <p className="hint">
           Kestrova restarts its engine to do this, so your other accounts reconnect a moment later.
         </p>
