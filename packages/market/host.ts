@@ -24,8 +24,8 @@ import { type MarketStore, openStore } from './store/store.ts';
 export const MARKET_DB_FILE = 'market.sqlite';
 const MARKET_SEED_FILE = 'market-seed.json';
 const FX_REFRESH_MS = 12 * HOUR_MS;
-/** While there are none at all, and wallets in two currencies cannot be added. */
-const FIRST_FX_RETRY_MS = 15 * MINUTE_MS;
+/** After a first read that failed, and twice as long after each further one. */
+const FIRST_FX_RETRY_MS = MINUTE_MS;
 const HISTORY_FRESH_MS = DAY_MS;
 const WATCH_WAIT_MS = 10_000;
 const SNAPSHOT_USABLE_MS = 180 * MINUTE_MS;
@@ -259,27 +259,29 @@ export class MarketDataHost {
 
   async #followFx(): Promise<void> {
     const { signal } = this.#stopped;
+    let waitMs = FIRST_FX_RETRY_MS;
     while (!signal.aborted) {
-      const waitMs = await this.#refreshFx().catch((error) => {
+      const isRead = await this.#refreshFx().catch((error) => {
         if (!signal.aborted) this.#options.log('fx-rates.json was not stored', error);
-        return FX_REFRESH_MS;
+        return false;
       });
+      if (isRead) waitMs = FX_REFRESH_MS;
       await this.clock.sleep(waitMs, signal);
+      waitMs = Math.min(2 * waitMs, FX_REFRESH_MS);
     }
   }
 
-  /** One attempt; says how long to wait for the next. */
-  async #refreshFx(): Promise<number> {
+  async #refreshFx(): Promise<boolean> {
     const { log, onChange } = this.#options;
     const { parsed } = await this.source.fx();
     if (parsed.kind !== 'ok') {
       log(`fx-rates.json was not read: ${parsed.kind === 'absent' ? 'absent' : parsed.detail}`);
-      return this.store.latestFx() ? FX_REFRESH_MS : FIRST_FX_RETRY_MS;
+      return false;
     }
     this.store.putFx(parsed.value, this.#now());
     // On a first start the window asks before the rates are here, and would go on without any.
     onChange();
-    return FX_REFRESH_MS;
+    return true;
   }
 
   #now(): string {

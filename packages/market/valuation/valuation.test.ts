@@ -82,6 +82,14 @@ describe('positions', () => {
     });
   });
 
+  test('one absurd price costs its book, and not the portfolio', async () => {
+    const books = { A: bookOf(1001, [[950, 2]]), B: bookOf(null, [[Number.MAX_SAFE_INTEGER, 1]]) };
+    expect(await value([held('A'), held('B')], books)).toMatchObject({
+      marketValue: { cents: 976 },
+      unpricedUnitsByReason: { 'read-failed': 1 },
+    });
+  });
+
   test('units with a phase keep the price of their whole name, and are counted', async () => {
     const book = bookOf(1001, [[950, 2]]);
     const valuation = await value([held('A', 2, { phase: 'Ruby' }), held('A')], { A: book });

@@ -11,6 +11,7 @@ import type {
 import { bandKey } from '#shared/items/wear.ts';
 import { type FxRates, figureOf, type MoneyFigure, totalsInBase } from '#shared/money/amounts.ts';
 import { currencyById, currencyCodeOf } from '#shared/money/currencies.ts';
+import { LARGEST_CENTS } from '#shared/money/fees.ts';
 import { bookUnitPrice } from '#shared/money/prices.ts';
 import { inPieces } from '../pieces.ts';
 import {
@@ -38,12 +39,19 @@ interface Found {
 
 const UNREAD = { absent: 'absent', unknown: 'read-failed', ok: 'no-book' } as const;
 
+/** A price beyond all reckoning would stop the whole valuation. It costs its own book only. */
+function isCredible({ lowestAskCents, highestBidCents, bids }: PriceSource): boolean {
+  const prices = [lowestAskCents, highestBidCents, ...bids.map(({ priceCents }) => priceCents)];
+  return prices.every((cents) => cents === null || cents <= LARGEST_CENTS);
+}
+
 function priceOf(position: ValuationPosition, inputs: ValuationInputs): Found | UnpricedReason {
   const { name, quantity, unpriced } = position;
   if (unpriced || !name) return unpriced ?? 'unresolved';
   const source = priceSourceOf(inputs, name);
   if (source === null) return UNREAD[inputs.statuses.get(name)?.kind ?? 'ok'];
   if (source === 'absent') return 'absent';
+  if (!isCredible(source)) return 'read-failed';
   const unit = bookUnitPrice(source);
   if (!unit) return 'empty-book';
   const code = currencyById(source.currency)?.code;

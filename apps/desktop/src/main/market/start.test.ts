@@ -71,13 +71,13 @@ test('the rates are read at once and twice a day, and the last ones stand throug
   expect(asked('fx-rates')).toHaveLength(2);
 });
 
-test('without any rates yet, they are asked for again soon', async () => {
+test('a first read of the rates that fails is tried again soon', async () => {
   const { host, clock } = openMarket({ fx: null });
-  await clock.forward(MINUTE_MS);
+  await clock.forward(MINUTE_MS / 2);
   expect(host.store.latestFx()).toBeNull();
   const value = { base: 'USD', asOf: '2026-03-02', stale: false, rates: { USD: 1 } } as const;
   host.oracle!.fx = { kind: 'value', value };
-  await clock.forward(15 * MINUTE_MS);
+  await clock.forward(MINUTE_MS);
   expect(host.store.latestFx()?.asOf).toBe('2026-03-02');
 });
 

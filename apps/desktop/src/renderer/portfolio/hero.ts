@@ -10,6 +10,7 @@ import { fillLabel, shortFill, timeOrLater } from './pricing-words.ts';
 import { type HoldingsSegment, holdingsSegments } from './segments.ts';
 import type { HoldingsTotals } from './totals.ts';
 import type { ValuationState } from './use-valuation.ts';
+import { oldRates } from './value-words.ts';
 
 /** What an answer comes to in the page's first panel. */
 interface Hero {
@@ -106,6 +107,14 @@ export function chipsOf(answer: PortfolioValuation, totals: HoldingsTotals): Chi
       `There is no exchange rate for ${codes} yet. That money is left out of the figure and shown beneath it, so the figure is a floor, not a total.`,
     );
   }
+  const aged = isConverted(answer) && oldRates(answer);
+  if (aged) {
+    warn(
+      'clock',
+      `Converted ${aged}`,
+      'No newer rates could be read. Amounts in the base currency may be off by what has moved since.',
+    );
+  }
   if ((inventoryOf(answer)?.cents ?? null) === null) warn('info', ...whyLeftOut(answer));
   if (answer.fill === 'stopped') {
     warn(
@@ -132,6 +141,13 @@ export function chipsOf(answer: PortfolioValuation, totals: HoldingsTotals): Chi
     });
   }
   return chips;
+}
+
+function isConverted(answer: PortfolioValuation): boolean {
+  return [
+    ...answer.observed.map(({ wallets }) => wallets),
+    ...(inventoryOf(answer)?.subtotals ?? []),
+  ].some(({ converted, cents }) => converted !== null && cents !== 0);
 }
 
 /** Nearly everybody holds a medal or a storage unit. Nothing is missing where no price can be. */

@@ -20,6 +20,7 @@ import {
   heldCurves,
   howValued,
   marketValueTip,
+  oldRates,
   pricedLines,
 } from './value-words.ts';
 
@@ -94,8 +95,10 @@ interface ValuedProps {
   valuation: ValuationTotals;
 }
 
-function worth({ cents, base }: BaseTotals): ShownValue {
-  return { figures: [estimate(cents, base)] };
+function worth({ cents, base, subtotals }: BaseTotals, answer: PortfolioValuation): ShownValue {
+  const isConverted = subtotals.some(({ converted }) => converted !== null);
+  const beside = isConverted && oldRates(answer);
+  return { figures: [estimate(cents, base)], ...(beside && { beside }) };
 }
 
 function ValueCards({ answer, valuation, totals }: ValuedProps & { totals: HoldingsTotals }) {
@@ -111,7 +114,7 @@ function ValueCards({ answer, valuation, totals }: ValuedProps & { totals: Holdi
         icon="trending-up"
         hue="inventory"
         tip={marketValueTip(answer, valuation)}
-        value={worth(marketValue)}
+        value={worth(marketValue, answer)}
         lines={marketValue.subtotals.map(
           ({ cents, currency, converted }) =>
             converted !== null && {
@@ -127,7 +130,7 @@ function ValueCards({ answer, valuation, totals }: ValuedProps & { totals: Holdi
         title="If sold now"
         icon="tag"
         tip="Selling every unit into the current bids, after Steam's fees. Units the bids cannot absorb are left out."
-        value={worth(liquidation)}
+        value={worth(liquidation, answer)}
         lines={[
           liquidation.cents !== null &&
             marketCents > 0 && {
@@ -169,7 +172,7 @@ function FloatValueCard({ answer, valuation, curves }: ValuedProps & { curves: C
   const shown = answer.floatValued
     ? {
         state: state === 'deferred' ? 'deferred' : 'ready',
-        value: worth(valuation.floatValue),
+        value: worth(valuation.floatValue, answer),
         lines: floatLines(valuation, curves),
       }
     : { value: null, lines: [{ label: 'Reading float curves', value: doneOf(done, total) }] };

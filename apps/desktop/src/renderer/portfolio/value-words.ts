@@ -3,7 +3,7 @@ import type {
   UnpricedReason,
   ValuationTotals,
 } from '#shared/answers/valuation.ts';
-import { formatClock } from '../lib/time/format.ts';
+import { formatClock, formatDay } from '../lib/time/format.ts';
 import { plural } from '../lib/words/text.ts';
 import type { CardLine } from './figure-card.tsx';
 import { timeOrLater } from './pricing-words.ts';
@@ -18,6 +18,15 @@ const REASON_LABEL: Record<UnpricedReason, string> = {
   'empty-book': 'no bids or asks',
   'no-rate': 'no exchange rate',
 };
+
+const OLD_RATES_MS = 2 * 86_400_000;
+
+/** Said beside what was converted at rates that are no longer of these days. */
+export function oldRates(answer: PortfolioValuation): string | null {
+  const asOf = answer.valuation?.fx?.asOf;
+  if (!asOf || Date.now() - Date.parse(asOf) <= OLD_RATES_MS) return null;
+  return `at exchange rates of ${formatDay(asOf)}`;
+}
 
 export type Curves = NonNullable<PortfolioValuation['curves']>;
 

@@ -6,7 +6,12 @@ import type { CategoryValue, PortfolioValuation } from '#shared/answers/valuatio
 import { addSums, type FxRates, totalsInBase } from '#shared/money/amounts.ts';
 
 const base = 'USD';
-const rates: FxRates = { base, asOf: '2026-03-02', stale: false, rates: { USD: 1, EUR: 0.9 } };
+const rates: FxRates = {
+  base,
+  asOf: new Date().toISOString().slice(0, 10),
+  stale: false,
+  rates: { USD: 1, EUR: 0.9 },
+};
 const NONE = { kinds: 0, units: 0 };
 
 export function category(name: string, cents: number, units = 1): CategoryValue {
