@@ -101,7 +101,9 @@ export class RandomWork {
   /** Most listings stay, and most requests have become one. */
   private listings(accountId: string): BucketedListing[] {
     const standing = this.orders.openSteamListings(accountId);
-    const requested = this.orders.unseenSellRequests(accountId, 'steam');
+    const requested = this.orders
+      .standingOrders(accountId, 'steam')
+      .filter((row) => row.side === 'SELL' && row.first_seen_obs === null);
     return [...standing, ...requested]
       .filter(() => this.chance(0.8))
       .map((row) => ({

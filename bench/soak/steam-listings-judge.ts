@@ -169,12 +169,16 @@ export class ListingsJudge {
   /** Nothing tells a listing that the owner made in a browser just then from the desk's own. */
   private wasListedElsewhere(
     listings: readonly Listing[],
-    { id: actionId, assetId }: Sent,
+    { id: actionId, assetId, priceCents }: Sent,
   ): boolean {
     const { account_id: accountId } = this.rig.database.action(actionId) ?? { account_id: '' };
     const listingId = this.book().byAction(accountId, actionId)?.venue_order_id;
     return listings.some(
-      (one) => one.id === listingId && one.assetId === assetId && this.elsewhere.has(one.id),
+      (one) =>
+        one.id === listingId &&
+        one.assetId === assetId &&
+        this.elsewhere.has(one.id) &&
+        this.pricesOf(one).includes(priceCents ?? 0),
     );
   }
 

@@ -9,6 +9,7 @@ import {
   rowsOf,
   type TestRecord,
 } from '../testing.ts';
+import { setActionState } from '../work/actions.ts';
 import { currentDesiredState, upsertDesired } from '../work/goals.ts';
 import { putAction, putChain, sendAction } from '../work/testing.ts';
 import type { BucketedListing } from './listings.ts';
@@ -48,12 +49,14 @@ function walk(...listings: BucketedListing[]) {
 const listing = (id: string) => orders.steamListing('anna', id) as SteamListingRow;
 
 /** Our own request to list an item, sent and not yet seen. */
-function request(localId = 'ak') {
-  const hop = putChain(record, `list-${localId}`, localId, ['LIST'])[0];
-  return sendAction(
-    record,
-    putAction(record, hop, 'CREATE_SELL_LISTING', { params: { priceReceiveCents: 100 } }),
-  );
+function request(
+  localId = 'ak',
+  outcome?: 'AMBIGUOUS' | 'DEFINITIVELY_REJECTED',
+  commandId = `list-${localId}`,
+) {
+  const hop = putChain(record, commandId, localId, ['LIST'])[0];
+  const params = { priceReceiveCents: 100 };
+  return sendAction(record, putAction(record, hop, 'CREATE_SELL_LISTING', { params }), outcome);
 }
 
 test('a walk binds our request to the listing that it became', () => {
@@ -98,7 +101,8 @@ test('a request given up as absent holds its item again once the history shows i
   request('awp');
   walk(seen('L2', 'awp'));
   orders.endNotApplied(ours, putObservation(record, 'anna', 'steam-market'), record.now());
-  expect(orders.unseenSellRequests('anna', 'steam').map((row) => row.order_id)).toEqual([ours.id]);
+  const sale = { assetId: 'asset:ak', priceCents: 100, at: record.now() };
+  expect(orders.requestBehind('anna', sale)?.order_id).toBe(ours.id);
   orders.bindUnseenSale('anna', ours.id, 'L1', 'AK');
   expect(orders.commitment('anna', 'ak')).toMatchObject({
     venue_order_id: 'L1',
@@ -108,12 +112,11 @@ test('a request given up as absent holds its item again once the history shows i
   });
 });
 
-test('only a listing that still stands at the asked price proves a request', () => {
+test('only a listing that still stands is an open one', () => {
   walk(seen('L1', 'ak', 100), seen('L2', 'awp', 120));
-  expect(orders.openSteamListingAt('anna', 'ak', 100)?.venue_order_id).toBe('L1');
-  expect(orders.openSteamListingAt('anna', 'ak', 120)).toBeUndefined();
+  expect(orders.openSteamListingFor('anna', 'ak')?.venue_order_id).toBe('L1');
   walk(seen('L2', 'awp', 120));
-  expect(orders.openSteamListingAt('anna', 'ak', 100)).toBeUndefined();
+  expect(orders.openSteamListingFor('anna', 'ak')).toBeUndefined();
   expect(orders.openSteamListings('anna').map((row) => row.venue_order_id)).toEqual(['L2']);
 });
 
@@ -135,11 +138,27 @@ test.each([
   ['a single ended one that was given up too early', ['ENDED_NOT_APPLIED'], 'r0'],
   ['none when several ended ones could be it', ['ENDED_NOT_APPLIED', 'ENDED_NOT_APPLIED'], 'L1'],
 ] as const)('a listing takes up %s', (_case, states, own) => {
-  states.forEach((state, index) => {
-    putRequest(`r${index}`, state);
+  const ids = states.map((state, index) => {
+    const asked = request('ak', undefined, `list ${index}`);
+    if (state !== 'SUBMITTED') {
+      orders.endNotApplied(asked, putObservation(record, 'anna', 'steam-market'), record.now());
+      setActionState(record, asked.id, 'FAILED', record.now());
+    }
+    return asked.id;
   });
   walk(seen('L1'));
-  expect(listing('L1')).toMatchObject({ order_id: own, state: 'OPEN', ended_at: null });
+  const orderId = own === 'L1' ? own : ids[Number(own.slice(1))];
+  expect(listing('L1')).toMatchObject({ order_id: orderId, state: 'OPEN', ended_at: null });
+});
+
+test.each([
+  ['ours if Steam said yes to the request', undefined, true],
+  ["somebody else's if it did not", 'AMBIGUOUS', false],
+  ["somebody else's if it refused", 'DEFINITIVELY_REJECTED', false],
+] as const)('a listing at another price is %s', (_whose, outcome, isOurs) => {
+  const { id } = request('ak', outcome);
+  walk(seen('L1', 'ak', 9));
+  expect(listing('L1').order_id).toBe(isOurs ? id : 'L1');
 });
 
 test('a listing whose sale the history named first may still be on the page', () => {

@@ -10,15 +10,14 @@ import { currentDesiredState, suspendGoal } from '#engine/db/work/goals.ts';
 import { walletCurrencyOf } from '#shared/money/currencies.ts';
 import type { MarketListing } from '#shared/venues/steam-market.ts';
 import {
-  hasEnded,
   liveSellSql,
   orderByVenueId,
   type SteamListingRow,
   steamListing,
   unendedSql,
-  type VenueOrderRow,
 } from './orders.ts';
 import { reviewPhoneLimit } from './phone-limit.ts';
+import { requestBehind } from './request-behind.ts';
 
 /** A listing and the section of the account's listings page it stood in. */
 export interface BucketedListing {
@@ -161,30 +160,6 @@ function statedPrice(
   return { receiveCents: known.price_cents, buyerCents: known.buyer_price_cents };
 }
 
-const UNBOUND_REQUESTS = sql`
-  SELECT * FROM venue_order
-  WHERE account_id = ? AND asset_id = ? AND venue = 'steam' AND side = 'SELL'
-    AND venue_order_id IS NULL
-`;
-
-/**
- * Our own request that became this listing. An ended one may still be it, when its end was
- * concluded too early, but one that stands goes first.
- */
-function ownRequest(
-  record: RecordConnection,
-  accountId: string,
-  assetId: string | null,
-): VenueOrderRow | undefined {
-  if (assetId === null) return undefined;
-  const candidates = record
-    .statement<[string, string], VenueOrderRow>(UNBOUND_REQUESTS)
-    .all(accountId, assetId);
-  const standing = candidates.filter((row) => !hasEnded(row));
-  const likely = standing.length > 0 ? standing : candidates;
-  return likely.length === 1 ? likely[0] : undefined;
-}
-
 const UPSERT_LISTING = sql`
   INSERT INTO venue_order (
     account_id, order_id, venue, side, local_id, asset_id, hash_name, venue_order_id, price_cents,
@@ -232,7 +207,11 @@ function writeListing(
   const own =
     seen.known ??
     orderByVenueId(record, accountId, 'steam', listingId) ??
-    ownRequest(record, accountId, asset.assetId);
+    requestBehind(record, accountId, {
+      assetId: asset.assetId,
+      priceCents: seen.listing.priceReceiveCents,
+      at: now,
+    });
   const holder = asset.assetId === null ? undefined : itemOfAsset(record, accountId, asset.assetId);
   const localId = holder?.local_id ?? own?.local_id ?? null;
   const orderId = own?.order_id ?? listingId;

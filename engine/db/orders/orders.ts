@@ -158,23 +158,6 @@ export function goneUngraded(
   return record.statement<[string, string], GoneOrder>(GONE_UNGRADED).all(accountId, venue);
 }
 
-const UNSEEN_REQUESTS = sql`
-  SELECT * FROM venue_order INDEXED BY order_state_page
-  WHERE account_id = ? AND venue = ? AND side = 'SELL'
-    AND state IN ('SUBMITTED', 'ENDED_NOT_APPLIED') AND first_seen_obs IS NULL
-    AND asset_id IS NOT NULL AND action_id IS NOT NULL
-  ORDER BY opened_at, order_id
-`;
-
-/** Our listings that no walk ever showed: they may have sold between two walks. */
-export function unseenSellRequests(
-  record: RecordConnection,
-  accountId: string,
-  venue: Venue,
-): VenueOrderRow[] {
-  return record.statement<[string, string], VenueOrderRow>(UNSEEN_REQUESTS).all(accountId, venue);
-}
-
 const EARLIEST = sql`
   SELECT MIN(opened_at) FROM venue_order WHERE account_id = ? AND venue = ?
 `;
@@ -261,7 +244,6 @@ export function openSteamListings(record: RecordConnection, accountId: string): 
 // The plus keeps SQLite to the few orders of the item, away from the ordered ones of the account.
 const OPEN_LISTING_OF_ITEM = sql`
   ${STEAM_LISTING} AND ${liveSellSql(O)} AND venue_order.local_id = @localId
-    AND (@priceCents IS NULL OR venue_order.price_cents = @priceCents)
   ORDER BY +venue_order.opened_at, venue_order.order_id
   LIMIT 1
 `;
@@ -273,18 +255,7 @@ export function openSteamListingFor(
 ): SteamListingRow | undefined {
   return record
     .statement<[object], SteamListingRow>(OPEN_LISTING_OF_ITEM)
-    .get({ accountId, localId, priceCents: null });
-}
-
-export function openSteamListingAt(
-  record: RecordConnection,
-  accountId: string,
-  localId: string,
-  priceCents: number,
-): SteamListingRow | undefined {
-  return record
-    .statement<[object], SteamListingRow>(OPEN_LISTING_OF_ITEM)
-    .get({ accountId, localId, priceCents });
+    .get({ accountId, localId });
 }
 
 export function hasEnded({ state }: Pick<VenueOrderRow, 'state'>): boolean {

@@ -150,21 +150,3 @@ export function listingsSteamDelisted(record: RecordConnection, accountId: strin
     record.statement<[string], string>(DELISTS_TAKEN).pluck().all(accountId) as string[],
   );
 }
-
-const FIRST_SEEN_SINCE = sql`
-  SELECT 1 FROM venue_order INDEXED BY order_resource
-  JOIN observation ON observation.id = venue_order.first_seen_obs
-  WHERE venue_order.account_id = ? AND local_id = ? AND venue = 'steam' AND side = 'SELL'
-    AND observation.finished_at >= ?
-  LIMIT 1
-`;
-
-/** Whether a walk that ended at that instant or later was the first to show a listing of the item. */
-export function listingFirstSeenSince(
-  record: RecordConnection,
-  accountId: string,
-  localId: string,
-  since: string,
-): boolean {
-  return record.statement(FIRST_SEEN_SINCE).get(accountId, localId, since) !== undefined;
-}

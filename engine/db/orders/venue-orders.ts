@@ -35,7 +35,6 @@ import {
   committedAssets,
   earliestOpenedAt,
   goneUngraded,
-  openSteamListingAt,
   openSteamListingFor,
   openSteamListings,
   order,
@@ -43,12 +42,11 @@ import {
   orderByVenueId,
   standingOrders,
   steamListing,
-  unseenSellRequests,
 } from './orders.ts';
 import { isAtPhoneLimit, reachPhoneLimit } from './phone-limit.ts';
+import { requestBehind } from './request-behind.ts';
 import {
   bindUnseenSale,
-  listingFirstSeenSince,
   listingsSteamDelisted,
   listingsWeDelisted,
   openBuyOrder,
@@ -63,7 +61,6 @@ export class VenueOrders extends RecordStore {
   readonly byAction = on(this.record, orderByAction);
   readonly standingOrders = on(this.record, standingOrders);
   readonly goneUngraded = on(this.record, goneUngraded);
-  readonly unseenSellRequests = on(this.record, unseenSellRequests);
   readonly earliestOpenedAt = on(this.record, earliestOpenedAt);
   readonly commitment = on(this.record, commitment);
   readonly committedAssets = on(this.record, committedAssets);
@@ -71,15 +68,14 @@ export class VenueOrders extends RecordStore {
   readonly steamListing = on(this.record, steamListing);
   readonly openSteamListings = on(this.record, openSteamListings);
   readonly openSteamListingFor = on(this.record, openSteamListingFor);
-  readonly openSteamListingAt = on(this.record, openSteamListingAt);
   readonly observeSteamListings = on(this.record, observeSteamListings);
   readonly priceChangeSentSince = on(this.record, priceChangeSentSince);
   readonly stateSteamPrice = on(this.record, stateSteamPrice);
   readonly setRepriceReadyAt = on(this.record, setRepriceReadyAt);
   readonly listingsWeDelisted = on(this.record, listingsWeDelisted);
   readonly listingsSteamDelisted = on(this.record, listingsSteamDelisted);
-  readonly listingFirstSeenSince = on(this.record, listingFirstSeenSince);
 
+  readonly requestBehind = on(this.record, requestBehind);
   readonly reachPhoneLimit = on(this.record, reachPhoneLimit);
   readonly isAtPhoneLimit = on(this.record, isAtPhoneLimit);
 

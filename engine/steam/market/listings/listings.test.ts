@@ -75,11 +75,11 @@ test.each([
 });
 
 test.each([
-  ['confirm', 'OPEN proven'],
-  ['decline', 'ENDED_LAPSED probable'],
+  ['confirm', 'OPEN proven', DONE],
+  ['decline', 'ENDED_LAPSED probable', [['FAILED', 'It was not confirmed on the phone']]],
 ] as const)(
   'a listing waits for the phone, and is not resent, until the owner does %s',
-  async (answer, end) => {
+  async (answer, end, told) => {
     const desk = await openMarketDesk();
     desk.market.account(accountId).confirms.listings = true;
     const heard = desk.web.watch('market-sell');
@@ -91,11 +91,28 @@ test.each([
       what: 'Confirm the listing in the Steam mobile app',
     });
     desk.market[answer](accountId);
-    await listing.ended();
+    expect(await listing.ended()).toEqual(told);
     await desk.lookAtAll();
     expect([heard.length, desk.sellOrders()]).toEqual([1, [end]]);
   },
 );
+
+test('a listing that the owner made in a browser proves no other price', async () => {
+  const desk = await openMarketDesk();
+  desk.market.list(accountId, { assetId: RIFLE, priceCents: 900 });
+  expect(await (await desk.submit('LIST', 90_000)).ended()).toEqual([
+    ['FAILED', 'This item was already listed, at 9.00'],
+  ]);
+  expect(desk.sellOrders()).toEqual(['ENDED_NOT_APPLIED proven', 'OPEN proven']);
+});
+
+test('a listing that is repriced elsewhere before it is seen is not told at the old price', async () => {
+  const desk = await openMarketDesk();
+  desk.web.onChange = () => desk.market.reprice(accountId, standingId(desk), 800);
+  expect(await (await desk.submit('LIST', 1000)).ended()).toEqual([
+    ['FAILED', 'It is listed at 8.00 now, not at this price'],
+  ]);
+});
 
 test('a listing that sells before any walk sees it is found in the history, not an earlier refused one', async () => {
   const desk = await openMarketDesk();

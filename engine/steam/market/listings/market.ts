@@ -148,6 +148,7 @@ export class MarketService implements ProofOwner {
     suspendDriftedGoals(database, accountId);
     this.orders.decideOrders(accountId, this.orders.classifyOrders(accountId, observationId));
 
+    for (const sell of waiting(SELL)) this.sells.followEnding(sell, walk);
     for (const delist of waiting(DELIST)) this.delists.followEnding(delist, walk);
     for (const { id } of waiting(PRICE_CHANGE)) this.priceAnswers.repair(id);
     for (const change of waiting(PRICE_CHANGE)) this.priceProof.judge(change, walk, isFresh);

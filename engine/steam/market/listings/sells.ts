@@ -1,6 +1,7 @@
 import type { TradingDatabase } from '#engine/db/database.ts';
 import { obstaclesTo } from '#engine/db/holdings/use-guards.ts';
 import { later } from '#engine/db/instants.ts';
+import type { SteamListingRow } from '#engine/db/orders/orders.ts';
 import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { mainInventoryRef, marketHistoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
@@ -38,6 +39,24 @@ export function actionById(database: TradingDatabase, actionId: string): ActionR
   const action = database.action(actionId);
   if (action === undefined) throw new Error(`Unknown action ${actionId}`);
   return action;
+}
+
+/** What a walk says of a request. */
+type Verdict =
+  | { kind: 'too-early' }
+  | { kind: 'waits-for-phone' }
+  | { kind: 'listed' }
+  /** It was on the market, and is no more. */
+  | { kind: 'has-ended' }
+  | { kind: 'listed-otherwise'; reason: string }
+  | { kind: 'never-listed' }
+  | { kind: 'perhaps-sold' };
+
+const inUnits = (cents: number | null): string => ((cents ?? 0) / 100).toFixed(2);
+
+/** Only the history tells whether a listing that waited for the phone was declined, or sold at once. */
+function isLeftOpen({ raw_bucket, state }: SteamListingRow): boolean {
+  return raw_bucket === 'PENDING_CONFIRMATION' && state === 'PENDING_EXTERNAL';
 }
 
 /** Puts items on the market, and finds out whether they got there. */
@@ -95,7 +114,8 @@ export class Sells {
   }
 
   needs(action: ActionRow): ProofNeeds {
-    if (this.listingOf(action)?.raw_bucket === 'PENDING_CONFIRMATION') {
+    const listing = this.listingOf(action);
+    if (listing?.raw_bucket === 'PENDING_CONFIRMATION' && listing.gone_obs === null) {
       return { kind: 'person', what: 'Confirm the listing in the Steam mobile app' };
     }
     const refs = [marketRef, mainInventoryRef];
@@ -105,47 +125,110 @@ export class Sells {
 
   /** Judges a waiting request by a fresh, complete walk. */
   judge(action: ActionRow, walk: ObservationRow): void {
-    const { database } = this.context;
-    const listing = this.listingOf(action);
-    if (listing === undefined) {
-      if (provesAction(database, action, walk, true)) this.judgeAbsent(action, walk);
-      return;
-    }
-    if (listing.last_seen_obs !== walk.id || !provesAction(database, action, walk, false)) return;
-    if (listing.raw_bucket === 'PENDING_CONFIRMATION') {
-      database.markObservedApplied(action.id, walk.id);
-    } else {
-      database.resolveAction(action, walk.id, true, this.context.now());
+    const { database, now } = this.context;
+    const { id: actionId, account_id: accountId, target_id: localId } = action;
+    const verdict = this.verdictOn(action, walk);
+    switch (verdict.kind) {
+      case 'too-early':
+        break;
+      case 'waits-for-phone':
+        database.markObservedApplied(actionId, walk.id);
+        break;
+      case 'listed':
+        database.resolveAction(action, walk.id, true, now());
+        break;
+      case 'has-ended':
+        this.endShown(action, walk);
+        break;
+      case 'listed-otherwise':
+        this.fail(action, walk, verdict.reason);
+        break;
+      case 'never-listed':
+        recordNotApplied(database, action, walk.id, 'Steam never showed the listing');
+        break;
+      case 'perhaps-sold':
+        database.addEventOnce(
+          accountId,
+          'listing-unresolved-sale-race',
+          { actionId, localId },
+          now(),
+        );
     }
   }
 
-  private judgeAbsent(action: ActionRow, walk: ObservationRow): void {
+  private verdictOn(action: ActionRow, walk: ObservationRow): Verdict {
+    const { database } = this.context;
+    const { priceReceiveCents } = database.actionParams<SellParams>(action);
+    const listing = this.listingOf(action);
+    if (listing?.gone_obs === null) {
+      const isShown = listing.last_seen_obs === walk.id;
+      if (!isShown || !provesAction(database, action, walk, false)) return { kind: 'too-early' };
+      if (listing.raw_bucket === 'PENDING_CONFIRMATION') return { kind: 'waits-for-phone' };
+      if (listing.price_cents === priceReceiveCents) return { kind: 'listed' };
+      const at = inUnits(listing.price_cents);
+      return { kind: 'listed-otherwise', reason: `It is listed at ${at} now, not at this price` };
+    }
+    if (!provesAction(database, action, walk, true)) return { kind: 'too-early' };
+    if (listing !== undefined)
+      return isLeftOpen(listing) ? { kind: 'too-early' } : { kind: 'has-ended' };
+    const other = this.book.openSteamListingFor(action.account_id, action.target_id);
+    // An old page can bring back the listing that the item had before.
+    if (other && other.last_seen_obs === walk.id && other.opened_at >= action.created_at) {
+      const at = inUnits(other.price_cents);
+      return { kind: 'listed-otherwise', reason: `This item was already listed, at ${at}` };
+    }
+    return this.verdictOnAbsent(action, walk);
+  }
+
+  private verdictOnAbsent(action: ActionRow, walk: ObservationRow): Verdict {
+    const { database, now } = this.context;
+    // Taken for proof, an old page would have the item listed a second time.
+    if (walk.started_at < this.shownBy(action)) return { kind: 'too-early' };
+    // A listing that sold at once is as absent as one that never was, but its item has left.
+    const inventory = evidenceGrade(
+      database,
+      action.account_id,
+      mainInventoryRef,
+      now(),
+      true,
+      action,
+    );
+    const isLookedFor =
+      inventory.grade === 'SATISFIED' &&
+      inventory.value.started_at >= this.missedSince(action, walk);
+    if (!isLookedFor) return { kind: 'too-early' };
+    return { kind: this.isUnsold(action) ? 'never-listed' : 'perhaps-sold' };
+  }
+
+  /** Ends a waiting request whose listing has come and gone. */
+  followEnding(action: ActionRow, walk: ObservationRow): void {
+    const listing = this.listingOf(action);
+    if (listing?.gone_obs != null && !isLeftOpen(listing)) this.endShown(action, walk);
+  }
+
+  private endShown(action: ActionRow, walk: ObservationRow): void {
     const { database } = this.context;
     const now = this.context.now();
-    const { id: actionId, account_id: accountId, target_id: localId } = action;
-    const sentAt = database.latestAttempt(actionId)?.started_at ?? action.created_at;
-    const wasShown =
-      action.resolution === 'OBSERVED_APPLIED' ||
-      this.book.listingFirstSeenSince(accountId, localId, sentAt);
-    if (wasShown) {
-      if (action.desired_id !== null) {
-        const reason = 'Listing ended outside this goal; review before relisting';
-        database.suspendGoal(accountId, action.desired_id, reason, now);
-      }
-      database.resolveAction(action, walk.id, true, now);
+    const listing = this.listingOf(action);
+    const isUnexplained = listing?.state === 'ENDED_LAPSED' || listing?.state === 'UNEXPLAINED';
+    if (isUnexplained && listing.raw_bucket === 'PENDING_CONFIRMATION') {
+      this.fail(action, walk, 'It was not confirmed on the phone');
       return;
     }
-    // Taken for proof, an old page would have the item listed a second time.
-    if (walk.started_at < this.shownBy(action)) return;
-    // A listing that sold at once is as absent as one that never was, but its item has left.
-    const inventory = evidenceGrade(database, accountId, mainInventoryRef, now, true, action);
-    if (inventory.grade !== 'SATISFIED') return;
-    if (inventory.value.started_at < this.missedSince(action, walk)) return;
-    if (this.isUnsold(action)) {
-      recordNotApplied(database, action, walk.id, 'Steam never showed the listing');
-    } else {
-      database.addEventOnce(accountId, 'listing-unresolved-sale-race', { actionId, localId }, now);
+    if (action.desired_id !== null) {
+      const reason = 'Listing ended outside this goal; review before relisting';
+      database.suspendGoal(action.account_id, action.desired_id, reason, now);
     }
+    database.resolveAction(action, walk.id, true, now);
+  }
+
+  private fail(action: ActionRow, walk: ObservationRow, reason: string): void {
+    const { database } = this.context;
+    const now = this.context.now();
+    database.transaction(() => {
+      database.failActionOnObservation(action.id, walk.id, reason, now);
+      this.book.endNotApplied(action, walk.id, now);
+    });
   }
 
   /** From when on a walk shows the listing, if there is one. */
@@ -177,15 +260,10 @@ export class Sells {
     return history !== undefined && history.started_at > toldBy;
   }
 
-  private listingOf(action: ActionRow) {
-    const { database } = this.context;
-    const { account_id: accountId, target_id: localId } = action;
-    const { priceReceiveCents } = database.actionParams<SellParams>(action);
-    const listing = this.book.openSteamListingAt(accountId, localId, priceReceiveCents);
-    // An old page can bring back the listing that the item had before.
-    const isEarlier =
-      listing && listing.action_id !== action.id && listing.opened_at < action.created_at;
-    return isEarlier ? undefined : listing;
+  /** The listing that the request became, once a walk has shown it. */
+  private listingOf({ account_id: accountId, id }: ActionRow): SteamListingRow | undefined {
+    const listingId = this.book.byAction(accountId, id)?.venue_order_id;
+    return listingId == null ? undefined : this.book.steamListing(accountId, listingId);
   }
 
   private isInMain({ account_id, target_id }: ActionRow): boolean {
