@@ -63,10 +63,12 @@ export function writesOf(record: RecordConnection): string {
   return String(record.statement<[], number>(WRITES).pluck().get());
 }
 
-/** Lets an answer pass that the window can take in one piece. */
+/** Whether the window can take an answer in one piece. */
+export function isWithinBound(answer: unknown): boolean {
+  return Buffer.byteLength(JSON.stringify(answer)) <= LARGEST_ANSWER_BYTES;
+}
+
 export function boundResponse<Answer>(answer: Answer): Answer {
-  if (Buffer.byteLength(JSON.stringify(answer)) > LARGEST_ANSWER_BYTES) {
-    throw new Error('Response exceeds 1 MiB');
-  }
+  if (!isWithinBound(answer)) throw new Error('Response exceeds 1 MiB');
   return answer;
 }

@@ -3,7 +3,7 @@ import { isAtPhoneLimit } from '#engine/db/orders/phone-limit.ts';
 import { readBudgetVerdict } from '#engine/db/reads/budgets.ts';
 import { attemptLimit, resendPlan, resendPolicyOf } from '#engine/db/work/resend.ts';
 import type { OpenWorkRow } from '#shared/answers/work.ts';
-import { boundResponse, distinctScopeAccounts } from '../scope.ts';
+import { distinctScopeAccounts, isWithinBound } from '../scope.ts';
 import { type ShownWork, type StoredWork, workRows } from './rows.ts';
 
 /** All that is under way for the accounts, and what has just ended. */
@@ -37,7 +37,9 @@ export function pageOpenWork(
     const rests = isUnsentListing && isAtLimit(work.accountId);
     return Object.assign(shownOf(work), waits, rests && { ...NO_RETRY, retryCause: 'phone-limit' });
   });
-  return boundResponse({ rows });
+  // A thousand long refusals may be too much, and the oldest give way before all is left untold.
+  while (!isWithinBound({ rows })) rows.length = Math.floor(0.9 * rows.length);
+  return { rows };
 }
 
 /** Until when the ration of reads keeps the desk from looking into CSFloat's inventory. */

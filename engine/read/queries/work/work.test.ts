@@ -198,6 +198,16 @@ describe('which rows are shown', () => {
   });
 });
 
+test('long refusals of many items leave the panel what one answer can hold', () => {
+  record.transaction(() => {
+    const reason = 'нельзя '.repeat(40);
+    for (let index = 0; index < 1000; index += 1) {
+      work(`c${index}`, 'LIST', { state: 'FAILED', reason });
+    }
+  });
+  expect(open().length).toBeGreaterThan(700);
+});
+
 describe('where a member stands', () => {
   test('one without hops is queued, and keeps the time of its command', () => {
     command('c1');

@@ -49,7 +49,7 @@ export function sellAnswer({ body }: JsonAnswer): MutationAnswer {
     return refused('item-unavailable-or-unmarketable', body);
   }
   if (message.includes('exceed the maximum wallet balance')) {
-    return refused(`wallet-balance-cap: ${message}`, body);
+    return refused(`wallet-balance-cap: ${saidIn(body)}`, body);
   }
   return { ...unknownAnswer(body), ...saleNotNow(saidIn(body)) };
 }
