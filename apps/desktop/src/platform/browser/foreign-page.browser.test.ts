@@ -90,6 +90,11 @@ test('a page cannot take the keyboard', async () => {
   await open('http://attic/', () => grabbing).hears([false, 'BODY']);
 });
 
+test('a page has no dialogs, by which it could ask for a password over the desk', async () => {
+  const asking = html(`<script>say([prompt('Your Steam password?'), confirm('Sure?')])</script>`);
+  await open('http://attic/', () => asking).hears([null, false]);
+});
+
 test('what a page sends arrives whole and from its real origin, and any status comes back', async () => {
   const sent: PageRequest[] = [];
   const { hears } = open('http://attic:81/', (request) => {

@@ -12,13 +12,15 @@ type PausedRequest = Protocol.Fetch.RequestPausedEvent;
 
 /**
  * Outside the window's component tree, which would unload it by moving it. It opens no windows, and
- * the keyboard comes to it by a click or by Tab alone: it could read what is typed for the desk.
+ * the keyboard comes to it by a click or by Tab alone: it could read what is typed for the desk. For
+ * the same reason it opens no dialogs, which would lie over the desk even while it is hidden, and it
+ * leaves no files on this computer.
  */
 const MAKE_FRAME = `(() => {
   const frame = document.createElement('iframe');
   frame.className = 'foreign-page';
   frame.title = 'Hosted page';
-  frame.sandbox = 'allow-scripts allow-same-origin allow-forms allow-modals allow-downloads';
+  frame.sandbox = 'allow-scripts allow-same-origin allow-forms';
   frame.referrerPolicy = 'no-referrer';
   frame.allow = "clipboard-write; focus-without-user-activation 'none'";
   frame.style.cssText = 'position: fixed; border: 0; background: Canvas; visibility: hidden';
@@ -96,6 +98,8 @@ class ForeignFrame implements ForeignPage {
     session.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
     session.tell('Runtime.enable');
     session.tell('Page.enable');
+    // Nobody here answers one, so none opens.
+    session.tell('Page.setInterceptFileChooserDialog', { enabled: true });
     session.tell('Runtime.addBinding', { name: POST_TO_SHELL });
     session.tell('Page.addScriptToEvaluateOnNewDocument', { source: bridge });
     session.tell('Page.addScriptToEvaluateOnNewDocument', {
