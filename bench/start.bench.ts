@@ -29,6 +29,7 @@ async function showDesk(userData: string): Promise<void> {
   if (!host) throw new Error('Another desk runs on this folder.');
   let quit = () => {};
   const platform: Platform = {
+    mayAskForKeyring: () => host.mayAskForKeyring(),
     encryption: host.encryption,
     openLink: host.openLink,
     openPrivateWindow: (options) => host.openPrivateWindow(options),
@@ -65,6 +66,7 @@ async function showDesk(userData: string): Promise<void> {
     built,
     engineEntry: join(built, 'engine-runtime.js'),
     send: async () => new Response(null, { status: 503 }),
+    hasMaker: true,
     installation: null,
   });
 }
