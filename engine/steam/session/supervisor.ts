@@ -47,6 +47,8 @@ export class SessionSupervisor {
   private readonly signedOut = new Set<string>();
   /** The accounts whose work was told to go on, and has not been stopped since. */
   private readonly started = new Set<string>();
+  /** Away from the game on purpose, and back in a moment. */
+  private readonly reentering = new Set<string>();
   private readonly supervised = new Map<string, Watch>();
   private stopped = false;
   // Given before the first account connects.
@@ -117,7 +119,9 @@ export class SessionSupervisor {
       () => {},
     );
     this.handshakes.set(accountId, reentry);
+    this.reentering.add(accountId);
     await reentry;
+    this.reentering.delete(accountId);
     if (this.handshakes.get(accountId) === reentry) this.handshakes.delete(accountId);
     const { state, observedAt } = ports.gc.connectionStatus(accountId);
     const watch = this.supervised.get(accountId);
@@ -269,7 +273,7 @@ export class SessionSupervisor {
 
   private async superviseOnce(accountId: string, watch: Watch): Promise<void> {
     const { ports, signals } = this.context;
-    if (this.handshakes.has(accountId)) return;
+    if (this.reentering.has(accountId)) return;
     const { state, detail, observedAt } = ports.gc.connectionStatus(accountId);
     const seen = seenOf(state, observedAt);
     const isReleased = state === 'DISCONNECTED' && watch.lastSeen === 'BLOCKED_ELSEWHERE';
