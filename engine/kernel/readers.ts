@@ -151,6 +151,7 @@ function proofOwnersOf(services: Services): Readonly<Record<string, ProofOwner>>
 export function sendersOf(services: () => Services): ReadonlyMap<string, Sender> {
   return new Map<string, Sender>([
     ['REMOVE_SELL_LISTING', async (id) => services().marketService.executeDelist(id)],
+    ['CREATE_BUY_ORDER', async (id) => services().buyOrderService.sendAgain(id)],
     ['CANCEL_BUY_ORDER', async (id) => services().buyOrderService.executeCancel(id)],
   ]);
 }

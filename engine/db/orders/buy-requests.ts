@@ -16,6 +16,8 @@ const STANDS = unendedSql(sql`venue_order`);
 const RESERVE = sql`
   INSERT INTO reservation (account_id, ref_kind, ref_id, amount_cents, state)
   VALUES (?, 'BUY_ORDER_ACTION', ?, ?, 'SUBMITTED_UNOBSERVED')
+  ON CONFLICT (account_id, ref_kind, ref_id) DO UPDATE SET
+    amount_cents = excluded.amount_cents, state = excluded.state
 `;
 
 export function reserveForRequest(

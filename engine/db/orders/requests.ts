@@ -82,7 +82,11 @@ export function openBuyOrder(
   const { account_id: accountId, id: actionId } = action;
   return record.transaction(() => {
     const earlier = orderByAction(record, accountId, actionId);
-    if (earlier !== undefined) return earlier.order_id;
+    if (earlier !== undefined) {
+      record.statement(REOPEN).run(accountId, earlier.order_id);
+      touch(record, accountId, 'venue_order');
+      return earlier.order_id;
+    }
     record.statement<[object]>(OPEN_BUY).run({
       accountId,
       actionId,

@@ -33,7 +33,8 @@ const resendPolicies: Readonly<Record<string, ResendPolicy>> = {
   UPDATE_SELL_LISTING_PRICE: byOwner(2),
   DISCARD_SELL_LISTING_PRICE_CHANGE: never,
   RENAME_CASKET: byOwner(2),
-  CREATE_BUY_ORDER: never,
+  // Only what Steam put off goes out again.
+  CREATE_BUY_ORDER: { resend: 'retry-service', delaysMs: [] },
   STORE_IN_CASKET: casketMove,
   RETRIEVE_FROM_CASKET: casketMove,
   CSFLOAT_CANCEL: never,

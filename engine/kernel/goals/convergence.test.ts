@@ -191,7 +191,9 @@ test('no more items are taken out than the inventory has room for', async () => 
   await desk.converge();
   expect(desk.inStorage()).toBe(1);
   expect(desk.market.prices.size).toBe(2);
-  expect(goals.map(desk.whyAside).filter(Boolean)).toEqual(['Your inventory is full: it holds 1000 items']);
+  expect(goals.map(desk.whyAside).filter(Boolean)).toEqual([
+    'Your inventory is full: it holds 1000 items',
+  ]);
 });
 
 test('a listing that Steam refuses waits for a person, and goes out again on his word', async () => {

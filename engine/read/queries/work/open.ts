@@ -73,13 +73,13 @@ function retryDisplay(work: StoredWork): Retry {
   }
   const policy = resendPolicyOf(actionKind ?? '');
   const limit = attemptLimit(policy);
-  if ((attempts === 0 && retryAfter === null) || limit < 2) return NO_RETRY;
+  if (retryAfter === null && (attempts === 0 || limit < 2)) return NO_RETRY;
   if (actionState === 'READY' && resolution === 'OBSERVED_NOT_APPLIED') {
     const plan = resendPlan(policy, attempts, updatedAt, retryAfter);
     return {
       retryAt: plan.kind === 'again' ? plan.retryAt : null,
       attempt: plan.attempt,
-      attemptLimit: plan.limit,
+      attemptLimit: limit < 2 ? null : plan.limit,
     };
   }
   return { retryAt: null, attempt: attempts, attemptLimit: limit };
@@ -127,7 +127,8 @@ function waitsOfVenue(work: StoredWork, pausedUntil: (accountId: string) => stri
       retryCause: 'inventory-lag',
     };
   }
-  const limited = actionState === 'FAILED' && retry.retryAt !== null;
+  const isPutOff = actionState === 'FAILED' || work.retryAfter !== null;
+  const limited = isPutOff && retry.retryAt !== null;
   const cause = limited ? 'rate-limit' : 'not-applied';
   return {
     ...retry,

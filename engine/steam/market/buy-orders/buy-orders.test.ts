@@ -64,10 +64,15 @@ describe('admission', () => {
     expect(market.buyOrders(accountId)).toHaveLength(2);
   });
 
-  test('nothing is written without a fresh wallet or the tax rate', async () => {
-    const { rig, web, create, rows } = await openDesk();
+  test('an order is placed though Steam does not tell the tax rate', async () => {
+    const { web, create, ended } = await openDesk();
     web.arrange('market-tax-rate', 'down');
-    await expect(create()).rejects.toThrow('gettradefeetaxrate failed: HTTP 502');
+    await create();
+    expect(await ended()).toEqual(['DONE', null]);
+  });
+
+  test('nothing is written without a fresh wallet', async () => {
+    const { rig, web, create, rows } = await openDesk();
     web.arrange('market-wallet', 'down', 9);
     await rig.clock.forward(6 * MINUTE);
     await expect(create()).rejects.toThrow(
@@ -115,7 +120,6 @@ describe('an order without a clear answer', () => {
   test.each([
     ['silent', ['DONE', null], 600],
     ['lost', NEVER_SHOWN, 0],
-    [ODD_ANSWERS['code-84'], NEVER_SHOWN, 0],
     [json({ success: 1, buy_orderid: '5' }), NEVER_SHOWN, 0],
     [json({ success: 2 }), ['FAILED', 'steam-code-2'], 0],
   ] as const)('is posted once and judged by walks, case %#', async (fate, end, cents) => {
@@ -124,6 +128,22 @@ describe('an order without a clear answer', () => {
     web.arrange('market-buy-order', fate);
     await create();
     expect([await ended(), reserved(), posts.length]).toEqual([end, cents, 1]);
+  });
+
+  test('is sent again after five minutes where Steam wants a rest, and holds its money then', async () => {
+    const { rig, web, create, action, ended, reserved, rows } = await openDesk();
+    const posts = web.watch('market-buy-order');
+    web.arrange('market-buy-order', ODD_ANSWERS['code-84'], 2);
+    const { id } = await create();
+    expect(rows('SELECT reason FROM work_step')).toEqual([
+      { reason: 'Steam takes no purchase for a few minutes; this one is sent again then' },
+    ]);
+    await rig.until(() => action(id)?.state === 'READY');
+    expect(reserved()).toBe(0);
+    expect(await ended('BUY_ORDER_CREATE', HOUR)).toEqual(['DONE', null]);
+    expect([posts.length, reserved()]).toEqual([3, 600]);
+    const [first, second] = posts.map(({ atMs }) => atMs);
+    expect(second! - first!).toBeGreaterThanOrEqual(5 * MINUTE);
   });
 
   test('is not called absent by a history that was read before the listings', async () => {

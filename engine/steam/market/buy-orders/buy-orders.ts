@@ -36,6 +36,13 @@ const CANCEL = {
   foreign: 'is not a buy-order cancel of this account',
 } as const;
 
+const PUT_OFF = 'Steam takes no purchase for a few minutes; this one is sent again then';
+
+interface CreateParams {
+  request: BuyOrderRequest;
+  reservationCents: number;
+}
+
 type Kind = typeof CREATE | typeof CANCEL;
 
 /** Who asks, and the id by which the same request is known when it comes again. */
@@ -89,6 +96,20 @@ export class BuyOrderService {
     return this.post(actionId, { confirmationId });
   }
 
+  /** Posts an order again that Steam had put off. Its money was free meanwhile. */
+  async sendAgain(actionId: string): Promise<MutationAnswer> {
+    const { database, now } = this.context;
+    const action = this.action(actionId);
+    const { request, reservationCents } = database.actionParams<CreateParams>(action);
+    const policy = buyOrderAdmissionPolicy(this.admission, action.account_id);
+    this.orders.requireRoomForBuyOrder(action.account_id, request, policy);
+    database.transaction(() => {
+      this.orders.openBuy(action, request, now());
+      this.orders.reserveForRequest(action, reservationCents);
+    });
+    return this.post(actionId);
+  }
+
   queueCancel(accountId: string, buyOrderId: string, decided: Decided = {}): ActionRow {
     const earlier = this.replayed(accountId, CANCEL, decided);
     if (earlier) return earlier;
@@ -136,8 +157,8 @@ export class BuyOrderService {
     this.orders.requireMoneyEvidence(accountId, 'Buy-order admission', now());
     const policy = buyOrderAdmissionPolicy(this.admission, accountId);
     this.orders.requireRoomForBuyOrder(accountId, request, policy);
-    // Steam's own page asks this before every order. Where it fails, the order would fail too.
-    await ports.market.getTradeFeeTaxRate(accountId, request.billing);
+    // Steam's own page asks this before an order, and places it also where no answer comes.
+    await ports.market.getTradeFeeTaxRate(accountId, request.billing).catch(() => undefined);
     const resourceKey = `buy-order:${hashName}`;
     if (database.inFlight(accountId, resourceKey)) {
       throw new AdmissionRefused(
@@ -146,7 +167,7 @@ export class BuyOrderService {
       );
     }
     return database.transaction(() => {
-      const params = { request, reservationCents };
+      const params: CreateParams = { request, reservationCents };
       const terms = { targetId: hashName, resourceKey, params, hashName };
       const action = this.queue(accountId, CREATE, decided, terms);
       this.orders.openBuy(action, request, now());
@@ -158,15 +179,16 @@ export class BuyOrderService {
   private post(actionId: string, continuation?: { confirmationId: string }) {
     const { context } = this;
     const action = this.action(actionId);
-    const { request } = context.database.actionParams<{ request: BuyOrderRequest }>(action);
+    const { request } = context.database.actionParams<CreateParams>(action);
     const send = () =>
       context.ports.market.createBuyOrder(action.account_id, { ...request, ...continuation });
     const record = (answer: MutationAnswer, at: string) => this.answered(action, answer, at);
     return this.work.send(actionId, () => runMutation(context, action, send, { record }), context);
   }
 
-  private answered(action: ActionRow, { kind }: MutationAnswer, at: string): void {
+  private answered(action: ActionRow, answer: MutationAnswer, at: string): void {
     const { confirmations, work } = this;
+    const { kind } = answer;
     if (kind === 'DEFINITIVELY_REJECTED') {
       this.orders.releaseRequestMoney(action.account_id, action.id);
     }
@@ -175,7 +197,8 @@ export class BuyOrderService {
       confirmations.requestedConfirmation(action.id) !== null &&
       attemptCount(this.context.database, action.id) <= MOST_AWAITED_POSTS;
     if (waits) confirmations.awaitConfirmation(action.id, at);
-    const reason = waits ? 'Waiting for the phone confirmation' : null;
+    const isPutOff = kind === 'AMBIGUOUS' && answer.retryAfterMs !== undefined;
+    const reason = waits ? 'Waiting for the phone confirmation' : isPutOff ? PUT_OFF : null;
     if (action.step_id !== null) work.update(action.step_id, { reason }, at);
     work.mirror(action.id, at);
   }
