@@ -181,7 +181,7 @@ export class SimulatedCsfloat {
       .filter(
         ({ recipientId, senderGives }) =>
           recipientId === trade.buyer_id &&
-          senderGives.some(({ id }) => id === trade.contract.item.asset_id),
+          senderGives.some((item) => isSold(trade.contract.item, item)),
       );
   }
 
@@ -252,6 +252,14 @@ export class SimulatedCsfloat {
 /** What the seller is left with. */
 export function proceedsOf({ contract }: Trade): number {
   return contract.price - Math.ceil(contract.price * FEE);
+}
+
+/** CSFloat knows an item by its float too, when its owner changed it after the sale. */
+function isSold({ asset_id, float_value, paint_seed }: ToldItem, item: SteamItem): boolean {
+  const { float_value: float, paint_seed: seed } = toldItem(item, 0);
+  return (
+    item.id === asset_id || (float !== undefined && float === float_value && seed === paint_seed)
+  );
 }
 
 function end(account: CsfloatAccount, trade: Trade, state: 'cancelled' | 'failed'): void {

@@ -1,4 +1,5 @@
 import type { SteamAccount } from './accounts.ts';
+import { copyForCommunity } from './community.ts';
 import { retrieveItem, storeItem } from './game.ts';
 import { float, STORAGE_UNIT, type SteamItem, steamItem, uint32 } from './items.ts';
 import type { SteamWorld } from './world.ts';
@@ -20,12 +21,13 @@ export class Owner {
 
   /** Starts the game on another computer, or ends it there. */
   play(isPlaying: boolean): void {
+    copyForCommunity(this.account);
     this.world.playElsewhere(this.accountName, isPlaying ? CS2 : null);
   }
 
   /** Opens a case, or anything else that is used up for something new. Answers the new item's id. */
   open(itemId: string): string {
-    this.useUp(itemId);
+    this.consume(itemId);
     const attributes = { 6: float(282), 7: float(Number(itemId) % 1000), 8: float(0.31) };
     return this.make(steamItem('', 7, { attributes }));
   }
@@ -33,14 +35,14 @@ export class Owner {
   /** Trades ten items up for one. */
   craft(itemIds: readonly string[]): string {
     const [first = '', ...others] = itemIds;
-    for (const itemId of others) this.useUp(itemId);
+    for (const itemId of others) this.consume(itemId);
     return this.open(first);
   }
 
   /** Puts a sticker on an item, which the game makes anew for it. Answers its new id. */
   sticker(itemId: string, kit = 55): string {
     const { attributes } = this.item(itemId);
-    const slot = STICKERS.find((index) => !(index in attributes)) ?? STICKERS[0]!;
+    const slot = STICKERS.find((index) => !(index in attributes)) ?? 113;
     return this.remake(itemId, { attributes: { ...attributes, [slot]: uint32(kit) } });
   }
 
@@ -69,13 +71,13 @@ export class Owner {
     return this.make(steamItem('', STORAGE_UNIT));
   }
 
-  private useUp(itemId: string): void {
+  private consume(itemId: string): void {
     this.world.take(this.accountName, itemId);
   }
 
   private remake(itemId: string, change: Partial<SteamItem>): string {
     const item = { ...structuredClone(this.item(itemId)), ...change };
-    this.useUp(itemId);
+    this.consume(itemId);
     return this.make(item);
   }
 

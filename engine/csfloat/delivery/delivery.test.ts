@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
 import { csfloatDeliveryStatus } from '#engine/db/csfloat/delivery-view.ts';
 import { connectKey, openAnnasDesk } from '#sandbox/csfloat/testing.ts';
+import { Owner } from '#sandbox/steam/owner.ts';
 import { OFFER } from '#sandbox/steam/trades/state.ts';
 import { STRANGER } from '#sandbox/steam/trades/trades.ts';
 import { json } from '#sandbox/web/simulated-web.ts';
@@ -75,6 +76,24 @@ test('a sale is accepted, sent, told to CSFloat and paid, a step for each press'
   expect(
     rig.database.raw.prepare('SELECT group_concat(data_json) FROM csfloat_trade').pluck().get(),
   ).not.toContain(sale.trade_token);
+});
+
+test('a sold item that its owner changed goes to its buyer under its new id', async () => {
+  const { rig, trades, sale, offers, press, look } = await accepted();
+  const owner = new Owner(rig.world.steam, 'anna');
+  owner.play(true);
+  const changed = owner.sticker('101');
+  owner.play(false);
+  await rig.clock.forward(MINUTE_MS);
+  await look();
+  await press();
+  expect(offers()).toMatchObject([{ senderGives: [{ id: changed }] }]);
+  const offerId = offers()[0]?.id ?? '';
+  await press();
+  expect(sale.steam_offer.id).toBe(offerId);
+  trades.confirm(offerId);
+  trades.accept(offerId);
+  expect(await press(MINUTE_MS)).toMatchObject({ state: 'AWAITING_VERIFICATION' });
 });
 
 test('a send that timed out but made its offer is not repeated, and CSFloat hears of that offer', async () => {

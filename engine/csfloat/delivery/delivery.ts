@@ -11,6 +11,7 @@ import { endStopped } from '../changes.ts';
 import { keyedConnection } from '../connection.ts';
 import { admittedNow, type CsfloatContext, nowMsOf } from '../context.ts';
 import { isCurrent, readStale } from '../evidence.ts';
+import { isSeenTradable } from '../item-checks.ts';
 import { NEVER, Passes, type WakeAtMs } from '../passes.ts';
 import type { CsfloatTradesReader } from '../reads/trades.ts';
 import {
@@ -117,8 +118,10 @@ export class CsfloatDeliveryService {
   private async review(delivery: Delivery) {
     const known = endOfSale(delivery);
     // The wait for the account's lock may have been long.
-    if (!known)
+    if (!known) {
       await readStale(this.context, delivery.accountId, deliveryEvidenceSurfaces, 'person');
+      await this.lookForChanged(delivery);
+    }
     const sale = known ? undefined : await readSale(delivery, this.trades);
     const end = endOfSale(delivery);
     if (end === undefined) {
@@ -129,6 +132,14 @@ export class CsfloatDeliveryService {
     this.schedule(delivery.accountId);
     await conclude(delivery, end);
     return undefined;
+  }
+
+  /** What its owner has changed since the sale has a new id, which an earlier look cannot show. */
+  private async lookForChanged({ context, accountId, terms, assetIds }: Delivery): Promise<void> {
+    const [assetId] = assetIds;
+    if (assetId === terms.assetId || isSeenTradable(context, accountId, assetId)) return;
+    const ref = accountRef('steam-trade-inventory');
+    await context.reads.need(accountId, { ref, startedAfter: context.now(), priority: 'person' });
   }
 
   /** Accepts several sales in one request, and answers the deliveries that have had their step so. */

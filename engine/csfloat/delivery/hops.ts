@@ -1,4 +1,5 @@
 import { csfloatDeliveryStepKinds } from '#engine/db/holdings/holders.ts';
+import { assetIdsOf } from '#engine/db/holdings/lineage.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
 import { fieldsOf } from '#engine/db/stored-json.ts';
@@ -62,6 +63,13 @@ export class Delivery {
 
   action(kind: StepKind): ActionRow | undefined {
     return actionOf(this.context, this.hop(kind));
+  }
+
+  /** The sold item's asset ids: as it is now, and as it was before its owner changed it. */
+  get assetIds(): [string, ...string[]] {
+    const { context, accountId, localId, terms } = this;
+    const [now = terms.assetId, ...earlier] = assetIdsOf(context.database, accountId, localId);
+    return [now, ...earlier];
   }
 
   isStopped(): boolean {

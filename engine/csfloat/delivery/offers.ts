@@ -74,11 +74,13 @@ function lastSend(delivery: Delivery) {
 }
 
 /** The offer gives the sold item, and neither gives nor asks anything else. */
-export function matchesOffer({ context, accountId, terms }: Delivery, offerId: string): boolean {
+export function matchesOffer(delivery: Delivery, offerId: string): boolean {
+  const { context, accountId } = delivery;
   const [line, ...more] = context.steamTrades.offerLines(accountId, offerId, 'GIVE');
   const asked = context.steamTrades.offerLines(accountId, offerId, 'RECEIVE');
-  const isItem = line?.asset_id === terms.assetId && line.app_id === 730 && line.context_id === '2';
-  return isItem && line.quantity === 1 && more.length + asked.length === 0;
+  const isItem = line?.app_id === 730 && line.context_id === '2';
+  const isSold = isItem && delivery.assetIds.includes(line.asset_id);
+  return isSold && line.quantity === 1 && more.length + asked.length === 0;
 }
 
 /** It can never move the item. */

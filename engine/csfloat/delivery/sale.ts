@@ -58,7 +58,7 @@ export function requireOpenSale(delivery: Delivery): void {
 
 /** Whether the sold item is ours to send, to this buyer, now. Asked again just before each send. */
 export function validateOwnership(delivery: Delivery, sale: Sale): void {
-  const { context, accountId, localId, commandId, terms } = delivery;
+  const { context, accountId, localId, commandId } = delivery;
   const { database, ledger, steamTrades } = context;
   const { trade } = sale;
   const now = context.now();
@@ -74,7 +74,7 @@ export function validateOwnership(delivery: Delivery, sale: Sale): void {
     throw new Error('Delivery item identity is unresolved');
   }
   const item = database.itemByLocalId(accountId, localId);
-  if (item?.location !== 'MAIN' || item.asset_id !== terms.assetId) {
+  if (item?.location !== 'MAIN' || item.asset_id === null) {
     throw new Error('Delivery item is not in main inventory');
   }
   if (!isFresh(context, accountId, 'gc-inventory')) {
@@ -82,7 +82,7 @@ export function validateOwnership(delivery: Delivery, sale: Sale): void {
   }
   if (lockOf(item, now) !== undefined)
     throw new Error('Delivery item is trade locked or protected');
-  if (!isSeenTradable(context, accountId, terms.assetId)) {
+  if (!isSeenTradable(context, accountId, item.asset_id)) {
     throw new Error('Refresh Steam trade eligibility before delivery');
   }
   if (!steamTrades.fresh(accountId, 'steam-trade-offers', now)) {

@@ -114,6 +114,7 @@ async function sendOffer(
   readAgain: () => Promise<Sale>,
 ): Promise<void> {
   const { context, accountId, terms } = delivery;
+  const [assetId] = delivery.assetIds;
   const { auth, trade: steam } = context.ports;
   const { buyerSteamId, sellerSteamId, tradeToken: token } = sale.trade;
   if (delivery.isStopped()) return;
@@ -145,18 +146,21 @@ async function sendOffer(
     partnerSteamId64: buyerSteamId,
     token,
     message: csfloatOfferMessage(terms.tradeId),
-    give: [{ appId: 730, contextId: '2', assetId: terms.assetId, quantity: 1 }],
+    give: [{ appId: 730, contextId: '2', assetId, quantity: 1 }],
   };
   await delivery.attempt(
     action,
     () => steam.sendOffer(accountId, offer),
-    () => requireSendable(delivery, latest),
+    () => {
+      if (delivery.assetIds[0] !== assetId) throw new Error('The item has changed; press again');
+      requireSendable(delivery, latest);
+    },
   );
 }
 
 /** Telling CSFloat twice does no harm, so it is told on every press until its trade names the offer. */
 async function notify(delivery: Delivery, sale: Sale, offerId: string): Promise<void> {
-  const { context, accountId, terms } = delivery;
+  const { context, accountId } = delivery;
   const { database, ports, now } = context;
   const told = delivery.action(NOTIFY);
   if (told?.state === 'AWAITING_OBSERVATION' && provesAction(database, told, sale.read, true)) {
@@ -167,7 +171,8 @@ async function notify(delivery: Delivery, sale: Sale, offerId: string): Promise<
   const { credential_ref } = sale.connection;
   await delivery.attempt(
     action,
-    () => ports.csfloat.trades.notifyOffer(accountId, credential_ref, offerId, [terms.assetId]),
+    () =>
+      ports.csfloat.trades.notifyOffer(accountId, credential_ref, offerId, [delivery.assetIds[0]]),
     () => {
       requireSameConnection(delivery, sale);
       requireOpenSale(delivery);

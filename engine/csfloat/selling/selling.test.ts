@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { holdersOf } from '#engine/db/holdings/holders.ts';
 import { type AnnasDesk, connectKey, openAnnasDesk } from '#sandbox/csfloat/testing.ts';
 import { TRADABLE_AFTER, uint32 } from '#sandbox/steam/items.ts';
+import { Owner } from '#sandbox/steam/owner.ts';
 import { STRANGER } from '#sandbox/steam/trades/trades.ts';
 import { json } from '#sandbox/web/simulated-web.ts';
 
@@ -383,4 +384,27 @@ test('a cancel whose listing CSFloat has forgotten ends when a person closes the
   await rig.ask({ type: 'orders.close', accountId: 'anna', orderId: listingId, as: 'cancelled' });
   expect(await ended(commandId)).toEqual([expect.stringContaining('a person said how it ended')]);
   expect(await ended(await list(['101']))).toEqual(['CREATE DONE']);
+});
+
+test('an item that its owner changed stays held by its listing, and is not listed twice', async () => {
+  const { rig, csfloat, list, look, hops, localId } = await openAnnasDesk();
+  csfloat.list('anna', '101', 500);
+  await look();
+  const owner = new Owner(rig.world.steam, 'anna');
+  owner.play(true);
+  const changed = owner.sticker('101');
+  owner.play(false);
+  await rig.clock.forward(MINUTE_MS);
+  await look();
+  const taken = 'Item is listed on CSFloat as it was before you changed it; take it off there';
+  await expect(list([changed])).rejects.toThrow(taken.slice(5));
+  const member = { accountId: 'anna', localId: localId(changed), priceReceiveCents: 500 };
+  const request = { commandId: randomUUID(), kind: 'LIST' as const, members: [member] };
+  await expect(rig.ask({ type: 'command.submit', ...request })).rejects.toThrow(taken.slice(5));
+  expect(csfloat.stall('anna')).toHaveLength(1);
+
+  csfloat.delist('anna', csfloat.stall('anna')[0]?.id ?? '');
+  await look();
+  await rig.ask({ type: 'refresh.now', accountIds: ['anna'] });
+  expect(hops(await list([changed]))).toHaveLength(1);
 });

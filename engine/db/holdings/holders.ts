@@ -16,7 +16,14 @@ import { itemByLocalId } from './items.ts';
  */
 export type Holder =
   | { kind: 'steam-listing'; listingId: string | null; isShown: boolean }
-  | { kind: 'csfloat-listing'; listingId: string; word: string; isIdentified: boolean }
+  | {
+      kind: 'csfloat-listing';
+      listingId: string;
+      word: string;
+      isIdentified: boolean;
+      /** Its owner has changed the item since: CSFloat offers what is no more. */
+      isAsItWas: boolean;
+    }
   | { kind: 'csfloat-sale'; tradeId: string; isIdentified: boolean }
   | { kind: 'csfloat-work'; work: Work; isDelivery: boolean; isListing: boolean }
   | { kind: 'trade-offer'; offerId: string; status: OfferStatus; partner: string }
@@ -75,6 +82,7 @@ function csfloatListings(
     listingId: row.listing_id,
     word: row.state,
     isIdentified: row.local_id === localId || row.asset_id === assetId,
+    isAsItWas: row.local_id === localId && assetId !== '' && row.asset_id !== assetId,
   }));
 }
 

@@ -42,6 +42,13 @@ export function localIdsOf(
   return [localId, ...earlier.all({ accountId, localId })];
 }
 
+/** The asset ids of an item, its present one first. */
+export function assetIdsOf(record: RecordConnection, accountId: string, localId: string): string[] {
+  return localIdsOf(record, accountId, localId).flatMap(
+    (id) => itemByLocalId(record, accountId, id)?.asset_id ?? [],
+  );
+}
+
 const HEIR = sql`
   SELECT to_local_id FROM item_lineage INDEXED BY item_lineage_from
   WHERE from_local_id = ? AND account_id = ? AND evidence = 'fingerprint'

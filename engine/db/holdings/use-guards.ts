@@ -82,13 +82,16 @@ function ruleOf(holder: Holder): Omit<Obstacle, 'holder'> & { bars: readonly Ite
         consent: 'csfloat-owed',
       };
     case 'csfloat-listing': {
-      const { listingId, word } = holder;
+      const { listingId, word, isAsItWas } = holder;
       const isListed = word === 'listed';
       const committed = `Item is committed to CSFloat listing ${listingId} (${word})`;
+      const listed = isAsItWas
+        ? 'Item is listed on CSFloat as it was before you changed it; take it off there'
+        : `${committed}; delist it first`;
       return {
         bars: holder.isIdentified ? [...promises, ...moves] : promises,
         refusal: holder.isIdentified
-          ? `${committed}${isListed ? '; delist it first' : ''}`
+          ? (isListed && listed) || committed
           : `CSFloat listing ${listingId} has unresolved item identity`,
         consent: isListed ? 'csfloat-listed' : 'csfloat-owed',
       };
