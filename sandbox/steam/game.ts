@@ -76,16 +76,28 @@ async function move(
   }
 }
 
-/** Shows a client what lies in a storage unit, whether or not it was shown before. */
+/**
+ * Shows a client what lies in a storage unit, whether or not it was shown before. Half of it comes
+ * after the notice. A look that got no answer leaves the session deaf to all later ones.
+ */
 export async function showContents(
   world: SteamWorld,
   account: SteamAccount,
   game: GameServer,
   casketId: string,
 ): Promise<void> {
-  if (!(await world.behaviour.perform('load-contents'))) return;
-  for (const item of account.items) if (item.casketId === casketId) game.tellGain(item);
+  if (game.showsNoContents) return;
+  if (!(await world.behaviour.perform('load-contents'))) {
+    game.showsNoContents = true;
+    return;
+  }
+  const isInside = (item: SteamItem) => item.casketId === casketId;
+  const contents = account.items.filter(isInside);
+  const late = contents.splice(Math.floor(contents.length / 2));
+  for (const item of contents) game.tellGain(item);
   game.notify(casketId, NOTICE.unitContents);
+  await world.clock.sleep(world.behaviour.latencyMs);
+  for (const item of late.filter(isInside)) game.tellGain(item);
 }
 
 /** A storage unit takes any name; everything else would need a name tag. */

@@ -137,7 +137,7 @@ async function misfortune(
       world.behaviour.arrange('coordinator-greeting', 'lost', 4);
       break;
     case 4:
-      world.behaviour.arrange('load-contents', random() < 0.5 ? 'lost' : 'late', 5);
+      world.behaviour.arrange('load-contents', random() < 0.5 ? 'lost' : 'late', 2);
       break;
     case 5:
       world.playElsewhere(accountName, 570);

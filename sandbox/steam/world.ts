@@ -105,8 +105,11 @@ export class SteamWorld {
     const account = this.account(accountName);
     account.items.push(item);
     // What Steam itself hands over, the Community knows at once.
-    account.communityCopy?.push(item.id);
-    for (const game of this.coordinatorsOf(account)) game.tellGain(item);
+    if (item.casketId === null) account.communityCopy?.push(item.id);
+    for (const game of this.coordinatorsOf(account)) {
+      game.tellGain(item);
+      if (item.casketId !== null) game.tellChange(item.casketId);
+    }
   }
 
   /** The item leaves the account. */

@@ -51,7 +51,8 @@ test('a move that the game keeps losing is sent four times, and gives its slot b
   });
   rig.world.steam.behaviour.arrange('retrieve-item', 'lost', 4);
   const commandId = await submit('TRANSFER', members(['1'], toBox));
-  await rig.clock.forward(2 * MINUTE);
+  // The last one is given some minutes, for the game tells late what it has done.
+  await rig.clock.forward(7 * MINUTE);
   const sent = sentAtMs('RETRIEVE_FROM_CASKET');
   // Five seconds of each wait are for the answer.
   const waits = sent.slice(1).map((atMs, index) => Math.round((atMs - sent[index]!) / 1000) - 5);

@@ -76,12 +76,12 @@ test('the snapshot leaves out what lies in storage units, also after a look into
   expect(await gc.getCasketContents('anna', UNIT)).toMatchObject({ transport: 'cache' });
 });
 
-test('a count that changes during the look makes it incomplete', async () => {
+test('what is stored during a look is seen by it', async () => {
   await connect();
   const storing = gc.addToCasket('anna', UNIT, RIFLE);
   const looking = gc.getCasketContents('anna', UNIT);
   expect(await after(1000, looking)).toMatchObject({
-    completeness: 'incomplete',
+    completeness: 'complete',
     containsCount: 2,
   });
   expect(await storing).toMatchObject({ kind: 'SUBMITTED' });
@@ -131,7 +131,7 @@ test('moves and names are told apart from what never happened', async () => {
   await after(1000, gc.addToCasket('anna', UNIT, CASE));
   expect(await after(1000, gc.getCasketContents('anna', UNIT))).toMatchObject({
     completeness: 'complete',
-    items: [{ id: STORED }, { id: CASE }],
+    items: [{ id: CASE }, { id: STORED }],
   });
   await after(1000, gc.removeFromCasket('anna', UNIT, CASE));
   expect(await after(1000, gc.nameItem('anna', UNIT, 'Été'))).toMatchObject({

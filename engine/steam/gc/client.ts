@@ -104,7 +104,7 @@ export class GameCoordinatorClient implements GcPort {
 
   async getCasketContents(accountId: string, casketId: string): Promise<CasketContentsRecord> {
     const { session, standing } = this.live(accountId);
-    const contents = () => session.items().filter((item) => item.casket_id === casketId);
+    const contents = () => session.contents(casketId);
     const unit = session.item(casketId);
     if (unit?.def_index !== STORAGE_UNIT_DEF) throw new Error(`Unknown storage unit ${casketId}`);
     const countBefore = countIn(unit);
@@ -112,7 +112,7 @@ export class GameCoordinatorClient implements GcPort {
     if (!isKnown) await session.load(casketId);
     const items = countBefore === 0 ? [] : contents();
     const containsCount = countIn(session.item(casketId) ?? unit);
-    const isComplete = containsCount === countBefore && items.length === containsCount;
+    const isComplete = items.length === containsCount;
     return {
       casketId,
       items: items.map(toGcItem),
@@ -158,11 +158,10 @@ export class GameCoordinatorClient implements GcPort {
     const session = this.accounts.get(accountId)?.live();
     if (!session) return notConnected;
     const { adding, casketId, itemId } = move;
-    const { client, waits } = session;
     const ask = () =>
-      adding ? client.addToCasket(casketId, itemId) : session.takeOut(casketId, itemId);
+      adding ? session.putInto(casketId, itemId) : session.takeOut(casketId, itemId);
     try {
-      const proof = await waits.until(
+      const proof = await session.waits.until(
         moveProof(move),
         ask,
         casketMoveWaitMs,

@@ -1,4 +1,5 @@
 import type { Clock } from '#engine/kernel/clock.ts';
+import { errorText } from '#shared/errors.ts';
 import {
   type CoordinatorClient,
   type CoordinatorItem,
@@ -11,7 +12,7 @@ import { Pending, within } from '../pending.ts';
 import { noteHearers } from './hearers.ts';
 import { toGcItem } from './items.ts';
 import { type GcStanding, isLoggedInElsewhere } from './standing.ts';
-import { Waits } from './waits.ts';
+import { type Recognise, Waits } from './waits.ts';
 
 export const gcOperationTimeoutMs = 30_000;
 
@@ -26,6 +27,8 @@ export class GcSession {
   private owned = new Map<string, CoordinatorItem>();
   /** The storage units that are being looked into. */
   private readonly loading = new Set<string>();
+  /** The items that were asked into storage units, with the unit of each. */
+  private readonly askedIn = new Map<string, string>();
   /** The items that were asked out of storage units. */
   private readonly askedOut = new Set<string>();
   private enteredAt: string | null = null;
@@ -59,6 +62,11 @@ export class GcSession {
    */
   get shownSince(): string | null {
     return this.fetched.size > 0 ? null : this.enteredAt;
+  }
+
+  putInto(casketId: string, itemId: string): void {
+    this.askedIn.set(itemId, casketId);
+    this.client.addToCasket(casketId, itemId);
   }
 
   takeOut(casketId: string, itemId: string): void {
@@ -101,6 +109,11 @@ export class GcSession {
     return this.owned.get(itemId);
   }
 
+  /** What lies in a storage unit, as far as the game has sent it. */
+  contents(casketId: string): CoordinatorItem[] {
+    return this.items().filter((item) => item.casket_id === casketId);
+  }
+
   /** Has the game send what lies in a storage unit. */
   async load(casketId: string): Promise<void> {
     // The library keeps an item twice when it comes out of a storage unit that was looked into. The
@@ -118,9 +131,33 @@ export class GcSession {
         gcOperationTimeoutMs,
         'casket contents timeout',
       );
+      await this.allArrived(casketId);
+    } catch (error) {
+      this.noteFailedLoad(error);
+      throw error;
     } finally {
       this.loading.delete(casketId);
     }
+  }
+
+  /** The game says that the contents are there, and goes on sending them for a while. */
+  private async allArrived(casketId: string): Promise<void> {
+    const isWhole = () =>
+      this.contents(casketId).length === (this.item(casketId)?.casket_contained_item_count ?? 0);
+    if (isWhole()) return;
+    const recognise: Recognise<true> = (news) =>
+      news.kind !== 'notice' && isWhole() ? true : undefined;
+    // What has not come by then is missed by whoever counts.
+    await this.waits
+      .until(recognise, () => {}, gcOperationTimeoutMs, 'contents incomplete')
+      .catch(() => {});
+  }
+
+  /** A look that got no answer is followed by others without one until the game is started anew. */
+  private noteFailedLoad(error: unknown): void {
+    if (!errorText(error).includes('time') || !this.standing.mayStartAnew()) return;
+    this.connected = false;
+    this.standing.note('the CS2 Game Coordinator has stopped showing storage units');
   }
 
   private hearGame(): void {
@@ -160,7 +197,11 @@ export class GcSession {
     });
     client.on('itemRemoved', (item) => {
       if (item === null) return;
-      this.owned.delete(item.id);
+      // The game says only that it is gone. Forgotten, it would be missed in the storage unit.
+      const casketId = this.askedIn.get(item.id);
+      if (casketId === undefined) this.owned.delete(item.id);
+      else this.owned.set(item.id, { ...item, casket_id: casketId });
+      this.askedIn.delete(item.id);
       this.fetched.delete(item.id);
       const generation = standing.nextGeneration();
       events.push({ kind: 'removed', itemId: item.id, generation });

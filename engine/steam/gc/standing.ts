@@ -7,6 +7,7 @@ import { GameCoordinatorEventQueue } from './event-queue.ts';
 
 const LOGGED_IN_ELSEWHERE = 6;
 const AWAY_FROM_GAME_MS = 5000;
+const START_ANEW_EVERY_MS = 10 * 60_000;
 
 const otherClientMessage =
   'another computer is signed into this Steam account, and Steam allows one client at a time. ' +
@@ -21,6 +22,7 @@ export class GcStanding {
   private detail: string | null = null;
   private observedAt: string | null = null;
   private leftGameAtMs = Number.NEGATIVE_INFINITY;
+  private startedAnewAtMs = Number.NEGATIVE_INFINITY;
   private counter: number;
 
   constructor(
@@ -49,6 +51,14 @@ export class GcStanding {
 
   leftGame(): void {
     this.leftGameAtMs = this.clock.now().getTime();
+  }
+
+  /** Whether a game that has fallen silent may be left for it. One that stays so is left seldom. */
+  mayStartAnew(): boolean {
+    const nowMs = this.clock.now().getTime();
+    if (Math.abs(nowMs - this.startedAnewAtMs) < START_ANEW_EVERY_MS) return false;
+    this.startedAnewAtMs = nowMs;
+    return true;
   }
 
   /** The game coordinator takes whoever is back at once for one that never left, and stays silent. */

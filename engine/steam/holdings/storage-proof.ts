@@ -12,12 +12,14 @@ import {
 import { looksForMissing } from '#engine/db/work/missing.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { misplaced, placeFor } from '#engine/db/work/place-for.ts';
+import { resendPlanOf } from '#engine/db/work/resend.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
 import { isMove, type MoveAction, type MoveParams } from './storage-moves.ts';
 import type { RenameParams } from './storage-names.ts';
 
 const ON_ITS_WAY_MS = 60_000;
+const TOLD_LATE_MS = 3 * 60_000;
 
 /** The looks that can tell whether the game did what an action asked for. */
 export function proofOf({ database }: EngineContext, action: ActionRow): ProofNeeds {
@@ -79,7 +81,15 @@ function judgeMove({ database, now }: EngineContext, action: MoveAction): void {
   const outside = evidenceGrade(database, accountId, mainInventoryRef, at, true, action);
   if (inside.grade !== 'SATISFIED' || outside.grade !== 'SATISFIED' || item === undefined) return;
   const { observationId } = inside;
+  const areBegunAfter = (ms: number) => {
+    const atLeast = later(actionAnsweredAt(database, action), ms);
+    return inside.value.started_at >= atLeast && outside.value.started_at >= atLeast;
+  };
   if (place === 'to-do') {
+    // The game may make a move at once and tell it minutes late. To send it again does no harm, but
+    // the last one is not given up before that.
+    const isLast = resendPlanOf(database, action).kind === 'exhausted';
+    if (isLast && !areBegunAfter(TOLD_LATE_MS)) return;
     const keptIn = isStore ? 'your inventory' : 'the storage unit';
     recordNotApplied(database, action, observationId, `Steam kept it in ${keptIn}`);
   } else if (place === 'elsewhere' && !isStore) {
@@ -87,10 +97,8 @@ function judgeMove({ database, now }: EngineContext, action: MoveAction): void {
     recordNotApplied(database, action, observationId, what);
   } else {
     // On its way into a storage unit, an item is for a moment in neither place.
-    const surelyAt = later(actionAnsweredAt(database, action), ON_ITS_WAY_MS);
-    const isLate = inside.value.started_at >= surelyAt && outside.value.started_at >= surelyAt;
     const mayBeElsewhere = place === 'gone' && looksForMissing(database, item, casketId).length > 0;
-    if (!isLate || mayBeElsewhere) return;
+    if (!areBegunAfter(ON_ITS_WAY_MS) || mayBeElsewhere) return;
     database.failActionOnObservation(id, observationId, misplaced(item), at);
   }
   database.releaseSlot(accountId, id, false);

@@ -99,7 +99,7 @@ test('a move that nobody answered for is found by the looks after it', async () 
 
 test('a move that the game never made is sent again, and given up after four times', async () => {
   const store = queue('STORE', RIFLE);
-  for (const state of ['READY', 'READY', 'READY', 'FAILED']) {
+  for (const state of ['READY', 'READY', 'READY', 'AWAITING_OBSERVATION']) {
     context.world.behaviour.arrange('store-item', 'lost');
     const sending = storage.execute(store.id);
     await context.clock.forward(1000);
@@ -112,6 +112,10 @@ test('a move that the game never made is sent again, and given up after four tim
     await look();
     expect(seen(store).state).toBe(state);
   }
+  // The game may yet tell that it made the last one.
+  await context.clock.forward(3 * 60_000);
+  await look();
+  expect(seen(store).state).toBe('FAILED');
   expect(seen(store).error).toBe('Steam kept it in your inventory after 4 attempts');
 });
 
@@ -179,6 +183,9 @@ test('a storage unit whose count has changed is worth a look', async () => {
   // It stays so until a look has seen all of it.
   world.behaviour.arrange('load-contents', 'lost');
   await after(31_000, storage.syncCasket('anna', OTHER_UNIT));
+  // The game shows no storage unit any more before the account has left it.
+  expect(context.ports.gc.connectionStatus('anna').state).toBe('DISCONNECTED');
+  await after(10_000, inventory.connectGc('anna'));
   await storage.syncUnits('anna');
   expect(worthALook).toEqual([OTHER_UNIT, OTHER_UNIT]);
   await after(1000, storage.syncCasket('anna', OTHER_UNIT));

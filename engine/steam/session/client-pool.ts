@@ -75,6 +75,12 @@ export class SteamClientPool {
     return failure instanceof SignInRejected ? failure.message : null;
   }
 
+  /** Until when Steam must not be asked to log the account on; null also while it is logged on. */
+  async restsUntil(accountId: string): Promise<string | null> {
+    await this.rests.load();
+    return this.lines.get(accountId)?.connected ? null : this.rests.until(accountId);
+  }
+
   /** A person wants the account connected, or it is time to try again. */
   welcome(accountId: string): void {
     this.signedOut.delete(accountId);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { BOX, CRATE, ids, inUnit, openDesk } from '#sandbox/command-desk.ts';
+import { BOX, CRATE, ids, inUnit, loose, openDesk } from '#sandbox/command-desk.ts';
 import { communityItems } from '#sandbox/steam/community.ts';
 
 test('the Community shows what came out of storage, once the last move has ended', async () => {
@@ -31,3 +31,15 @@ test('the Community shows what came out of storage, once the last move has ended
   await rig.clock.forward(60_000);
   expect(entries()).toBe(later);
 });
+
+test.each(['RETRIEVE', 'STORE'] as const)(
+  'a %s that the game tells late has not failed',
+  async (kind) => {
+    const holds = kind === 'STORE' ? loose(['1']) : inUnit(BOX, ['1']);
+    const { rig, members, submit, hops } = await openDesk({ anna: holds });
+    const operation = kind === 'STORE' ? 'store-item' : 'retrieve-item';
+    rig.world.steam.behaviour.arrange(operation, 'late');
+    const commandId = await submit(kind, members(['1'], { destinationCasketId: BOX }));
+    await rig.until(() => hops(commandId)[0] === `${kind} DONE`, 5 * 60_000);
+  },
+);

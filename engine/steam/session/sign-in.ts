@@ -106,18 +106,16 @@ export class SteamSignIn implements AuthPort {
   }
 
   async status(accountId: string): Promise<SteamAuthStatus> {
-    if (this.rejection(accountId) !== null) this.signedIn.delete(accountId);
+    const restsUntil = await this.pool.restsUntil(accountId);
+    if (this.rejection(accountId) !== null || restsUntil) this.signedIn.delete(accountId);
     const signedIn = this.signedIn.get(accountId);
     if (signedIn) {
       const { steamId64, accountName } = signedIn;
       return { kind: 'authenticated', steamId64, accountName };
     }
-    if (!(await this.saved.token(accountId))) {
-      return { kind: 'expired', reason: 'no-refresh-token' };
-    }
-    await this.rests.load();
-    const restsUntil = this.rests.until(accountId);
-    return { kind: 'signed-out', ...(restsUntil && { restsUntil }) };
+    return (await this.saved.token(accountId))
+      ? { kind: 'signed-out', ...(restsUntil && { restsUntil }) }
+      : { kind: 'expired', reason: 'no-refresh-token' };
   }
 
   private async open(accountId: string): Promise<Login> {

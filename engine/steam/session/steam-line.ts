@@ -24,7 +24,7 @@ interface LineOptions {
   onLoggedOn(): void;
   /** It has lost its connection, and is about to log on again. */
   onLost(): void;
-  /** Steam has refused it. Answers what else there is to say of that. */
+  /** Steam has refused the logon. Answers what else there is to say of that. */
   onRefused(eresult: number | undefined): Error | undefined;
 }
 
@@ -64,7 +64,8 @@ export class SteamLine {
       hearer.onLost();
     });
     client.on('error', (error) => {
-      this.fail(hearer.onRefused(error.eresult) ?? this.explain(error));
+      const refusal = this.connected ? undefined : hearer.onRefused(error.eresult);
+      this.fail(refusal ?? this.explain(error));
     });
     client.on('steamGuard', () => this.fail(this.rejected(' and requested another Guard code')));
     client.on('refreshToken', (renewed) => {

@@ -30,6 +30,8 @@ const MESSAGE = {
 export class GameServer {
   /** The account is in the game, as far as its client says. */
   isPlayed = false;
+  /** Until the client starts the game anew. */
+  showsNoContents = false;
   private isWelcome = false;
   private leftAtMs = Number.NEGATIVE_INFINITY;
   /** It has not noticed that the client was gone, and waits for nobody's greeting. */
@@ -80,6 +82,7 @@ export class GameServer {
     if (isPlayed === this.isPlayed) return;
     if (account) copyForCommunity(account);
     const nowMs = this.world.clock.now().getTime();
+    this.showsNoContents = false;
     if (isPlayed) this.isDeaf = nowMs - this.leftAtMs < NOTICES_AFTER_MS;
     else this.leftAtMs = nowMs;
     this.isPlayed = isPlayed;
