@@ -186,12 +186,16 @@ export class ListingsJudge {
     const { raw } = this.rig.database;
     const { history, wallet } = this.rig.world.market.account(accountId);
     const sales = history
-      .filter(({ type }) => type === EVENT.sold)
+      .filter(({ type, isTakenBack }) => type === EVENT.sold && !isTakenBack)
       .map(({ listingId, asked }) => `${listingId} for ${asked.cents} + ${asked.feeCents}`);
     const posted = raw
       .prepare(`
-        SELECT listing_id || ' for ' || amount_cents || ' + ' || fee_cents FROM economic_event
-        WHERE account_id = ? AND kind = 'MARKET_SALE'`)
+        SELECT listing_id || ' for ' || amount_cents || ' + ' || fee_cents
+        FROM economic_event AS posting
+        WHERE account_id = ? AND kind = 'MARKET_SALE' AND NOT EXISTS (
+          SELECT 1 FROM economic_event
+          WHERE account_id = posting.account_id AND corrects_source_key = posting.source_key
+        )`)
       .pluck()
       .all(accountId);
     for (const sale of sales) if (!posted.includes(sale)) yield `the sale of ${sale} is not posted`;
@@ -199,7 +203,7 @@ export class ListingsJudge {
     const one = (query: string) => raw.prepare(query).pluck().get(accountId);
     const unexplained = one(`
       SELECT SUM(kind = 'UNEXPLAINED_MOVEMENT') - SUM(kind = 'CORRECTION') FROM economic_event
-      WHERE account_id = ? AND listing_id IS NOT NULL`);
+      WHERE account_id = ? AND order_id IS NOT NULL AND listing_id IS NOT NULL`);
     if (unexplained) yield `${unexplained} movements stay unexplained`;
     const stored = one('SELECT COUNT(*) FROM market_history WHERE account_id = ?');
     if (stored !== history.length) yield `${stored} of ${history.length} events are on record`;

@@ -98,6 +98,11 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
         market.buyerBuys(accountId, listing.id);
         steam.give(accountId, steamItem(String(++lastAssetId), 7));
       }),
+      saleTakenBack: move(1, (accountId) => {
+        const { history } = market.account(accountId);
+        const sale = pick(history.filter(({ type, isTakenBack }) => type === 3 && !isTakenBack));
+        if (sale) market.takeBackSale(accountId, sale.listingId);
+      }),
       changeInBrowser: move(2, (accountId, { items }) => {
         const item = pick(items.filter((one) => one.defIndex === 7 && one.casketId === null));
         if (!item) return;

@@ -158,6 +158,25 @@ export function goneUngraded(
   return record.statement<[string, string], GoneOrder>(GONE_UNGRADED).all(accountId, venue);
 }
 
+const TRADED_AWAY = sql`
+  SELECT trade.last_seen_obs
+  FROM trade_line AS line INDEXED BY trade_line_asset
+  JOIN executed_trade AS trade
+    ON trade.account_id = line.account_id AND trade.trade_id = line.trade_id
+  WHERE line.account_id = ? AND line.asset_id = ? AND line.side = 'GIVE'
+    AND trade.status = 'COMPLETE'
+  LIMIT 1
+`;
+
+/** The read that showed the trade in which a listing's item went away; null if there was none. */
+export function tradeOfListedItem(
+  record: RecordConnection,
+  { account_id, asset_id }: VenueOrderRow,
+): number | null {
+  const query = record.statement<[string, string | null], number>(TRADED_AWAY).pluck();
+  return query.get(account_id, asset_id) ?? null;
+}
+
 const EARLIEST = sql`
   SELECT MIN(opened_at) FROM venue_order WHERE account_id = ? AND venue = ?
 `;

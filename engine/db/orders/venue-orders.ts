@@ -42,6 +42,7 @@ import {
   orderByVenueId,
   standingOrders,
   steamListing,
+  tradeOfListedItem,
 } from './orders.ts';
 import { isAtPhoneLimit, reachPhoneLimit } from './phone-limit.ts';
 import { requestBehind } from './request-behind.ts';
@@ -61,6 +62,7 @@ export class VenueOrders extends RecordStore {
   readonly byAction = on(this.record, orderByAction);
   readonly standingOrders = on(this.record, standingOrders);
   readonly goneUngraded = on(this.record, goneUngraded);
+  readonly tradeOfListedItem = on(this.record, tradeOfListedItem);
   readonly earliestOpenedAt = on(this.record, earliestOpenedAt);
   readonly commitment = on(this.record, commitment);
   readonly committedAssets = on(this.record, committedAssets);

@@ -161,6 +161,18 @@ export class SimulatedMarket {
     if (listing.needsItem) this.steam.take(accountName, listing.assetId);
   }
 
+  /** Steam undoes a sale: the money goes, and the item comes back as a new one. */
+  takeBackSale(accountName: string, listingId: string): void {
+    const { history, wallet } = this.account(accountName);
+    const sale = history.find(
+      (event) => event.listingId === listingId && event.type === EVENT.sold,
+    );
+    if (!sale || sale.isTakenBack) throw new Error(`${accountName} sold no ${listingId}.`);
+    sale.isTakenBack = true;
+    wallet.balanceCents -= sale.asked.cents;
+    this.steam.give(accountName, itemNamed(this.nextId('asset'), sale.hashName));
+  }
+
   /** Sells units to the order, at its limit or for less. Answers how many the wallet could pay. */
   sellerFills(accountName: string, buyOrderId: string, units = 1, priceCents?: number): number {
     const { wallet } = this.account(accountName);

@@ -120,12 +120,16 @@ export function historyPage(
   };
 }
 
-function purchaseOf({ listingId, atMs, assetId, asked, paid }: HistoryEvent) {
+function purchaseOf({ listingId, atMs, assetId, asked, paid, isTakenBack }: HistoryEvent) {
   if (paid === null) return undefined;
   return {
     listingid: listingId,
     purchaseid: purchaseIdOf(listingId),
     time_sold: secondsOf(atMs),
+    needs_rollback: 0,
+    failed: Number(isTakenBack ?? false),
+    funds_revoked: Number(isTakenBack ?? false),
+    funds_returned: 0,
     asset: { currency: 0, appid: 730, contextid: '2', id: assetId, amount: '1' },
     paid_amount: paid.cents,
     paid_fee: paid.feeCents,

@@ -110,6 +110,8 @@ export interface HistoryEvent {
   asked: Price;
   /** In the buyer's currency; null where nothing was sold. */
   paid: Price | null;
+  /** Steam has undone the sale. */
+  isTakenBack?: true;
 }
 
 /** What waits on the phone, or in the mail, of an account's owner. */

@@ -39,7 +39,7 @@ function rowsWith(
   return { sql: sql`${select} WHERE ${where.sql}`, params: where.params };
 }
 
-/** Steam names no currency with a listing: it is that of the account's wallet. */
+/** An order from before its currency was kept has that of the account's wallet. */
 export const ORDER_CURRENCY = sql`
   COALESCE(currency, IIF(venue = 'steam', ${walletCurrencySql(sql`venue_order`)}, NULL))
 `;

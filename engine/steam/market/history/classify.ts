@@ -148,7 +148,13 @@ function ofGone(order: VenueOrderRow, evidence: Evidence): Ending | undefined {
         'Item still held under its asset id after the listing ended; cancellation is provisional',
     };
   }
-  if (hold.kind === 'unknown' || !hasHistoryHadItsSay(order, evidence)) return undefined;
+  if (hold.kind === 'unknown') return undefined;
+  const trade = evidence.book.tradeOfListedItem(order);
+  if (trade !== null) {
+    const reason = 'Its item was traded away';
+    return { state: 'ENDED_CANCELLED_EXTERNALLY', confidence: 'proven', evidence: trade, reason };
+  }
+  if (!hasHistoryHadItsSay(order, evidence)) return undefined;
   const reason = 'No fresh per-order evidence explains the disappearance';
   return { state: 'UNEXPLAINED', confidence: 'unknown', evidence: market.id, reason };
 }

@@ -274,3 +274,43 @@ test('a listing that two pages leave out is taken for cancelled, and ends sold o
   await desk.lookAtAll();
   expect(desk.row().state).toBe('ENDED_FILLED');
 });
+
+test('a sale that Steam takes back is no income, whether it was posted or not', async () => {
+  const desk = await openListedDesk();
+  const { market, rows, lookAtAll } = desk;
+  const sell = async (listingId: string) => {
+    market.buyerBuys(accountId, listingId);
+    await lookAtAll();
+  };
+  const posted = () =>
+    rows<{ kind: string }>('SELECT kind FROM economic_event ORDER BY rowid').map(
+      ({ kind }) => kind,
+    );
+  await sell(desk.listingId);
+  expect(posted()).toEqual(['MARKET_SALE']);
+  market.takeBackSale(accountId, desk.listingId);
+  const other = market.list(accountId, { assetId: '102', priceCents: 500 });
+  market.buyerBuys(accountId, other.id);
+  market.takeBackSale(accountId, other.id);
+  await lookAtAll();
+  await lookAtAll();
+  expect(posted()).toEqual(['MARKET_SALE', 'CORRECTION']);
+});
+
+test('a listing that ended because its item was traded away is explained by the trade', async () => {
+  const { rig, market, lookAtAll, row } = await openListedDesk();
+  const { trades } = rig.world;
+  const offer = trades.send({ from: accountId, to: '76561198000000042', gives: [RIFLE] });
+  trades.confirm(offer.id);
+  trades.accept(offer.id);
+  // Steam's history is silent on it.
+  market.listings(accountId);
+  market.account(accountId).history.length = 0;
+  await rig.clock.forward(30 * MINUTE);
+  await lookAtAll();
+  await lookAtAll();
+  expect(row()).toMatchObject({
+    state: 'ENDED_CANCELLED_EXTERNALLY',
+    end_reason: 'Its item was traded away',
+  });
+});

@@ -10,7 +10,7 @@ import { lookAt } from '#engine/steam/holdings/looks.ts';
 import { errorText } from '#shared/errors.ts';
 import type { MarketHistoryEvent } from '#shared/venues/steam-market.ts';
 import { classifyOrders, freshWalk, soldByHistory } from './classify.ts';
-import { hashNameOf, moneyOf } from './money.ts';
+import { hashNameOf, isTakenBack, moneyOf } from './money.ts';
 import { coverageOf, HistoryWalk, isBackfillPending, type MarketHistoryCoverage } from './walk.ts';
 
 const { surface } = marketHistoryRef;
@@ -37,9 +37,14 @@ export class MarketHistoryService {
     const cutoff = before
       ? undefined
       : (book.earliestOpenedAt(accountId, 'steam') ?? context.now());
+    const takenBack: MarketHistoryEvent[] = [];
     const walk = new HistoryWalk(
       {
-        page: (start) => ports.market.getMyHistoryPage(accountId, start, pageSize),
+        page: async (start) => {
+          const page = await ports.market.getMyHistoryPage(accountId, start, pageSize);
+          takenBack.push(...page.events.filter(isTakenBack));
+          return page;
+        },
         admit: (mayGiveWay) =>
           mayGiveWay
             ? governors.admitReadUnless(accountId, 'steam-web', surface, givesWay)
@@ -62,6 +67,7 @@ export class MarketHistoryService {
       store: (error, id) => {
         if (error !== undefined) return;
         this.storeEvents(accountId, walk.events, id);
+        this.correctTakenBack(accountId, takenBack, id);
         this.storeCoverage(accountId, walk, before, id);
         const sales = walk.events.filter(
           ({ eventType, purchaseId }) => eventType === historyEventTypes.sold && purchaseId,
@@ -155,7 +161,7 @@ export class MarketHistoryService {
     for (const event of events) {
       this.book.storeHistoryEvent(accountId, event, hashNameOf(event), observationId);
       const money = moneyOf(event);
-      if (money === null) continue;
+      if (money === null || isTakenBack(event)) continue;
       const { listingId, occurredAt } = event;
       const sourceKey = `market-history:${event.eventId}`;
       const posting = { ...money, accountId, sourceKey, observationId, listingId, occurredAt };
@@ -165,6 +171,22 @@ export class MarketHistoryService {
       }
     }
     if (events.length > 0) database.touch(accountId, 'market_history');
+  }
+
+  /** Steam may undo a sale long after it, when its money is in the ledger. */
+  private correctTakenBack(
+    accountId: string,
+    events: readonly MarketHistoryEvent[],
+    observationId: number,
+  ): void {
+    const now = this.context.now();
+    for (const { eventId, listingId } of events) {
+      const posted = `market-history:${eventId}`;
+      if (this.ledger.economicEvent(accountId, posted) === undefined) continue;
+      const correction = { sourceKey: `${posted}:taken-back`, correctsSourceKey: posted };
+      const about = { accountId, listingId, occurredAt: now, quantity: 1, observationId };
+      this.ledger.postEconomicEvent({ ...about, ...correction, kind: 'CORRECTION' }, now);
+    }
   }
 
   private storeCoverage(

@@ -11,6 +11,14 @@ export interface HistoryMoney {
   currency: number | null;
 }
 
+const UNDONE = ['failed', 'needs_rollback', 'funds_returned', 'funds_revoked'];
+
+/** Steam has undone the purchase, or is about to: nobody keeps the money. */
+export function isTakenBack({ raw }: MarketHistoryEvent): boolean {
+  const purchase = fieldsOf(raw.purchase);
+  return UNDONE.some((mark) => Number(purchase[mark] ?? 0) !== 0);
+}
+
 /**
  * What a sale brought or a purchase cost, in the account's own currency. Buyer and seller may have
  * different ones: the listing speaks the seller's, and what was paid the buyer's.
