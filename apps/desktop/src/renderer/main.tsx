@@ -1,5 +1,7 @@
 import { createRoot } from 'react-dom/client';
 import { App } from './app/app.tsx';
+import { LastResort } from './app/last-resort.tsx';
+import { ViewBoundary } from './kit/view-boundary.tsx';
 import { startAppearance } from './lib/appearance/store.ts';
 import { startCurrency } from './lib/money/currency.ts';
 import { startTime } from './lib/time/zone.ts';
@@ -12,4 +14,8 @@ if (!root) throw new Error('Renderer root element is missing');
 
 // Nothing is drawn before its theme, its currency and its time zone are known.
 await Promise.all([startAppearance(), startCurrency(), startTime()]);
-createRoot(root).render(<App />);
+createRoot(root).render(
+  <ViewBoundary help={<LastResort />}>
+    <App />
+  </ViewBoundary>,
+);

@@ -15,6 +15,15 @@ const CHANGED: ChangeNotification = {
 };
 const patiently = { timeout: 10_000 };
 
+const entryOf = (id: string) => ({
+  id,
+  accountName: id,
+  steamId64: '76561198000000001',
+  hasSession: true,
+  avatarRef: null,
+  personaName: null,
+});
+
 let host: SandboxHost;
 let client: RemoteEngineHost;
 let carriedOut: string[];
@@ -37,7 +46,7 @@ beforeEach(async () => {
   notices = [];
   host = new SandboxHost(async ({ type }) => {
     carriedOut.push(type);
-    return [{ id: 'ada' }, { id: 'bert' }];
+    return ['ada', 'bert'].map(entryOf);
   });
   await host.start();
   client = clientOf(host.token);
@@ -101,6 +110,19 @@ test.each<[HostFault, string]>([
   host.fail('/command', fault);
   await expect(client.invoke(LIST)).rejects.toThrow(new Error(sentence));
   expect(host.requests).toHaveLength(1);
+});
+
+test('an answer that lacks a field of the frame is refused by its name, and an older one completed', async () => {
+  const answer = async (...value: object[]) => {
+    host.fail('/command', { status: 200, body: JSON.stringify({ ok: true, value }) });
+    return client.invoke(LIST);
+  };
+  const { personaName, ...older } = entryOf('ada');
+  expect(await answer(older)).toEqual([entryOf('ada')]);
+  const { accountName, ...broken } = older;
+  await expect(answer(older, broken)).rejects.toThrow(
+    'The engine host answered "accounts.list" in a way that this desktop does not know (at 1.accountName).',
+  );
 });
 
 test('a command whose line breaks was sent once', async () => {

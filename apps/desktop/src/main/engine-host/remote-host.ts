@@ -8,6 +8,7 @@ import type { ChangeNotification } from '#shared/notices.ts';
 import type { Send } from '../fetches/fetches.ts';
 import { REMOTE_REFUSALS } from '../router/remote-refusals.ts';
 import { noticesIn } from './event-stream.ts';
+import { checkedForFrame } from './frame-answers.ts';
 import { commandValue, type HostAnswer, listedPages, reportedHealth } from './host-answers.ts';
 
 interface RemoteHostOptions {
@@ -85,7 +86,8 @@ export class RemoteEngineHost {
   async invoke(command: RuntimeCommand): Promise<unknown> {
     const refusal = REMOTE_REFUSALS[command.type];
     if (refusal) throw new Error(refusal);
-    return commandValue(await this.hostRequest('POST', '/command', command));
+    const answer = await this.hostRequest('POST', '/command', command);
+    return checkedForFrame(command.type, commandValue(answer));
   }
 
   async pages(): Promise<HostPage[]> {

@@ -30,6 +30,14 @@ const ENGINE = `
   setTimeout(() => process.send({ kind: 'ready', purge }), isPurge ? 300 : 0);
 `;
 const LIST = { type: 'accounts.list' };
+const ZOE = {
+  id: 'zoë',
+  accountName: 'Zoë',
+  steamId64: '76561198000000001',
+  hasSession: true,
+  avatarRef: null,
+  personaName: null,
+};
 const SHOW = {
   type: 'engine.showPage',
   id: 'notes',
@@ -111,7 +119,7 @@ beforeEach(async () => {
   for (const name of ['index.js', 'host-page.js']) writeFileSync(join(folder, 'bridge', name), '');
   writeFileSync(join(folder, 'engine.mjs'), ENGINE);
   reachedHost = [];
-  host = new SandboxHost(async ({ type }) => reachedHost.push(type) && [{ id: 'zoë' }]);
+  host = new SandboxHost(async ({ type }) => reachedHost.push(type) && [ZOE]);
   await host.start();
   desk = await openShell();
   await desk.ask(LIST);
@@ -127,7 +135,7 @@ test('a host is kept with its token over a restart, and over a visit to this com
   expect(await connect()).toMatchObject({ url: host.url, label: new URL(host.url).host });
   await desk.close();
   desk = await openShell();
-  expect(await desk.ask(LIST)).toEqual([{ id: 'zoë' }]);
+  expect(await desk.ask(LIST)).toEqual([ZOE]);
   await disconnect();
   expect(await desk.ask(LIST)).toBe('local');
   await connect({ token: ' ' });
@@ -206,7 +214,7 @@ test('swaps at once, and during a purge, leave no engine that nobody owns', asyn
   await Promise.all([disconnect(), disconnect(), connect()]);
   expect(await reset).toMatchObject({ ok: true });
   expect(lives().join(' ')).toMatch(/^(start stop ?)+$/);
-  expect(await desk.ask(LIST)).toEqual([{ id: 'zoë' }]);
+  expect(await desk.ask(LIST)).toEqual([ZOE]);
 });
 
 test('each engine has its own seen notifications', async () => {

@@ -4,6 +4,7 @@ import { SignInPrompt } from '../accounts/member/prompt.tsx';
 import { SignInCard } from '../accounts/sign-in/card.tsx';
 import { keepFocus } from '../kit/keep-focus.ts';
 import { PageHeaderSlotsProvider } from '../kit/paged/page-header.tsx';
+import { ViewBoundary } from '../kit/view-boundary.tsx';
 import { useStore } from '../lib/store.ts';
 import { useTimeZone } from '../lib/time/zone.ts';
 import { ListingWorkspace } from '../markets/workspace/workspace.tsx';
@@ -34,7 +35,9 @@ export function App() {
   return (
     <WorkProvider accountIds={view.accountIds}>
       <NotificationProvider onNavigate={(route) => desk.navigate(route)}>
-        <NotificationStack />
+        <ViewBoundary inBar>
+          <NotificationStack />
+        </ViewBoundary>
         <FocusedTitle />
         <Frame desk={desk} state={state} view={view} />
       </NotificationProvider>
@@ -66,32 +69,42 @@ function Frame({ desk, state, view }: { desk: Desk; state: DeskState; view: View
         <Sidebar desk={desk} state={state} form={sidebar} />
         {/* Not before the press ends, or what it was meant for would slide away under it. */}
         <main className="main" onPointerDown={sidebar.holdStill} onPointerUp={sidebar.makeRoom}>
-          <AccountBar
-            accounts={state.accounts}
-            holdings={state.holdings}
-            connections={state.connections}
-            connecting={state.connecting}
-            scope={state.scope}
-            busy={state.busy}
-            venues={state.venues}
-            canAdd={!isRemote(state)}
-            onAddAccount={() => desk.change({ signingIn: { kind: 'new' } })}
-            onSelect={(scope) => desk.choose(scope)}
-            aside={
-              <>
-                <div data-slot="listing-workspace" />
-                <ListingWorkspace workspace={workspaces.listing} {...dock} />
-                <ListingWorkspace workspace={workspaces.reprice} {...dock} />
-                <WorkIndicator
-                  {...view}
-                  accountsReading={accountsReading(state)}
-                  onOpenListings={() => desk.navigate({ section: 'listings' })}
-                />
-                <NotificationBell />
-              </>
-            }
-          />
-          <Header state={state} badgeRef={setBadge} actionsRef={setActions} />
+          <ViewBoundary inBar>
+            <AccountBar
+              accounts={state.accounts}
+              holdings={state.holdings}
+              connections={state.connections}
+              connecting={state.connecting}
+              scope={state.scope}
+              busy={state.busy}
+              venues={state.venues}
+              canAdd={!isRemote(state)}
+              onAddAccount={() => desk.change({ signingIn: { kind: 'new' } })}
+              onSelect={(scope) => desk.choose(scope)}
+              aside={
+                <>
+                  <div data-slot="listing-workspace" />
+                  <ViewBoundary inBar>
+                    <ListingWorkspace workspace={workspaces.listing} {...dock} />
+                    <ListingWorkspace workspace={workspaces.reprice} {...dock} />
+                  </ViewBoundary>
+                  <ViewBoundary inBar>
+                    <WorkIndicator
+                      {...view}
+                      accountsReading={accountsReading(state)}
+                      onOpenListings={() => desk.navigate({ section: 'listings' })}
+                    />
+                  </ViewBoundary>
+                  <ViewBoundary inBar>
+                    <NotificationBell />
+                  </ViewBoundary>
+                </>
+              }
+            />
+          </ViewBoundary>
+          <ViewBoundary inBar>
+            <Header state={state} badgeRef={setBadge} actionsRef={setActions} />
+          </ViewBoundary>
           {/* A view keeps nothing when the section or the account changes. */}
           <div key={`${section} ${state.scope}`} className="content" data-focus-home>
             <Content

@@ -4,6 +4,7 @@ import { Button } from '../kit/button.tsx';
 import { PageHeader } from '../kit/paged/page-header.tsx';
 import { Empty, Metric, Notice } from '../kit/panels.tsx';
 import { Segmented } from '../kit/toggles.tsx';
+import { ViewBoundary } from '../kit/view-boundary.tsx';
 import { setUpByAccount } from '../lib/marketplaces.ts';
 import { formatAmount } from '../lib/money/format.ts';
 import { plural } from '../lib/words/text.ts';
@@ -48,7 +49,9 @@ export function Content(props: ContentProps) {
         </Notice>
       )}
       {(engineFailure === null || accounts.length > 0 || props.section === 'settings') && (
-        <SectionView {...props} />
+        <ViewBoundary>
+          <SectionView {...props} />
+        </ViewBoundary>
       )}
     </>
   );

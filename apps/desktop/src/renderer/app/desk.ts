@@ -35,6 +35,7 @@ import {
 } from './sections.ts';
 
 const POLL_MS = 10_000;
+const READY: DeskState['status'] = { tone: 'idle', message: 'Ready' };
 const PERSONA_SURFACE = 'steam-persona';
 
 /** Keeps what the whole window shares, and keeps it current while the window is open. */
@@ -44,9 +45,11 @@ export class Desk extends DeskStore {
   readonly #portfolioTurns = new Turns();
   readonly #holdTurns = new Turns();
   readonly #engineTurns = new Turns();
-  readonly #followChanges = merged(() => this.refreshPortfolio());
+  readonly #followChanges = merged(() => this.refreshPortfolio().catch(this.#tellUnread));
   /** What the last poll failed with. */
   #silence: DeskState['status'] | undefined;
+  /** Why the accounts have no figures yet. */
+  #unread: DeskState['status'] | undefined;
   /** The last account that was on screen. */
   #lastAccount: string | null = null;
   #poll: ReturnType<typeof setInterval> | undefined;
@@ -101,7 +104,7 @@ export class Desk extends DeskStore {
     // A task that was started meanwhile keeps its own words.
     const wasWaiting = status === ENGINE_WAIT || status.message === engineFailure;
     if (wasWaiting && this.state.status === status) {
-      this.change({ status: { tone: 'idle', message: 'Ready' } });
+      this.change({ status: READY });
     }
   }
 
@@ -128,8 +131,16 @@ export class Desk extends DeskStore {
     noteWalletSteps(holdings);
     this.change({ holdings, venues });
     takeConnections();
+    if (this.state.status === this.#unread) this.change({ status: READY });
     void refreshCurrency();
   }
+
+  /** Old figures say for themselves how old they are. Where there never were any, none would be missed. */
+  readonly #tellUnread = (error: unknown) => {
+    if (this.state.holdings.length > 0) return;
+    this.#unread = { tone: 'error', message: sentenceOf(error) };
+    this.change({ status: this.#unread });
+  };
 
   /** The one way a task that a person started reports on the status line. */
   async run(label: string, work: () => Promise<string | undefined>): Promise<void> {
@@ -287,7 +298,7 @@ export class Desk extends DeskStore {
       const takeConnections = await this.connections.read(accountIdsOf(this.state));
       takeConnections();
       if (this.state.status === this.#silence) {
-        this.change({ status: { tone: 'idle', message: 'Ready' } });
+        this.change({ status: READY });
       }
       if (this.#silence !== undefined) this.change({ engineFailure: null });
       this.#silence = undefined;

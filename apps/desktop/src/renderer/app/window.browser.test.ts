@@ -1,5 +1,6 @@
 import type { Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
+import type { RemoteHostStatus } from '#shared/answers/engine-host.ts';
 import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import { THEME_IDS } from '#shared/themes/theme.ts';
 import { accountEntry, deskOf, tradersDesk } from '../testing/fixtures.ts';
@@ -10,6 +11,18 @@ import { seriousFaults, setStage } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 
 const stage = setStage();
+
+const remoteHost: RemoteHostStatus = {
+  kind: 'remote',
+  desktopVersion: '0.2.4',
+  url: 'http://attic:8080',
+  label: 'Attic',
+  state: 'connected',
+  since: new Date(0).toISOString(),
+  build: 'other',
+  accounts: [],
+  detail: null,
+};
 
 const withTheme = (theme: typeof DEFAULT_SETTINGS.appearance.theme) => () => ({
   ...DEFAULT_SETTINGS,
@@ -62,6 +75,35 @@ test('when the engine has ended, the window says to restart and not to connect',
   expect(await wordsOn(page)).not.toContain('Connect');
   shell.mend('session.status');
   await page.waitForSelector('[role=alert]', { hidden: true });
+});
+
+test('an answer that cannot be drawn stays within its view, and the way back from a host remains', async () => {
+  const shell = new StandIn({ ...tradersDesk(), ...engineHolding(manyHoldings(60), []) });
+  const broken = { kind: 'page', rows: [{}], hasNext: false, nextCursor: null };
+  shell.answer({
+    'inventory.groups': () => broken as never,
+    'inventory.page': () => broken as never,
+    'engine.status': () => remoteHost,
+  });
+  const page = await stage.openWindow(shell);
+  await openSection(page, 'Inventory');
+  await page.waitForSelector('[role=alert] ::-p-text(This could not be drawn)');
+  await openSection(page, 'Settings');
+  await page.locator('.settings-rail ::-p-text(Engine host)').click();
+  await page.waitForSelector('::-p-text(Use this computer)');
+  await openSection(page, 'Portfolio');
+  await page.waitForSelector('[role=alert]', { hidden: true });
+});
+
+test('a window that cannot be drawn at all says so, and leads back from a host', async () => {
+  const shell = new StandIn(tradersDesk());
+  shell.answer({
+    'work.open': () => ({}) as never,
+    'engine.status': () => remoteHost,
+  });
+  const page = await stage.openWindow(shell);
+  await page.locator('::-p-text(Use this computer)').click();
+  await expect.poll(() => shell.sent('engine.disconnect'), { timeout: 30_000 }).toHaveLength(1);
 });
 
 test('the chosen theme is on the page before anything is drawn', async () => {

@@ -9,6 +9,7 @@ import { Avatar } from '../kit/avatar.tsx';
 import { Icon } from '../kit/icon.tsx';
 import { VenueMark } from '../kit/logos.tsx';
 import { Badge } from '../kit/marks.tsx';
+import { ViewBoundary } from '../kit/view-boundary.tsx';
 import { MARKETPLACES } from '../lib/marketplaces.ts';
 import { DESKTOP_PAGES, type DesktopProps } from './desktop-pages.tsx';
 import { venueDot } from './rail-marks.ts';
@@ -67,7 +68,9 @@ export function SettingsView({ chosen, ...props }: SettingsViewProps) {
         {ofAccount.map(entry)}
       </nav>
       <div key={shown} className="settings-scroll scroll" data-focus-home>
-        <div className="settings-page">{pages.find(({ id }) => id === shown)?.body}</div>
+        <div className="settings-page">
+          <ViewBoundary>{pages.find(({ id }) => id === shown)?.body}</ViewBoundary>
+        </div>
       </div>
     </div>
   );
