@@ -5,10 +5,10 @@ import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import type { RefreshStatus } from '#shared/answers/refresh.ts';
 import type { DesktopSettings } from '#shared/answers/settings.ts';
 import { type AccountCard, ownerName, type ViewAccount } from '../accounts/account-card.ts';
-import type { SearchChip } from '../search/chip.ts';
 import { EMPTY_SELECTION, type InventorySelection } from '../inventory/selection.ts';
 import { createStore } from '../lib/store.ts';
 import type { ListingRow } from '../markets/listings/listing.ts';
+import type { SearchChip } from '../search/chip.ts';
 import type { RecordTab, SectionId } from './sections.ts';
 
 /** The one line that says what the desk is doing, or how it ended. */
