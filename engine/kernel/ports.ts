@@ -42,6 +42,7 @@ import type {
 import type { PriceSheetAnswer, StorePurchaseRequest } from '#shared/venues/steam-store.ts';
 import type {
   HoldDurations,
+  InventoryPart,
   OfferRequest,
   TradeHistoryPage,
   TradeHistoryRequest,
@@ -184,7 +185,11 @@ export interface TradePort {
     partnerSteamId64: string,
     partnerToken: string,
   ): Promise<HoldDurations>;
-  getTradeInventoryPage(accountId: string, cursor?: string): Promise<TradeInventoryPage>;
+  getTradeInventoryPage(
+    accountId: string,
+    part: InventoryPart,
+    cursor?: string,
+  ): Promise<TradeInventoryPage>;
   getTradeOffersPage(accountId: string, cursor?: number): Promise<TradeOffersPage>;
   getTradeHistoryPage(accountId: string, request: TradeHistoryRequest): Promise<TradeHistoryPage>;
   sendOffer(accountId: string, request: OfferRequest): Promise<MutationAnswer>;

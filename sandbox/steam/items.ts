@@ -61,11 +61,21 @@ export function isNeverTradable({ defIndex, attributes }: SteamItem): boolean {
 
 /** Whether the item may be traded or sold at that moment. */
 export function isFreeItem(item: SteamItem, nowMs: number): boolean {
-  const hasEnded = (lock: number) => {
-    const until = item.attributes[lock];
-    return until === undefined || Buffer.from(until, 'hex').readUInt32LE() * 1000 <= nowMs;
-  };
-  return !isNeverTradable(item) && hasEnded(TRADABLE_AFTER) && hasEnded(TRADE_PROTECTED);
+  return (
+    !isNeverTradable(item) &&
+    !isLocked(item, TRADABLE_AFTER, nowMs) &&
+    !isLocked(item, TRADE_PROTECTED, nowMs)
+  );
+}
+
+/** Whether the trade that brought the item can still be taken back. */
+export function isProtected(item: SteamItem, nowMs: number): boolean {
+  return isLocked(item, TRADE_PROTECTED, nowMs);
+}
+
+function isLocked({ attributes }: SteamItem, lock: number, nowMs: number): boolean {
+  const until = attributes[lock];
+  return until !== undefined && Buffer.from(until, 'hex').readUInt32LE() * 1000 > nowMs;
 }
 
 /** How many items lie in a storage unit. */

@@ -54,7 +54,7 @@ test('Steam hears one voice, whatever the desk asks it for', async () => {
     () => market.createBuyOrder('ann', order),
     () => market.cancelBuyOrder('ann', '1'),
     () => trade.getMyTradeUrl('ann'),
-    () => trade.getTradeInventoryPage('ann'),
+    () => trade.getTradeInventoryPage('ann', 'free'),
     () => trade.getTradeOffersPage('ann'),
     () =>
       trade.getTradeHistoryPage('ann', { afterTimeSeconds: 0, afterTradeId: '', maxTrades: 10 }),

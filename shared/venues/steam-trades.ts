@@ -24,6 +24,9 @@ export interface TradeInventoryItem {
   marketable?: boolean;
 }
 
+/** The Community keeps apart what came by a trade that can still be taken back. */
+export type InventoryPart = 'free' | 'trade-protected';
+
 export interface TradeInventoryPage {
   items: TradeInventoryItem[];
   total: number;

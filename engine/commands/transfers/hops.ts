@@ -185,6 +185,12 @@ function carry(
   return action;
 }
 
+/** Gives a send that Steam has put off a new action with the same terms. */
+export function renewSend(context: TransferContext, { hop, action }: Carried): void {
+  const terms = context.database.actionParams<object>(action);
+  carry(context, hop, action.kind, action.target_id, action.resource_key, terms);
+}
+
 /** An open hop did what it was for, as that observation of its account shows. */
 export function prove(context: TransferContext, reply: Carried | undefined, observationId: number) {
   const { database, steps, now } = context;

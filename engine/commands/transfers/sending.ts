@@ -6,7 +6,7 @@ import type { TransferAsset, TransferBatch } from '#engine/db/trades/transfer-ba
 import { actionAnsweredAt } from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { isSignedIn, type TransferContext } from './context.ts';
-import { type Carried, retrievalsOf, sendOf, tell, transferMessage } from './hops.ts';
+import { type Carried, renewSend, retrievalsOf, sendOf, tell, transferMessage } from './hops.ts';
 
 /** Steam may still make an offer for so long after we stopped waiting for its answer. */
 const LATE_OFFER_MS = 30_000;
@@ -15,6 +15,7 @@ const SURELY_NO_OFFER_MS = 10 * 60_000;
 /** The Community shows a retrieved item some time after the game does, and limits who asks often. */
 const ASK_COMMUNITY_EVERY_MS = 20_000;
 
+const OFFER_LIMIT = 'Steam takes no more trade offers from this account for now';
 const NOT_SHOWN_YET = 'Waiting for Steam to show the retrieved items';
 const NEVER_SENT = 'Steam shows no offer for these items; they are free to be sent again';
 const ITEM_HAS_LEFT = 'Steam shows no offer, but an item has left; looking for some minutes more';
@@ -94,6 +95,12 @@ function validateSend(context: TransferContext, batch: TransferBatch): void {
 export function followSend(context: TransferContext, batch: TransferBatch): boolean {
   const { database, steps, now } = context;
   const { hop, action } = sendOf(context, batch);
+  const putOffUntil = isFinalStep(hop) ? null : sendPutOffUntil(context, { hop, action });
+  if (putOffUntil !== null) {
+    if (hop.state !== 'RETRYING') steps.setState(hop.id, 'RETRYING', now(), OFFER_LIMIT);
+    if (putOffUntil <= now()) renewSend(context, { hop, action });
+    return false;
+  }
   if (action.state === 'FAILED') {
     steps.failHop(hop, action.error ?? 'Send failed', now(), action.resolved_by_obs);
     return false;
@@ -105,6 +112,12 @@ export function followSend(context: TransferContext, batch: TransferBatch): bool
     steps.setState(hop.id, 'AWAITING_OBSERVATION', now(), reason);
   }
   return database.latestAttempt(action.id) !== undefined;
+}
+
+/** When Steam takes the offer that it has refused for now; null when it has not. */
+export function sendPutOffUntil({ database }: TransferContext, { action }: Carried): string | null {
+  if (action.state !== 'FAILED') return null;
+  return database.latestAttempt(action.id)?.retry_after ?? null;
 }
 
 /** The request went out, and Steam's answer was lost or said nothing certain. */

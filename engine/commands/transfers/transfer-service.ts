@@ -16,7 +16,7 @@ import { correlatedOffer, isLive } from './offer-match.ts';
 import type { TransferGroup, TransferMember } from './planner.ts';
 import { dispatchCancel } from './replies.ts';
 import { Retrievals } from './retrievals.ts';
-import { followSend, giveUpSend, sendOffer, walkWithoutOffer } from './sending.ts';
+import { followSend, giveUpSend, sendOffer, sendPutOffUntil, walkWithoutOffer } from './sending.ts';
 
 const MOST_ACCOUNTS = 32;
 const STOPPED = 'Stopped before sending';
@@ -113,8 +113,8 @@ export class TransferService {
     await this.withBatch(asked, (batch) =>
       context.locks.run(accountId, async () => {
         if (isBatchEnded(batch) || batch.cancel_action_id !== null) return;
-        const { action } = sendOf(context, batch);
-        if (action.state === 'READY') {
+        const send = sendOf(context, batch);
+        if (send.action.state === 'READY' || sendPutOffUntil(context, send) !== null) {
           return endUnsent(context, batch, { error: STOPPED, reason: STOPPED });
         }
         const offer = correlatedOffer(context, batch);

@@ -56,7 +56,7 @@ export function transferWords(hops: TransferHops): {
   if (retrieves.some((hop) => !isFinalStep(hop))) {
     return told('RETRIEVING', 'Waiting for the retrieved item to be observed in main inventory');
   }
-  if (send.state === 'QUEUED') return told('READY');
+  if (send.state === 'QUEUED' || send.state === 'RETRYING') return told('READY');
   if (cancel && !isFinalStep(cancel)) {
     const reason = cancel.reason ?? 'Waiting for cancellation to be observed';
     return { state: 'CANCELLING', reason };

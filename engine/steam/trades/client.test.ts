@@ -44,6 +44,7 @@ test.each([
   ['cancel', 200, { success: 11, tradeofferid: '1' }, 'DEFINITIVELY_REJECTED cancel-refused'],
   ['accept', 200, said('(15)'), 'DEFINITIVELY_REJECTED trade-rejected-15'],
   ['send', 500, said('(25)'), 'DEFINITIVELY_REJECTED offer-limit'],
+  ['send', 500, said('(50)'), 'DEFINITIVELY_REJECTED offer-limit'],
   ['send', 500, said('You SENT too many trade offers'), 'DEFINITIVELY_REJECTED offer-limit'],
   ['send', 500, said('You sent too many trade offers (2)'), 'AMBIGUOUS unclassified'],
   ['send', 500, said('(26) is what we thought'), 'AMBIGUOUS unclassified'],
@@ -85,6 +86,7 @@ test('an offer goes out as Steam’s own page sends it, and only the verdict is 
   expect(await rig.during(trade.sendOffer('ada', untradable))).toEqual({
     kind: 'AMBIGUOUS',
     cause: 'transport',
+    said: 'There was an error. (26)',
     raw: said('(26)'),
   });
 });
@@ -180,6 +182,6 @@ test.each([
     assets: [{ appid: 730, contextid: '2', assetid: '5', classid: '9', amount: '1' }],
     descriptions: [{ classid: '9', instanceid: '0', tradable: 1 }],
   };
-  expect(readInventoryPage(inventory, '5').items).toMatchObject([{ tradable: true }]);
-  expect(() => readInventoryPage({ ...inventory, ...rest }, '5')).toThrow(sentence);
+  expect(readInventoryPage(inventory, '2', '5').items).toMatchObject([{ tradable: true }]);
+  expect(() => readInventoryPage({ ...inventory, ...rest }, '2', '5')).toThrow(sentence);
 });

@@ -6,6 +6,7 @@ import { accountIdFromSteamId64, steamId64FromAccountId } from '#shared/steam-id
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import type {
   HoldDurations,
+  InventoryPart,
   OfferRequest,
   TradeHistoryPage,
   TradeHistoryRequest,
@@ -19,16 +20,19 @@ import { classifyOfferAnswer, type OfferOperation } from './offer-answers.ts';
 import {
   CS2_APP_ID,
   CS2_CONTEXT_ID,
+  CS2_PROTECTED_CONTEXT_ID,
   isDigits,
   readHistoryPage,
   readHoldDurations,
+  readHoldsOfPage,
   readInventoryPage,
   readOffersPage,
 } from './records.ts';
 
 const timeoutMs = 30_000;
 const MOST_REQUESTS_OF_A_READ = 6;
-const INVENTORY_PAGE_SIZE = 2000;
+/** Steam refuses pages that are too long, and has not always drawn the line where it is now. */
+const INVENTORY_PAGE_SIZE = 1000;
 const MOST_ASSETS_OF_AN_OFFER = 200;
 const MOST_TRADES_OF_A_PAGE = 500;
 
@@ -41,6 +45,8 @@ const TRADE_URL = /https:\/\/([\w.-]+)\/tradeoffer\/new\/?\?partner=(\d+)&token=
  * no failure repeats one.
  */
 export class TradeClient implements TradePort {
+  private asksPageForHolds = false;
+
   constructor(private readonly web: SignedInWeb) {}
 
   async getMyTradeUrl(accountId: string): Promise<TradeUrl> {
@@ -62,19 +68,34 @@ export class TradeClient implements TradePort {
     partnerToken: string,
   ): Promise<HoldDurations> {
     const partner = { steamid_target: partnerSteamId64, trade_offer_access_token: partnerToken };
-    return readHoldDurations(await this.askApi(accountId, 'GetTradeHoldDurations/v1', partner));
+    if (!this.asksPageForHolds) {
+      try {
+        return readHoldDurations(await this.askApi(accountId, 'GetTradeHoldDurations/v1', partner));
+      } catch (error) {
+        if (!(error instanceof Refused)) throw error;
+        // Steam may answer this only to who has an API key.
+        this.asksPageForHolds = true;
+      }
+    }
+    const query = `partner=${accountIdFromSteamId64(partnerSteamId64)}&token=${partnerToken}`;
+    return readHoldsOfPage(await this.readPage(accountId, `/tradeoffer/new/?${query}`, 'Hold'));
   }
 
-  async getTradeInventoryPage(accountId: string, cursor?: string): Promise<TradeInventoryPage> {
+  async getTradeInventoryPage(
+    accountId: string,
+    part: InventoryPart,
+    cursor?: string,
+  ): Promise<TradeInventoryPage> {
     const { steamId64 } = await this.web.session(accountId);
     const query = new URLSearchParams({
       l: 'english',
       count: String(INVENTORY_PAGE_SIZE),
       ...(cursor !== undefined && { start_assetid: cursor }),
     });
-    const path = `/inventory/${steamId64}/${CS2_APP_ID}/${CS2_CONTEXT_ID}?${query}`;
+    const context = part === 'free' ? CS2_CONTEXT_ID : CS2_PROTECTED_CONTEXT_ID;
+    const path = `/inventory/${steamId64}/${CS2_APP_ID}/${context}?${query}`;
     const page = await this.readPage(accountId, path, 'Trade inventory');
-    return readInventoryPage(parseJson(page), cursor);
+    return readInventoryPage(parseJson(page), context, cursor);
   }
 
   async getTradeOffersPage(accountId: string, cursor = 0): Promise<TradeOffersPage> {
@@ -216,7 +237,11 @@ export class TradeClient implements TradePort {
   }
 }
 
+/** Steam does not answer that to this account. */
+class Refused extends Error {}
+
 function bodyOf({ status, body }: WebResponse, request: string): string {
+  if (status === 401 || status === 403) throw new Refused(`${request} failed: HTTP ${status}`);
   if (status < 200 || status > 299) throw new Error(`${request} failed: HTTP ${status}`);
   return body;
 }

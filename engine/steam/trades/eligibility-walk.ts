@@ -1,6 +1,6 @@
 import { AssetEvidenceStore } from '#engine/db/trades/evidence.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
-import type { TradeInventoryItem } from '#shared/venues/steam-trades.ts';
+import type { InventoryPart, TradeInventoryItem } from '#shared/venues/steam-trades.ts';
 import { concludeWalk } from './observed.ts';
 
 const PAGE_LIMIT = 100;
@@ -10,35 +10,43 @@ const INCOMPLETE = 'Trade eligibility could not be completely refreshed';
 export async function walkEligibility(context: EngineContext, accountId: string): Promise<number> {
   const { database, ports } = context;
   const startedAt = context.now();
-  const items: TradeInventoryItem[] = [];
   let pagesWalked = 0;
 
-  const readsWhole = async (): Promise<boolean> => {
+  /** All of a part, or null when its pages do not fit together. */
+  const readPart = async (part: InventoryPart): Promise<TradeInventoryItem[] | null> => {
+    const items: TradeInventoryItem[] = [];
     const cursors = new Set<string>();
     let cursor: string | undefined;
     let total: number | undefined;
     for (;;) {
-      const page = await ports.trade.getTradeInventoryPage(accountId, cursor);
+      const page = await ports.trade.getTradeInventoryPage(accountId, part, cursor);
       pagesWalked += 1;
       total ??= page.total;
-      if (page.total !== total) return false;
+      if (page.total !== total) return null;
       items.push(...page.items);
       if (page.nextCursor === null) break;
-      if (cursors.has(page.nextCursor) || pagesWalked >= PAGE_LIMIT) return false;
+      if (cursors.has(page.nextCursor) || pagesWalked >= PAGE_LIMIT) return null;
       cursor = page.nextCursor;
       cursors.add(cursor);
     }
     const distinct = new Set(items.map(({ assetId }) => assetId)).size;
-    // The Community shows an empty inventory when it cannot reach the game's.
-    const isDoubtful = total === 0 && database.countMainItems(accountId) > 0;
-    return items.length === total && distinct === total && !isDoubtful;
+    return items.length === total && distinct === total ? items : null;
   };
 
-  const complete = await readsWhole().catch(() => false);
-  const error = complete ? null : INCOMPLETE;
+  const readAll = async (): Promise<TradeInventoryItem[] | null> => {
+    const free = await readPart('free');
+    // What is protected cannot be sent anyway, so its part may fail without keeping back the rest.
+    const held = free && (await readPart('trade-protected').catch(() => null));
+    const all = free && [...free, ...(held ?? [])];
+    // The Community shows an empty inventory when it cannot reach the game's.
+    const isDoubtful = all?.length === 0 && database.countMainItems(accountId) > 0;
+    return isDoubtful ? null : all;
+  };
+
+  const items = await readAll().catch(() => null);
+  const error = items ? null : INCOMPLETE;
   const walked = { accountId, surface: 'steam-trade-inventory', startedAt, pagesWalked, error };
   return concludeWalk(context, walked, (observationId) => {
-    if (!complete) return;
-    new AssetEvidenceStore(database).observeCommunity(accountId, items, observationId);
+    if (items) new AssetEvidenceStore(database).observeCommunity(accountId, items, observationId);
   });
 }

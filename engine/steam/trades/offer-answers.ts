@@ -1,6 +1,7 @@
 import { fieldsOf } from '#engine/db/stored-json.ts';
 import { asksForConfirmation, confirmationFlags } from '#engine/db/trades/offers.ts';
 import type { AmbiguousCause, MutationAnswer } from '#shared/venues/mutation.ts';
+import { plainWords } from '#shared/venues/said.ts';
 import { isDigits } from './records.ts';
 
 export type OfferOperation = 'send' | 'accept' | 'cancel';
@@ -14,6 +15,7 @@ const CODE = {
   serviceUnavailable: 20,
   limitExceeded: 25,
   revoked: 26,
+  tooManyPending: 50,
 };
 
 const OFFER_LIMIT_RETRY_MS = 120_000;
@@ -27,8 +29,10 @@ export function classifyOfferAnswer(
   const raw = Object.fromEntries(
     Object.entries(fieldsOf(body)).filter(([name]) => KEPT_FIELDS.includes(name)),
   );
-  const ambiguous = (cause: AmbiguousCause) => ({ kind: 'AMBIGUOUS', cause, raw }) as const;
-  const refused = (reason: string) => ({ kind: 'DEFINITIVELY_REJECTED', reason, raw }) as const;
+  const said = plainWords(raw.strError);
+  const ambiguous = (cause: AmbiguousCause) => ({ kind: 'AMBIGUOUS', cause, said, raw }) as const;
+  const refused = (reason: string) =>
+    ({ kind: 'DEFINITIVELY_REJECTED', reason, said, raw }) as const;
 
   const error = typeof raw.strError === 'string' ? raw.strError.trim() : '';
   const digits = /\((\d+)\)$/.exec(error)?.[1];
@@ -42,7 +46,8 @@ export function classifyOfferAnswer(
     return refused(code === null ? 'cancel-refused' : `cancel-refused-${code}`);
   }
   if (code === CODE.accessDenied || code === CODE.revoked) return refused(`trade-rejected-${code}`);
-  if (code === CODE.limitExceeded || says('sent too many trade offers')) {
+  const isFull = code === CODE.limitExceeded || code === CODE.tooManyPending;
+  if (isFull || says('sent too many trade offers')) {
     return { ...refused('offer-limit'), retryAfterMs: OFFER_LIMIT_RETRY_MS };
   }
   if (

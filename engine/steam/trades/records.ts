@@ -16,6 +16,7 @@ import type {
 
 export const CS2_APP_ID = 730;
 export const CS2_CONTEXT_ID = '2';
+export const CS2_PROTECTED_CONTEXT_ID = '16';
 const EPOCH = new Date(0).toISOString();
 
 export function isDigits(value: unknown): value is string {
@@ -119,9 +120,23 @@ export function readHoldDurations(body: unknown): HoldDurations {
   return { mySeconds, theirSeconds };
 }
 
+/** The page on which an offer is made tells the days for which Steam would hold it. */
+export function readHoldsOfPage(page: string): HoldDurations {
+  const secondsOf = (side: string) => {
+    const days = new RegExp(`g_days${side}Escrow\\s*=\\s*(\\d+)`).exec(page)?.[1];
+    if (days === undefined) throw new Error('Trade hold durations are unknown');
+    return Number(days) * 86_400;
+  };
+  return { mySeconds: secondsOf('My'), theirSeconds: secondsOf('Their') };
+}
+
 const isFlag = (value: unknown) => value === 0 || value === 1;
 
-export function readInventoryPage(body: unknown, cursor: string | undefined): TradeInventoryPage {
+export function readInventoryPage(
+  body: unknown,
+  context: string,
+  cursor: string | undefined,
+): TradeInventoryPage {
   const page = fieldsOf(body);
   const total = countOf(page.total_inventory_count);
   const isWellFormed =
@@ -131,7 +146,7 @@ export function readInventoryPage(body: unknown, cursor: string | undefined): Tr
     isFlag(page.more_items ?? 0);
   if (total === null || !isWellFormed) throw new Error('Malformed trade inventory');
   const describe = describerOf(page.descriptions);
-  const items = rowsOf(page.assets).map((row) => inventoryItemOf(row, describe));
+  const items = rowsOf(page.assets).map((row) => inventoryItemOf(row, context, describe));
   if (page.more_items !== 1) return { items, total, nextCursor: null };
   const nextCursor = textOf(page.last_assetid);
   if (!isDigits(nextCursor) || nextCursor === cursor || items.length === 0) {
@@ -140,13 +155,13 @@ export function readInventoryPage(body: unknown, cursor: string | undefined): Tr
   return { items, total, nextCursor };
 }
 
-function inventoryItemOf(row: Fields, describe: Describe): TradeInventoryItem {
+function inventoryItemOf(row: Fields, context: string, describe: Describe): TradeInventoryItem {
   const { appId, contextId, assetId, quantity, classId, instanceId, marketHashName } = assetOf(
     row,
     describe,
   );
   const { tradable, marketable, name } = describe(row);
-  const isOfTheGame = appId === CS2_APP_ID && contextId === CS2_CONTEXT_ID && isDigits(assetId);
+  const isOfTheGame = appId === CS2_APP_ID && contextId === context && isDigits(assetId);
   if (!isOfTheGame || !isFlag(tradable)) throw new Error('Trade eligibility is unknown');
   return {
     appId,
@@ -155,7 +170,7 @@ function inventoryItemOf(row: Fields, describe: Describe): TradeInventoryItem {
     quantity,
     classId,
     instanceId,
-    tradable: tradable === 1,
+    tradable: tradable === 1 && context === CS2_CONTEXT_ID,
     name: marketHashName ?? textOf(name) ?? '',
     ...(isFlag(marketable) && { marketable: marketable === 1 }),
   };

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
-import { accountIdFromSteamId64 } from '#shared/steam-id.ts';
+import { accountIdFromSteamId64, steamId64FromAccountId } from '#shared/steam-id.ts';
 import type { SteamAccount } from '../accounts.ts';
 import { communityItems } from '../community.ts';
-import { isFreeItem, isNeverTradable, type SteamItem } from '../items.ts';
+import { isFreeItem, isNeverTradable, isProtected, type SteamItem } from '../items.ts';
 import { marketNameOf } from '../market/names.ts';
 import { type Exchange, isLive, type Offer, type Trade } from './state.ts';
 import { OFFER_LASTS_MS, type SimulatedTrades } from './trades.ts';
@@ -59,12 +59,16 @@ export function inventoryPage(
   trades: SimulatedTrades,
   account: SteamAccount,
   query: URLSearchParams,
+  areProtected: boolean,
 ): object {
-  const held = communityItems(account).reverse();
+  const held = communityItems(account)
+    .filter((item) => isProtected(item, trades.nowMs()) === areProtected)
+    .reverse();
   const start = held.findIndex(({ id }) => id === query.get('start_assetid')) + 1;
   const shown = held.slice(start, start + Number(query.get('count') ?? 75));
   const descriptions = new Descriptions(trades.nowMs(), Number);
-  const assets = shown.map((item) => descriptions.asset(item));
+  const contextid = areProtected ? '16' : '2';
+  const assets = shown.map((item) => ({ ...descriptions.asset(item), contextid }));
   return {
     ...unlessEmpty('assets', assets),
     ...descriptions.listed,
@@ -186,4 +190,19 @@ export function holdsPage(
       both_escrow: held(Math.max(own.holdSeconds, partner.holdSeconds)),
     },
   };
+}
+
+/** The page on which an offer to the partner of a trade link is made. */
+export function newOfferPage(
+  trades: SimulatedTrades,
+  { steamId64 }: SteamAccount,
+  query: URLSearchParams,
+): string {
+  const partner = trades.trader(steamId64FromAccountId(query.get('partner') ?? '') ?? '');
+  if (partner.token !== query.get('token')) return '<h2>This Trade URL is no longer valid</h2>';
+  const daysOf = ({ holdSeconds }: { holdSeconds: number }) => Math.ceil(holdSeconds / 86_400);
+  return `<script>
+    var g_daysMyEscrow = ${daysOf(trades.trader(steamId64))};
+    var g_daysTheirEscrow = ${daysOf(partner)};
+  </script>`;
 }

@@ -5,13 +5,22 @@ import type { SteamAccount } from '../accounts.ts';
 import { communityItems } from '../community.ts';
 import { RESULT } from '../results.ts';
 import { accountOfAccessToken, accountOfCookies, cookieOf } from '../web-sessions.ts';
-import { historyPage, holdsPage, inventoryPage, offersPage, tradeLinkPage } from './pages.ts';
+import {
+  historyPage,
+  holdsPage,
+  inventoryPage,
+  newOfferPage,
+  offersPage,
+  tradeLinkPage,
+} from './pages.ts';
 import { isLive, OFFER } from './state.ts';
 import type { SimulatedTrades } from './trades.ts';
 
 const MOST_LIVE_OFFERS = 30;
 const MOST_LIVE_OFFERS_TO_ONE = 5;
 const INVENTORY_HOLDS = 1000;
+const MOST_ITEMS_OF_A_PAGE = 1000;
+const PROTECTED_CONTEXT = '16';
 
 type Change = (
   trades: SimulatedTrades,
@@ -58,8 +67,14 @@ export function tradeRoutes(trades: SimulatedTrades): Route[] {
     community('trade-link', 'GET', /^\/profiles\/\d+\/tradeoffers\/privacy$/, (account) =>
       page(tradeLinkPage(trades, account)),
     ),
-    community('trade-inventory', 'GET', /^\/inventory\/\d+\/730\/2$/, (account, { url }) =>
-      json(inventoryPage(trades, account, url.searchParams)),
+    community('trade-inventory', 'GET', /^\/inventory\/\d+\/730\/(2|16)$/, (account, request) => {
+      const { searchParams } = request.url;
+      if (Number(searchParams.get('count')) > MOST_ITEMS_OF_A_PAGE) return json(null, 400);
+      const isProtected = request.captures[0] === PROTECTED_CONTEXT;
+      return json(inventoryPage(trades, account, searchParams, isProtected));
+    }),
+    community('trade-new', 'GET', '/tradeoffer/new/', (account, { url }) =>
+      page(newOfferPage(trades, account, url.searchParams)),
     ),
     api('trade-offers', 'GetTradeOffers', offersPage),
     api('trade-history', 'GetTradeHistory', historyPage),

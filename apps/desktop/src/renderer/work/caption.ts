@@ -37,7 +37,8 @@ export function workCaption(
     return { tone: 'accent', text: inventoryWaitPhrase(row, now) };
   }
   if (memberState === 'RETRYING') return { tone: 'warn', text: retry() };
-  if (memberState === 'QUEUED' && reason) return { tone: 'warn', text: waitingReason(reason) };
+  const waits = memberState === 'QUEUED' || memberState === 'AWAITING_CONFIRMATION';
+  if (waits && reason) return { tone: 'warn', text: waitingReason(reason) };
   return attempt && attempt > 1 ? { tone: 'quiet', text: attemptPhrase(row) } : null;
 }
 
