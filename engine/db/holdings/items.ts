@@ -66,10 +66,11 @@ export function mainItems(record: RecordConnection, accountId: string): ItemRow[
 }
 
 const MAIN_UNITS = sql`
-  SELECT COALESCE(SUM(quantity), 0) FROM item WHERE account_id = ? AND location = 'MAIN'
+  SELECT COALESCE(SUM(quantity), 0) FROM item
+  WHERE account_id = ? AND location = 'MAIN' AND end_reason IS NULL
 `;
 
-/** Units, not rows: a stack of twenty takes twenty places. */
+/** Units, not rows: a stack of twenty takes twenty places. What is with the market takes none. */
 export function countMainItems(record: RecordConnection, accountId: string): number {
   return record.statement<[string], number>(MAIN_UNITS).pluck().get(accountId) ?? 0;
 }

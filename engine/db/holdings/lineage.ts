@@ -69,11 +69,13 @@ export function itemOfAsset(
   return heir === undefined ? item : (itemByLocalId(record, accountId, heir) ?? item);
 }
 
-// Of an item that changed more than once, only its last row counts.
+// What the market keeps is as good as vanished. Of an item that changed more than once, only its last
+// row counts.
 const VANISHED_TWINS = sql`
   WITH twin AS MATERIALIZED (
     SELECT local_id FROM item INDEXED BY item_stable_lookup
-    WHERE account_id = ? AND stable_key = ? AND location = 'MISSING' AND local_id <> ?
+    WHERE account_id = ? AND stable_key = ? AND location IN ('MISSING', 'MAIN')
+      AND (location = 'MISSING' OR end_reason IS NOT NULL) AND local_id <> ?
   )
   SELECT local_id FROM twin
   WHERE NOT EXISTS (
@@ -135,6 +137,35 @@ export function linkVanished(
   if (twin !== undefined && twins.length === 1) succeed(record, accountId, localId, twin, read);
 }
 
+const ALIKE_ARRIVED = sql`
+  SELECT arrived.local_id
+  FROM item AS vanished
+  JOIN item AS arrived INDEXED BY item_stable_lookup
+    ON arrived.account_id = vanished.account_id AND arrived.stable_key = vanished.stable_key
+      AND arrived.location = 'MAIN' AND arrived.first_seen_obs > ?
+  WHERE vanished.local_id = ? AND vanished.location = 'MISSING'
+    AND vanished.unit_kind = 'fungible'
+  ORDER BY arrived.first_seen_obs LIMIT 1
+`;
+
+/**
+ * Nothing tells one case from another. So the one that the market gives back for a case taken off sale
+ * is the first of its kind that came since.
+ */
+export function takeBackAlike(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+  since: number,
+  read: Sighting,
+): void {
+  const [alike] = record
+    .statement<[number, string], string>(ALIKE_ARRIVED)
+    .pluck()
+    .all(since, localId);
+  if (alike !== undefined) succeed(record, accountId, localId, alike, read);
+}
+
 /**
  * Notes that one unit became the other. What its owner changed by hand is still the same item to all
  * work, orders and promises, so it keeps its local id, and the other id goes to the asset that is no
@@ -182,7 +213,7 @@ function exchangeAssets(
   const give = record.statement(GIVE_ASSET);
   // No two rows may have the same asset, not even for a moment.
   give.run({ ...one, asset_id: null });
-  give.run({ ...one, local_id: second });
+  give.run({ ...one, local_id: second, location: 'MISSING', end_reason: null });
   give.run({ ...other, local_id: first });
   exchangeAccessories(record, accountId, first, second);
 }

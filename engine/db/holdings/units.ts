@@ -16,6 +16,7 @@ import {
 } from './keys.ts';
 import { linkArrival, linkKnownReceipts, linkVanished, wasTradedAway } from './lineage.ts';
 import { mayPlace, setEndReason, setItemLocation } from './places.ts';
+import { leaveWithMarket } from './with-market.ts';
 
 /** One read of one place, and the reads that placed its units before, each fetched once. */
 interface Sighting {
@@ -231,6 +232,7 @@ export function missUnit(
   casketId: string | null = null,
 ): void {
   record.transaction(() => {
+    if (leaveWithMarket(record, accountId, localId)) return;
     setItemLocation(record, accountId, localId, observationId, 'MISSING', casketId);
     if (wasTradedAway(record, localId)) setEndReason(record, accountId, localId, 'traded');
     const read = observation(record, accountId, observationId);

@@ -1,5 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { itemOfAsset } from '#engine/db/holdings/lineage.ts';
+import { followListings } from '#engine/db/holdings/with-market.ts';
 import { later } from '#engine/db/instants.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import { observation, previousCompleteObservation } from '#engine/db/reads/observations.ts';
@@ -131,6 +132,7 @@ export function observeSteamListings(
     }
     const waiting = listings.filter(({ bucket }) => bucket === 'PENDING_CONFIRMATION').length;
     reviewPhoneLimit(record, accountId, { startedAt: times.startedAt, waiting });
+    followListings(record, accountId, observationId);
     quarantineDoubles(record, accountId, now);
     touch(record, accountId, 'venue_order');
     return contradictions;

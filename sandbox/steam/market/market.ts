@@ -44,7 +44,9 @@ export class SimulatedMarket {
     const { items } = this.steam.account(accountName);
     this.state.accounts[accountName] ??= marketAccount();
     const account = this.state.accounts[accountName];
-    const needing = account.listings.filter((listing) => listing.needsItem && isStanding(listing));
+    const needing = account.listings.filter(
+      (listing) => listing.needsItem && !listing.kept && isStanding(listing),
+    );
     if (needing.length === 0) return account;
     // A listed item stays in the inventory, and its listing ends when it is stored or traded away.
     const held = new Set(items.filter(({ casketId }) => casketId === null).map(({ id }) => id));
@@ -86,12 +88,15 @@ export class SimulatedMarket {
     account.listings.push(listing);
     if (state === 'to-confirm')
       this.onWaiting(accountName, { kind: 'SELL_LISTING', id: listing.id });
-    else this.note(account, EVENT.listed, listing);
+    else this.goLive(accountName, listing);
     return listing;
   }
 
   delist(accountName: string, listingId: string): void {
-    this.withdraw(this.account(accountName), this.listing(accountName, listingId));
+    const listing = this.listing(accountName, listingId);
+    this.withdraw(this.account(accountName), listing);
+    const { kept } = listing;
+    if (kept) this.steam.give(accountName, { ...kept, id: this.nextId('asset') });
   }
 
   reprice(accountName: string, listingId: string, priceCents: number): void {
@@ -158,7 +163,7 @@ export class SimulatedMarket {
     listing.state = 'sold';
     account.wallet.balanceCents += listing.priceCents;
     this.note(account, EVENT.sold, listing, paid ?? askedFor(listing));
-    if (listing.needsItem) this.steam.take(accountName, listing.assetId);
+    if (listing.needsItem && !listing.kept) this.steam.take(accountName, listing.assetId);
   }
 
   /** Steam undoes a sale: the money goes, and the item comes back as a new one. */
@@ -213,7 +218,7 @@ export class SimulatedMarket {
       const listing = this.listing(accountName, id);
       if (kind === 'SELL_LISTING') {
         listing.state = yes ? 'active' : 'declined';
-        if (yes) this.note(account, EVENT.listed, listing);
+        if (yes) this.goLive(accountName, listing);
       } else if (yes) {
         this.reprice(accountName, id, listing.pendingPriceCents ?? listing.priceCents);
       } else {
@@ -221,6 +226,15 @@ export class SimulatedMarket {
       }
     }
     return answered.length;
+  }
+
+  private goLive(accountName: string, listing: Listing): void {
+    const account = this.account(accountName);
+    this.note(account, EVENT.listed, listing);
+    if (!account.keepsItems || !listing.needsItem) return;
+    const { items } = this.steam.account(accountName);
+    listing.kept = items.find(({ id }) => id === listing.assetId);
+    this.steam.take(accountName, listing.assetId);
   }
 
   private pay(accountName: string, hashName: string, totalCents: number, asked?: Price) {

@@ -1,4 +1,5 @@
 import { currencyById } from '#shared/money/currencies.ts';
+import type { SteamItem } from '../items.ts';
 
 /** All that the simulated market knows. Plain data, so that it outlives a restart. */
 export interface MarketState {
@@ -21,6 +22,11 @@ export interface MarketAccount {
   asked: { sales: number; prices: number };
   /** On a good day Steam puts nothing off. */
   isGoodDay: boolean;
+  /**
+   * What is for sale leaves the inventory, and returns with a new id. Sources differ about it, so an
+   * account has one rule or the other.
+   */
+  keepsItems: boolean;
   /** The older market page has the wallet in a variable, the newer in the data of a query. */
   walletPage: 'variable' | 'query';
   /** QueryMyHistory refuses pages that start here or deeper. */
@@ -60,6 +66,8 @@ export interface Listing {
   createdMs: number;
   /** It lasts only while the item lies in the inventory. False for an item the game never showed. */
   needsItem: boolean;
+  /** The item itself, where the market keeps it for as long as it is for sale. */
+  kept?: SteamItem;
   /** A lower price that waits for its confirmation. */
   pendingPriceCents: number | null;
   /** No other price is taken before this moment. */
@@ -137,6 +145,7 @@ export function marketAccount(): MarketAccount {
     mostToConfirm: 250,
     asked: { sales: 0, prices: 0 },
     isGoodDay: false,
+    keepsItems: false,
     walletPage: 'variable',
     historyQueryDepth: null,
     listings: [],

@@ -1,10 +1,16 @@
+import { takeBackAlike } from '#engine/db/holdings/lineage.ts';
 import { hasEnded, type SteamListingRow } from '#engine/db/orders/orders.ts';
 import { listingWorkErrors } from '#engine/db/orders/price-changes.ts';
 import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { mainInventoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { actionAnsweredAt, locationGrade, provesAction } from '#engine/db/work/evidence.ts';
+import {
+  actionAnsweredAt,
+  locationGrade,
+  observationWatermark,
+  provesAction,
+} from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import type { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
@@ -89,6 +95,11 @@ export class Delists {
       return;
     }
     if (listing.state === 'ENDED_FILLED' || listing.state === 'QUARANTINED') return;
+    const attempt = database.latestAttempt(action.id);
+    const item = this.itemOf(listing);
+    if (item && attempt?.outcome === 'SUBMITTED') {
+      takeBackAlike(database, accountId, item.local_id, observationWatermark(attempt), walk);
+    }
     if (this.isItemBack(action, listing, now)) {
       database.resolveAction(action, walk.id, true, now);
     } else if (this.itemOf(listing)?.location !== 'MAIN') {

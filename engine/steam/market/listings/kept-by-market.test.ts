@@ -1,0 +1,57 @@
+import { expect, test, vi } from 'vitest';
+import { BOX, openDesk } from '#sandbox/command-desk.ts';
+import { rifle } from '#sandbox/csfloat/testing.ts';
+import { steamItem } from '#sandbox/steam/items.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const MINUTE = 60_000;
+const ITEMS = { 'a rifle': rifle('101'), 'a case': steamItem('102', 4001) };
+
+// Steam leaves what is for sale in the inventory, or keeps it and gives it back under a new id.
+const cases = [false, true].flatMap((keepsItems) =>
+  (['a rifle', 'a case'] as const).map((what) => ({ what, keepsItems })),
+);
+
+async function listed(what: keyof typeof ITEMS, keepsItems: boolean) {
+  const desk = await openDesk({ anna: [ITEMS[what], steamItem('103', 4001)] });
+  const { rig, submit, members } = desk;
+  const { market } = rig.world;
+  market.account('anna').keepsItems = keepsItems;
+  const item = members([ITEMS[what].id]);
+  const price = (priceReceiveCents: number) =>
+    item.map((member) => ({ ...member, priceReceiveCents }));
+  const done = async (commandId: string) => {
+    await rig.until(() => desk.state(commandId) === 'COMPLETE');
+    await rig.until(() => desk.hops(commandId).every((hop) => hop.endsWith('DONE')));
+  };
+  await done(await submit('LIST', price(500)));
+  await rig.clock.forward(6 * MINUTE);
+  return { ...desk, market, item, price, done };
+}
+
+test.each(cases)(
+  '$what that is for sale counts as held (market keeps it: $keepsItems)',
+  async (one) => {
+    const { rig, item, market, within } = await listed(one.what, one.keepsItems);
+    expect(within(null)).toHaveLength(one.keepsItems ? 1 : 2);
+    const localId = item[0]?.localId ?? '';
+    expect(rig.database.itemByLocalId('anna', localId)?.location).toBe('MAIN');
+    expect(rig.database.countMainItems('anna')).toBe(one.keepsItems ? 3 : 4);
+    market.buyerBuys('anna', market.listings('anna')[0]?.id ?? '');
+    await rig.ask({ type: 'market.sync', accountId: 'anna' });
+    expect(rig.database.itemByLocalId('anna', localId)?.location).toBe('MISSING');
+  },
+);
+
+test.each(cases)(
+  '$what is listed anew and then stored (market keeps it: $keepsItems)',
+  async (one) => {
+    const { submit, market, item, price, done, within } = await listed(one.what, one.keepsItems);
+    await done(await submit('RELIST', price(700), { force: true }));
+    expect(market.listings('anna')).toMatchObject([{ priceCents: 700 }]);
+    const stored = item.map((member) => ({ ...member, destinationCasketId: BOX }));
+    await done(await submit('DELIST_TO_STORE', stored));
+    expect([market.listings('anna'), within(BOX).length]).toEqual([[], 1]);
+  },
+);
