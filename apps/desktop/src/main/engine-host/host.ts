@@ -5,7 +5,6 @@ import type { CommandOf, RuntimeCommand } from '#shared/commands/types.ts';
 import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import type { Send } from '../fetches/fetches.ts';
-import { REMOTE_REFUSALS } from '../router/remote-refusals.ts';
 import type { SettingsStore } from '../settings/store.ts';
 import type { CredentialsVault } from '../vault/vault.ts';
 import { hostLabel, hostTokenKey, normaliseHostUrl } from './address.ts';
@@ -100,9 +99,6 @@ export class EngineHost {
   }
 
   async restartWithPurge(request: PurgeRequest): Promise<PurgeResult> {
-    if (this.connection.kind === 'remote') {
-      throw new Error(REMOTE_REFUSALS[`accounts.${request.mode}`]);
-    }
     const purge = this.#running().restartWithPurge(request);
     this.#purges.add(purge);
     try {

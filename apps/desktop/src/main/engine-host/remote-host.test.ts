@@ -134,12 +134,6 @@ test('a command whose line breaks was sent once', async () => {
   expect(carriedOut).toEqual(['accounts.list', 'refresh.now']);
 });
 
-test('a password is not sent to a host', async () => {
-  const signIn = { type: 'auth.credentials', username: 'ada', password: 'secret' } as const;
-  await expect(client.invoke(signIn)).rejects.toThrow('Accounts are signed in on the engine host');
-  expect(host.requests).toEqual([]);
-});
-
 test('a host may serve no pages, but no list that leads elsewhere or runs on', async () => {
   const page = { id: 'a', title: 'A', path: '/a' };
   host.fail('/ui/pages', { status: 404 });

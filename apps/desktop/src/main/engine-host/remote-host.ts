@@ -6,7 +6,6 @@ import { errorText } from '#shared/errors.ts';
 import { isObject } from '#shared/json.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import type { Send } from '../fetches/fetches.ts';
-import { REMOTE_REFUSALS } from '../router/remote-refusals.ts';
 import { noticesIn } from './event-stream.ts';
 import { checkedForFrame } from './frame-answers.ts';
 import { commandValue, type HostAnswer, listedPages, reportedHealth } from './host-answers.ts';
@@ -84,8 +83,6 @@ export class RemoteEngineHost {
   }
 
   async invoke(command: RuntimeCommand): Promise<unknown> {
-    const refusal = REMOTE_REFUSALS[command.type];
-    if (refusal) throw new Error(refusal);
     const answer = await this.hostRequest('POST', '/command', command);
     return checkedForFrame(command.type, commandValue(answer));
   }

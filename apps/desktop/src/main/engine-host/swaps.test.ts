@@ -147,6 +147,13 @@ test('a host is kept with its token over a restart, and over a visit to this com
   await reaches({ state: 'refused', detail: 'No token is stored for this host. Enter it below.' });
 });
 
+test('a password is not sent to a host', async () => {
+  await connect();
+  const signIn = { type: 'auth.credentials', username: 'ada', password: 'secret' };
+  await expect(desk.ask(signIn)).rejects.toThrow('Accounts are signed in on the engine host');
+  expect(reachedHost).not.toContain('auth.credentials');
+});
+
 test('a label that is made of a long address is cut to fit', async () => {
   const url = `https://${'attic.'.repeat(20)}example`;
   expect(await connect({ url })).toMatchObject({ label: url.slice(8, 72) });
