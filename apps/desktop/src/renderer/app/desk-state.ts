@@ -50,6 +50,8 @@ export interface DeskState {
   status: StatusLine;
   /** A task that a person started is under way. */
   busy: boolean;
+  /** A person has all accounts on screen read again. */
+  refreshing: boolean;
   holdings: readonly AccountHoldings[];
   connections: readonly SteamConnection[];
   /** How each account stands with CSFloat. */
@@ -84,6 +86,7 @@ const INITIAL_STATE: DeskState = {
   signingIn: null,
   status: ENGINE_WAIT,
   busy: false,
+  refreshing: false,
   holdings: [],
   connections: [],
   venues: new Map(),

@@ -175,11 +175,16 @@ export class Desk extends DeskStore {
   /** Has the engine read now what it would read in time. */
   async refreshNow(): Promise<string | undefined> {
     const { scope } = this.state;
-    const read = await engine.refreshNow(scope === null ? accountIdsOf(this.state) : [scope]);
-    await this.reloadAccounts();
-    return Object.values(read).some((surfaces) => surfaces.length > 0)
-      ? undefined
-      : 'Nothing new to read. Everything is current or still loading.';
+    this.change({ refreshing: true });
+    try {
+      const read = await engine.refreshNow(scope === null ? accountIdsOf(this.state) : [scope]);
+      await this.reloadAccounts();
+      return Object.values(read).some((surfaces) => surfaces.length > 0)
+        ? undefined
+        : 'Nothing new to read. Everything is current or still loading.';
+    } finally {
+      this.change({ refreshing: false });
+    }
   }
 
   async writeLaunch(accountId: string, launch: AccountLaunch): Promise<void> {

@@ -159,9 +159,8 @@ function HostPageItems({ desk, state }: { desk: Desk; state: DeskState }) {
 
 /** What the desk can do for the account on screen, or for all of them. */
 function SidebarFoot({ desk, state }: { desk: Desk; state: DeskState }) {
-  const { scope, busy, status } = state;
+  const { scope, busy } = state;
   const idle = !busy && state.accounts.length > 0 && state.engineFailure === null;
-  const refreshing = busy && status.message.startsWith('Refreshing');
   return (
     <div className="sidebar-foot">
       {!isRemote(state) && (
@@ -177,7 +176,7 @@ function SidebarFoot({ desk, state }: { desk: Desk; state: DeskState }) {
         icon="refresh"
         label={scope ? 'Refresh now' : 'Refresh all now'}
         hover="Everything refreshes on its own. Use this after changing something on the Steam website."
-        turning={refreshing}
+        turning={state.refreshing}
         disabled={!idle}
         onPress={() => desk.run('Refreshing now', () => desk.refreshNow())}
       />
