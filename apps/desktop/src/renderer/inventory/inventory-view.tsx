@@ -12,6 +12,9 @@ import { sentenceOf } from '../lib/sentence.ts';
 import { useStableList } from '../lib/stable-list.ts';
 import { plural } from '../lib/words/text.ts';
 import { busyKeysFromWork } from '../lib/words/work.ts';
+import { FilterBar } from '../search/filter-bar.tsx';
+import { chipsToFilter } from '../search/filters.ts';
+import { useScopedChips } from '../search/scoped-chips.ts';
 import { useOpenWork } from '../work/provider.tsx';
 import { DetailDrawer } from './detail-drawer.tsx';
 import type { GroupRow } from './group-order.ts';
@@ -20,9 +23,6 @@ import type { HoldingRow } from './holding.ts';
 import { ItemInspector } from './inspector/inspector.tsx';
 import { pickOf } from './inspector/pick.ts';
 import type { ActingProps } from './inspector/use-acting.ts';
-import { FilterBar } from '../search/filter-bar.tsx';
-import { chipsToFilter } from '../search/filters.ts';
-import { useScopedChips } from '../search/scoped-chips.ts';
 import { HIGHLIGHT_CAP, selectMatching } from './select-all.ts';
 import {
   EMPTY_SELECTION,

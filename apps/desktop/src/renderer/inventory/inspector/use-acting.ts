@@ -51,13 +51,21 @@ export interface ActingProps extends VerdictFacts {
 
 export type Acting = ReturnType<typeof useActing>;
 
-/** What the pick allows, and what the trader has chosen so far. The choices outlive a pick. */
+/** What was chosen for one frozen set, or for picked items, and means nothing for another set. */
+interface SetChoice {
+  setKey: string;
+  tab: ActionGroup | null;
+  price: { currency: number; text: string } | null;
+}
+
+/**
+ * What the pick allows, and what the trader has chosen so far. Where things go outlives a pick. The
+ * open action and its price go with a frozen set, or one press would sell the next at this one's price.
+ */
 export function useActing(pick: Picked, props: ActingProps) {
   const { rows, frozen } = pick;
   const { accounts, units, onMessage, onOpenListing } = props;
-  const [chosenTab, setChosenTab] = useState<ActionGroup | null>(null);
   const [namedUnits, setNamedUnits] = useState<Destinations>({});
-  const [typed, setTyped] = useState<{ currency: number; text: string } | null>(null);
   const [destinationAccount, onDestinationAccount] = useState('');
   const [submitting, setSubmitting] = useState<ActionGroup | null>(null);
   const askMemo: AskMemo = useRef(null);
@@ -72,6 +80,9 @@ export function useActing(pick: Picked, props: ActingProps) {
   const found = rows.flatMap((row) => listingsOf(listings, row));
   const repriceable = found.filter((listing) => repriceBlocked(listing) === null);
   const pickKey = pick.selection.manifest?.token ?? rows.map(selectionKey).join();
+  const setKey = pick.selection.manifest?.token ?? 'items';
+  const [lastChoice, setChoice] = useState<SetChoice | null>(null);
+  const choice = lastChoice?.setKey === setKey ? lastChoice : { setKey, tab: null, price: null };
 
   function stageListings(): void {
     props.onStage(
@@ -87,7 +98,7 @@ export function useActing(pick: Picked, props: ActingProps) {
   });
 
   function choose(tab: ActionGroup): void {
-    setChosenTab(tab);
+    setChoice({ ...choice, tab });
     onMessage(null);
     if (frozen || busy) return;
     if (tab === 'LIST') stageListings();
@@ -97,7 +108,7 @@ export function useActing(pick: Picked, props: ActingProps) {
   // What was picked while the engine thought is not what it took, and stays.
   const putAway = useLatest((sentKey: string) => {
     if (sentKey !== pickKey) return;
-    setChosenTab(null);
+    setChoice(null);
     props.onSubmitted();
   });
 
@@ -134,7 +145,7 @@ export function useActing(pick: Picked, props: ActingProps) {
     context,
     groups,
     busy,
-    openTab: groups.allowed.find((tab) => tab === chosenTab) ?? null,
+    openTab: groups.allowed.find((tab) => tab === choice.tab) ?? null,
     choose,
     listings,
     found,
@@ -149,8 +160,12 @@ export function useActing(pick: Picked, props: ActingProps) {
       setNamedUnits({ ...namedUnits, [accountId]: casketId }),
     wallet,
     // A figure that was typed for one currency is no price in another.
-    price: wallet.kind === 'shared' && wallet.currency === typed?.currency ? typed.text : '',
-    onPrice: (currency: number, text: string) => setTyped({ currency, text }),
+    price:
+      wallet.kind === 'shared' && wallet.currency === choice.price?.currency
+        ? choice.price.text
+        : '',
+    onPrice: (currency: number, text: string) =>
+      setChoice({ ...choice, price: { currency, text } }),
     destinationAccount,
     onDestinationAccount,
     askMemo,
