@@ -85,12 +85,6 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
     void opening.then((window) => window.send(CHANGE_CHANNEL, notice)).catch(() => {});
   const notices = new Notices(tellWindow);
 
-  const holdingsCounts = new HoldingsCounts((command) => engineHost.invoke(command));
-  const relayEngineNotice = (notice: ChangeNotification) => {
-    holdingsCounts.forget(notice.accountId);
-    tellWindow(notice);
-    hostPages.notify(notice);
-  };
   const queueCheckout = checkoutQueue(platform);
   const engineHost = new EngineHost({
     desktopVersion: APP_VERSION,
@@ -98,14 +92,6 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
     vault,
     fetch: options.send,
     now,
-    onNotice: relayEngineNotice,
-    onHostState: () => notices.announce('engineHost'),
-    // A host's page never commands another engine.
-    onLeave: () => hostPages.close(),
-    onSwapped() {
-      notifications = undefined;
-      holdingsCounts.forgetAll();
-    },
     local: (onNotice) =>
       new LocalEngine({
         userData,
@@ -121,19 +107,7 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
         isQuitting: () => quitting,
       }),
   });
-  background(engineHost.start());
-
-  const releasePolicy = new ReleasePolicy(
-    join(userData, 'release-policy.json'),
-    fetches.releasePolicyFetch,
-  );
-  const updater = new Updater({
-    source: installation && hasMaker ? new AutoUpdater(installation, fetches.updateFetch) : null,
-    isBuiltHere: !packaged,
-    onChange: () => notices.announce('release'),
-    restart: () => end('restart'),
-  });
-  updater.start();
+  const holdingsCounts = new HoldingsCounts((command) => engineHost.invoke(command));
 
   // What the build carries of the maker's catalogue, for as long as the maker was not reached.
   const firstCopy = join(options.built, 'catalogue');
@@ -146,6 +120,44 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
     () => console.info('Image cache', images.stats()),
     (error) => console.warn('Image cache unavailable; art will be fetched every time', error),
   );
+
+  const pictures = { 'kv-image://': (url: string) => images.handle(url) };
+  const hostPages = new HostPagesView({
+    host: () => engineHost.remote,
+    window: opening,
+    bridgeFile: join(options.built, 'bridge/host-page.js'),
+    serves: pictures,
+    answer: answerHostPage((command) => routeCommand(command)),
+  });
+
+  background(
+    engineHost.start({
+      onNotice(notice) {
+        holdingsCounts.forget(notice.accountId);
+        tellWindow(notice);
+        hostPages.notify(notice);
+      },
+      onHostState: () => notices.announce('engineHost'),
+      // A host's page never commands another engine.
+      onLeave: () => hostPages.close(),
+      onSwapped() {
+        notifications = undefined;
+        holdingsCounts.forgetAll();
+      },
+    }),
+  );
+
+  const releasePolicy = new ReleasePolicy(
+    join(userData, 'release-policy.json'),
+    fetches.releasePolicyFetch,
+  );
+  const updater = new Updater({
+    source: installation && hasMaker ? new AutoUpdater(installation, fetches.updateFetch) : null,
+    isBuiltHere: !packaged,
+    onChange: () => notices.announce('release'),
+    restart: () => end('restart'),
+  });
+  updater.start();
 
   const announceCatalogue = () => notices.announce('catalogue');
   const catalogue = startCatalogue({
@@ -178,15 +190,6 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
     announce: () => notices.announceMarket(),
   });
 
-  const pictures = { 'kv-image://': (url: string) => images.handle(url) };
-  const hostPages: HostPagesView = new HostPagesView({
-    host: () => engineHost.remote,
-    window: opening,
-    bridgeFile: join(options.built, 'bridge/host-page.js'),
-    serves: pictures,
-    answer: answerHostPage((command) => routeCommand(command)),
-  });
-
   const screenScope = new ScreenScope(engineHost);
   const routeCommand = createRouter({
     engineHost,
@@ -201,7 +204,7 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
     market,
     images,
     holdingsCounts,
-    lookUpMisses: () => background(resolvePendingMisses()),
+    lookUpMisses: () => hasMaker && background(resolvePendingMisses()),
     releasePolicy,
     updater,
     packaged,

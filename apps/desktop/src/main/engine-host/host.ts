@@ -21,6 +21,10 @@ interface EngineHostOptions {
   now(): Date;
   /** Builds an engine that has not been started. */
   local(onNotice: OnNotice): LocalEngine;
+}
+
+/** Those who live by what the engine tells, and are themselves built with it. */
+interface EngineListeners {
   onNotice: OnNotice;
   /** The status has changed. */
   onHostState(): void;
@@ -33,6 +37,8 @@ interface EngineHostOptions {
 /** The one way from the shell to whichever engine the desk uses. */
 export class EngineHost {
   readonly #options: EngineHostOptions;
+  // Given at the start, before which there is no engine to hear.
+  #listeners!: EngineListeners;
   #local: LocalEngine | undefined;
   #remote: RemoteEngineHost | undefined;
   /** Present while the desk's start waits for the vault to hand out a host's token. */
@@ -55,14 +61,15 @@ export class EngineHost {
     return this.#remote;
   }
 
-  async start(): Promise<void> {
+  async start(listeners: EngineListeners): Promise<void> {
+    this.#listeners = listeners;
     const { connection } = this;
     if (connection.kind === 'local') return this.#open(connection, '');
     this.#starting = this.#inTurn(async () => {
       const token = await this.#options.vault.get(hostTokenKey(connection.url)).catch(() => null);
       this.#open(connection, token ?? '');
       this.#starting = undefined;
-      this.#options.onHostState();
+      this.#listeners.onHostState();
     });
     await this.#starting;
   }
@@ -143,13 +150,13 @@ export class EngineHost {
     this.#options.settings.writeEngine(connection);
     await this.#leave();
     this.#open(connection, token);
-    this.#options.onSwapped();
-    this.#options.onHostState();
+    this.#listeners.onSwapped();
+    this.#listeners.onHostState();
     return this.status();
   }
 
   async #leave(): Promise<void> {
-    this.#options.onLeave();
+    this.#listeners.onLeave();
     this.#remote?.close();
     this.#remote = undefined;
     if (this.#local) this.#stopped = this.#local.stop();
@@ -159,7 +166,8 @@ export class EngineHost {
 
   #open(connection: EngineConnection, token: string): void {
     if (this.#closed) return;
-    const { fetch, now, onNotice, onHostState } = this.#options;
+    const { fetch, now } = this.#options;
+    const { onNotice, onHostState } = this.#listeners;
     if (connection.kind === 'remote') {
       const { url } = connection;
       this.#remote = new RemoteEngineHost({
