@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { Button } from '../kit/button.tsx';
@@ -27,6 +27,7 @@ import { HIGHLIGHT_CAP, selectMatching } from './select-all.ts';
 import {
   EMPTY_SELECTION,
   type InventorySelection,
+  queryKey,
   selectedRows,
   selectionKey,
   selectionQuantity,
@@ -156,6 +157,9 @@ export function InventoryView({
     setChips([{ kind: 'unit', text: unitName(unit), accountId, casketId }]);
   }
 
+  // A press may choose an item and its selection at once.
+  const chosen = useRef(selection);
+  chosen.current = selection;
   const view = {
     queryScope,
     accounts,
@@ -168,9 +172,16 @@ export function InventoryView({
       if (!isFiltered || quantity > 0) onListed(quantity);
     },
     selection,
-    onSelection,
+    onSelection: (next: InventorySelection) => {
+      chosen.current = next;
+      onSelection(next);
+    },
     subject,
-    onSubject: setSubject,
+    onSubject: (row: HoldingRow | null) => {
+      // Another list shows items that are not in a frozen set, and none of them stands for it.
+      const { manifest } = chosen.current;
+      if (!manifest || manifest.query === queryKey(queryScope, filter)) setSubject(row);
+    },
     onDetail: setDetailed,
     header: (
       <Button

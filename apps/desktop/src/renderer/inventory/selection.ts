@@ -1,3 +1,4 @@
+import type { InventoryFilter } from '#shared/commands/types.ts';
 import type { HoldingRow } from './holding.ts';
 
 /** A set of holdings that the engine keeps, so that later changes do not add to it. */
@@ -7,6 +8,13 @@ export interface FrozenSelection {
   counts: { handles: number; quantity: number };
   /** The accounts it was frozen from; those in view may change while it lives. */
   accountIds: readonly string[];
+  /** What it was frozen from, as `queryKey` names it. */
+  query: string;
+}
+
+/** Names a list by the accounts and the filter that it shows. */
+export function queryKey(accountIds: readonly string[], filter: InventoryFilter): string {
+  return JSON.stringify([accountIds, filter]);
 }
 
 /** What is picked: rows with how many units of each, or one frozen set. Every change makes a new one. */

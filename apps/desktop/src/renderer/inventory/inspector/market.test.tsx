@@ -32,14 +32,25 @@ test.each([
   expect([shell.commands.length, heard.mock.calls.length]).toEqual([3, 1]);
 });
 
+function aged(minutes: number) {
+  const quote = bookQuote([[998, 1]], 1001);
+  const observedAt = new Date(Date.now() - minutes * 60_000).toISOString();
+  return { ...quote, book: quote.book && { ...quote.book, observedAt } };
+}
+
 test.each([
+  [aged(14), 1, 'Bid$9.98Mid$10.00Ask$10.01USD', 0],
+  [aged(16), 1, 'Bid$9.98Mid$10.00Ask$10.01USD', 3],
   [bookQuote([[998, 1]], 1001), 1, 'Bid$9.98Mid$10.00Ask$10.01USD', 0],
   [bookQuote([[998, 1]], null), 1, 'Bid$9.98Mid—Ask—USD', 2],
   [bookQuote([[998, 1]], 1001), 3, 'Bid$9.98Mid$10.00Ask$10.01USD', 3],
-])('a figure prices only a row of its own currency, case %#', (quote, currency, text, disabled) => {
-  const html = renderToStaticMarkup(
-    <OrderBookLine quote={quote} currency={currency} onPick={() => {}} />,
-  );
-  expect(html.replace(/<[^>]*>/g, '')).toBe(text);
-  expect(html.split(' disabled=').length - 1).toBe(disabled);
-});
+])(
+  'a figure prices only a row of its own currency, and while it is fresh, case %#',
+  (quote, currency, text, disabled) => {
+    const html = renderToStaticMarkup(
+      <OrderBookLine quote={quote} currency={currency} onPick={() => {}} />,
+    );
+    expect(html.replace(/<[^>]*>/g, '')).toBe(text);
+    expect(html.split(' disabled=').length - 1).toBe(disabled);
+  },
+);

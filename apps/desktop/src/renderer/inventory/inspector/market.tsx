@@ -3,7 +3,7 @@ import type { CurveDocument, ItemWatchAnswer } from '#shared/answers/market-data
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { centsOfUnits, priceAtFloat } from '#shared/money/prices.ts';
 import { midOf } from '../../items/page/book-changes.ts';
-import { liveness } from '../../items/page/liveness.ts';
+import { isPriceable, liveness } from '../../items/page/liveness.ts';
 import { Button } from '../../kit/button.tsx';
 import { Spinner } from '../../kit/icon.tsx';
 import { VenueMark } from '../../kit/logos.tsx';
@@ -59,9 +59,12 @@ export function OrderBookLine({ quote, currency = null, onPick }: OrderBookLineP
   const reading = `${source}, read ${relativeTime(book.observedAt)}`;
   const isLive = liveness(book.observedAt, Date.now()).live;
   const fits = currency === book.currency;
-  const pressing = fits
-    ? 'Press to price this row at it, as what the buyer pays.'
-    : `This row is priced in ${currencyCodeOf(currency) || 'another currency'}, so it cannot take the figure as typed.`;
+  const isFresh = isPriceable(book);
+  const pressing = !isFresh
+    ? 'It is older than 15 minutes, so it prices nothing until the book is read again.'
+    : fits
+      ? 'Press to price this row at it, as what the buyer pays.'
+      : `This row is priced in ${currencyCodeOf(currency) || 'another currency'}, so it cannot take the figure as typed.`;
 
   return (
     <div className="book-line">
@@ -85,8 +88,8 @@ export function OrderBookLine({ quote, currency = null, onPick }: OrderBookLineP
             key={id}
             type="button"
             title={cents === null ? title : `${title} ${pressing}`}
-            disabled={cents === null || !fits}
-            onClick={() => cents !== null && onPick(cents)}
+            disabled={cents === null || !fits || !isFresh}
+            onClick={() => cents !== null && isPriceable(book) && onPick(cents)}
           >
             {figure}
           </button>

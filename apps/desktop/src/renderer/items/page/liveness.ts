@@ -14,3 +14,11 @@ export function ageLabel(ageMs: number): string {
   if (!Number.isFinite(ageMs)) return 'never';
   return relativeTime(new Date(0).toISOString(), Math.floor(ageMs / 1000) * 1000);
 }
+
+// The desk answers with what it has stored while Steam or the maker does not answer.
+const PRICEABLE_MS = 15 * 60_000;
+
+/** Whether a book is new enough to price an item by it at one press. */
+export function isPriceable({ observedAt }: { observedAt: string }): boolean {
+  return liveness(observedAt, Date.now()).ageMs <= PRICEABLE_MS;
+}

@@ -4,7 +4,7 @@ import { currencyCodeOf } from '#shared/money/currencies.ts';
 import type { BookLevel, OrderBook } from '#shared/venues/order-book.ts';
 import { fairCentsAt } from '../../inventory/inspector/market.tsx';
 import { bookKey, type OrderBooks } from '../../inventory/inspector/order-books.ts';
-import { liveness } from '../../items/page/liveness.ts';
+import { isPriceable, liveness } from '../../items/page/liveness.ts';
 import { engine } from '../../lib/engine.ts';
 import { VENUE_NAME } from '../../lib/marketplaces.ts';
 import { feeTermsNow } from '../../lib/money/fee-terms.ts';
@@ -19,7 +19,6 @@ type Outcomes = ReadonlyMap<WorkspaceRow, StrategyOutcome>;
 
 // The desk answers with what it has stored while Steam or the maker does not answer. A trader who
 // prices a hundred items at a press sees none of those dates.
-const OLDEST_BOOK_MS = 15 * 60_000;
 const OLDEST_CURVE_MS = 24 * 3_600_000;
 
 function isOlderThan(mostMs: number, time: string): boolean {
@@ -70,7 +69,7 @@ export function bookOutcomes(
       const code = currencyCodeOf(currency) || 'an unknown currency';
       return { skip: `with a book in ${currencyCodeOf(book.currency)} and a price in ${code}` };
     }
-    if (isOlderThan(OLDEST_BOOK_MS, book.observedAt)) {
+    if (!isPriceable(book)) {
       return { skip: 'with a Steam book older than 15 minutes' };
     }
     return fromBook(book, name);
