@@ -146,6 +146,24 @@ test('a burst of notices has a long list read twice, and each read is shown', as
   expect(asked).toHaveLength(6);
 });
 
+test('a list that is read anew without end still gets on when a person scrolls', async () => {
+  const { reader, load, asked } = reading('endless');
+  reader.open(load);
+  await asked[0]!.answer(page('a', 'to b'));
+  reader.next();
+  reader.renew();
+  await asked[1]!.answer(page('b', 'to c'));
+  reader.renew();
+  await asked[2]!.answer(page('a', 'to b'));
+  await asked[3]!.answer(page('b', 'to c'));
+  expect(reader.store.read()).toMatchObject({ rows: ['a', 'b'], loading: true });
+  reader.next();
+  await asked[4]!.answer(page('a', 'to b'));
+  await asked[5]!.answer(page('b', 'to c'));
+  await asked[6]!.answer(page('c'));
+  expect(reader.store.read()).toMatchObject({ rows: ['a', 'b', 'c'], loading: false });
+});
+
 test('a turning list keeps eight pages, goes back over them and reads forward afresh', async () => {
   const { reader, load, asked } = reading('turning');
   reader.open(load);

@@ -57,6 +57,8 @@ export class PageReader<Row> {
   /** The loader whose pages are shown; after a failure that may still be an earlier one. */
   private source: PageLoader<Row> | undefined;
   private ticket = 0;
+  /** How many pages an endless list should have. One read anew meanwhile gets so many at once. */
+  private wanted = 0;
 
   constructor(mode: PageMode, landed: (view: PagedView<Row>) => void) {
     this.mode = mode;
@@ -65,6 +67,7 @@ export class PageReader<Row> {
 
   open(load: PageLoader<Row>): void {
     this.load = load;
+    this.wanted = 0;
     this.refresh();
   }
 
@@ -86,7 +89,7 @@ export class PageReader<Row> {
     const { pages } = this.store.read();
     if (this.source !== this.load || pages.length === 0) return this.fetch();
     return this.ask(async (load, isLatest) => {
-      const read = () => this.readAgain(pages.length, load, isLatest);
+      const read = () => this.readAgain(load, isLatest);
       return (await read()) || (await read());
     });
   });
@@ -98,7 +101,9 @@ export class PageReader<Row> {
   next(): void {
     const view = this.store.read();
     const cursor = nextCursorOf(view, this.mode);
-    if (!cursor || view.loading) return;
+    if (!cursor) return;
+    if (this.mode === 'endless') this.wanted = view.pages.length + 1;
+    if (view.loading) return;
     // The pages of two reads make no list, so the present one begins at its top.
     void this.fetch(this.source === this.load ? cursor : undefined);
   }
@@ -117,7 +122,7 @@ export class PageReader<Row> {
       if (isLatest() && answer.kind === 'stale-page') {
         // The data moved under the cursor. Whoever has scrolled this far must not lose the place.
         if (follows && this.mode === 'endless') {
-          return this.readAgain(this.store.read().pages.length + 1, load, isLatest);
+          return this.readAgain(load, isLatest);
         }
         follows = false;
         answer = await load();
@@ -129,12 +134,9 @@ export class PageReader<Row> {
     });
   }
 
-  /** Reads the first pages of an endless list once more; answers whether that succeeded. */
-  private async readAgain(
-    count: number,
-    load: PageLoader<Row>,
-    isLatest: () => boolean,
-  ): Promise<boolean> {
+  /** Reads the list once more, as far as it is shown or wanted; answers whether that succeeded. */
+  private async readAgain(load: PageLoader<Row>, isLatest: () => boolean): Promise<boolean> {
+    const count = () => Math.max(this.store.read().pages.length, this.wanted);
     const pages = await readPages(load, count, isLatest);
     if (pages) this.show({ ...this.store.read(), pages });
     return pages !== null;
@@ -164,6 +166,7 @@ export class PageReader<Row> {
   private land(page: LoadedPage<Row>, follows: boolean): void {
     const view = this.store.read();
     if (!follows) {
+      this.wanted = 0;
       this.show({ ...view, pages: [page], shown: 0, dropped: 0, fromTop: view.fromTop + 1 });
     } else if (this.mode === 'endless') {
       this.show({ ...view, pages: [...view.pages, page] });
@@ -203,7 +206,7 @@ export function nextCursorOf<Row>({ pages, shown }: PagedView<Row>, mode: PageMo
 /** The first pages of a list, up to `count`; nothing when the data moved or nobody waits any more. */
 async function readPages<Row>(
   load: PageLoader<Row>,
-  count: number,
+  count: () => number,
   isWanted: () => boolean,
 ): Promise<LoadedPage<Row>[] | null> {
   const pages: LoadedPage<Row>[] = [];
@@ -213,7 +216,7 @@ async function readPages<Row>(
     if (!isPage(answer) || !isWanted()) return null;
     pages.push(answer);
     cursor = answer.nextCursor ?? undefined;
-  } while (cursor && pages.length < count);
+  } while (cursor && pages.length < count());
   return pages;
 }
 

@@ -143,7 +143,7 @@ export function useLoadMore<Row>(
 ): () => void {
   const loadMore = () => {
     const element = viewport.current;
-    if (!enabled || element === null || nextCursor === null || loading) return;
+    if (!enabled || element === null || nextCursor === null) return;
     if (nearEnd(element.scrollTop, element.clientHeight, element.scrollHeight)) reader.next();
   };
   // A page that did not come is asked for again only when the person scrolls.
