@@ -54,6 +54,7 @@ export function newWorldState(accounts: SteamAccount[]): WorldState {
 export class SandboxWorld {
   readonly steam: SteamWorld;
   readonly web: SimulatedWeb;
+  readonly steamSites: SteamSites;
   readonly market: SimulatedMarket;
   readonly prices: SimulatedPrices;
   readonly website: SimulatedWebsite;
@@ -67,9 +68,9 @@ export class SandboxWorld {
   ) {
     this.steam = new SteamWorld(clock, state.accounts);
     this.web = new SimulatedWeb(clock, () => this.steam.online);
-    const sites = new SteamSites(this.steam);
-    this.web.guard(sites);
-    this.web.mount(...sites.routes(), avatarRoute);
+    this.steamSites = new SteamSites(this.steam);
+    this.web.guard(this.steamSites);
+    this.web.mount(...this.steamSites.routes(), avatarRoute);
     this.market = new SimulatedMarket(this.steam, state.market);
     this.web.mount(...marketRoutes(this.market));
     this.website = new SimulatedWebsite(clock, state.website);

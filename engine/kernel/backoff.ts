@@ -104,5 +104,5 @@ const keyOf = (accountId: string, name: string) => `${accountId}:${name}`;
 
 /** Whether a venue's words mean that it was asked too often. */
 export function isRateLimitText(text: string): boolean {
-  return /\b429\b|rate.?limit/i.test(text);
+  return /\b429\b|rate.?limit|asked this computer to wait/i.test(text);
 }

@@ -11,23 +11,33 @@ export class CircuitBreaker {
   private failures = 0;
   private openedAtMs: number | null = null;
 
-  constructor(private readonly clock: Clock) {}
+  constructor(
+    private readonly clock: Clock,
+    /** Until when the venue itself wants to be left alone. Nothing has failed then. */
+    private readonly venueRestsUntilMs: () => number | null = () => null,
+  ) {}
 
   canAttempt(): boolean {
     if (this.openedAtMs === null) return true;
-    if (this.isOpen()) return false;
+    if (this.trippedUntilMs() !== null) return false;
     this.success();
     return true;
   }
 
   isOpen(): boolean {
-    // After the clock was set back, it would otherwise rest until that time came round again.
-    return this.openedAtMs !== null && Math.abs(this.nowMs() - this.openedAtMs) < breakerResetMs;
+    return this.resetsAtMs() !== null;
   }
 
   /** When the breaker closes by itself, while it is open. */
   resetsAtMs(): number | null {
-    return this.openedAtMs !== null && this.isOpen() ? this.openedAtMs + breakerResetMs : null;
+    return Math.max(this.trippedUntilMs() ?? 0, this.venueRestsUntilMs() ?? 0) || null;
+  }
+
+  private trippedUntilMs(): number | null {
+    if (this.openedAtMs === null) return null;
+    // After the clock was set back, it would otherwise rest until that time came round again.
+    const isTripped = Math.abs(this.nowMs() - this.openedAtMs) < breakerResetMs;
+    return isTripped ? this.openedAtMs + breakerResetMs : null;
   }
 
   success(): void {

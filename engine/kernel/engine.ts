@@ -71,7 +71,7 @@ export class TradingEngine {
     const context = {
       database,
       ports,
-      governors: new Governors(ports.clock),
+      governors: new Governors(ports.clock, ports.steamRests),
       locks: new KeyedLocks(),
       signals: new SignalBus(),
       writes: new SureWrites(database, ports.clock, () => this.takeUpAgain()),

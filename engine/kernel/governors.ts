@@ -1,6 +1,7 @@
 import type { ReadTransport } from '#engine/db/reads/surfaces.ts';
 import { CircuitBreaker } from './breaker.ts';
 import type { Clock } from './clock.ts';
+import { SteamRests } from './steam-rests.ts';
 import { type BucketBudget, TokenBucket } from './token-bucket.ts';
 
 interface ReadBudget {
@@ -45,6 +46,20 @@ const mutationBudgets: Record<string, BucketBudget> = {
   CSFLOAT_REPRICE: { capacity: 4, ...priceChanges },
 };
 
+/** Changes that go to Steam's sites, and rest with them. */
+const steamWebChanges: ReadonlySet<string> = new Set([
+  'CREATE_SELL_LISTING',
+  'REMOVE_SELL_LISTING',
+  'UPDATE_SELL_LISTING_PRICE',
+  'DISCARD_SELL_LISTING_PRICE_CHANGE',
+  'CREATE_BUY_ORDER',
+  'CANCEL_BUY_ORDER',
+  'trade.send',
+  'trade.accept',
+  'trade.cancel',
+  'CSFLOAT_SEND',
+]);
+
 /** A waiting reader looks this often whether it should give way. */
 const readPollMaxSleepMs = 500;
 
@@ -56,7 +71,10 @@ export class Governors {
   private readonly buckets = new Map<string, TokenBucket>();
   private readonly breakers = new Map<string, CircuitBreaker>();
 
-  constructor(private readonly clock: Clock) {}
+  constructor(
+    private readonly clock: Clock,
+    readonly steamRests = new SteamRests(clock),
+  ) {}
 
   forMutation(
     accountId: string,
@@ -65,8 +83,14 @@ export class Governors {
     const key = `${accountId}:${actionKind}`;
     return {
       bucket: this.bucket(key, mutationBudgets[actionKind] ?? otherMutations),
-      breaker: this.breaker(key),
+      breaker: this.breaker(key, steamWebChanges.has(actionKind)),
     };
+  }
+
+  /** Waits for the change's turn, and until its venue may be asked again. */
+  async admitMutation(accountId: string, actionKind: string): Promise<void> {
+    await this.forMutation(accountId, actionKind).bucket.take();
+    if (steamWebChanges.has(actionKind)) await this.steamRests.changesOpen();
   }
 
   /** The breaker of one read scope, asked with `isOpen` only. */
@@ -142,10 +166,11 @@ export class Governors {
     return bucket;
   }
 
-  private breaker(key: string): CircuitBreaker {
+  private breaker(key: string, restsWithSteam = false): CircuitBreaker {
     let breaker = this.breakers.get(key);
     if (breaker === undefined) {
-      breaker = new CircuitBreaker(this.clock);
+      const restsUntilMs = () => (restsWithSteam ? this.steamRests.changesRestUntilMs() : null);
+      breaker = new CircuitBreaker(this.clock, restsUntilMs);
       this.breakers.set(key, breaker);
     }
     return breaker;

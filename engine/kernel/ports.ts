@@ -51,6 +51,7 @@ import type {
   TradeUrl,
 } from '#shared/venues/steam-trades.ts';
 import type { Clock } from './clock.ts';
+import type { SteamRests } from './steam-rests.ts';
 
 /**
  * Everything outside the engine that its services may touch, built once by the engine's entry.
@@ -64,6 +65,8 @@ export interface EnginePorts {
   inGameStore: InGameStorePort;
   persona: PersonaPort;
   csfloat: CsfloatPorts;
+  /** Shared with the clients, which hear Steam say it. */
+  steamRests: SteamRests;
   /** The desk has none: it holds no Steam Guard secret, and its trader confirms on the phone. */
   confirmation?: ConfirmationPort;
   clock: Clock;

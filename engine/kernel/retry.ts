@@ -45,7 +45,7 @@ export class RetryService {
 
   /** What is to be sent again, in the order in which it was proven absent. */
   waiting(accountId: string): WaitingResend[] {
-    const { database } = this.context;
+    const { database, governors } = this.context;
     return database
       .actions(accountId, 'READY')
       .filter((ready) => this.senders.has(ready.kind) && isAbsent(ready))
@@ -53,7 +53,10 @@ export class RetryService {
       .flatMap((ready) => {
         const plan = resendPlanOf(database, ready);
         if (plan.kind === 'exhausted') return [];
-        return [{ action: ready, retryAtMs: Date.parse(plan.retryAt) }];
+        // Sent while its venue rests, it would hold up all that the account does.
+        const { breaker } = governors.forMutation(accountId, ready.kind);
+        const retryAtMs = Math.max(Date.parse(plan.retryAt), breaker.resetsAtMs() ?? 0);
+        return [{ action: ready, retryAtMs }];
       });
   }
 

@@ -1,5 +1,6 @@
 import type { Clock } from '#engine/kernel/clock.ts';
 import type { Checkout, EnginePorts, Vault } from '#engine/kernel/ports.ts';
+import type { SteamRests } from '#engine/kernel/steam-rests.ts';
 import type { SendWeb } from '#engine/kernel/web.ts';
 import { GameCoordinatorClient } from './gc/client.ts';
 import type { OpenCoordinatorClient } from './libraries/coordinator-client.ts';
@@ -30,13 +31,14 @@ export function openSteam(
   clock: Clock,
   libraries: SteamLibraries,
   send: SendWeb,
+  rests: SteamRests,
   checkout: Checkout,
 ): { ports: SteamPorts; close(): Promise<void> } {
   const signIns = new SavedSignIns(vault);
-  const rests = new LogonRests(vault, clock);
-  const pool = new SteamClientPool(signIns, libraries.openSteamClient, clock, rests);
-  const auth = new SteamSignIn(signIns, libraries.openLoginClient, pool, clock, rests);
-  const web = new SignedInWeb(auth, send);
+  const logonRests = new LogonRests(vault, clock);
+  const pool = new SteamClientPool(signIns, libraries.openSteamClient, clock, logonRests);
+  const auth = new SteamSignIn(signIns, libraries.openLoginClient, pool, clock, logonRests);
+  const web = new SignedInWeb(auth, send, rests, clock);
   const gc = new GameCoordinatorClient(pool, libraries.openCoordinatorClient, clock);
   return {
     ports: {

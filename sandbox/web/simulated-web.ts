@@ -27,7 +27,9 @@ export interface Route {
 export interface Gate {
   hosts: readonly string[];
   /** The answer to one that is not let in. */
-  turnedAway(request: RouteRequest): WireResponse | null;
+  turnedAway(request: RouteRequest, route: string): WireResponse | null;
+  /** The route asks for a pause, and gets angry with who does not make one. */
+  shutOut(route: string): void;
   /** The answer of a route as it leaves the venue. */
   dressed(request: RouteRequest, answer: WireResponse): WireResponse;
 }
@@ -143,7 +145,7 @@ export class SimulatedWeb {
     const heard = { ...request, route: route.name, atMs: this.clock.now().getTime() };
     for (const listener of this.listeners) listener(heard);
     const gate = this.gates.find(({ hosts }) => hosts.includes(route.host));
-    const refusal = gate?.turnedAway(request);
+    const refusal = gate?.turnedAway(request, route.name);
     if (refusal) {
       await this.clock.sleep(this.latencyMs);
       return refusal;
@@ -151,6 +153,7 @@ export class SimulatedWeb {
     const index = this.arranged.findIndex((fault) => fault.route === route.name);
     const fate = index < 0 ? this.misfortune(route) : this.arranged.splice(index, 1)[0]?.fate;
     await this.clock.sleep(this.latencyMs / 2);
+    if (fate === 'limited') gate?.shutOut(route.name);
     const given = typeof fate === 'object' ? fate : this.answer(route, request, fate);
     const answer = given && (gate?.dressed(request, given) ?? given);
     await this.clock.sleep(fate === 'late' ? LATE_MS : this.latencyMs / 2);

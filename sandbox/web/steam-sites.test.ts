@@ -7,6 +7,7 @@ import { EngineRig } from '../engine-rig.ts';
 import { steamAccount } from '../steam/accounts.ts';
 import { itemNamed } from '../steam/market/names.ts';
 import { STRANGER } from '../steam/trades/trades.ts';
+import { page } from './simulated-web.ts';
 
 const REDLINE = 'AK-47 | Redline (Field-Tested)';
 
@@ -65,10 +66,12 @@ test('Steam hears one voice, whatever the desk asks it for', async () => {
     () => visitor.history(REDLINE),
     () => fetchImage(`https://${AVATAR_IMAGE_HOST}/${'0'.repeat(40)}_full.jpg`),
   ];
+  // Then the page of an offer has to tell.
+  web.arrange('trade-holds', page('Forbidden', 403), 2);
   for (const ask of asks) await rig.during(ask().catch(() => {}));
   rig.close();
 
-  const page = 'https://steamcommunity.com';
+  const community = 'https://steamcommunity.com';
   const lines = new Map(
     heard.map(({ route, method, headers }) => [
       route,
@@ -76,7 +79,7 @@ test('Steam hears one voice, whatever the desk asks it for', async () => {
         method,
         headers.get('accept'),
         headers.get('x-valve-request-type'),
-        headers.get('referer')?.replace(page, ''),
+        headers.get('referer')?.replace(community, ''),
         headers.get('content-type')?.replace(/^application\/|;.*/g, ''),
       ]
         .filter(Boolean)
@@ -104,6 +107,7 @@ test('Steam hears one voice, whatever the desk asks it for', async () => {
     'market-buy-order-cancel': 'POST */* /market/ x-www-form-urlencoded',
     'trade-link': 'GET */* /my/tradeoffers/',
     'trade-inventory': 'GET */* /my/tradeoffers/',
+    'trade-new': 'GET */* /my/tradeoffers/',
     'trade-offers': 'GET application/json',
     'trade-history': 'GET application/json',
     'trade-holds': 'GET application/json',
@@ -119,9 +123,9 @@ test('Steam hears one voice, whatever the desk asks it for', async () => {
   for (const { method, headers, url } of heard) {
     expect(headers.get('user-agent')).toBe('Mozilla/5.0 KestrovaTradingDesktop/0.1');
     expect(headers.get('accept-language')).toBe('en-US,en;q=0.9');
-    expect(headers.get('origin')).toBe(method === 'POST' ? page : null);
+    expect(headers.get('origin')).toBe(method === 'POST' ? community : null);
     const cookie = headers.get('cookie');
-    expect(/Steam_Language=english$/.test(cookie ?? '')).toBe(url.origin === page);
+    expect(/Steam_Language=english$/.test(cookie ?? '')).toBe(url.origin === community);
   }
 });
 

@@ -8,8 +8,17 @@ import { type Gate, page, type Route, type RouteRequest, redirect } from './simu
 /** Somebody who is no browser is served for a while. */
 const STRANGE_REQUESTS_SERVED = 20;
 
-const ACCESS_DENIED = '<html><head><title>Access Denied</title></head></html>';
-const TOO_MANY = page('Too Many Requests', 429);
+const SECOND_MS = 1000;
+const MINUTE_MS = 60 * SECOND_MS;
+/** How long an address is shut out, and how much longer for each request that it makes meanwhile. */
+const SHUT_MS = 55 * SECOND_MS;
+const LONGER_MS = 10 * SECOND_MS;
+
+/** How many requests of a route Steam answers within a minute. */
+const MOST_IN_A_MINUTE: Readonly<Record<string, number>> = { 'order-book': 50 };
+
+export const ACCESS_DENIED = page('<html><head><title>Access Denied</title></head></html>', 403);
+export const TOO_MANY = page('Too Many Requests', 429);
 
 const ELIGIBLE = 'webTradeEligibility';
 /** Pages that put the account's own language back. */
@@ -19,11 +28,46 @@ const LANGUAGE_PAGES = /^\/(market|profiles\/\d+\/tradeoffers\/privacy)\/?$/;
 export class SteamSites implements Gate {
   readonly hosts = [STEAM_MARKET_HOST, STEAM_API_HOST];
   private strangeRequests = 0;
+  /** What is shut: a route, or "*" for all. */
+  private readonly shut = new Map<string, { untilMs: number; answer: WireResponse }>();
+  private readonly answeredMs = new Map<string, number[]>();
+  private readonly limits = new Map(Object.entries(MOST_IN_A_MINUTE));
 
   constructor(private readonly steam: SteamWorld) {}
 
-  turnedAway({ method, url, headers }: RouteRequest): WireResponse | null {
-    if (method !== 'GET' && headers.get('origin') !== url.origin) return page(ACCESS_DENIED, 403);
+  /** From now on the route answers so many requests in a minute. */
+  limit(route: string, inAMinute: number): void {
+    this.limits.set(route, inAMinute);
+  }
+
+  /** Shuts the address out of a route, or of everything ("*"). */
+  shutOut(route: string, forMs = SHUT_MS, answer = TOO_MANY): void {
+    this.shut.set(route, { untilMs: this.nowMs() + forMs, answer });
+  }
+
+  turnedAway(request: RouteRequest, route: string): WireResponse | null {
+    return this.shutFor(route) ?? this.refusalOf(request);
+  }
+
+  private shutFor(route: string): WireResponse | null {
+    const nowMs = this.nowMs();
+    for (const name of ['*', route]) {
+      const door = this.shut.get(name);
+      if (!door || door.untilMs <= nowMs) continue;
+      door.untilMs += LONGER_MS;
+      return door.answer;
+    }
+    const limit = this.limits.get(route);
+    if (limit === undefined) return null;
+    const lately = (this.answeredMs.get(route) ?? []).filter((atMs) => atMs > nowMs - MINUTE_MS);
+    this.answeredMs.set(route, [...lately, nowMs]);
+    if (lately.length < limit) return null;
+    this.shutOut(route);
+    return TOO_MANY;
+  }
+
+  private refusalOf({ method, url, headers }: RouteRequest): WireResponse | null {
+    if (method !== 'GET' && headers.get('origin') !== url.origin) return ACCESS_DENIED;
     const languages = headers.get('accept-language') ?? '*';
     if (!languages.startsWith('*')) return null;
     this.strangeRequests += 1;
@@ -39,6 +83,10 @@ export class SteamSites implements Gate {
     }
     const isEnglish = cookieOf(request, 'Steam_Language') === 'english';
     return { ...answer, headers, body: isEnglish ? answer.body : spokenIn(language, answer.body) };
+  }
+
+  private nowMs(): number {
+    return this.steam.clock.now().getTime();
   }
 
   /** The first market page of a session leads elsewhere, and back with a cookie. */

@@ -44,6 +44,14 @@ export function steamHeaders({ from, valve, posts, cookies = [] }: SteamRequest)
   return headers;
 }
 
+const FIRST_REST_MS = 60_000;
+const LONGEST_REST_MS = 30 * 60_000;
+
+/** How long Steam is left alone once it has turned away so many requests in a row. */
+export function restAfterRefusalsMs(refusals: number): number {
+  return Math.min(FIRST_REST_MS * 2 ** (refusals - 1), LONGEST_REST_MS);
+}
+
 function cookieHeader(cookies: readonly string[]): string {
   const jar = new Map<string, string>();
   for (const cookie of cookies) {

@@ -50,14 +50,14 @@ export async function runMutation(
   return answer;
 }
 
-/** Refuses while the venue keeps failing; else waits until the budget has room. */
+/** Refuses while the venue keeps failing; else waits until the change may go out. */
 export async function admit(
   { governors }: EngineContext,
   { account_id, kind }: ActionRow,
 ): Promise<void> {
-  const { bucket, breaker } = governors.forMutation(account_id, kind);
+  const { breaker } = governors.forMutation(account_id, kind);
   if (!breaker.canAttempt()) throw new Error(`Circuit open for ${kind} on ${account_id}`);
-  await bucket.take();
+  await governors.admitMutation(account_id, kind);
 }
 
 async function sent(send: () => Promise<MutationAnswer>): Promise<MutationAnswer> {

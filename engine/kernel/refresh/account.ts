@@ -367,6 +367,11 @@ export class AccountReads {
     return !isGcSurface(surface) || gc.connectionStatus(this.accountId).state === 'CONNECTED';
   }
 
+  /** Until when Steam's sites want to hear of no account. */
+  steamRestsUntilMs(): number | null {
+    return this.context.governors.steamRests.changesRestUntilMs();
+  }
+
   isBusy(): boolean {
     return [...this.scopes.values()].some(({ needs, walk }) => walk !== null || needs.length > 0);
   }

@@ -31,6 +31,10 @@ function standing(
 export function refreshStatusOf(account: AccountReads, nowMs: number): RefreshStatus {
   const { accountId, tier, kept, holds } = account;
   const status: RefreshStatus = { accountId, tier, running: kept, scopes: statusOf(account) };
+  const restsUntilMs = account.steamRestsUntilMs();
+  if (restsUntilMs !== null) {
+    return { ...status, heldUntil: new Date(restsUntilMs).toISOString(), reason: 'steam-rests' };
+  }
   const { shown } = holds;
   if (shown === null || shown.untilMs <= nowMs) return status;
   return {

@@ -2,6 +2,7 @@ import { observation } from '#engine/db/reads/observations.ts';
 import { latestOfRef } from '#engine/db/reads/surfaces.ts';
 import type { RefreshTier } from '#shared/answers/refresh.ts';
 import { errorText } from '#shared/errors.ts';
+import { isRateLimitText } from '../backoff.ts';
 import type { EngineContext } from '../context.ts';
 import { noteFault } from '../faults.ts';
 import type { Holds } from './holds.ts';
@@ -103,13 +104,21 @@ export class Walks {
     tier: RefreshTier,
     carried: readonly QueuedNeed[],
   ): void {
-    this.breaker(scope).failure();
     const reason = fault ?? this.observation(observationId)?.error ?? 'incomplete-observation';
-    this.holds.afterFailure(scope, tier, reason, retryAfterMs);
+    const restMs = isRateLimitText(reason) ? this.steamRestMs(scope) : undefined;
+    if (restMs === undefined) this.breaker(scope).failure();
+    this.holds.afterFailure(scope, tier, reason, retryAfterMs ?? restMs);
     for (const entry of carried) {
       if (entry.answer) answer(scope, entry, refused('incomplete', reason));
       else entry.walk = null;
     }
+  }
+
+  /** A walk that Steam's sites did not let in has not failed: it waits like all others. */
+  private steamRestMs({ transport }: ReadScope): number | undefined {
+    const untilMs = this.context.governors.steamRests.restsUntilMs();
+    if (transport !== 'steam-web' || untilMs === null) return undefined;
+    return untilMs - this.context.ports.clock.now().getTime();
   }
 
   private observation(id: number | null) {

@@ -1,15 +1,25 @@
+import { parseJson } from '#engine/db/stored-json.ts';
+import type { Clock } from '#engine/kernel/clock.ts';
 import type { AuthPort, WebSession } from '#engine/kernel/ports.ts';
+import { CHANGES, type SteamRests, SteamTurnedAway } from '#engine/kernel/steam-rests.ts';
 import {
   redirectTarget,
   type SendWeb,
   type WebRequest,
   type WebResponse,
 } from '#engine/kernel/web.ts';
+import { STEAM_MARKET_HOST } from '#shared/hosts.ts';
+import { isObject } from '#shared/json.ts';
 import { type SteamRequest, steamHeaders } from '#shared/venues/steam-web.ts';
+
+export interface SteamRead extends SteamRequest {
+  /** How long it waits in its place while Steam rests. Some minutes, unless a person looks on. */
+  patienceMs?: number;
+}
 
 type Asked = SteamRequest & Pick<WebRequest, 'url' | 'timeoutMs'>;
 
-interface PageRequest extends Asked {
+interface PageRequest extends SteamRead, Asked {
   /** Throws unless the reader may go on to `target`. `asked` is where it has been, in order. */
   checkRedirect(target: URL, asked: readonly URL[]): void;
 }
@@ -17,14 +27,21 @@ interface PageRequest extends Asked {
 /** Without it, Steam leads each look at the market through another page first. */
 const MARKET_ENTRANCE = /^webTradeEligibility=/;
 
+/** A session that is newer than this is not what Steam means with a 403. */
+const RENEWED_LATELY_MS = 10 * 60_000;
+
 /** Steam's web as an account that is signed in sees it. */
 export class SignedInWeb {
   /** By SteamID64, and only as long as the session lasts. */
   private readonly entrances = new Map<string, { sessionId: string; cookie: string }>();
+  /** By SteamID64, when a session was last replaced because Steam refused it. */
+  private readonly renewedAtMs = new Map<string, number>();
 
   constructor(
     private readonly auth: Pick<AuthPort, 'getWebSession'>,
-    private readonly send: SendWeb,
+    private readonly sendWeb: SendWeb,
+    private readonly rests: SteamRests,
+    private readonly clock: Clock,
   ) {}
 
   /** For a change, which is never sent a second time here. */
@@ -39,7 +56,9 @@ export class SignedInWeb {
   ): Promise<WebResponse> {
     const session = await this.session(accountId);
     const response = await ask(session);
-    if (!isSessionRefused(response)) return response;
+    const wasRenewed = response.status === 403 && this.isRenewedLately(session);
+    if (!isSessionRefused(response) || wasRenewed) return response;
+    this.renewedAtMs.set(session.steamId64, this.nowMs());
     return ask(await this.auth.getWebSession(accountId, session));
   }
 
@@ -49,19 +68,18 @@ export class SignedInWeb {
    */
   async getPage(
     session: WebSession,
-    { url, timeoutMs, checkRedirect, ...request }: PageRequest,
+    { url, timeoutMs, patienceMs, checkRedirect, ...request }: PageRequest,
   ): Promise<WebResponse> {
     const cookies = this.cookiesOf(session);
     const asked: URL[] = [];
     for (let target = new URL(url); ; ) {
       asked.push(target);
-      const response = await this.send({
-        method: 'GET',
-        url: target.href,
-        headers: steamHeaders({ ...request, cookies }),
-        timeoutMs,
-        redirect: 'manual',
-      });
+      const headers = steamHeaders({ ...request, cookies });
+      const response = await this.send(
+        session,
+        { method: 'GET', url: target.href, headers, timeoutMs, redirect: 'manual' },
+        patienceMs,
+      );
       const given = response.headers.getSetCookie();
       cookies.push(...given);
       const cookie = given.find((one) => MARKET_ENTRANCE.test(one));
@@ -78,13 +96,55 @@ export class SignedInWeb {
     { url, body, timeoutMs, redirect, ...request }: Asked & Pick<WebRequest, 'body' | 'redirect'>,
   ): Promise<WebResponse> {
     const headers = steamHeaders({ ...request, cookies: this.cookiesOf(session) });
-    return this.send({ method: 'POST', url, headers, body, timeoutMs, redirect });
+    return this.send(session, { method: 'POST', url, headers, body, timeoutMs, redirect });
   }
 
   /** The Web API knows no cookies: a token in the address says who asks. */
-  askApi(url: string, timeoutMs: number): Promise<WebResponse> {
+  askApi(session: WebSession, url: string, timeoutMs: number): Promise<WebResponse> {
     const headers = steamHeaders({});
-    return this.send({ method: 'GET', url, headers, timeoutMs, redirect: 'follow' });
+    return this.send(session, { method: 'GET', url, headers, timeoutMs, redirect: 'follow' });
+  }
+
+  /**
+   * Sends when Steam may be asked. A read that is turned away goes again after the rest. A change does
+   * not: only a look at what became of it may decide that.
+   */
+  private async send(
+    session: WebSession,
+    request: WebRequest,
+    patienceMs?: number,
+  ): Promise<WebResponse> {
+    const isChange = request.method !== 'GET';
+    for (;;) {
+      const turn = await this.rests.turn(isChange ? CHANGES : routeOf(request.url), patienceMs);
+      const response = await this.sendWeb(request).catch((error) => {
+        turn.unanswered();
+        throw error;
+      });
+      if (!isTurnedAway(response)) {
+        turn.answered();
+        return response;
+      }
+      if (response.status === 403 && !isChange && !this.isRenewedLately(session)) {
+        // The session may be what Steam refuses. Its reader tries another.
+        turn.unanswered();
+        return response;
+      }
+      const restMs = turn.turnedAway();
+      if (!isChange) continue;
+      // What the page itself has to say is for its reader to judge.
+      if (isObject(parseJson(response.body))) return response;
+      throw new SteamTurnedAway(restMs);
+    }
+  }
+
+  private isRenewedLately({ steamId64 }: WebSession): boolean {
+    const renewedAtMs = this.renewedAtMs.get(steamId64) ?? Number.NEGATIVE_INFINITY;
+    return Math.abs(this.nowMs() - renewedAtMs) < RENEWED_LATELY_MS;
+  }
+
+  private nowMs(): number {
+    return this.clock.now().getTime();
   }
 
   private cookiesOf({ steamId64, sessionId, cookies }: WebSession): string[] {
@@ -100,4 +160,21 @@ export function sendsToLogin(response: WebResponse): boolean {
 
 function isSessionRefused(response: WebResponse): boolean {
   return response.status === 401 || response.status === 403 || sendsToLogin(response);
+}
+
+/**
+ * With a 403 others refuse than the Community's front door too: a page does so in JSON, and the Web API
+ * to who may not ask such a thing.
+ */
+function isTurnedAway({ status, url, body }: WebResponse): boolean {
+  if (status !== 403) return status === 429;
+  const isOfPage = parseJson(body) !== null || body.trim() === 'null';
+  return new URL(url).host === STEAM_MARKET_HOST && !isOfPage;
+}
+
+/** Steam counts for each kind of page. Numbers in a path only say whose it is. */
+function routeOf(address: string): string {
+  const { host, pathname } = new URL(address);
+  const names = pathname.split('/').filter((part) => !/^\d*$/.test(part));
+  return [host, ...names.slice(0, 2)].join('/');
 }

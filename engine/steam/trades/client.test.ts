@@ -136,12 +136,13 @@ test.each([
 
 test.each([
   ['cut', 'GetTradeOffers/v1 transport failed'],
-  ['limited', 'GetTradeOffers/v1 failed: HTTP 429'],
+  ['limited', 'Steam asked this computer to wait'],
   [page('<html>'), 'GetTradeOffers/v1 returned a malformed body'],
   [page(' '), 'GetTradeOffers returned no response object'],
 ] as const)('a read of the Web API that meets %j fails without its address', async (fate, text) => {
-  rig.world.web.arrange('trade-offers', fate);
-  await expect(rig.during(trade.getTradeOffersPage('ada'))).rejects.toEqual(new Error(text));
+  rig.world.web.arrange('trade-offers', fate, 3);
+  const read = rig.during(trade.getTradeOffersPage('ada'));
+  await expect(read).rejects.toMatchObject({ message: text });
 });
 
 test.each([

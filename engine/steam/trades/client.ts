@@ -1,5 +1,7 @@
 import { parseJson } from '#engine/db/stored-json.ts';
+import { answerOfFailure } from '#engine/kernel/executor/answers.ts';
 import type { TradePort, WebSession } from '#engine/kernel/ports.ts';
+import { SteamTurnedAway } from '#engine/kernel/steam-rests.ts';
 import type { WebResponse } from '#engine/kernel/web.ts';
 import { STEAM_API_HOST, STEAM_MARKET_HOST } from '#shared/hosts.ts';
 import { accountIdFromSteamId64, steamId64FromAccountId } from '#shared/steam-id.ts';
@@ -191,7 +193,8 @@ export class TradeClient implements TradePort {
         redirect: 'error',
       });
       return classifyOfferAnswer(operation, status, parseJson(body));
-    } catch {
+    } catch (error) {
+      if (error instanceof SteamTurnedAway) return answerOfFailure(error);
       const raw = { operation, error: 'trade-transport-failed' };
       return { kind: 'AMBIGUOUS', cause: 'transport', raw };
     }
@@ -223,8 +226,9 @@ export class TradeClient implements TradePort {
     const response = await this.web.read(accountId, (session) => {
       const query = new URLSearchParams({ access_token: accessTokenOf(session), ...parameters });
       return this.web
-        .askApi(`https://${STEAM_API_HOST}/IEconService/${method}/?${query}`, timeoutMs)
-        .catch(() => {
+        .askApi(session, `https://${STEAM_API_HOST}/IEconService/${method}/?${query}`, timeoutMs)
+        .catch((error) => {
+          if (error instanceof SteamTurnedAway) throw error;
           throw new Error(`${method} transport failed`);
         });
     });

@@ -198,7 +198,7 @@ const pastEvent = { listingid: '7', event_type: 1, time_event: -1 };
 const nameless = { success: true, total_count: 1, listings: [{ price: 5 }] };
 
 test.each<[string, Call, WebFault | WireResponse, string]>([
-  ['market-listings', listings, 'limited', 'mylistings failed: HTTP 429'],
+  ['market-listings', listings, 'limited', 'Steam asked this computer to wait'],
   ['market-listings', listings, json({ success: 1 }), 'mylistings failed: HTTP 200'],
   ['market-listings', listings, json(nameless), 'mylistings malformed: a row without its id'],
   ['market-listings', listings, redirect('https://evilsteamcommunity.com/'), 'off community to e'],
@@ -232,8 +232,8 @@ test('an order book comes in the currency of the wallet, or not at all', async (
   market.account('ann').wallet.currency = 3;
   expect(await book(REDLINE)).toMatchObject({ currency: 3, observedAt: expect.any(String) });
   expect(await book('No such item')).toBeNull();
-  web.arrange('order-book', 'limited');
-  await expect(book(REDLINE)).rejects.toThrow('orderbook failed: HTTP 429: HTTP 429');
+  web.arrange('order-book', 'limited', 3);
+  await expect(book(REDLINE)).rejects.toThrow('Steam asked this computer to wait');
 });
 
 test('a read that is sent to the login page is made once more, with a new session', async () => {

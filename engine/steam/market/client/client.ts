@@ -3,7 +3,7 @@ import type { Clock } from '#engine/kernel/clock.ts';
 import { answerOfFailure } from '#engine/kernel/executor/answers.ts';
 import type { MarketPort, WebSession } from '#engine/kernel/ports.ts';
 import type { WebResponse } from '#engine/kernel/web.ts';
-import type { SignedInWeb } from '#engine/steam/session/signed-in-web.ts';
+import type { SignedInWeb, SteamRead } from '#engine/steam/session/signed-in-web.ts';
 import { STEAM_MARKET_HOST } from '#shared/hosts.ts';
 import { LARGEST_CENTS } from '#shared/money/fees.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
@@ -114,7 +114,7 @@ export class MarketClient implements MarketPort {
 
   async getOrderBook(accountId: string, marketHashName: string) {
     const url = orderBookUrl(marketHashName);
-    const response = await this.get(accountId, url, QUERY);
+    const response = await this.get(accountId, url, { ...QUERY, patienceMs: 0 });
     const { status, body } = jsonOf(response);
     const book = parseOrderBook(status, body, response.headers.get('etag'));
     if (book.kind === 'unknown')
@@ -222,7 +222,7 @@ export class MarketClient implements MarketPort {
   private get(
     accountId: string,
     address: string | ((session: WebSession) => string),
-    asked: SteamRequest,
+    asked: SteamRead,
     timeoutMs = TIMEOUT_MS,
   ): Promise<WebResponse> {
     return this.web.read(accountId, (session) => {

@@ -171,10 +171,10 @@ test('a wallet that cannot be read leaves the last one standing', async () => {
   const read = () => rig.during(rig.services.marketService.syncWallet(accountId));
   Object.assign(market.account(accountId).wallet, { balanceCents: 777, marketMinimumCents: 3 });
   await read();
-  web.arrange('market-wallet', 'limited');
+  web.arrange('market-wallet', 'limited', 3);
   expect(rig.database.observation(accountId, await read())).toMatchObject({
     complete: 0,
-    error: 'wallet market page failed: HTTP 429',
+    error: 'Steam asked this computer to wait',
   });
   expect(rows('SELECT * FROM wallet_snapshot').at(-1)).toMatchObject({
     balance_cents: 777,

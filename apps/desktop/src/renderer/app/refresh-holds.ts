@@ -35,6 +35,9 @@ export function holdOf(rows: readonly RefreshStatus[], accountId: string): Refre
 export function describeHold({ reason, heldUntil, heldSurface }: RefreshHold): string {
   if (reason === 'blocked-elsewhere') return 'CS2 is open on another computer';
   if (reason === 'gc-disconnected') return 'reconnecting to the Game Coordinator';
+  if (heldUntil && reason === 'steam-rests') {
+    return `Steam asked this computer to wait until ${formatClock(heldUntil)}`;
+  }
   const words = heldSurface && (HELD_SURFACE_WORDS[heldSurface] ?? heldSurface);
   if (heldUntil && reason.includes('daily read limit')) {
     return `${words || 'reads'} paused until ${formatClock(heldUntil)} (${reason})`;

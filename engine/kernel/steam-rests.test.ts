@@ -1,0 +1,81 @@
+import { beforeEach, expect, test } from 'vitest';
+import { SteamRests } from './steam-rests.ts';
+import { idle, ManualClock } from './testing/clock.ts';
+
+const MINUTE = 60_000;
+
+let clock: ManualClock;
+let rests: SteamRests;
+
+beforeEach(() => {
+  clock = new ManualClock();
+  rests = new SteamRests(clock);
+});
+
+async function turnedAway(route: string): Promise<number> {
+  return (await rests.turn(route)).turnedAway() / MINUTE;
+}
+
+test('a route rests twice as long each time, half an hour at most, until somebody is let in', async () => {
+  const waits: number[] = [];
+  for (let refusal = 0; refusal < 7; refusal += 1) {
+    const waitMinutes = await turnedAway('books');
+    waits.push(waitMinutes);
+    await clock.forward(waitMinutes * MINUTE);
+  }
+  expect(waits).toEqual([1, 2, 4, 8, 16, 30, 30]);
+  (await rests.turn('books')).answered();
+  expect(await turnedAway('books')).toBe(1);
+});
+
+test('after a rest one request tries, and the rest follow what it is told', async () => {
+  const early = await rests.turn('books');
+  await turnedAway('books');
+  // It had left before, so it is no second try.
+  expect(early.turnedAway()).toBe(MINUTE);
+  await clock.forward(MINUTE);
+  const first = await rests.turn('books');
+  let followed = 0;
+  for (let reader = 0; reader < 5; reader += 1) {
+    void rests.turn('books').then((turn) => {
+      followed += 1;
+      turn.answered();
+    });
+  }
+  await clock.forward(10_000);
+  expect(followed).toBe(0);
+  first.answered();
+  await clock.forward(1000);
+  expect(followed).toBe(5);
+});
+
+test('a try that gets no answer leaves the next one to try', async () => {
+  await turnedAway('books');
+  await clock.forward(MINUTE);
+  (await rests.turn('books')).unanswered();
+  expect(await turnedAway('books')).toBe(2);
+});
+
+test('a second route that is shut means the address, and then one try is for all', async () => {
+  await turnedAway('books');
+  (await rests.turn('history')).answered();
+  expect(rests.changesRestUntilMs()).toBeNull();
+  await turnedAway('listings');
+  expect(rests.changesRestUntilMs()).toBe(clock.now().getTime() + MINUTE);
+  await clock.forward(MINUTE);
+  expect(await turnedAway('history')).toBe(2);
+  // Nobody waits in his place for long.
+  await clock.forward(2 * MINUTE);
+  await turnedAway('wallet');
+  await expect(rests.turn('offers')).rejects.toMatchObject({ retryAfterMs: 4 * MINUTE });
+
+  let isOpen = false;
+  void rests.changesOpen().then(() => {
+    isOpen = true;
+  });
+  await clock.forward(4 * MINUTE - 1);
+  expect(isOpen).toBe(false);
+  await clock.forward(1);
+  await idle();
+  expect(isOpen).toBe(true);
+});

@@ -1,0 +1,127 @@
+import { restAfterRefusalsMs } from '#shared/venues/steam-web.ts';
+import type { Clock } from './clock.ts';
+import { TransportFailure } from './executor/send-failures.ts';
+
+/** All changes are one route: who sells too fast may not delist either. */
+export const CHANGES = 'changes';
+const EVERYWHERE = 'everywhere';
+
+/** A read waits so long in its place. With more ahead it fails, and its scope is held instead. */
+const PATIENCE_MS = 150_000;
+const LOOK_AGAIN_MS = 500;
+
+interface Rest {
+  refusals: number;
+  sinceMs: number;
+  untilMs: number;
+  /** One request is out to see whether Steam answers again. */
+  isTried: boolean;
+}
+
+/** Steam turned a request away at its front door, so nothing came of it. */
+export class SteamTurnedAway extends TransportFailure {
+  constructor(readonly retryAfterMs: number) {
+    super('Steam asked this computer to wait', 'transport');
+  }
+}
+
+/** One request that may go out now. Its sender tells what became of it. */
+export interface SteamTurn {
+  answered(): void;
+  /** Answers for how long Steam is left alone now. */
+  turnedAway(): number;
+  /** No answer came, or one that says nothing about the address. */
+  unanswered(): void;
+}
+
+/**
+ * Until when Steam's sites are left alone. They count by address, so a route that turned one account
+ * away rests for all; when a second one does, everything rests. Who goes on asking is shut out for
+ * longer: after a rest one request tries, and the others wait for what it is told.
+ */
+export class SteamRests {
+  private readonly rests = new Map<string, Rest>();
+
+  constructor(private readonly clock: Clock) {}
+
+  /** Until when all changes, or all requests, rest. */
+  changesRestUntilMs(): number | null {
+    return this.endOf(this.restOf(CHANGES));
+  }
+
+  /** Until when any route rests. */
+  restsUntilMs(): number | null {
+    const ends = [...this.rests.values()].map((rest) => this.endOf(rest) ?? 0);
+    return Math.max(0, ...ends) || null;
+  }
+
+  /** Ends when a change may go out. */
+  async changesOpen(): Promise<void> {
+    for (let endMs = this.changesRestUntilMs(); endMs !== null; endMs = this.changesRestUntilMs()) {
+      await this.clock.sleep(endMs - this.nowMs());
+    }
+  }
+
+  /** Waits until a request may go out on the route, or fails when that would take long. */
+  async turn(route: string, patienceMs = PATIENCE_MS): Promise<SteamTurn> {
+    for (;;) {
+      const rest = this.restOf(route);
+      const waitMs = (this.endOf(rest) ?? 0) - this.nowMs();
+      if (rest === undefined || (waitMs <= 0 && !rest.isTried)) return this.begin(route, rest);
+      const sleepMs = Math.max(waitMs, LOOK_AGAIN_MS);
+      if (sleepMs > patienceMs) throw new SteamTurnedAway(sleepMs);
+      await this.clock.sleep(sleepMs);
+    }
+  }
+
+  private begin(route: string, tried: Rest | undefined): SteamTurn {
+    const beganMs = this.nowMs();
+    if (tried) tried.isTried = true;
+    const unanswered = () => {
+      if (tried) tried.isTried = false;
+    };
+    return {
+      unanswered,
+      answered: () => {
+        for (const [name, rest] of this.rests) if (rest === tried) this.rests.delete(name);
+      },
+      turnedAway: () => {
+        unanswered();
+        const present = this.restOf(route);
+        // One that left before the rest began is no further try.
+        if (present && present !== tried && present.sinceMs >= beganMs)
+          return present.untilMs - this.nowMs();
+        return this.refuse(route, tried).untilMs - this.nowMs();
+      },
+    };
+  }
+
+  private refuse(route: string, tried: Rest | undefined): Rest {
+    const isEverywhere = tried !== undefined && tried === this.rests.get(EVERYWHERE);
+    const rest = this.restAfter((tried?.refusals ?? 0) + 1);
+    const othersRest = [...this.rests].some(([name, one]) => name !== route && this.endOf(one));
+    this.rests.set(isEverywhere ? EVERYWHERE : route, rest);
+    if (!isEverywhere && othersRest) this.rests.set(EVERYWHERE, this.restAfter(1));
+    return rest;
+  }
+
+  private restAfter(refusals: number): Rest {
+    const sinceMs = this.nowMs();
+    const untilMs = sinceMs + restAfterRefusalsMs(refusals);
+    return { refusals, sinceMs, untilMs, isTried: false };
+  }
+
+  private restOf(route: string): Rest | undefined {
+    return this.rests.get(EVERYWHERE) ?? this.rests.get(route);
+  }
+
+  /** Null once it is over. One from a time that is yet to come is from before the clock was set back. */
+  private endOf(rest: Rest | undefined): number | null {
+    const nowMs = this.nowMs();
+    return rest && rest.untilMs > nowMs && rest.sinceMs <= nowMs ? rest.untilMs : null;
+  }
+
+  private nowMs(): number {
+    return this.clock.now().getTime();
+  }
+}

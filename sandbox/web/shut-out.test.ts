@@ -1,0 +1,86 @@
+import { expect, test, vi } from 'vitest';
+import { rowsOf } from '#engine/db/testing.ts';
+import { steamAccount } from '../steam/accounts.ts';
+import { steamItem } from '../steam/items.ts';
+import { openRig } from '../testing.ts';
+import { ACCESS_DENIED, TOO_MANY } from './steam-sites.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const MINUTE = 60_000;
+
+/** Three accounts with four items each, who have read all there is. */
+async function openThree() {
+  const names = ['anna', 'ben', 'cleo'];
+  const items = (first: number) => [1, 2, 3, 4].map((id) => steamItem(String(first + id), 7));
+  const rig = openRig(
+    ...names.map((name, index) =>
+      steamAccount(name, index + 1, { items: items(1000 * (index + 1)) }),
+    ),
+  );
+  const { market } = rig.world;
+  for (const name of names) market.account(name).confirms.listings = false;
+  await rig.connect();
+  await rig.clock.forward(5 * MINUTE);
+  let serial = 0;
+  /** Every account lists the one half of its items, or the other. */
+  const list = (half: 0 | 1) =>
+    rig.during(
+      Promise.all(
+        names.map((accountId) => {
+          const items = rig.database.items(accountId).filter((_, index) => index % 2 === half);
+          const members = items.map(({ local_id: localId }) => ({
+            accountId,
+            localId,
+            priceReceiveCents: 500,
+          }));
+          const commandId = `00000000-0000-4000-8000-${String(++serial).padStart(12, '0')}`;
+          return rig.send({ type: 'command.submit', commandId, kind: 'LIST', members });
+        }),
+      ),
+    );
+  const listed = () => names.map((name) => market.listings(name).length);
+  return { names, rig, list, listed };
+}
+
+test.each([
+  ['asks for a pause', TOO_MANY, 11],
+  // Each account tries one new session first.
+  ['denies access', ACCESS_DENIED, 14],
+])(
+  'three accounts whose address Steam %s wait for it, and lose nothing',
+  async (_, answer, most) => {
+    const { names, rig, list, listed } = await openThree();
+    const { steamSites, web } = rig.world;
+    await list(0);
+    steamSites.shutOut('*', 30 * MINUTE, answer);
+    const heard = web.watch();
+    await rig.clock.forward(5 * MINUTE);
+    await list(1);
+    const status = await rig.ask({ type: 'refresh.status', accountIds: names });
+    expect(status.map(({ reason }) => reason)).toEqual(names.map(() => 'steam-rests'));
+    await rig.clock.forward(25 * MINUTE);
+    expect(heard.length).toBeLessThanOrEqual(most);
+
+    await rig.clock.forward(45 * MINUTE);
+    expect(listed()).toEqual([4, 4, 4]);
+    const ends = 'SELECT kind, state, COUNT(*) AS times FROM action GROUP BY kind, state';
+    expect(rowsOf(rig.database, ends)).toEqual([
+      { kind: 'CREATE_SELL_LISTING', state: 'DONE', times: 12 },
+    ]);
+  },
+);
+
+test('one route that is shut rests for all, and the others go on', async () => {
+  const { names, rig, list, listed } = await openThree();
+  const { steamSites, web } = rig.world;
+  steamSites.shutOut('market-history', 10 * MINUTE);
+  const heard = web.watch('market-history');
+  const refresh = rig.send({ type: 'refresh.now', accountIds: names });
+  await list(0);
+  await list(1);
+  await rig.clock.forward(5 * MINUTE);
+  expect(listed()).toEqual([4, 4, 4]);
+  await rig.during(refresh);
+  expect(heard.length).toBeLessThanOrEqual(6);
+});
