@@ -10,7 +10,7 @@ import type { AskedPrices } from './asked-prices.ts';
 
 /** Why a sale may stay undelivered: its attempts are spent, or people have done otherwise. */
 const EXCUSES =
-  /after \d attempts|Steam offer ended|declared undeliverable|listed on the Steam market|in trade offer/;
+  /after \d attempts|Steam offer ended|declared undeliverable|listed on the Steam market|in trade offer|asked CSFloat to cancel|names Steam offer/;
 
 /** Changes that went out more than once. A listing is tried anew only after a clear refusal. */
 const SENT_TWICE = `
@@ -31,6 +31,9 @@ const LISTED = `
 export class CsfloatJudge {
   /** When the desk last asked Steam to list each asset. */
   private readonly soldOnSteamAtMs = new Map<string, number>();
+
+  /** When the buyer of a sale asked to cancel it. */
+  readonly leftAtMs = new Map<string, number>();
 
   constructor(
     private readonly rig: EngineRig,
@@ -110,6 +113,10 @@ export class CsfloatJudge {
       if (sale === undefined) return;
       const seen = new CsfloatLedger(this.rig.database).trade(accountId, sale.id)?.state_word;
       if (seen !== 'pending') this.fault(`sale ${sale.id} was sent while seen ${seen}`);
+      // The desk reads the sale, and then sends: what comes between nobody can know.
+      if (atMs - (this.leftAtMs.get(sale.id) ?? atMs) > 2000) {
+        this.fault(`sale ${sale.id} was sent to a buyer who had left it`);
+      }
       if (csfloat.offersOf(accountId, sale).some(isLive))
         this.fault(`sale ${sale.id} was sent twice`);
     }

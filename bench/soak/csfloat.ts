@@ -50,6 +50,7 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
     venue.account(accountName).balanceCents = 100_000_000;
     connect(accountName);
   }
+  Object.assign(venue.account(state.accounts[0]?.accountName ?? ''), { acceptsTogether: false });
 
   const openSales = (accountId: string) => judge.sales(accountId).filter(isOpenTrade);
   const deliveryOf = (accountId: string, { id }: Trade) =>
@@ -129,6 +130,18 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
         if (sales.length > 0) ask({ type: 'csfloat.deliverMany', accountId, deliveries });
       }),
       answerDelivery: onSale(8, answerOffers),
+      buyerLeaves: onSale(2, (accountId, sale) => {
+        venue.buyerAsksToCancel(accountId, sale.id);
+        judge.leftAtMs.set(sale.id, venue.nowMs());
+      }),
+      // Some sellers send with CSFloat's own app.
+      sentElsewhere: onSale(1, (accountId, sale) => {
+        const isAtHand = steam
+          .account(accountId)
+          .items.some(({ id, casketId }) => id === sale.contract.item.asset_id && !casketId);
+        const isFree = isAtHand && !venue.offersOf(accountId, sale).some(isLive);
+        if (isFree && !sale.wait_for_cancel_ping) venue.deliver(accountId, sale.id);
+      }),
       saleEnds: onSale(1, (accountId, sale) => venue.endSale(accountId, sale.id)),
       cannotDeliver: onSale(1, (accountId, sale) => {
         const operationId = deliveryOf(accountId, sale);

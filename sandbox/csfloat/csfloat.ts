@@ -19,6 +19,8 @@ import {
 const HOUR_MS = 3_600_000;
 const ACCEPT_WITHIN_MS = 12 * HOUR_MS;
 const SEND_WITHIN_MS = 2 * HOUR_MS;
+/** An offer that its seller has not confirmed by then is taken back by CSFloat's own app. */
+const CONFIRM_WITHIN_MS = HOUR_MS;
 /** As long as Steam can take a trade back. */
 const VERIFIED_AFTER_MS = 7 * 24 * HOUR_MS;
 const FIRST_ID = 950_000_000_000_000_000n;
@@ -204,7 +206,12 @@ export class SimulatedCsfloat {
       offers.find(({ id }) => id === trade.steam_offer.id);
     if (offer) Object.assign(trade.steam_offer, { id: offer.id, state: offer.state });
     if (offer?.state === OFFER.accepted) trade.verify_sale_at ??= this.after(VERIFIED_AFTER_MS);
-    if (isPast(trade.verify_sale_at)) {
+    const isForgotten =
+      offer?.state === OFFER.toConfirm && this.nowMs() - offer.createdMs >= CONFIRM_WITHIN_MS;
+    if (isForgotten) {
+      this.steamTrades.cancel(offer.id);
+      end(account, trade, trade.wait_for_cancel_ping ? 'cancelled' : 'failed');
+    } else if (isPast(trade.verify_sale_at)) {
       trade.state = 'verified';
       const isSale = trade.seller_id === this.steam.account(accountName).steamId64;
       if (isSale) account.balanceCents += proceedsOf(trade);
