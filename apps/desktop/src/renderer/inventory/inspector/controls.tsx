@@ -49,7 +49,7 @@ interface CommandButtonProps extends TabProps {
 
 /** What Steam makes of the one price that was typed for the whole pick. */
 function pricingOf({ wallet, price }: Acting): PricingResult | null {
-  const isTyped = wallet.kind === 'shared' && parseMoney(price) !== null;
+  const isTyped = wallet.kind === 'shared' && parseMoney(price, wallet.currency) !== null;
   return isTyped ? pricing('steam', wallet.currency, price, 'receive') : null;
 }
 

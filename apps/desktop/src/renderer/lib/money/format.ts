@@ -2,6 +2,7 @@ import type { Conversion, MoneyFigure } from '#shared/money/amounts.ts';
 import {
   CSFLOAT_CURRENCY,
   type Currency,
+  currencyById,
   currencyCodeOf,
   currencyOf,
 } from '#shared/money/currencies.ts';
@@ -90,12 +91,24 @@ export function formatUsd(cents: number | null | undefined): string {
 export const HOW_TO_WRITE_A_PRICE =
   'Write the price with a point and no other mark, such as 12.50.';
 
-/** The cents of a price a person typed, or nothing where it is no price that fees can be taken of. */
-export function parseMoney(text: string): number | null {
+/** Every dollar may be written with the bare "$". */
+function isSignOf(sign: string, currency: number | null): boolean {
+  const known = currency === null ? undefined : currencyById(currency);
+  if (sign === '' || !known) return true;
+  const { symbol, code } = known;
+  return sign === symbol || sign.toUpperCase() === code || (sign === '$' && symbol.endsWith('$'));
+}
+
+/**
+ * The cents of a price a person typed, or nothing where it is no price that fees can be taken of. "€5"
+ * is none in a field that counts in dollars.
+ */
+export function parseMoney(text: string, currency: number | null = null): number | null {
   // A currency's sign may lead. A comma or a minus may not: ",50" is no 50.00, and "-5" no 5.00.
-  const match = /^[^\d.,−-]*(\d+)(?:\.(\d{0,2}))?$/.exec(text.trim());
+  const match = /^([^\d.,−-]*)(\d+)(?:\.(\d{0,2}))?$/.exec(text.trim());
   if (match === null) return null;
-  const [, units = '', fraction = ''] = match;
+  const [, sign = '', units = '', fraction = ''] = match;
+  if (!isSignOf(sign.trim(), currency)) return null;
   const cents = Number(units) * 100 + Number(fraction.padEnd(2, '0'));
   return cents > 0 && cents <= LARGEST_CENTS ? cents : null;
 }

@@ -57,6 +57,17 @@ test.each([
   expect(parseMoney(text)).toBe(cents);
 });
 
+test.each([
+  ['€5', 1, null],
+  ['€5', 3, 500],
+  ['$5', 1, 500],
+  ['$5', 20, 500],
+  ['usd 5', 1, 500],
+  ['¥5', 1, null],
+])('"%s" typed in currency %i means %s cents', (text, currency, cents) => {
+  expect(parseMoney(text, currency)).toBe(cents);
+});
+
 test('a converted figure tells its rate, and without one stays in its own currency', () => {
   const native = { cents: 1000, currency: 'USD' };
   const converted = { cents: 900, currency: 'EUR', native, rate: 0.9, rateAsOf: '2025-01-02' };

@@ -94,7 +94,7 @@ export function buyerCentsOf(
   basis: PriceBasis,
   terms: FeeTerms,
 ): number | null {
-  const typed = parseMoney(price);
+  const typed = parseMoney(price, terms.walletCurrency);
   return typed === null ? null : quoteOf(venue, typed, basis, terms).buyerCents;
 }
 
@@ -106,7 +106,7 @@ export function pricing(
   basis: PriceBasis,
 ): PricingResult {
   const terms = feeTermsNow(currency);
-  const typed = parseMoney(text);
+  const typed = parseMoney(text, currency);
   const quote = typed === null ? null : quoteOf(venue, typed, basis, terms);
   const fields = {
     basis,
