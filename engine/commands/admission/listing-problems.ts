@@ -23,17 +23,10 @@ function roundedPriceProblem(
 
 export function newListingProblem(
   context: CommandContext,
-  { accountId, localId, priceReceiveCents }: MemberInput,
-  item: ItemRow,
+  { accountId, priceReceiveCents }: MemberInput,
 ): string | null {
-  const { database, orders } = context;
   if (!priceReceiveCents) return 'LIST requires a positive seller-receives price';
-  const rounded = roundedPriceProblem(context, accountId, priceReceiveCents);
-  if (rounded !== null) return rounded;
-  // Left to the market, this one item would hold up all that follow it, and be tried at each start.
-  const venue = database.marketplaceProtection().preventDuplicates ? null : 'steam';
-  const standing = orders.commitment(accountId, localId, item.asset_id, venue);
-  return standing ? `Item ${localId} already has an open sell order` : null;
+  return roundedPriceProblem(context, accountId, priceReceiveCents);
 }
 
 export function delistChainProblem(

@@ -164,7 +164,7 @@ function termsProblem(
     case 'TRANSFER':
       return transferProblem(context, member, item);
     case 'LIST':
-      return newListingProblem(context, member, item);
+      return newListingProblem(context, member);
     case 'RELIST':
       return delistChainProblem(context, kind, member);
     case 'DELIST_TO_STORE':

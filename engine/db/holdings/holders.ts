@@ -3,7 +3,12 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { unsettledContracts } from '#engine/db/csfloat/listings.ts';
 import { csfloatOpenSaleSql, csfloatTradeSettledSql } from '#engine/db/csfloat/words.ts';
 import { commitment } from '#engine/db/orders/orders.ts';
-import { type OfferStatus, openStepStatesSql, type StepKind } from '#engine/db/schema/alphabets.ts';
+import {
+  type OfferStatus,
+  openNamelessStepSql,
+  openStepStatesSql,
+  type StepKind,
+} from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { holdingOfferSql } from '#engine/db/trades/offers.ts';
 import { inFlightActions } from '#engine/db/work/actions.ts';
@@ -109,13 +114,19 @@ function csfloatSales(record: RecordConnection, item: Item): Holder[] {
     }));
 }
 
+// Thousands of hops may be open, and this is asked of each of their items.
 const CSFLOAT_WORK = sql`
   SELECT hop.id AS stepId, hop.command_id AS commandId, hop.kind, command.kind AS commandKind
-  FROM work_step AS hop INDEXED BY work_step_account_state
+  FROM (
+    SELECT * FROM work_step INDEXED BY work_step_account_local
+    WHERE account_id = @accountId AND local_id = @localId AND state IN ${openStepStatesSql}
+    UNION ALL
+    SELECT * FROM work_step INDEXED BY work_step_open_nameless
+    WHERE account_id = @accountId AND ${openNamelessStepSql}
+      AND json_extract(params_json, '$.assetId') = @assetId
+  ) AS hop
   JOIN command ON command.id = hop.command_id
-  WHERE hop.account_id = @accountId AND hop.state IN ${openStepStatesSql}
-    AND command.kind GLOB 'CSFLOAT_*'
-    AND (hop.local_id = @localId OR json_extract(hop.params_json, '$.assetId') = @assetId)
+  WHERE command.kind GLOB 'CSFLOAT_*'
 `;
 
 function csfloatWork(record: RecordConnection, item: Item): Holder[] {
@@ -151,11 +162,12 @@ function tradeOffers(record: RecordConnection, item: Item): Holder[] {
 
 const TRANSFERS = sql`
   SELECT hop.id AS stepId, hop.command_id AS commandId, member.destination
-  FROM work_step AS hop INDEXED BY work_step_account_state
+  FROM work_step AS hop INDEXED BY work_step_open_nameless
   JOIN command_member AS member
     ON member.command_id = hop.command_id AND member.account_id = hop.account_id
-  WHERE hop.account_id = @accountId AND hop.state IN ${openStepStatesSql} AND hop.kind = 'SEND'
-    AND member.local_id = @localId
+      AND member.local_id = @localId
+  WHERE hop.account_id = @accountId AND hop.local_id IS NULL AND hop.state IN ${openStepStatesSql}
+    AND hop.kind = 'SEND'
 `;
 
 function transfers(record: RecordConnection, { accountId, localId }: Item): Holder[] {

@@ -41,6 +41,9 @@ export type StepState = (typeof stepStates)[number];
 export const actionStates = ['READY', 'RUNNING', 'AWAITING_OBSERVATION', 'DONE', 'FAILED'] as const;
 export type ActionState = (typeof actionStates)[number];
 
+/** An action that keeps its resource busy. */
+export const actionInFlightSql = `state IN ('READY', 'RUNNING', 'AWAITING_OBSERVATION')` as Sql;
+
 export const authorities = ['HUMAN', 'STRATEGY'] as const;
 export type Authority = (typeof authorities)[number];
 
@@ -169,6 +172,9 @@ export function sqlList(words: readonly string[]): Sql {
 
 /** What stands after IN to ask for the hops that are still under way. */
 export const openStepStatesSql = `(${sqlList(openStepStates)})` as Sql;
+
+/** The open hops that are about no single item. The index that holds them is made in these words. */
+export const openNamelessStepSql = `local_id IS NULL AND state IN ${openStepStatesSql}` as Sql;
 
 export function isFinalStep(hop: { state: string }): boolean {
   return (finalStepStates as readonly string[]).includes(hop.state);

@@ -1,6 +1,7 @@
 import { csfloatOpenSaleSql, csfloatUntoldSaleSql } from '#engine/db/csfloat/words.ts';
 import { type Sql, sql } from '../sql.ts';
 import {
+  actionInFlightSql,
   actionStates,
   authorities,
   commandStates,
@@ -10,6 +11,7 @@ import {
   ledgerKinds,
   memberStates,
   offerStatuses,
+  openNamelessStepSql,
   orderConfidences,
   orderSides,
   orderStates,
@@ -262,6 +264,7 @@ CREATE TABLE IF NOT EXISTS action (
 );
 CREATE INDEX IF NOT EXISTS action_goal ON action(desired_id, created_at) WHERE desired_id IS NOT NULL;
 CREATE INDEX IF NOT EXISTS action_ready ON action(account_id, state, created_at);
+CREATE INDEX IF NOT EXISTS action_in_flight ON action(account_id, resource_key) WHERE ${actionInFlightSql};
 CREATE INDEX IF NOT EXISTS observation_scope ON observation(account_id, scope_kind, scope_id, id DESC);
 
 CREATE TABLE IF NOT EXISTS attempt (
@@ -401,6 +404,7 @@ CREATE TABLE IF NOT EXISTS work_step (
 CREATE INDEX IF NOT EXISTS work_step_command ON work_step(command_id, ordinal);
 CREATE INDEX IF NOT EXISTS work_step_account_state ON work_step(account_id, state, updated_at);
 CREATE INDEX IF NOT EXISTS work_step_account_local ON work_step(account_id, local_id);
+CREATE INDEX IF NOT EXISTS work_step_open_nameless ON work_step(account_id) WHERE ${openNamelessStepSql};
 CREATE INDEX IF NOT EXISTS work_step_target ON work_step(account_id, kind, target_id);
 CREATE UNIQUE INDEX IF NOT EXISTS work_step_action ON work_step(action_id) WHERE action_id IS NOT NULL;
 CREATE INDEX IF NOT EXISTS work_step_offer ON work_step(account_id, offer_id) WHERE offer_id IS NOT NULL;

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { releaseSlot } from '#engine/db/holdings/slots.ts';
-import { type ActionState, isFinalStep } from '#engine/db/schema/alphabets.ts';
+import { type ActionState, actionInFlightSql, isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { settleCommand } from './commands.ts';
 import { failHop, step } from './steps.ts';
@@ -43,7 +43,6 @@ type NewAction = {
   now: string;
 } & ({ stepId: string } | { desiredId: string; desiredVersion: number });
 
-const IN_FLIGHT = sql`state IN ('READY', 'RUNNING', 'AWAITING_OBSERVATION')`;
 const OLDEST_FIRST = sql`ORDER BY created_at, id`;
 
 const ACTION = sql`SELECT * FROM action WHERE id = ?`;
@@ -69,8 +68,8 @@ export function actions(
 }
 
 const IN_FLIGHT_ON_RESOURCE = sql`
-  SELECT * FROM action INDEXED BY action_ready
-  WHERE account_id = ? AND ${IN_FLIGHT} AND resource_key = ?
+  SELECT * FROM action INDEXED BY action_in_flight
+  WHERE account_id = ? AND ${actionInFlightSql} AND resource_key = ?
   ${OLDEST_FIRST}
 `;
 

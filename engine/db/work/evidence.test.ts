@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { publishContract } from '../csfloat/publishing.ts';
 import { setMarketplaceProtection } from '../protection.ts';
 import { marketRef, type SurfaceRef } from '../reads/surfaces.ts';
 import {
@@ -150,17 +151,15 @@ test.each<[Precondition, Record<string, string | number | null>, string | number
 test('an item in a listing of either venue has an open order, unless doubles are allowed', () => {
   putItem(record, 'anna', 'ak');
   look(record);
-  putRow(record, 'venue_order', {
-    account_id: 'anna',
-    order_id: 'o1',
-    venue: 'csfloat',
-    side: 'SELL',
-    asset_id: 'asset:ak',
-    state: 'OPEN',
-    opened_at: now(),
-  });
+  const item = { assetId: 'asset:ak', defIndex: 7, quality: 4, marketHashName: 'AK' };
+  publishContract(
+    record,
+    'anna',
+    { listingId: '900', createdAt: now(), type: 'buy_now', state: 'listed', priceCents: 1, item },
+    putObservation(record, 'anna', 'csfloat-stall'),
+  );
   const grades = () => preconditionGrades(record, 'anna', 'ak', ['no-open-order'], now());
-  expect(() => requirePreconditions(grades())).toThrow('open or unexplained order');
+  expect(() => requirePreconditions(grades())).toThrow('committed to CSFloat listing 900');
   setMarketplaceProtection(record, false);
   expect(grades()[0]?.grade).toBe('SATISFIED');
 });

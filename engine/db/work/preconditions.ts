@@ -1,9 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { countMainItems, type ItemRow, itemByLocalId } from '#engine/db/holdings/items.ts';
 import { type StorageUnitRow, storageUnit } from '#engine/db/holdings/storage-units.ts';
-import { type Consent, itemUseRefusal } from '#engine/db/holdings/use-guards.ts';
-import { commitment } from '#engine/db/orders/orders.ts';
-import { marketplaceProtection } from '#engine/db/protection.ts';
+import { type Consent, itemUseRefusal, obstaclesTo } from '#engine/db/holdings/use-guards.ts';
 import {
   type Freshness,
   mainInventoryRef,
@@ -141,11 +139,8 @@ function casketOwned({ record, accountId, now, casketId }: Question): EvidenceGr
 function noOpenOrder({ record, accountId, localId, now }: Question): EvidenceGrade {
   const walk = evidenceGrade(record, accountId, marketRef, now, true);
   if (walk.grade !== 'SATISFIED') return walk;
-  const assetId = itemByLocalId(record, accountId, localId)?.asset_id ?? null;
-  const venue = marketplaceProtection(record).preventDuplicates ? null : 'steam';
-  return commitment(record, accountId, localId, assetId, venue) === undefined
-    ? { ...walk, value: true }
-    : unsatisfied(walk, 'Item already has an open or unexplained order');
+  const [obstacle] = obstaclesTo(record, accountId, localId, 'steam-list');
+  return obstacle === undefined ? { ...walk, value: true } : unsatisfied(walk, obstacle.refusal);
 }
 
 function mainRoom({ record, accountId, now }: Question): EvidenceGrade {
