@@ -1,5 +1,6 @@
 import type { Area } from './area.ts';
 import { csfloat } from './csfloat.ts';
+import { outages } from './outages.ts';
 import { pacing } from './pacing.ts';
 import { steamBuyOrders } from './steam-buy-orders.ts';
 import { steamListings } from './steam-listings.ts';
@@ -15,6 +16,7 @@ export const AREAS = {
   csfloat,
   store,
   pacing,
+  outages,
 } satisfies Record<string, Area>;
 
 export type AreaName = keyof typeof AREAS;

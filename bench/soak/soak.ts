@@ -5,6 +5,7 @@ import { EngineRig } from '#sandbox/engine-rig.ts';
 import { type SteamAccount, steamAccount } from '#sandbox/steam/accounts.ts';
 import { STORAGE_UNIT, type SteamItem, steamItem } from '#sandbox/steam/items.ts';
 import type { WebFault } from '#sandbox/web/simulated-web.ts';
+import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { Table } from './area.ts';
 import { AREAS, type AreaName } from './areas.ts';
 import { judgeRecord } from './judge.ts';
@@ -209,9 +210,13 @@ class Soak {
   }
 
   private hear(type: string, error: Error): void {
-    if (CRASHES.has(error.name)) this.table.fault(`${type} broke: ${error.stack}`);
+    const isCrash = CRASHES.has(error.name) && !isUnwritable(error);
+    if (isCrash) this.table.fault(`${type} broke: ${error.stack}`);
     else
-      count(this.report.refused, `${type}: ${error.message.replace(/[\da-f-]*\d[\da-f-]*/g, '#')}`);
+      count(
+        this.report.refused,
+        `${type}: ${errorText(error).replace(/[\da-f-]*\d[\da-f-]*/g, '#')}`,
+      );
   }
 }
 
