@@ -11,6 +11,8 @@ export interface TransferPlan<Group = { accountId: string; quantity: number }> {
   destinationAccountId: string;
   groups: Group[];
   blocked: TransferBlock[];
+  /** The items that are gone. The others go without them. */
+  leftOut: TransferBlock[];
   /** The units that would move, and how many of them must first come out of storage. */
   quantity: number;
   retrievals: number;

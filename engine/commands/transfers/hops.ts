@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
-import type { TransferBatch } from '#engine/db/trades/transfer-batches.ts';
+import type { TransferAsset, TransferBatch } from '#engine/db/trades/transfer-batches.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { TransferPlan } from '#shared/answers/transfers.ts';
@@ -59,9 +59,9 @@ export function tell({ steps, now }: TransferContext, batch: TransferBatch, reas
 export function admit(
   context: TransferContext,
   commandId: string,
-  { destinationAccountId, groups }: TransferPlan<TransferGroup>,
+  { destinationAccountId, groups, leftOut }: TransferPlan<TransferGroup>,
 ): void {
-  const { database, batches, steps, storage } = context;
+  const { database, batches, steps } = context;
   const now = context.now();
   database.insertCommand({
     id: commandId,
@@ -73,22 +73,12 @@ export function admit(
   });
   const baseline = JSON.stringify(batches.assetBaseline(destinationAccountId));
   for (const { accountId, assets } of groups) {
-    for (const { localId, assetId, casketId } of assets) {
-      if (casketId === undefined) continue;
-      const { id } = steps.insert({
-        id: hopId(commandId, accountId, `retrieve:${localId}`),
-        commandId,
-        accountId,
-        localId,
-        ordinal: ORDINAL.retrieve,
-        kind: 'RETRIEVE',
-        params: { casketId, assetId, destinationAccountId },
-        now,
-      });
-      const retrieval = storage.queueRetrieveStep(accountId, localId, casketId, id);
-      database.reserveMainSlot(accountId, retrieval.id);
-      steps.attachAction(id, retrieval.id, now);
-    }
+    const part = {
+      command_id: commandId,
+      account_id: accountId,
+      destination_account_id: destinationAccountId,
+    };
+    for (const asset of assets) addRetrieval(context, part, asset);
     const send = steps.insert({
       id: hopId(commandId, accountId, 'send'),
       commandId,
@@ -127,6 +117,42 @@ export function admit(
       });
     }
   }
+  // They are named among the work, with why they stay behind.
+  for (const { accountId, memberId: localId, reason } of leftOut) {
+    const member = { command_id: commandId, account_id: accountId, local_id: localId };
+    const rest = { stack_key: null, quantity: 1, price_receive_cents: null };
+    database.insertCommandMember({
+      ...member,
+      ...rest,
+      destination: destinationAccountId,
+      state: 'REJECTED',
+      input_json: JSON.stringify({ refusal: reason }),
+    });
+  }
+}
+
+/** Writes the hop that fetches an item from its storage unit, once; nothing for one that lies in none. */
+export function addRetrieval(
+  { database, steps, storage, now }: TransferContext,
+  {
+    command_id: commandId,
+    account_id: accountId,
+    destination_account_id: destinationAccountId,
+  }: Pick<TransferBatch, 'command_id' | 'account_id' | 'destination_account_id'>,
+  { localId, assetId, casketId }: TransferAsset,
+): void {
+  const id = hopId(commandId, accountId, `retrieve:${localId}`);
+  if (casketId === undefined || steps.step(id) !== undefined) return;
+  const ordinal = ORDINAL.retrieve;
+  const hop = { id, commandId, accountId, localId, ordinal, kind: 'RETRIEVE' } as const;
+  steps.insert({
+    ...hop,
+    params: { casketId, assetId, destinationAccountId },
+    now: now(),
+  });
+  const retrieval = storage.queueRetrieveStep(accountId, localId, casketId, id);
+  database.reserveMainSlot(accountId, retrieval.id);
+  steps.attachAction(id, retrieval.id, now());
 }
 
 /** Writes the hop that accepts the batch's offer on the destination, or cancels it on the source. */

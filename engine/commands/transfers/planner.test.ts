@@ -30,6 +30,7 @@ test('a plan has one group for each source, and counts what must come out of sto
       { accountId: 'ada', quantity: 3 },
     ],
     blocked: [],
+    leftOut: [],
     quantity: 4,
     retrievals: 2,
   });
@@ -50,13 +51,17 @@ test('each item that cannot go says why, and one of them refuses the whole trans
   rig.world.steam.take('ada', '46');
   rig.world.steam.give('ada', steamItem('47', 4001));
   await rig.ask({ type: 'inventory.sync', accountId: 'ada' });
+  const left = await rig.ask({ type: 'transfer.plan', ...rig.request([SKIN, '46']) });
+  expect([left.quantity, left.leftOut.map(({ reason }) => reason)]).toEqual([
+    1,
+    ['Item is no longer on the account'],
+  ]);
   expect(await rig.blocked([...ids(ada), '47', '20', 'unknown', SKIN, SKIN])).toEqual([
     'Trade locked until 2026-03-09T07:00:00.000Z',
     expect.stringMatching(/^Trade (locked|protected) until 2026-03-09T07:00:00.000Z/),
     'Item is marked untradable by Steam',
     expect.stringMatching(/^Item is promised to \d+ in trade offer \d+; cancel the offer first$/),
     expect.stringMatching(/^Item is listed on the Steam market/),
-    'Item is not in main inventory; delist it before sending',
     'Tradability unknown; refresh trade eligibility',
     expect.stringMatching(/ is not tradable on Steam$/),
     'Item is no longer owned',

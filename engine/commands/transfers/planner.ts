@@ -3,6 +3,7 @@ import { FRESH_MS, isFreshWithin } from '#engine/db/reads/age.ts';
 import { mainInventoryRef } from '#engine/db/reads/surfaces.ts';
 import { type TransferAsset, TransferBatches } from '#engine/db/trades/transfer-batches.ts';
 import { evidenceGrade } from '#engine/db/work/evidence.ts';
+import { misplaced } from '#engine/db/work/place-for.ts';
 import { mainInventoryCapacity as transferRoom } from '#engine/db/work/preconditions.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type { TransferBlock, TransferPlan } from '#shared/answers/transfers.ts';
@@ -57,7 +58,10 @@ export class TransferPlanner {
     blockAll('destination', !isOwned && 'Choose an owned destination account');
     const isSelection = members.length > 0 && members.length <= transferMemberLimit;
     blockAll('selection', !isSelection && 'Select items to transfer');
-    const groups = this.groupsOf(destinationAccountId, members, commandId, block);
+    const { held, leftOut } = this.sorted(members);
+    const groups = this.groupsOf(destinationAccountId, held, commandId, block);
+    const [gone] = leftOut;
+    blockAll('selection', held.length === 0 && gone !== undefined && gone.reason);
     blockAll('selection', groups.length > transferSourceLimit && 'Too many source accounts');
     for (const group of groups) {
       const problems = this.sourceProblems(group, destinationAccountId, commandId);
@@ -83,7 +87,8 @@ export class TransferPlanner {
       !this.batches.link(destinationAccountId) &&
         'Connect the destination to obtain its trade link',
     );
-    return { destinationAccountId, groups, blocked, quantity, retrievals: retrievalsOf(assets) };
+    const retrievals = retrievalsOf(assets);
+    return { destinationAccountId, groups, blocked, leftOut, quantity, retrievals };
   }
 
   /** The hold between two accounts, while it was read lately enough to send by. */
@@ -92,6 +97,19 @@ export class TransferPlanner {
     const hold = this.batches.hold(accountId, destinationAccountId);
     const read = database.observation(accountId, hold?.observation_id);
     return read && isFreshWithin(read, now(), FRESH_MS) ? hold : undefined;
+  }
+
+  /** One that is gone does not keep the others back. */
+  private sorted(members: readonly TransferMember[]) {
+    const held: TransferMember[] = [];
+    const leftOut: TransferBlock[] = [];
+    for (const member of members) {
+      const { accountId, localId } = member;
+      const item = this.context.database.itemByLocalId(accountId, localId);
+      if (item?.location !== 'MISSING') held.push(member);
+      else leftOut.push({ accountId, memberId: localId, reason: misplaced(item) });
+    }
+    return { held, leftOut };
   }
 
   private groupsOf(
@@ -212,7 +230,7 @@ export class TransferPlanner {
   }
 }
 
-function assetOf(item: ItemRow, assetId: string): TransferAsset {
+export function assetOf(item: ItemRow, assetId: string): TransferAsset {
   return {
     appId: 730,
     contextId: '2',

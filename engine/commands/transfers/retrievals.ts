@@ -27,7 +27,10 @@ export class Retrievals {
   areDone(batch: TransferBatch): boolean {
     const { context } = this;
     const { database, steps, now } = context;
-    const hops = retrievalsOf(context, batch).map((hop) => steps.reflectAction(hop, now()));
+    const sent = context.batches.assets(batch.command_id, batch.account_id);
+    const hops = retrievalsOf(context, batch)
+      .map((hop) => steps.reflectAction(hop, now()))
+      .filter((hop) => sent.some(({ localId }) => localId === hop.local_id));
     const refused = hops.find((hop) => isFinalStep(hop) && hop.state !== 'DONE');
     if (refused) {
       const error = `Retrieve refused: ${refused.reason ?? 'no reason given'}`;

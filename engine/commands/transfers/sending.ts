@@ -30,12 +30,24 @@ export async function sendOffer(context: TransferContext, batch: TransferBatch):
   };
   const validate = () => validateSend(context, batch);
   await requireSignIn();
+  await lookWhilePlayed(context, accountId);
   await refreshStale(context, batch);
   validate();
   await locks.run(accountId, async () => {
     await requireSignIn();
     await trades.sendOffer(sendOf(context, batch).action, validate);
   });
+}
+
+/** While the game tells nothing of an account, the Community shows whether its items are still there. */
+async function lookWhilePlayed(
+  { ports, reads }: TransferContext,
+  accountId: string,
+): Promise<void> {
+  const { state, observedAt } = ports.gc.connectionStatus(accountId);
+  if (state === 'CONNECTED' || observedAt === null) return;
+  const ref = accountRef('steam-trade-inventory');
+  await reads.need(accountId, { ref, startedAfter: observedAt, priority: 'work' });
 }
 
 /** A retrieval, a restart or a night may lie between the plan and the send. */
@@ -77,6 +89,8 @@ function validateSend(context: TransferContext, batch: TransferBatch): void {
   if (plan.blocked.length > 0) {
     throw new Error([...new Set(plan.blocked.map(({ reason }) => reason))].join('; '));
   }
+  const [gone] = plan.leftOut;
+  if (gone !== undefined) throw new Error(gone.reason);
   if (plan.retrievals > 0) throw new Error('Retrieve the item before sending');
   const listed = (assets: TransferAsset[]) =>
     assets

@@ -9,6 +9,7 @@ import type { TransferPlan } from '#shared/answers/transfers.ts';
 import { errorText } from '#shared/errors.ts';
 import { isGcConnected } from '../context.ts';
 import { Alarms } from '../wake-ups/alarms.ts';
+import { followItems } from './changed-items.ts';
 import { type TransferContext, type TransferNeighbours, transferContext } from './context.ts';
 import { addReply, admit, endUnsent, sendOf, tell } from './hops.ts';
 import { followOffer } from './offer-course.ts';
@@ -158,7 +159,7 @@ export class TransferService {
     const { hop, action } = sendOf(context, batch);
     if (this.stopped || isFinalStep(hop)) return;
     if (action.state === 'READY') {
-      if (!this.retrievals.areDone(batch)) return;
+      if (!(await followItems(context, batch)) || !this.retrievals.areDone(batch)) return;
       await sendOffer(context, batch);
     }
     if (followSend(context, batch)) await followOffer(context, batch);

@@ -137,7 +137,7 @@ function words(
 
 const ASSETS = sql`
   SELECT input_json FROM command_member
-  WHERE command_id = ? AND account_id = ? AND input_json IS NOT NULL
+  WHERE command_id = ? AND account_id = ? AND input_json IS NOT NULL AND state <> 'REJECTED'
   ORDER BY rowid
 `;
 
@@ -231,6 +231,22 @@ function assetBaseline(record: RecordConnection, accountId: string): string[] {
   return record.statement<[string], string>(HELD_ASSETS).pluck().all(accountId);
 }
 
+const SET_ASSET = sql`
+  UPDATE command_member SET input_json = ? WHERE command_id = ? AND account_id = ? AND local_id = ?
+`;
+
+/** Keeps what is given in step with the item, whose owner may have changed or moved it. */
+function setAsset(
+  record: RecordConnection,
+  commandId: string,
+  accountId: string,
+  asset: TransferAsset,
+): void {
+  record.statement(SET_ASSET).run(JSON.stringify(asset), commandId, accountId, asset.localId);
+}
+
+const LEFT_OUT = sql`SELECT 1 FROM command_member WHERE command_id = ? AND state = 'REJECTED' LIMIT 1`;
+
 const SET_PROGRESS = sql`UPDATE command SET state = ?, observed_completed = ? WHERE id = ?`;
 
 /** Brings the command's state and count up to date with its batches. */
@@ -242,7 +258,8 @@ function progress(record: RecordConnection, commandId: string): void {
     .flatMap((batch) => assets(record, commandId, batch.account_id))
     .reduce((sum, asset) => sum + asset.quantity, 0);
   const ended = all.every(isBatchEnded) ? 'PARTIAL' : 'RUNNING';
-  const state = done.length === all.length ? 'COMPLETE' : ended;
+  const isWhole = record.statement(LEFT_OUT).get(commandId) === undefined;
+  const state = done.length === all.length && isWhole ? 'COMPLETE' : ended;
   record.statement(SET_PROGRESS).run(state, units, commandId);
 }
 
@@ -253,6 +270,7 @@ export class TransferBatches extends RecordStore {
   readonly batch = on(this.record, transferBatch);
   readonly words = on(this.record, words);
   readonly assets = on(this.record, assets);
+  readonly setAsset = on(this.record, setAsset);
   readonly detail = on(this.record, transferDetail);
   readonly fresh = on(this.record, fresh);
   readonly link = on(this.record, link);

@@ -53,7 +53,11 @@ const REJECT_MEMBER = sql`
 /** Ends a member that can no longer be admitted, with the reason for the person who asked. */
 export function rejectMember(
   record: RecordConnection,
-  { command_id: commandId, account_id: accountId, local_id: localId }: CommandMemberRow,
+  {
+    command_id: commandId,
+    account_id: accountId,
+    local_id: localId,
+  }: Pick<CommandMemberRow, 'command_id' | 'account_id' | 'local_id'>,
   reason: string,
 ): void {
   record.transaction(() => {

@@ -118,6 +118,8 @@ export class GcSession {
   async load(casketId: string): Promise<void> {
     // The library keeps an item twice when it comes out of a storage unit that was looked into. The
     // one still inside would stand in for the next item that is stored there.
+    // All that is inside comes anew. What its owner used up on its way in would be missed for ever.
+    for (const { id } of this.contents(casketId)) this.owned.delete(id);
     this.client.inventory = this.items();
     this.loading.add(casketId);
     try {

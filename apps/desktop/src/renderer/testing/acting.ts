@@ -27,6 +27,7 @@ export function engineActing(pledged: readonly string[] = []): StandInAnswers {
       destinationAccountId,
       groups: [{ accountId: members[0]?.accountId ?? '', quantity: members.length }],
       blocked: [],
+      leftOut: [],
       quantity: Math.max(1, members.length),
       retrievals: members.filter(({ casketId }) => casketId).length,
     }),

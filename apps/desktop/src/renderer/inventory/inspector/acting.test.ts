@@ -140,7 +140,14 @@ function transferring(signedOut?: string) {
         steamConnection(id, id === signedOut ? { steam: { kind: 'signed-out' } } : {}),
       ),
     'transfer.refresh': () => undefined,
-    'transfer.plan': () => ({ ...request, groups: [], blocked: [], quantity: 5, retrievals: 0 }),
+    'transfer.plan': () => ({
+      ...request,
+      groups: [],
+      blocked: [],
+      leftOut: [],
+      quantity: 5,
+      retrievals: 0,
+    }),
     'transfer.submit': ({ commandId: id }) => ({
       id,
       kind: 'TRANSFER',

@@ -6,6 +6,7 @@ import { Field, Select } from '../../kit/fields.tsx';
 import { Caption } from '../../kit/marks.tsx';
 import { withTimesInZone } from '../../lib/time/format.ts';
 import { plural } from '../../lib/words/text.ts';
+import type { HoldingRow } from '../holding.ts';
 import { SubmitButton, type TabProps } from './controls.tsx';
 import {
   checkTransfer,
@@ -59,6 +60,9 @@ export function TransferDetail({ acting }: TabProps) {
         <Caption icon="hourglass">Checking both accounts with Steam…</Caption>
       )}
       {answer && <Obstacles check={answer} accounts={accounts} />}
+      {plan && plan.leftOut.length > 0 && (
+        <Caption icon="info">{leftOutLine(plan, pick.rows)}</Caption>
+      )}
       {plan && (
         <Caption icon="check-circle" tone="positive">
           {readyLine(plan)}
@@ -82,6 +86,15 @@ export function TransferDetail({ acting }: TabProps) {
 function readyLine({ quantity, groups, retrievals }: TransferPlan): string {
   const first = retrievals > 0 ? `; ${retrievals} retrieved from storage first` : '';
   return `Ready: ${plural(quantity, 'item')} in ${plural(groups.length, 'offer')}${first}. Each offer is confirmed on the sending account’s phone.`;
+}
+
+/** By name, as far as the names are at hand: a frozen selection has none. */
+function leftOutLine({ leftOut }: TransferPlan, rows: readonly HoldingRow[]): string {
+  const names = leftOut.flatMap(
+    ({ memberId }) => rows.find(({ localId }) => localId === memberId)?.name ?? [],
+  );
+  const what = names.length > 0 ? names.join(', ') : plural(leftOut.length, 'item');
+  return `No longer on the account, and left out: ${what}.`;
 }
 
 interface ObstaclesProps {
