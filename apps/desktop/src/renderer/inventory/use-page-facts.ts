@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import { invoke, onChange } from '../lib/engine.ts';
+import { readStorageUnits } from './read-units.ts';
 
-const MOST_UNITS = 250;
 const UNIT_SURFACES = ['gc-storage-units', 'gc-casket', 'gc-event'];
 const ITEM_SURFACES = ['gc-inventory', 'gc-casket'];
 const CATALOGUE_RETRY_MS = 2000;
@@ -18,8 +18,8 @@ export function useStorageUnits(
   // biome-ignore lint/correctness/useExhaustiveDependencies: each revision reads anew
   useEffect(() => {
     let newest = true;
-    invoke({ type: 'storage.page', accountIds: [...accountIds], pageSize: MOST_UNITS }).then(
-      (page) => newest && page.kind === 'page' && setUnits(page.rows),
+    readStorageUnits(accountIds).then(
+      (read) => newest && read !== null && setUnits(read),
       // The names that are known stay.
       () => {},
     );

@@ -84,8 +84,8 @@ export function UnitPickers({ acting: { pick, accounts, choices, chooseUnit } }:
           {units.map(({ casketId, label, reportedCount }) => {
             const { used, capacity } = unitFill(reportedCount);
             return (
-              <option key={casketId} value={casketId}>
-                {label || `Unit ${casketId}`} · {used}/{capacity}
+              <option key={casketId} value={casketId} disabled={!label}>
+                {label ? `${label} · ${used}/${capacity}` : `Unit ${casketId} · needs a name first`}
               </option>
             );
           })}

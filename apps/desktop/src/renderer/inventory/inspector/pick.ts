@@ -54,9 +54,11 @@ export function unitChoices(
   return accountIds.flatMap((accountId) => {
     const units = all.filter((unit) => unit.accountId === accountId);
     const named = units.find(({ casketId }) => casketId === destinations[accountId]);
+    const chosen = units.length === 1 ? units[0] : named;
+    // CS2 puts nothing into one without a name.
     return units.length === 0
       ? []
-      : { accountId, units, chosen: units.length === 1 ? units[0] : named };
+      : { accountId, units, chosen: chosen?.label ? chosen : undefined };
   });
 }
 
