@@ -1,5 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { rowsOf } from '#engine/db/testing.ts';
+import { guardedFetches } from '#main/fetches/fetches.ts';
+import { BookScheduler } from '#market/books/scheduler.ts';
+import { MarketDataClient } from '#market/source/client.ts';
+import { MarketStore } from '#market/store/store.ts';
+import { allWares } from '../prices/wares.ts';
 import { steamAccount } from '../steam/accounts.ts';
 import { steamItem } from '../steam/items.ts';
 import { openRig } from '../testing.ts';
@@ -83,4 +88,41 @@ test('one route that is shut rests for all, and the others go on', async () => {
   expect(listed()).toEqual([4, 4, 4]);
   await rig.during(refresh);
   expect(heard.length).toBeLessThanOrEqual(6);
+});
+
+test('under a limit of twenty books a minute 800 kinds are priced within an hour, and sales go out', async () => {
+  const { rig, list, listed } = await openThree();
+  const { steamSites, web } = rig.world;
+  steamSites.limit('order-book', 20);
+  const { marketFetch } = guardedFetches(web.send);
+  const { clock } = rig;
+  const store = MarketStore.memory();
+  const books = new BookScheduler({
+    source: new MarketDataClient({
+      fetch: marketFetch,
+      memberFetch: marketFetch,
+      userAgent: 'Desk/1',
+      clock,
+    }),
+    store,
+    clock,
+    onEvent: (event) => {
+      if (event.kind === 'stopped') refusals += 1;
+    },
+  });
+  let refusals = 0;
+  const names = [...allWares().keys()].slice(0, 800);
+  books.setHeld(names.map((name, index) => ({ name, weightCents: index })));
+  void books.run();
+  await clock.forward(10 * MINUTE);
+  const { fillMinutesLeft } = books.status();
+  await list(0);
+  await list(1);
+  await clock.forward(5 * MINUTE);
+  expect(listed()).toEqual([4, 4, 4]);
+  await clock.forward(45 * MINUTE);
+  expect([store.statuses(names).size, refusals <= 3]).toEqual([800, true]);
+  expect(fillMinutesLeft).toBeGreaterThan(30);
+  expect(fillMinutesLeft).toBeLessThan(50);
+  books.stop();
 });

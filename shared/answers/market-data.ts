@@ -117,6 +117,8 @@ export interface BookSchedulerStatus {
   fillQueued: number;
   fillTotal: number;
   fillDone: number;
+  /** At the pace that Steam allows. */
+  fillMinutesLeft: number;
   lastLatencyMs: number | null;
   medianLatencyMs: number | null;
   baselineMs: number | null;

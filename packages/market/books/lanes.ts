@@ -128,6 +128,16 @@ export class Lanes {
     return true;
   }
 
+  /** Nothing was wrong with the name: it is the next again. */
+  giveBack({ name, lane }: NextRead, isOfFill: boolean): void {
+    this.inFlight.delete(name);
+    this.#asked.delete(name);
+    if (lane === 'demand') this.#demandQueue.push(name);
+    if (!isOfFill) return;
+    this.fillInFlight -= 1;
+    this.#fillPending.push(name);
+  }
+
   end(name: string, isOfFill: boolean): void {
     this.inFlight.delete(name);
     if (!isOfFill) return;

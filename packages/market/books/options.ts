@@ -1,12 +1,12 @@
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '../clock.ts';
 
 export const BOOK_SCHEDULER_OPTIONS = {
-  /** Reads a second for a view that waits, and for held books that are missing. */
+  /** The most reads a second for a view that waits, and for held books that are missing. */
   fillRps: 4,
   /** Reads a second for keeping held books fresh. */
   trickleRps: 0.25,
   maxInFlight: 8,
-  /** How long nothing is read after a refusal, or after three failures in a row. */
+  /** How long nothing is read after three failures in a row. */
   stopMs: 30 * MINUTE_MS,
   absentRetryMs: 7 * DAY_MS,
   /** The first wait after a failed read of a name. It doubles up to a day. */

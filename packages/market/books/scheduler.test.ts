@@ -143,15 +143,16 @@ test('more watched names than there are slots all get their turn, and a new one 
   const { scheduler, clock, reads, run } = openScheduler();
   const watched = Object.keys(many(100));
   void run();
-  for (let seconds = 0; seconds < 50; seconds += 5) {
+  for (let seconds = 0; seconds < 400; seconds += 5) {
     scheduler.demand(watched);
     await clock.forward(5000);
   }
   const turns = watched.map((name) => reads.filter((read) => read.name === name).length);
   expect(Math.min(...turns)).toBe(2);
+  const before = reads.length;
   scheduler.demand(['new']);
-  await clock.forward(250);
-  expect(reads.at(-1)?.name).toBe('new');
+  await clock.forward(5000);
+  expect(reads[before]?.name).toBe('new');
 });
 
 test.each([
@@ -174,16 +175,60 @@ test.each([
   },
 );
 
-test('one 429 stops every read; an answer of any other kind ends a row of failures', async () => {
+test('an answer of any other kind ends a row of failures', async () => {
   const { oracle, clock, hold, run, reads, told } = openScheduler();
-  for (const [index, status] of [500, 500, 404, 500, 500, 429].entries()) {
+  for (const [index, status] of [500, 500, 404, 500, 500].entries()) {
     oracle.books.set(`n${index}`, { kind: 'status', status });
   }
   hold(many(9));
   void run();
-  await clock.forward(29 * MINUTE_MS);
-  expect(reads).toHaveLength(6);
-  expect(told('stopped')).toMatchObject([{ reason: 'HTTP 429' }]);
+  await clock.forward(MINUTE_MS);
+  expect(reads).toHaveLength(9);
+  expect(told('stopped')).toEqual([]);
+});
+
+test('a refusal rests every read, for longer each time, until one that tries is answered', async () => {
+  const { scheduler, oracle, clock, hold, run, reads, told, store } = openScheduler();
+  hold(many(9));
+  oracle.books.set('n2', { kind: 'status', status: 429 });
+  void run();
+  await clock.forward(8 * MINUTE_MS);
+  // The first try comes after one minute, the others after two more and four.
+  expect(reads.map(({ name }) => name).join(' ')).toBe('n0 n1 n2 n2 n2 n2');
+  expect(told('stopped')).toHaveLength(4);
+  expect(scheduler.status().stoppedUntil).toMatch('2026-03-02T12:15:0');
+  oracle.books.delete('n2');
+  await clock.forward(8 * MINUTE_MS);
+  // It was not the book's fault.
+  expect(store.observedAt(Object.keys(many(9))).size).toBe(9);
+});
+
+test('a refusal halves the pace, also for the next run, and an hour without one doubles it', async () => {
+  const [store, clock] = [MarketStore.memory(), new ManualClock()];
+  let run = 0;
+  /** As a share of the pace that a new desk begins with. */
+  const paceOf = async (...refused: 'refused'[]) => {
+    run += 1;
+    const { scheduler, oracle, reads, ...opened } = openScheduler(store, clock);
+    const names = Array.from({ length: 500 }, (_, n) => [`${run}-${n}`, 500 - n]);
+    if (refused.length > 0) oracle.books.set(`${run}-0`, { kind: 'status', status: 429 });
+    opened.hold(Object.fromEntries(names));
+    void opened.run();
+    await clock.forward(1000);
+    oracle.books.clear();
+    await clock.forward(2 * MINUTE_MS);
+    const before = reads.length;
+    await clock.forward(5 * MINUTE_MS);
+    scheduler.stop();
+    await clock.forward(1000);
+    return Math.round((4 * (reads.length - before)) / 5 / 36) / 4;
+  };
+  expect(await paceOf()).toBe(1);
+  expect(await paceOf('refused')).toBe(0.5);
+  expect(await paceOf()).toBe(0.5);
+  expect(await paceOf('refused')).toBe(0.25);
+  await clock.forward(HOUR_MS);
+  expect(await paceOf()).toBe(0.5);
 });
 
 test('a name that fails rests ever longer, up to a day, and a restart does not end its rest', async () => {

@@ -1,6 +1,7 @@
 import type { BookEventKind, BookSchedulerStatus } from '#shared/answers/market-data.ts';
 import { errorText } from '#shared/errors.ts';
 import type { OrderBook } from '#shared/venues/order-book.ts';
+import { restAfterRefusalsMs } from '#shared/venues/steam-web.ts';
 import { type Clock, DAY_MS, isoTime, timeIfAhead } from '../clock.ts';
 import { Loop } from '../loop.ts';
 import type { MarketAnswer, MarketSource } from '../source/source.ts';
@@ -8,6 +9,7 @@ import type { MarketStore } from '../store/store.ts';
 import { LatencyGovernor } from './governor.ts';
 import { type HeldName, Lanes, type NextRead } from './lanes.ts';
 import { BOOK_SCHEDULER_OPTIONS as OPTIONS } from './options.ts';
+import { type LearnedPace, Pace } from './pace.ts';
 
 const FAILURES_THAT_STOP = 3;
 const IDLE_MS = 1000;
@@ -34,12 +36,16 @@ export class BookScheduler {
   readonly #with: Collaborators;
   readonly #lanes = new Lanes();
   readonly #governor = new LatencyGovernor(OPTIONS.fillRps);
+  readonly #pace: Pace;
   readonly #loop: Loop;
   readonly #readsInFlight = new Set<Promise<void>>();
   readonly #waiters = new Map<string, (() => void)[]>();
   #isRunning = false;
   #hiddenSinceMs: number | null = null;
   #stoppedUntilMs = 0;
+  #stoppedAtMs = 0;
+  /** How often in a row Steam has turned a read away. */
+  #refusals = 0;
   #nextSlotMs = 0;
   #failuresInARow = 0;
   #reads = 0;
@@ -48,6 +54,7 @@ export class BookScheduler {
 
   constructor(collaborators: Collaborators) {
     this.#with = collaborators;
+    this.#pace = new Pace(collaborators.store.bookPace(), this.#nowMs());
     this.#loop = new Loop(collaborators.clock, () => this.#step());
   }
 
@@ -85,6 +92,7 @@ export class BookScheduler {
       stoppedUntil: timeIfAhead(this.#stoppedUntilMs, nowMs),
       fillRps: OPTIONS.fillRps,
       offeredRps: this.#governor.offeredRps,
+      fillMinutesLeft: Math.ceil((fillQueued + fillInFlight) / this.#pace.inAMinute),
       inFlight: inFlight.size,
       fillInFlight,
       demandQueued,
@@ -123,13 +131,19 @@ export class BookScheduler {
     this.#stoppedUntilMs = Math.min(this.#stoppedUntilMs, nowMs + OPTIONS.stopMs);
     this.#nextSlotMs = Math.min(this.#nextSlotMs, nowMs + LONGEST_GAP_MS);
     if (this.#stoppedUntilMs > nowMs || this.#isPaused(nowMs)) return IDLE_MS;
-    if (this.#lanes.inFlight.size >= OPTIONS.maxInFlight) return FULL_MS;
+    // After a refusal one read tries, and the others follow once it was answered.
+    const mostInFlight = this.#refusals > 0 ? 1 : OPTIONS.maxInFlight;
+    if (this.#lanes.inFlight.size >= mostInFlight) return FULL_MS;
     if (this.#nextSlotMs > nowMs) return this.#nextSlotMs - nowMs;
     const next = this.#lanes.next(nowMs);
     if (!next) return IDLE_MS;
+    this.#keepPace(this.#pace.recovered(nowMs));
+    const readyMs = this.#pace.nextAtMs(next.lane === 'demand', nowMs);
+    if (readyMs > nowMs) return readyMs - nowMs;
 
     const gapMs = 1000 / (next.lane === 'trickle' ? OPTIONS.trickleRps : this.#governor.offeredRps);
     this.#nextSlotMs = nowMs + gapMs;
+    this.#pace.begin(nowMs);
     const read = this.#read(next).finally(() => this.#readsInFlight.delete(read));
     this.#readsInFlight.add(read);
     return gapMs;
@@ -143,8 +157,16 @@ export class BookScheduler {
   async #read(next: NextRead): Promise<void> {
     const { name } = next;
     const isOfFill = this.#lanes.begin(next);
+    const beganMs = this.#nowMs();
     try {
       const answer = await this.#with.source.book(name);
+      if (answer.status === 429 || answer.status === 403) {
+        this.#lanes.giveBack(next, isOfFill);
+        this.#release(name);
+        this.#turnedAway(answer.status, beganMs);
+        return;
+      }
+      if (answer.status !== null) this.#refusals = 0;
       this.#reads += 1;
       this.#lastLatencyMs = answer.latencyMs;
       this.#countFailures(answer);
@@ -163,11 +185,23 @@ export class BookScheduler {
     this.#tellIfFilled();
   }
 
+  /** Steam means the computer's address. What left before the rest began is no further refusal. */
+  #turnedAway(status: number, beganMs: number): void {
+    if (this.#refusals > 0 && beganMs <= this.#stoppedAtMs) return;
+    this.#refusals += 1;
+    const nowMs = this.#nowMs();
+    // A try that is refused says how long Steam stays shut, and nothing of the pace.
+    if (this.#refusals === 1) this.#keepPace(this.#pace.refused(nowMs));
+    this.#stopAll(`HTTP ${status}`, restAfterRefusalsMs(this.#refusals));
+  }
+
+  #keepPace(learned: LearnedPace | null): void {
+    if (learned) this.#with.store.putBookPace(learned);
+  }
+
   /** A stop does not reset the count: after it, one more failure stops everything again. */
   #countFailures({ status, latencyMs }: MarketAnswer<OrderBook>): void {
-    if (status === 429) {
-      this.#stopAll('HTTP 429');
-    } else if (status !== null && status < 500) {
+    if (status !== null && status < 500) {
       this.#failuresInARow = 0;
     } else {
       this.#failuresInARow += 1;
@@ -211,8 +245,9 @@ export class BookScheduler {
     if (change) this.#emit({ kind: 'rate', ...change });
   }
 
-  #stopAll(reason: string): void {
-    this.#stoppedUntilMs = this.#nowMs() + OPTIONS.stopMs;
+  #stopAll(reason: string, forMs = OPTIONS.stopMs): void {
+    this.#stoppedAtMs = this.#nowMs();
+    this.#stoppedUntilMs = this.#stoppedAtMs + forMs;
     this.#emit({ kind: 'stopped', until: isoTime(this.#stoppedUntilMs), reason });
   }
 

@@ -1,6 +1,8 @@
 import type { Database } from 'better-sqlite3';
 import type { BookDay, NameStatus, ObservedBook } from '#shared/answers/market-data.ts';
 import type { OrderBook } from '#shared/venues/order-book.ts';
+import type { LearnedPace } from '../books/pace.ts';
+import { isoTime } from '../clock.ts';
 import { byName, IN_LIST, levelsOf, levelsText, listOf, type Packed } from './columns.ts';
 
 const PUT_BOOK = `
@@ -62,6 +64,19 @@ const BOOK_DAYS = `
 
 export function bookDaily(database: Database, name: string, currency: number): BookDay[] {
   return database.prepare<[string, number], BookDay>(BOOK_DAYS).all(name, currency);
+}
+
+const PUT_PACE = `REPLACE INTO book_pace VALUES (1, ?, ?)`;
+
+export function putBookPace(database: Database, { inAMinute, sinceMs }: LearnedPace): void {
+  database.prepare(PUT_PACE).run(inAMinute, isoTime(sinceMs));
+}
+
+const PACE = `SELECT in_a_minute, since FROM book_pace`;
+
+export function bookPace(database: Database): LearnedPace | null {
+  const row = database.prepare<[], [number, string]>(PACE).raw().get();
+  return row ? { inAMinute: row[0], sinceMs: Date.parse(row[1]) } : null;
 }
 
 const MARK_UNREAD = `

@@ -40,6 +40,12 @@ const SCHEMA = `
     detail TEXT
   );
 
+  CREATE TABLE IF NOT EXISTS book_pace (
+    id INTEGER PRIMARY KEY CHECK (id = 1),
+    in_a_minute INTEGER NOT NULL,
+    since TEXT NOT NULL
+  );
+
   CREATE TABLE IF NOT EXISTS history (
     name TEXT PRIMARY KEY,
     currency INTEGER NOT NULL,
@@ -118,7 +124,10 @@ const VERSION = `SELECT MAX(version) FROM schema_version`;
 const FIRST_VERSION = `INSERT INTO schema_version (version) VALUES (?)`;
 const NEXT_VERSION = `UPDATE schema_version SET version = ?`;
 
-/** Makes what is missing. Version 2 only added tables, so those of version 1 stand as they are. */
+/**
+ * Makes what is missing. Version 2 only added tables, so those of version 1 stand as they are. An
+ * older build has no harm from a table that it does not know, so a new one needs no version.
+ */
 export function prepareSchema(database: Database): void {
   const hasVersion = database.prepare(HAS_VERSION).get() !== undefined;
   const found = (hasVersion && database.prepare<[], number | null>(VERSION).pluck().get()) || 0;

@@ -5,12 +5,14 @@ import { fileStamp, moveAside, moveSync } from '#shared/files.ts';
 import type { Log } from '../log.ts';
 import {
   bookDaily,
+  bookPace,
   bookTimes,
   markAbsent,
   markUnknown,
   nameStatuses,
   newestBooks,
   putBook,
+  putBookPace,
 } from './books.ts';
 import {
   curveTimes,
@@ -68,6 +70,8 @@ export class MarketStore {
   readonly book = (name: string) => this.books([name]).get(name) ?? null;
   readonly observedAt = this.#query(bookTimes);
   readonly bookDaily = this.#query(bookDaily);
+  readonly putBookPace = this.#query(putBookPace);
+  readonly bookPace = this.#query(bookPace);
   readonly markAbsent = this.#query(markAbsent);
   readonly markUnknown = this.#query(markUnknown);
   readonly statuses = this.#query(nameStatuses);

@@ -155,6 +155,16 @@ test.each<[PortfolioValuation['fill'], object, PortfolioValuation['prices'], str
     ],
   ],
   [
+    'filling',
+    { fillDone: 120, fillTotal: 800, fillMinutesLeft: 38 },
+    null,
+    [
+      'reading 120 of 800 kinds · about 38 minutes left',
+      '120 / 800',
+      'Pricing 120 of 800 kinds · about 38 minutes left',
+    ],
+  ],
+  [
     'stopped',
     { fillTotal: 9, stoppedUntil: NOON },
     null,

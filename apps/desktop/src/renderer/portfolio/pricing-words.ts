@@ -18,16 +18,21 @@ function kindsRead({ fillDone, fillTotal }: BookSchedulerStatus): string {
   return `${doneOf(fillDone, fillTotal)} kinds`;
 }
 
+/** Steam lets a computer read only so many books in a minute. */
+function timeLeft({ fillMinutesLeft }: BookSchedulerStatus): string {
+  return fillMinutesLeft > 1 ? ` · about ${fillMinutesLeft} minutes left` : '';
+}
+
 function fillState({ fill, status }: Pricing): string {
   const { offeredRps, fillRps, slowedUntil } = status;
   const slowed = offeredRps < fillRps ? ` · slowed to ${offeredRps} rps by latency` : '';
   switch (fill) {
     case 'filling':
-      return `${status.fillTotal > 0 ? `reading ${kindsRead(status)}` : 'reading'}${slowed}`;
+      return `${status.fillTotal > 0 ? `reading ${kindsRead(status)}${timeLeft(status)}` : 'reading'}${slowed}`;
     case 'complete':
       return `read · ${status.reads.toLocaleString()} reads this session${slowed}`;
     case 'stopped':
-      return `paused by Steam until ${timeOrLater(status.stoppedUntil)}`;
+      return `paused by Steam until ${timeOrLater(status.stoppedUntil)}${timeLeft(status)}`;
     case 'slowed':
       return `paused a minute for latency${slowedUntil ? `, until ${formatClock(slowedUntil)}` : ''}`;
     case 'paused':
@@ -82,7 +87,7 @@ export function shortFill({ fill, status, prices }: Pricing): string {
 
 export function pricingProgress({ fill, status }: Pricing): string {
   if (fill === 'stopped') return 'Pricing paused by Steam';
-  return status.fillTotal > 0 ? `Pricing ${kindsRead(status)}` : 'Pricing…';
+  return status.fillTotal > 0 ? `Pricing ${kindsRead(status)}${timeLeft(status)}` : 'Pricing…';
 }
 
 export function stoppedSentence({ status }: Pricing): string {

@@ -1,0 +1,64 @@
+import { HOUR_MS, MINUTE_MS, timeBetween } from '../clock.ts';
+
+/** Below the fifty that others report. */
+const FIRST_IN_A_MINUTE = 36;
+const MOST_IN_A_MINUTE = 240;
+
+/** What Steam has taught, as it is kept over a restart. */
+export interface LearnedPace {
+  inAMinute: number;
+  sinceMs: number;
+}
+
+/**
+ * How many books Steam lets this computer read in a minute, as far as it has found out. Steam names no
+ * limit and shuts out who goes on above it, so a refusal halves the pace, and only an hour without one
+ * doubles it again.
+ */
+export class Pace {
+  #learned: LearnedPace;
+  /** When the reads of the last minute began. */
+  #begunMs: number[] = [];
+
+  constructor(learned: LearnedPace | null, nowMs: number) {
+    this.#learned = learned ?? { inAMinute: FIRST_IN_A_MINUTE, sinceMs: nowMs };
+  }
+
+  get inAMinute(): number {
+    return this.#learned.inAMinute;
+  }
+
+  /** What has been learned by this refusal. */
+  refused(nowMs: number): LearnedPace {
+    return this.#learn(Math.max(1, Math.floor(this.inAMinute / 2)), nowMs);
+  }
+
+  /** Something new once an hour has passed without a refusal. */
+  recovered(nowMs: number): LearnedPace | null {
+    const isCalm = timeBetween(this.#learned.sinceMs, nowMs) >= HOUR_MS;
+    if (!isCalm || this.inAMinute === MOST_IN_A_MINUTE) return null;
+    return this.#learn(Math.min(2 * this.inAMinute, MOST_IN_A_MINUTE), nowMs);
+  }
+
+  begin(nowMs: number): void {
+    this.#begunMs.push(nowMs);
+  }
+
+  /**
+   * When the next read may begin. The first ones of a minute may follow each other quickly, and the
+   * rest are spread over what is left of it, so that whoever looks at something new finds room.
+   */
+  nextAtMs(isForView: boolean, nowMs: number): number {
+    this.#begunMs = this.#begunMs.filter((atMs) => timeBetween(atMs, nowMs) < MINUTE_MS);
+    const [first, last, count] = [this.#begunMs[0], this.#begunMs.at(-1), this.#begunMs.length];
+    const quickly = this.inAMinute * (isForView ? 2 / 3 : 1 / 3);
+    if (first === undefined || last === undefined || count < quickly) return nowMs;
+    const left = Math.max(1, this.inAMinute - count);
+    return last + (first + MINUTE_MS - last) / left;
+  }
+
+  #learn(inAMinute: number, sinceMs: number): LearnedPace {
+    this.#learned = { inAMinute, sinceMs };
+    return this.#learned;
+  }
+}
