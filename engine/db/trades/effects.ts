@@ -1,5 +1,8 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { itemOfAsset } from '#engine/db/holdings/lineage.ts';
+import { later } from '#engine/db/instants.ts';
 import { economicEvent, postEconomicEvent } from '#engine/db/ledger/postings.ts';
+import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { type ExecutedTradeRow, executedTrade } from './executed.ts';
@@ -14,9 +17,10 @@ export function postTradeEffects(
   accountId: string,
   tradeId: string,
 ): void {
+  const lines = tradeLines(record, accountId, { tradeId });
+  completeCommitted(record, accountId, tradeId, lines);
   const trade = executedTrade(record, accountId, tradeId);
   if (trade?.status !== 'COMPLETE' && trade?.status !== 'ROLLED_BACK') return;
-  const lines = tradeLines(record, accountId, { tradeId });
   record.transaction(() => {
     if (trade.status === 'ROLLED_BACK') {
       for (const line of lines) postRollback(record, trade, line);
@@ -27,6 +31,37 @@ export function postTradeEffects(
       if (!unproven.has(line.asset_id)) postTradeEffect(record, trade, line);
     }
   });
+}
+
+const COMMITTED = 2;
+const PROTECTED_MS = 7 * 86_400_000;
+
+const COMPLETE = sql`
+  UPDATE executed_trade SET status = 'COMPLETE' WHERE account_id = ? AND trade_id = ?
+`;
+
+/**
+ * Steam shows some trades as committed for good, although their items have changed hands. Such a
+ * one is complete when nobody could take it back any more.
+ */
+function completeCommitted(
+  record: RecordConnection,
+  accountId: string,
+  tradeId: string,
+  lines: readonly TradeLineRow[],
+): void {
+  const trade = executedTrade(record, accountId, tradeId);
+  if (trade?.status_code !== COMMITTED || lines.length === 0) return;
+  const endsAt = trade.settled_at ?? later(trade.initiated_at, PROTECTED_MS);
+  const looked = latestCompleteObservation(record, accountId, 'gc-inventory');
+  if (looked === undefined || looked.started_at < endsAt) return;
+  const holds = (assetId: string | null) => {
+    const item = assetId === null ? undefined : itemOfAsset(record, accountId, assetId);
+    return item !== undefined && item.location !== 'MISSING';
+  };
+  const hasMoved = ({ side, asset_id, new_asset_id }: TradeLineRow) =>
+    side === 'GIVE' ? !holds(asset_id) : holds(new_asset_id);
+  if (lines.every(hasMoved)) record.statement(COMPLETE).run(accountId, tradeId);
 }
 
 const ON_THEIR_WAY = sql`

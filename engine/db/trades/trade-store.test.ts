@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
+import { later } from '#engine/db/instants.ts';
 import { advanceCheckpoint } from '#engine/db/reads/checkpoints.ts';
-import { noon, openTestRecord, putAccount, putObservation, rowsOf } from '../testing.ts';
+import { noon, openTestRecord, putAccount, putItem, putObservation, rowsOf } from '../testing.ts';
 import { AssetEvidenceStore } from './evidence.ts';
 import type { ObservedTrade } from './executed.ts';
 import { offerLineKey, type TradeLineRow } from './lines.ts';
@@ -102,6 +103,24 @@ test('a trade is news only when its status moves', () => {
     { event_key: 'trade:t1:10', status: 'ESCROW' },
     { event_key: 'trade:t1:3', status: 'COMPLETE' },
   ]);
+});
+
+test('a trade that stays committed is complete once its items have gone and nobody can take it back', () => {
+  const status = (initiatedAt: string) => {
+    const tradeId = `t ${initiatedAt}`;
+    const given = [
+      { appId: 730, contextId: '2', assetId: 'a1', classId: 'c', instanceId: '0', quantity: 1 },
+    ];
+    const told = { tradeId, counterpartySteamId64: '76561198000000099', status: 2, initiatedAt };
+    store.storeExecutedTrade('anna', { ...told, given, received: [], raw: {} }, walk, false);
+    return store.executedTrade('anna', tradeId)?.status;
+  };
+  expect(status(later(noon, -8 * 86_400_000))).toBe('PENDING');
+  putObservation(record, 'anna', 'gc-inventory');
+  expect(status(later(noon, -6 * 86_400_000))).toBe('PENDING');
+  expect(status(later(noon, -8 * 86_400_000))).toBe('COMPLETE');
+  putItem(record, 'anna', 'i1', { asset_id: 'a1' });
+  expect(status(later(noon, -8 * 86_400_000))).toBe('PENDING');
 });
 
 test('a line keeps what a later read no longer says', () => {
