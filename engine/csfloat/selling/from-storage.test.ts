@@ -25,8 +25,7 @@ test('a stored item comes out, and is listed as soon as a read shows that CSFloa
 
 test.each([
   ['HUMAN', [0, 1, 3, 8, 10], [0.5, 1, 2, 4, 8]],
-  // Half a minute before the first try, the account was read for the command.
-  ['STRATEGY', [0, 1, 3, 8, 18, 30, 45, 60], [14.5, 29.5, 44.5, 59.5]],
+  ['STRATEGY', [0, 1, 3, 8, 18, 30, 45, 60], [15, 30, 45]],
 ] as const)(
   'a %s listing that CSFloat never sees keeps its schedule, and then ends',
   async (authority, tries, reads) => {

@@ -1,0 +1,61 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { openSection } from '#renderer/testing/open-section.ts';
+import { act } from './door.ts';
+import { invoke, openDesk, shows } from './open-desk.ts';
+import { signIn } from './sign-in.ts';
+
+const PATIENCE_MS = 120_000;
+const patiently = { timeout: PATIENCE_MS, interval: 250 };
+
+test('what lies in a storage unit is transferred, and something else listed on CSFloat', {
+  timeout: 3 * PATIENCE_MS,
+}, async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'kestrova-stored-'));
+  const desk = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'));
+  const { page } = desk;
+  page.setDefaultTimeout(PATIENCE_MS);
+  onTestFinished(async () => {
+    desk.process.kill('SIGTERM');
+    await desk.ended;
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  });
+  const press = (selector: string) => page.locator(selector).click();
+  for (const accountId of ['quinn', 'finn']) await signIn(page, accountId);
+  const apiKey = /finn-password.*\n.*API key is (\S+)\./.exec(desk.log())?.[1] ?? '';
+  await invoke(page, { type: 'marketplace.connect', accountId: 'finn', venue: 'csfloat', apiKey });
+  // It would see the item some minutes later.
+  await act(folder, 'setOnCsfloat', 'finn', { copyMaxAgeMs: 10_000 });
+  await press('.account-tab ::-p-text(finn)');
+  await openSection(page, 'Inventory');
+  await press('::-p-aria(Tiles)');
+  await page.focus('[aria-label="Filter inventory"]');
+  for (const word of ['storage', 'f > 0.01']) {
+    await page.keyboard.type(word);
+    await page.keyboard.press('Enter');
+  }
+  await shows(page, '.list[aria-busy=false] .tile');
+
+  await press('.tile:not(:has(.listing-mark, .tile-busy))');
+  await press('.action-tabs [role=tab]::-p-text(Transfer)');
+  await page.select('[aria-label="Destination account"]', 'quinn');
+  await press('.action-detail .button:not([aria-disabled])::-p-text(Transfer 1 item)');
+  const offers = () => act(folder, 'offers', 'finn');
+  await expect.poll(async () => (await offers()).length, patiently).toBe(1);
+  const [offer] = await offers();
+  await act(folder, 'confirmOffer', offer?.id ?? '');
+  await expect.poll(async () => (await offers())[0]?.state, patiently).toBe(3);
+
+  await press('.tile:not(:has(.listing-mark, .tile-busy))');
+  await press('.action-tabs [role=tab]::-p-text(Stage listing)');
+  const row = await page.waitForSelector('.dock-row:last-child .row-name > [title]');
+  const name = await row?.evaluate((element) => element.getAttribute('title'));
+  await press(`[aria-label="Marketplace for ${name}"] [title=CSFloat]`);
+  await page.locator(`[aria-label="Buyer pays for ${name}"]`).fill('56.78');
+  await press('.dock > footer .button');
+  const listed = async () =>
+    (await act(folder, 'csfloat', 'finn')).contracts.map(({ price, state }) => `${price} ${state}`);
+  await expect.poll(listed, patiently).toEqual(['5678 listed']);
+});
