@@ -139,7 +139,7 @@ function ofGone(order: VenueOrderRow, evidence: Evidence): Ending | undefined {
     // without the listing may have been an old one, and the item is still for sale.
     if (state === 'ENDED_CANCELLED_EXTERNALLY' && market.id === order.gone_obs) return undefined;
     // One that waited for the phone may have been confirmed, and taken off, since the last walk.
-    if (state === 'ENDED_LAPSED' && !hasHistoryHadItsSay(order, evidence)) return undefined;
+    if (wasPending && !hasHistoryHadItsSay(order, evidence)) return undefined;
     return {
       state,
       confidence: 'probable',

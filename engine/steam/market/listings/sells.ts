@@ -54,9 +54,9 @@ type Verdict =
 
 const inUnits = (cents: number | null): string => ((cents ?? 0) / 100).toFixed(2);
 
-/** Only the history tells whether a listing that waited for the phone was declined, or sold at once. */
-function isLeftOpen({ raw_bucket, state }: SteamListingRow): boolean {
-  return raw_bucket === 'PENDING_CONFIRMATION' && state === 'PENDING_EXTERNAL';
+/** Whether it is still to be told how a listing that is gone has ended: declined, sold or taken off. */
+function isLeftOpen({ state }: SteamListingRow): boolean {
+  return state === 'OPEN' || state === 'OPEN_UNTRANSACTABLE' || state === 'PENDING_EXTERNAL';
 }
 
 /** Puts items on the market, and finds out whether they got there. */
@@ -210,9 +210,14 @@ export class Sells {
     const { database } = this.context;
     const now = this.context.now();
     const listing = this.listingOf(action);
-    const isUnexplained = listing?.state === 'ENDED_LAPSED' || listing?.state === 'UNEXPLAINED';
-    if (isUnexplained && listing.raw_bucket === 'PENDING_CONFIRMATION') {
+    // What the history knows of, a sale or a cancellation, had been confirmed.
+    const isKnown = listing?.confidence === 'proven';
+    if (listing?.raw_bucket === 'PENDING_CONFIRMATION' && !isKnown) {
       this.fail(action, walk, 'It was not confirmed on the phone');
+      return;
+    }
+    if (listing?.state === 'ENDED_CANCELLED_EXTERNALLY') {
+      this.fail(action, walk, 'It was taken off the market elsewhere');
       return;
     }
     if (action.desired_id !== null) {
