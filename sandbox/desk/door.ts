@@ -63,12 +63,13 @@ export function act<Name extends keyof Acts>(
 
 /** The shell's way to the same web that the engine sees. */
 export function sendThroughDoor(userData: string): Send {
-  let opened: Promise<void> | undefined;
+  let isOpen = false;
   return async (url, options) => {
-    // On a slow machine this takes longer than a request has patience for.
-    opened ??= untilOpen(userData);
-    await opened;
-    const sent = new Request(url, options);
+    // On a slow machine the first opening takes longer than a request has patience for.
+    const signal = isOpen ? options?.signal : undefined;
+    if (!isOpen) await untilOpen(userData);
+    isOpen = true;
+    const sent = new Request(url, { ...options, signal });
     const request = {
       method: sent.method,
       url,
@@ -76,7 +77,7 @@ export function sendThroughDoor(userData: string): Send {
       body: await sent.text(),
     };
     type Answer = Awaited<ReturnType<Calls['request']>>;
-    const { body, ...rest } = await call<Answer>(userData, 'request', [request], options?.signal);
+    const { body, ...rest } = await call<Answer>(userData, 'request', [request], signal);
     return new Response(body || null, rest);
   };
 }
