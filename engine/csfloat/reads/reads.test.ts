@@ -187,6 +187,10 @@ test('a trade that CSFloat has forgotten binds its item no longer', async () => 
   const heard = rig.world.web.watch('csfloat-trade');
   await trades();
   expect(heard).toEqual([]);
+  // Unless it was a mistake.
+  csfloat.account('anna').trades = [sale];
+  await trades();
+  expect(ledger.trade('anna', sale.id)?.state_word).toBe('queued');
 });
 
 test('open trades must be whole and our own', async () => {

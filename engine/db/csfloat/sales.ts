@@ -140,7 +140,8 @@ export function offersOfSale(
     .all({ accountId, tradeId, ...shown });
 }
 
-// A slow read may end after a quicker one, and must not open a sale again that has ended.
+// A slow read may end after a quicker one, and must not open a sale again that has ended. One that
+// was only forgotten has kept the word that CSFloat last told of it.
 const PUT_TRADE = sql`
   INSERT INTO csfloat_trade (
     account_id, trade_id, listing_id, asset_id, local_id, state_word, seller_steam_id, data_json,
@@ -156,6 +157,14 @@ const PUT_TRADE = sql`
     observation_id = excluded.observation_id,
     offer_id = excluded.offer_id
   WHERE ${csfloatOpenSaleSql} OR excluded.state_word IN ${csfloatSettledSaleWordsSql}
+    OR data_json ->> '$.state' <> state_word
+`;
+
+// A sale stays open for a week of trade protection, and is read again every few minutes.
+const SHOW_AGAIN = sql`
+  UPDATE csfloat_trade SET observation_id = ?
+  WHERE account_id = ? AND trade_id = ? AND state_word = ? AND data_json = ?
+    AND local_id IS NOT NULL
 `;
 
 /** Writes a trade, and for the account's own sale also the listing that it sold. */
@@ -168,7 +177,12 @@ export function publishTrade(
   // The buyer's token opens their inventory to offers, so it is used and never kept.
   const { tradeToken: _token, listing, ...told } = trade;
   const { raw: _raw, ...stated } = listing;
+  const data = JSON.stringify({ ...told, listing: stated });
   record.transaction(() => {
+    const again = record
+      .statement(SHOW_AGAIN)
+      .run(observationId, accountId, trade.tradeId, trade.state, data).changes;
+    if (again === 1) return;
     const { changes } = record.statement(PUT_TRADE).run({
       accountId,
       tradeId: trade.tradeId,
@@ -177,7 +191,7 @@ export function publishTrade(
       localId: associate(record, accountId, listing.item),
       state: trade.state,
       sellerSteamId: trade.sellerSteamId,
-      data: JSON.stringify({ ...told, listing: stated }),
+      data,
       observationId,
       offerId: trade.offerId,
     });
