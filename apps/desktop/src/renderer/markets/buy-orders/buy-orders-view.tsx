@@ -1,8 +1,5 @@
 import { type ReactElement, useMemo, useState } from 'react';
 import { type AccountCard, ownerName } from '../../accounts/account-card.ts';
-import { FilterBar } from '../../search/filter-bar.tsx';
-import { BUY_ORDER_CHIP_KINDS } from '../../search/filters.ts';
-import { useScopedChips } from '../../search/scoped-chips.ts';
 import { SortControl } from '../../inventory/sort-control.tsx';
 import type { Order } from '../../inventory/sorts.ts';
 import { Button } from '../../kit/button.tsx';
@@ -10,6 +7,9 @@ import { PageHeader } from '../../kit/paged/page-header.tsx';
 import { Cell, useWalk } from '../../kit/paged/walk.tsx';
 import { Empty, Metric, Notice } from '../../kit/panels.tsx';
 import { type VenueId, type VenueOffer, venueOffer } from '../../lib/marketplaces.ts';
+import { FilterBar } from '../../search/filter-bar.tsx';
+import { BUY_ORDER_CHIP_KINDS } from '../../search/filters.ts';
+import { useScopedChips } from '../../search/scoped-chips.ts';
 import { FloorNotice } from '../listings/notices.tsx';
 import { Money } from '../money.tsx';
 import { useOfferedVenue, type VenueChosen, VenueFilter } from '../venue-filter.tsx';

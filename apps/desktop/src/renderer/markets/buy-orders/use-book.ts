@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useState } from 'react';
-import type { SearchChip } from '../../search/chip.ts';
-import { chipsToBuyOrderFilter } from '../../search/filters.ts';
 import { invoke, onChange } from '../../lib/engine.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
+import type { SearchChip } from '../../search/chip.ts';
+import { chipsToBuyOrderFilter } from '../../search/filters.ts';
 import type { Book } from './book.ts';
 
 const BUY_ORDER_SURFACES = [
