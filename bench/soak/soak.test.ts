@@ -13,3 +13,14 @@ test('hours of trading with faults and kills leave the record equal to the venue
   const done = Object.entries(actions).filter(([end]) => end.endsWith(' DONE'));
   expect(done.reduce((sum, [, count]) => sum + count, 0)).toBeGreaterThan(40);
 });
+
+test('listings end the same whatever language Steam speaks to the traders', {
+  timeout: 240_000,
+}, async () => {
+  const areas: AreaName[] = ['steamListings'];
+  const plan = { areas, accounts: 3, moves: 120, hours: 3, kills: 2, seed: 3 };
+  const english = await soak(plan);
+  const others = await soak({ ...plan, languages: ['russian', 'schinese', 'turkish'] });
+  expect(others).toEqual(english);
+  expect(others.faults).toEqual([]);
+});

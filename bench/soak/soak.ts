@@ -4,6 +4,7 @@ import { Dice } from '#sandbox/dice.ts';
 import { EngineRig } from '#sandbox/engine-rig.ts';
 import { type SteamAccount, steamAccount } from '#sandbox/steam/accounts.ts';
 import { STORAGE_UNIT, type SteamItem, steamItem } from '#sandbox/steam/items.ts';
+import type { SteamLanguage } from '#sandbox/web/languages.ts';
 import type { WebFault } from '#sandbox/web/simulated-web.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { Table } from './area.ts';
@@ -36,6 +37,8 @@ interface SoakPlan {
   hours: number;
   kills: number;
   seed: number;
+  /** What Steam speaks to the traders, in turn. English if absent. */
+  languages?: readonly SteamLanguage[];
 }
 
 interface SoakReport {
@@ -63,7 +66,12 @@ export async function soak(
 ): Promise<SoakReport> {
   const random = new Dice(plan.seed).random;
   const giveBack = takeOverChance(new Dice(plan.seed + 1).random);
-  const rig = new EngineRig(Array.from({ length: plan.accounts }, (_, index) => trader(index + 1)));
+  const rig = new EngineRig(
+    Array.from({ length: plan.accounts }, (_, index) => {
+      const language = plan.languages?.[index % plan.languages.length];
+      return { ...trader(index + 1), ...(language && { language }) };
+    }),
+  );
   try {
     return await new Soak(plan, rig, random, tell).run();
   } finally {
