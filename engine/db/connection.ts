@@ -102,6 +102,11 @@ export class RecordConnection {
     }
   }
 
+  /** A write that waits for another program has the whole engine wait. */
+  setPatience(ms: number): void {
+    this.raw.pragma(`busy_timeout = ${ms}`);
+  }
+
   /** Fails unless something can be written now. */
   requireWritable(): void {
     this.transaction(() => this.statement(REWRITE).run());

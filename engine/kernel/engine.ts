@@ -31,9 +31,11 @@ import { MarketService } from '#engine/steam/market/listings/market.ts';
 import { CommunityCopy } from '#engine/steam/session/community-copy.ts';
 import { SessionSupervisor } from '#engine/steam/session/supervisor.ts';
 import { TradeService } from '#engine/steam/trades/trade-service.ts';
+import { errorText } from '#shared/errors.ts';
 import type { EngineContext } from './context.ts';
 import { DailyUpkeep } from './daily-upkeep.ts';
 import { Drivers } from './drivers.ts';
+import { noteFault } from './faults.ts';
 import { ConvergenceService } from './goals/convergence.ts';
 import { Governors } from './governors.ts';
 import { KeyedLocks } from './locks.ts';
@@ -184,8 +186,13 @@ export class TradingEngine {
   private takeUpAgain(): void {
     for (const { id } of this.context.database.listAccounts()) {
       if (!this.services.sessions.supervises(id)) continue;
-      this.settler.settleNow(id);
-      this.drivers.takeUpAgain(id);
+      try {
+        this.settler.settleNow(id);
+        this.drivers.takeUpAgain(id);
+      } catch (error) {
+        // Where the record is away again, this comes again.
+        noteFault(this.context, id, 'resume-error', { message: errorText(error) });
+      }
     }
   }
 

@@ -65,7 +65,9 @@ test.each<[string, Trouble, string]>([
   await clock.forward(1000);
   expect(await Promise.all(written)).toEqual(['first', 'second']);
   expect(rowsOf(record, 'SELECT id FROM account')).toEqual([{ id: 'first' }, { id: 'second' }]);
-  expect(desk.recoveries()).toBe(1);
+  expect([desk.recoveries(), record.raw.pragma('busy_timeout', { simple: true })]).toEqual([
+    1, 5000,
+  ]);
 });
 
 test('a write that is wrong in itself fails, also after it had to wait', async () => {

@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { PATIENCE_MS } from '#engine/db/schema/install.ts';
 import { isUnwritable } from '#shared/errors.ts';
 import type { Clock } from './clock.ts';
 
@@ -50,11 +51,14 @@ export class SureWrites {
   private async awaitRecord(): Promise<void> {
     if (this.waiting) return;
     this.waiting = true;
+    // We ask every second anyway, and nobody else's work should stand still for it.
+    this.record.setPatience(0);
     while (this.waiting) {
       await this.clock.sleep(PAUSE_MS);
       if (this.stopped) return;
       this.waiting = !this.writeOwed();
     }
+    this.record.setPatience(PATIENCE_MS);
     this.recovered();
   }
 
@@ -66,9 +70,8 @@ export class SureWrites {
         this.owed.shift();
       }
       return true;
-    } catch (error) {
-      if (isUnwritable(error)) return false;
-      throw error;
+    } catch {
+      return false;
     }
   }
 }

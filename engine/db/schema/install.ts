@@ -21,6 +21,9 @@ export class SchemaNewerThanAppError extends Error {
   }
 }
 
+/** How long a write waits for another program that is at the file. */
+export const PATIENCE_MS = 5000;
+
 /** Opens the record at a path in its present form; `:memory:` gives a private one. */
 export function openRecord(path: string, now: () => string): Database {
   const raw = new SqliteDatabase(path);
@@ -30,7 +33,7 @@ export function openRecord(path: string, now: () => string): Database {
     raw.function('is_named', { deterministic: true }, (name, typed) =>
       Number(hasWords(wordedName(String(name ?? '')), nameWords(String(typed)))),
     );
-    raw.pragma('busy_timeout = 5000');
+    raw.pragma(`busy_timeout = ${PATIENCE_MS}`);
     const version = recordVersion(raw);
     // Ask before anything is written, the journal mode included.
     refuseNewer(version);
