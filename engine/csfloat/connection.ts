@@ -1,23 +1,15 @@
-import { connection, type VenueConnectionRow } from '#engine/db/csfloat/connections.ts';
+import {
+  connection,
+  type KeyedConnection,
+  keyedConnection,
+  type VenueConnectionRow,
+} from '#engine/db/csfloat/connections.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type { CsfloatReadFailure } from '#shared/venues/csfloat.ts';
 
-/** A connection that has a key to ask with, whatever CSFloat last made of that key. */
-export type KeyedConnection = VenueConnectionRow & { credential_ref: string };
-
-export function keyedConnection(
-  { database }: EngineContext,
-  accountId: string,
-): KeyedConnection | undefined {
-  const row = connection(database, accountId);
-  if (row === undefined || row.status === 'DISCONNECTED') return undefined;
-  const { credential_ref } = row;
-  return credential_ref === null ? undefined : { ...row, credential_ref };
-}
-
 /** The connection of an account that may change something on CSFloat just now. */
 export function requireConnected(context: EngineContext, accountId: string): KeyedConnection {
-  const connected = keyedConnection(context, accountId);
+  const connected = keyedConnection(context.database, accountId);
   if (connected?.status !== 'CONNECTED') throw new Error('Connect CSFloat first');
   return connected;
 }

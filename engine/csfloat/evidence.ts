@@ -1,3 +1,4 @@
+import { isCurrentRead } from '#engine/db/csfloat/freshness.ts';
 import { later } from '#engine/db/instants.ts';
 import { isFreshWithin } from '#engine/db/reads/age.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
@@ -23,15 +24,16 @@ export const listingRef = (id: string): SurfaceRef => ({
   scope: { kind: 'item', id },
 });
 
-/** Whether a read of CSFloat is whole, young enough, and was made with the key now in use. */
+/** Whether a read may be acted on; one of CSFloat must have been made with the key now in use. */
 export function isCurrent(
-  { connections, now }: CsfloatContext,
+  { database, now }: CsfloatContext,
   read: ObservationRow | undefined,
   maxAgeMs: number,
 ): boolean {
-  if (read === undefined || !isFreshWithin(read, now(), maxAgeMs)) return false;
-  const isOfCsfloat = read.surface.startsWith('csfloat-');
-  return !isOfCsfloat || read.generation === connections.connection(read.account_id)?.generation;
+  if (read === undefined) return false;
+  return read.surface.startsWith('csfloat-')
+    ? isCurrentRead(database, read, now(), maxAgeMs)
+    : isFreshWithin(read, now(), maxAgeMs);
 }
 
 /** The surfaces that must be read again before anything is sent on their word. */

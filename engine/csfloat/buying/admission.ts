@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { CsfloatBuyOrderRow } from '#engine/db/csfloat/buy-orders.ts';
+import { keyedConnection } from '#engine/db/csfloat/connections.ts';
 import {
   constraintsEqual,
   constraintsWire,
@@ -13,7 +14,7 @@ import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { Fields } from '#shared/json.ts';
 import type { CsfloatConstraints } from '#shared/venues/csfloat.ts';
-import { keyedConnection, requireConnected } from '../connection.ts';
+import { requireConnected } from '../connection.ts';
 import {
   type Admitted,
   admittedNow,
@@ -133,7 +134,7 @@ function constraintsAfter(
  * until no book shows it any more. Answers whether there was one.
  */
 export function queueUnfilteredCancels(context: CsfloatContext, accountId: string): boolean {
-  if (!keyedConnection(context, accountId)) return false;
+  if (!keyedConnection(context.database, accountId)) return false;
   const orders = context.ledger.unfilteredOrders(accountId);
   for (const order of orders) {
     const asked = { accountId, commandId: randomUUID(), authority: 'HUMAN' } as const;

@@ -1,3 +1,4 @@
+import { keyedConnection } from '#engine/db/csfloat/connections.ts';
 import { csfloatDeliveryStatus } from '#engine/db/csfloat/delivery-view.ts';
 import { csfloatConnectionUsable } from '#engine/db/csfloat/freshness.ts';
 import { later } from '#engine/db/instants.ts';
@@ -8,7 +9,6 @@ import type { ProofDemand } from '#engine/kernel/refresh/due.ts';
 import type { CsfloatDeliveryView } from '#shared/answers/csfloat.ts';
 import { errorText } from '#shared/errors.ts';
 import { endStopped } from '../changes.ts';
-import { keyedConnection } from '../connection.ts';
 import { admittedNow, type CsfloatContext, nowMsOf } from '../context.ts';
 import { isCurrent, readStale } from '../evidence.ts';
 import { isSeenTradable } from '../item-checks.ts';
@@ -81,7 +81,7 @@ export class CsfloatDeliveryService {
     if (!isOpen || sale.seller_steam_id !== database.account(accountId)?.steam_id64) {
       throw new Error('Refresh this seller trade first');
     }
-    if (!csfloatConnectionUsable(keyedConnection(context, accountId)))
+    if (!csfloatConnectionUsable(keyedConnection(context.database, accountId)))
       throw new Error('Connect CSFloat first');
     const read = database.observation(accountId, sale.observation_id);
     if (sale.local_id === null || !isCurrent(context, read, FRESH_MS)) {

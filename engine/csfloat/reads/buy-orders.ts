@@ -1,13 +1,9 @@
+import { type KeyedConnection, keyedConnection } from '#engine/db/csfloat/connections.ts';
 import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { errorText } from '#shared/errors.ts';
 import type { CsfloatBuyOrder } from '#shared/venues/csfloat.ts';
-import {
-  csfloatReadReason,
-  isStill,
-  type KeyedConnection,
-  keyedConnection,
-} from '../connection.ts';
+import { csfloatReadReason, isStill } from '../connection.ts';
 import { recordRead } from './observed.ts';
 
 const buyOrderPageLimit = 40;
@@ -30,7 +26,7 @@ export class CsfloatBuyOrdersReader {
   /** Answers the observation. */
   async sync(accountId: string): Promise<number> {
     const { now } = this.context;
-    const asked = keyedConnection(this.context, accountId);
+    const asked = keyedConnection(this.context.database, accountId);
     const startedAt = now();
     const walk: BookWalk = { pages: 0, orders: new Map(), count: null };
     const error = asked ? await this.walk(asked, walk).catch(errorText) : 'not-connected';

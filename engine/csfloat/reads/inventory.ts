@@ -1,6 +1,7 @@
+import { keyedConnection } from '#engine/db/csfloat/connections.ts';
 import { AssetEvidenceStore } from '#engine/db/trades/evidence.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
-import { isStill, keyedConnection, unavailable } from '../connection.ts';
+import { isStill, unavailable } from '../connection.ts';
 import { recordRead } from './observed.ts';
 
 /** Reads CSFloat's own copy of an account's Steam inventory: what it would let the account list. */
@@ -13,7 +14,7 @@ export class CsfloatInventoryReader {
 
   async sync(accountId: string): Promise<{ observationId: number; retryAfterMs?: number }> {
     const { context } = this;
-    const asked = keyedConnection(context, accountId);
+    const asked = keyedConnection(context.database, accountId);
     const generation = asked?.generation ?? 0;
     const seen = { accountId, surface: 'csfloat-inventory', generation, startedAt: context.now() };
     const read = asked

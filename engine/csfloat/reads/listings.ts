@@ -1,16 +1,12 @@
 import { setImmediate as othersHadTheirTurn } from 'node:timers/promises';
+import { type KeyedConnection, keyedConnection } from '#engine/db/csfloat/connections.ts';
 import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
 import type { StatedBefore } from '#engine/db/csfloat/publishing.ts';
 import type { ObservationInput } from '#engine/db/reads/observations.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { errorText } from '#shared/errors.ts';
 import type { CsfloatListing } from '#shared/venues/csfloat.ts';
-import {
-  csfloatReadReason,
-  isStill,
-  type KeyedConnection,
-  keyedConnection,
-} from '../connection.ts';
+import { csfloatReadReason, isStill } from '../connection.ts';
 import { recordRead } from './observed.ts';
 
 const stallRestartLimit = 2;
@@ -39,7 +35,7 @@ export class CsfloatListingsReader {
   }
 
   async syncStall(accountId: string): Promise<number> {
-    const asked = keyedConnection(this.context, accountId);
+    const asked = keyedConnection(this.context.database, accountId);
     const walk: StallWalk = { pages: 0, pass: this.newPass() };
     const error = asked?.remote_steam_id
       ? await this.walk(asked, asked.remote_steam_id, walk).catch(errorText)
@@ -127,7 +123,7 @@ export class CsfloatListingsReader {
 
   async syncListing(accountId: string, listingId: string): Promise<number> {
     const { ports, now } = this.context;
-    const asked = keyedConnection(this.context, accountId);
+    const asked = keyedConnection(this.context.database, accountId);
     if (asked === undefined) throw new Error('Connect CSFloat first');
     const startedAt = now();
     const read = await ports.csfloat.listings.getListing(

@@ -1,18 +1,12 @@
+import { type KeyedConnection, keyedConnection } from '#engine/db/csfloat/connections.ts';
 import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
-import { parseJsonObject } from '#engine/db/stored-json.ts';
+import { nextPastTradesPage, tradeHistorySurface as surface } from '#engine/db/csfloat/sales.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { errorText } from '#shared/errors.ts';
 import type { CsfloatTrade } from '#shared/venues/csfloat.ts';
-import {
-  csfloatReadReason,
-  isStill,
-  type KeyedConnection,
-  keyedConnection,
-  unavailable,
-} from '../connection.ts';
+import { csfloatReadReason, isStill, unavailable } from '../connection.ts';
 import { recordRead } from './observed.ts';
 
-const surface = 'csfloat-trade-history';
 const PAGES_A_WALK = 20;
 
 interface PastPage {
@@ -32,13 +26,13 @@ export class CsfloatTradeHistoryReader {
 
   /** Older pages are still to be read. */
   backfillPending(accountId: string): boolean {
-    return typeof this.nextPage(accountId) === 'number';
+    return typeof nextPastTradesPage(this.context.database, accountId) === 'number';
   }
 
   /** Answers the last observation. */
   async sync(accountId: string, givesWay: () => boolean): Promise<number> {
     const startedAt = this.context.now();
-    const asked = keyedConnection(this.context, accountId);
+    const asked = keyedConnection(this.context.database, accountId);
     try {
       if (asked === undefined) throw new Error('Connect CSFloat to observe sales');
       return await this.walk(asked, givesWay);
@@ -53,7 +47,7 @@ export class CsfloatTradeHistoryReader {
     const { governors } = this.context;
     const { account_id: accountId } = asked;
     const latest: PastPage[] = [];
-    let next = this.nextPage(accountId);
+    let next = nextPastTradesPage(this.context.database, accountId);
     let isContinuous = next === undefined;
     while (!isContinuous && latest.length < PAGES_A_WALK) {
       if (latest.length > 0) await governors.admitRead(accountId, 'csfloat', surface);
@@ -116,13 +110,5 @@ export class CsfloatTradeHistoryReader {
       const at = { accountId, surface, cursor, coveredThrough, observationId, now: now() };
       database.advanceCheckpoint(at);
     });
-  }
-
-  /** Undefined for an account whose past was never read. */
-  private nextPage(accountId: string): number | null | undefined {
-    const checkpoint = this.context.database.checkpoint(accountId, surface);
-    if (checkpoint === undefined) return undefined;
-    const { nextPage } = parseJsonObject(checkpoint.cursor_json);
-    return typeof nextPage === 'number' ? nextPage : null;
   }
 }

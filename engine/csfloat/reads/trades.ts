@@ -1,7 +1,8 @@
+import { type KeyedConnection, keyedConnection } from '#engine/db/csfloat/connections.ts';
 import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type { CsfloatTrade } from '#shared/venues/csfloat.ts';
-import { isStill, type KeyedConnection, keyedConnection, unavailable } from '../connection.ts';
+import { isStill, unavailable } from '../connection.ts';
 import { recordRead } from './observed.ts';
 
 /** Trades that have left the open ones are read alone, so many after each look. */
@@ -19,7 +20,7 @@ export class CsfloatTradesReader {
 
   /** Reads the open trades, and what became of those that no longer are. Answers the observation. */
   async sync(accountId: string): Promise<number> {
-    const asked = keyedConnection(this.context, accountId);
+    const asked = keyedConnection(this.context.database, accountId);
     const startedAt = this.context.now();
     const read = asked ? await this.readOpen(asked) : 'Connect CSFloat to observe sales';
     const isRead = typeof read !== 'string';
@@ -79,7 +80,7 @@ export class CsfloatTradesReader {
     tradeId: string,
   ): Promise<{ observationId: number; trade: CsfloatTrade | null; isUnknown?: boolean } | null> {
     const { governors, ports, now } = this.context;
-    const asked = keyedConnection(this.context, accountId);
+    const asked = keyedConnection(this.context.database, accountId);
     if (asked === undefined) return null;
     await governors.admitRead(accountId, 'csfloat', `csfloat-trade:${tradeId}`);
     const startedAt = now();

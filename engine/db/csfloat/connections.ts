@@ -33,6 +33,19 @@ export function connection(
   return record.statement<[string, string], VenueConnectionRow>(CONNECTION).get(accountId, venue);
 }
 
+/** A connection that has a key to ask with, whatever CSFloat last made of that key. */
+export type KeyedConnection = VenueConnectionRow & { credential_ref: string };
+
+export function keyedConnection(
+  record: RecordConnection,
+  accountId: string,
+): KeyedConnection | undefined {
+  const row = connection(record, accountId);
+  if (row === undefined || row.status === 'DISCONNECTED') return undefined;
+  const { credential_ref } = row;
+  return credential_ref === null ? undefined : { ...row, credential_ref };
+}
+
 const CONNECT = sql`
   INSERT INTO venue_connection (
     account_id, venue, remote_steam_id, credential_ref, credential_version, generation, status,

@@ -14,6 +14,17 @@ export function csfloatConnectionUsable(
   return connected?.status === 'CONNECTED' || connected?.status === 'THROTTLED';
 }
 
+/** Whether a read is whole, young enough, and was made with the key now in use. */
+export function isCurrentRead(
+  record: RecordConnection,
+  read: ObservationRow,
+  now: string,
+  maxAgeMs: number,
+): boolean {
+  const isOfThisKey = read.generation === connection(record, read.account_id)?.generation;
+  return isOfThisKey && isFreshWithin(read, now, maxAgeMs);
+}
+
 /** The latest read of the surface, when it can be acted on. */
 export function fresh(
   record: RecordConnection,
@@ -43,11 +54,6 @@ function usable(
   now: string,
   maxAgeMs: number,
 ): ObservationRow | null {
-  const connected = connection(record, accountId);
-  return read &&
-    csfloatConnectionUsable(connected) &&
-    read.generation === connected.generation &&
-    isFreshWithin(read, now, maxAgeMs)
-    ? read
-    : null;
+  const isUsable = csfloatConnectionUsable(connection(record, accountId));
+  return read && isUsable && isCurrentRead(record, read, now, maxAgeMs) ? read : null;
 }

@@ -1,5 +1,6 @@
 import { account } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { checkpoint } from '#engine/db/reads/checkpoints.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
@@ -33,6 +34,19 @@ export function csfloatTrade(
   tradeId: string,
 ): CsfloatTradeRow | undefined {
   return record.statement<[string, string], CsfloatTradeRow>(TRADE).get(accountId, tradeId);
+}
+
+export const tradeHistorySurface = 'csfloat-trade-history';
+
+/** Where the reading of past trades goes on: null when all are on record, undefined before it began. */
+export function nextPastTradesPage(
+  record: RecordConnection,
+  accountId: string,
+): number | null | undefined {
+  const begun = checkpoint(record, accountId, tradeHistorySurface);
+  if (begun === undefined) return undefined;
+  const { nextPage } = parseJsonObject(begun.cursor_json);
+  return typeof nextPage === 'number' ? nextPage : null;
 }
 
 const DEPARTED = sql`

@@ -1,7 +1,7 @@
 import { account } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { connection } from '#engine/db/csfloat/connections.ts';
-import { type CsfloatTradeRow, saleEnding } from '#engine/db/csfloat/sales.ts';
+import { keyedConnection } from '#engine/db/csfloat/connections.ts';
+import { type CsfloatTradeRow, nextPastTradesPage, saleEnding } from '#engine/db/csfloat/sales.ts';
 import { latestCompleteObservation, latestObservation } from '#engine/db/reads/observations.ts';
 import { sql } from '#engine/db/sql.ts';
 import { fieldsOf, parseJsonObject } from '#engine/db/stored-json.ts';
@@ -197,7 +197,7 @@ export function csfloatCheck(record: RecordConnection): CsfloatCheckOf {
   const accounts = new Map<string, { readAt: string | undefined; later: CsfloatCheck }>();
   return ({ accountId, createdAt }) => {
     const known = accounts.get(accountId) ?? {
-      readAt: latestCompleteObservation(record, accountId, 'csfloat-trades')?.started_at,
+      readAt: salesReadAt(record, accountId),
       later: whyNotRead(record, accountId),
     };
     accounts.set(accountId, known);
@@ -205,11 +205,15 @@ export function csfloatCheck(record: RecordConnection): CsfloatCheckOf {
   };
 }
 
+/** While older sales are still being read, any trade may yet prove to be one of them. */
+function salesReadAt(record: RecordConnection, accountId: string): string | undefined {
+  return typeof nextPastTradesPage(record, accountId) === 'number'
+    ? undefined
+    : latestCompleteObservation(record, accountId, 'csfloat-trades')?.started_at;
+}
+
 function whyNotRead(record: RecordConnection, accountId: string): CsfloatCheck {
-  const connected = connection(record, accountId);
-  if (!connected || connected.credential_ref === null || connected.status === 'DISCONNECTED') {
-    return 'not-connected';
-  }
+  if (!keyedConnection(record, accountId)) return 'not-connected';
   const latest = latestObservation(record, accountId, 'csfloat-trades');
   return latest?.complete === 1 && latest.error === null ? 'not-yet-covered' : 'incomplete';
 }

@@ -457,6 +457,13 @@ describe('the origin of a trade', () => {
     expect(check()).toBe('not-yet-covered');
     look('anna', 'csfloat-trades');
     expect(check()).toBe('unmatched');
+    putRow(record, 'surface_state', {
+      account_id: 'anna',
+      surface: 'csfloat-trade-history',
+      scope_id: '',
+      cursor_json: '{"nextPage":20}',
+    });
+    expect(check()).toBe('not-yet-covered');
   });
 });
 
