@@ -3,6 +3,9 @@ import type { Clock } from './clock.ts';
 const breakerFailureThreshold = 5;
 const breakerResetMs = 30_000;
 
+/** Nothing was sent, because the venue has kept failing and is left alone for now. */
+export class CircuitOpen extends Error {}
+
 /**
  * Stops asking a venue that keeps failing. Changes ask with `canAttempt`, which forgets the old
  * failures once the rest is over; reads ask with `isOpen`, so that one more failure rests them again.

@@ -10,6 +10,7 @@ import {
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { evidenceGrade } from '#engine/db/work/evidence.ts';
 import { ObservationRequired } from '#engine/db/work/preconditions.ts';
+import { CircuitOpen } from '#engine/kernel/breaker.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { type CommandContext, isGcConnected } from '../context.ts';
@@ -44,9 +45,9 @@ export async function sendMove(
     if (hop.kind === 'RETRIEVE') database.reserveMainSlot(accountId, id);
     ({ answer } = await storage.send(id));
   } catch (error) {
-    const isResting = errorText(error).startsWith('Circuit open');
     const reason = 'The Game Coordinator stopped answering, so this was not sent';
-    return notSent(context, round, turn, isResting ? new Error(reason) : error);
+    const failure = error instanceof CircuitOpen ? new Error(reason) : error;
+    return notSent(context, round, turn, failure);
   }
   const heard = answer.then(({ kind }) => {
     round.answeredAt(now());

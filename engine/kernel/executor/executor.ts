@@ -2,6 +2,7 @@ import type { ActionRow } from '#engine/db/work/actions.ts';
 import { requireFreeItem, requireWanted } from '#engine/db/work/sendable.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import { CircuitOpen } from '../breaker.ts';
 import type { EngineContext } from '../context.ts';
 import { announceAnswer, answerOfFailure, isAmbiguousAnswer, storeAnswer } from './answers.ts';
 
@@ -56,7 +57,7 @@ export async function admit(
   { account_id, kind }: ActionRow,
 ): Promise<void> {
   const { breaker } = governors.forMutation(account_id, kind);
-  if (!breaker.canAttempt()) throw new Error(`Circuit open for ${kind} on ${account_id}`);
+  if (!breaker.canAttempt()) throw new CircuitOpen(`Circuit open for ${kind} on ${account_id}`);
   await governors.admitMutation(account_id, kind);
 }
 
