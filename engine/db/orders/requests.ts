@@ -23,12 +23,17 @@ const REOPEN = sql`
 
 const OPEN_SELL = sql`
   INSERT INTO venue_order (
-    account_id, order_id, venue, side, local_id, asset_id, price_cents, state, opened_at, action_id
+    account_id, order_id, venue, side, local_id, asset_id, price_cents, currency, state, opened_at,
+    action_id
   )
   VALUES (
     @accountId, @actionId, @venue, 'SELL', @localId,
     (SELECT asset_id FROM item WHERE account_id = @accountId AND local_id = @localId),
-    @priceCents, 'SUBMITTED', @now, @actionId
+    @priceCents,
+    IIF(@venue = 'steam', (
+      SELECT currency FROM wallet_snapshot WHERE account_id = @accountId ORDER BY id DESC LIMIT 1
+    ), NULL),
+    'SUBMITTED', @now, @actionId
   )
 `;
 
