@@ -81,7 +81,7 @@ export async function soak(
 }
 
 /** The engine's jitter, and the ids that decide who is first, must be the same in every run too. */
-function takeOverChance(random: () => number): () => void {
+export function takeOverChance(random: () => number): () => void {
   const real = { random: Math.random, randomUUID: crypto.randomUUID };
   const use = (chance: typeof real) => {
     Math.random = chance.random;
