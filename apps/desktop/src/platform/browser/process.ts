@@ -24,10 +24,13 @@ const QUIET = [
   '--do-not-de-elevate',
 ];
 
+/** Such a browser goes on, with a window that the desk can never reach. */
+const FORBIDDEN = /remote debugging is disallowed/i;
+
 /** What browsers write when something keeps them from showing the desk, and what helps then. */
 const TROUBLES: [RegExp, string][] = [
   [
-    /remote debugging is disallowed/i,
+    FORBIDDEN,
     'A policy of this computer forbids the remote debugging by which Kestrova shows its window. Have its administrator allow it, or install another browser.',
   ],
   [
@@ -74,10 +77,8 @@ export class BrowserProcess {
     const [, , complaints, input, output] = this.#child.stdio;
     complaints?.on('data', (text) => {
       this.#complaints = `${this.#complaints}${text}`.slice(-2000);
-      if (this.#trouble) return;
-      this.#trouble = TROUBLES.find(([words]) => words.test(this.#complaints))?.[1];
-      // Some go on with a window that the desk could never reach.
-      if (this.#trouble) this.kill();
+      this.#trouble ??= TROUBLES.find(([words]) => words.test(this.#complaints))?.[1];
+      if (FORBIDDEN.test(this.#complaints)) this.kill();
     });
     this.connection = new BrowserConnection(input as Writable, output as Readable);
   }
