@@ -197,6 +197,11 @@ export class MarketDataHost {
     return this.store.book(name);
   }
 
+  /** Whether an account may have a book read in its own currency now. */
+  giveWay(): boolean {
+    return this.#scheduler.giveWay();
+  }
+
   seededAccountBook(accountId: string, name: string): Omit<ObservedBook, 'name'> | null {
     const book = this.#seededBooks?.[accountId]?.[name];
     return book ? { ...book, observedAt: this.#now() } : null;

@@ -152,7 +152,9 @@ async function tabTo(selector: string): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
-test('a hundred items are selected, priced and sent by keyboard', long, async () => {
+test('a hundred items are selected, priced and sent by keyboard', {
+  timeout: 4 * PATIENCE_MS,
+}, async () => {
   await page.locator('.account-tab ::-p-text(cora)').click();
   await press('.nav-item[title^=Inventory]');
   await shows(page, '.list-head');
@@ -168,7 +170,9 @@ test('a hundred items are selected, priced and sent by keyboard', long, async ()
   await tabTo('.bulk-toggle');
   const count = (await textsOf(page, '.dock-row')).length;
   const books = () => textsOf(page, '.dock-row [title^="Lowest ask"]:enabled');
-  await expect.poll(async () => (await books()).length, patiently).toBeGreaterThanOrEqual(100);
+  // Steam lets a computer read only some dozens of books in a minute.
+  const slowly = { ...patiently, timeout: 2 * PATIENCE_MS };
+  await expect.poll(async () => (await books()).length, slowly).toBeGreaterThanOrEqual(100);
   await tabTo('.strategies .button::-p-text(Undercut)');
   await shows(page, '.dock-bulk .caption');
   const priced = Number(/\d+/.exec((await textsOf(page, '.dock > footer .button')).join()));

@@ -128,14 +128,14 @@ export class Lanes {
     return true;
   }
 
-  /** Nothing was wrong with the name: it is the next again. */
+  /** It may not have been the name's fault. Another is tried first, in case it was. */
   giveBack({ name, lane }: NextRead, isOfFill: boolean): void {
     this.inFlight.delete(name);
     this.#asked.delete(name);
-    if (lane === 'demand') this.#demandQueue.push(name);
+    if (lane === 'demand') this.#demandQueue.unshift(name);
     if (!isOfFill) return;
     this.fillInFlight -= 1;
-    this.#fillPending.push(name);
+    this.#fillPending.unshift(name);
   }
 
   end(name: string, isOfFill: boolean): void {

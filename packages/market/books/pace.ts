@@ -50,7 +50,10 @@ export class Pace {
    */
   nextAtMs(isForView: boolean, nowMs: number): number {
     this.#begunMs = this.#begunMs.filter((atMs) => timeBetween(atMs, nowMs) < MINUTE_MS);
-    const [first, last, count] = [this.#begunMs[0], this.#begunMs.at(-1), this.#begunMs.length];
+    const count = this.#begunMs.length;
+    const last = this.#begunMs.at(-1);
+    // The one that has to leave the minute before there is room again.
+    const first = this.#begunMs[Math.max(0, count - this.inAMinute)];
     const quickly = this.inAMinute * (isForView ? 2 / 3 : 1 / 3);
     if (first === undefined || last === undefined || count < quickly) return nowMs;
     const left = Math.max(1, this.inAMinute - count);

@@ -190,17 +190,36 @@ test('an answer of any other kind ends a row of failures', async () => {
 test('a refusal rests every read, for longer each time, until one that tries is answered', async () => {
   const { scheduler, oracle, clock, hold, run, reads, told, store } = openScheduler();
   hold(many(9));
-  oracle.books.set('n2', { kind: 'status', status: 429 });
+  for (const name of Object.keys(many(9)).slice(2)) {
+    oracle.books.set(name, { kind: 'status', status: 429 });
+  }
   void run();
   await clock.forward(8 * MINUTE_MS);
   // The first try comes after one minute, the others after two more and four.
-  expect(reads.map(({ name }) => name).join(' ')).toBe('n0 n1 n2 n2 n2 n2');
+  expect(reads.map(({ name }) => name).join(' ')).toBe('n0 n1 n2 n3 n4 n5');
   expect(told('stopped')).toHaveLength(4);
   expect(scheduler.status().stoppedUntil).toMatch('2026-03-02T12:15:0');
-  oracle.books.delete('n2');
+  oracle.books.clear();
   await clock.forward(8 * MINUTE_MS);
-  // It was not the book's fault.
+  // No book pays for it.
   expect(store.observedAt(Object.keys(many(9))).size).toBe(9);
+});
+
+test('what accounts read for a person comes out of the same minute, and not while Steam rests', async () => {
+  const { scheduler, oracle, clock, hold, run, reads } = openScheduler();
+  hold(many(500));
+  void run();
+  await clock.forward(2 * MINUTE_MS);
+  const before = reads.length;
+  for (let second = 0; second < 60; second += 3) {
+    expect(scheduler.giveWay()).toBe(true);
+    await clock.forward(3000);
+  }
+  expect(reads.length - before).toBeLessThan(20);
+  for (const name of Object.keys(many(500)))
+    oracle.books.set(name, { kind: 'status', status: 429 });
+  await clock.forward(MINUTE_MS / 2);
+  expect(scheduler.giveWay()).toBe(false);
 });
 
 test('a refusal halves the pace, also for the next run, and an hour without one doubles it', async () => {

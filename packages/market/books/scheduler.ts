@@ -64,6 +64,17 @@ export class BookScheduler {
     this.#loop.wake();
   }
 
+  /**
+   * Says whether somebody else may read a book now, for a person who looks at it. The reads here make
+   * room for that: Steam counts them all.
+   */
+  giveWay(): boolean {
+    const nowMs = this.#nowMs();
+    if (this.#stoppedUntilMs > nowMs) return false;
+    this.#pace.begin(nowMs);
+    return true;
+  }
+
   /** Ends when the name is neither waiting for a demanded read nor being read. */
   async settled(name: string): Promise<void> {
     if (!this.#lanes.isWanted(name)) return;
@@ -137,9 +148,13 @@ export class BookScheduler {
     if (this.#nextSlotMs > nowMs) return this.#nextSlotMs - nowMs;
     const next = this.#lanes.next(nowMs);
     if (!next) return IDLE_MS;
-    this.#keepPace(this.#pace.recovered(nowMs));
-    const readyMs = this.#pace.nextAtMs(next.lane === 'demand', nowMs);
-    if (readyMs > nowMs) return readyMs - nowMs;
+    const isForView = next.lane === 'demand';
+    const readyMs = this.#pace.nextAtMs(isForView, nowMs);
+    if (readyMs > nowMs) {
+      // Nobody who looks at something should pay for a try.
+      if (!isForView) this.#keepPace(this.#pace.recovered(nowMs));
+      return readyMs - nowMs;
+    }
 
     const gapMs = 1000 / (next.lane === 'trickle' ? OPTIONS.trickleRps : this.#governor.offeredRps);
     this.#nextSlotMs = nowMs + gapMs;
