@@ -26,7 +26,7 @@ export class SteamTurnedAway extends TransportFailure {
 }
 
 /** One request that may go out now. Its sender tells what became of it. */
-export interface SteamTurn {
+interface SteamTurn {
   answered(): void;
   /** Answers for how long Steam is left alone now. */
   turnedAway(): number;

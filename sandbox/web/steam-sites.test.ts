@@ -126,6 +126,9 @@ test('Steam hears one voice, whatever the desk asks it for', async () => {
     expect(headers.get('origin')).toBe(method === 'POST' ? community : null);
     const cookie = headers.get('cookie');
     expect(/Steam_Language=english$/.test(cookie ?? '')).toBe(url.origin === community);
+    if (url.searchParams.has('get_descriptions')) {
+      expect(url.searchParams.get('language')).toBe('english');
+    }
   }
 });
 

@@ -106,6 +106,7 @@ export class TradeClient implements TradePort {
       get_received_offers: '1',
       active_only: '0',
       get_descriptions: '1',
+      language: 'english',
       cursor: String(cursor),
     });
     return readOffersPage(body);
@@ -126,6 +127,7 @@ export class TradeClient implements TradePort {
         start_after_tradeid: afterTradeId,
       }),
       get_descriptions: '1',
+      language: 'english',
       include_failed: '1',
       include_total: '1',
     });

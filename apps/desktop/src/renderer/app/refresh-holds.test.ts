@@ -16,6 +16,10 @@ test.each([
     `reads paused until ${formatClock(heldUntil)} (daily read limit spent)`,
   ],
   [
+    { reason: 'steam-rests', heldUntil },
+    `Steam asked this computer to wait until ${formatClock(heldUntil)}`,
+  ],
+  [
     { reason: 'rate-limited', heldUntil, heldSurface: 'steam-new' },
     'steam-new is retrying after a request to slow down',
   ],
