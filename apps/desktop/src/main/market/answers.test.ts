@@ -53,7 +53,14 @@ async function openShell(holdings: Record<string, (string | SteamItem)[]>) {
     rmSync(userData, { recursive: true });
   });
   const settings = new SettingsStore(join(userData, 'settings.json'), () => clock.now());
-  const services = { engineHost: { invoke }, catalogue, market, settings, lookUpMisses() {} };
+  const services = {
+    engineHost: { invoke },
+    catalogue,
+    market,
+    settings,
+    hasMaker: true,
+    lookUpMisses() {},
+  };
   const step = answering({
     ...marketAnswers(services),
     ...inventoryAnswers(services as unknown as ShellServices),

@@ -2,12 +2,17 @@ import type { MarketContext } from '../market/context.ts';
 import { itemPage, itemVariants, itemWatch } from '../market/items.ts';
 import { portfolioValuation } from '../market/portfolio.ts';
 import type { Answers } from './answers.ts';
+import type { ShellServices } from './services.ts';
 
 /** What an item costs, and what the accounts are worth. */
-export function marketAnswers(services: MarketContext) {
+export function marketAnswers(services: MarketContext & Pick<ShellServices, 'hasMaker'>) {
   const { host } = services.market;
   return {
-    'portfolio.valuation': ({ accountIds }) => portfolioValuation(services, accountIds),
+    'portfolio.valuation': async ({ accountIds }) => {
+      const answer = await portfolioValuation(services, accountIds);
+      // Float curves come from the maker alone, and there is no float value without them.
+      return services.hasMaker ? answer : { ...answer, curves: null };
+    },
     'portfolio.history': ({ accountIds }) => host.store.valuationSnapshots(accountIds),
     'market.status': () => host.status(),
     'market.fx': () => host.store.latestFx(),

@@ -40,7 +40,7 @@ export function HoldingsPanel({ holdings, totals, scope, state, now }: HoldingsP
   }
   const hero = answer && heroOf(answer);
   const only = holdings.find(({ accountId }) => accountId === scope);
-  const shownIn = answer
+  const shownIn = answer?.valuation?.fx
     ? ` Shown in ${answer.base}; other currencies are converted at Kestrova's daily rate, and Steam converts at its own.`
     : '';
   const allocation = answer &&

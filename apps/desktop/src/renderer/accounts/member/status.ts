@@ -7,6 +7,12 @@ export function useKestrova(onFailure?: (error: unknown) => void) {
   return useFollowed('kestrova-account', engine.kestrovaStatus, onFailure);
 }
 
+/** Whether this build has an address for the maker's services, float curves among them. */
+export function useMakerServices(): boolean {
+  const [status] = useKestrova();
+  return status?.state !== 'absent';
+}
+
 export function holdsSession({ state }: KestrovaStatus): boolean {
   return state === 'signedIn' || state === 'unconfirmed';
 }

@@ -2,6 +2,7 @@ import { type ComponentProps, type ReactNode, useEffect, useState } from 'react'
 import type { CurveDocument, ItemWatchAnswer } from '#shared/answers/market-data.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { centsOfUnits, priceAtFloat } from '#shared/money/prices.ts';
+import { useMakerServices } from '../../accounts/member/status.ts';
 import { midOf } from '../../items/page/book-changes.ts';
 import { isPriceable, liveness } from '../../items/page/liveness.ts';
 import { Button } from '../../kit/button.tsx';
@@ -183,11 +184,12 @@ export function InspectorMarket({
   onOpenItem,
 }: InspectorMarketProps) {
   const books = useOrderBooks([{ accountId, name }], true);
+  const hasMaker = useMakerServices();
   return (
     <div className="inspector-market">
       <OrderBookLine quote={books.get(bookKey(accountId, name))} />
       <div className="estimate">
-        {paintWear !== null && <FloatPriceLine name={name} float={paintWear} />}
+        {hasMaker && paintWear !== null && <FloatPriceLine name={name} float={paintWear} />}
         {onOpenItem && (
           <Button size="sm" variant="ghost" icon="trending-up" onClick={() => onOpenItem(name)}>
             Item page

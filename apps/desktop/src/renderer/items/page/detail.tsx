@@ -1,5 +1,6 @@
 import type { CSSProperties } from 'react';
 import type { ItemVariantsAnswer } from '#shared/answers/market-data.ts';
+import { useMakerServices } from '../../accounts/member/status.ts';
 import { Skeleton } from '../../kit/marks.tsx';
 import { Panel } from '../../kit/panels.tsx';
 import { Thumbnail } from '../../kit/thumbnail.tsx';
@@ -29,6 +30,7 @@ export function ItemDetail({ name, accountIds, onOpen, staged }: ItemDetailProps
   const { page, history, variants } = useItemReads(name, accountIds);
   const changes = useBookChanges(answerOf(page)?.book ?? null);
   const openSkin = useOpenSkin(accountIds, onOpen);
+  const hasMaker = useMakerServices();
   return (
     <>
       <Panel className="item-head">
@@ -51,7 +53,7 @@ export function ItemDetail({ name, accountIds, onOpen, staged }: ItemDetailProps
         <PriceHistoryPanel history={history} page={page} />
         <BookPanel page={page} changes={changes} />
       </div>
-      <CurvePanel name={name} variants={variants} staged={staged} />
+      {hasMaker && <CurvePanel name={name} variants={variants} staged={staged} />}
       {variants?.collection && (
         <CollectionSkins
           collection={variants.collection}
