@@ -5,6 +5,7 @@ import { endedOfferStateCodes, OFFER_LASTS_MS } from '#engine/db/trades/offers.t
 import type { TransferAsset, TransferBatch } from '#engine/db/trades/transfer-batches.ts';
 import { actionAnsweredAt } from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
+import { isGcConnected } from '../context.ts';
 import { isSignedIn, type TransferContext } from './context.ts';
 import { type Carried, renewSend, retrievalsOf, sendOf, tell, transferMessage } from './hops.ts';
 
@@ -62,6 +63,14 @@ async function refreshStale(context: TransferContext, batch: TransferBatch): Pro
   if (!planner.freshHold(accountId, destinationAccountId)) {
     await trades.syncHold(accountId, destinationAccountId);
   }
+}
+
+/** What came out of storage shows in the Community when the desk has entered the game anew. */
+export function isHiddenYet(context: TransferContext, batch: TransferBatch): boolean {
+  const { account_id: accountId } = batch;
+  const isHidden =
+    isGcConnected(context, accountId) && context.ports.gc.shownSince(accountId) === null;
+  return isHidden && retrievalsOf(context, batch).length > 0;
 }
 
 async function lookForRetrieved(context: TransferContext, batch: TransferBatch): Promise<void> {

@@ -17,7 +17,14 @@ import { correlatedOffer, isLive } from './offer-match.ts';
 import type { TransferGroup, TransferMember } from './planner.ts';
 import { dispatchCancel } from './replies.ts';
 import { Retrievals } from './retrievals.ts';
-import { followSend, giveUpSend, sendOffer, sendPutOffUntil, walkWithoutOffer } from './sending.ts';
+import {
+  followSend,
+  giveUpSend,
+  isHiddenYet,
+  sendOffer,
+  sendPutOffUntil,
+  walkWithoutOffer,
+} from './sending.ts';
 
 const MOST_ACCOUNTS = 32;
 const STOPPED = 'Stopped before sending';
@@ -160,6 +167,7 @@ export class TransferService {
     if (this.stopped || isFinalStep(hop)) return;
     if (action.state === 'READY') {
       if (!(await followItems(context, batch)) || !this.retrievals.areDone(batch)) return;
+      if (isHiddenYet(context, batch)) return;
       await sendOffer(context, batch);
     }
     if (followSend(context, batch)) await followOffer(context, batch);

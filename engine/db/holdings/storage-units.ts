@@ -23,6 +23,20 @@ export function storageUnit(
   return record.statement<[string, string], StorageUnitRow>(STORAGE_UNIT).get(accountId, casketId);
 }
 
+const LABELLED = sql`
+  SELECT * FROM storage_unit WHERE account_id = ? AND label = ? AND state <> 'DISABLED'
+  ORDER BY label_obs DESC LIMIT 1
+`;
+
+/** The storage unit that was last seen with that name. */
+export function storageUnitLabelled(
+  record: RecordConnection,
+  accountId: string,
+  label: string,
+): StorageUnitRow | undefined {
+  return record.statement<[string, string], StorageUnitRow>(LABELLED).get(accountId, label);
+}
+
 const LISTED = sql`
   INSERT INTO storage_unit (account_id, casket_id, label, contains_count, label_obs, state)
   VALUES (?, ?, ?, ?, ?, 'ACTIVE')

@@ -69,6 +69,11 @@ export class GcSession {
     this.client.addToCasket(casketId, itemId);
   }
 
+  /** Nobody waits for the answer any more. What leaves the inventory later may have gone elsewhere. */
+  endPutting(itemId: string): void {
+    this.askedIn.delete(itemId);
+  }
+
   takeOut(casketId: string, itemId: string): void {
     this.askedOut.add(itemId);
     this.client.removeFromCasket(casketId, itemId);

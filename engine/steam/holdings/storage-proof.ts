@@ -1,3 +1,4 @@
+import { storageUnitLabelled } from '#engine/db/holdings/storage-units.ts';
 import { later } from '#engine/db/instants.ts';
 import { mainInventoryRef, scopeKey, storageUnitsRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
@@ -111,7 +112,10 @@ function judgeRename(
 ): void {
   const { account_id: accountId } = action;
   const { casketId, name, previousLabel } = database.actionParams<RenameParams>(action);
-  const unit = database.storageUnit(accountId, casketId);
+  const known = database.storageUnit(accountId, casketId);
+  // With its first name a storage unit may come back under another id.
+  const isRenewed = known?.state === 'DISABLED' && previousLabel === null;
+  const unit = isRenewed ? storageUnitLabelled(database, accountId, name) : known;
   const seen = database.observation(accountId, unit?.label_obs);
   if (!unit || !seen || !provesAction(database, action, seen, false)) return;
   if (unit.label === name) {

@@ -226,6 +226,22 @@ test('a new name is sent, and proven by what the game then shows', async () => {
   );
 });
 
+test('a storage unit that comes back under another id has got its first name', async () => {
+  const { world } = context;
+  const nameless = '40000000008';
+  world.give('anna', steamItem(nameless, 1201));
+  await look();
+  world.behaviour.arrange('name-item', 'lost');
+  const rename = storage.queueRename('anna', nameless, 'Knives');
+  const sending = storage.execute(rename.id);
+  world.take('anna', nameless);
+  world.give('anna', steamItem('40000000009', 1201, { customName: 'Knives' }));
+  await after(31_000, sending);
+  await after(10, storage.syncUnits('anna'));
+  storage.reconcile('anna');
+  expect(seen(rename)).toMatchObject({ state: 'DONE', resolution: 'OBSERVED_APPLIED' });
+});
+
 test('a name that the game does not take is sent once more', async () => {
   context.world.behaviour.arrange('name-item', 'lost', 2);
   const rename = storage.queueRename('anna', UNIT, 'Knives');

@@ -48,9 +48,11 @@ export class LogonRests {
     const name = eresult === ADDRESS_LIMITED ? EVERY_ACCOUNT : accountId;
     const nowMs = this.nowMs();
     const last = this.rests.get(name);
-    let lastsMs = last && nowMs < last.untilMs + SOON_MS ? last.lastsMs : FIRST_REST_MS;
-    if (last && nowMs >= last.untilMs && nowMs < last.untilMs + SOON_MS) lastsMs *= 2;
-    lastsMs = Math.min(lastsMs, LONGEST_REST_MS);
+    let lastsMs = FIRST_REST_MS;
+    if (last && nowMs < last.untilMs + SOON_MS) {
+      const wasTooShort = nowMs >= last.untilMs;
+      lastsMs = wasTooShort ? Math.min(2 * last.lastsMs, LONGEST_REST_MS) : last.lastsMs;
+    }
     this.rests.set(name, { untilMs: nowMs + lastsMs, lastsMs });
     this.save();
     return this.refusal(accountId);

@@ -23,7 +23,7 @@ test('of two desks on the same accounts one works, and the other says why it wai
   const second = open(3, first);
   await first.connect();
   await second.connect();
-  await first.clock.forward(24 * 60 * MINUTE_MS);
+  await first.clock.forward(3 * 60 * MINUTE_MS);
   expect(await phases(first)).toEqual(Array(3).fill('CONNECTED'));
   const waiting = await second.ask({ type: 'session.status', accountIds: second.accountIds });
   for (const { phase, gc } of waiting) {
@@ -32,7 +32,7 @@ test('of two desks on the same accounts one works, and the other says why it wai
     expect(gc.detail).toContain('is playing CS2 or runs this desk');
   }
   const { logons } = first.world.steam;
-  for (const name of first.accountIds) expect(logons.of(name).length).toBeLessThan(10);
+  expect(first.accountIds.map((name) => logons.of(name).length)).toEqual([2, 2, 2]);
 
   first.close();
   await second.clock.forward(3 * MINUTE_MS);
