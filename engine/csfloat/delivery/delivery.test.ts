@@ -290,6 +290,18 @@ test('the offer of a buyer who steps back is withdrawn within minutes, though th
   await rig.until(() => offers()[0]?.state === OFFER.cancelled, 3 * MINUTE_MS);
 });
 
+test('an offer that must be confirmed within the hour is shown to wait at once', async () => {
+  const { rig, press } = await accepted();
+  await rig.ask({ type: 'refresh.scope', accountIds: [] });
+  await press();
+  const sentAt = rig.clock.now().getTime();
+  await rig.clock.forward(20_000);
+  const { rows } = await rig.ask({ type: 'waiting.open', accountIds: [accountId] });
+  expect(rows).toMatchObject([{ kind: 'TRADE_OFFER', saleFailsAt: expect.any(String) }]);
+  const leftMs = Date.parse(rows[0]?.saleFailsAt ?? '') - sentAt;
+  expect(Math.round(leftMs / MINUTE_MS)).toBe(60);
+});
+
 test('a sale is declared undeliverable only when no offer can reach the buyer', async () => {
   const { trades, web, sale, id, offers, press, declare, hops } = await accepted();
   web.arrange('trade-send', 'down');

@@ -24,6 +24,7 @@ const AFTER_MUTATION: Readonly<Record<string, Surface[]>> = {
   'trade.accept': ['steam-trade-offers', 'steam-trade-history', 'gc-inventory'],
   'trade.cancel': ['steam-trade-offers', 'gc-inventory'],
   CSFLOAT_CREATE: ['csfloat-stall'],
+  CSFLOAT_SEND: ['steam-trade-offers'],
   CSFLOAT_BUY_ORDER_CREATE: ['csfloat-buy-orders'],
   CSFLOAT_BUY_ORDER_EDIT: ['csfloat-buy-orders'],
   CSFLOAT_BUY_ORDER_CANCEL: ['csfloat-buy-orders'],
