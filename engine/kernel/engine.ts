@@ -119,8 +119,11 @@ export class TradingEngine {
         stopReads: (accountId) => drivers.stopAccount(accountId),
       },
     );
+    // Account by account, since SQLite puts the units of one in order by an index.
     const selections = new Selections(context, (accountIds, filter) =>
-      placesOfUnits(database, selectUnits(accountIds, filter, context.now())),
+      accountIds.flatMap((accountId) =>
+        placesOfUnits(database, selectUnits([accountId], filter, context.now())),
+      ),
     );
     const commands = new CommandService(context, selections, {
       storage: storageService,
