@@ -5,7 +5,12 @@ const LONGEST_WAIT_MS = 10 * 60_000;
 
 const BEING_SENT = "SELECT 1 FROM action WHERE state = 'RUNNING' LIMIT 1";
 
-/** Now and then the record can't be written for a while, mostly just as a venue answers. */
+const LONGEST_SHUT_MS = 20 * 60_000;
+
+/**
+ * Now and then the record can't be written for a while, mostly just as a venue answers, or Steam shuts
+ * the address out.
+ */
 export const outages: Area = ({ rig, random }) => {
   let isDue = false;
 
@@ -24,6 +29,10 @@ export const outages: Area = ({ rig, random }) => {
 
   return {
     moves: {
+      beShutOut: {
+        weight: 1,
+        play: () => rig.world.steamSites.shutOut('*', random() * LONGEST_SHUT_MS),
+      },
       loseDisk: {
         weight: 6,
         play() {
