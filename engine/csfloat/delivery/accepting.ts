@@ -45,7 +45,10 @@ export interface Acceptance {
   action: ActionRow;
 }
 
-/** Accepts sales of one account in one request, and answers the deliveries that were in it. */
+/**
+ * Accepts sales of one account in one request. Answers the deliveries that have had their step so:
+ * those that CSFloat refused together are still to be tried alone.
+ */
 export async function acceptTogether(
   context: CsfloatContext,
   acceptances: readonly Acceptance[],
@@ -67,7 +70,7 @@ export async function acceptTogether(
       return [];
     }
     delivery.follow(action, result);
-    return [delivery.commandId];
+    return wasRefusedInBulk(delivery) ? [] : [delivery.commandId];
   });
 }
 

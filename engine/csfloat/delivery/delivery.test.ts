@@ -415,9 +415,6 @@ test('sales that CSFloat does not accept together are accepted one by one', asyn
   const heard = web.watch('csfloat-accept', 'csfloat-accept-one');
   const deliveries = sales.map(({ id }) => ({ commandId: randomUUID(), tradeId: id }));
   await rig.ask({ type: 'csfloat.deliverMany', accountId, deliveries });
-  expect(sales.map(({ state }) => state)).toEqual(['queued', 'queued']);
-  await rig.clock.forward(1000);
-  await rig.ask({ type: 'csfloat.deliverMany', accountId, deliveries });
   expect(sales.map(({ state }) => state)).toEqual(['pending', 'pending']);
   const [bulk, one] = ['csfloat-accept', 'csfloat-accept-one'];
   expect(heard.map(({ route }) => route)).toEqual([bulk, bulk, one, bulk, one]);
