@@ -41,8 +41,11 @@ export function walkersOf(
     },
     'steam-wallet': async (accountId) =>
       walkedTo(database, accountId, await services().marketService.syncWallet(accountId)),
-    'steam-trade-inventory': async (accountId) =>
-      walkedTo(database, accountId, await services().tradeService.syncEligibility(accountId)),
+    'steam-trade-inventory': async (accountId, _scopeId, givesWay) => {
+      const { communityCopy, tradeService } = services();
+      await communityCopy.shown(accountId, givesWay);
+      return walkedTo(database, accountId, await tradeService.syncEligibility(accountId));
+    },
     'steam-trade-offers': async (accountId) => {
       const { observationId } = await services().tradeService.syncOffers(accountId);
       return walkedTo(database, accountId, observationId);

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { BOX, CRATE, ids, inUnit, loose, openDesk } from '#sandbox/command-desk.ts';
 import { communityItems } from '#sandbox/steam/community.ts';
@@ -43,3 +44,13 @@ test.each(['RETRIEVE', 'STORE'] as const)(
     await rig.until(() => hops(commandId)[0] === `${kind} DONE`, 5 * 60_000);
   },
 );
+
+test('what a person has just fetched can be sent to another account at once', async () => {
+  const { rig, members, submit, hops } = await openDesk({ anna: inUnit(BOX, ['1', '2']), ben: [] });
+  const commandId = await submit('RETRIEVE', members(['1', '2']));
+  await rig.until(() => hops(commandId).every((hop) => hop === 'RETRIEVE DONE'));
+  const destinationAccountId = 'ben';
+  await rig.ask({ type: 'transfer.refresh', destinationAccountId, accountIds: ['anna'] });
+  const plan = { commandId: randomUUID(), destinationAccountId, members: members(['1', '2']) };
+  expect((await rig.ask({ type: 'transfer.plan', ...plan })).blocked).toEqual([]);
+});

@@ -5,6 +5,8 @@ import { type Loop, Loops } from '#engine/kernel/loop.ts';
 import type { SessionSupervisor } from './supervisor.ts';
 
 const LOOK_AGAIN_MS = 5000;
+const LOOK_MS = 500;
+const WORTH_WAITING_MS = 30_000;
 /** Moves that stand still for so long keep nobody waiting any more. */
 const STILL_MS = 60_000;
 
@@ -17,7 +19,7 @@ export class CommunityCopy {
 
   constructor(
     private readonly context: EngineContext,
-    private readonly sessions: Pick<SessionSupervisor, 'reenterGame'>,
+    private readonly sessions: Pick<SessionSupervisor, 'handshake' | 'reenterGame'>,
     private readonly reads: Pick<ReadsFacade, 'want'>,
   ) {}
 
@@ -26,6 +28,18 @@ export class CommunityCopy {
     if (!this.isBehind(accountId)) return;
     const loop = this.loops.begin(accountId);
     if (loop) void this.run(accountId, loop);
+  }
+
+  /** Ends when the Community shows all that the account holds, or when that takes too long. */
+  async shown(accountId: string, givesWay: () => boolean): Promise<void> {
+    if (!this.isBehind(accountId)) return;
+    this.schedule(accountId);
+    const { clock } = this.context.ports;
+    for (let waitedMs = 0; waitedMs < WORTH_WAITING_MS; waitedMs += LOOK_MS) {
+      if (!this.isBehind(accountId) || givesWay()) break;
+      await clock.sleep(LOOK_MS);
+    }
+    await this.sessions.handshake(accountId);
   }
 
   stop(): void {
