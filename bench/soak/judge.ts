@@ -12,11 +12,13 @@ const RULES: Record<string, string> = {
   'is a command that never ended': `
     SELECT kind || ' ' || id FROM command
     WHERE state IN ('ADMITTED', 'RUNNING') AND kind NOT GLOB 'CSFLOAT_*'`,
-  // A new price alone is taken from Steam's answer, which states it.
+  // A new price alone is taken from Steam's answer, which states it. What an owner has done himself
+  // was never sent.
   'is done, and no look since it was sent has shown it': `
     SELECT kind || ' ' || action.id FROM action
     LEFT JOIN observation AS look ON look.id = resolved_by_obs
-    WHERE state = 'DONE' AND resolution IS NOT 'STATED_APPLIED' AND NOT EXISTS (
+    WHERE state = 'DONE' AND resolution IS NOT 'STATED_APPLIED'
+      AND EXISTS (SELECT 1 FROM attempt WHERE action_id = action.id) AND NOT EXISTS (
       SELECT 1 FROM attempt WHERE action_id = action.id AND look.finished_at >= attempt.started_at
     )`,
   'broke in the engine': `

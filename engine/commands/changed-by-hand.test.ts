@@ -90,3 +90,14 @@ test('what lies in another storage unit than the desk knew is fetched from there
   const end = await play('before the press', 'LIST', BOX, move);
   expect([end.state, end.listed]).toEqual(['COMPLETE', 3]);
 });
+
+test('what is to be listed goes out while its owner plays', async () => {
+  const { rig, submit, members } = await openDesk({ anna: ALL.map((id) => rifle(id)) });
+  const owner = new Owner(rig.world.steam, 'anna');
+  owner.play(true);
+  await rig.clock.forward(20 * MINUTE);
+  owner.craft([CHANGED]);
+  await submit('LIST', members(ALL, TERMS.LIST));
+  await rig.until(() => rig.world.market.listings('anna').length === 2);
+  owner.play(false);
+});

@@ -13,6 +13,16 @@ export function isFresh(
   return evidenceGrade(database, accountId, accountRef(surface), now()).grade === 'SATISFIED';
 }
 
+/**
+ * Whether it is known what lies in the inventory. While its owner plays, the game tells the desk
+ * nothing, and the Community shows as well that an item is there.
+ */
+export function isInventoryKnown(context: CsfloatContext, accountId: string): boolean {
+  return (['gc-inventory', 'steam-trade-inventory'] as const).some((surface) =>
+    isFresh(context, accountId, surface),
+  );
+}
+
 /** The end of a lock or protection that still holds. One that cannot be read holds for good. */
 export function lockOf(item: ItemRow, now: string): string | undefined {
   return [item.tradable_after, item.trade_protected_until].find(

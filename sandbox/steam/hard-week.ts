@@ -160,7 +160,10 @@ export function whereabouts(items: readonly Pick<SteamItem, 'id' | 'casketId'>[]
 
 /** The same as the trading record has it. */
 export function recordedWhereabouts(database: TradingDatabase, accountName: string): string[] {
-  const held = database.items(accountName).filter(({ location }) => location !== 'MISSING');
+  // What is for sale may be with the market.
+  const held = database
+    .items(accountName)
+    .filter(({ location, end_reason }) => location !== 'MISSING' && end_reason === null);
   return whereabouts(
     held.map(({ asset_id, casket_id }) => ({ id: asset_id ?? '', casketId: casket_id })),
   );

@@ -164,12 +164,19 @@ function notSent(context: CommandContext, round: StageRound, turn: Turn, error: 
 }
 
 function lackingRead(
-  { database, now }: CommandContext,
+  context: CommandContext,
   { hop }: Turn,
   error: unknown,
 ): SurfaceRef | undefined {
-  if (error instanceof ObservationRequired) return error.want;
-  if (hop.kind !== 'LIST') return undefined;
+  const { database, now } = context;
+  const isListing = hop.kind === 'LIST';
+  if (error instanceof ObservationRequired) {
+    // While its owner plays, the Community shows what is there.
+    const isPlayed =
+      error.want.surface === 'gc-inventory' && !isGcConnected(context, hop.account_id);
+    return isListing && isPlayed ? accountRef('steam-trade-inventory') : error.want;
+  }
+  if (!isListing) return undefined;
   // Listing many items takes longer than a look at CSFloat stays fresh.
   const stale = staleCsfloatRead(database, hop.account_id, 'steam-list', now());
   return stale?.refusal === errorText(error) ? accountRef(stale.surface) : undefined;

@@ -96,6 +96,15 @@ test('a sold item that its owner changed goes to its buyer under its new id', as
   expect(await press(MINUTE_MS)).toMatchObject({ state: 'AWAITING_VERIFICATION' });
 });
 
+test('a sold item goes to its buyer while its owner plays', async () => {
+  const { rig, offers, press } = await accepted();
+  const owner = new Owner(rig.world.steam, 'anna');
+  owner.play(true);
+  await rig.clock.forward(20 * MINUTE_MS);
+  await press();
+  expect(offers()).toMatchObject([{ senderGives: [{ id: '101' }] }]);
+});
+
 test('a send that timed out but made its offer is not repeated, and CSFloat hears of that offer', async () => {
   const { web, sale, offers, sends, press } = await accepted();
   web.arrange('trade-send', 'silent');

@@ -4,7 +4,7 @@ import { itemUseRefusal } from '#engine/db/holdings/use-guards.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import type { CsfloatTrade } from '#shared/venues/csfloat.ts';
 import { isStill } from '../connection.ts';
-import { isFresh, isSeenTradable, lockOf } from '../item-checks.ts';
+import { isInventoryKnown, isSeenTradable, lockOf } from '../item-checks.ts';
 import type { CsfloatTradesReader } from '../reads/trades.ts';
 import type { Delivery } from './hops.ts';
 
@@ -78,7 +78,7 @@ export function validateOwnership(delivery: Delivery, sale: Sale): void {
   if (item?.location !== 'MAIN' || item.asset_id === null) {
     throw new Error('Delivery item is not in main inventory');
   }
-  if (!isFresh(context, accountId, 'gc-inventory')) {
+  if (!isInventoryKnown(context, accountId)) {
     throw new Error('Refresh Steam inventory before delivery');
   }
   if (lockOf(item, now) !== undefined)

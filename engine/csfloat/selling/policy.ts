@@ -5,7 +5,7 @@ import { itemUseRefusal } from '#engine/db/holdings/use-guards.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { surfaceFreshness } from '#engine/db/reads/surfaces.ts';
 import type { CsfloatContext } from '../context.ts';
-import { isFresh, isSeenTradable, lockOf } from '../item-checks.ts';
+import { isFresh, isInventoryKnown, isSeenTradable, lockOf } from '../item-checks.ts';
 import { awaitVenueReason } from './terms.ts';
 
 /** After so long, an item that Steam shows and CSFloat does not is not merely late. */
@@ -87,7 +87,7 @@ export class CsfloatListingPolicy {
         `CSFloat suspended this account until ${until}; refresh the CSFloat connection to confirm it has ended`,
       );
     }
-    if (!isFresh(this.context, accountId, 'gc-inventory')) {
+    if (!isInventoryKnown(this.context, accountId)) {
       throw new Error('Refresh Steam inventory first');
     }
     if (!steamTrades.fresh(accountId, 'steam-trade-offers', now())) {

@@ -3,6 +3,7 @@ import { countMainItems, type ItemRow, itemByLocalId } from '#engine/db/holdings
 import { type StorageUnitRow, storageUnit } from '#engine/db/holdings/storage-units.ts';
 import { type Consent, itemUseRefusal, obstaclesTo } from '#engine/db/holdings/use-guards.ts';
 import {
+  accountRef,
   type Freshness,
   mainInventoryRef,
   marketRef,
@@ -10,6 +11,8 @@ import {
   scopeKey,
   storageUnitsRef,
 } from '#engine/db/reads/surfaces.ts';
+import type { ItemLocation } from '#engine/db/schema/alphabets.ts';
+import { AssetEvidenceStore } from '#engine/db/trades/evidence.ts';
 import {
   casketRef,
   type EvidenceGrade,
@@ -101,7 +104,7 @@ function gradeOf(word: Precondition, asked: Question): EvidenceGrade {
     case 'main': {
       const refusal = itemUseRefusal(record, accountId, localId, asked.use, now, asked);
       return refusal === null
-        ? locationGrade(record, accountId, localId, 'MAIN', now)
+        ? placeGrade(asked, 'MAIN')
         : { grade: 'UNSATISFIED', reason: refusal, observationId: 0 };
     }
     case 'casket':
@@ -125,6 +128,22 @@ function gradeOf(word: Precondition, asked: Question): EvidenceGrade {
         unlocked(word, item.tradable_after, now, located),
       );
   }
+}
+
+/**
+ * Whether the item is where it is wanted. While its owner plays, the game tells the desk nothing, and
+ * to be listed an item only has to be there, which a new look at the Community shows as well.
+ */
+function placeGrade(asked: Question, wanted: ItemLocation): EvidenceGrade<ItemRow> {
+  const { record, accountId, localId, now, use } = asked;
+  const told = locationGrade(record, accountId, localId, wanted, now);
+  if (told.grade !== 'UNKNOWN' || use !== 'steam-list' || wanted !== 'MAIN') return told;
+  const item = itemByLocalId(record, accountId, localId);
+  const look = evidenceGrade(record, accountId, accountRef('steam-trade-inventory'), now, true);
+  if (item?.location !== 'MAIN' || item.asset_id === null || look.grade !== 'SATISFIED')
+    return told;
+  const shown = new AssetEvidenceStore(record).community(accountId, item.asset_id);
+  return shown?.last_seen_obs === look.observationId ? { ...look, value: item } : told;
 }
 
 function casketOwned({ record, accountId, now, casketId }: Question): EvidenceGrade {
@@ -167,11 +186,12 @@ function unsatisfied({ observationId }: Satisfied, reason: string): Unsatisfied 
 
 /** Grades something that only an item whose place is proven can tell. */
 function ofLocatedItem(
-  { record, accountId, localId, now }: Question,
+  asked: Question,
   judge: (item: ItemRow, located: Satisfied<ItemRow>) => EvidenceGrade,
 ): EvidenceGrade {
+  const { record, accountId, localId } = asked;
   const place = itemByLocalId(record, accountId, localId)?.location ?? 'MAIN';
-  const located = locationGrade(record, accountId, localId, place, now);
+  const located = placeGrade(asked, place);
   return located.grade === 'SATISFIED' ? judge(located.value, located) : located;
 }
 

@@ -155,6 +155,11 @@ function ofGone(order: VenueOrderRow, evidence: Evidence): Ending | undefined {
     return { state: 'ENDED_CANCELLED_EXTERNALLY', confidence: 'proven', evidence: trade, reason };
   }
   if (!hasHistoryHadItsSay(order, evidence)) return undefined;
+  if (order.state === 'PENDING_EXTERNAL' && history && history.id > order.gone_obs) {
+    // Its owner has put the item away, or changed it, before it was ever for sale.
+    const reason = 'It was never confirmed, and its item has left the inventory';
+    return { state: 'ENDED_LAPSED', confidence: 'probable', evidence: history.id, reason };
+  }
   const reason = 'No fresh per-order evidence explains the disappearance';
   return { state: 'UNEXPLAINED', confidence: 'unknown', evidence: market.id, reason };
 }
