@@ -11,6 +11,7 @@ import { avatarRoute } from './steam/avatars.ts';
 import { SimulatedMarket } from './steam/market/market.ts';
 import { marketRoutes } from './steam/market/routes.ts';
 import { emptyMarket, type MarketState } from './steam/market/state.ts';
+import { SteamSites } from './steam/sites.ts';
 import { checkoutRoutes } from './steam/store/routes.ts';
 import { type StoreState, usualStore } from './steam/store/state.ts';
 import { SimulatedStore } from './steam/store/store.ts';
@@ -19,7 +20,6 @@ import { emptyTrades, type TradesState } from './steam/trades/state.ts';
 import { SimulatedTrades } from './steam/trades/trades.ts';
 import { SteamWorld } from './steam/world.ts';
 import { SimulatedWeb } from './web/simulated-web.ts';
-import { SteamSites } from './web/steam-sites.ts';
 
 /** Count it up when a world that was put away before could no longer go on. */
 export const WORLD_EDITION = 2;

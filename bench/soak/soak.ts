@@ -4,7 +4,7 @@ import { Dice } from '#sandbox/dice.ts';
 import { EngineRig } from '#sandbox/engine-rig.ts';
 import { type SteamAccount, steamAccount } from '#sandbox/steam/accounts.ts';
 import { STORAGE_UNIT, type SteamItem, steamItem } from '#sandbox/steam/items.ts';
-import type { SteamLanguage } from '#sandbox/web/languages.ts';
+import type { SteamLanguage } from '#sandbox/steam/languages.ts';
 import type { WebFault } from '#sandbox/web/simulated-web.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { Table } from './area.ts';

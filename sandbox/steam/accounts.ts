@@ -1,6 +1,6 @@
 import type { GuardMethod } from '#shared/answers/accounts.ts';
-import type { SteamLanguage } from '../web/languages.ts';
 import type { SteamItem } from './items.ts';
+import type { SteamLanguage } from './languages.ts';
 
 /** An account as Steam keeps it. Plain data, so that the world can be put away and taken up again. */
 export interface SteamAccount {

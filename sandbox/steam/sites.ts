@@ -1,9 +1,9 @@
 import type { WireResponse } from '#engine/kernel/web.ts';
 import { STEAM_API_HOST, STEAM_MARKET_HOST } from '#shared/hosts.ts';
-import { accountOfCookies, cookieOf } from '../steam/web-sessions.ts';
-import type { SteamWorld } from '../steam/world.ts';
+import { type Gate, page, type Route, type RouteRequest, redirect } from '../web/simulated-web.ts';
 import { spokenIn } from './languages.ts';
-import { type Gate, page, type Route, type RouteRequest, redirect } from './simulated-web.ts';
+import { accountOfCookies, cookieOf } from './web-sessions.ts';
+import type { SteamWorld } from './world.ts';
 
 /** Somebody who is no browser is served for a while. */
 const STRANGE_REQUESTS_SERVED = 20;

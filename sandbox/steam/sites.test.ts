@@ -4,10 +4,10 @@ import { MarketDataClient } from '#market/source/client.ts';
 import { STEAM_API_HOST, STEAM_MARKET_HOST } from '#shared/hosts.ts';
 import { AVATAR_IMAGE_HOST } from '#shared/images.ts';
 import { EngineRig } from '../engine-rig.ts';
-import { steamAccount } from '../steam/accounts.ts';
-import { itemNamed } from '../steam/market/names.ts';
-import { STRANGER } from '../steam/trades/trades.ts';
-import { page } from './simulated-web.ts';
+import { page } from '../web/simulated-web.ts';
+import { steamAccount } from './accounts.ts';
+import { itemNamed } from './market/names.ts';
+import { STRANGER } from './trades/trades.ts';
 
 const REDLINE = 'AK-47 | Redline (Field-Tested)';
 
