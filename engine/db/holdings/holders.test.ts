@@ -3,7 +3,7 @@ import { openTestRecord, putAccount, putItem, putObservation } from '../testing.
 import { type ObservedTrade, upsertExecutedTrade } from '../trades/executed.ts';
 import { type TradeLineRow, upsertTradeLine } from '../trades/lines.ts';
 import { type ObservedOffer, upsertTradeOffer } from '../trades/offers.ts';
-import { insertCommand, insertCommandMember } from '../work/commands.ts';
+import { insertCommand, insertCommandMember, setCommandMember } from '../work/commands.ts';
 import { insertStep, updateStep } from '../work/steps.ts';
 import { holdersOf } from './holders.ts';
 
@@ -160,6 +160,9 @@ test('a transfer holds its items from its plan to their arrival', () => {
   expect(holdersOf(record, 'anna', 'i1')).toEqual([
     { kind: 'transfer', destination: 'ben', work: { commandId: 'c1', stepId: send.id } },
   ]);
+  setCommandMember(record, 'c1', 'anna', 'i1', { state: 'REJECTED' });
+  expect(holders()).toEqual([]);
+  setCommandMember(record, 'c1', 'anna', 'i1', { state: 'QUEUED' });
   putOffer();
   putLine();
   updateStep(record, send.id, { state: 'AWAITING_OBSERVATION', offer_id: '77' }, record.now());

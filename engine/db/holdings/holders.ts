@@ -165,7 +165,7 @@ const TRANSFERS = sql`
   FROM work_step AS hop INDEXED BY work_step_open_nameless
   JOIN command_member AS member
     ON member.command_id = hop.command_id AND member.account_id = hop.account_id
-      AND member.local_id = @localId
+      AND member.local_id = @localId AND member.state <> 'REJECTED'
   WHERE hop.account_id = @accountId AND hop.local_id IS NULL AND hop.state IN ${openStepStatesSql}
     AND hop.kind = 'SEND'
 `;

@@ -228,6 +228,7 @@ test.each<[string, () => unknown, 'free' | 'refused']>([
   ['empty', () => {}, 'free'],
   ['with a listing', () => list('listed', { ...item, assetId: 'another' }), 'refused'],
   ['with a sale to deliver', () => sell({ ...item, assetId: 'another' }), 'refused'],
+  ['with a sale that was delivered', () => sell({ ...item, assetId: 'another' }, 3), 'free'],
 ])('once its key is forgotten, a CSFloat %s counts so', (_how, trade, verdict) => {
   putItem(record, 'anna', 'i2', { asset_id: 'another', def_index: 7, quality: 4 });
   const connections = new VenueConnectionStore(record);

@@ -1,7 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { connection, type VenueConnectionRow } from '#engine/db/csfloat/connections.ts';
 import { fresh } from '#engine/db/csfloat/freshness.ts';
-import { csfloatOpenSaleSql } from '#engine/db/csfloat/words.ts';
+import { csfloatOpenSaleSql, csfloatTradeSettledSql } from '#engine/db/csfloat/words.ts';
 import { unendedSellSql } from '#engine/db/orders/orders.ts';
 import { marketplaceProtection } from '#engine/db/protection.ts';
 import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
@@ -208,9 +208,10 @@ export function staleCsfloatRead(
 const ANYTHING_ON_CSFLOAT = sql`
   SELECT 1 FROM venue_order
   WHERE account_id = @accountId AND venue = 'csfloat' AND ${unendedSellSql(sql`venue_order`)}
+    AND state <> 'UNEXPLAINED'
   UNION ALL
   SELECT 1 FROM csfloat_trade INDEXED BY csfloat_trade_open
-  WHERE account_id = @accountId AND ${csfloatOpenSaleSql}
+  WHERE account_id = @accountId AND ${csfloatOpenSaleSql} AND NOT ${csfloatTradeSettledSql}
     AND seller_steam_id = (SELECT steam_id64 FROM account WHERE id = @accountId)
   LIMIT 1
 `;
