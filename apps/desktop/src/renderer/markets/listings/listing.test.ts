@@ -29,7 +29,7 @@ test.each<[Partial<ListingRow>, object, boolean]>([
   [{ venue: 'CSFLOAT', localId: null, repriceReadyAt }, { kind: 'ready' }, true],
   [{ venue: 'CSFLOAT', state: 'sold' }, { why: NOT_ACTIVE }, false],
   [{ venue: 'CSFLOAT', isAuction: 1 }, { kind: 'unavailable' }, false],
-  [{ venue: 'CSFLOAT', isItemGone: 1 }, { kind: 'ready' }, true],
+  [{ venue: 'CSFLOAT', isItemGone: 1 }, { why: 'its item is gone' }, true],
 ])('a listing with %j', (changes, state, canDelist) => {
   expect(repriceState(listing(changes), NOW)).toMatchObject(state);
   expect(delistBlocked(listing(changes)) === null).toBe(canDelist);

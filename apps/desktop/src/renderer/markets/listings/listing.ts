@@ -78,6 +78,7 @@ function csfloatBlocked({ state, isAuction }: ListingRow): string | null {
 export function repriceBlocked(row: ListingRow): string | null {
   if (!LISTING_VENUE_SUPPORT[row.venue].reprice)
     return 'on a marketplace that cannot change a price';
+  if (row.isItemGone) return 'its item is gone';
   if (row.venue === 'CSFLOAT') return csfloatBlocked(row);
   if (notYetListed(row)) return NOT_YET_LISTED;
   if (!row.localId) return NOT_MATCHED;

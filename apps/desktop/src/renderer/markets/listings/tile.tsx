@@ -103,7 +103,11 @@ function SubLine({ row }: { row: ListingRow }) {
   if (pending) return <Caption tone="accent">{pendingSubLine(pending.confirmBy)}</Caption>;
   const { label, tone } = standingOf(row);
   if (tone === 'positive') return <TileWear paintWear={row.paintWear} />;
-  return <Caption tone={tone}>{label}</Caption>;
+  return (
+    <Caption tone={tone} title={row.isItemGone ? label : undefined}>
+      {label}
+    </Caption>
+  );
 }
 
 function Footer({ row, busy, delisting, onReprice }: ListingActions) {
