@@ -19,6 +19,7 @@ import {
   replaceFileSync,
   uniqueSuffix,
 } from './files.ts';
+import { hasFileModes } from './testing.ts';
 
 /** Refuses the next moves and removals, as a virus scanner does that holds the file. */
 const scanner = vi.hoisted(() => ({
@@ -56,14 +57,17 @@ test('writers at the same moment leave one whole text and nothing else', async (
   expect(readdirSync(folder)).toEqual(['document.json']);
 });
 
-test('a private text is never written into a sibling that others may read', () => {
-  const leftover = file + processSuffix();
-  writeFileSync(leftover, 'from a crash');
-  chmodSync(leftover, 0o666);
-  replaceFileSync(file, 'private', { suffix: processSuffix(), ownerOnly: true });
-  expect(statSync(file).mode & 0o777).toBe(0o600);
-  expect(readFileSync(file, 'utf8')).toBe('private');
-});
+test.runIf(hasFileModes)(
+  'a private text is never written into a sibling that others may read',
+  () => {
+    const leftover = file + processSuffix();
+    writeFileSync(leftover, 'from a crash');
+    chmodSync(leftover, 0o666);
+    replaceFileSync(file, 'private', { suffix: processSuffix(), ownerOnly: true });
+    expect(statSync(file).mode & 0o777).toBe(0o600);
+    expect(readFileSync(file, 'utf8')).toBe('private');
+  },
+);
 
 test('a write that fails says so and leaves no sibling', async () => {
   mkdirSync(join(file, 'in the way'), { recursive: true });

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { hasFileModes } from '#shared/testing.ts';
 import { openUserData } from './user-data.ts';
 
 let home: string;
@@ -17,7 +18,7 @@ test.each([
 ])('%s keeps its data in a folder of its own', (_desk, packaged, named, folder) => {
   const explicit = named && join(home, named);
   expect(openUserData(packaged, explicit, home)).toBe(join(home, folder));
-  expect(statSync(join(home, folder)).mode & 0o777).toBe(0o700);
+  if (hasFileModes) expect(statSync(join(home, folder)).mode & 0o777).toBe(0o700);
 });
 
 test('a folder that cannot be had is refused by name', () => {

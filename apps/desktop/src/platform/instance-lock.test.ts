@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { hasSignals } from '#shared/testing.ts';
 import { takeInstanceLock } from './instance-lock.ts';
 
 const system = vi.hoisted(() => ({ hasWatches: true }));
@@ -64,7 +65,7 @@ test('a desk that was killed leaves nothing behind that stops the next', async (
     ],
     { cwd: import.meta.dirname },
   );
-  expect(killed.signal).toBe('SIGKILL');
+  if (hasSignals) expect(killed.signal).toBe('SIGKILL');
   const next = await takeInstanceLock(folder, () => {});
   expect(next).toBeDefined();
   next?.release();

@@ -13,6 +13,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { DEFAULT_SETTINGS, launchFor } from '#shared/answers/settings.ts';
+import { hasFileModes, hasLinks } from '#shared/testing.ts';
 import { SettingsStore } from './store.ts';
 
 let folder: string;
@@ -44,7 +45,7 @@ test('without a file the defaults apply, and only a write makes one', () => {
   store.pinBaseCurrency('EUR');
   store.forgetAccount('nobody');
   expect(readdirSync(folder)).toEqual(['settings.json']);
-  expect(statSync(file).mode & 0o777).toBe(0o600);
+  if (hasFileModes) expect(statSync(file).mode & 0o777).toBe(0o600);
 
   const next = openStore();
   next.load();
@@ -103,33 +104,39 @@ test.each([
   );
 });
 
-test('a file that could not be read is moved aside before another takes its place', () => {
-  vi.spyOn(console, 'warn').mockReturnValue();
-  // As when the superuser once opened the desk, but a test may run as the superuser itself.
-  symlinkSync(file, file);
-  const store = openStore();
-  expect(store.load()).toBe('absent');
-  expect(readdirSync(folder)).toEqual(['settings.json']);
-  store.writeTime({ zone: 'Asia/Tokyo' });
-  store.writeTime({ zone: null });
-  expect(readdirSync(folder)).toEqual([
-    'settings.json',
-    'settings.json.corrupt-2026-03-01T10-20-30-456Z',
-  ]);
-});
+test.runIf(hasLinks)(
+  'a file that could not be read is moved aside before another takes its place',
+  () => {
+    vi.spyOn(console, 'warn').mockReturnValue();
+    // As when the superuser once opened the desk, but a test may run as the superuser itself.
+    symlinkSync(file, file);
+    const store = openStore();
+    expect(store.load()).toBe('absent');
+    expect(readdirSync(folder)).toEqual(['settings.json']);
+    store.writeTime({ zone: 'Asia/Tokyo' });
+    store.writeTime({ zone: null });
+    expect(readdirSync(folder)).toEqual([
+      'settings.json',
+      'settings.json.corrupt-2026-03-01T10-20-30-456Z',
+    ]);
+  },
+);
 
-test('a file that could not be read is moved aside also after a write that failed', () => {
-  vi.spyOn(console, 'warn').mockReturnValue();
-  symlinkSync(file, file);
-  const store = openStore();
-  store.load();
-  const away = `${folder}-away`;
-  renameSync(folder, away);
-  expect(() => store.writeTime({ zone: 'Asia/Tokyo' })).toThrow('could not be saved');
-  renameSync(away, folder);
-  store.writeTime({ zone: 'Asia/Tokyo' });
-  expect(readdirSync(folder)).toHaveLength(2);
-});
+test.runIf(hasLinks)(
+  'a file that could not be read is moved aside also after a write that failed',
+  () => {
+    vi.spyOn(console, 'warn').mockReturnValue();
+    symlinkSync(file, file);
+    const store = openStore();
+    store.load();
+    const away = `${folder}-away`;
+    renameSync(folder, away);
+    expect(() => store.writeTime({ zone: 'Asia/Tokyo' })).toThrow('could not be saved');
+    renameSync(away, folder);
+    store.writeTime({ zone: 'Asia/Tokyo' });
+    expect(readdirSync(folder)).toHaveLength(2);
+  },
+);
 
 test('a refused write changes neither the file nor the settings in force', () => {
   const store = openStore();

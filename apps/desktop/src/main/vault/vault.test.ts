@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type CredentialEncryption, KeyringEncryption } from '#platform/credentials.ts';
+import { hasFileModes } from '#shared/testing.ts';
 import { CredentialsVault } from './vault.ts';
 
 /** Turns texts around, after a moment, as a keyring that answers over a bus would. */
@@ -40,7 +41,7 @@ test('secrets stored at once are all kept, for their owner only', async () => {
   expect(await vault.get('b')).toBe('two');
   expect(await vault.get('toString')).toBeNull();
   expect(readFileSync(file, 'utf8')).toBe('{"a":"ZWVyaHQ=","b":"b3d0"}');
-  expect(statSync(file).mode & 0o777).toBe(0o600);
+  if (hasFileModes) expect(statSync(file).mode & 0o777).toBe(0o600);
 });
 
 test('without a keyring nothing is stored or told, but a secret can be forgotten', async () => {
