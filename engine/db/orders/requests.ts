@@ -14,8 +14,13 @@ const RIVAL = sql`
   LIMIT 1
 `;
 
+// Its item may have got another asset id meanwhile.
 const REOPEN = sql`
   UPDATE venue_order SET
+    asset_id = COALESCE((
+      SELECT asset_id FROM item
+      WHERE item.account_id = venue_order.account_id AND item.local_id = venue_order.local_id
+    ), asset_id),
     state = 'SUBMITTED', confidence = 'unknown', ended_at = NULL, end_reason = NULL,
     end_evidence = NULL
   WHERE account_id = ? AND order_id = ?

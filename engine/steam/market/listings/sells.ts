@@ -169,11 +169,16 @@ export class Sells {
       return { kind: 'listed-otherwise', reason: `It is listed at ${at} now, not at this price` };
     }
     if (!provesAction(database, action, walk, true)) return { kind: 'too-early' };
-    if (listing !== undefined)
-      return isLeftOpen(listing) ? { kind: 'too-early' } : { kind: 'has-ended' };
+    if (listing !== undefined) {
+      return { kind: isLeftOpen(listing) ? 'too-early' : 'has-ended' };
+    }
     const other = this.book.openSteamListingFor(action.account_id, action.target_id);
     // An old page can bring back the listing that the item had before.
     if (other && other.last_seen_obs === walk.id && other.opened_at >= action.created_at) {
+      if (other.price_cents === priceReceiveCents) {
+        const isWaiting = other.raw_bucket === 'PENDING_CONFIRMATION';
+        return { kind: isWaiting ? 'waits-for-phone' : 'listed' };
+      }
       const at = inUnits(other.price_cents);
       return { kind: 'listed-otherwise', reason: `This item was already listed, at ${at}` };
     }
@@ -216,21 +221,25 @@ export class Sells {
       this.fail(action, walk, 'It was not confirmed on the phone');
       return;
     }
-    if (listing?.state === 'ENDED_CANCELLED_EXTERNALLY') {
-      this.fail(action, walk, 'It was taken off the market elsewhere');
+    if (listing?.state.startsWith('ENDED_CANCELLED')) {
+      this.fail(action, walk, 'It was taken off the market before it was seen for sale');
       return;
     }
-    if (action.desired_id !== null) {
-      const reason = 'Listing ended outside this goal; review before relisting';
-      database.suspendGoal(action.account_id, action.desired_id, reason, now);
-    }
+    this.suspendGoal(action);
     database.resolveAction(action, walk.id, true, now);
+  }
+
+  private suspendGoal({ account_id: accountId, desired_id: goalId }: ActionRow): void {
+    if (goalId === null) return;
+    const reason = 'Listing ended outside this goal; review before relisting';
+    this.context.database.suspendGoal(accountId, goalId, reason, this.context.now());
   }
 
   private fail(action: ActionRow, walk: ObservationRow, reason: string): void {
     const { database } = this.context;
     const now = this.context.now();
     database.transaction(() => {
+      this.suspendGoal(action);
       database.failActionOnObservation(action.id, walk.id, reason, now);
       this.book.endNotApplied(action, walk.id, now);
     });
