@@ -39,7 +39,7 @@ function resolved(selections: Selections, input: CommandInput) {
     return selections.resolveMembers(input);
   } catch (error) {
     if (!(error instanceof UnusableSelection)) throw error;
-    throw new Error('Selection token is unexecutable or stale', { cause: error });
+    throw new Error('Selection token is unexecutable or stale; select again', { cause: error });
   }
 }
 
