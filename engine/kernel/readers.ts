@@ -117,12 +117,11 @@ export function proofDemandOf(
   database: TradingDatabase,
 ): (accountId: string) => ProofDemand[] {
   return (accountId) => {
-    const { commands, csfloatDelivery, csfloatSelling, marketService, inGameStore } = services();
+    const { commands, csfloatSelling, marketService, inGameStore } = services();
     return [
       ...proofDemand(database, accountId, proofOwnersOf(services()), commands.dispatching()),
       ...marketService.orders.standingNeeds(accountId),
       ...inGameStore.standingNeeds(accountId),
-      ...csfloatDelivery.standingNeeds(accountId),
       ...csfloatSelling.standingNeeds(accountId),
     ];
   };

@@ -296,7 +296,9 @@ test('the offer of a buyer who steps back is withdrawn within minutes, though th
   await rig.ask({ type: 'refresh.scope', accountIds: [] });
   await rig.clock.forward(10 * MINUTE_MS);
   csfloat.endSale('anna', sale.id);
-  await rig.until(() => offers()[0]?.state === OFFER.cancelled, 3 * MINUTE_MS);
+  // Nor does one failed read of the open sales hold it up.
+  web.arrange('csfloat-trades', 'down');
+  await rig.until(() => offers()[0]?.state === OFFER.cancelled, 5 * MINUTE_MS);
 });
 
 test('an offer that must be confirmed within the hour is shown to wait at once', async () => {

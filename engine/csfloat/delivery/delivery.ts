@@ -5,7 +5,6 @@ import { later } from '#engine/db/instants.ts';
 import { FRESH_MS } from '#engine/db/reads/age.ts';
 import { accountRef, type Surface } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
-import type { ProofDemand } from '#engine/kernel/refresh/due.ts';
 import type { CsfloatDeliveryView } from '#shared/answers/csfloat.ts';
 import { errorText } from '#shared/errors.ts';
 import { endStopped } from '../changes.ts';
@@ -112,6 +111,7 @@ export class CsfloatDeliveryService {
       await deliverPending(delivery, sale, () => readSale(delivery, this.trades));
     } else throw new Error(`CSFloat trade state ${state} needs review`);
     endStopped(this.context, delivery.accountId, ['CSFLOAT_DELIVER']);
+    this.schedule(delivery.accountId);
   }
 
   /** Reads the sale anew and answers it, unless it has ended: then the delivery ends with it. */
@@ -174,20 +174,6 @@ export class CsfloatDeliveryService {
     });
   }
 
-  /** As long as a buyer can take the item, it is watched closely whether he still pays for it. */
-  standingNeeds(accountId: string): ProofDemand[] {
-    const { database, steamTrades, steps, now } = this.context;
-    const isOut = steps.openOf(accountId, ['CSFLOAT_DELIVER']).some((hop) => {
-      if (hop.kind !== 'CSFLOAT_SEND' || hop.state !== 'AWAITING_OBSERVATION') return false;
-      const offer = steamTrades.offer(accountId, hop.offer_id ?? '');
-      return offer === undefined || isCancellable(offer);
-    });
-    if (!isOut) return [];
-    const lastAt = database.latestObservation(accountId, 'csfloat-trades')?.started_at ?? now();
-    const startedAfter = later(lastAt, OFFER_WATCHED_EVERY_MS);
-    return [{ ref: accountRef('csfloat-trades'), startedAfter, since: now() }];
-  }
-
   schedule(accountId: string): void {
     this.passes.schedule(accountId);
   }
@@ -200,20 +186,43 @@ export class CsfloatDeliveryService {
   private async concludeUnpaid(accountId: string): Promise<WakeAtMs> {
     const { context } = this;
     const { locks, ports, steps } = context;
+    let wakeAtMs = await this.watchOffers(accountId);
     endStopped(context, accountId, ['CSFLOAT_DELIVER']);
     const commandIds = steps
       .openOf(accountId, ['CSFLOAT_DELIVER'])
       .map(({ command_id }) => command_id);
-    let wakeAtMs = NEVER;
     for (const delivery of [...new Set(commandIds)].map((id) => this.known(id))) {
       const end = endOfSale(delivery);
       if (end === undefined || end.word === 'verified' || this.passes.stopped) continue;
       // The account's next sign-in brings the next pass.
       if ((await ports.auth.status(accountId)).kind !== 'authenticated') return NEVER;
       await locks.run(accountId, () => blocking(delivery, () => conclude(delivery, end)));
-      if (!delivery.hops().every(isFinalStep)) wakeAtMs = nowMsOf(context) + LOOKS_AGAIN_MS;
+      if (!delivery.hops().every(isFinalStep)) {
+        wakeAtMs = Math.min(wakeAtMs, nowMsOf(context) + LOOKS_AGAIN_MS);
+      }
     }
     return wakeAtMs;
+  }
+
+  /**
+   * As long as a buyer can take the item, it is watched closely whether he still pays for it. After
+   * a failed read the sales would else rest for up to a quarter of an hour.
+   */
+  private async watchOffers(accountId: string): Promise<WakeAtMs> {
+    const { ports, reads, steamTrades, steps, now } = this.context;
+    const isOut = steps.openOf(accountId, ['CSFLOAT_DELIVER']).some((hop) => {
+      if (hop.kind !== 'CSFLOAT_SEND' || hop.state !== 'AWAITING_OBSERVATION') return false;
+      const offer = steamTrades.offer(accountId, hop.offer_id ?? '');
+      return offer === undefined || isCancellable(offer);
+    });
+    // Nothing could be taken back without Steam, and the next sign-in brings the next pass.
+    if (!isOut || (await ports.auth.status(accountId)).kind !== 'authenticated') return NEVER;
+    await reads.need(accountId, {
+      ref: accountRef('csfloat-trades'),
+      startedAfter: later(now(), -OFFER_WATCHED_EVERY_MS),
+      priority: 'person',
+    });
+    return nowMsOf(this.context) + OFFER_WATCHED_EVERY_MS;
   }
 
   private known(operationId: string): Delivery {
