@@ -22,6 +22,8 @@ export interface StageRun {
   signal: AbortSignal;
   /** At the last pass the game was away, and moves still wait for it. */
   isGameAway: boolean;
+  /** A move went out. */
+  hasSent: boolean;
   /** The game answered nothing for so long that the moves had to pause, and nothing since. */
   isGameSilent: boolean;
 }

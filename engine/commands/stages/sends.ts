@@ -45,7 +45,8 @@ export async function sendMove(
     if (hop.kind === 'RETRIEVE') database.reserveMainSlot(accountId, id);
     ({ answer } = await storage.send(id));
   } catch (error) {
-    const reason = 'The Game Coordinator stopped answering, so this was not sent';
+    const wasSent = database.latestAttempt(id) !== undefined;
+    const reason = `The Game Coordinator stopped answering, so this was not sent${wasSent ? ' again' : ''}`;
     const failure = error instanceof CircuitOpen ? new Error(reason) : error;
     return notSent(context, round, turn, failure);
   }
@@ -58,6 +59,7 @@ export async function sendMove(
   // The pass looks at its answers when it ends. Until then a failure must not end the engine.
   heard.catch(() => {});
   round.answers.push(heard);
+  run.hasSent = true;
   round.sent += 1;
   noteForProof(context, round, turn);
   reflect(context, hop);

@@ -28,11 +28,15 @@ export async function advanceMembers(
     if (ordinal === undefined || ordinal === last) return;
     last = ordinal;
     const stage = { commandId, accountId, ordinal };
-    const run = { stage, mode, signal, isGameAway: false, isGameSilent: false };
+    const run = { stage, mode, signal, isGameAway: false, isGameSilent: false, hasSent: false };
     await (mode === 'dispatch' ? runStage(context, run) : touchStage(context, run));
     // The account has its commands resumed as soon as it reaches the game again.
     if (mode === 'dispatch' && run.isGameAway && !signal.aborted) {
-      throw new Error('CS2 is not connected for this account, so nothing was sent');
+      throw new Error(
+        run.hasSent
+          ? 'CS2 is no longer connected for this account; the rest goes out once it is'
+          : 'CS2 is not connected for this account, so nothing was sent',
+      );
     }
   }
 }

@@ -228,7 +228,9 @@ describe('before the send', () => {
     trades.accept(id);
     await rig.during(rig.services.tradeService.syncHistory('ada'));
     expect(ledger('ada')).toEqual(['TRADE_DISPOSAL']);
-    expect(await rig.reach('ENDED')).toBe('Offer invalid_items');
+    expect(await rig.reach('ENDED')).toBe(
+      'Offer is void: an item in it has left the account or was changed',
+    );
   });
 });
 
@@ -367,7 +369,7 @@ describe('while the offer lives', () => {
   test.each([
     ['Offer declined', () => trades.decline(rig.offer.id)],
     ['Offer countered', () => trades.counter(rig.offer.id, { asks: [SKIN] })],
-    ['Offer cancelled_by_second_factor', () => trades.deny(rig.offer.id)],
+    ['Offer was turned down on the sender’s phone', () => trades.deny(rig.offer.id)],
     [
       'Offer cancelled',
       () => {

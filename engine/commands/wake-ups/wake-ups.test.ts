@@ -146,7 +146,7 @@ test('moves wait for a game that stays away, and the command says so', async () 
   await rig.clock.forward(10 * MINUTE);
   expect([state(commandId), rig.database.command(commandId)?.reject_reason]).toEqual([
     'PARTIAL',
-    'Error: CS2 is not connected for this account, so nothing was sent',
+    'Error: CS2 is no longer connected for this account; the rest goes out once it is',
   ]);
   expect(hops(commandId)).toContain('STORE QUEUED');
   rig.world.steam.playElsewhere('anna', null);
