@@ -58,8 +58,9 @@ export class LogonRests {
     return this.refusal(accountId);
   }
 
-  /** Steam takes logons again. */
+  /** Steam takes logons again, unless this one had slipped through before it asked for a rest. */
   succeeded(accountId: string): void {
+    if (this.until(accountId) !== null) return;
     const ended = [EVERY_ACCOUNT, accountId].filter((name) => this.rests.delete(name));
     if (ended.length > 0) this.save();
   }

@@ -17,10 +17,10 @@ import type {
   TradeUrl,
 } from '#shared/venues/steam-trades.ts';
 import { STEAM_COMMUNITY } from '#shared/venues/steam-web.ts';
+import { CS2 } from '../libraries/coordinator-client.ts';
 import { type SignedInWeb, sendsToLogin } from '../session/signed-in-web.ts';
 import { classifyOfferAnswer, type OfferOperation } from './offer-answers.ts';
 import {
-  CS2_APP_ID,
   CS2_CONTEXT_ID,
   CS2_PROTECTED_CONTEXT_ID,
   isDigits,
@@ -95,7 +95,7 @@ export class TradeClient implements TradePort {
       ...(cursor !== undefined && { start_assetid: cursor }),
     });
     const context = part === 'free' ? CS2_CONTEXT_ID : CS2_PROTECTED_CONTEXT_ID;
-    const path = `/inventory/${steamId64}/${CS2_APP_ID}/${context}?${query}`;
+    const path = `/inventory/${steamId64}/${CS2}/${context}?${query}`;
     const page = await this.readPage(accountId, path, 'Trade inventory');
     return readInventoryPage(parseJson(page), context, cursor);
   }
@@ -279,7 +279,7 @@ function isSendable({ give, partnerSteamId64, token }: OfferRequest): boolean {
     new Set(give.map(({ assetId }) => assetId)).size === give.length &&
     give.every(
       ({ appId, contextId, assetId, quantity }) =>
-        appId === CS2_APP_ID &&
+        appId === CS2 &&
         contextId === CS2_CONTEXT_ID &&
         isDigits(assetId) &&
         Number.isSafeInteger(quantity) &&

@@ -10,11 +10,11 @@ import type {
   TradeOfferRecord,
   TradeOffersPage,
 } from '#shared/venues/steam-trades.ts';
+import { CS2 } from '../libraries/coordinator-client.ts';
 
 // Steam's answers about trades, as records. One bad row fails its page: a page with a row left
 // out would be taken for proof that the row is gone.
 
-export const CS2_APP_ID = 730;
 export const CS2_CONTEXT_ID = '2';
 export const CS2_PROTECTED_CONTEXT_ID = '16';
 const EPOCH = new Date(0).toISOString();
@@ -161,7 +161,7 @@ function inventoryItemOf(row: Fields, context: string, describe: Describe): Trad
     describe,
   );
   const { tradable, marketable, name } = describe(row);
-  const isOfTheGame = appId === CS2_APP_ID && contextId === context && isDigits(assetId);
+  const isOfTheGame = appId === CS2 && contextId === context && isDigits(assetId);
   if (!isOfTheGame || !isFlag(tradable)) throw new Error('Trade eligibility is unknown');
   return {
     appId,

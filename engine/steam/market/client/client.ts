@@ -10,6 +10,7 @@ import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { orderBookUrl, parseOrderBook } from '#shared/venues/order-book.ts';
 import type { BillingAddress, BuyOrderRequest, MarketWallet } from '#shared/venues/steam-market.ts';
 import { STEAM_COMMUNITY, type SteamRequest } from '#shared/venues/steam-web.ts';
+import { CS2 } from '../../libraries/coordinator-client.ts';
 import {
   actionAnswer,
   buyOrderAnswer,
@@ -21,7 +22,6 @@ import {
   sellAnswer,
 } from './answers.ts';
 import {
-  CS2_APP_ID,
   isSuccess,
   type JsonAnswer,
   readBuyOrderStatus,
@@ -94,7 +94,7 @@ export class MarketClient implements MarketPort {
     const url = ({ sessionId }: WebSession) =>
       `${MARKET}/gettradefeetaxrate/?${encoded({
         sessionid: sessionId,
-        appid: CS2_APP_ID,
+        appid: CS2,
         billing_state: billing.state,
         billing_country: billing.country,
         billing_city: billing.city,
@@ -127,7 +127,7 @@ export class MarketClient implements MarketPort {
     if (!isPrice(priceReceiveCents)) return refused(NO_PRICE);
     return this.change(accountId, async (session) => {
       const form = {
-        appid: CS2_APP_ID,
+        appid: CS2,
         contextid: 2,
         assetid: assetId,
         amount: 1,
@@ -188,7 +188,7 @@ export class MarketClient implements MarketPort {
       tradefee_tax: request.tradeFeeTax,
       confirmation: confirmationId ?? 0,
     };
-    const page = `/market/listings/${CS2_APP_ID}/${encodeURIComponent(marketHashName)}`;
+    const page = `/market/listings/${CS2}/${encodeURIComponent(marketHashName)}`;
     return this.change(accountId, async (session) => {
       const response = await this.post(session, 'createbuyorder/', form, page);
       return buyOrderAnswer(jsonOf(response), confirmationId !== undefined);

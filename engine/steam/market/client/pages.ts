@@ -11,10 +11,9 @@ import type {
   MarketListingsPage,
   TradeFeeTaxRate,
 } from '#shared/venues/steam-market.ts';
+import { CS2 } from '../../libraries/coordinator-client.ts';
 
 // Steam writes the same member as a number on one page and as a text on the next.
-
-export const CS2_APP_ID = 730;
 
 /** What Steam answered. The body is null where there was none, or none in JSON. */
 export interface JsonAnswer {
@@ -69,7 +68,7 @@ function listingOf(row: Fields): MarketListing {
   return {
     listingId: idOf(row.listingid),
     asset: {
-      appId: Number(asset.appid ?? CS2_APP_ID),
+      appId: Number(asset.appid ?? CS2),
       assetId: assetId === null ? null : String(assetId),
       marketHashName: String(asset.market_hash_name ?? asset.market_name ?? ''),
     },
@@ -85,7 +84,7 @@ function listingOf(row: Fields): MarketListing {
 function buyOrderOf(row: Fields): MarketBuyOrder {
   return {
     buyOrderId: idOf(row.buy_orderid),
-    appId: Number(row.appid ?? CS2_APP_ID),
+    appId: Number(row.appid ?? CS2),
     hashName: String(row.hash_name ?? fieldsOf(row.description).market_hash_name ?? ''),
     currency: Number(row.wallet_currency ?? 0),
     priceCents: Number(row.price ?? 0),
