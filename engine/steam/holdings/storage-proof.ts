@@ -78,8 +78,12 @@ function judgeMove({ database, now }: EngineContext, action: MoveAction): void {
     return;
   }
 
-  const inside = evidenceGrade(database, accountId, casketRef(casketId), at, true, action);
   const outside = evidenceGrade(database, accountId, mainInventoryRef, at, true, action);
+  // Into a storage unit that is gone nobody can look, and nothing lies in it.
+  const isUnitGone = database.storageUnit(accountId, casketId)?.state === 'DISABLED';
+  const inside = isUnitGone
+    ? outside
+    : evidenceGrade(database, accountId, casketRef(casketId), at, true, action);
   if (inside.grade !== 'SATISFIED' || outside.grade !== 'SATISFIED' || item === undefined) return;
   const { observationId } = inside;
   const areBegunAfter = (ms: number) => {
