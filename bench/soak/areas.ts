@@ -2,6 +2,7 @@ import type { Area } from './area.ts';
 import { csfloat } from './csfloat.ts';
 import { outages } from './outages.ts';
 import { pacing } from './pacing.ts';
+import { playing } from './playing.ts';
 import { steamBuyOrders } from './steam-buy-orders.ts';
 import { steamListings } from './steam-listings.ts';
 import { storage } from './storage.ts';
@@ -17,6 +18,7 @@ export const AREAS = {
   store,
   pacing,
   outages,
+  playing,
 } satisfies Record<string, Area>;
 
 export type AreaName = keyof typeof AREAS;

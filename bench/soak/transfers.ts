@@ -160,7 +160,9 @@ function judgeSkins({ database, world }: EngineRig): string[] {
   const recorded = world.state.accounts.flatMap(({ accountName }) =>
     database
       .items(accountName)
+      // What is for sale may be with the market.
       .filter((item) => item.paint_index === PAINT && item.location !== 'MISSING')
+      .filter((item) => item.end_reason === null)
       .map((item) => `${float(item.paint_seed ?? 0)} as ${item.asset_id} with ${accountName}`),
   );
   const patterns = recorded.map((skin) => skin.split(' ')[0]);
