@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { insertCommand, setCommandState } from '#engine/db/work/commands.ts';
-import { draft, insertDraft, insertDraftMembers } from '#engine/db/work/drafts.ts';
+import { draft, draftCounts, insertDraft, insertDraftMembers } from '#engine/db/work/drafts.ts';
+import { recoverInterruptedActions } from '#engine/db/work/recovery.ts';
 import { insertStep, setStepState } from '#engine/db/work/steps.ts';
 import { openTestRecord, putAccount, putObservation, rowsOf, type TestRecord } from '../testing.ts';
 import { dailyUpkeep } from './daily.ts';
@@ -53,6 +54,15 @@ test('a selection goes after a day, in pieces, once no command is made from it a
   record.clock.forward(24 * HOUR);
   tidy();
   expect(rowsOf(record, 'SELECT id FROM command')).toEqual([{ id: 'store' }]);
+});
+
+test('a selection that is only half deleted is good for nothing', () => {
+  select('old');
+  record.clock.forward(25 * HOUR);
+  dailyUpkeep(record, 'anna', record.now()).next();
+  expect([draftCounts(record, 'old').handles, draft(record, 'old')?.preparing]).toEqual([1500, 1]);
+  recoverInterruptedActions(record, record.now());
+  expect(draft(record, 'old')).toBeUndefined();
 });
 
 test('the last time is known after a restart, and not believed when it lies ahead', () => {
