@@ -81,17 +81,23 @@ const SENDING_COMMAND = sql`
   ORDER BY hop.created_at, hop.id LIMIT 1
 `;
 
-// CSFloat gives an unconfirmed offer an hour, and the sale a time of its own.
+// The desk has sent the offer, or CSFloat names it as the sale's. CSFloat gives an unconfirmed offer
+// an hour, and the sale a time of its own.
 const SALE_FAILS_AT = sql`
   SELECT MIN(
     strftime('%Y-%m-%dT%H:%M:%fZ', offer.created_at, '+1 hour'),
-    COALESCE(sale.data_json ->> '$.deadlineAt', '9')
+    COALESCE(told.data_json ->> '$.deadlineAt', '9')
   )
-  FROM work_step AS hop INDEXED BY work_step_offer
-  LEFT JOIN csfloat_trade AS sale
-    ON sale.account_id = hop.account_id AND sale.trade_id = hop.target_id
-  WHERE hop.account_id = offer.account_id AND hop.offer_id = offer.offer_id
-    AND hop.kind = 'CSFLOAT_SEND'
+  FROM (
+    SELECT hop.target_id AS trade_id FROM work_step AS hop INDEXED BY work_step_offer
+    WHERE hop.account_id = offer.account_id AND hop.offer_id = offer.offer_id
+      AND hop.kind = 'CSFLOAT_SEND'
+    UNION ALL
+    SELECT trade_id FROM csfloat_trade INDEXED BY csfloat_trade_offer
+    WHERE account_id = offer.account_id AND offer_id = offer.offer_id
+  ) AS sale
+  LEFT JOIN csfloat_trade AS told
+    ON told.account_id = offer.account_id AND told.trade_id = sale.trade_id
   LIMIT 1
 `;
 

@@ -162,6 +162,21 @@ test('a sent offer tells its first item, and counts the kinds that it gives', ()
       commandId: 'c1',
     },
   ]);
+  // Sent with CSFloat's own app, it is known by what CSFloat tells.
+  record.raw.exec('UPDATE work_step SET offer_id = NULL');
+  expect(waiting()).toMatchObject([{ saleFailsAt: null }]);
+  putRow(record, 'csfloat_trade', {
+    account_id: 'anna',
+    trade_id: '1',
+    listing_id: '2',
+    asset_id: 'a1',
+    state_word: 'pending',
+    seller_steam_id: '76561198000000001',
+    data_json: '{"deadlineAt":"2026-03-02T12:30:00.000Z"}',
+    observation_id: walk,
+    offer_id: '77',
+  });
+  expect(waiting()).toMatchObject([{ saleFailsAt: '2026-03-02T12:30:00.000Z' }]);
   record.raw.exec("DELETE FROM item WHERE local_id = 'i1'");
   expect(waiting()).toMatchObject([{ localId: null, hashName: 'Item i1', matchKey: '' }]);
 });
