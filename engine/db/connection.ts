@@ -22,7 +22,7 @@ class TransactionTakenBack extends Error {
 export class RecordConnection {
   readonly raw: Database;
   readonly now: () => string;
-  /** Told when a transaction failed only because the disk is full, or another program is at the file. */
+  /** Told when a write failed only because the disk is full, or another program is at the file. */
   onUnwritable = () => {};
   private readonly statements = new Map<string, Statement>();
   private schemaVersion: Statement | undefined;
@@ -47,9 +47,25 @@ export class RecordConnection {
     if (statement === undefined) {
       if (this.statements.size >= STATEMENT_CACHE_LIMIT) this.statements.clear();
       statement = this.raw.prepare(text);
+      if (!statement.readonly) this.watch(statement);
       this.statements.set(text, statement);
     }
     return statement as Statement<Parameters, Row>;
+  }
+
+  /** A write may stand alone, outside of any transaction. */
+  private watch(statement: Statement): void {
+    for (const way of ['run', 'get', 'all'] as const) {
+      const execute = statement[way] as (...params: unknown[]) => never;
+      statement[way] = (...params: unknown[]) => {
+        try {
+          return execute.apply(statement, params);
+        } catch (error) {
+          if (isUnwritable(error)) this.onUnwritable();
+          throw error;
+        }
+      };
+    }
   }
 
   /**

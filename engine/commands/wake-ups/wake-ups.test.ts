@@ -53,6 +53,23 @@ test('after a restart all that was asked for goes on, however many commands it i
   await rig.until(() => commandIds.every((commandId) => state(commandId) === 'COMPLETE'));
 });
 
+test('a command goes on when nothing but the news of its start could not be written', async () => {
+  const { rig, members, submit, state, within } = await openDesk({ anna: loose(ids(3)) });
+  const { database } = rig;
+  const write = database.setCommandState;
+  vi.spyOn(database, 'setCommandState').mockImplementationOnce((...written) => {
+    database.raw.pragma('query_only = ON');
+    try {
+      write(...written);
+    } finally {
+      database.raw.pragma('query_only = OFF');
+    }
+  });
+  const commandId = await submit('STORE', members(ids(3), toBox));
+  await rig.clock.forward(5 * 60_000);
+  expect([state(commandId), within(BOX)]).toEqual(['COMPLETE', ids(3)]);
+});
+
 test('an engine that quits in the middle of a command fails none of it', async () => {
   const { rig, members, submit, state, within } = await openDesk({ anna: loose(ids(20)) });
   const commandId = await submit('STORE', members(ids(20), toBox));
