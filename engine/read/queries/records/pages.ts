@@ -65,14 +65,9 @@ export function pageOrders(
   });
 }
 
-/** Of a purchase, the fee was paid as well; of a sale, it never reached the seller. */
-const AMOUNT = sql`
-  amount_cents + IIF(kind = 'EXTERNAL_PURCHASE', COALESCE(fee_cents, 0), 0)
-`;
-
 export const LEDGER_ROW = sql`
   account_id AS accountId, source_key AS sourceKey, kind, occurred_at AS occurredAt, quantity,
-  ${AMOUNT} AS amountCents, fee_cents AS feeCents, currency, amount_basis AS amountBasis,
+  amount_cents AS amountCents, fee_cents AS feeCents, currency, amount_basis AS amountBasis,
   order_id AS orderId, trade_id AS tradeId, listing_id AS listingId,
   corrects_source_key AS correctsSourceKey
 `;
@@ -114,6 +109,9 @@ const HISTORY = sql`
   FROM market_history
 `;
 
+/** Of a purchase, the fee was paid as well; of a sale, it never reached the seller. */
+const PAID = sql`amount_cents + IIF(kind = 'EXTERNAL_PURCHASE', COALESCE(fee_cents, 0), 0)`;
+
 // What the event left out, from the order it concerns and from the ledger. An amount that no
 // evidence gave is no amount, though its currency may be known.
 const HISTORY_REST = sql`
@@ -122,7 +120,7 @@ const HISTORY_REST = sql`
     WHERE account_id = @accountId AND venue = 'steam' AND venue_order_id = @listingId
   ) AS orderName, posting.amountCents, posting.currency
   FROM (SELECT 1) LEFT JOIN (
-    SELECT IIF(amount_basis = 'EVIDENCED', ${AMOUNT}, NULL) AS amountCents, currency
+    SELECT IIF(amount_basis = 'EVIDENCED', ${PAID}, NULL) AS amountCents, currency
     FROM economic_event
     WHERE account_id = @accountId AND source_key = 'market-history:' || @sourceKey
   ) AS posting

@@ -84,6 +84,20 @@ test('a market event is named by its order and priced only by evidence', () => {
   ]);
 });
 
+test('what was bought cost its fee as well', () => {
+  const money = { amountCents: 100, feeCents: 15, currency: 1 };
+  const posting = { accountId: 'anna', occurredAt: noon, quantity: 1, observationId: walk };
+  for (const [id, kind] of [
+    ['1', 'EXTERNAL_PURCHASE'],
+    ['2', 'MARKET_SALE'],
+  ] as const) {
+    putEvent(id);
+    const sourceKey = `market-history:${id}`;
+    postEconomicEvent(record, { ...posting, ...money, kind, sourceKey }, noon);
+  }
+  expect(rowsOf(pageHistory(record, mine)).map((row) => row.amountCents)).toEqual([115, 100]);
+});
+
 test('an offer and the trade it became are told side by side', () => {
   const common = {
     account_id: 'anna',
@@ -154,21 +168,6 @@ test("a Steam listing that names no currency is in that of the account's wallet"
   });
   expect(rowsOf(pageOrders(record, mine))).toMatchObject([{ currency: 3 }]);
   expect(recordDetail(record, 'orders', 'anna', 'o1')).toMatchObject({ currency: 3 });
-});
-
-test('a purchase costs its fee as well, and a sale brings what the seller receives', () => {
-  const posting = { accountId: 'anna', occurredAt: noon, quantity: 1, observationId: walk };
-  const money = { amountCents: 100, currency: 1 };
-  const posted = [
-    ['a', 'EXTERNAL_PURCHASE', 15],
-    ['b', 'EXTERNAL_PURCHASE', null],
-    ['c', 'MARKET_SALE', 15],
-  ] as const;
-  for (const [sourceKey, kind, feeCents] of posted) {
-    postEconomicEvent(record, { ...posting, ...money, sourceKey, kind, feeCents }, noon);
-  }
-  const amounts = rowsOf(pageLedger(record, mine)).map((row) => [row.sourceKey, row.amountCents]);
-  expect(Object.fromEntries(amounts)).toEqual({ a: 115, b: 100, c: 100 });
 });
 
 test('the other books find their rows by state and by number', () => {

@@ -27,7 +27,7 @@ import { HIGHLIGHT_CAP, selectMatching } from './select-all.ts';
 import {
   EMPTY_SELECTION,
   type InventorySelection,
-  queryKey,
+  mayStandFor,
   selectedRows,
   selectionKey,
   selectionQuantity,
@@ -180,7 +180,7 @@ export function InventoryView({
     onSubject: (row: HoldingRow | null) => {
       // Another list shows items that are not in a frozen set, and none of them stands for it.
       const { manifest } = chosen.current;
-      if (!manifest || manifest.query === queryKey(queryScope, filter)) setSubject(row);
+      if (!manifest || !row || mayStandFor(manifest, row, filter)) setSubject(row);
     },
     onDetail: setDetailed,
     header: (

@@ -200,7 +200,7 @@ test('a frozen selection is replaced by the first gesture, and nonsense changes 
       revision: 1,
       counts: { handles: 2, quantity: 9 },
       accountIds: ['anna'],
-      query: '',
+      filter: {},
     },
   };
   expect(selectionQuantity(frozen)).toBe(9);
@@ -259,7 +259,7 @@ test('a frozen selection travels by its token, with a price only where the kind 
       revision: 3,
       counts: { handles: 2, quantity: 9 },
       accountIds: ['anna'],
-      query: '',
+      filter: {},
     },
   };
   const terms = { destinations: { anna: 'to', ben: '' }, priceCents: 100 };

@@ -1,7 +1,7 @@
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { invoke } from '../lib/engine.ts';
 import { type HoldingRow, isDisplayOnly } from './holding.ts';
-import { type FrozenSelection, queryKey } from './selection.ts';
+import type { FrozenSelection } from './selection.ts';
 
 /** More rows than this are not held in the window; the engine keeps them as a frozen set. */
 export const HIGHLIGHT_CAP = 1000;
@@ -18,7 +18,6 @@ export async function selectMatching(
   pageFilter: InventoryFilter,
 ): Promise<Selected> {
   const filter = { ...pageFilter, excludeDisplayOnly: true };
-  const query = queryKey(accountIds, pageFilter);
   const found = (await collect(accountIds, filter)) ?? (await collect(accountIds, filter));
   if (found === null) throw new Error('Inventory changed while selecting. Try again.');
   const { rows, isOver } = found;
@@ -28,7 +27,7 @@ export async function selectMatching(
     accountIds: [...accountIds],
     filter,
   });
-  return { kind: 'frozen', rows, manifest: { ...status, accountIds, query } };
+  return { kind: 'frozen', rows, manifest: { ...status, accountIds, filter: pageFilter } };
 }
 
 /** An item of a frozen set, of which the window knows none. Its place and float single it out. */

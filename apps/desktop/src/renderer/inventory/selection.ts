@@ -8,13 +8,19 @@ export interface FrozenSelection {
   counts: { handles: number; quantity: number };
   /** The accounts it was frozen from; those in view may change while it lives. */
   accountIds: readonly string[];
-  /** What it was frozen from, as `queryKey` names it. */
-  query: string;
+  /** What its items were found by. */
+  filter: InventoryFilter;
 }
 
-/** Names a list by the accounts and the filter that it shows. */
-export function queryKey(accountIds: readonly string[], filter: InventoryFilter): string {
-  return JSON.stringify([accountIds, filter]);
+/** Whether an item of a list is in the frozen set, as far as the window can tell. */
+export function mayStandFor(
+  { accountIds, filter }: FrozenSelection,
+  row: HoldingRow,
+  listFilter: InventoryFilter,
+): boolean {
+  return (
+    accountIds.includes(row.accountId) && JSON.stringify(filter) === JSON.stringify(listFilter)
+  );
 }
 
 /** What is picked: rows with how many units of each, or one frozen set. Every change makes a new one. */

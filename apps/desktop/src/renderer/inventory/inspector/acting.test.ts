@@ -16,7 +16,7 @@ afterEach(() => {
 });
 
 const counts = { handles: 5000, quantity: 5000 };
-const manifest = { token: 'token', revision: 1, counts, accountIds: ['bert'], query: '' };
+const manifest = { token: 'token', revision: 1, counts, accountIds: ['bert'], filter: {} };
 const member = (localId: string | number, accountId = 'anna') => ({
   accountId,
   localId: String(localId),

@@ -23,6 +23,11 @@ test('an amount without evidence is not shown, and unknown codes stay readable',
   });
   const filled = { ...guessed, kind: 'BUY_ORDER_FILL', amountCents: null } as const;
   expect(describeLedgerEvent(filled).amount).toBe('priced as purchases');
+  const money = { amountBasis: 'EVIDENCED', amountCents: 100, feeCents: 15 } as const;
+  const amounts = (['EXTERNAL_PURCHASE', 'MARKET_SALE'] as const).map(
+    (kind) => describeLedgerEvent(ledgerEvent('2', { ...money, kind })).amount,
+  );
+  expect(amounts).toEqual(['$1.15 USD', '$1.00 USD']);
   const event = { ...guessed, eventType: 5, hashName: null, listingId: '77', amountCents: null };
   expect(describeMarketEvent(event)).toMatchObject({
     title: 'Event 5',

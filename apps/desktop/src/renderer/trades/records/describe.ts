@@ -99,7 +99,13 @@ export function describeTradeRecord(row: TradeRecordRow): RecordLine {
 }
 
 export function describeLedgerEvent(row: LedgerPageRow): RecordLine {
-  const { label, icon = 'book' } = stateLabel(LEDGER_KIND, row.kind);
+  const { kind, amountCents, feeCents } = row;
+  const { label, icon = 'book' } = stateLabel(LEDGER_KIND, kind);
+  // The fee of a purchase was paid as well; that of a sale never reached the seller.
+  const paidCents =
+    kind === 'EXTERNAL_PURCHASE' && amountCents !== null
+      ? amountCents + (feeCents ?? 0)
+      : amountCents;
   return {
     row,
     id: row.sourceKey,
@@ -107,8 +113,8 @@ export function describeLedgerEvent(row: LedgerPageRow): RecordLine {
     title: label,
     sub: joined(row.quantity > 0 && plural(row.quantity, 'item'), dated(row.occurredAt)),
     amount:
-      row.kind === 'BUY_ORDER_FILL' && row.amountCents === null
+      kind === 'BUY_ORDER_FILL' && amountCents === null
         ? 'priced as purchases'
-        : formatObservedAmount(row.amountCents, row.amountBasis, row.currency),
+        : formatObservedAmount(paidCents, row.amountBasis, row.currency),
   };
 }
