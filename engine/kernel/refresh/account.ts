@@ -30,7 +30,8 @@ import { Walks } from './walks.ts';
 
 const LONGEST_REST_MS = 30_000;
 const LONGEST_PAUSE_AFTER_FAULTS_MS = 60_000;
-const SWEEP_EVERY_MS = 24 * 60 * 60_000;
+/** The record itself knows when it was last tidied, be it before this start. */
+const ASK_TO_SWEEP_EVERY_MS = 60 * 60_000;
 const HINT_HOLD_MS = 2000;
 const BEFORE_ALL_READS = '1970-01-01T00:00:00.000Z';
 
@@ -329,7 +330,7 @@ export class AccountReads {
 
   private sweepIfDue(): void {
     const nowMs = this.nowMs();
-    if (nowMs - this.lastSweptMs < SWEEP_EVERY_MS) return;
+    if (nowMs - this.lastSweptMs < ASK_TO_SWEEP_EVERY_MS) return;
     this.lastSweptMs = nowMs;
     try {
       this.collaborators.sweep(this.accountId);

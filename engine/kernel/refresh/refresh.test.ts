@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { checkpoint } from '#engine/db/reads/checkpoints.ts';
 import { accountRef, type Surface, scopeKey, standingSurfaces } from '#engine/db/reads/surfaces.ts';
 import { putObservation, putRow } from '#engine/db/testing.ts';
+import { dailyUpkeep } from '#engine/db/upkeep/daily.ts';
 import { BackoffTable } from '../backoff.ts';
 import type { ReadNeed, ReadPriority } from '../context.ts';
 import type { EnginePorts } from '../ports.ts';
@@ -70,7 +72,7 @@ function schedule(...surfaces: Surface[]): RefreshScheduler {
     supervises: () => true,
     demand: () => demand,
     isBackfilling: () => backfilling,
-    sweep: () => {},
+    sweep: tidy,
   };
   scheduler = new RefreshScheduler(
     context,
@@ -80,6 +82,9 @@ function schedule(...surfaces: Surface[]): RefreshScheduler {
   );
   return scheduler;
 }
+
+const tidy = (accountId: string) =>
+  void [...dailyUpkeep(context.database, accountId, context.now())];
 
 function ask(surface: Surface, priority: ReadPriority = 'person') {
   const need: ReadNeed = { ref: accountRef(surface), startedAfter: context.now(), priority };
@@ -166,6 +171,18 @@ test.each([
   schedule(surface).start('anna');
   await context.clock.forward(24 * 60 * minute - 1);
   expect(walks).toHaveLength(reads);
+});
+
+test('a day after the record was tidied it is tidied again, whenever the desk was opened', async () => {
+  const tidiedAt = () => checkpoint(context.database, 'anna', 'upkeep')?.updated_at ?? '';
+  tidy('anna');
+  const first = tidiedAt();
+  await context.clock.forward(13 * 60 * minute);
+  schedule('steam-wallet').start('anna');
+  await context.clock.forward(10 * 60 * minute);
+  expect(tidiedAt()).toBe(first);
+  await context.clock.forward(2 * 60 * minute);
+  expect(tidiedAt() > first).toBe(true);
 });
 
 function putBuyOrder(): void {

@@ -35,7 +35,7 @@ export interface ReadCollaborators {
   isBackfilling(accountId: string, surface: Surface): boolean;
   /** Without it nobody's listing times are read. */
   hasListingTimes?(accountId: string): boolean;
-  /** Throws away what is too old to prove anything. */
+  /** Throws away what is too old to prove anything, once a day however often it is asked. */
   sweep(accountId: string): void;
 }
 
