@@ -3,7 +3,7 @@ import { isAtPhoneLimit } from '#engine/db/orders/phone-limit.ts';
 import { readBudgetVerdict } from '#engine/db/reads/budgets.ts';
 import { attemptLimit, resendPlan, resendPolicyOf } from '#engine/db/work/resend.ts';
 import type { OpenWorkRow } from '#shared/answers/work.ts';
-import { distinctScopeAccounts, isWithinBound } from '../scope.ts';
+import { boundResponse, distinctScopeAccounts, isWithinBound } from '../scope.ts';
 import { type ShownWork, type StoredWork, workRows } from './rows.ts';
 
 /** All that is under way for the accounts, and what has just ended. */
@@ -37,9 +37,18 @@ export function pageOpenWork(
     const rests = isUnsentListing && isAtLimit(work.accountId);
     return Object.assign(shownOf(work), waits, rests && { ...NO_RETRY, retryCause: 'phone-limit' });
   });
-  // A thousand long refusals may be too much, and the oldest give way before all is left untold.
-  while (!isWithinBound({ rows })) rows.length = Math.floor(0.9 * rows.length);
-  return { rows };
+  // A thousand long refusals may be too much. Each is told in fewer words then: with fewer rows, the
+  // window would take them for all there is.
+  for (let most = LONGEST_REASON; most >= 1 && !isWithinBound({ rows }); most /= 2) {
+    for (const row of rows) row.reason = row.reason && shortened(row.reason, most);
+  }
+  return boundResponse({ rows });
+}
+
+const LONGEST_REASON = 200;
+
+function shortened(text: string, most: number): string {
+  return text.length > most ? `${text.slice(0, most - 1)}…` : text;
 }
 
 /** Until when the ration of reads keeps the desk from looking into CSFloat's inventory. */
