@@ -54,7 +54,11 @@ export interface CommandNeighbours {
   reads: ReadsFacade & { reconsider(accountId: string): void };
   settle: SettleFacade;
   /** A request of a signed-out account goes nowhere, yet would count as one that may have arrived. */
-  sessions: { isSignedOut(accountId: string): boolean };
+  sessions: {
+    isSignedOut(accountId: string): boolean;
+    /** The account has left the game for a moment, and is about to enter it again. */
+    isReentering(accountId: string): boolean;
+  };
 }
 
 /** What every room of the command service works with. */
@@ -65,6 +69,11 @@ export interface CommandContext extends EngineContext, CommandNeighbours {
   readonly withdrawals: Withdrawals;
   /** Has the part advanced at that time, unless an earlier one is set. */
   wakeAt(part: CommandPart, atMs: number): void;
+}
+
+/** Whether a move can be asked for. One that must wait for a moment is sent when the game is back. */
+export function takesMoves(context: CommandContext, accountId: string): boolean {
+  return isGcConnected(context, accountId) || context.sessions.isReentering(accountId);
 }
 
 export function isGcConnected({ ports }: EngineContext, accountId: string): boolean {

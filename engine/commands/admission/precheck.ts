@@ -4,7 +4,7 @@ import { isCannotTradeRow, STORAGE_UNIT_DEF } from '#engine/db/holdings/keys.ts'
 import { type Obstacle, obstaclesTo } from '#engine/db/holdings/use-guards.ts';
 import type { StoreClaim, StorePrecheck } from '#shared/answers/commands.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
-import { type CommandContext, isGcConnected } from '../context.ts';
+import { type CommandContext, takesMoves } from '../context.ts';
 import { roomIn } from './room.ts';
 
 export type PrecheckRequest = Omit<CommandOf<'store.precheck'>, 'type'>;
@@ -40,7 +40,7 @@ export function storePrecheck(context: CommandContext, request: PrecheckRequest)
         room: roomIn(context, unit),
       };
     }),
-    gcDown: accounts.filter((accountId) => !isGcConnected(context, accountId)),
+    gcDown: accounts.filter((accountId) => !takesMoves(context, accountId)),
   };
 }
 

@@ -7,7 +7,7 @@ import { AssetEvidenceStore } from '#engine/db/trades/evidence.ts';
 import { misplaced } from '#engine/db/work/place-for.ts';
 import { storageUnitCapacity, unitRefusal } from '#engine/db/work/preconditions.ts';
 import type { SteamCommandKind } from '#engine/db/work/stages.ts';
-import { type CommandContext, isGcConnected } from '../context.ts';
+import { type CommandContext, takesMoves } from '../context.ts';
 import { hopsFor, isMoveHop } from './hops.ts';
 import {
   delistChainProblem,
@@ -138,10 +138,7 @@ function connectionProblem(
   item: ItemRow,
 ): string | null {
   const { account_id: accountId } = item;
-  if (
-    hopsFor(kind, item, destinationCasketId).some(isMoveHop) &&
-    !isGcConnected(context, accountId)
-  ) {
+  if (hopsFor(kind, item, destinationCasketId).some(isMoveHop) && !takesMoves(context, accountId)) {
     return `CS2 is not connected for ${accountId}; connect it and press again`;
   }
   return context.sessions.isSignedOut(accountId)

@@ -33,6 +33,17 @@ test('the Community shows what came out of storage, once the last move has ended
   expect(entries()).toBe(later);
 });
 
+test('what a person asks of storage while the desk enters the game anew is done', async () => {
+  const { rig, members, submit, hops } = await openDesk({ anna: inUnit(BOX, ['1', '2']) });
+  const { gc } = rig.engine.context.ports;
+  await submit('RETRIEVE', members(['1']));
+  await rig.until(() => gc.connectionStatus('anna').state !== 'CONNECTED', 60_000);
+  const precheck = { type: 'store.precheck', members: members(['1']), destinations: {} } as const;
+  expect((await rig.send(precheck)).gcDown).toEqual([]);
+  const commandId = await submit('RETRIEVE', members(['2']));
+  await rig.until(() => hops(commandId)[0] === 'RETRIEVE DONE');
+});
+
 test.each(['RETRIEVE', 'STORE'] as const)(
   'a %s that the game tells late has not failed',
   async (kind) => {

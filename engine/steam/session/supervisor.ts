@@ -105,6 +105,10 @@ export class SessionSupervisor {
     return this.signedOut.has(accountId);
   }
 
+  isReentering(accountId: string): boolean {
+    return this.reentering.has(accountId);
+  }
+
   /** A person wants the account connected. Whatever fails becomes its last error. */
   async connect(accountId: string, { cs2 = true } = {}): Promise<SteamConnection> {
     this.signedOut.delete(accountId);
