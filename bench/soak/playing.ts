@@ -1,3 +1,4 @@
+import { openPurchases } from '#engine/db/purchases/purchases.ts';
 import type { SteamAccount } from '#sandbox/steam/accounts.ts';
 import { STORAGE_UNIT } from '#sandbox/steam/items.ts';
 import { Owner } from '#sandbox/steam/owner.ts';
@@ -30,7 +31,9 @@ export const playing: Area = ({ rig, pick, random, fault }) => {
       item && unit && (() => owner.store(item, unit)),
       item && random() < 0.3 && (() => owner.open(item)),
       stored && (() => owner.fetch(stored)),
+      // What Steam left unanswered is proven by counting, and would be taken for this one.
       units(account).length < MOST_UNITS &&
+        openPurchases(rig.database, account.accountName).length === 0 &&
         (() => owner.name(owner.buyUnit(), `Box ${units(account).length}`)),
     ].filter((deed) => typeof deed === 'function');
     pick(deeds)?.();
