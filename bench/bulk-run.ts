@@ -45,7 +45,9 @@ export async function bulkRun(plan: {
 
 function trader(name: string, index: number, count: number): SteamAccount {
   const items = Array.from({ length: count }, (_, item) => steamItem(String(item + 1), 7));
-  return steamAccount(name, index + 1, { items: [...items, steamItem(UNIT, STORAGE_UNIT)] });
+  return steamAccount(name, index + 1, {
+    items: [...items, steamItem(UNIT, STORAGE_UNIT, { customName: 'Box' })],
+  });
 }
 
 class BulkRun {

@@ -152,8 +152,8 @@ test("a trader's day, by presses alone, through a crash", { timeout: 900_000 }, 
   await shows(page, '.record-row ::-p-text($12.34 USD)');
   const command = { type: 'ledger.page', accountIds: ['cora'], pageSize: 10 };
   const { rows } = await invoke<{ rows: LedgerPageRow[] }>(page, command);
-  const booked = rows.map(({ kind, amountCents }) =>
-    kind === 'MARKET_SALE' ? amountCents : -(amountCents ?? 0),
+  const booked = rows.map(({ kind, amountCents, feeCents }) =>
+    kind === 'MARKET_SALE' ? amountCents : -((amountCents ?? 0) + (feeCents ?? 0)),
   );
   expect(booked.reduce((sum, cents) => (sum ?? 0) + (cents ?? 0), 0)).toBe(1234 - 30);
 
