@@ -79,3 +79,17 @@ test('a second route that is shut means the address, and then one try is for all
   await idle();
   expect(isOpen).toBe(true);
 });
+
+test('a route that is shut for long is no try for all the others', async () => {
+  for (const waitMinutes of [1, 2, 4]) {
+    expect(await turnedAway('history')).toBe(waitMinutes);
+    await clock.forward(waitMinutes * MINUTE);
+  }
+  await turnedAway('history');
+  await turnedAway('listings');
+  expect(rests.restsUntilMs()).toBe(clock.now().getTime() + MINUTE);
+  await clock.forward(MINUTE);
+  await expect(rests.turn('history')).rejects.toMatchObject({ retryAfterMs: 7 * MINUTE });
+  (await rests.turn('changes')).answered();
+  expect(rests.changesRestUntilMs()).toBeNull();
+});

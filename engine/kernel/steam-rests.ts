@@ -46,13 +46,13 @@ export class SteamRests {
 
   /** Until when all changes, or all requests, rest. */
   changesRestUntilMs(): number | null {
-    return this.endOf(this.restOf(CHANGES));
+    return this.opensAtMs(CHANGES);
   }
 
-  /** Until when any route rests. */
+  /** When the first of the routes that rest may be asked again. */
   restsUntilMs(): number | null {
-    const ends = [...this.rests.values()].map((rest) => this.endOf(rest) ?? 0);
-    return Math.max(0, ...ends) || null;
+    const ends = [...this.rests.keys()].flatMap((route) => this.opensAtMs(route) ?? []);
+    return ends.length > 0 ? Math.min(...ends) : null;
   }
 
   /** Ends when a change may go out. */
@@ -66,7 +66,7 @@ export class SteamRests {
   async turn(route: string, patienceMs = PATIENCE_MS): Promise<SteamTurn> {
     for (;;) {
       const rest = this.restOf(route);
-      const waitMs = (this.endOf(rest) ?? 0) - this.nowMs();
+      const waitMs = (this.opensAtMs(route) ?? 0) - this.nowMs();
       if (rest === undefined || (waitMs <= 0 && !rest.isTried)) return this.begin(route, rest);
       const sleepMs = Math.max(waitMs, LOOK_AGAIN_MS);
       if (sleepMs > patienceMs) throw new SteamTurnedAway(sleepMs);
@@ -109,6 +109,12 @@ export class SteamRests {
     const sinceMs = this.nowMs();
     const untilMs = sinceMs + restAfterRefusalsMs(refusals);
     return { refusals, sinceMs, untilMs, isTried: false };
+  }
+
+  /** One that rests for longer than all others is no try for them: it may be shut by itself. */
+  private opensAtMs(route: string): number | null {
+    const ends = [EVERYWHERE, route].map((name) => this.endOf(this.rests.get(name)) ?? 0);
+    return Math.max(...ends) || null;
   }
 
   private restOf(route: string): Rest | undefined {

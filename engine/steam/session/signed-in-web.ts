@@ -96,7 +96,9 @@ export class SignedInWeb {
     { url, body, timeoutMs, redirect, ...request }: Asked & Pick<WebRequest, 'body' | 'redirect'>,
   ): Promise<WebResponse> {
     const headers = steamHeaders({ ...request, cookies: this.cookiesOf(session) });
-    return this.send(session, { method: 'POST', url, headers, body, timeoutMs, redirect });
+    const change = { method: 'POST', url, headers, body, timeoutMs, redirect } as const;
+    // It was checked just now. After another rest it would have to be checked again.
+    return this.send(session, change, timeoutMs);
   }
 
   /** The Web API knows no cookies: a token in the address says who asks. */
