@@ -7,9 +7,10 @@ import type {
   StoredCurve,
   StoredHistory,
 } from '#shared/answers/market-data.ts';
+import { restAfterRefusalsMs } from '#shared/venues/steam-web.ts';
 import type { HeldName } from './books/lanes.ts';
 import { BookScheduler, type BookSchedulerEvent } from './books/scheduler.ts';
-import { type Clock, DAY_MS, HOUR_MS, isYoungerThan, MINUTE_MS } from './clock.ts';
+import { type Clock, DAY_MS, HOUR_MS, isYoungerThan, MINUTE_MS, timeBetween } from './clock.ts';
 import { CURVE_FRESH_MS, type CurveFetchResult, CurveFill } from './curve-fill.ts';
 import type { Log } from './log.ts';
 import { askAsMember, type MemberAccess } from './member.ts';
@@ -51,6 +52,8 @@ export class MarketDataHost {
   readonly #scheduler: BookScheduler;
   readonly #seededBooks: MarketSeed['accountBooks'];
   readonly #historyReads = new SharedReads<StoredHistory | null>();
+  /** How often in a row Steam has refused a history, and since when. */
+  #historyRefusals = { count: 0, sinceMs: 0 };
   readonly #curveReads = new SharedReads<CurveFetchResult>();
   readonly #stopped = new AbortController();
   #running: Promise<void> | undefined;
@@ -210,8 +213,16 @@ export class MarketDataHost {
   async ensureHistory(name: string): Promise<StoredHistory | null> {
     const stored = this.store.history(name);
     if (stored && isYoungerThan(HISTORY_FRESH_MS, stored.fetchedAt, this.clock)) return stored;
+    const { count, sinceMs } = this.#historyRefusals;
+    const restedMs = timeBetween(sinceMs, this.clock.now().getTime());
+    if (count > 0 && restedMs < restAfterRefusalsMs(count)) return stored;
     return this.#historyReads.once(name, async () => {
-      const { parsed } = await this.source.history(name);
+      const { parsed, status } = await this.source.history(name);
+      const isRefused = status === 429 || status === 403;
+      this.#historyRefusals = {
+        count: isRefused ? count + 1 : 0,
+        sinceMs: this.clock.now().getTime(),
+      };
       if (parsed.kind !== 'ok') return stored;
       const fetchedAt = this.#now();
       this.store.putHistory(name, parsed.value, fetchedAt);

@@ -28,9 +28,10 @@ export class Pace {
     return this.#learned.inAMinute;
   }
 
-  /** What has been learned by this refusal. */
-  refused(nowMs: number): LearnedPace {
-    return this.#learn(Math.max(1, Math.floor(this.inAMinute / 2)), nowMs);
+  /** What a refusal has taught. That of a try after it only says that Steam is still shut. */
+  refused(isOfTry: boolean, nowMs: number): LearnedPace {
+    const inAMinute = isOfTry ? this.inAMinute : Math.max(1, Math.floor(this.inAMinute / 2));
+    return this.#learn(inAMinute, nowMs);
   }
 
   /** Something new once an hour has passed without a refusal. */

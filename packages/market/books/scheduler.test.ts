@@ -170,6 +170,8 @@ test.each([
     await clock.forward(30 * MINUTE_MS - 1000);
     expect(reads).toHaveLength(3);
     expect(scheduler.status().stoppedUntil).toBe('2026-03-02T12:30:00.500Z');
+    // Steam has refused nobody, so a person's own look may still try.
+    expect(scheduler.giveWay()).toBe(true);
     await clock.forward(MINUTE_MS);
     expect(told('stopped')).toMatchObject([{ reason: `3 ${reason}` }, { reason: `4 ${reason}` }]);
   },
@@ -248,6 +250,20 @@ test('a refusal halves the pace, also for the next run, and an hour without one 
   expect(await paceOf('refused')).toBe(0.25);
   await clock.forward(HOUR_MS);
   expect(await paceOf()).toBe(0.5);
+});
+
+test('the hour without a refusal begins only when Steam answers again', async () => {
+  const { oracle, clock, hold, run, reads, store } = openScheduler();
+  const names = many(900);
+  for (const name of Object.keys(names)) oracle.books.set(name, { kind: 'status', status: 429 });
+  hold(names);
+  void run();
+  await clock.forward(75 * MINUTE_MS);
+  oracle.books.clear();
+  const learned = store.bookPace()?.inAMinute;
+  await clock.forward(45 * MINUTE_MS);
+  expect(reads.length).toBeGreaterThan(100);
+  expect(store.bookPace()?.inAMinute).toBe(learned);
 });
 
 test('a name that fails rests ever longer, up to a day, and a restart does not end its rest', async () => {

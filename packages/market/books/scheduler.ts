@@ -70,7 +70,7 @@ export class BookScheduler {
    */
   giveWay(): boolean {
     const nowMs = this.#nowMs();
-    if (this.#stoppedUntilMs > nowMs) return false;
+    if (this.#refusals > 0 && this.#stoppedUntilMs > nowMs) return false;
     this.#pace.begin(nowMs);
     return true;
   }
@@ -205,8 +205,7 @@ export class BookScheduler {
     if (this.#refusals > 0 && beganMs <= this.#stoppedAtMs) return;
     this.#refusals += 1;
     const nowMs = this.#nowMs();
-    // A try that is refused says how long Steam stays shut, and nothing of the pace.
-    if (this.#refusals === 1) this.#keepPace(this.#pace.refused(nowMs));
+    this.#keepPace(this.#pace.refused(this.#refusals > 1, nowMs));
     this.#stopAll(`HTTP ${status}`, restAfterRefusalsMs(this.#refusals));
   }
 

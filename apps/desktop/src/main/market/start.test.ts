@@ -136,6 +136,17 @@ test('a history is read once for all who ask, and stands for a day and through a
   expect(asked('price-history')).toHaveLength(2);
 });
 
+test('whoever goes from item to item asks for no history while Steam refuses them', async () => {
+  const { host, world, clock, during, asked } = openMarket();
+  world.steamSites.shutOut('price-history', MINUTE_MS / 2);
+  for (const name of [REDLINE, 'Clutch Case', 'Fracture Case']) {
+    expect(await during(host.ensureHistory(name))).toBeNull();
+  }
+  expect(asked('price-history')).toHaveLength(1);
+  await clock.forward(MINUTE_MS);
+  expect(await during(host.ensureHistory(REDLINE))).not.toBeNull();
+});
+
 describe('curves', () => {
   test('are for members, are kept a day, and are not sent again while they hold', async () => {
     const { host, clock, member, during, asked } = openMarket();
