@@ -27,12 +27,10 @@ export async function acceptOffer(
     tell(context, batch, null);
     const { hop, action } =
       carried(context, batch, 'accept') ?? addReply(context, batch, 'accept', offerId);
-    const answer = await trades.acceptOffer(action, () => {
+    await trades.acceptOffer(action, () => {
       if (!mayAccept(context, batch, offerId)) throw new Error('Offer changed before acceptance');
     });
-    if (answer.kind === 'DEFINITIVELY_REJECTED')
-      steps.setState(hop.id, 'FAILED', now(), answer.reason);
-    else steps.setState(hop.id, 'AWAITING_OBSERVATION', now());
+    steps.reflectAction(hop, now());
   });
 }
 

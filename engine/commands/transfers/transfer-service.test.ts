@@ -423,7 +423,8 @@ describe('while the offer lives', () => {
     await sent();
     web.arrange('trade-accept', json({ strError: 'No. (26)' }, 500));
     trades.confirm(rig.offer.id);
-    expect(await rig.reach('ACCEPT_BLOCKED')).toBe('trade-rejected-26');
+    const reason = 'trade-rejected-26. It had answered: "No. (26)"';
+    expect(await rig.reach('ACCEPT_BLOCKED')).toBe(reason);
     await rig.clock.forward(2 * MINUTE_MS);
     await rig.cancel();
     expect(await rig.reach('ENDED')).toBe('Offer cancelled');
