@@ -23,12 +23,12 @@ function noteReads({ engine, clock }: EngineRig, requests: VenueRequest[]): void
     };
     Object.assign(port, { [read]: noting });
   };
-  // The pages of one look at the listings follow each other at once, or they would not add up.
+  // The pages of one look at listings or items follow each other at once, or they would not add up.
   note(engine.services.marketService, 'sync', 'steam-market');
+  note(engine.services.tradeService, 'syncEligibility', 'steam-trade-inventory');
   note(market, 'getMyHistoryPage', 'steam-market-history');
   note(trade, 'getTradeOffersPage', 'steam-trade-offers');
   note(trade, 'getTradeHistoryPage', 'steam-trade-history');
-  note(trade, 'getTradeInventoryPage', 'steam-trade-inventory');
   note(persona, 'getPersonas', 'steam-persona');
   note(csfloat.account, 'getMe', 'csfloat-account-status');
   note(csfloat.listings, 'getStallPage', 'csfloat-stall');
