@@ -71,6 +71,8 @@ class BulkRun {
 
   async play(): Promise<Omit<BulkReport, 'leastSeconds'>> {
     const { rig, faults, items } = this;
+    // What Steam puts off and is asked again would hide a listing that is asked for twice.
+    for (const name of ACCOUNTS) rig.world.market.account(name).isGoodDay = true;
     const sold = rig.world.web.watch('market-sell');
     await rig.connect();
     await rig.ask({ type: 'refresh.now', accountIds: ACCOUNTS });
