@@ -205,6 +205,11 @@ export class MarketDataHost {
     return this.#scheduler.giveWay();
   }
 
+  /** Steam lets the accounts change nothing until then. */
+  letAccountsFirst(restsUntilMs: number): void {
+    this.#scheduler.letAccountsFirst(restsUntilMs);
+  }
+
   seededAccountBook(accountId: string, name: string): Omit<ObservedBook, 'name'> | null {
     const book = this.#seededBooks?.[accountId]?.[name];
     return book ? { ...book, observedAt: this.#now() } : null;

@@ -224,6 +224,24 @@ test('what accounts read for a person comes out of the same minute, and not whil
   expect(scheduler.giveWay()).toBe(false);
 });
 
+test('while Steam rests for the accounts only what a view waits for is read', async () => {
+  const { scheduler, clock, hold, run, names, told } = openScheduler();
+  hold({ held: 1 });
+  for (let poll = 0; poll < 3; poll += 1) {
+    scheduler.letAccountsFirst(clock.now().getTime() + MINUTE_MS - poll);
+  }
+  expect([told('stopped').length, scheduler.status().stoppedUntil]).toEqual([
+    1,
+    '2026-03-02T12:01:15.000Z',
+  ]);
+  void run();
+  scheduler.demand(['looked at']);
+  await clock.forward(MINUTE_MS + 10_000);
+  expect(names()).toBe('looked at');
+  await clock.forward(10_000);
+  expect(names()).toBe('looked at held');
+});
+
 test('a refusal halves the pace, also for the next run, and an hour without one doubles it', async () => {
   const [store, clock] = [MarketStore.memory(), new ManualClock()];
   let run = 0;

@@ -15,6 +15,8 @@ const FAILURES_THAT_STOP = 3;
 const IDLE_MS = 1000;
 const FULL_MS = 50;
 const LONGEST_GAP_MS = 1000 / OPTIONS.trickleRps;
+/** By then it is known how the accounts' first try after a rest went. */
+const HEAD_START_MS = 15_000;
 
 export type BookSchedulerEvent =
   | { kind: 'book' | 'absent'; name: string }
@@ -44,6 +46,8 @@ export class BookScheduler {
   #hiddenSinceMs: number | null = null;
   #stoppedUntilMs = 0;
   #stoppedAtMs = 0;
+  /** Until then only books that a view waits for are read. */
+  #accountsFirstUntilMs = 0;
   /** How often in a row Steam has turned a read away. */
   #refusals = 0;
   #nextSlotMs = 0;
@@ -75,6 +79,17 @@ export class BookScheduler {
     return true;
   }
 
+  /**
+   * Steam lets the accounts change nothing until then. It counts what this computer asks, so books
+   * that nobody looks at wait until the accounts have had their turn.
+   */
+  letAccountsFirst(restsUntilMs: number): void {
+    const untilMs = restsUntilMs + HEAD_START_MS;
+    if (untilMs <= this.#accountsFirstUntilMs) return;
+    this.#accountsFirstUntilMs = untilMs;
+    this.#emit({ kind: 'stopped', until: isoTime(untilMs), reason: 'the accounts come first' });
+  }
+
   /** Ends when the name is neither waiting for a demanded read nor being read. */
   async settled(name: string): Promise<void> {
     if (!this.#lanes.isWanted(name)) return;
@@ -100,7 +115,7 @@ export class BookScheduler {
       visible: this.#hiddenSinceMs === null,
       paused: this.#isPaused(nowMs),
       slowedUntil: timeIfAhead(this.#governor.pausedUntilMs, nowMs),
-      stoppedUntil: timeIfAhead(this.#stoppedUntilMs, nowMs),
+      stoppedUntil: timeIfAhead(Math.max(this.#stoppedUntilMs, this.#accountsFirstUntilMs), nowMs),
       fillRps: OPTIONS.fillRps,
       offeredRps: this.#governor.offeredRps,
       fillMinutesLeft: Math.ceil((fillQueued + fillInFlight) / this.#pace.inAMinute),
@@ -140,6 +155,8 @@ export class BookScheduler {
     const nowMs = this.#nowMs();
     // On a clock that was set back, what was seconds away may be hours away.
     this.#stoppedUntilMs = Math.min(this.#stoppedUntilMs, nowMs + OPTIONS.stopMs);
+    const latestMs = nowMs + OPTIONS.stopMs + HEAD_START_MS;
+    this.#accountsFirstUntilMs = Math.min(this.#accountsFirstUntilMs, latestMs);
     this.#nextSlotMs = Math.min(this.#nextSlotMs, nowMs + LONGEST_GAP_MS);
     if (this.#stoppedUntilMs > nowMs || this.#isPaused(nowMs)) return IDLE_MS;
     // After a refusal one read tries, and the others follow once it was answered.
@@ -149,6 +166,7 @@ export class BookScheduler {
     const next = this.#lanes.next(nowMs);
     if (!next) return IDLE_MS;
     const isForView = next.lane === 'demand';
+    if (!isForView && this.#accountsFirstUntilMs > nowMs) return IDLE_MS;
     const readyMs = this.#pace.nextAtMs(isForView, nowMs);
     if (readyMs > nowMs) {
       // Nobody who looks at something should pay for a try.

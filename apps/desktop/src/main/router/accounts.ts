@@ -32,6 +32,16 @@ export function accountAnswers(services: ShellServices) {
   return {
     'accounts.remove': ({ accountId }) => remove(accountId),
     'accounts.reset': ({ accountId }) => purge({ accountId, mode: 'reset' }),
+    'refresh.status': async (command) => {
+      const rows = await services.engineHost.invoke(command);
+      // A remote engine's Steam counts another address than this computer's.
+      if (services.engineHost.status().kind === 'remote') return rows;
+      for (const { reason, heldUntil } of rows) {
+        if (reason !== 'steam-rests' || !heldUntil) continue;
+        services.market.host.letAccountsFirst(Date.parse(heldUntil));
+      }
+      return rows;
+    },
     'refresh.scope': (command) => {
       services.onScope(command.accountIds[0] ?? null);
       return services.engineHost.invoke(command);

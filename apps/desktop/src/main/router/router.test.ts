@@ -105,6 +105,19 @@ test('a record with a field of its own invention never reaches the engine', asyn
   expect(engine.asked).toEqual([]);
 });
 
+test("order books wait while Steam rests for this computer's accounts, not for a remote engine's", async () => {
+  const heldUntil = '2999-01-01T00:00:00.000Z';
+  engine.answers['refresh.status'] = [{ accountId: 'ada', reason: 'steam-rests', heldUntil }];
+  const pause = async () => {
+    await send({ type: 'refresh.status', accountIds: ['ada'] });
+    return market.host.status().stoppedUntil;
+  };
+  engine.kind = 'remote';
+  expect(await pause()).toBeNull();
+  engine.kind = 'local';
+  expect(await pause()).toBe('2999-01-01T00:00:15.000Z');
+});
+
 test('only a press has a person asked to open their keyring', async () => {
   const connect = { type: 'session.connect', accountId: 'ada' };
   await send(connect);
