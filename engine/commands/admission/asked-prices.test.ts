@@ -36,3 +36,19 @@ test.each([
   expect(market.listings(accountId)).toHaveLength(1);
   expect(desk.book().openSteamListings(accountId)).toMatchObject([{ currency: 1 }]);
 });
+
+test('no price is sent while the wallet may have changed its currency unseen', async () => {
+  const { rig, market, web, submit } = await openMarketDesk();
+  const { bucket } = rig.engine.context.governors.forMutation(accountId, 'CREATE_SELL_LISTING');
+  while (bucket.has()) bucket.debit();
+  const sale = await submit('LIST', 1000);
+  rig.restart();
+  await rig.clock.forward(2 * 60 * MINUTE);
+  market.account(accountId).wallet.currency = 17;
+  web.arrange('market-wallet', 'down', 4);
+  await rig.connect();
+  expect(await sale.ended(60 * MINUTE)).toEqual([
+    ['FAILED', 'The wallet is now in TRY; ask again'],
+  ]);
+  expect(market.listings(accountId)).toEqual([]);
+});

@@ -1,11 +1,10 @@
-import { later } from '#engine/db/instants.ts';
 import { latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
+import { askedLongAgo } from '#engine/db/orders/asked-long-ago.ts';
 import type { CommandMemberRow, CommandRow } from '#engine/db/work/commands.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import type { CommandContext } from '../context.ts';
 import type { MemberInput } from './members.ts';
 
-const PRICE_LASTS_MS = 24 * 3_600_000;
 const PRICED_KINDS = ['LIST', 'RELIST', 'REPRICE'];
 
 /** The currency in which a member's price is meant, for its terms. */
@@ -24,10 +23,8 @@ export function outdatedPrice(
   member: Pick<CommandMemberRow, 'account_id' | 'input_json'>,
 ): string | null {
   if (!PRICED_KINDS.includes(command.kind)) return null;
-  if (later(command.created_at, PRICE_LASTS_MS) <= now()) {
-    const day = command.created_at.slice(0, 10);
-    return `Asked for on ${day} and not sent since; ask again`;
-  }
+  const tooOld = askedLongAgo(command.created_at, now());
+  if (tooOld !== null) return tooOld;
   const asked: Partial<MemberInput> = JSON.parse(member.input_json ?? '{}');
   const wallet = latestWalletTerms(database, member.account_id);
   return wallet === null || wallet.currency === (asked.currency ?? wallet.currency)

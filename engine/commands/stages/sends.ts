@@ -1,12 +1,6 @@
 import { staleCsfloatRead } from '#engine/db/holdings/use-guards.ts';
 import { later } from '#engine/db/instants.ts';
-import {
-  accountRef,
-  latestOfRef,
-  marketRef,
-  type SurfaceRef,
-  walletRef,
-} from '#engine/db/reads/surfaces.ts';
+import { accountRef, marketRef, type SurfaceRef, walletRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { evidenceGrade } from '#engine/db/work/evidence.ts';
 import { ObservationRequired } from '#engine/db/work/preconditions.ts';
@@ -122,7 +116,8 @@ function waitsForRead(
   { hop }: Turn,
 ): boolean {
   if (hop.kind !== 'LIST' && hop.kind !== 'EDIT_PRICE') return false;
-  const wallet = latestOfRef(database, hop.account_id, walletRef);
+  // One that failed tells nothing of it.
+  const wallet = database.latestCompleteObservation(hop.account_id, walletRef.surface);
   if (wallet !== undefined && later(wallet.finished_at, CURRENCY_HOLDS_MS) < now()) {
     round.waiting.add(walletRef);
     return true;

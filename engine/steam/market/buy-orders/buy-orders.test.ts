@@ -146,6 +146,18 @@ describe('an order without a clear answer', () => {
     expect(second! - first!).toBeGreaterThanOrEqual(5 * MINUTE);
   });
 
+  test('is not sent again when its price was asked for long ago', async () => {
+    const { rig, web, market, create, action, ended, reserved, restart } = await openDesk();
+    web.arrange('market-buy-order', ODD_ANSWERS['code-84']);
+    const { id } = await create();
+    await rig.until(() => action(id)?.state === 'READY');
+    rig.restart();
+    await rig.clock.forward(14 * 24 * HOUR);
+    await restart();
+    expect(await ended()).toEqual(['FAILED', expect.stringMatching('Asked for on 2026-03-02')]);
+    expect([reserved(), market.buyOrders(accountId)]).toEqual([0, []]);
+  });
+
   test('is not called absent by a history that was read before the listings', async () => {
     const { rig, web, market, create, action, ended, walk, standingId } = await openDesk();
     rig.services.reads.stopAccount(accountId);
