@@ -48,7 +48,9 @@ export class CsfloatBudget {
   private pool: Pool | null = null;
   /** Until when the routes of the pool rest, whatever remains of it. */
   private poolRestsUntilMs = 0;
-  private readonly cooldowns = new Map<string, number>();
+  /** The same of the routes that stand for themselves, and until when their last tenth is kept. */
+  private readonly routesRestUntilMs = new Map<string, number>();
+  private readonly routesKeptUntilMs = new Map<string, number>();
 
   /** Until when the request must stay at home; null when it may go. */
   blockedUntilMs(route: CsfloatRoute, essential: boolean, nowMs: number): number | null {
@@ -59,8 +61,10 @@ export class CsfloatBudget {
         return Math.max(this.pool?.resetAtMs ?? 0, nowMs + csfloatFallbackWaitMs);
       }
     }
-    const cooledAtMs = this.cooldowns.get(route.cooldownKey) ?? 0;
-    return cooledAtMs > nowMs ? cooledAtMs : null;
+    const restsUntilMs = this.routesRestUntilMs.get(route.cooldownKey) ?? 0;
+    const keptUntilMs = this.routesKeptUntilMs.get(route.cooldownKey) ?? 0;
+    const blockedUntilMs = essential ? restsUntilMs : Math.max(restsUntilMs, keptUntilMs);
+    return blockedUntilMs > nowMs ? blockedUntilMs : null;
   }
 
   observe(route: CsfloatRoute, status: number, rate: CsfloatRate, nowMs: number): void {
@@ -71,12 +75,15 @@ export class CsfloatBudget {
     // A refusal that names no limit says "too fast", and nothing of what is left.
     const namesLimit = limit !== null || rate.remaining !== null || resetAtMs !== null;
     const remaining = rate.remaining ?? (isRefused && namesLimit ? 0 : null);
-    const isSpent = isShared ? remaining === 0 : isLow({ limit, remaining });
-    if (isRefused || isSpent) {
-      const waitedMs = nowMs + (retryAfterMs ?? csfloatFallbackWaitMs);
-      const restsUntilMs = isSpent ? Math.max(waitedMs, resetAtMs ?? 0) : waitedMs;
+    const waitedMs = nowMs + (retryAfterMs ?? csfloatFallbackWaitMs);
+    const refilledMs = Math.max(waitedMs, resetAtMs ?? 0);
+    if (isRefused || remaining === 0) {
+      const restsUntilMs = remaining === 0 ? refilledMs : waitedMs;
       if (isShared) this.poolRestsUntilMs = Math.max(this.poolRestsUntilMs, restsUntilMs);
-      else this.cooldowns.set(route.cooldownKey, restsUntilMs);
+      else this.routesRestUntilMs.set(route.cooldownKey, restsUntilMs);
+    }
+    if (!isShared && isLow({ limit, remaining })) {
+      this.routesKeptUntilMs.set(route.cooldownKey, refilledMs);
     }
     if (!isShared || (isRefused && !namesLimit)) return;
     const before = this.pool;

@@ -119,16 +119,21 @@ test('a refusal that names no limit holds the pool for a minute, and changes not
 });
 
 test.each([
-  ['refused', 429, { 'retry-after': '90' }],
-  ['nearly spent', 200, left(10, 100, 90)],
-])('a route of its own that is %s rests, for that account alone', async (_how, status, headers) => {
-  await answered('/me/trades?state=queued', status, headers);
-  expect(await goesOut('/me/trades?state=pending', { essential: true })).toBe(false);
-  expect(await goesOut('/me/trades', { accountId: 'bert' })).toBe(true);
-  expect(await goesOut('/me')).toBe(true);
-  await clock.forward(90_000);
-  expect(await goesOut('/me/trades')).toBe(true);
-});
+  ['refused', false, 429, { 'retry-after': '90' }],
+  ['spent', false, 200, left(0, 100, 90)],
+  ['nearly spent', true, 200, left(10, 100, 90)],
+])(
+  'a route of its own that is %s rests, for that account alone (but for essential requests: %s)',
+  async (_how, isKept, status, headers) => {
+    await answered('/me/trades?state=queued', status, headers);
+    expect(await goesOut('/me/trades?state=pending', { essential: true })).toBe(isKept);
+    expect(await goesOut('/me/trades?state=pending')).toBe(false);
+    expect(await goesOut('/me/trades', { accountId: 'bert' })).toBe(true);
+    expect(await goesOut('/me')).toBe(true);
+    await clock.forward(90_000);
+    expect(await goesOut('/me/trades')).toBe(true);
+  },
+);
 
 const NOW_MS = Date.parse('2026-03-02T12:00:00Z');
 
