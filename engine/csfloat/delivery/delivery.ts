@@ -21,9 +21,9 @@ import {
   wasRefusedInBulk,
 } from './accepting.ts';
 import { declareUndeliverable, judgeDeclaration } from './cannot-deliver.ts';
-import { conclude, isCancellable } from './ending.ts';
+import { conclude, isOfferOut, letBuyerGo } from './ending.ts';
 import { Delivery } from './hops.ts';
-import { endOfSale, readSale } from './sale.ts';
+import { endOfSale, isCancelAsked, readSale } from './sale.ts';
 import { deliverPending } from './sending.ts';
 
 const deliveryEvidenceSurfaces: readonly Surface[] = [
@@ -182,22 +182,26 @@ export class CsfloatDeliveryService {
     this.passes.stop();
   }
 
-  /** An offer for a sale that ended unpaid would give the item away, so this waits for no press. */
+  /**
+   * An offer for a sale that ended unpaid would give the item away, and one to a buyer who wants out
+   * keeps the sale from ending, so this waits for no press.
+   */
   private async concludeUnpaid(accountId: string): Promise<WakeAtMs> {
     const { context } = this;
-    const { locks, ports, steps } = context;
+    const { locks, ports } = context;
     let wakeAtMs = await this.watchOffers(accountId);
     endStopped(context, accountId, ['CSFLOAT_DELIVER']);
-    const commandIds = steps
-      .openOf(accountId, ['CSFLOAT_DELIVER'])
-      .map(({ command_id }) => command_id);
-    for (const delivery of [...new Set(commandIds)].map((id) => this.known(id))) {
+    for (const delivery of this.open(accountId)) {
       const end = endOfSale(delivery);
-      if (end === undefined || end.word === 'verified' || this.passes.stopped) continue;
+      const isLeft = end
+        ? end.word !== 'verified'
+        : isCancelAsked(delivery) && isOfferOut(delivery);
+      if (!isLeft || this.passes.stopped) continue;
       // The account's next sign-in brings the next pass.
       if ((await ports.auth.status(accountId)).kind !== 'authenticated') return NEVER;
-      await locks.run(accountId, () => blocking(delivery, () => conclude(delivery, end)));
-      if (!delivery.hops().every(isFinalStep)) {
+      const takeBack = () => (end ? conclude(delivery, end) : letBuyerGo(delivery));
+      await locks.run(accountId, () => blocking(delivery, takeBack));
+      if (end ? !delivery.hops().every(isFinalStep) : isOfferOut(delivery)) {
         wakeAtMs = Math.min(wakeAtMs, nowMsOf(context) + LOOKS_AGAIN_MS);
       }
     }
@@ -209,12 +213,8 @@ export class CsfloatDeliveryService {
    * a failed read the sales would else rest for up to a quarter of an hour.
    */
   private async watchOffers(accountId: string): Promise<WakeAtMs> {
-    const { ports, reads, steamTrades, steps, now } = this.context;
-    const isOut = steps.openOf(accountId, ['CSFLOAT_DELIVER']).some((hop) => {
-      if (hop.kind !== 'CSFLOAT_SEND' || hop.state !== 'AWAITING_OBSERVATION') return false;
-      const offer = steamTrades.offer(accountId, hop.offer_id ?? '');
-      return offer === undefined || isCancellable(offer);
-    });
+    const { ports, reads, now } = this.context;
+    const isOut = this.open(accountId).some(isOfferOut);
     // Nothing could be taken back without Steam, and the next sign-in brings the next pass.
     if (!isOut || (await ports.auth.status(accountId)).kind !== 'authenticated') return NEVER;
     await reads.need(accountId, {
@@ -223,6 +223,11 @@ export class CsfloatDeliveryService {
       priority: 'person',
     });
     return nowMsOf(this.context) + OFFER_WATCHED_EVERY_MS;
+  }
+
+  private open(accountId: string): Delivery[] {
+    const hops = this.context.steps.openOf(accountId, ['CSFLOAT_DELIVER']);
+    return [...new Set(hops.map((hop) => hop.command_id))].map((id) => this.known(id));
   }
 
   private known(operationId: string): Delivery {

@@ -7,7 +7,8 @@ import type { StepRow } from '#engine/db/work/steps.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { nowMsOf } from '../context.ts';
 import type { Delivery } from './hops.ts';
-import { lookForOffer } from './offers.ts';
+import { isDead, lookForOffer } from './offers.ts';
+import { cancelAskedText } from './sale.ts';
 import { adopt } from './sending.ts';
 
 const SEND = 'CSFLOAT_SEND';
@@ -32,7 +33,21 @@ export async function conclude(
   else delivery.block(`${reason}; the Steam offer is being cancelled`);
 }
 
-/** Nobody pays for the item any more. Answers whether no offer of the sale is left to accept. */
+/** The buyer of an open sale wants out, and CSFloat lets him go only when no offer stands. */
+export async function letBuyerGo(delivery: Delivery): Promise<void> {
+  const { context, accountId } = delivery;
+  const send = delivery.openHop(SEND);
+  if (send === undefined) return;
+  if (!(await takeOfferBack(delivery, send))) {
+    delivery.block(`${cancelAskedText}; the Steam offer is being cancelled`);
+    return;
+  }
+  // He may have accepted it all the same.
+  const offer = context.steamTrades.offer(accountId, delivery.hop(SEND)?.offer_id ?? '');
+  if (isDead(offer)) delivery.block(cancelAskedText);
+}
+
+/** The item should not go to the buyer any more. Answers whether no offer is left to accept. */
 async function takeOfferBack(delivery: Delivery, send: StepRow): Promise<boolean> {
   const { context, accountId } = delivery;
   const look = await lookForOffer(delivery);
@@ -57,7 +72,16 @@ async function takeOfferBack(delivery: Delivery, send: StepRow): Promise<boolean
   return true;
 }
 
-export function isCancellable({ status }: TradeOfferRow): boolean {
+/** The buyer can take the item. An offer whose answer was lost may yet appear. */
+export function isOfferOut(delivery: Delivery): boolean {
+  const { context, accountId } = delivery;
+  const send = delivery.openHop(SEND);
+  if (send?.state !== 'AWAITING_OBSERVATION') return false;
+  const offer = context.steamTrades.offer(accountId, send.offer_id ?? '');
+  return offer === undefined || isCancellable(offer);
+}
+
+function isCancellable({ status }: TradeOfferRow): boolean {
   return status === 'ACTIVE' || status === 'PENDING_CONFIRMATION';
 }
 

@@ -196,8 +196,12 @@ export class Delivery {
   block(reason: string): void {
     const { database, steps, now } = this.context;
     const hops = this.hops();
+    // The notice to CSFloat may be open too, but a delivery is told by its send.
     const hop =
-      hops.findLast((one) => !isFinalStep(one)) ?? hops.findLast(({ state }) => state === 'FAILED');
+      this.openHop('CSFLOAT_CANNOT_DELIVER') ??
+      this.openHop('CSFLOAT_SEND') ??
+      hops.findLast((one) => !isFinalStep(one)) ??
+      hops.findLast(({ state }) => state === 'FAILED');
     if (hop) {
       steps.update(hop.id, { reason }, now());
       return;

@@ -51,9 +51,12 @@ export async function lookForOffer(delivery: Delivery): Promise<OfferLook> {
     one.offer_id === offerId ||
     // One that was known before the send cannot be what the send made.
     (sent && one.message === message && one.first_seen_obs > sent.watermark);
-  const [offer, ...others] = ledger
+  const matching = ledger
     .offersOfSale(accountId, terms.tradeId, { observationId: read.id, offerId, message })
-    .filter((one) => matchesOffer(delivery, one.offer_id) && (isOurs(one) || !isDead(one)));
+    .filter((one) => matchesOffer(delivery, one.offer_id));
+  const alive = matching.filter((one) => !isDead(one));
+  // A seller whose offer has ended may have made the next one elsewhere.
+  const [offer, ...others] = alive.length > 0 ? alive : matching.filter(isOurs);
   if (offer) return { kind: 'found', read, offers: [offer, ...others] };
   if (!sent) return offerId === null ? { kind: 'unsent' } : { kind: 'unresolved', read };
   // An offer that Steam once showed under our number exists, whatever it holds.

@@ -114,13 +114,22 @@ export function purchasedSince(
 const DELIVERY_OF = sql`
   SELECT command.id FROM work_step AS hop INDEXED BY work_step_target
   JOIN command ON command.id = hop.command_id
+  JOIN csfloat_trade AS sale ON sale.account_id = hop.account_id AND sale.trade_id = hop.target_id
   WHERE hop.account_id = ? AND hop.target_id = ?
     AND hop.kind IN ('CSFLOAT_ACCEPT', 'CSFLOAT_SEND', 'CSFLOAT_NOTIFY', 'CSFLOAT_CANNOT_DELIVER')
-    AND (command.state <> 'STOPPED' OR hop.state IN ${openStepStatesSql})
+    AND (hop.state IN ${openStepStatesSql} OR (command.state <> 'STOPPED' AND NOT (
+      sale.state_word IN ('queued', 'pending') AND EXISTS (
+        SELECT 1 FROM work_step AS ended INDEXED BY work_step_command
+        WHERE ended.command_id = hop.command_id AND ended.state = 'STOPPED'
+      )
+    )))
   ORDER BY hop.created_at, hop.id LIMIT 1
 `;
 
-/** The command that delivers a sale. One that was stopped counts while something of it is still out. */
+/**
+ * The command that delivers a sale. One that a person stopped counts only while something of it is
+ * still out, and so does one that had ended before CSFloat took the sale up again.
+ */
 export function deliveryOf(
   record: RecordConnection,
   accountId: string,
