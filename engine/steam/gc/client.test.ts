@@ -102,6 +102,18 @@ test('an inventory that never came is no empty one', async () => {
   expect((await gc.getInventorySnapshot('anna')).items).toEqual([]);
 });
 
+test('what came out of storage just before the game started anew is not shown by the Community yet', async () => {
+  await connect();
+  expect(gc.shownSince('anna')).not.toBeNull();
+  world.behaviour.arrange('retrieve-item', 'late');
+  const moving = gc.removeFromCasket('anna', UNIT, STORED);
+  await clock.forward(1000);
+  world.coordinatorsOf(world.account('anna'))[0]?.restart();
+  await clock.forward(0);
+  expect(gc.shownSince('anna')).toBeNull();
+  await after(10_000, moving);
+});
+
 test('a game that starts anew without the inventory is not read from memory', async () => {
   await connect();
   world.behaviour.sendsInventory = false;

@@ -235,6 +235,8 @@ export class GcSession {
       return;
     }
     this.owned = new Map(inventory.map((item) => [item.id, item]));
+    // It may have made a move that nobody will tell of any more.
+    for (const item of inventory) this.noteWhereabouts(item);
     if (this.greeting) {
       this.connected = true;
       this.greeting.resolve();
