@@ -45,7 +45,7 @@ test('after a rest one request tries, and the rest follow what it is told', asyn
   await clock.forward(10_000);
   expect(followed).toBe(0);
   first.answered();
-  await clock.forward(1000);
+  await clock.forward(3000);
   expect(followed).toBe(5);
 });
 
@@ -92,4 +92,20 @@ test('a route that is shut for long is no try for all the others', async () => {
   await expect(rests.turn('history')).rejects.toMatchObject({ retryAfterMs: 7 * MINUTE });
   (await rests.turn('changes')).answered();
   expect(rests.changesRestUntilMs()).toBeNull();
+});
+
+test('whoever waited for a rest to end goes one after another', async () => {
+  await turnedAway('offers');
+  const beganMs: number[] = [];
+  for (let reader = 0; reader < 20; reader += 1) {
+    void rests.turn('offers').then(async (turn) => {
+      beganMs.push(clock.now().getTime());
+      await clock.sleep(100);
+      turn.answered();
+    });
+  }
+  await clock.forward(2 * MINUTE);
+  expect(beganMs).toHaveLength(20);
+  const within = beganMs.map((atMs) => beganMs.filter((ms) => ms >= atMs && ms < atMs + 1000));
+  expect(Math.max(...within.map(({ length }) => length))).toBeLessThanOrEqual(2);
 });

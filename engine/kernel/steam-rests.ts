@@ -41,6 +41,7 @@ interface SteamTurn {
  */
 export class SteamRests {
   private readonly rests = new Map<string, Rest>();
+  private lastFollowedMs = 0;
 
   constructor(private readonly clock: Clock) {}
 
@@ -64,14 +65,23 @@ export class SteamRests {
 
   /** Waits until a request may go out on the route, or fails when that would take long. */
   async turn(route: string, patienceMs = PATIENCE_MS): Promise<SteamTurn> {
-    for (;;) {
+    for (let hasWaited = false; ; hasWaited = true) {
       const rest = this.restOf(route);
       const waitMs = (this.opensAtMs(route) ?? 0) - this.nowMs();
-      if (rest === undefined || (waitMs <= 0 && !rest.isTried)) return this.begin(route, rest);
+      const isOpen = rest === undefined || (waitMs <= 0 && !rest.isTried);
+      if (isOpen && (!hasWaited || this.mayFollow())) return this.begin(route, rest);
       const sleepMs = Math.max(waitMs, LOOK_AGAIN_MS);
       if (sleepMs > patienceMs) throw new SteamTurnedAway(sleepMs);
       await this.clock.sleep(sleepMs);
     }
+  }
+
+  /** All who waited at once would be the next reason to shut the door. */
+  private mayFollow(): boolean {
+    const nowMs = this.nowMs();
+    if (Math.abs(nowMs - this.lastFollowedMs) < LOOK_AGAIN_MS) return false;
+    this.lastFollowedMs = nowMs;
+    return true;
   }
 
   private begin(route: string, tried: Rest | undefined): SteamTurn {
