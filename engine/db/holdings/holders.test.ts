@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { observation } from '../reads/observations.ts';
 import { openTestRecord, putAccount, putItem, putObservation } from '../testing.ts';
 import { type ObservedTrade, upsertExecutedTrade } from '../trades/executed.ts';
 import { type TradeLineRow, upsertTradeLine } from '../trades/lines.ts';
@@ -6,6 +7,7 @@ import { type ObservedOffer, upsertTradeOffer } from '../trades/offers.ts';
 import { insertCommand, insertCommandMember, setCommandMember } from '../work/commands.ts';
 import { insertStep, updateStep } from '../work/steps.ts';
 import { holdersOf } from './holders.ts';
+import { takeBackAlike } from './lineage.ts';
 
 const STRANGER = '76561198999000099';
 const DAY_MS = 86_400_000;
@@ -66,6 +68,29 @@ function putLine(values: Partial<TradeLineRow> = {}): void {
   });
 }
 
+function putCommand(id: string, kind: 'ACCOUNT_TRANSFER' | 'CSFLOAT_CREATE'): void {
+  const command = { id, correlation_id: id, kind, reject_reason: null, created_at: record.now() };
+  insertCommand(record, { ...command, state: 'RUNNING' });
+}
+
+/** The transfer of one item to Ben. Answers the hop that sends it. */
+function putTransfer(localId: string, assetId: string) {
+  putCommand('c1', 'ACCOUNT_TRANSFER');
+  insertCommandMember(record, {
+    command_id: 'c1',
+    account_id: 'anna',
+    local_id: localId,
+    stack_key: null,
+    quantity: 1,
+    destination: 'ben',
+    price_receive_cents: null,
+    state: 'QUEUED',
+    input_json: JSON.stringify({ assetId }),
+  });
+  const of = { commandId: 'c1', accountId: 'anna', ordinal: 1, now: record.now() };
+  return insertStep(record, { ...of, kind: 'SEND' });
+}
+
 const trade = (values: Partial<ObservedTrade> = {}): ObservedTrade => ({
   account_id: 'anna',
   trade_id: 't1',
@@ -103,14 +128,7 @@ test('what somebody asks for is held only once that was agreed to', () => {
   putOffer({ direction: 'RECEIVED' });
   putLine();
   expect(holders()).toEqual([]);
-  insertCommand(record, {
-    id: 'c1',
-    correlation_id: 'x',
-    kind: 'ACCOUNT_TRANSFER',
-    state: 'RUNNING',
-    reject_reason: null,
-    created_at: record.now(),
-  });
+  putCommand('c1', 'ACCOUNT_TRANSFER');
   const of = { commandId: 'c1', accountId: 'anna', offerId: '77', ordinal: 2, now: record.now() };
   const accept = insertStep(record, { ...of, kind: 'ACCEPT' });
   expect(holders()).toEqual([]);
@@ -136,27 +154,7 @@ test.each([
 });
 
 test('a transfer holds its items from its plan to their arrival', () => {
-  insertCommand(record, {
-    id: 'c1',
-    correlation_id: 'x',
-    kind: 'ACCOUNT_TRANSFER',
-    state: 'ADMITTED',
-    reject_reason: null,
-    created_at: record.now(),
-  });
-  insertCommandMember(record, {
-    command_id: 'c1',
-    account_id: 'anna',
-    local_id: 'i1',
-    stack_key: null,
-    quantity: 1,
-    destination: 'ben',
-    price_receive_cents: null,
-    state: 'QUEUED',
-    input_json: '{"assetId":"a1"}',
-  });
-  const of = { commandId: 'c1', accountId: 'anna', ordinal: 1, now: record.now() };
-  const send = insertStep(record, { ...of, kind: 'SEND' });
+  const send = putTransfer('i1', 'a1');
   expect(holdersOf(record, 'anna', 'i1')).toEqual([
     { kind: 'transfer', destination: 'ben', work: { commandId: 'c1', stepId: send.id } },
   ]);
@@ -169,4 +167,22 @@ test('a transfer holds its items from its plan to their arrival', () => {
   expect(holders()).toEqual(['trade-offer', 'transfer']);
   updateStep(record, send.id, { state: 'DONE' }, record.now());
   expect(holders()).toEqual([]);
+});
+
+test('a case that came back from the market as another is held by the work that has that one', () => {
+  const since = putObservation(record, 'anna', 'gc-inventory');
+  const walk = putObservation(record, 'anna', 'gc-inventory');
+  const kind = { stable_key: 'case', unit_kind: 'fungible' };
+  putItem(record, 'anna', 'i2', { ...kind, asset_id: 'a2', location: 'MISSING' });
+  putItem(record, 'anna', 'i3', { ...kind, asset_id: 'a3', first_seen_obs: walk });
+  putTransfer('i3', 'a3');
+  putCommand('c2', 'CSFLOAT_CREATE');
+  const of = { commandId: 'c2', accountId: 'anna', localId: 'i3', ordinal: 0, now: record.now() };
+  insertStep(record, { ...of, kind: 'CSFLOAT_CREATE', params: { assetId: 'a3' } });
+  const read = observation(record, 'anna', walk);
+  if (read) takeBackAlike(record, 'anna', 'i2', since, read);
+  expect(holdersOf(record, 'anna', 'i2').map((holder) => holder.kind)).toEqual([
+    'transfer',
+    'csfloat-work',
+  ]);
 });

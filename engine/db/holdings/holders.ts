@@ -114,12 +114,22 @@ function csfloatSales(record: RecordConnection, item: Item): Holder[] {
     }));
 }
 
+// What changed its asset id took the new one over from the row that the asset was first seen in. By
+// then that row may have had work of its own, which is still about the asset that it names.
+const ROWS_OF_ITEM = sql`(
+  SELECT @localId
+  UNION ALL
+  SELECT from_local_id FROM item_lineage INDEXED BY item_lineage_to
+  WHERE account_id = @accountId AND to_local_id = @localId
+)`;
+
 // Thousands of hops may be open, and this is asked of each of their items.
 const CSFLOAT_WORK = sql`
   SELECT hop.id AS stepId, hop.command_id AS commandId, hop.kind, command.kind AS commandKind
   FROM (
     SELECT * FROM work_step INDEXED BY work_step_account_local
-    WHERE account_id = @accountId AND local_id = @localId AND state IN ${openStepStatesSql}
+    WHERE account_id = @accountId AND local_id IN ${ROWS_OF_ITEM} AND state IN ${openStepStatesSql}
+      AND (local_id = @localId OR json_extract(params_json, '$.assetId') = @assetId)
     UNION ALL
     SELECT * FROM work_step INDEXED BY work_step_open_nameless
     WHERE account_id = @accountId AND ${openNamelessStepSql}
@@ -165,15 +175,16 @@ const TRANSFERS = sql`
   FROM work_step AS hop INDEXED BY work_step_open_nameless
   JOIN command_member AS member
     ON member.command_id = hop.command_id AND member.account_id = hop.account_id
-      AND member.local_id = @localId AND member.state <> 'REJECTED'
+      AND member.local_id IN ${ROWS_OF_ITEM} AND member.state <> 'REJECTED'
+      AND (member.local_id = @localId OR json_extract(member.input_json, '$.assetId') = @assetId)
   WHERE hop.account_id = @accountId AND hop.local_id IS NULL AND hop.state IN ${openStepStatesSql}
     AND hop.kind = 'SEND'
 `;
 
-function transfers(record: RecordConnection, { accountId, localId }: Item): Holder[] {
+function transfers(record: RecordConnection, item: Item): Holder[] {
   return record
     .statement<[object], Work & { destination: string }>(TRANSFERS)
-    .all({ accountId, localId })
+    .all(item)
     .map(({ destination, ...work }) => ({ kind: 'transfer', work, destination }));
 }
 
