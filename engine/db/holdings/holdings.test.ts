@@ -172,7 +172,7 @@ describe('what a unit became', () => {
         evidence: 'fingerprint',
       },
     ]);
-    setItemLocation(record, 'anna', other, read(), 'MISSING');
+    for (const gone of [first, other]) setItemLocation(record, 'anna', gone, read(), 'MISSING');
     see('anna', '4');
     expect(lineage()).toHaveLength(1);
     expect(rowsOf(record, 'SELECT kind FROM event')).toEqual([{ kind: 'ambiguous-fingerprint' }]);
@@ -207,6 +207,10 @@ describe('what a unit became', () => {
     missUnit(record, 'anna', localId, read());
     expect(unit('2')).toMatchObject({ local_id: localId, location: 'CASKET', casket_id: '9' });
     expect(unit('1')).toMatchObject({ location: 'MISSING', casket_id: null });
+    // Nor is it taken for the asset that it had before the last one.
+    see('anna', '3');
+    missUnit(record, 'anna', localId, read());
+    expect(unit('3')).toMatchObject({ local_id: localId, location: 'MAIN' });
   });
 
   test('after a trade is a unit of its own', () => {

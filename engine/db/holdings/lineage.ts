@@ -69,20 +69,17 @@ export function itemOfAsset(
   return heir === undefined ? item : (itemByLocalId(record, accountId, heir) ?? item);
 }
 
-// What the market keeps is as good as vanished. Of an item that changed more than once, only its last
-// row counts.
+// What the market keeps is as good as vanished. An asset that another has followed already is only
+// what the item was before.
 const VANISHED_TWINS = sql`
-  WITH twin AS MATERIALIZED (
-    SELECT local_id FROM item INDEXED BY item_stable_lookup
-    WHERE account_id = ? AND stable_key = ? AND location IN ('MISSING', 'MAIN')
-      AND (location = 'MISSING' OR end_reason IS NOT NULL) AND local_id <> ?
-  )
-  SELECT local_id FROM twin
-  WHERE NOT EXISTS (
-    SELECT 1 FROM item_lineage AS link INDEXED BY item_lineage_from
-    WHERE link.from_local_id = twin.local_id
-      AND link.to_local_id IN (SELECT local_id FROM twin)
-  )
+  SELECT local_id FROM item INDEXED BY item_stable_lookup
+  WHERE account_id = ? AND stable_key = ? AND location IN ('MISSING', 'MAIN')
+    AND (location = 'MISSING' OR end_reason IS NOT NULL) AND local_id <> ?
+    AND NOT EXISTS (
+      SELECT 1 FROM item_lineage AS link INDEXED BY item_lineage_from
+      WHERE link.from_local_id = item.local_id AND link.account_id = item.account_id
+        AND link.evidence = 'fingerprint'
+    )
   ORDER BY local_id
 `;
 
