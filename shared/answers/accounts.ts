@@ -16,7 +16,7 @@ export type SteamAuthStatus =
   | { kind: 'authenticated'; steamId64: string; accountName: string }
   /**
    * Steam has had too many sign-ins and takes none before that instant; or the saved sign-in cannot
-   * be looked at, since its keyring is closed.
+   * be looked at, mostly since its keyring is closed.
    */
   | { kind: 'signed-out'; restsUntil?: string; isLocked?: true }
   | { kind: 'expired'; reason: 'no-refresh-token' };

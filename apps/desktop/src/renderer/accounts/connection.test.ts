@@ -24,3 +24,12 @@ test('an account that Steam keeps waiting says until when', () => {
   const { detail } = describeConnection(steamConnection('a', { phase: 'DISCONNECTED', steam }));
   expect(detail).toMatch(/takes none before .*31/);
 });
+
+test('a sign-in that cannot be read says why, which need not be a closed keyring', () => {
+  const steam = { kind: 'signed-out', isLocked: true } as const;
+  const lastError = 'credentials.json is damaged and was left as it is.';
+  const locked = steamConnection('a', { phase: 'DISCONNECTED', steam, lastError });
+  const { label, detail } = describeConnection(locked);
+  expect(detail).toContain(lastError);
+  expect(label + detail).not.toContain('keyring');
+});

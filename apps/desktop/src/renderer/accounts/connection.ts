@@ -17,17 +17,9 @@ const SIGNED_OUT: ConnectionSummary = {
   gcReady: false,
 };
 
-const KEYRING_CLOSED: ConnectionSummary = {
-  tone: 'offline',
-  label: 'keyring closed',
-  detail:
-    "This account's sign-in is saved, but the keyring of this computer that holds its key is closed. Connect, and open the keyring when asked.",
-  gcReady: false,
-};
-
 export function describeConnection(connection: SteamConnection | undefined): ConnectionSummary {
   if (!connection) return SIGNED_OUT;
-  const { phase, steam, gc, hasSavedCredential } = connection;
+  const { phase, steam, gc, hasSavedCredential, lastError } = connection;
   switch (phase) {
     case 'CONNECTED':
       return {
@@ -63,7 +55,15 @@ export function describeConnection(connection: SteamConnection | undefined): Con
         gcReady: false,
       };
     case 'DISCONNECTED':
-      if (steam.kind === 'signed-out' && steam.isLocked) return KEYRING_CLOSED;
+      if (steam.kind === 'signed-out' && steam.isLocked) {
+        return {
+          tone: 'offline',
+          label: 'sign-in not readable',
+          // A closed keyring, a missing one or a damaged file: each asks for something else.
+          detail: `This account's sign-in is saved, but cannot be read now. ${lastError ?? ''}`,
+          gcReady: false,
+        };
+      }
       return {
         tone: 'partial',
         label: 'disconnected',

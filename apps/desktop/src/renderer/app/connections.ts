@@ -69,11 +69,14 @@ export class Connections {
   async connectAll(): Promise<undefined> {
     const { scope, settings } = this.#desk.state;
     const failures: string[] = [];
+    // A keyring that is declined for one account is not asked for again with each of the others.
+    let asked = true;
     for (const accountId of scope === null ? accountIdsOf(this.#desk.state) : [scope]) {
       if (this.#desk.state.connecting.has(accountId)) continue;
       const options = scope !== null || !settings ? {} : launchConnect(settings, accountId);
       if (!options) continue;
-      const connection = await this.connect(accountId, { ...options, asked: true });
+      const connection = await this.connect(accountId, { ...options, asked });
+      asked = false;
       const failure = connection ? connection.lastError : 'the Engine Runtime did not answer';
       if (failure) failures.push(`${accountNameOf(this.#desk.state, accountId)}: ${failure}`);
     }

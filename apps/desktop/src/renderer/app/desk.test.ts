@@ -89,6 +89,7 @@ test('"Connect all" leaves alone what the trader does, and names every account t
   shell.commands.length = 0;
   await desk.run('Connecting accounts', () => desk.connections.connectAll());
   expect(connectsOf(shell)).toEqual(['b', 'c']);
+  expect(shell.sent('session.connect').map(({ asked }) => asked)).toEqual([true, false]);
   expect(desk.state.status).toEqual({
     tone: 'error',
     message: 'b: Steam is down. · c: the Engine Runtime did not answer',

@@ -95,6 +95,20 @@ test('an answer that cannot be drawn stays within its view, and the way back fro
   await page.waitForSelector('[role=alert]', { hidden: true });
 });
 
+test('a bar that could not be drawn once is drawn again at a press', async () => {
+  const shell = new StandIn(tradersDesk());
+  shell.answer({ 'session.status': () => [{ accountId: 'north_desk' }] as never });
+  const page = await stage.openWindow(shell);
+  await page.waitForSelector('button ::-p-text(Not shown)');
+  shell.answer({ 'session.status': () => [] });
+  const isDrawnAtAPress = async () => {
+    const [bar] = await page.$$('button ::-p-text(Not shown)');
+    await bar?.click();
+    return (await page.$('.account-tab')) !== null;
+  };
+  await expect.poll(isDrawnAtAPress, { timeout: 30_000 }).toBe(true);
+});
+
 test('a window that cannot be drawn at all says so, and leads back from a host', async () => {
   const shell = new StandIn(tradersDesk());
   shell.answer({

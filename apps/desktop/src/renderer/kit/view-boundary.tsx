@@ -1,7 +1,6 @@
 import { Component, type ReactNode } from 'react';
 import { sentenceOf } from '../lib/sentence.ts';
 import { Button } from './button.tsx';
-import { Caption } from './marks.tsx';
 import { Notice } from './panels.tsx';
 
 interface ViewBoundaryProps {
@@ -23,11 +22,12 @@ export class ViewBoundary extends Component<ViewBoundaryProps, { failure: string
   override render() {
     const { failure } = this.state;
     if (failure === null) return this.props.children;
+    const tryAgain = () => this.setState({ failure: null });
     if (this.props.inBar) {
       return (
-        <Caption icon="alert-triangle" tone="warn" title={failure}>
-          Not shown
-        </Caption>
+        <Button size="sm" variant="ghost" icon="alert-triangle" title={failure} onClick={tryAgain}>
+          Not shown. Try again
+        </Button>
       );
     }
     return (
@@ -38,7 +38,7 @@ export class ViewBoundary extends Component<ViewBoundaryProps, { failure: string
         action={
           <>
             {this.props.help}
-            <Button onClick={() => this.setState({ failure: null })}>Try again</Button>
+            <Button onClick={tryAgain}>Try again</Button>
           </>
         }
       >
