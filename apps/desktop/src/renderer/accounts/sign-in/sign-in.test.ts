@@ -187,6 +187,11 @@ test.each([
   ],
   ['Fail', 'Steam is not answering right now', /^Steam answered "Fail"/],
   ['Accounts are signed in on the engine host.', 'Sign-in failed', /^Accounts are signed in on/],
+  [
+    'Steam takes none before 2026-03-01T10:31:00.000Z.',
+    'Sign-in failed',
+    /^Steam takes none before \D*1\D* 2026, \d\d:\d\d\D*$/,
+  ],
   ['', 'Sign-in failed', /^Steam gave no reason\.$/],
 ])('"%s" reads "%s"', (message, title, detail) => {
   const failure = classifyFailure(new Error(message));
