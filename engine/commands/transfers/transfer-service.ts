@@ -130,16 +130,16 @@ export class TransferService {
         if (without) return giveUpSend(context, batch, without);
         if (!isLive(offer)) throw new Error('Observe a live offer before cancelling');
         addReply(context, batch, 'cancel', offer.offer_id);
-        await dispatchCancel(context, batch);
+        if (!this.waitsForSteam(batch)) await dispatchCancel(context, batch);
       }),
     );
   }
 
   /** Has the transfers from and to the account carried on, once for all who ask in this turn. */
-  schedule(accountId: string): void {
+  schedule(accountId: string, atMs = this.context.ports.clock.now().getTime()): void {
     const isOfAccount = (batch: TransferBatch) =>
       batch.account_id === accountId || batch.destination_account_id === accountId;
-    this.wakes.set(accountId, this.context.ports.clock.now().getTime(), () => {
+    this.wakes.set(accountId, atMs, () => {
       // Only the record itself can fail this, and the next wake finds it as it was.
       this.advance(isOfAccount).catch(() => {});
     });
@@ -167,10 +167,17 @@ export class TransferService {
     if (this.stopped || isFinalStep(hop)) return;
     if (action.state === 'READY') {
       if (!(await followItems(context, batch)) || !this.retrievals.areDone(batch)) return;
-      if (isHiddenYet(context, batch)) return;
+      if (isHiddenYet(context, batch) || this.waitsForSteam(batch)) return;
       await sendOffer(context, batch);
     }
-    if (followSend(context, batch)) await followOffer(context, batch);
+    if (followSend(context, batch) && !this.waitsForSteam(batch)) await followOffer(context, batch);
+  }
+
+  /** Waited for in the middle of a send, Steam's rest would keep a person from stopping it. */
+  private waitsForSteam({ account_id: accountId }: TransferBatch): boolean {
+    const restsUntilMs = this.context.governors.steamRests.changesRestUntilMs();
+    if (restsUntilMs !== null) this.schedule(accountId, restsUntilMs);
+    return restsUntilMs !== null;
   }
 
   /** Works on the batch as it stands once its turn has come, and then sums its command up. */
