@@ -36,9 +36,13 @@ export class LogonRests {
 
   load(): Promise<void> {
     const keep = (stored: string | null) => {
-      this.rests = readRests(stored);
+      this.rests = new Map([...readRests(stored), ...this.rests]);
     };
-    this.loaded ??= this.vault.get(KEY).then(keep, () => {});
+    // A keyring that is closed now may be open by the next time.
+    const forget = () => {
+      this.loaded = undefined;
+    };
+    this.loaded ??= this.vault.get(KEY).then(keep, forget);
     return this.loaded;
   }
 

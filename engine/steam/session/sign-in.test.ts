@@ -71,6 +71,26 @@ test('without a network a sign-in says that Steam could not be reached', async (
   await expect(auth.beginCredentialLogin('', 'anna', 'x')).rejects.toThrow('not be reached.');
 });
 
+test('a rest that a closed keyring hid counts as soon as the keyring is open', async () => {
+  const untilMs = clock.now().getTime() + 600_000;
+  let isOpen = false;
+  const vault: Vault = {
+    async get() {
+      if (!isOpen) throw new Error('The keyring of this computer is closed.');
+      return JSON.stringify([['*', { untilMs, lastsMs: 1_800_000 }]]);
+    },
+    set: async () => {},
+    delete: async () => {},
+  };
+  const kept = new LogonRests(vault, clock);
+  await kept.load();
+  kept.refused('anna', 87);
+  isOpen = true;
+  await kept.load();
+  expect(kept.until('ben')).toBe(new Date(untilMs).toISOString());
+  expect(kept.until('anna')).not.toBe(kept.until('ben'));
+});
+
 test('a wait that ends too early does not end the logon', async () => {
   world.behaviour.arrange('logon', 'lost', 6);
   const early = await after(60_000, pool.connect('anna'));
