@@ -60,11 +60,16 @@ export function isPlainOrder(hashName: string | null, propertiesJson: string | n
   return hashName !== null && propertiesJson === null;
 }
 
+/** Limits that keep nothing out, so that an order is the same without them. */
+const OPEN_LIMITS: Partial<Record<WireKey, number>> = { min_float: 0, max_float: 1 };
+
 /** Which of the wanted filters an order does not have at all. */
 export function missingFilters(wanted: CsfloatConstraints, properties: Fields | null): WireKey[] {
   const isThere = (value: unknown) => (Array.isArray(value) ? value.length > 0 : value != null);
-  const keys = Object.keys(constraintsWire(wanted)) as WireKey[];
-  return keys.filter((key) => !isThere(properties?.[key]));
+  const wire = constraintsWire(wanted);
+  return constraintWireKeys.filter(
+    (key) => isThere(wire[key]) && wire[key] !== OPEN_LIMITS[key] && !isThere(properties?.[key]),
+  );
 }
 
 /** Checks a filter set that a person sends and brings it into the form an order is sent with. */
