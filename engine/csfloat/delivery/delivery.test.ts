@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
 import { csfloatDeliveryStatus } from '#engine/db/csfloat/delivery-view.ts';
+import { CHANGES } from '#engine/kernel/steam-rests.ts';
 import { connectKey, openAnnasDesk } from '#sandbox/csfloat/testing.ts';
 import { Owner } from '#sandbox/steam/owner.ts';
 import { OFFER } from '#sandbox/steam/trades/state.ts';
@@ -201,6 +202,14 @@ test('nothing is sent to a buyer who asks to cancel between the press and the of
   web.listeners.add(({ route }) => {
     if (route === 'trade-holds') csfloat.buyerAsksToCancel('anna', sale.id);
   });
+  expect((await press())?.error).toBe('The buyer has asked CSFloat to cancel this sale');
+  expect(sends).toEqual([]);
+});
+
+test('nothing is sent to a buyer who asks to cancel while Steam wants no offers', async () => {
+  const { rig, csfloat, sale, sends, press } = await accepted();
+  (await rig.engine.context.governors.steamRests.turn(CHANGES)).turnedAway();
+  void rig.clock.sleep(MINUTE_MS - 5000).then(() => csfloat.buyerAsksToCancel('anna', sale.id));
   expect((await press())?.error).toBe('The buyer has asked CSFloat to cancel this sale');
   expect(sends).toEqual([]);
 });

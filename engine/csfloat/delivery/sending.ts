@@ -142,9 +142,14 @@ async function sendOffer(
     throw new Error('A Steam trade hold prevents delivery');
   }
   // The buyer may leave while the offer waits for its turn.
+  const { steamRests } = context.governors;
   const { bucket } = context.governors.forMutation(accountId, SEND);
   await context.ports.clock.sleep(Math.max(0, bucket.nextTokenAtMs() - nowMsOf(context)));
-  const latest = await readAgain();
+  let latest: Sale;
+  do {
+    await steamRests.changesOpen();
+    latest = await readAgain();
+  } while (steamRests.changesRestUntilMs() !== null);
   if (delivery.isStopped()) return;
   const action = delivery.hopAction(SEND);
   if (action === undefined) {
