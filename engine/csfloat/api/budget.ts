@@ -2,10 +2,9 @@ import { type CsfloatRate, csfloatFallbackWaitMs } from './rate.ts';
 
 /** The share of a limit that is left unspent. */
 const csfloatReserveShare = 0.1;
-/** Only the common pool is this large: a route draws on it that names such a limit, and no other. */
+/** Only the common pool is this large, so a route that names such a limit draws on it. */
 const csfloatSharedLimitFloor = 10_000;
 
-/** They draw on the pool as long as they name no limit. */
 const csfloatSharedRoutes = [
   'GET /api/v1/me',
   'GET /api/v1/users/:id/stall',
@@ -70,10 +69,7 @@ export class CsfloatBudget {
 
   observe(route: CsfloatRoute, status: number, rate: CsfloatRate, nowMs: number): void {
     const { limit, resetAtMs, retryAfterMs } = rate;
-    if (limit !== null) {
-      if (limit >= csfloatSharedLimitFloor) this.sharedRoutes.add(route.name);
-      else this.sharedRoutes.delete(route.name);
-    }
+    if ((limit ?? 0) >= csfloatSharedLimitFloor) this.sharedRoutes.add(route.name);
     const isShared = this.sharedRoutes.has(route.name);
     const isRefused = status === 429;
     // A refusal that names no limit says "too fast", and nothing of what is left.

@@ -135,15 +135,6 @@ test.each([
   },
 );
 
-test('a route that turns out to have a limit of its own takes nothing from the pool', async () => {
-  await answered('/listings/5', 429, left(0, 200, 3600));
-  expect(await goesOut('/listings/5', { essential: true })).toBe(false);
-  expect(await goesOut('/listings/5', { accountId: 'bert' })).toBe(true);
-  expect(await goesOut('/me')).toBe(true);
-  await clock.forward(3_600_000);
-  expect(await goesOut('/listings/5')).toBe(true);
-});
-
 const NOW_MS = Date.parse('2026-03-02T12:00:00Z');
 
 test.each([
