@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
-import { accountId, MINUTE, openMarketDesk } from '#sandbox/steam/market/desk.ts';
+import { accountId, MINUTE, openListedDesk, openMarketDesk } from '#sandbox/steam/market/desk.ts';
 
 vi.setConfig({ testTimeout: 30_000 });
 
@@ -51,4 +51,13 @@ test('no price is sent while the wallet may have changed its currency unseen', a
     ['FAILED', 'The wallet is now in TRY; ask again'],
   ]);
   expect(market.listings(accountId)).toEqual([]);
+});
+
+test('a listing from before the wallet changed its currency gets no new price', async () => {
+  const { market, lookAtAll, submit } = await openListedDesk();
+  market.account(accountId).wallet.currency = 17;
+  await lookAtAll();
+  await expect(submit('REPRICE', 5000)).rejects.toThrow(
+    'This listing is in USD and the wallet is now in TRY; take it off the market and list it again',
+  );
 });

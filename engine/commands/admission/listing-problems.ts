@@ -2,6 +2,7 @@ import type { ItemRow } from '#engine/db/holdings/items.ts';
 import { feeTermsFor, latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import { lastSteamPriceChangeAt } from '#engine/db/orders/last-price-change.ts';
 import { priceChangeIntervalRefusal } from '#engine/db/orders/price-changes.ts';
+import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { quoteFromReceive } from '#shared/money/fees.ts';
 import type { CommandContext } from '../context.ts';
 import type { MemberInput } from './members.ts';
@@ -81,8 +82,12 @@ export function priceEditProblem(
   if (listing.price_cents === asked) {
     return `The listing of item ${localId} is already at that price`;
   }
-  if (latestWalletTerms(database, accountId) === null) {
+  const wallet = latestWalletTerms(database, accountId);
+  if (wallet === null) {
     return `The wallet of ${accountId} has not been read yet, so the currency of its listings is not known; refresh the wallet and ask again`;
+  }
+  if (listing.currency !== null && listing.currency !== wallet.currency) {
+    return `This listing is in ${currencyCodeOf(listing.currency)} and the wallet is now in ${currencyCodeOf(wallet.currency)}; take it off the market and list it again`;
   }
   return roundedPriceProblem(context, accountId, asked);
 }

@@ -103,7 +103,7 @@ test('a request given up as absent holds its item again once the history shows i
   orders.endNotApplied(ours, putObservation(record, 'anna', 'steam-market'), record.now());
   const sale = { assetId: 'asset:ak', priceCents: 100, at: record.now() };
   expect(orders.requestBehind('anna', sale)?.order_id).toBe(ours.id);
-  orders.bindUnseenSale('anna', ours.id, 'L1', 'AK');
+  orders.bindUnseenListing('anna', ours.id, 'L1', 'AK');
   expect(orders.commitment('anna', 'ak')).toMatchObject({
     venue_order_id: 'L1',
     hash_name: 'AK',
@@ -163,13 +163,13 @@ test.each([
 
 test('a listing whose sale the history named first may still be on the page', () => {
   const { id } = request();
-  orders.bindUnseenSale('anna', id, 'L1', null);
+  orders.bindUnseenListing('anna', id, 'L1', null);
   walk(seen('L1'), seen('L2', 'awp'));
   expect(listing('L1').order_id).toBe(id);
 
   // A listing that the book knows by itself is not bound to a request as well.
   putRequest('r1', 'ENDED_NOT_APPLIED');
-  orders.bindUnseenSale('anna', 'r1', 'L2', null);
+  orders.bindUnseenListing('anna', 'r1', 'L2', null);
   expect(orders.order('anna', 'r1')?.venue_order_id).toBeNull();
 });
 

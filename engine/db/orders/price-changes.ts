@@ -68,6 +68,7 @@ export const PRICE_EDIT_DEADLINE_MS = HOUR;
 export const listingWorkErrors = {
   soldDuringChange: 'The listing sold while its price change was open',
   soldBeforeCancel: 'Sold before the cancel took',
+  takenOffUnseen: 'It was taken off the market before it was seen for sale',
   leftMarket: 'The listing left the market before its price changed',
   endedBeforeDiscard: 'The price change ended before its discard was sent',
   withdrawalUnheard: 'withdrawal-unheard',

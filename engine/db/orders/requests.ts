@@ -111,7 +111,7 @@ export function openBuyOrder(
   });
 }
 
-const BIND_UNSEEN_SALE = sql`
+const BIND_UNSEEN_LISTING = sql`
   UPDATE venue_order SET
     venue_order_id = @listingId,
     hash_name = COALESCE(@hashName, hash_name),
@@ -126,10 +126,10 @@ const BIND_UNSEEN_SALE = sql`
 `;
 
 /**
- * Names the listing that our unseen request became, once the market history shows its sale. A
+ * Names the listing that our unseen request became, once the market history shows how it ended. A
  * listing that stands in the book on its own was another one.
  */
-export function bindUnseenSale(
+export function bindUnseenListing(
   record: RecordConnection,
   accountId: string,
   orderId: string,
@@ -137,7 +137,9 @@ export function bindUnseenSale(
   hashName: string | null,
 ): void {
   record.transaction(() => {
-    record.statement<[object]>(BIND_UNSEEN_SALE).run({ accountId, orderId, listingId, hashName });
+    record
+      .statement<[object]>(BIND_UNSEEN_LISTING)
+      .run({ accountId, orderId, listingId, hashName });
     touch(record, accountId, 'venue_order');
   });
 }

@@ -47,7 +47,7 @@ import {
 import { isAtPhoneLimit, reachPhoneLimit } from './phone-limit.ts';
 import { requestBehind } from './request-behind.ts';
 import {
-  bindUnseenSale,
+  bindUnseenListing,
   listingsSteamDelisted,
   listingsWeDelisted,
   openBuyOrder,
@@ -107,7 +107,7 @@ export class VenueOrders extends RecordStore {
 
   readonly open = on(this.record, openOrder);
   readonly openBuy = on(this.record, openBuyOrder);
-  readonly bindUnseenSale = on(this.record, bindUnseenSale);
+  readonly bindUnseenListing = on(this.record, bindUnseenListing);
   readonly endNotApplied = on(this.record, endNotApplied);
   readonly end = on(this.record, endOrder);
   readonly close = on(this.record, closeOrder);

@@ -126,6 +126,28 @@ test('a listing that sells before any walk sees it is found in the history, not 
   expect(desk.sellOrders()).toEqual(['ENDED_NOT_APPLIED proven', 'ENDED_FILLED proven']);
 });
 
+test.each([
+  ['said yes', undefined],
+  ['was not heard', 'cut'],
+] as const)(
+  'what its owner took off while the desk was closed is not listed again, where Steam %s',
+  async (_how, fate) => {
+    const desk = await openMarketDesk();
+    const { rig, market, web, rows } = desk;
+    if (fate) web.arrange('market-sell', fate);
+    const sale = await desk.submit('LIST', 1000);
+    await rig.until(() => rows('SELECT 1 FROM attempt WHERE outcome IS NOT NULL').length > 0);
+    rig.restart();
+    market.delist(accountId, standingId(desk));
+    await rig.clock.forward(60 * MINUTE);
+    await rig.connect();
+    expect(await sale.ended()).toEqual([
+      ['FAILED', 'It was taken off the market before it was seen for sale'],
+    ]);
+    expect(market.listings(accountId)).toEqual([]);
+  },
+);
+
 test('a listing whose answer died with the engine is proven, and later ends as any other', async () => {
   const desk = await openMarketDesk();
   const heard = desk.web.watch('market-sell');

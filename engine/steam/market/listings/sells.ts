@@ -2,6 +2,7 @@ import type { TradingDatabase } from '#engine/db/database.ts';
 import { obstaclesTo } from '#engine/db/holdings/use-guards.ts';
 import { later } from '#engine/db/instants.ts';
 import type { SteamListingRow } from '#engine/db/orders/orders.ts';
+import { listingWorkErrors } from '#engine/db/orders/price-changes.ts';
 import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { mainInventoryRef, marketHistoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
@@ -119,7 +120,7 @@ export class Sells {
       return { kind: 'person', what: 'Confirm the listing in the Steam mobile app' };
     }
     const refs = [marketRef, mainInventoryRef];
-    if (!this.isInMain(action)) refs.push(marketHistoryRef);
+    if (!this.isInMain(action) || this.isMissed(action)) refs.push(marketHistoryRef);
     return walksAfter(actionAnsweredAt(this.context.database, action), refs);
   }
 
@@ -198,10 +199,10 @@ export class Sells {
       true,
       action,
     );
+    const missedSince = this.missedSince(action, walk);
     const isLookedFor =
-      inventory.grade === 'SATISFIED' &&
-      inventory.value.started_at >= this.missedSince(action, walk);
-    if (!isLookedFor) return { kind: 'too-early' };
+      inventory.grade === 'SATISFIED' && inventory.value.started_at >= missedSince;
+    if (!isLookedFor || !this.isHistoryHeard(action, missedSince)) return { kind: 'too-early' };
     return { kind: this.isUnsold(action) ? 'never-listed' : 'perhaps-sold' };
   }
 
@@ -222,7 +223,7 @@ export class Sells {
       return;
     }
     if (listing?.state.startsWith('ENDED_CANCELLED')) {
-      this.fail(action, walk, 'It was taken off the market before it was seen for sale');
+      this.fail(action, walk, listingWorkErrors.takenOffUnseen);
       return;
     }
     this.suspendGoal(action);
@@ -262,6 +263,30 @@ export class Sells {
     const previous = database.previousCompleteObservation(walk.account_id, walk.surface, walk.id);
     return (previous && provesAction(database, action, previous, true) ? previous : walk)
       .started_at;
+  }
+
+  /** A walk that would show the listing has come, and shows none. */
+  private isMissed(action: ActionRow): boolean {
+    const { database } = this.context;
+    const walk = database.latestCompleteObservation(action.account_id, marketRef.surface);
+    return (
+      walk !== undefined &&
+      walk.started_at >= this.shownBy(action) &&
+      this.listingOf(action) === undefined
+    );
+  }
+
+  /**
+   * Only the history knows of a listing that was taken off before any walk, and its owner does not
+   * want it back. It is not waited for for ever, nor where Steam said that it did nothing.
+   */
+  private isHistoryHeard(action: ActionRow, missedSince: string): boolean {
+    const { database } = this.context;
+    if (database.latestAttempt(action.id)?.retry_after != null) return true;
+    const history = database.latestObservation(action.account_id, marketHistoryRef.surface);
+    if (history === undefined || history.started_at < missedSince) return false;
+    const patientUntil = later(actionAnsweredAt(database, action), SALE_TOLD_WITHIN_MS);
+    return history.complete === 1 || history.started_at > patientUntil;
   }
 
   /** The item is still owned, or it has left and the history, given time, has named no sale of it. */
