@@ -1,8 +1,5 @@
 import { z } from 'zod';
 
-/** What the engine's process is called where an operating system lists its processes. */
-export const ENGINE_PROCESS_TITLE = 'Kestrova Engine Runtime';
-
 /** How a Steam checkout page ended. */
 const checkoutOutcome = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('approved'), transactionId: z.string().nullable() }),

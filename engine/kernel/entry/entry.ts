@@ -2,7 +2,7 @@ import SqliteDatabase from 'better-sqlite3';
 import { TradingDatabase } from '#engine/db/database.ts';
 import { SchemaBackupError } from '#engine/db/schema/backups.ts';
 import { SchemaNewerThanAppError } from '#engine/db/schema/install.ts';
-import { ENGINE_PROCESS_TITLE, parsePurgeSwitch } from '#shared/engine-process.ts';
+import { parsePurgeSwitch } from '#shared/engine-process.ts';
 import { errorText, outliveOversights } from '#shared/errors.ts';
 import type { FileLock } from '#shared/file-lock.ts';
 import { acquireRuntimeLock, runtimeLockPath } from '#shared/runtime-lock.ts';
@@ -21,7 +21,7 @@ const REFUSED_GRACE_MS = 10_000;
 
 /** Runs the engine in this process until its shell ends it, or is gone. */
 export async function runEngine(openVenues: OpenVenues): Promise<void> {
-  process.title = ENGINE_PROCESS_TITLE;
+  process.title = 'Kestrova Engine Runtime';
   const channel = new ParentChannel(process);
   const runtime = new EngineRuntime(channel, openVenues);
   process.on('exit', () => runtime.close());
