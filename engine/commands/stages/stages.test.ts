@@ -267,6 +267,17 @@ test('a sale of the same item from before the command ends no chain', async () =
   expect(hops(commandId)).toEqual(['DELIST DONE', 'LIST DONE']);
 });
 
+test('an item that may be for sale on both venues is soon back on the market', async () => {
+  const { rig, members, submit, hops, listElsewhere } = await openDesk({ anna: loose(['1']) });
+  await connectKey(rig, 'anna');
+  await rig.ask({ type: 'csfloat.protection', enabled: false });
+  rig.world.csfloat.list('anna', '1', 900);
+  await listElsewhere(['1']);
+  const commandId = await rig.during(submit('RELIST', members(['1'], priced)));
+  await rig.clock.forward(MINUTE);
+  expect(hops(commandId)).toEqual(['DELIST DONE', 'LIST DONE']);
+});
+
 test('a listing waits while the look at CSFloat is too old, and goes out after a new one', async () => {
   const { rig, members, submit, hops } = await openDesk({ anna: loose(['1']) });
   await connectKey(rig, 'anna');
