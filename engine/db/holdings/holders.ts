@@ -72,7 +72,7 @@ interface Item {
 }
 
 function steamListing(record: RecordConnection, { accountId, localId, assetId }: Item): Holder[] {
-  const order = commitment(record, accountId, localId, assetId, 'steam');
+  const order = commitment(record, accountId, localId, assetId);
   if (order === undefined) return [];
   const isShown = order.first_seen_obs !== null && order.gone_obs === null;
   return [{ kind: 'steam-listing', listingId: order.venue_order_id, isShown }];

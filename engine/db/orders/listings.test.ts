@@ -13,7 +13,7 @@ import { setActionState } from '../work/actions.ts';
 import { currentDesiredState, upsertDesired } from '../work/goals.ts';
 import { putAction, putChain, sendAction } from '../work/testing.ts';
 import type { BucketedListing } from './listings.ts';
-import type { SteamListingRow } from './orders.ts';
+import { commitment, type SteamListingRow } from './orders.ts';
 import { VenueOrders } from './venue-orders.ts';
 
 const MINUTE = 60_000;
@@ -82,14 +82,14 @@ test('a walk binds our request to the listing that it became', () => {
     buyer_price_cents: 215,
     action_id: null,
   });
-  expect(orders.commitment('anna', 'ak')?.order_id).toBe(id);
+  expect(commitment(record, 'anna', 'ak', 'asset:ak')?.order_id).toBe(id);
   expect(orders.committedAssets('anna')).toEqual(new Set(['asset:ak', 'asset:awp']));
 });
 
 test('a request sent again takes up its own row, and nothing about it is proven any more', () => {
   const ours = request();
   orders.endNotApplied(ours, putObservation(record, 'anna', 'steam-market'), record.now());
-  expect(orders.commitment('anna', 'ak')).toBeUndefined();
+  expect(commitment(record, 'anna', 'ak', 'asset:ak')).toBeUndefined();
   orders.open(ours, 'steam', record.now());
   expect(rowsOf(record, 'SELECT state, confidence, end_evidence FROM venue_order')).toEqual([
     { state: 'SUBMITTED', confidence: 'unknown', end_evidence: null },
@@ -104,7 +104,7 @@ test('a request given up as absent holds its item again once the history shows i
   const sale = { assetId: 'asset:ak', priceCents: 100, at: record.now() };
   expect(orders.requestBehind('anna', sale)?.order_id).toBe(ours.id);
   orders.bindUnseenListing('anna', ours.id, 'L1', 'AK');
-  expect(orders.commitment('anna', 'ak')).toMatchObject({
+  expect(commitment(record, 'anna', 'ak', 'asset:ak')).toMatchObject({
     venue_order_id: 'L1',
     hash_name: 'AK',
     state: 'SUBMITTED',
@@ -180,7 +180,7 @@ test('a listing that is no longer shown is gone, and back when it is shown again
   expect(orders.goneUngraded('anna', 'steam').map((row) => row.order_id)).toEqual(['L1']);
   expect(orders.openSteamListingFor('anna', 'ak')).toBeUndefined();
   // Nothing has explained it yet, so it still holds its item.
-  expect(orders.commitment('anna', 'ak')?.order_id).toBe('L1');
+  expect(commitment(record, 'anna', 'ak', 'asset:ak')?.order_id).toBe('L1');
   walk(seen('L1'));
   expect(listing('L1').gone_obs).toBeNull();
 });

@@ -205,23 +205,19 @@ export const ordersOfItemSql = sql`
 const COMMITMENT = sql`
   SELECT * FROM venue_order
   WHERE rowid IN (${ordersOfItemSql})
-    AND ${unendedSellSql(O)} AND (@venue IS NULL OR venue = @venue)
-    AND NOT (venue = 'csfloat' AND state = 'UNEXPLAINED')
+    AND ${unendedSellSql(O)} AND venue = 'steam'
   ORDER BY first_seen_obs IS NULL OR gone_obs IS NOT NULL, opened_at, order_id
   LIMIT 1
 `;
 
-/** The listing that holds an item: a live one before one that nothing has explained yet. */
+/** The Steam listing that holds an item: a live one before one that nothing has explained yet. */
 export function commitment(
   record: RecordConnection,
   accountId: string,
   localId: string,
-  assetId: string | null = null,
-  venue: Venue | null = null,
+  assetId: string,
 ): VenueOrderRow | undefined {
-  return record
-    .statement<[object], VenueOrderRow>(COMMITMENT)
-    .get({ accountId, localId, assetId, venue });
+  return record.statement<[object], VenueOrderRow>(COMMITMENT).get({ accountId, localId, assetId });
 }
 
 const COMMITTED_ASSETS = sql`

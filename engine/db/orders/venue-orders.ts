@@ -31,7 +31,6 @@ import {
   storeHistoryEvent,
 } from './market-history.ts';
 import {
-  commitment,
   committedAssets,
   earliestOpenedAt,
   goneUngraded,
@@ -64,7 +63,6 @@ export class VenueOrders extends RecordStore {
   readonly goneUngraded = on(this.record, goneUngraded);
   readonly tradeOfListedItem = on(this.record, tradeOfListedItem);
   readonly earliestOpenedAt = on(this.record, earliestOpenedAt);
-  readonly commitment = on(this.record, commitment);
   readonly committedAssets = on(this.record, committedAssets);
 
   readonly steamListing = on(this.record, steamListing);
