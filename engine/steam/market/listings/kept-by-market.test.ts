@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { BOX, openDesk } from '#sandbox/command-desk.ts';
 import { rifle } from '#sandbox/csfloat/testing.ts';
 import { steamItem } from '#sandbox/steam/items.ts';
+import { Owner } from '#sandbox/steam/owner.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
 
@@ -55,3 +56,16 @@ test.each(cases)(
     expect([market.listings('anna'), within(BOX).length]).toEqual([[], 1]);
   },
 );
+
+test('what comes back from the market while its owner plays is listed anew once he has ended', async () => {
+  const { rig, submit, market, price, done } = await listed('a rifle', true);
+  const owner = new Owner(rig.world.steam, 'anna');
+  owner.play(true);
+  await rig.clock.forward(MINUTE);
+  const commandId = await submit('RELIST', price(700), { force: true });
+  await rig.clock.forward(40 * MINUTE);
+  expect(market.listings('anna')).toEqual([]);
+  owner.play(false);
+  await done(commandId);
+  expect(market.listings('anna')).toMatchObject([{ priceCents: 700 }]);
+});
