@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { rowsOf } from '#engine/db/testing.ts';
+import { CHANGES } from '#engine/kernel/steam-rests.ts';
 import { guardedFetches } from '#main/fetches/fetches.ts';
 import { BookScheduler } from '#market/books/scheduler.ts';
 import { MarketDataClient } from '#market/source/client.ts';
@@ -114,6 +115,29 @@ test('changes of every kind that meet the shut door are made once it opens', asy
   ]);
   expect(market.buyOrders('anna')).toHaveLength(1);
   expect(rowsOf(rig.database, 'SELECT DISTINCT state FROM action')).toEqual([{ state: 'DONE' }]);
+});
+
+test('a buy order that waits for the door holds up nothing else of its account', async () => {
+  const { names, rig } = await openThree();
+  await rig.ask({ type: 'refresh.now', accountIds: names });
+  const { governors, locks } = rig.engine.context;
+  (await governors.steamRests.turn(CHANGES)).turnedAway();
+  const ordered = rig.send({
+    type: 'buyOrder.create',
+    accountId: 'anna',
+    marketHashName: 'Fracture Case',
+    priceTotalCents: 30,
+    quantity: 1,
+    currency: 1,
+    billingState: 'WA',
+  });
+  await rig.clock.forward(MINUTE / 3);
+  const other = vi.fn();
+  void locks.run('anna', other);
+  await rig.clock.forward(1000);
+  expect([other.mock.calls.length, rig.world.market.buyOrders('anna').length]).toEqual([1, 0]);
+  await rig.during(ordered);
+  expect(rig.world.market.buyOrders('anna')).toHaveLength(1);
 });
 
 test('one route that is shut rests for all, and the others go on', async () => {

@@ -72,18 +72,30 @@ export class BuyOrderService {
   }
 
   /** Admits the order and sends it. A command that was admitted before has no outcome. */
-  create(
+  async create(
     accountId: string,
     request: BuyOrderRequest,
     decided: Decided = {},
   ): Promise<ActionRow & { outcome: MutationAnswer | null }> {
-    // One at a time, or two orders would both be admitted on the same money.
-    return this.context.locks.run(accountId, async () => {
-      const earlier = this.replayed(accountId, CREATE, decided);
-      if (earlier) return { ...earlier, outcome: null };
-      const { id } = await this.admit(accountId, request, decided);
+    const { governors, locks } = this.context;
+    const post = async (id: string) => {
       const outcome = await this.post(id);
       return { ...this.action(id), outcome };
+    };
+    // One at a time, or two orders would both be admitted on the same money.
+    const created = await locks.run(accountId, async () => {
+      const earlier = this.replayed(accountId, CREATE, decided);
+      if (earlier) return { ...earlier, outcome: null };
+      const admitted = await this.admit(accountId, request, decided);
+      return governors.steamRests.changesRestUntilMs() === null ? post(admitted.id) : admitted;
+    });
+    if ('outcome' in created) return created;
+    // Its money is reserved, so the account may go on with other work while Steam rests.
+    await governors.steamRests.changesOpen();
+    return locks.run(accountId, async () => {
+      // It may have been stopped meanwhile.
+      const present = this.action(created.id);
+      return present.state === 'READY' ? post(present.id) : { ...present, outcome: null };
     });
   }
 
