@@ -1,6 +1,5 @@
 import { obstaclesTo } from '#engine/db/holdings/use-guards.ts';
 import { later } from '#engine/db/instants.ts';
-import { mainInventoryRef } from '#engine/db/reads/surfaces.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
 import { placeFor } from '#engine/db/work/place-for.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
@@ -33,10 +32,7 @@ export function hopGate(
   if (previous.state !== 'DONE') return { kind: 'wait' };
   // An item that somebody listed, sold or put away between two hops is theirs. Its hop begins and is
   // refused: left waiting, it would act on its old terms whenever the item came free.
-  // Only a look can tell that of one that is missing: it may have come back while its owner plays.
-  const look = database.latestCompleteObservation(accountId, mainInventoryRef.surface);
-  const knownAt = item?.location === 'MISSING' ? (look?.started_at ?? '') : now();
-  const isOverdue = later(previous.updated_at, ITEM_IS_FREE_WITHIN_MS) <= knownAt;
+  const isOverdue = later(previous.updated_at, ITEM_IS_FREE_WITHIN_MS) <= now();
   const taken: Gate = { kind: isOverdue ? 'ready' : 'wait' };
 
   // A listing that is gone may have been sold, so the item must be proven to have come back.

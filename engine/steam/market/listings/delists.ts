@@ -95,11 +95,7 @@ export class Delists {
       return;
     }
     if (listing.state === 'ENDED_FILLED' || listing.state === 'QUARANTINED') return;
-    const attempt = database.latestAttempt(action.id);
-    const item = this.itemOf(listing);
-    if (item && attempt?.outcome === 'SUBMITTED') {
-      takeBackAlike(database, accountId, item.local_id, observationWatermark(attempt), walk);
-    }
+    this.takeBack(action, listing, walk);
     if (this.isItemBack(action, listing, now)) {
       database.resolveAction(action, walk.id, true, now);
     } else if (this.itemOf(listing)?.location !== 'MAIN') {
@@ -117,7 +113,12 @@ export class Delists {
     const listing = this.book.steamListing(action.account_id, this.listingIdOf(action));
     if (listing === undefined || !hasEnded(listing)) return;
     if (listing.state !== 'ENDED_FILLED') {
+      // The next hop needs the item, and only a look at the inventory shows under which id it came back.
+      const look = database.latestCompleteObservation(action.account_id, mainInventoryRef.surface);
+      const isLookedFor = look !== undefined && provesAction(database, action, look, true);
+      if (this.isCarriedOn(action) && !isLookedFor) return;
       if (provesAction(database, action, walk, true)) {
+        this.takeBack(action, listing, walk);
         database.resolveAction(action, walk.id, true, now);
       }
     } else if (!this.isCarriedOn(action)) {
@@ -130,6 +131,15 @@ export class Delists {
       );
       this.steps.mirror(action.id, now);
     }
+  }
+
+  private takeBack(action: ActionRow, listing: SteamListingRow, walk: ObservationRow): void {
+    const { database } = this.context;
+    const attempt = database.latestAttempt(action.id);
+    const item = this.itemOf(listing);
+    if (item === undefined || attempt?.outcome !== 'SUBMITTED') return;
+    const since = observationWatermark(attempt);
+    takeBackAlike(database, action.account_id, item.local_id, since, walk);
   }
 
   /** Whether a running chain of hops holds the delist. Its command ends the whole chain by the sale. */

@@ -57,15 +57,18 @@ test.each(cases)(
   },
 );
 
-test('what comes back from the market while its owner plays is listed anew once he has ended', async () => {
-  const { rig, submit, market, price, done } = await listed('a rifle', true);
-  const owner = new Owner(rig.world.steam, 'anna');
-  owner.play(true);
-  await rig.clock.forward(MINUTE);
-  const commandId = await submit('RELIST', price(700), { force: true });
-  await rig.clock.forward(40 * MINUTE);
-  expect(market.listings('anna')).toEqual([]);
-  owner.play(false);
-  await done(commandId);
-  expect(market.listings('anna')).toMatchObject([{ priceCents: 700 }]);
-});
+test.each(['a rifle', 'a case'] as const)(
+  '%s that comes back from the market while its owner plays is listed anew once he has ended',
+  async (what) => {
+    const { rig, submit, market, price, done } = await listed(what, true);
+    const owner = new Owner(rig.world.steam, 'anna');
+    owner.play(true);
+    await rig.clock.forward(MINUTE);
+    const commandId = await submit('RELIST', price(700), { force: true });
+    await rig.clock.forward(40 * MINUTE);
+    expect(market.listings('anna')).toEqual([]);
+    owner.play(false);
+    await done(commandId);
+    expect(market.listings('anna')).toMatchObject([{ priceCents: 700 }]);
+  },
+);

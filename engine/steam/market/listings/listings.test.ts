@@ -231,7 +231,7 @@ test('a relist whose item leaves between its hops ends, and does not wait for it
   desk.web.onChange = () => desk.rig.world.steam.take(accountId, RIFLE);
   expect(await (await desk.submit('RELIST', 1200)).ended(60 * MINUTE)).toEqual([
     ['DONE', null],
-    ['FAILED', 'Item is not available in main inventory'],
+    ['FAILED', 'Item is no longer on the account'],
   ]);
 });
 
@@ -245,7 +245,7 @@ test('a lost listing whose item was traded away waits for a sale, but not for ev
   expect(desk.sellOrders()).toEqual(['SUBMITTED unknown']);
   expect(desk.events('listing-unresolved-sale-race')).toHaveLength(1);
   expect(await listing.ended(120 * MINUTE)).toEqual([
-    ['FAILED', 'Item is not available in main inventory'],
+    ['FAILED', 'Item is no longer on the account'],
   ]);
   expect(desk.sellOrders()).toEqual(['ENDED_NOT_APPLIED proven']);
 });

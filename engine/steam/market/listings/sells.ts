@@ -9,6 +9,7 @@ import { mainInventoryRef, marketHistoryRef, marketRef } from '#engine/db/reads/
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { actionAnsweredAt, evidenceGrade, provesAction } from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
+import { misplaced } from '#engine/db/work/place-for.ts';
 import {
   actionPreconditions,
   preconditionGrades,
@@ -313,7 +314,7 @@ export class Sells {
     const item = this.context.database.itemByLocalId(accountId, localId);
     if (item === undefined) throw new Error(`Unknown item ${localId}`);
     if (item.location !== 'MAIN' || item.asset_id === null) {
-      throw new Error('Item is not available in main inventory');
+      throw new Error(misplaced(item));
     }
     return item.asset_id;
   }
