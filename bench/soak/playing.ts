@@ -1,4 +1,5 @@
 import { openPurchases } from '#engine/db/purchases/purchases.ts';
+import { misplaced } from '#engine/db/work/place-for.ts';
 import type { SteamAccount } from '#sandbox/steam/accounts.ts';
 import { STORAGE_UNIT } from '#sandbox/steam/items.ts';
 import { Owner } from '#sandbox/steam/owner.ts';
@@ -6,6 +7,16 @@ import type { Area } from './area.ts';
 
 const EVENING_MS = 2 * 3_600_000;
 const MOST_UNITS = 5;
+
+// A sale that Steam takes back brings its item home, so that was gone indeed.
+const GIVEN_UP = `
+  SELECT hop.kind || ' ' || hop.id FROM work_step AS hop
+  JOIN item ON item.account_id = hop.account_id AND item.local_id = hop.local_id
+  WHERE hop.state = 'FAILED' AND hop.reason = ? AND item.location <> 'MISSING' AND NOT EXISTS (
+    SELECT 1 FROM venue_order AS sale
+    WHERE sale.account_id = item.account_id AND sale.local_id = item.local_id
+      AND sale.side = 'SELL' AND sale.state IN ('ENDED_FILLED', 'ENDED_VOIDED_BY_VENUE')
+  )`;
 
 /** The owners play in the evenings, and change by hand what the desk is working on. */
 export const playing: Area = ({ rig, pick, random, fault }) => {
@@ -63,6 +74,11 @@ export const playing: Area = ({ rig, pick, random, fault }) => {
       'the owner changes an item': { weight: 4, play: act },
     },
     // Where every item lies is for the judge of the storage units.
-    judge: () => [],
+    judge: () =>
+      rig.database.raw
+        .prepare<[string], string>(GIVEN_UP)
+        .pluck()
+        .all(misplaced({ location: 'MISSING' }))
+        .map((hop) => `${hop} gave its item up as gone, and it is there`),
   };
 };
