@@ -113,10 +113,11 @@ export class Delists {
     const listing = this.book.steamListing(action.account_id, this.listingIdOf(action));
     if (listing === undefined || !hasEnded(listing)) return;
     if (listing.state !== 'ENDED_FILLED') {
-      // The next hop needs the item, and only a look at the inventory shows under which id it came back.
+      // The next hop needs the item. What the market kept comes back under an id that only a look shows.
       const look = database.latestCompleteObservation(action.account_id, mainInventoryRef.surface);
       const isLookedFor = look !== undefined && provesAction(database, action, look, true);
-      if (this.isCarriedOn(action) && !isLookedFor) return;
+      const isAway = this.itemOf(listing)?.location === 'MISSING';
+      if (isAway && !isLookedFor && this.isCarriedOn(action)) return;
       if (provesAction(database, action, walk, true)) {
         this.takeBack(action, listing, walk);
         database.resolveAction(action, walk.id, true, now);

@@ -57,16 +57,17 @@ test.each(cases)(
   },
 );
 
-test.each(['a rifle', 'a case'] as const)(
-  '%s that comes back from the market while its owner plays is listed anew once he has ended',
-  async (what) => {
-    const { rig, submit, market, price, done } = await listed(what, true);
+test.each(cases)(
+  '$what is listed anew although its owner plays (market keeps it: $keepsItems)',
+  async ({ what, keepsItems }) => {
+    const { rig, submit, market, price, done } = await listed(what, keepsItems);
     const owner = new Owner(rig.world.steam, 'anna');
     owner.play(true);
     await rig.clock.forward(MINUTE);
     const commandId = await submit('RELIST', price(700), { force: true });
     await rig.clock.forward(40 * MINUTE);
-    expect(market.listings('anna')).toEqual([]);
+    // Only the game tells under which id the market has given it back.
+    expect(market.listings('anna')).toHaveLength(keepsItems ? 0 : 1);
     owner.play(false);
     await done(commandId);
     expect(market.listings('anna')).toMatchObject([{ priceCents: 700 }]);
