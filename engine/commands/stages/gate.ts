@@ -2,8 +2,8 @@ import { obstaclesTo } from '#engine/db/holdings/use-guards.ts';
 import { later } from '#engine/db/instants.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
 import { placeFor } from '#engine/db/work/place-for.ts';
-import type { StepRow } from '#engine/db/work/steps.ts';
-import { moveOf } from '../admission/hops.ts';
+import { type StepRow, stepParams } from '#engine/db/work/steps.ts';
+import { type HopParams, moveOf } from '../admission/hops.ts';
 import type { CommandContext } from '../context.ts';
 
 const ITEM_IS_FREE_WITHIN_MS = 15 * 60_000;
@@ -39,9 +39,9 @@ export function hopGate(
   if (previous.kind === 'DELIST') {
     if (orders.openSteamListingFor(accountId, localId)) return taken;
     if (work.soldUnder(previous)) return { kind: 'sold' };
-    const asking = { askedBy: hop.command_id };
-    const isHeld = obstaclesTo(database, accountId, localId, 'steam-list', asking).length > 0;
-    if (hop.kind === 'LIST' && isHeld) return taken;
+    const use = hop.kind === 'LIST' ? 'steam-list' : 'storage';
+    const asking = { askedBy: hop.command_id, consent: stepParams<HopParams>(hop)?.consent };
+    if (obstaclesTo(database, accountId, localId, use, asking).length > 0) return taken;
     if (work.actionOf(previous)?.resolution !== 'OBSERVED_APPLIED') return { kind: 'wait' };
   }
   if (isThere) return reached;

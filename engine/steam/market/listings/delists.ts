@@ -95,7 +95,10 @@ export class Delists {
       return;
     }
     if (listing.state === 'ENDED_FILLED' || listing.state === 'QUARANTINED') return;
-    this.takeBack(action, listing, walk);
+    // Without Steam's word it may have been sold instead, until its history tells.
+    if (database.latestAttempt(action.id)?.outcome === 'SUBMITTED') {
+      this.takeBack(action, listing, walk);
+    }
     if (this.isItemBack(action, listing, now)) {
       database.resolveAction(action, walk.id, true, now);
     } else if (this.itemOf(listing)?.location !== 'MAIN') {
@@ -138,7 +141,7 @@ export class Delists {
     const { database } = this.context;
     const attempt = database.latestAttempt(action.id);
     const item = this.itemOf(listing);
-    if (item === undefined || attempt?.outcome !== 'SUBMITTED') return;
+    if (item === undefined || attempt === undefined) return;
     const since = observationWatermark(attempt);
     takeBackAlike(database, action.account_id, item.local_id, since, walk);
   }

@@ -73,3 +73,22 @@ test.each(cases)(
     expect(market.listings('anna')).toMatchObject([{ priceCents: 700 }]);
   },
 );
+
+test('a case is listed anew although Steam never answered that it took it off the market', async () => {
+  const { rig, submit, market, price, done } = await listed('a case', true);
+  rig.world.web.arrange('market-delist', 'silent');
+  await done(await submit('RELIST', price(700), { force: true }));
+  expect(market.listings('anna')).toMatchObject([{ priceCents: 700 }]);
+});
+
+test('what waits for its confirmation on the phone can be taken off the market into storage', async () => {
+  const { rig, submit, members, state, within } = await openDesk({ anna: [rifle('101')] });
+  rig.world.market.account('anna').confirms.listings = true;
+  const [item] = members(['101']);
+  if (item === undefined) throw new Error('The desk shows no rifle.');
+  await submit('LIST', [{ ...item, priceReceiveCents: 500 }]);
+  await rig.clock.forward(64 * MINUTE);
+  const commandId = await submit('DELIST_TO_STORE', [{ ...item, destinationCasketId: BOX }]);
+  await rig.clock.forward(10 * MINUTE);
+  expect([state(commandId), within(BOX)]).toEqual(['COMPLETE', ['101']]);
+});
