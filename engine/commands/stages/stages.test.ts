@@ -74,6 +74,14 @@ test('a move that the game makes late is done, and is not sent again', async () 
   expect(sentAtMs('STORE_IN_CASKET')).toHaveLength(1);
 });
 
+test('items of whose way out of storage the game tells late are not given up as gone', async () => {
+  const { rig, members, submit, hops } = await openDesk({ anna: inUnit(BOX, ids(8)) });
+  rig.world.steam.behaviour.arrange('retrieve-item', 'late', 2);
+  const commandId = await submit('RETRIEVE', members(ids(8)));
+  await rig.clock.forward(6 * MINUTE);
+  expect(hops(commandId)).toEqual(times(8, 'RETRIEVE DONE'));
+});
+
 test('an item that is traded away while it waits for its turn fails alone', async () => {
   const { rig, members, submit, hops } = await openDesk({ anna: loose(ids(20)) });
   const all = members(ids(20), toBox);

@@ -19,7 +19,6 @@ import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
 import { isMove, type MoveAction, type MoveParams } from './storage-moves.ts';
 import type { RenameParams } from './storage-names.ts';
 
-const ON_ITS_WAY_MS = 60_000;
 const TOLD_LATE_MS = 3 * 60_000;
 
 /** The looks that can tell whether the game did what an action asked for. */
@@ -101,9 +100,9 @@ function judgeMove({ database, now }: EngineContext, action: MoveAction): void {
     const what = 'It was put into another storage unit';
     recordNotApplied(database, action, observationId, what);
   } else {
-    // On its way into a storage unit, an item is for a moment in neither place.
+    // Until the game has told of a move that it made, the item is in neither place.
     const mayBeElsewhere = place === 'gone' && looksForMissing(database, item, casketId).length > 0;
-    if (!areBegunAfter(ON_ITS_WAY_MS) || mayBeElsewhere) return;
+    if (!areBegunAfter(TOLD_LATE_MS) || mayBeElsewhere) return;
     database.failActionOnObservation(id, observationId, misplaced(item), at);
   }
   database.releaseSlot(accountId, id, false);
