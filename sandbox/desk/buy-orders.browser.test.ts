@@ -44,12 +44,16 @@ test('buy orders on both venues are read, found, filled, changed and cancelled',
 
   const onSteam = (hashName: string, priceCents: number, quantity: number) =>
     act(folder, 'placeBuyOrderElsewhere', accountId, { hashName, priceCents, quantity });
-  const onCsfloat = (market_hash_name: string, price: number, qty: number) =>
-    act(folder, 'placeBuyOrderOnCsfloat', accountId, { market_hash_name, price, qty });
+  const onCsfloat = (
+    market_hash_name: string,
+    price: number,
+    qty: number,
+    filters?: Record<string, unknown>,
+  ) => act(folder, 'placeBuyOrderOnCsfloat', accountId, { market_hash_name, price, qty }, filters);
   await signIn(page, accountId);
   const cases = await onSteam(CASE, 30, 10);
   const dune = await onSteam(DUNE, 5, 1);
-  const redline = await onCsfloat(REDLINE, 900, 3);
+  const redline = await onCsfloat(REDLINE, 900, 3, { max_float: 0.3 });
   const asiimov = await onCsfloat(ASIIMOV, 2000, 1);
   const apiKey = csfloatKeyOf(accountId);
   await invoke(page, { type: 'marketplace.connect', accountId, venue: 'csfloat', apiKey });

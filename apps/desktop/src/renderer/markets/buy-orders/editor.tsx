@@ -88,13 +88,20 @@ export function BuyOrderEditor({ row, facts, sending, onSubmit, onClose }: BuyOr
           <Caption icon="coins">{totalLine(verdict.terms)}</Caption>
         )}
       </div>
-      <BuyOrderFilterFields
-        item={row.csfloatItem}
-        held={opening.held}
-        draft={typed.draft}
-        onChange={(draft) => setTyped({ ...typed, draft })}
-        disabled={sending}
-      />
+      {row.filters === null ? (
+        <div className="hint">
+          CSFloat tells no filters of this order, so only its price and quantity can be changed
+          here.
+        </div>
+      ) : (
+        <BuyOrderFilterFields
+          item={row.csfloatItem}
+          held={opening.held}
+          draft={typed.draft}
+          onChange={(draft) => setTyped({ ...typed, draft })}
+          disabled={sending}
+        />
+      )}
       <div className="order-actions">
         <Button
           type="submit"
