@@ -28,6 +28,10 @@ test('what lies in a storage unit is transferred, and something else listed on C
   await invoke(page, { type: 'marketplace.connect', accountId: 'finn', venue: 'csfloat', apiKey });
   // It would see the item some minutes later.
   await act(folder, 'setOnCsfloat', 'finn', { copyMaxAgeMs: 10_000 });
+  // A list of items does not follow what is read later.
+  const stored = { type: 'inventory.page', accountIds: ['finn'], filter: { location: 'CASKET' } };
+  const storedRows = async () => (await invoke<{ rows: unknown[] }>(page, stored)).rows.length;
+  await expect.poll(storedRows, patiently).toBeGreaterThan(0);
   await press('.account-tab ::-p-text(finn)');
   await openSection(page, 'Inventory');
   await press('::-p-aria(Tiles)');
