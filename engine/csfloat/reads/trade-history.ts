@@ -1,3 +1,4 @@
+import { setImmediate as othersHadTheirTurn } from 'node:timers/promises';
 import { type KeyedConnection, keyedConnection } from '#engine/db/csfloat/connections.ts';
 import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
 import { nextPastTradesPage, tradeHistorySurface as surface } from '#engine/db/csfloat/sales.ts';
@@ -59,7 +60,11 @@ export class CsfloatTradeHistoryReader {
     if (!isContinuous) next = latest.length;
     let observationId = 0;
     // The newest last. Should the desk stop between, the next walk finds them missing and goes on.
-    for (const page of latest.toReversed()) observationId = this.keep(page, next ?? null);
+    for (const page of latest.toReversed()) {
+      observationId = this.keep(page, next ?? null);
+      // Twenty pages would hold the engine for a sixth of a second.
+      await othersHadTheirTurn();
+    }
 
     next ??= latest.length === 0 ? 0 : null;
     for (let walked = latest.length; next !== null && walked < PAGES_A_WALK; walked += 1) {
