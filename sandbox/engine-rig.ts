@@ -68,6 +68,7 @@ class EngineLife {
   kill(): void {
     if (this.killed) return;
     this.killed = true;
+    this.engine.context.writes.stop();
     this.database.close();
     void this.closeVenues();
   }

@@ -31,7 +31,8 @@ export class SureWrites {
           resolve(work());
         } catch (error) {
           if (isUnwritable(error)) throw error;
-          reject(error);
+          // After the end nobody is left to hear of it.
+          if (!this.stopped) reject(error);
         }
       };
       try {
