@@ -18,6 +18,7 @@ import { SimulatedStore } from './steam/store/store.ts';
 import { tradeRoutes } from './steam/trades/routes.ts';
 import { emptyTrades, type TradesState } from './steam/trades/state.ts';
 import { SimulatedTrades } from './steam/trades/trades.ts';
+import { connectLibraries } from './steam/wire/network.ts';
 import { SteamWorld } from './steam/world.ts';
 import { SimulatedWeb } from './web/simulated-web.ts';
 
@@ -67,6 +68,7 @@ export class SandboxWorld {
     readonly state: WorldState,
   ) {
     this.steam = new SteamWorld(clock, state.accounts);
+    connectLibraries(this.steam);
     this.web = new SimulatedWeb(clock, () => this.steam.online);
     this.steamSites = new SteamSites(this.steam);
     this.web.guard(this.steamSites);

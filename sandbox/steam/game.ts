@@ -1,7 +1,7 @@
 import { Reader } from 'protobufjs/minimal.js';
 import type { SteamAccount } from './accounts.ts';
 import { containedIn, STORAGE_UNIT, type SteamItem } from './items.ts';
-import type { GameServer } from './wire/game-server.ts';
+import type { Coordinator } from './lines.ts';
 import type { SteamWorld } from './world.ts';
 
 const UNIT_HOLDS = 1000;
@@ -83,7 +83,7 @@ async function move(
 export async function showContents(
   world: SteamWorld,
   account: SteamAccount,
-  game: GameServer,
+  game: Coordinator,
   casketId: string,
 ): Promise<void> {
   if (game.showsNoContents) return;

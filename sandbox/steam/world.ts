@@ -5,13 +5,11 @@ import { openSteamClient, type SteamClient } from '#engine/steam/libraries/steam
 import type { SteamAccount } from './accounts.ts';
 import { Behaviour } from './faults.ts';
 import type { SteamItem } from './items.ts';
+import type { Coordinator, Line } from './lines.ts';
 import { Logons } from './logons.ts';
 import { RESULT } from './results.ts';
 import type { SignInRequest } from './sign-in-request.ts';
 import { claimsOf, REFRESH_TOKEN_MS, refreshToken } from './tokens.ts';
-import type { GameServer } from './wire/game-server.ts';
-import { connectLibraries } from './wire/network.ts';
-import type { SteamServer } from './wire/server.ts';
 
 /** All that the simulated Steam knows, and everyone who is on the line to it. */
 export class SteamWorld {
@@ -33,7 +31,7 @@ export class SteamWorld {
   /** Every client the desk ever opened, the oldest first. */
   readonly opened: SteamClient[] = [];
   /** Every line that is open, whether anyone has logged on over it or not. */
-  readonly lines = new Set<SteamServer>();
+  readonly lines = new Set<Line>();
   private readonly requests = new Set<SignInRequest>();
   /** Sign-ins that were exchanged for newer ones. */
   private readonly exchanged = new Set<string>();
@@ -45,10 +43,9 @@ export class SteamWorld {
     this.behaviour = new Behaviour(clock);
     this.logons = new Logons(clock);
     for (const account of accounts) this.accounts.set(account.accountName, account);
-    connectLibraries(this);
   }
 
-  // The desk's own clients. From now on they reach this world and no other.
+  // The desk's own clients.
 
   readonly openSteamClient = (clock: Clock): SteamClient => {
     const client = openSteamClient(clock);
@@ -136,11 +133,11 @@ export class SteamWorld {
   // What the lines ask.
 
   /** The lines over which somebody is logged on to the account. */
-  linesOf(accountName: string): SteamServer[] {
+  linesOf(accountName: string): Line[] {
     return [...this.lines].filter(({ account }) => account?.accountName === accountName);
   }
 
-  coordinatorsOf({ accountName }: SteamAccount): GameServer[] {
+  coordinatorsOf({ accountName }: SteamAccount): Coordinator[] {
     return this.linesOf(accountName).map(({ game }) => game);
   }
 

@@ -4,6 +4,7 @@ import { idle, ManualClock } from '#engine/kernel/testing/clock.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { answerAfter } from '#sandbox/steam/testing.ts';
 import { refreshToken } from '#sandbox/steam/tokens.ts';
+import { connectLibraries } from '#sandbox/steam/wire/network.ts';
 import { SteamWorld } from '#sandbox/steam/world.ts';
 import { errorText } from '#shared/errors.ts';
 import { SteamClientPool } from './client-pool.ts';
@@ -30,6 +31,7 @@ beforeEach(() => {
     steamAccount('ben', 2, { guard: [] }),
     steamAccount('cleo', 3, { guard: ['email-code'] }),
   ]);
+  connectLibraries(world);
   secrets = new Map([[KEY, tokenOf('anna')]]);
   vaultFails = false;
   const vault: Vault = {

@@ -2,6 +2,7 @@ import type { SteamAccount } from '../accounts.ts';
 import { copyForCommunity } from '../community.ts';
 import { retrieveItem, showContents, storeItem, takeName } from '../game.ts';
 import { type SteamItem, sentItem } from '../items.ts';
+import type { Coordinator } from '../lines.ts';
 import type { SteamWorld } from '../world.ts';
 import { type Header, pack, read, unpack, write } from './messages.ts';
 
@@ -26,11 +27,8 @@ const MESSAGE = {
   refusal: 9187,
 };
 
-/** The game coordinator's end of one line. */
-export class GameServer {
-  /** The account is in the game, as far as its client says. */
+export class GameServer implements Coordinator {
   isPlayed = false;
-  /** Until the client starts the game anew. */
   showsNoContents = false;
   private isWelcome = false;
   private leftAtMs = Number.NEGATIVE_INFINITY;
@@ -89,35 +87,29 @@ export class GameServer {
     if (!isPlayed) this.isWelcome = false;
   }
 
-  /** Ends the session, which its client may ask for again. */
   drop(): void {
     this.tell(MESSAGE.status, write('CMsgConnectionStatus', { status: NO_SESSION }));
     this.isWelcome = false;
   }
 
-  /** Begins the session anew, as after an update of the game. */
   restart(): void {
     this.welcome();
   }
 
-  /** Ends the session for good. */
   refuse(message: string, code: number): void {
     const fields = { message, errorcode: code };
     this.tell(MESSAGE.refusal, write('CMsgGCCStrike15_v2_ClientLogonFatalError', fields));
     this.isWelcome = false;
   }
 
-  /** The account has the item from now on, or has it back from a storage unit. */
   tellGain(item: SteamItem): void {
     this.tellOf(MESSAGE.created, this.show(item));
   }
 
-  /** The item has left the account, or lies in a storage unit now. */
   tellLoss(id: string): void {
     this.tellOf(MESSAGE.destroyed, write('CSOEconItem', { id }));
   }
 
-  /** The item has other attributes now. */
   tellChange(itemId: string): void {
     const item = this.accountOfLine()?.items.find(({ id }) => id === itemId);
     if (item) this.tellOf(MESSAGE.updated, this.show(item));

@@ -1,4 +1,5 @@
 import type { SteamAccount } from '../accounts.ts';
+import type { Line } from '../lines.ts';
 import { RESULT } from '../results.ts';
 import type { SteamWorld } from '../world.ts';
 import { GameServer } from './game-server.ts';
@@ -21,12 +22,10 @@ interface Socket {
   hangUp(): void;
 }
 
-/** Steam's end of one line. */
-export class SteamServer {
-  /** Who is logged on over this line. */
+export class SteamServer implements Line {
   account: SteamAccount | undefined;
   readonly game: GameServer;
-  private logonId = 0;
+  logonId = 0;
 
   constructor(
     private readonly world: SteamWorld,
@@ -77,18 +76,15 @@ export class SteamServer {
     for (const line of others) line.tellPlaying();
   }
 
-  /** The connection breaks. */
   lose(): void {
     this.socket.hangUp();
   }
 
-  /** Steam ends the session, and says why. */
   expel(eresult: number): void {
     this.tell('ClientLoggedOff', 'CMsgClientLoggedOff', { eresult });
     this.lose();
   }
 
-  /** Which game another computer plays on the account, or which one this client plays. */
   tellPlaying(ownApp = 0): void {
     const elsewhere = this.playedElsewhere();
     const playing = { playing_blocked: elsewhere !== null, playing_app: elsewhere ?? ownApp };
@@ -101,7 +97,7 @@ export class SteamServer {
   }
 
   /** The account's other lines. */
-  private others(): SteamServer[] {
+  private others(): Line[] {
     const { account } = this;
     const all = account ? this.world.linesOf(account.accountName) : [];
     return all.filter((line) => line !== this);
