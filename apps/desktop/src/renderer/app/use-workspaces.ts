@@ -1,5 +1,6 @@
 import type { ViewAccount } from '../accounts/account-card.ts';
 import { LIST_INTENT, REPRICE_INTENT } from '../markets/workspace/intents.ts';
+import { isUnfolded } from '../markets/workspace/staging.ts';
 import { useListingWorkspace, type WorkspaceHandle } from '../markets/workspace/use-workspace.ts';
 import type { Desk } from './desk.ts';
 
@@ -16,8 +17,12 @@ export function useWorkspaces(desk: Desk, accounts: readonly ViewAccount[]): Wor
     const removed = keys.filter((key) => rows.delete(key));
     if (removed.length > 0) desk.change({ selection: { rows } });
   }
-  return {
-    listing: useListingWorkspace(LIST_INTENT, accounts, deselect),
-    reprice: useListingWorkspace(REPRICE_INTENT, accounts),
-  };
+  const listing: WorkspaceHandle = useListingWorkspace(LIST_INTENT, accounts, {
+    onHanded: deselect,
+    isCovered: () => isUnfolded(reprice.state),
+  });
+  const reprice: WorkspaceHandle = useListingWorkspace(REPRICE_INTENT, accounts, {
+    isCovered: () => isUnfolded(listing.state),
+  });
+  return { listing, reprice };
 }

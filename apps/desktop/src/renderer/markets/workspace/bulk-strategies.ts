@@ -128,8 +128,8 @@ export function floatOutcomes(
 export function applyStrategy(id: StrategyId, outcomes: Outcomes): StagingAction {
   const prices = new Map<string, WorkedPrice>();
   const skipped = new Map<string, number>();
-  for (const [{ key, venue, price, basis }, outcome] of outcomes) {
-    if ('cents' in outcome) prices.set(key, { cents: outcome.cents, venue, price, basis });
+  for (const [{ key, venue, price, basis, money }, outcome] of outcomes) {
+    if ('cents' in outcome) prices.set(key, { cents: outcome.cents, venue, price, basis, money });
     else skipped.set(outcome.skip, (skipped.get(outcome.skip) ?? 0) + 1);
   }
   const applied = { id, priced: prices.size, total: outcomes.size, skipped: [...skipped] };

@@ -50,7 +50,8 @@ export interface WorkspaceEntry {
   venues: readonly VenueId[];
   /** Why the item cannot go to the other venues. */
   unavailable?: Partial<Record<VenueId, string>>;
-  seed?: Figure;
+  /** In the currency of its listing, where that is known. */
+  seed?: Figure & { money: number | null };
   /** What it is listed at now, on the side that its venue lists by. */
   currentListCents?: number;
   /** What a list entry was made of. */
@@ -110,7 +111,7 @@ export function stageListing(listing: ListingRow): WorkspaceEntry {
     ...(isSteam && { caption: { icon: 'shield-check', ...STEAM_PRICE_CHANGE } }),
     ...(readyAt !== null && { heldUntil: { at: readyAt, why: STEAM_PRICE_CHANGE_HELD } }),
     venues: [VENUE_ID[venue]],
-    ...(seedCents !== null && { seed: { price: dollars(seedCents), basis } }),
+    ...(seedCents !== null && { seed: { price: dollars(seedCents), basis, money: currency } }),
     ...(listedCents !== null && { currentListCents: listedCents }),
     listing,
   };

@@ -4,7 +4,15 @@ import type { WorkspaceEntry } from './entry.ts';
 import { currencyOfRow, dollars, type Figure, type Wallets } from './pricing.ts';
 import type { AppliedStrategy } from './strategies.ts';
 
-export interface WorkspaceRow extends Figure {
+/** A currency or, for a wallet whose currency is not known yet and so like no other, its account. */
+type Money = number | string;
+
+/** A figure and what it counts in. In other money it would be another price. */
+interface StagedFigure extends Figure {
+  money: Money | null;
+}
+
+export interface WorkspaceRow extends StagedFigure {
   key: string;
   entry: WorkspaceEntry;
   venues: readonly VenueId[];
@@ -28,7 +36,7 @@ export interface BulkListingStrategy {
   venues?: readonly VenueId[];
 }
 
-interface WorkspaceBulk extends Figure {
+interface WorkspaceBulk extends StagedFigure {
   venue: VenueId | null;
   open: boolean;
   applied: AppliedStrategy | null;
@@ -44,7 +52,7 @@ export interface WorkspaceState {
 }
 
 /** What a buyer would pay, and how the row stood for which it was worked out. */
-export interface WorkedPrice extends Figure {
+export interface WorkedPrice extends StagedFigure {
   cents: number;
   venue: VenueId;
 }
@@ -53,7 +61,8 @@ export type StagingAction =
   | { kind: 'stage'; entries: readonly WorkspaceEntry[] }
   | { kind: 'drop'; key: string }
   | { kind: 'hand' | 'accept'; keys: readonly string[] }
-  | { kind: 'refuse'; keys: readonly string[]; reason: string }
+  /** `covered`: another dock is open, and this one would unfold over what is typed there. */
+  | { kind: 'refuse'; keys: readonly string[]; reason: string; covered?: boolean }
   | ({ kind: 'price'; key: string } & Figure)
   | { kind: 'venue'; key: string; venue: VenueId }
   | ({ kind: 'spread' } & Figure)
@@ -62,11 +71,14 @@ export type StagingAction =
   | { kind: 'listingStrategyAll'; strategy: BulkListingStrategy | undefined }
   | { kind: 'priced'; applied: AppliedStrategy; prices: ReadonlyMap<string, WorkedPrice> }
   | { kind: 'bulkOpen'; open: boolean }
+  /** The wallets were read again. */
+  | { kind: 'wallets' }
   | { kind: 'apply' | 'fold' | 'reveal' | 'close' };
 
 export const BULK_EMPTY: WorkspaceBulk = {
   price: '',
   basis: 'receive',
+  money: null,
   venue: null,
   open: false,
   applied: null,
@@ -79,6 +91,11 @@ export function isShown({ state }: WorkspaceRow): boolean {
   return state !== 'handed';
 }
 
+/** Without a row to show, an open workspace has no dock. */
+export function isUnfolded({ open, rows }: WorkspaceState): boolean {
+  return open && rows.some(isShown);
+}
+
 function firstVenue({ venues }: WorkspaceEntry): VenueId {
   return venues.includes('steam') ? 'steam' : (venues[0] ?? 'steam');
 }
@@ -89,7 +106,7 @@ export function seed(entry: WorkspaceEntry): WorkspaceRow {
     entry,
     venues: entry.venues,
     venue: firstVenue(entry),
-    ...(entry.seed ?? { price: '', basis: 'receive' }),
+    ...(entry.seed ?? { price: '', basis: 'receive', money: null }),
     ownPrice: false,
     ownVenue: false,
     state: 'ready',
@@ -102,18 +119,30 @@ function restage(row: WorkspaceRow, entry: WorkspaceEntry, wallets: Wallets): Wo
   // A figure that only said what the listing stood at would now read as a new price to send.
   const { seed: opened } = row.entry;
   const isUntouched = !row.ownPrice && row.price === opened?.price && row.basis === opened.basis;
-  const newer = { ...row, ...(isUntouched && entry.seed), entry, venues: entry.venues };
+  const newer = inWallet(
+    { ...row, ...(isUntouched && entry.seed), entry, venues: entry.venues },
+    wallets,
+  );
   return entry.venues.includes(row.venue)
     ? newer
     : { ...routed(newer, firstVenue(entry), wallets), ownVenue: false };
 }
 
 /** A figure does not follow its row into another currency: 10.00 in dollars is no 10.00 in yen. */
+function inMoney(row: WorkspaceRow, money: Money): WorkspaceRow {
+  return row.money === money ? row : { ...row, money, price: '', ownPrice: false };
+}
+
 function routed(row: WorkspaceRow, venue: VenueId, wallets: Wallets): WorkspaceRow {
   const moved = { ...row, venue };
-  return currencyOfRow(moved, wallets) === currencyOfRow(row, wallets)
-    ? moved
-    : { ...moved, price: '', ownPrice: false };
+  return inMoney(moved, moneyOf(moved, wallets));
+}
+
+/** Steam may have changed the wallet's currency. One that is only known now is what the figure was typed in. */
+function inWallet(row: WorkspaceRow, wallets: Wallets): WorkspaceRow {
+  const money = moneyOf(row, wallets);
+  if (row.money === money) return row;
+  return typeof row.money === 'number' ? inMoney(row, money) : { ...row, money };
 }
 
 export function listsOn({ venues }: Pick<BulkListingStrategy, 'venues'>, venue: VenueId): boolean {
@@ -123,9 +152,6 @@ export function listsOn({ venues }: Pick<BulkListingStrategy, 'venues'>, venue: 
 export function bulkVenueOf({ bulk, rows }: WorkspaceState): VenueId {
   return bulk.venue ?? (rows.some(({ venues }) => venues.includes('steam')) ? 'steam' : 'csfloat');
 }
-
-/** A currency or, for a wallet whose currency is not known yet and so like no other, its account. */
-type Money = number | string;
 
 function moneyOf(row: WorkspaceRow, wallets: Wallets): Money {
   return currencyOfRow(row, wallets) ?? row.entry.accountId;
@@ -158,13 +184,19 @@ export function reduceStaging(
   action: StagingAction,
   wallets: Wallets,
 ): WorkspaceState {
-  const next = after(state, action, wallets);
-  // The figure for every row keeps its currency as well.
-  if (next.bulk.price === '' || bulkMoneyOf(next, wallets) === bulkMoneyOf(state, wallets)) {
-    return next;
-  }
+  const next = after(inWallets(state, wallets), action, wallets);
+  if (next.bulk.price === '' || next.bulk.money === bulkMoneyOf(next, wallets)) return next;
   // The rows that a press has just passed by are still told of.
   return withBulk(next, { price: '', skipped: action.kind === 'apply' ? next.bulk.skipped : 0 });
+}
+
+function inWallets(state: WorkspaceState, wallets: Wallets): WorkspaceState {
+  const rows = state.rows.map((row) => inWallet(row, wallets));
+  if (rows.every((row, at) => row === state.rows[at])) return state;
+  const next = { ...state, rows };
+  return typeof state.bulk.money === 'string'
+    ? withBulk(next, { money: bulkMoneyOf(next, wallets) })
+    : next;
 }
 
 function after(state: WorkspaceState, action: StagingAction, wallets: Wallets): WorkspaceState {
@@ -178,10 +210,11 @@ function after(state: WorkspaceState, action: StagingAction, wallets: Wallets): 
     case 'accept':
       return without(state, action.keys);
     case 'refuse':
-      return changed({ ...state, open: true }, among(action.keys), () => ({
-        state: 'refused',
-        detail: action.reason,
-      }));
+      return changed(
+        { ...state, open: isUnfolded(state) || !action.covered },
+        among(action.keys),
+        () => ({ state: 'refused', detail: action.reason }),
+      );
     case 'price': {
       const { price, basis } = action;
       return changed(state, among([action.key]), () => ({ price, basis, ownPrice: true }));
@@ -193,10 +226,13 @@ function after(state: WorkspaceState, action: StagingAction, wallets: Wallets): 
       }));
     case 'spread':
       return spread(
-        withBulk(state, { price: action.price, basis: action.basis, applied: null }),
+        withBulk(state, {
+          price: action.price,
+          basis: action.basis,
+          money: bulkMoneyOf(state, wallets),
+          applied: null,
+        }),
         (row) => !row.ownPrice,
-        bulkMoneyOf(state, wallets),
-        wallets,
       );
     case 'route':
       return changed(
@@ -226,6 +262,8 @@ function after(state: WorkspaceState, action: StagingAction, wallets: Wallets): 
       return state.open ? { ...state, open: false } : state;
     case 'reveal':
       return state.open ? state : { ...state, open: true };
+    case 'wallets':
+      return state;
     case 'close':
       return EMPTY;
   }
@@ -264,7 +302,7 @@ function staged(
   const rows = new Map(state.rows.map((row) => [row.key, row]));
   for (const entry of new Map(entries.map((given) => [given.key, given])).values()) {
     const row = rows.get(entry.key);
-    if (row === undefined) rows.set(entry.key, seed(entry));
+    if (row === undefined) rows.set(entry.key, inWallet(seed(entry), wallets));
     else if (isShown(row)) rows.set(entry.key, restage(row, entry, wallets));
   }
   const bulk = state.rows.length === 0 ? BULK_EMPTY : state.bulk;
@@ -272,15 +310,10 @@ function staged(
 }
 
 /** Writes the figure for every row on those that are meant and are in its currency. */
-function spread(
-  state: WorkspaceState,
-  isMeant: RowTest,
-  money: Money | null,
-  wallets: Wallets,
-): WorkspaceState {
-  const { price, basis } = state.bulk;
+function spread(state: WorkspaceState, isMeant: RowTest): WorkspaceState {
+  const { price, basis, money } = state.bulk;
   const meant = state.rows.filter((row) => isShown(row) && isMeant(row));
-  const taking = new Set(meant.filter((row) => moneyOf(row, wallets) === money));
+  const taking = new Set(meant.filter((row) => row.money === money));
   return changed(
     withBulk(state, { skipped: price.trim() === '' ? 0 : meant.length - taking.size }),
     (row) => taking.has(row),
@@ -290,7 +323,7 @@ function spread(
 
 function appliedToAll(state: WorkspaceState, wallets: Wallets): WorkspaceState {
   const venue = bulkVenueOf(state);
-  const { price, listingStrategy: strategy } = state.bulk;
+  const { price, money, listingStrategy: strategy } = state.bulk;
   const next = changed(state, isShown, (row) => {
     const moved = row.venues.includes(venue) ? routed(row, venue, wallets) : row;
     return {
@@ -303,8 +336,8 @@ function appliedToAll(state: WorkspaceState, wallets: Wallets): WorkspaceState {
         }),
     };
   });
-  if (parseMoney(price) === null) return next;
-  return spread(next, () => true, bulkMoneyOf(state, wallets), wallets);
+  const isPrice = parseMoney(price, typeof money === 'number' ? money : null) !== null;
+  return isPrice ? spread(next, () => true) : next;
 }
 
 /** A row that was moved or priced by hand while its curve was read keeps what the person chose. */
@@ -317,7 +350,9 @@ function priced(
   const rows = state.rows.map((row): WorkspaceRow => {
     const worked = prices.get(row.key);
     if (worked === undefined || !isShown(row)) return row;
-    const isAsBefore = (['venue', 'price', 'basis'] as const).every((is) => worked[is] === row[is]);
+    const isAsBefore = (['venue', 'price', 'basis', 'money'] as const).every(
+      (is) => worked[is] === row[is],
+    );
     if (isAsBefore) {
       return { ...row, price: dollars(worked.cents), basis: 'buyer', ownPrice: false };
     }

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useLayoutEffect, useMemo, useState } from 'react';
 import { useLatest } from '../../lib/latest.ts';
 import { createStore, type Store, useStore } from '../../lib/store.ts';
 import type { OutboxOutcome } from '../../work/outbox.ts';
@@ -25,6 +25,7 @@ export function operationsOn(
   store: Store<WorkspaceState>,
   wallets: () => Wallets,
   onHanded: (keys: readonly string[]) => void,
+  isCovered = () => false,
 ): WorkspaceOperations {
   const dispatch = (action: StagingAction) =>
     store.publish(reduceStaging(store.read(), action, wallets()));
@@ -38,22 +39,33 @@ export function operationsOn(
     settle(keys, outcome) {
       if (outcome.accepted) return void dispatch({ kind: 'accept', keys });
       const isStaged = store.read().rows.some(({ key }) => keys.includes(key));
-      if (isStaged) dispatch({ kind: 'refuse', keys, reason: outcome.reason });
+      if (isStaged) {
+        dispatch({ kind: 'refuse', keys, reason: outcome.reason, covered: isCovered() });
+      }
       return isStaged;
     },
   };
+}
+
+interface Surroundings {
+  onHanded?: (keys: readonly string[]) => void;
+  /** Another dock is open in the same place. */
+  isCovered: () => boolean;
 }
 
 /** Holds one workspace. It knows the wallets so that no figure changes its currency. */
 export function useListingWorkspace(
   intent: ListingIntent,
   wallets: Wallets,
-  onHanded?: (keys: readonly string[]) => void,
+  { onHanded, isCovered }: Surroundings,
 ): WorkspaceHandle {
   const latestWallets = useLatest(() => wallets);
   const handed = useLatest((keys: readonly string[]) => onHanded?.(keys));
+  const covered = useLatest(isCovered);
   const [store] = useState(() => createStore(EMPTY));
-  const [operations] = useState(() => operationsOn(store, latestWallets, handed));
+  const [operations] = useState(() => operationsOn(store, latestWallets, handed, covered));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each read of the wallets is another list
+  useLayoutEffect(() => operations.dispatch({ kind: 'wallets' }), [operations, wallets]);
   const state = useStore(store);
   return useMemo(() => ({ intent, state, ...operations }), [intent, state, operations]);
 }

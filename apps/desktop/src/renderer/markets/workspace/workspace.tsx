@@ -18,7 +18,7 @@ import { type PlannedRow, planOf } from './plan.ts';
 import { walkPrices } from './price-keys.ts';
 import { DockRow } from './row.tsx';
 import { list } from './send.ts';
-import { isShown } from './staging.ts';
+import { isShown, isUnfolded } from './staging.ts';
 import type { WorkspaceHandle } from './use-workspace.ts';
 
 const strategies = extensions.listingStrategies;
@@ -44,7 +44,7 @@ export function ListingWorkspace({ workspace, accounts, onOpenItem }: ListingWor
       })),
     [shown],
   );
-  const isOpen = state.open && shown.length > 0;
+  const isOpen = isUnfolded(state);
   const view = useListingStrategyView(viewed, isOpen);
   const planned = useMemo(
     () => shown.map((row) => planOf(row, accounts, view)),
