@@ -5,33 +5,33 @@ const accountName = textOf(1, 64);
 
 /** Signing in, the accounts the engine holds, their sessions, and how eagerly they are read. */
 export const accountCommands = [
-  command('auth.beginQr'),
-  command('auth.pollQr', { sessionHandle: uuid }),
-  command('auth.credentials', { username: text, password: text }),
-  command('auth.guard', { sessionHandle: uuid, code: textOf(4, 10) }),
-  command('auth.cancel', { sessionHandle: uuid }),
-  command('auth.refresh', { accountId }),
+  command('auth.beginQr', 'local'),
+  command('auth.pollQr', 'local', { sessionHandle: uuid }),
+  command('auth.credentials', 'local', { username: text, password: text }),
+  command('auth.guard', 'local', { sessionHandle: uuid, code: textOf(4, 10) }),
+  command('auth.cancel', 'local', { sessionHandle: uuid }),
+  command('auth.refresh', 'local', { accountId }),
 
-  command('accounts.list'),
-  command('accounts.add', {
+  command('accounts.list', 'local'),
+  command('accounts.add', 'local', {
     accountId: accountName,
     steamId64: z.string().regex(/^7656119\d{10}$/),
     accountName,
   }),
-  command('accounts.clearable', { accountId }),
+  command('accounts.clearable', 'local', { accountId }),
 
-  command('session.status', { accountIds: accountScope }),
-  command('session.connect', {
+  command('session.status', 'local', { accountIds: accountScope }),
+  command('session.connect', 'local', {
     accountId,
     cs2: z.boolean().optional(),
     // A person has pressed Connect, and may be asked to open their keyring.
     asked: z.boolean().optional(),
   }),
-  command('session.signOut', { accountId }),
+  command('session.signOut', 'local', { accountId }),
 
-  command('refresh.now', { accountIds: accountScope }),
-  command('refresh.resume'),
-  command('refresh.status', { accountIds: accountScope }),
+  command('refresh.now', 'local', { accountIds: accountScope }),
+  command('refresh.resume', 'local'),
+  command('refresh.status', 'local', { accountIds: accountScope }),
   // The accounts on screen. None at all is an answer too: nobody is looking.
-  command('refresh.scope', { accountIds }),
+  command('refresh.scope', 'local', { accountIds }),
 ] as const;

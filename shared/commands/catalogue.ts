@@ -5,25 +5,28 @@ const limit = z.int().min(1).max(25).optional();
 
 /** Names, prices and values: what the shell's catalogue and market data know. */
 export const catalogueCommands = [
-  command('portfolio.valuation', { accountIds: accountScope }),
-  command('portfolio.history', { accountIds: accountScope }),
-  command('market.status'),
-  command('market.fx'),
+  command('portfolio.valuation', 'local', { accountIds: accountScope }),
+  command('portfolio.history', 'local', { accountIds: accountScope }),
+  command('market.status', 'local'),
+  command('market.fx', 'local'),
 
-  command('item.page', { name: marketName, accountIds: accountScope }),
-  command('item.watch', { name: marketName, accountId: accountId.optional() }),
-  command('item.history', { name: marketName }),
-  command('item.curve', { name: marketName, venue: z.enum(['steam', 'csfloat']).optional() }),
-  command('item.variants', { name: marketName, accountIds: accountScope }),
+  command('item.page', 'local', { name: marketName, accountIds: accountScope }),
+  command('item.watch', 'local', { name: marketName, accountId: accountId.optional() }),
+  command('item.history', 'local', { name: marketName }),
+  command('item.curve', 'local', {
+    name: marketName,
+    venue: z.enum(['steam', 'csfloat']).optional(),
+  }),
+  command('item.variants', 'local', { name: marketName, accountIds: accountScope }),
 
-  command('catalogue.status'),
-  command('catalogue.suggest', {
+  command('catalogue.status', 'local'),
+  command('catalogue.suggest', 'local', {
     text: searchText,
     limit,
     accountIds: accountScope.optional(),
     browse: z.boolean().optional(),
   }),
-  command('catalogue.skins', {
+  command('catalogue.skins', 'local', {
     chips: z
       .array(
         z.strictObject({
@@ -37,8 +40,8 @@ export const catalogueCommands = [
     offset: z.int().min(0).max(100_000),
     limit: z.int().min(1).max(120),
   }),
-  command('catalogue.collections'),
-  command('catalogue.accessories', {
+  command('catalogue.collections', 'local'),
+  command('catalogue.accessories', 'local', {
     family: z.enum(['sticker', 'patch', 'charm']),
     text: searchText,
     limit,

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
-import { COMMAND_CLASSES } from './classes.ts';
 import { parseCommand } from './parse.ts';
-import { desktopCommandSchema, runtimeCommandTypes } from './vocabulary.ts';
+import { commandClasses, desktopCommandSchema, runtimeCommandTypes } from './vocabulary.ts';
 
 const id = '0f8fad5b-d9cb-069f-0165-70867728950e';
 const accountIds = ['ada'];
@@ -16,8 +15,7 @@ test('every command has one record, one class and one who answers it', () => {
   expect(types).toHaveLength(154);
   expect(runtimeCommandTypes.size).toBe(114);
 
-  expect(Object.keys(COMMAND_CLASSES).sort()).toEqual([...types].sort());
-  const classes = Object.values(COMMAND_CLASSES);
+  const classes = [...commandClasses.values()];
   const count = (wanted: string) => classes.filter((each) => each === wanted).length;
   expect([count('always'), count('venue'), count('local')]).toEqual([5, 25, 124]);
 });

@@ -21,40 +21,40 @@ const hostPageBoundsSchema = z.strictObject({
 
 /** The desk itself: its release, its engine, its settings and the maker's member account. */
 export const deskCommands = [
-  command('release.status'),
-  command('release.check'),
-  command('release.install'),
-  command('release.notes'),
+  command('release.status', 'always'),
+  command('release.check', 'always'),
+  command('release.install', 'always'),
+  command('release.notes', 'always'),
 
-  command('engine.status'),
-  command('engine.connect', {
+  command('engine.status', 'local'),
+  command('engine.connect', 'local', {
     url: hostUrlSchema,
     label: textOf(0, 64),
     // Left empty, the token stored for this address is used.
     token: textOf(0, 512),
   }),
-  command('engine.disconnect'),
-  command('engine.pages'),
-  command('engine.showPage', { id: textOf(1, 64), bounds: hostPageBoundsSchema }),
-  command('engine.hidePage'),
+  command('engine.disconnect', 'local'),
+  command('engine.pages', 'local'),
+  command('engine.showPage', 'local', { id: textOf(1, 64), bounds: hostPageBoundsSchema }),
+  command('engine.hidePage', 'local'),
 
-  command('settings.read'),
-  command('settings.write', { appearance: appearanceSettingsSchema }),
-  command('settings.launch', { accountId, launch: accountLaunchSchema }),
-  command('settings.prompts', { prompts: promptsSettingsSchema }),
-  command('settings.currency', { currency: currencySettingsSchema }),
-  command('settings.time', { time: timeSettingsSchema }),
-  command('settings.appliedValue', { appliedValue: appliedValueSettingsSchema }),
+  command('settings.read', 'local'),
+  command('settings.write', 'local', { appearance: appearanceSettingsSchema }),
+  command('settings.launch', 'local', { accountId, launch: accountLaunchSchema }),
+  command('settings.prompts', 'local', { prompts: promptsSettingsSchema }),
+  command('settings.currency', 'local', { currency: currencySettingsSchema }),
+  command('settings.time', 'local', { time: timeSettingsSchema }),
+  command('settings.appliedValue', 'local', { appliedValue: appliedValueSettingsSchema }),
 
-  command('kestrova.status'),
-  command('kestrova.signIn'),
-  command('kestrova.cancelSignIn'),
-  command('kestrova.verify'),
-  command('kestrova.signOut'),
+  command('kestrova.status', 'local'),
+  command('kestrova.signIn', 'local'),
+  command('kestrova.cancelSignIn', 'local'),
+  command('kestrova.verify', 'local'),
+  command('kestrova.signOut', 'local'),
 
-  command('notifications.state'),
-  command('notifications.seen', { accountId, watermark: factCursorSchema.nullable() }),
+  command('notifications.state', 'local'),
+  command('notifications.seen', 'local', { accountId, watermark: factCursorSchema.nullable() }),
 
-  command('accounts.remove', { accountId }),
-  command('accounts.reset', { accountId }),
+  command('accounts.remove', 'local', { accountId }),
+  command('accounts.reset', 'local', { accountId }),
 ] as const;

@@ -3,19 +3,30 @@ import { z } from 'zod';
 // An optional field may be left out; a nullable one must be there and may be null. The two never
 // stand for one another, and no field is filled in here: defaults belong to whoever answers.
 
-/** One command: its type, its fields and no others. */
-export function command<Type extends string>(type: Type): CommandSchema<Type>;
+/**
+ * How far a release policy may stop a command. "always" runs whatever it says. "venue" changes
+ * something on Steam or CSFloat and ends with a retired version. "local" stops only when a pause
+ * names it, as "venue" does too.
+ */
+export type CommandClass = 'always' | 'venue' | 'local';
+
+/** One command: its type, its class, its fields and no others. */
+export function command<Type extends string>(
+  type: Type,
+  commandClass: CommandClass,
+): CommandSchema<Type>;
 export function command<Type extends string, Fields extends z.ZodRawShape>(
   type: Type,
+  commandClass: CommandClass,
   fields: Fields,
 ): CommandSchema<Type, Fields>;
-export function command(type: string, fields: z.ZodRawShape = {}) {
-  return z.strictObject({ type: z.literal(type), ...fields });
+export function command(type: string, commandClass: CommandClass, fields: z.ZodRawShape = {}) {
+  return z.strictObject({ type: Object.assign(z.literal(type), { commandClass }), ...fields });
 }
 
 // biome-ignore lint/complexity/noBannedTypes: a command without fields adds none to its type.
 type CommandSchema<Type extends string, Fields extends z.ZodRawShape = {}> = z.ZodObject<
-  { type: z.ZodLiteral<Type> } & Fields,
+  { type: z.ZodLiteral<Type> & { commandClass: CommandClass } } & Fields,
   z.core.$strict
 >;
 

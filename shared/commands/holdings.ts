@@ -28,9 +28,9 @@ const move = {
 
 /** What the accounts hold, and what moves in and out of their storage units. */
 export const holdingsCommands = [
-  command('inventory.sync', { accountId }),
-  command('inventory.read', { accountId }),
-  command('inventory.page', {
+  command('inventory.sync', 'local', { accountId }),
+  command('inventory.read', 'local', { accountId }),
+  command('inventory.page', 'local', {
     accountIds: accountScope,
     pageSize,
     // The engine knows neither names nor prices: the shell turns those two into a key order.
@@ -42,19 +42,27 @@ export const holdingsCommands = [
     cursor: openCursor,
     filter,
   }),
-  command('inventory.groups', { ...page, filter }),
-  command('inventory.positions', { accountIds: accountScope, filter }),
-  command('inventory.accessories', { accountId, localIds: z.array(localIdText).min(1).max(250) }),
-  command('inventory.detail', { accountId, id: text }),
+  command('inventory.groups', 'local', { ...page, filter }),
+  command('inventory.positions', 'local', { accountIds: accountScope, filter }),
+  command('inventory.accessories', 'local', {
+    accountId,
+    localIds: z.array(localIdText).min(1).max(250),
+  }),
+  command('inventory.detail', 'local', { accountId, id: text }),
 
-  command('storage.sync', { accountId }),
-  command('storage.read', { accountId }),
-  command('storage.page', page),
-  command('storage.contentsPage', { accountIds: accountScope, pageSize, cursor, casketId: text }),
-  command('storage.store', move),
-  command('storage.retrieve', move),
-  command('storage.rename', { accountId, casketId: text, name: textOf(1, 20) }),
-  command('store.precheck', {
+  command('storage.sync', 'local', { accountId }),
+  command('storage.read', 'local', { accountId }),
+  command('storage.page', 'local', page),
+  command('storage.contentsPage', 'local', {
+    accountIds: accountScope,
+    pageSize,
+    cursor,
+    casketId: text,
+  }),
+  command('storage.store', 'venue', move),
+  command('storage.retrieve', 'venue', move),
+  command('storage.rename', 'venue', { accountId, casketId: text, name: textOf(1, 20) }),
+  command('store.precheck', 'local', {
     members: z.array(z.strictObject(member)).max(1000).optional(),
     manifestToken: uuid.optional(),
     destinations: z.record(z.string(), z.string()),
@@ -62,8 +70,11 @@ export const holdingsCommands = [
     error: 'store.precheck needs members or a manifest token',
   }),
 
-  command('authority.read', { accountId, localIds: z.array(localIdText).min(1).max(1000) }),
-  command('authority.set', {
+  command('authority.read', 'local', {
+    accountId,
+    localIds: z.array(localIdText).min(1).max(1000),
+  }),
+  command('authority.set', 'local', {
     accountId,
     localIds: z.array(localIdText).min(1).max(1000),
     authority,

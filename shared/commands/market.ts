@@ -21,9 +21,9 @@ const filter = listingFilterSchema.optional();
 
 /** Listings, buy orders and the wallet on the Steam Community Market, and the CS2 store. */
 export const marketCommands = [
-  command('listing.create', { accountId, localId, priceReceiveCents: atLeastOne }),
-  command('listing.remove', { accountId, listingId: text }),
-  command('listings.page', {
+  command('listing.create', 'venue', { accountId, localId, priceReceiveCents: atLeastOne }),
+  command('listing.remove', 'venue', { accountId, listingId: text }),
+  command('listings.page', 'local', {
     accountIds: accountScope,
     pageSize,
     cursor,
@@ -31,16 +31,16 @@ export const marketCommands = [
     direction: z.enum(['asc', 'desc']).optional(),
     filter,
   }),
-  command('listings.summary', { accountIds: accountScope, filter }),
+  command('listings.summary', 'local', { accountIds: accountScope, filter }),
 
-  command('market.sync', { accountId }),
-  command('market.read', { accountId }),
-  command('market.history', { accountId }),
-  command('wallet.sync', { accountId }),
-  command('steam.orderBook', { accountId, name: marketName }),
-  command('portfolio.read', { accountIds: accountScope }),
+  command('market.sync', 'local', { accountId }),
+  command('market.read', 'local', { accountId }),
+  command('market.history', 'local', { accountId }),
+  command('wallet.sync', 'local', { accountId }),
+  command('steam.orderBook', 'local', { accountId, name: marketName }),
+  command('portfolio.read', 'local', { accountIds: accountScope }),
 
-  command('buyOrder.create', {
+  command('buyOrder.create', 'venue', {
     accountId,
     marketHashName: text,
     priceTotalCents: atLeastOne,
@@ -50,29 +50,29 @@ export const marketCommands = [
     commandId: uuid.optional(),
     authority: authority.optional(),
   }),
-  command('buyOrder.cancel', {
+  command('buyOrder.cancel', 'venue', {
     accountId,
     buyOrderId: text,
     commandId: uuid.optional(),
     authority: authority.optional(),
   }),
-  command('buyOrder.continue', { accountId, actionId: text }),
-  command('buyOrders.syncStatuses', { accountId }),
-  command('buyOrders.read', {
+  command('buyOrder.continue', 'venue', { accountId, actionId: text }),
+  command('buyOrders.syncStatuses', 'local', { accountId }),
+  command('buyOrders.read', 'local', {
     accountIds: accountScope,
     filter: buyOrderFilterSchema.optional(),
     endedSince: utcInstant.optional(),
   }),
-  command('buyOrders.refresh', {
+  command('buyOrders.refresh', 'local', {
     accountIds: accountScope,
     // Null reads both venues.
     venue: z.enum(['STEAM', 'CSFLOAT']).nullable(),
   }),
 
-  command('store.sheet', { accountId }),
-  command('store.refresh', { accountId }),
-  command('store.purchases', { accountId, cursor: openCursor }),
-  command('store.buy', {
+  command('store.sheet', 'local', { accountId }),
+  command('store.refresh', 'local', { accountId }),
+  command('store.purchases', 'local', { accountId, cursor: openCursor }),
+  command('store.buy', 'venue', {
     commandId: uuid,
     accountId,
     lines: z
@@ -88,6 +88,6 @@ export const marketCommands = [
       .min(1)
       .max(50),
   }),
-  command('store.cancel', { accountId, purchaseId: uuid }),
-  command('store.continue', { accountId, purchaseId: uuid }),
+  command('store.cancel', 'venue', { accountId, purchaseId: uuid }),
+  command('store.continue', 'venue', { accountId, purchaseId: uuid }),
 ] as const;

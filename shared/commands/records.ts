@@ -7,23 +7,23 @@ const oneRecord = { accountId, id: text };
 
 /** What the desk has written down: orders, market history, trades, the ledger, what happened. */
 export const recordCommands = [
-  command('orders.read', { accountId }),
-  command('orders.page', recordsPage),
-  command('orders.detail', oneRecord),
-  command('orders.close', { accountId, orderId: text, as: z.enum(['cancelled', 'sold']) }),
+  command('orders.read', 'local', { accountId }),
+  command('orders.page', 'local', recordsPage),
+  command('orders.detail', 'local', oneRecord),
+  command('orders.close', 'local', { accountId, orderId: text, as: z.enum(['cancelled', 'sold']) }),
 
-  command('history.page', recordsPage),
-  command('history.detail', oneRecord),
-  command('history.times', {
+  command('history.page', 'local', recordsPage),
+  command('history.detail', 'local', oneRecord),
+  command('history.times', 'local', {
     ...page,
     filter: z.strictObject({ since: instant.optional() }).optional(),
   }),
-  command('history.coverage', { accountId }),
+  command('history.coverage', 'local', { accountId }),
 
-  command('trades.page', recordsPage),
-  command('trades.detail', oneRecord),
-  command('ledger.page', recordsPage),
-  command('ledger.detail', oneRecord),
-  command('activity.page', page),
-  command('activity.detail', oneRecord),
+  command('trades.page', 'local', recordsPage),
+  command('trades.detail', 'local', oneRecord),
+  command('ledger.page', 'local', recordsPage),
+  command('ledger.detail', 'local', oneRecord),
+  command('activity.page', 'local', page),
+  command('activity.detail', 'local', oneRecord),
 ] as const;

@@ -42,8 +42,8 @@ function namesOneSelection(asked: { members?: unknown[]; manifestToken?: string 
 
 /** Trade offers and trades, and moves between the trader's own accounts. */
 export const tradeCommands = [
-  command('trades.sync', { accountId }),
-  command('trades.list', {
+  command('trades.sync', 'local', { accountId }),
+  command('trades.list', 'local', {
     accountIds: accountScope,
     stage: z
       .enum(['to-be-confirmed', 'reversal-period', 'finalized', 'reversed', 'ended'])
@@ -53,9 +53,9 @@ export const tradeCommands = [
     pageSize,
     cursor,
   }),
-  command('trades.summary', { accountIds: accountScope }),
-  command('trades.entry', { accountId, entryKey: tradeEntryKey }),
-  command('trades.items', {
+  command('trades.summary', 'local', { accountIds: accountScope }),
+  command('trades.entry', 'local', { accountId, entryKey: tradeEntryKey }),
+  command('trades.items', 'local', {
     accountId,
     entryKey: tradeEntryKey,
     side: z.enum(['GIVE', 'RECEIVE']),
@@ -64,9 +64,12 @@ export const tradeCommands = [
     cursor,
   }),
 
-  command('transfer.plan', transfer).refine(namesOneSelection, NAME_ONE),
-  command('transfer.submit', transfer).refine(namesOneSelection, NAME_ONE),
-  command('transfer.refresh', { destinationAccountId: accountId, accountIds: accountScope }),
-  command('transfer.cancel', { commandId: uuid, accountId }),
-  command('transfers.page', page),
+  command('transfer.plan', 'local', transfer).refine(namesOneSelection, NAME_ONE),
+  command('transfer.submit', 'venue', transfer).refine(namesOneSelection, NAME_ONE),
+  command('transfer.refresh', 'local', {
+    destinationAccountId: accountId,
+    accountIds: accountScope,
+  }),
+  command('transfer.cancel', 'venue', { commandId: uuid, accountId }),
+  command('transfers.page', 'local', page),
 ] as const;

@@ -3,6 +3,7 @@ import { accountCommands } from './accounts.ts';
 import { catalogueCommands } from './catalogue.ts';
 import { csfloatCommands } from './csfloat.ts';
 import { deskCommands } from './desk.ts';
+import type { CommandClass } from './fields.ts';
 import { holdingsCommands } from './holdings.ts';
 import { marketCommands } from './market.ts';
 import { recordCommands } from './records.ts';
@@ -29,6 +30,10 @@ export const desktopCommandSchema = z.discriminatedUnion('type', [
 
 export const runtimeCommandTypes: ReadonlySet<string> = new Set(
   runtimeCommandSchema.options.map((option) => option.shape.type.value),
+);
+
+export const commandClasses: ReadonlyMap<string, CommandClass> = new Map(
+  desktopCommandSchema.options.map(({ shape: { type } }) => [type.value, type.commandClass]),
 );
 
 export function isRuntimeCommand(command: {

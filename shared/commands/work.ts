@@ -26,7 +26,7 @@ const commandMember = z.strictObject({
 
 /** Sets of holdings frozen under a token, the work done to them, and the goals behind it. */
 export const workCommands = [
-  command('selection.capture', {
+  command('selection.capture', 'local', {
     accountIds: accountScope,
     members: z
       .array(
@@ -40,15 +40,18 @@ export const workCommands = [
       .min(1)
       .max(1000),
   }),
-  command('selection.matching', { accountIds: accountScope, filter: inventoryFilterSchema }),
-  command('selection.read', { token: uuid }),
-  command('selection.exclude', {
+  command('selection.matching', 'local', {
+    accountIds: accountScope,
+    filter: inventoryFilterSchema,
+  }),
+  command('selection.read', 'local', { token: uuid }),
+  command('selection.exclude', 'local', {
     token: uuid,
     revision: atLeastOne,
     members: z.array(z.strictObject(member)).min(1).max(1000),
   }),
 
-  command('command.submit', {
+  command('command.submit', 'venue', {
     // Sent again, the same id answers with the command already admitted under it.
     commandId: uuid,
     kind: z.enum(['STORE', 'RETRIEVE', 'LIST', 'TRANSFER', 'REPRICE', 'RELIST', 'DELIST_TO_STORE']),
@@ -66,21 +69,26 @@ export const workCommands = [
   }).refine(({ members, manifestToken }) => members?.length || manifestToken, {
     error: 'command.submit needs members or a manifest token',
   }),
-  command('command.read', { commandId: uuid }),
-  command('command.stop', { commandId: uuid }),
-  command('command.membersPage', { accountIds: accountScope, pageSize, cursor, commandId: uuid }),
-  command('work.open', { accountIds: accountScope }),
-  command('waiting.open', { accountIds: accountScope }),
-  command('facts.since', {
+  command('command.read', 'local', { commandId: uuid }),
+  command('command.stop', 'always', { commandId: uuid }),
+  command('command.membersPage', 'local', {
+    accountIds: accountScope,
+    pageSize,
+    cursor,
+    commandId: uuid,
+  }),
+  command('work.open', 'local', { accountIds: accountScope }),
+  command('waiting.open', 'local', { accountIds: accountScope }),
+  command('facts.since', 'local', {
     accountId,
     after: factCursorSchema.nullable(),
     limit: z.int().min(1).max(100).optional(),
   }),
 
-  command('plan.read', { accountId }),
-  command('goals.preview', { accountId }),
-  command('conflicts.read', { accountId }),
-  command('conflicts.resolve', {
+  command('plan.read', 'local', { accountId }),
+  command('goals.preview', 'local', { accountId }),
+  command('conflicts.read', 'local', { accountId }),
+  command('conflicts.resolve', 'venue', {
     accountId,
     desiredId: uuid,
     resolution: z.enum(['resume', 'adopt']),

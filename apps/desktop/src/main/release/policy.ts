@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { z } from 'zod';
 import type { PolicyStatus } from '#shared/answers/release.ts';
-import { COMMAND_CLASSES } from '#shared/commands/classes.ts';
 import type { DesktopCommandType } from '#shared/commands/types.ts';
+import { commandClasses } from '#shared/commands/vocabulary.ts';
 import { processSuffix, replaceFile } from '#shared/files.ts';
 import { RELEASE_POLICY_URL } from '#shared/hosts.ts';
 import { type Send, userAgent } from '../fetches/fetches.ts';
@@ -111,7 +111,7 @@ export function policyRefusal(
   version: string,
   type: DesktopCommandType,
 ): PolicyRefusal {
-  const commandClass = COMMAND_CLASSES[type];
+  const commandClass = commandClasses.get(type);
   if (!policy || commandClass === 'always') return { refused: false };
 
   const retired = retirementOf(policy, version);
