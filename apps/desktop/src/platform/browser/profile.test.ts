@@ -1,4 +1,5 @@
 import {
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readlinkSync,
@@ -50,15 +51,24 @@ test('each browser has a profile of its own, and a snap has it where it may writ
   onTestFinished(() => rmSync(programs, { recursive: true }));
   const folderOf = (name: string, text = '') => {
     const program = join(programs, name);
+    mkdirSync(dirname(program), { recursive: true });
     writeFileSync(program, text);
     return profileFolder(program, '/home/anna/.config/Kestrova');
   };
-  const names = ['msedge.exe', 'microsoft-edge', 'chrome.exe', 'google-chrome-stable', 'chromium'];
+  const names = [
+    'Microsoft/Edge/Application/msedge.exe',
+    'microsoft-edge',
+    'Google/Chrome/Application/chrome.exe',
+    'google-chrome-stable',
+    'Chromium/Application/chrome.exe',
+    'chromium',
+  ];
   expect(names.map((name) => basename(folderOf(name)))).toEqual([
     'browser-edge',
     'browser-edge',
     'browser-chrome',
     'browser-chrome',
+    'browser',
     'browser',
   ]);
   const ofSnap = join(homedir(), 'snap', 'chromium', 'common');

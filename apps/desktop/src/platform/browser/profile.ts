@@ -18,7 +18,10 @@ export function profileFolder(program: string, userData: string): string {
   }
   const name = basename(program).toLowerCase();
   if (name.includes('edge')) return join(userData, 'browser-edge');
-  return join(userData, name.includes('chromium') ? 'browser' : 'browser-chrome');
+  // On Windows Chromium's program is named like Chrome's, and only its folder tells.
+  const isChromium =
+    name.includes('chromium') || /[\\/]Chromium[\\/]Application[\\/]/.test(program);
+  return join(userData, isChromium ? 'browser' : 'browser-chrome');
 }
 
 /** The browser would offer to remember Steam passwords, and to translate the desk. */
