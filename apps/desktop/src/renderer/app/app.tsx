@@ -5,6 +5,7 @@ import { SignInCard } from '../accounts/sign-in/card.tsx';
 import { keepFocus } from '../kit/keep-focus.ts';
 import { PageHeaderSlotsProvider } from '../kit/paged/page-header.tsx';
 import { ViewBoundary } from '../kit/view-boundary.tsx';
+import { EngineStateContext } from '../lib/engine-state.ts';
 import { useStore } from '../lib/store.ts';
 import { useTimeZone } from '../lib/time/zone.ts';
 import { ListingWorkspace } from '../markets/workspace/workspace.tsx';
@@ -13,7 +14,6 @@ import { NotificationBell } from '../work/notifications/bell.tsx';
 import { NotificationProvider } from '../work/notifications/provider.tsx';
 import { NotificationStack } from '../work/notifications/stack.tsx';
 import { WorkProvider } from '../work/provider.tsx';
-import type { Reading } from '../work/scoped-read.ts';
 import { Content } from './content.tsx';
 import { Desk } from './desk.ts';
 import { type DeskState, isRemote, type ViewScope } from './desk-state.ts';
@@ -33,15 +33,17 @@ export function App() {
   const state = useStore(desk.store);
   const view = useViewScope(state);
   return (
-    <WorkProvider accountIds={view.accountIds}>
-      <NotificationProvider onNavigate={(route) => desk.navigate(route)}>
-        <ViewBoundary inBar>
-          <NotificationStack />
-        </ViewBoundary>
-        <FocusedTitle />
-        <Frame desk={desk} state={state} view={view} />
-      </NotificationProvider>
-    </WorkProvider>
+    <EngineStateContext value={state.engine}>
+      <WorkProvider accountIds={view.accountIds}>
+        <NotificationProvider onNavigate={(route) => desk.navigate(route)}>
+          <ViewBoundary inBar>
+            <NotificationStack />
+          </ViewBoundary>
+          <FocusedTitle />
+          <Frame desk={desk} state={state} view={view} />
+        </NotificationProvider>
+      </WorkProvider>
+    </EngineStateContext>
   );
 }
 
@@ -91,7 +93,6 @@ function Frame({ desk, state, view }: { desk: Desk; state: DeskState; view: View
                   <ViewBoundary inBar>
                     <WorkIndicator
                       {...view}
-                      accountsReading={accountsReading(state)}
                       onOpenListings={() => desk.navigate({ section: 'listings' })}
                     />
                   </ViewBoundary>
@@ -134,11 +135,6 @@ function Frame({ desk, state, view }: { desk: Desk; state: DeskState; view: View
       </div>
     </PageHeaderSlotsProvider>
   );
-}
-
-function accountsReading({ loaded, engineFailure }: DeskState): Reading {
-  if (engineFailure !== null) return { kind: 'failed', sentence: engineFailure };
-  return { kind: loaded ? 'answered' : 'loading' };
 }
 
 function titleOf({ signingIn, accounts }: DeskState): string | undefined {

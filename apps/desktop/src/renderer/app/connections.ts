@@ -19,8 +19,8 @@ export class Connections {
 
   /** Connects every account with a saved sign-in, one after another and each only once. */
   async sweep(): Promise<void> {
-    const { accounts, loaded, settings, engineStatus } = this.#desk.state;
-    if (!loaded || !settings || !engineStatus || isRemote(this.#desk.state)) return;
+    const { accounts, settings, engineStatus } = this.#desk.state;
+    if (!settings || !engineStatus || isRemote(this.#desk.state)) return;
     const pending = accounts.filter(
       ({ accountId, hasSession }) => hasSession && !this.#swept.has(accountId),
     );
@@ -86,7 +86,7 @@ export class Connections {
   async signOut(accountId: string): Promise<undefined> {
     this.#report(await engine.signOutAccount(accountId));
     const message = `Signed out of ${accountNameOf(this.#desk.state, accountId)}`;
-    this.#desk.change({ status: { tone: 'idle', message } });
+    this.#desk.say({ tone: 'idle', message });
   }
 
   /** Reads how the accounts stand; the answer counts once the operation it gives is called. */

@@ -37,18 +37,18 @@ interface ContentProps {
 
 /** The view of the current section, and above it why the engine is silent when it is. */
 export function Content(props: ContentProps) {
-  const { engineFailure, accounts } = props.state;
+  const { engine, accounts } = props.state;
   return (
     <>
-      {engineFailure !== null && (
+      {engine.kind === 'gone' && (
         <Notice role="alert" tone="error" title="The Engine Runtime does not answer">
-          <div>{engineFailure}</div>
+          <div>{engine.sentence}</div>
           {isRemote(props.state)
             ? 'Check that the engine host is running and can be reached.'
             : 'Restart Kestrova. Until then nothing is read or sent.'}
         </Notice>
       )}
-      {(engineFailure === null || accounts.length > 0 || props.section === 'settings') && (
+      {(engine.kind !== 'gone' || accounts.length > 0 || props.section === 'settings') && (
         <ViewBoundary>
           <SectionView {...props} />
         </ViewBoundary>
@@ -66,7 +66,8 @@ function SectionView(props: ContentProps) {
     return <HostPageView key={`${page.id} ${page.path}`} page={page} />;
   }
   if (state.accounts.length === 0 && section !== 'portfolio' && section !== 'settings') {
-    return state.loaded && <NoAccounts section={section} state={state} onAddAccount={addAccount} />;
+    if (state.engine.kind !== 'answering') return null;
+    return <NoAccounts section={section} state={state} onAddAccount={addAccount} />;
   }
   switch (section) {
     case 'inventory':
@@ -97,7 +98,8 @@ interface ViewProps {
 }
 
 function Welcome({ state, onAddAccount }: ViewProps) {
-  if (!state.loaded) return <Empty icon="loader" title="Opening your accounts…" />;
+  if (state.engine.kind === 'starting')
+    return <Empty icon="loader" title="Opening your accounts…" />;
   if (isRemote(state)) {
     return (
       <Empty
@@ -224,7 +226,7 @@ function AccountHoldings({ state, accountId }: { state: DeskState; accountId: st
           value={formatAmount(row?.wallet?.balanceCents, row?.currency)}
         />
       </div>
-      {!connection.gcReady && state.engineFailure === null && (
+      {!connection.gcReady && state.engine.kind !== 'gone' && (
         <Notice
           role="status"
           tone={connection.tone === 'blocked' ? 'warn' : 'unknown'}

@@ -6,6 +6,7 @@ import type { RefreshStatus } from '#shared/answers/refresh.ts';
 import type { DesktopSettings } from '#shared/answers/settings.ts';
 import { type AccountCard, ownerName, type ViewAccount } from '../accounts/account-card.ts';
 import { EMPTY_SELECTION, type InventorySelection } from '../inventory/selection.ts';
+import type { EngineState } from '../lib/engine-state.ts';
 import { createStore } from '../lib/store.ts';
 import type { ListingRow } from '../markets/listings/listing.ts';
 import type { SearchChip } from '../search/chip.ts';
@@ -17,10 +18,11 @@ export interface StatusLine {
   message: string;
 }
 
-export const ENGINE_WAIT: StatusLine = {
+const ENGINE_WAIT: StatusLine = {
   tone: 'busy',
   message: 'Waiting for the Engine Runtime to answer.',
 };
+const READY: StatusLine = { tone: 'idle', message: 'Ready' };
 
 /** Where the Items section stands; it outlives a visit to another. */
 export interface ItemView {
@@ -35,10 +37,7 @@ export interface ItemView {
 export interface DeskState {
   /** In the order of the engine's list. */
   accounts: readonly AccountCard[];
-  /** The account list has answered, or failed, once. */
-  loaded: boolean;
-  /** Why the engine does not answer; while it is so, an empty list says nothing of the accounts. */
-  engineFailure: string | null;
+  engine: EngineState;
   /** The account on screen; null means all of them. */
   scope: string | null;
   section: SectionId;
@@ -76,8 +75,7 @@ const AGES_MOVE_EVERY_MS = 60_000;
 
 const INITIAL_STATE: DeskState = {
   accounts: [],
-  loaded: false,
-  engineFailure: null,
+  engine: { kind: 'starting' },
   scope: null,
   section: 'portfolio',
   extensionId: null,
@@ -101,18 +99,34 @@ const INITIAL_STATE: DeskState = {
   hostPage: null,
 };
 
+type Condition = (state: DeskState) => boolean;
+
 /** Holds the state, and tells the views of every change. */
 export class DeskStore {
   readonly store = createStore<DeskState>(INITIAL_STATE);
   #drawnAtMs = 0;
+  /** Whether the status line has nothing more to say. */
+  #isStatusOver: Condition = ({ engine }) => engine.kind !== 'starting';
 
   get state(): DeskState {
     return this.store.read();
   }
 
-  change(changes: Partial<DeskState>): void {
+  change(changes: Partial<Omit<DeskState, 'status'>>): void {
+    this.#publish({ ...this.state, ...changes });
+  }
+
+  /** Puts a sentence on the status line until another comes, or until it `isOver`. */
+  say(status: StatusLine, isOver: Condition = () => false): void {
+    this.#isStatusOver = isOver;
+    this.#publish({ ...this.state, status });
+  }
+
+  #publish(state: DeskState): void {
     this.#drawnAtMs = Date.now();
-    this.store.publish({ ...this.state, ...changes });
+    const isStatusOver = this.#isStatusOver(state);
+    if (isStatusOver) this.#isStatusOver = () => false;
+    this.store.publish(isStatusOver ? { ...state, status: READY } : state);
   }
 
   /** Takes what a poll has read. A desk at rest is not drawn for it, but for the ages it shows. */

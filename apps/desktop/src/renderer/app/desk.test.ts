@@ -71,7 +71,7 @@ test('a host that is first reached long after the start brings its accounts and 
   expect(desk.state).toMatchObject({
     accounts: [{ accountId: 'a' }],
     hostPages: [notes],
-    engineFailure: null,
+    engine: { kind: 'answering' },
     status: { message: 'Ready' },
   });
 });
@@ -123,7 +123,7 @@ test('the words of a running task outlast the account list', async () => {
   expect(desk.state.status.message).toBe('Waiting for the Engine Runtime to answer.');
   const task = desk.run('Refreshing now', () => new Promise((done) => setTimeout(done, 900)));
   await vi.advanceTimersByTimeAsync(600);
-  expect(desk.state).toMatchObject({ loaded: true, busy: true });
+  expect(desk.state).toMatchObject({ engine: { kind: 'answering' }, busy: true });
   expect(desk.state.status.message).toBe('Refreshing now');
   await vi.advanceTimersByTimeAsync(300);
   await task;
@@ -145,7 +145,7 @@ test('an engine that never answers leaves its sentence on the status line', asyn
     prepared.fail('accounts.list', 'The engine is not running');
   });
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(desk.state.loaded).toBe(true);
+  expect(desk.state.engine.kind).toBe('gone');
   expect(desk.state.status).toEqual({ tone: 'error', message: 'The engine is not running' });
 });
 
@@ -179,7 +179,7 @@ test('an engine that has ended is told of at once', async () => {
   await vi.advanceTimersByTimeAsync(0);
   expect(desk.state).toMatchObject({
     connections: [],
-    engineFailure: 'Engine Runtime exited with code SIGKILL',
+    engine: { kind: 'gone', sentence: 'Engine Runtime exited with code SIGKILL' },
   });
 });
 

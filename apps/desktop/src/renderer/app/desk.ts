@@ -17,14 +17,8 @@ import type { ListingRow } from '../markets/listings/listing.ts';
 import { turnToSettingsPage } from '../settings/remembered-page.ts';
 import type { Outbox } from '../work/outbox.ts';
 import { Connections } from './connections.ts';
-import {
-  accountIdsOf,
-  type DeskState,
-  DeskStore,
-  ENGINE_WAIT,
-  type ItemView,
-  isRemote,
-} from './desk-state.ts';
+import { accountIdsOf, DeskStore, type ItemView, isRemote } from './desk-state.ts';
+import { EngineWatch } from './engine-watch.ts';
 import { chosenExtension } from './extension-pages.ts';
 import { shownSection } from './host-pages.ts';
 import {
@@ -35,21 +29,17 @@ import {
 } from './sections.ts';
 
 const POLL_MS = 10_000;
-const READY: DeskState['status'] = { tone: 'idle', message: 'Ready' };
 const PERSONA_SURFACE = 'steam-persona';
 
 /** Keeps what the whole window shares, and keeps it current while the window is open. */
 export class Desk extends DeskStore {
   readonly connections = new Connections(this);
+  readonly #engineWatch = new EngineWatch(this);
   readonly #accountTurns = new Turns();
   readonly #portfolioTurns = new Turns();
   readonly #holdTurns = new Turns();
   readonly #engineTurns = new Turns();
   readonly #followChanges = merged(() => this.refreshPortfolio().catch(this.#tellUnread));
-  /** What the last poll failed with. */
-  #silence: DeskState['status'] | undefined;
-  /** Why the accounts have no figures yet. */
-  #unread: DeskState['status'] | undefined;
   /** The last account that was on screen. */
   #lastAccount: string | null = null;
   #poll: ReturnType<typeof setInterval> | undefined;
@@ -88,31 +78,20 @@ export class Desk extends DeskStore {
 
   /** A host that was out of reach may hold other accounts by now, or was never heard at all. */
   async #readHost(): Promise<void> {
-    if (this.state.loaded) void this.#readAccounts();
+    if (this.state.engine.kind !== 'starting') void this.#readAccounts();
     this.change({ hostPages: await engine.hostPages() });
   }
 
-  async #readAccounts(): Promise<void> {
-    const { status, engineFailure } = this.state;
-    try {
-      await this.reloadAccounts();
-    } catch (error) {
-      const message = sentenceOf(error);
-      this.change({ loaded: true, engineFailure: message, status: { tone: 'error', message } });
-      return;
-    }
-    // A task that was started meanwhile keeps its own words.
-    const wasWaiting = status === ENGINE_WAIT || status.message === engineFailure;
-    if (wasWaiting && this.state.status === status) {
-      this.change({ status: READY });
-    }
+  #readAccounts(): Promise<void> {
+    return this.reloadAccounts().catch((error) => this.#engineWatch.lost(error));
   }
 
   async reloadAccounts(): Promise<void> {
     const turn = this.#accountTurns.next();
     const entries = await listAccountsWhenReady();
     if (!this.#accountTurns.take(turn)) return;
-    this.change({ accounts: entries.map(cardOf), loaded: true, engineFailure: null });
+    this.change({ accounts: entries.map(cardOf) });
+    this.#engineWatch.answered();
     this.#restartPoll();
     if (entries.length > 0) this.#followChanges();
     void this.connections.sweep();
@@ -131,26 +110,25 @@ export class Desk extends DeskStore {
     noteWalletSteps(holdings);
     this.change({ holdings, venues });
     takeConnections();
-    if (this.state.status === this.#unread) this.change({ status: READY });
     void refreshCurrency();
   }
 
   /** Old figures say for themselves how old they are. Where there never were any, none would be missed. */
   readonly #tellUnread = (error: unknown) => {
     if (this.state.holdings.length > 0) return;
-    this.#unread = { tone: 'error', message: sentenceOf(error) };
-    this.change({ status: this.#unread });
+    this.say({ tone: 'error', message: sentenceOf(error) }, ({ holdings }) => holdings.length > 0);
   };
 
   /** The one way a task that a person started reports on the status line. */
   async run(label: string, work: () => Promise<string | undefined>): Promise<void> {
-    this.change({ busy: true, status: { tone: 'busy', message: label } });
+    this.change({ busy: true });
+    this.say({ tone: 'busy', message: label });
     try {
       const outcome = await work();
       await this.refreshPortfolio();
-      this.change({ status: { tone: 'idle', message: outcome ?? `${label}: done` } });
+      this.say({ tone: 'idle', message: outcome ?? `${label}: done` });
     } catch (error) {
-      this.change({ status: { tone: 'error', message: sentenceOf(error) } });
+      this.say({ tone: 'error', message: sentenceOf(error) });
       void this.#pollConnections();
     } finally {
       this.change({ busy: false });
@@ -162,10 +140,8 @@ export class Desk extends DeskStore {
     accountId,
     accountName,
   }: Pick<AccountCard, 'accountId' | 'accountName'>): Promise<void> {
-    this.change({
-      signingIn: null,
-      status: { tone: 'idle', message: `Connected as ${accountName}` },
-    });
+    this.change({ signingIn: null });
+    this.say({ tone: 'idle', message: `Connected as ${accountName}` });
     this.choose(accountId);
     this.connections.leaveOut(accountId);
     await this.reloadAccounts().catch(() => {});
@@ -302,17 +278,10 @@ export class Desk extends DeskStore {
     try {
       const takeConnections = await this.connections.read(accountIdsOf(this.state));
       takeConnections();
-      if (this.state.status === this.#silence) {
-        this.change({ status: READY });
-      }
-      if (this.#silence !== undefined) this.change({ engineFailure: null });
-      this.#silence = undefined;
+      this.#engineWatch.answered();
     } catch (error) {
-      const isFirst = this.#silence === undefined;
-      this.#silence = { tone: 'error', message: sentenceOf(error) };
-      // One poll may go astray. An engine that stays silent has no account connected.
-      if (isFirst && !hasEnded) return;
-      this.change({ connections: [], engineFailure: this.#silence.message, status: this.#silence });
+      if (hasEnded) this.#engineWatch.lost(error);
+      else this.#engineWatch.missed(error);
     }
   }
 

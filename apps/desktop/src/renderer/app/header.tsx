@@ -39,7 +39,7 @@ export function Header({ state, badgeRef, actionsRef }: HeaderProps) {
         </Caption>
       )}
       <div ref={actionsRef} className="actions" />
-      {scope !== null && state.engineFailure === null && (
+      {scope !== null && state.engine.kind !== 'gone' && (
         <ConnectionPill
           summary={describeConnection(connections.find((row) => row.accountId === scope))}
         />

@@ -20,14 +20,14 @@ export function SettingsSection({ desk, state, sidebar }: SettingsSectionProps) 
   return (
     <SettingsView
       accounts={state.accounts}
-      loaded={state.loaded}
+      loaded={state.engine.kind === 'answering'}
       remote={isRemote(state)}
       chosen={
         card
           ? {
               account: stateOf(card, state),
               actions: actionsOf(card, desk, outbox),
-              busy: state.busy || state.engineFailure !== null,
+              busy: state.busy || state.engine.kind === 'gone',
             }
           : null
       }
@@ -44,7 +44,7 @@ function stateOf(card: AccountCard, state: DeskState): AccountState {
   return {
     card,
     remote: isRemote(state),
-    silent: state.engineFailure !== null,
+    silent: state.engine.kind === 'gone',
     connection: state.connections.find(isOwn),
     connecting: state.connecting.has(accountId),
     lastError: state.connectErrors.get(accountId),

@@ -160,7 +160,7 @@ function HostPageItems({ desk, state }: { desk: Desk; state: DeskState }) {
 /** What the desk can do for the account on screen, or for all of them. */
 function SidebarFoot({ desk, state }: { desk: Desk; state: DeskState }) {
   const { scope, busy } = state;
-  const idle = !busy && state.accounts.length > 0 && state.engineFailure === null;
+  const idle = !busy && state.accounts.length > 0 && state.engine.kind !== 'gone';
   return (
     <div className="sidebar-foot">
       {!isRemote(state) && (

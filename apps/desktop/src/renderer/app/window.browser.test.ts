@@ -9,6 +9,7 @@ import { openSection } from '../testing/open-section.ts';
 import { pressByKeys } from '../testing/press-by-keys.ts';
 import { seriousFaults, setStage } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
+import { engineWorking, workRow } from '../testing/work.ts';
 
 const stage = setStage();
 
@@ -65,16 +66,25 @@ test('over a record that cannot be opened the window tells why, and welcomes nob
   expect(await wordsOn(page)).not.toContain('Welcome');
 });
 
-test('when the engine has ended, the window says to restart and not to connect', async () => {
-  const shell = new StandIn({ ...tradersDesk(), ...engineHolding(manyHoldings(60), []) });
+test('when the engine has ended, the window says to restart, and tells no work as under way', async () => {
+  const shell = new StandIn({
+    ...tradersDesk(),
+    ...engineHolding(manyHoldings(60), []),
+    ...engineWorking([workRow('AWP | Asiimov')]),
+  });
   const page = await stage.openWindow(shell, { before: hurry });
   await openSection(page, 'Inventory');
   await page.locator('.account-tab ::-p-text(north_desk)').click();
+  await page.waitForSelector('.work[data-mode=moving]');
   shell.fail('session.status', 'Engine Runtime exited with code 7');
   await page.waitForSelector('[role=alert] ::-p-text(Restart Kestrova)');
   expect(await wordsOn(page)).not.toContain('Connect');
+  await page.waitForSelector('.work[data-mode=idle]:not([title^=Nothing])');
+  await page.locator('.work').click();
+  await page.waitForSelector('.drawer [role=alert] ::-p-text(Engine Runtime exited with code 7)');
   shell.mend('session.status');
   await page.waitForSelector('[role=alert]', { hidden: true });
+  await page.waitForSelector('.work[data-mode=moving]');
 });
 
 test('an answer that cannot be drawn stays within its view, and the way back from a host remains', async () => {

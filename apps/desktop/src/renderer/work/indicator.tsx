@@ -9,7 +9,6 @@ import { type Glance, glanceAt, justCompleted } from './glance.ts';
 import { WorkPanel } from './panel.tsx';
 import { useWork, type WorkPanelTab } from './provider.tsx';
 import type { WorkRow } from './row.ts';
-import type { Reading } from './scoped-read.ts';
 import { acknowledgeSeen, readSeenFailures, unseenFailures, writeSeenFailures } from './seen.ts';
 import { WaitingPill } from './waiting/pill.tsx';
 import { useWaiting } from './waiting/use-waiting.ts';
@@ -19,17 +18,14 @@ const SETTLED_MS = 4000;
 interface WorkIndicatorProps {
   accountIds: readonly string[];
   accounts: readonly ViewAccount[];
-  /** Until the engine has listed its accounts, an empty scope says nothing of their work. */
-  accountsReading: Reading;
   onOpenListings?: () => void;
 }
 
 /** Says in the account bar what the desk is doing, and opens the work panel. */
 export function WorkIndicator(props: WorkIndicatorProps) {
-  const { accountIds, accounts, accountsReading, onOpenListings } = props;
-  const unscoped = accountIds.length === 0 && { reading: accountsReading };
-  const work = { ...useWork(accountIds), ...unscoped };
-  const waiting = { ...useWaiting(accountIds), ...unscoped };
+  const { accountIds, accounts, onOpenListings } = props;
+  const work = useWork(accountIds);
+  const waiting = useWaiting(accountIds);
   const [view, setView] = useState({ open: false, tab: 'work' as WorkPanelTab });
   const { rows, panel, reading } = work;
   const glance = glanceAt(rows, useUnseenFailures(rows, view.open), useJustCompleted(rows));

@@ -1,4 +1,5 @@
-import { useEffect, useState } from 'react';
+import { useContext, useEffect, useState } from 'react';
+import { EngineStateContext } from '../lib/engine-state.ts';
 import { sentenceOf } from '../lib/sentence.ts';
 import { createStore, useStore } from '../lib/store.ts';
 import { Turns } from '../lib/turns.ts';
@@ -61,14 +62,31 @@ export class ScopedRead<Answer> {
   };
 }
 
-/** Reads when first shown and for each new scope. `accountIds` is the same list until it changes. */
+/**
+ * Reads when first shown, for each new scope, and when an engine that was silent answers again.
+ * `accountIds` is the same list until it changes.
+ */
 export function useScopedRead<Answer>(
   accountIds: readonly string[],
   ask: Ask<Answer>,
 ): { answer: Answer | null; reading: Reading; read: () => Promise<void> } {
   const [reader] = useState(() => new ScopedRead(ask));
-  useEffect(() => reader.show(accountIds), [reader, accountIds]);
+  const engine = useContext(EngineStateContext);
+  const isGone = engine.kind === 'gone';
+  useEffect(() => {
+    if (!isGone) reader.show(accountIds);
+  }, [reader, accountIds, isGone]);
   const state = useStore(reader.store);
-  const reading = state.accountIds === accountIds ? state.reading : LOADING;
-  return { answer: state.answer, reading, read: reader.read };
+  const { read } = reader;
+  switch (engine.kind) {
+    case 'starting':
+      return { answer: null, reading: LOADING, read };
+    case 'gone':
+      // What was under way when the engine went is not under way now.
+      return { answer: null, reading: { kind: 'failed', sentence: engine.sentence }, read };
+    case 'answering': {
+      const reading = state.accountIds === accountIds ? state.reading : LOADING;
+      return { answer: state.answer, reading, read };
+    }
+  }
 }

@@ -1,0 +1,9 @@
+import { createContext } from 'react';
+
+/** Whether the engine answers. Only while it does are an empty list and an old figure what they seem. */
+export type EngineState =
+  /** It has yet to answer for the first time. */
+  { kind: 'starting' } | { kind: 'answering' } | { kind: 'gone'; sentence: string };
+
+/** For views that the frame hands no state. One that stands alone has an engine that answers. */
+export const EngineStateContext = createContext<EngineState>({ kind: 'answering' });
