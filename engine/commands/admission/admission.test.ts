@@ -34,19 +34,24 @@ test('a command with a problem is refused in a sentence, and nothing of it runs'
   const { rig, members, submit, localId, listingId, offerId } = await openMixedDesk();
   const price = (priceReceiveCents: number) => ({ priceReceiveCents });
   const cases: [CommandInput['kind'], string, object, string][] = [
-    ['STORE', FREE, {}, 'STORE requires destinationCasketId'],
-    ['STORE', FREE, { destinationCasketId: '404' }, 'Unknown destination unit 404'],
+    ['STORE', FREE, {}, 'Choose a storage unit for it first'],
+    [
+      'STORE',
+      FREE,
+      { destinationCasketId: '404' },
+      'This storage unit is no longer on the account',
+    ],
     ['STORE', PROTECTED, toBox, 'Trade-protected items cannot be stored'],
     ['STORE', BOUND, toBox, 'Item # is marked untradable by Steam'],
     ['STORE', PLEDGED, toBox, `Item # is promised to ben in trade offer ${offerId}; cancel`],
     ['STORE', LISTED, toBox, `Item # is listed on the Steam market (listing ${listingId})`],
-    ['TRANSFER', STORED, {}, 'TRANSFER requires destinationCasketId'],
-    ['TRANSFER', STORED, toBox, 'TRANSFER destination must differ from source'],
-    ['LIST', FREE, {}, 'LIST requires a positive seller-receives price'],
+    ['TRANSFER', STORED, {}, 'Choose a storage unit for it first'],
+    ['TRANSFER', STORED, toBox, 'Item # lies in that storage unit already'],
+    ['LIST', FREE, {}, 'Enter a price first'],
     ['LIST', LISTED, price(5), 'Item # is listed on the Steam market'],
     ['RELIST', FREE, price(5), 'Item # has no open listing'],
-    ['RELIST', LISTED, {}, 'RELIST requires a positive seller-receives price'],
-    ['DELIST_TO_STORE', LISTED, {}, 'DELIST_TO_STORE requires destinationCasketId'],
+    ['RELIST', LISTED, {}, 'Enter a price first'],
+    ['DELIST_TO_STORE', LISTED, {}, 'Choose a storage unit for it first'],
     ['REPRICE', LISTED, price(1000), 'The listing of item # is already at that price'],
   ];
   for (const [kind, assetId, terms, sentence] of cases) {
@@ -101,7 +106,7 @@ test('stored items are taken out and listed as far as there is room, and the res
   await rig.until(() => state(commandId) === 'PARTIAL');
   const { rows } = await rig.send({ type: 'work.open', accountIds: ['anna'] });
   expect(rows.flatMap(({ reason }) => reason ?? [])).toEqual(
-    Array(3).fill('Retrieve would exceed main inventory capacity on anna'),
+    Array(3).fill('The inventory of anna has no room left'),
   );
   expect(rig.world.market.listings('anna')).toHaveLength(3);
 });
@@ -197,7 +202,7 @@ test('the main inventory takes no more than its room, however many chunks ask', 
   const commandId = await submit('RETRIEVE', members(ids(299, 1000)));
   await rig.until(() => state(commandId) === 'REJECTED');
   expect(rig.database.command(commandId)).toMatchObject({
-    reject_reason: 'Retrieve would exceed main inventory capacity',
+    reject_reason: 'The inventory of anna has no room left',
     preparing: 0,
   });
   const rejected = rig.database.commandMembers(commandId).filter((m) => m.state === 'REJECTED');
@@ -206,7 +211,7 @@ test('the main inventory takes no more than its room, however many chunks ask', 
   await submit('RETRIEVE', members(ids(290, 1000)));
   await rig.clock.forward(1000);
   await expect(submit('RETRIEVE', members(ids(10, 1290)))).rejects.toThrow(
-    'Retrieve would exceed main inventory capacity on anna',
+    'The inventory of anna has no room left',
   );
 });
 

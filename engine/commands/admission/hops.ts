@@ -8,6 +8,7 @@ import { type ItemMove, placeFor } from '#engine/db/work/place-for.ts';
 import type { SteamCommandKind } from '#engine/db/work/stages.ts';
 import { type StepRow, stepParams } from '#engine/db/work/steps.ts';
 import type { CommandContext } from '../context.ts';
+import { NO_PRICE } from './listing-problems.ts';
 import type { MemberInput } from './members.ts';
 
 type HopKind = 'STORE' | 'RETRIEVE' | 'LIST' | 'DELIST' | 'EDIT_PRICE';
@@ -125,6 +126,8 @@ function hopParams(
   }
 }
 
+export const NO_DESTINATION = 'Choose a storage unit for it first';
+
 /** Queues the action of a hop whose turn has come. */
 export function admitHop(context: CommandContext, hop: StepRow, localId: string): void {
   const { database, steps, now } = context;
@@ -138,17 +141,17 @@ function queue(context: CommandContext, hop: StepRow, localId: string): ActionRo
   const { casketId, listingId, priceReceiveCents, fromPriceCents, currency } = params;
   switch (hop.kind) {
     case 'STORE':
-      if (!casketId) throw new Error('STORE requires destinationCasketId');
+      if (!casketId) throw new Error(NO_DESTINATION);
       return storage.queueStoreStep(accountId, localId, casketId, id, params.consent);
     case 'RETRIEVE': {
       const source = casketId ?? database.itemByLocalId(accountId, localId)?.casket_id;
-      if (!source) throw new Error('RETRIEVE requires sourceCasketId');
+      if (!source) throw new Error('Item lies in no storage unit');
       const action = storage.queueRetrieveStep(accountId, localId, source, id, params.forListing);
       database.reserveMainSlot(accountId, action.id);
       return action;
     }
     case 'LIST':
-      if (!priceReceiveCents) throw new Error('LIST requires a positive seller-receives price');
+      if (!priceReceiveCents) throw new Error(NO_PRICE);
       return market.queueSellListingStep(accountId, localId, priceReceiveCents, id);
     case 'DELIST': {
       const open = orders.openSteamListingFor(accountId, localId)?.venue_order_id ?? listingId;

@@ -7,6 +7,8 @@ import { quoteFromReceive } from '#shared/money/fees.ts';
 import type { CommandContext } from '../context.ts';
 import type { MemberInput } from './members.ts';
 
+export const NO_PRICE = 'Enter a price first';
+
 /** Steam would list at another price than the one that was asked for. */
 function roundedPriceProblem(
   { database, now }: CommandContext,
@@ -26,7 +28,7 @@ export function newListingProblem(
   context: CommandContext,
   { accountId, priceReceiveCents }: MemberInput,
 ): string | null {
-  if (!priceReceiveCents) return 'LIST requires a positive seller-receives price';
+  if (!priceReceiveCents) return NO_PRICE;
   return roundedPriceProblem(context, accountId, priceReceiveCents);
 }
 
@@ -39,7 +41,7 @@ export function delistChainProblem(
   const listing = orders.openSteamListingFor(accountId, localId);
   if (listing === undefined) return `Item ${localId} has no open listing`;
   if (kind === 'DELIST_TO_STORE') return null;
-  if (!priceReceiveCents) return 'RELIST requires a positive seller-receives price';
+  if (!priceReceiveCents) return NO_PRICE;
   const rounded = roundedPriceProblem(context, accountId, priceReceiveCents);
   if (rounded !== null) return rounded;
   return priceChangeIntervalRefusal({
@@ -69,7 +71,7 @@ export function priceEditProblem(
   { accountId, localId, priceReceiveCents: asked }: MemberInput,
 ): string | null {
   const { database, orders } = context;
-  if (!asked) return 'REPRICE requires a positive seller-receives price';
+  if (!asked) return NO_PRICE;
   const listing = orders.openSteamListingFor(accountId, localId);
   if (listing === undefined) return `Item ${localId} has no open listing`;
   if (listing.raw_bucket !== 'ACTIVE') {

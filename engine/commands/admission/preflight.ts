@@ -5,10 +5,10 @@ import { casketQuantity } from '#engine/db/holdings/stacks.ts';
 import { type ItemUse, itemUseRefusal, namingItem } from '#engine/db/holdings/use-guards.ts';
 import { AssetEvidenceStore } from '#engine/db/trades/evidence.ts';
 import { misplaced } from '#engine/db/work/place-for.ts';
-import { storageUnitCapacity, unitRefusal } from '#engine/db/work/preconditions.ts';
+import { storageUnitCapacity, UNIT_IS_GONE, unitRefusal } from '#engine/db/work/preconditions.ts';
 import type { SteamCommandKind } from '#engine/db/work/stages.ts';
 import { type CommandContext, takesMoves } from '../context.ts';
-import { hopsFor, isMoveHop } from './hops.ts';
+import { hopsFor, isMoveHop, NO_DESTINATION } from './hops.ts';
 import {
   delistChainProblem,
   newListingProblem,
@@ -16,7 +16,7 @@ import {
   waitingPriceEditProblem,
 } from './listing-problems.ts';
 import type { CommandInput, MemberInput } from './members.ts';
-import { overfilledAccount } from './room.ts';
+import { inventoryRoomProblem } from './room.ts';
 
 type Terms = Pick<CommandInput, 'kind' | 'authority' | 'force'>;
 
@@ -64,8 +64,7 @@ export function preflight(
     if (isCounted && hopsFor(kind, item, member.destinationCasketId)[0] === 'RETRIEVE')
       retrieved.push(member);
   }
-  const full = overfilledAccount(context, retrieved);
-  return full === undefined ? null : `Retrieve would exceed main inventory capacity on ${full}`;
+  return inventoryRoomProblem(context, retrieved);
 }
 
 /** Whether the item is gone that something is to be done with. A listed one may be with the market. */
@@ -157,7 +156,7 @@ function termsProblem(
     case 'RETRIEVE':
       return null;
     case 'STORE':
-      return destinationProblem(context, kind, member);
+      return destinationProblem(context, member);
     case 'TRANSFER':
       return transferProblem(context, member, item);
     case 'LIST':
@@ -165,7 +164,7 @@ function termsProblem(
     case 'RELIST':
       return delistChainProblem(context, kind, member);
     case 'DELIST_TO_STORE':
-      return delistChainProblem(context, kind, member) ?? destinationProblem(context, kind, member);
+      return delistChainProblem(context, kind, member) ?? destinationProblem(context, member);
     case 'REPRICE':
       return priceEditProblem(context, member);
   }
@@ -174,26 +173,27 @@ function termsProblem(
 /** A storage unit that is not there can never be looked into, so a move would wait for good. */
 function destinationProblem(
   { database }: CommandContext,
-  kind: SteamCommandKind,
   { accountId, destinationCasketId: destination }: MemberInput,
 ): string | null {
-  if (!destination) return `${kind} requires destinationCasketId`;
+  if (!destination) return NO_DESTINATION;
   const unit = database.storageUnit(accountId, destination);
-  return unit === undefined ? `Unknown destination unit ${destination}` : unitRefusal(unit);
+  return unit === undefined ? UNIT_IS_GONE : unitRefusal(unit);
 }
 
 function transferProblem(context: CommandContext, member: MemberInput, item: ItemRow) {
   const { database } = context;
   const { accountId, destinationCasketId: destination = '', quantity = 1 } = member;
   const { sourceCasketId = item.casket_id } = member;
-  if (destination === sourceCasketId) return 'TRANSFER destination must differ from source';
+  if (destination === sourceCasketId) {
+    return namingItem(member.localId, 'Item lies in that storage unit already');
+  }
   const unit = database.storageUnit(accountId, destination);
-  const refusal = destinationProblem(context, 'TRANSFER', member);
+  const refusal = destinationProblem(context, member);
   if (unit === undefined || refusal !== null) return refusal;
   if (database.observation(accountId, unit.contents_obs)?.complete !== 1) {
-    return `Destination ${destination} contents are not a complete observation`;
+    return `${unit.label} has not been looked into yet; wait a moment and press again`;
   }
   return casketQuantity(database, accountId, destination) + quantity > storageUnitCapacity
-    ? `Destination ${destination} cannot hold the requested quantity`
+    ? `${unit.label} is full`
     : null;
 }

@@ -5,7 +5,7 @@ import type { CommandContext } from '../context.ts';
 import { currencyOfPrice } from './asked-prices.ts';
 import { type CommandInput, type MemberInput, memberRow } from './members.ts';
 import { fillsMainInventory, goneProblem, preflight } from './preflight.ts';
-import { overfilledAccount, storeRoomProblem } from './room.ts';
+import { inventoryRoomProblem, storeRoomProblem } from './room.ts';
 
 const CHUNK = 250;
 
@@ -80,12 +80,13 @@ export class Preparation {
     const { database } = context;
     const end = this.written + CHUNK;
     const chunk = members.slice(this.written, end);
-    const problem = preflight(context, input, chunk, 'submit');
-    if (problem !== null) throw new Error(problem);
     // The earlier chunks hold no slots yet.
-    if (fillsMainInventory(input.kind) && overfilledAccount(context, members.slice(0, end))) {
-      throw new Error('Retrieve would exceed main inventory capacity');
-    }
+    const problem =
+      preflight(context, input, chunk, 'submit') ??
+      (fillsMainInventory(input.kind)
+        ? inventoryRoomProblem(context, members.slice(0, end))
+        : null);
+    if (problem !== null) throw new Error(problem);
     database.transaction(() => {
       for (const member of chunk) {
         const meant = { ...member, ...currencyOfPrice(context, member) };

@@ -31,14 +31,15 @@ export function storeRoomProblem(
   return null;
 }
 
-/** The first account whose main inventory could not take its members. */
-export function overfilledAccount(
+/** Says which inventory could not take what is to come out of storage units. */
+export function inventoryRoomProblem(
   { database }: CommandContext,
   members: readonly MemberInput[],
-): string | undefined {
+): string | null {
   for (const [accountId, asked] of quantitiesBy(members, (member) => member.accountId)) {
     const taken = database.countMainItems(accountId) + database.reservedMainSlots(accountId);
-    if (taken + asked > mainInventoryCapacity) return accountId;
+    if (taken + asked > mainInventoryCapacity)
+      return `The inventory of ${accountId} has no room left`;
   }
-  return undefined;
+  return null;
 }

@@ -349,7 +349,9 @@ describe('a send without a clear answer', () => {
       state: 'AWAITING_OBSERVATION',
       reason: 'Send outcome unknown; observe before taking further action',
     });
-    await expect(rig.cancel()).rejects.toThrow('Observe a live offer before cancelling');
+    await expect(rig.cancel()).rejects.toThrow(
+      'Steam does not show the offer of this transfer yet',
+    );
     expect(await rig.reach('FAILED')).toMatch(/free to be sent again/);
     expect(await rig.blocked([SKIN])).toEqual([]);
     expect(heard).toHaveLength(1);

@@ -117,7 +117,7 @@ export class TransferService {
   async cancel(commandId: string, accountId: string): Promise<void> {
     const { context } = this;
     const asked = context.batches.batch(commandId, accountId);
-    if (!asked) throw new Error('Unknown owned transfer');
+    if (!asked) throw new Error('This transfer is not on record');
     await this.withBatch(asked, (batch) =>
       context.locks.run(accountId, async () => {
         if (isBatchEnded(batch) || batch.cancel_action_id !== null) return;
@@ -128,7 +128,13 @@ export class TransferService {
         const offer = correlatedOffer(context, batch);
         const without = offer ? undefined : walkWithoutOffer(context, batch);
         if (without) return giveUpSend(context, batch, without);
-        if (!isLive(offer)) throw new Error('Observe a live offer before cancelling');
+        if (!isLive(offer)) {
+          throw new Error(
+            offer
+              ? 'The offer of this transfer is no longer open, so there is nothing to cancel'
+              : 'Steam does not show the offer of this transfer yet; cancel it in a moment',
+          );
+        }
         addReply(context, batch, 'cancel', offer.offer_id);
         if (!this.waitsForSteam(batch)) await dispatchCancel(context, batch);
       }),

@@ -47,7 +47,7 @@ export const mainInventoryCapacity = 1000;
 export const storageUnitCapacity = 1000;
 
 export const INVENTORY_IS_FULL = `Your inventory is full: it holds ${mainInventoryCapacity} items`;
-const UNIT_IS_GONE = 'This storage unit is no longer on the account';
+export const UNIT_IS_GONE = 'This storage unit is no longer on the account';
 
 /** Why nothing can be put into a storage unit, however much room it has; null when something can. */
 export function unitRefusal(
