@@ -17,6 +17,10 @@ export interface ScopeStatus {
   reason?: string;
 }
 
+/** Why a surface that is rationed by the day rests: nobody may read it, or only a person. */
+export const RATION_SPENT = 'daily read limit spent';
+export const AUTOMATIC_SHARE_SPENT = 'automatic share of the daily read limit spent';
+
 /** How an account is kept current, as "refresh.status" answers it. */
 export interface RefreshStatus {
   accountId: string;

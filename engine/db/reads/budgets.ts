@@ -1,3 +1,4 @@
+import { AUTOMATIC_SHARE_SPENT, RATION_SPENT } from '#shared/answers/refresh.ts';
 import type { RecordConnection } from '../connection.ts';
 import { latestObservation, observationsSince } from './observations.ts';
 import type { Surface } from './surfaces.ts';
@@ -16,14 +17,12 @@ export const dailyReadBudgets: Readonly<Partial<Record<Surface, ReadBudget>>> = 
 };
 
 const DAY_MS = 24 * 60 * 60 * 1000;
-const dailyLimitSpentText = 'daily read limit spent';
-const automationShareSpentText = 'automatic share of the daily read limit spent';
 
 /** Who may read now. Without a reason, only the spacing between two reads has not passed. */
 export type BudgetVerdict =
   | { kind: 'open' }
-  | { kind: 'spent'; untilMs: number; reason: typeof dailyLimitSpentText }
-  | { kind: 'person-only'; untilMs: number; reason: typeof automationShareSpentText | null };
+  | { kind: 'spent'; untilMs: number; reason: typeof RATION_SPENT }
+  | { kind: 'person-only'; untilMs: number; reason: typeof AUTOMATIC_SHARE_SPENT | null };
 
 /** Counts the reads the record has, failed ones too, so that a restart does not refill the ration. */
 export function readBudgetVerdict(
@@ -37,9 +36,9 @@ export function readBudgetVerdict(
   const dayAgo = new Date(nowMs - DAY_MS).toISOString();
   const { count, first } = observationsSince(record, accountId, surface, dayAgo);
   const untilMs = first === null ? nowMs : Date.parse(first) + DAY_MS;
-  if (count >= budget.dailyCap) return { kind: 'spent', untilMs, reason: dailyLimitSpentText };
+  if (count >= budget.dailyCap) return { kind: 'spent', untilMs, reason: RATION_SPENT };
   if (count >= budget.automationCap) {
-    return { kind: 'person-only', untilMs, reason: automationShareSpentText };
+    return { kind: 'person-only', untilMs, reason: AUTOMATIC_SHARE_SPENT };
   }
   const lastMs = Date.parse(latestObservation(record, accountId, surface)?.started_at ?? '');
   // A read that is yet to begin was dated before the clock was set back, and says nothing of now.

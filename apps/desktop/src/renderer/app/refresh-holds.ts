@@ -1,4 +1,8 @@
-import type { RefreshStatus } from '#shared/answers/refresh.ts';
+import {
+  AUTOMATIC_SHARE_SPENT,
+  RATION_SPENT,
+  type RefreshStatus,
+} from '#shared/answers/refresh.ts';
 import { formatClock } from '../lib/time/format.ts';
 import { readFaultText } from '../lib/words/reads.ts';
 
@@ -39,7 +43,7 @@ export function describeHold({ reason, heldUntil, heldSurface }: RefreshHold): s
     return `Steam asked this computer to wait until ${formatClock(heldUntil)}`;
   }
   const words = heldSurface && (HELD_SURFACE_WORDS[heldSurface] ?? heldSurface);
-  if (heldUntil && reason.includes('daily read limit')) {
+  if (heldUntil && (reason === RATION_SPENT || reason === AUTOMATIC_SHARE_SPENT)) {
     return `${words || 'reads'} paused until ${formatClock(heldUntil)} (${reason})`;
   }
   const fault = readFaultText(reason);
