@@ -39,17 +39,25 @@ interface ButtonProps extends ComponentProps<'button'> {
   iconRight?: GlyphName;
   /** Shows a spinner in the leading glyph's place; the button cannot be pressed meanwhile. */
   loading?: boolean;
+  /** Takes every press of a quick row, as a page turner does. */
+  repeats?: boolean;
 }
 
+/**
+ * A button with words. It takes the first half of a double press alone: the second often meets what the
+ * first has only just brought under the pointer, and would send what nobody has read.
+ */
 export function Button({
   variant = 'default',
   size = 'md',
   icon,
   iconRight,
   loading = false,
+  repeats = false,
   type = 'button',
   className,
   disabled,
+  onClick,
   children,
   ...rest
 }: ButtonProps) {
@@ -63,6 +71,11 @@ export function Button({
       data-size={size}
       aria-busy={loading || undefined}
       disabled={disabled || loading}
+      onClick={(event) => {
+        if (event.detail < 2 || repeats) onClick?.(event);
+        // It may be there to send a form.
+        else event.preventDefault();
+      }}
     >
       {loading ? (
         <Icon name="loader" size={14} strokeWidth={2.25} />

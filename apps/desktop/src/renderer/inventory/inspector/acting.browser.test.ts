@@ -163,6 +163,18 @@ test('an acceptance leaves alone what was picked meanwhile', async () => {
   await page.waitForSelector(on('Store 1 item'));
 });
 
+test('the second half of a double click sends nothing', async () => {
+  const { page, shell } = await openTiles(free(1, { location: 'CASKET', casketId: 'unit-1' }));
+  await page.setViewport({ width: 980, height: 680 });
+  await press(page, tile(0));
+  await (await page.waitForSelector(tab('Retrieve')))?.click({ count: 2 });
+  const send = await page.waitForSelector(on('Retrieve 1 item'));
+  await send?.click({ count: 1, clickCount: 2 } as never);
+  expect(shell.sent('command.submit')).toEqual([]);
+  await send?.click();
+  await page.waitForSelector('.notice ::-p-text(Retrieving 1 item)');
+});
+
 /** Five thousand items, frozen while these accounts were in view. */
 async function freeze(accountTab: string, answers: StandInAnswers = {}) {
   const { page, shell } = await openTiles(free(5000), answers);

@@ -127,6 +127,7 @@ function Foot<Row>({ pages, nested, infinite }: FootProps<Row>) {
           size="sm"
           variant="ghost"
           icon="chevron-left"
+          repeats
           disabled={loading || shown === 0}
           onClick={() => reader.previous()}
         >
@@ -136,6 +137,7 @@ function Foot<Row>({ pages, nested, infinite }: FootProps<Row>) {
           size="sm"
           variant="ghost"
           iconRight="chevron-right"
+          repeats
           disabled={loading || nextCursor === null}
           onClick={() => reader.next()}
         >

@@ -11,6 +11,7 @@ import { VENUE_ID, VENUE_NAME } from '../../lib/marketplaces.ts';
 import { formatDateTime, formatRelative } from '../../lib/time/format.ts';
 import { plural } from '../../lib/words/text.ts';
 import { Money } from '../money.tsx';
+import { Question } from '../question.tsx';
 import { type Book, factsFor } from './book.ts';
 import { BuyOrderEditor } from './editor.tsx';
 import { BuyOrderFilters } from './filters.tsx';
@@ -207,28 +208,14 @@ function RowActions({ row, status, cancel, edit }: BuyOrderRowProps & { status: 
         </span>
       )}
       {cancelling === 'asking' && (
-        <fieldset
+        <Question
           aria-label={`Cancel the buy order for ${name}?`}
-          onKeyDown={({ key }) => key === 'Escape' && cancel.answer(row, false)}
+          yes={`Yes, cancel the buy order for ${name}`}
+          no={`No, keep the buy order for ${name}`}
+          onAnswer={(yes) => cancel.answer(row, yes)}
         >
-          <span>Cancel order?</span>
-          <Button
-            size="sm"
-            variant="danger"
-            aria-label={`Yes, cancel the buy order for ${name}`}
-            // It appears under the pointer, where the rest of a double click on "Cancel" would fall.
-            onClick={({ detail }) => detail < 2 && cancel.answer(row, true)}
-          >
-            Yes
-          </Button>
-          <Button
-            size="sm"
-            aria-label={`No, keep the buy order for ${name}`}
-            onClick={() => cancel.answer(row, false)}
-          >
-            No
-          </Button>
-        </fieldset>
+          Cancel order?
+        </Question>
       )}
       {isIdle && status.canEdit && (
         <IconButton

@@ -1,9 +1,9 @@
 import { useState } from 'react';
-import { Button } from '../../kit/button.tsx';
 import { Spinner } from '../../kit/icon.tsx';
 import { stopTilePress } from '../../kit/items/tile.tsx';
 import { invoke } from '../../lib/engine.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
+import { Question } from '../question.tsx';
 import { type ListingRow, listingKey, listingTitle } from './listing.ts';
 
 type DelistPhase = 'idle' | 'asking' | 'sending';
@@ -82,11 +82,6 @@ interface DelistPromptProps {
   onAnswer: (yes: boolean) => void;
 }
 
-/** The button that asked has gone, and the keyboard's place with it. */
-function takeLostFocus(button: HTMLButtonElement | null): void {
-  if (document.activeElement === document.body) button?.focus();
-}
-
 export function DelistPrompt({ phase, name, onAnswer }: DelistPromptProps) {
   const inline = { className: 'delist', onClick: stopTilePress, onDoubleClick: stopTilePress };
   if (phase !== 'asking') {
@@ -97,29 +92,14 @@ export function DelistPrompt({ phase, name, onAnswer }: DelistPromptProps) {
     );
   }
   return (
-    <fieldset
+    <Question
       {...inline}
       aria-label={`Delist ${name}?`}
-      onKeyDown={({ key }) => key === 'Escape' && onAnswer(false)}
+      yes={`Yes, delist ${name}`}
+      no={`No, keep ${name} listed`}
+      onAnswer={onAnswer}
     >
-      <span>Delist?</span>
-      <Button
-        size="sm"
-        variant="danger"
-        aria-label={`Yes, delist ${name}`}
-        // It may appear under the pointer, where the rest of a double click on "Delist" would fall.
-        onClick={({ detail }) => detail < 2 && onAnswer(true)}
-      >
-        Yes
-      </Button>
-      <Button
-        ref={takeLostFocus}
-        size="sm"
-        aria-label={`No, keep ${name} listed`}
-        onClick={() => onAnswer(false)}
-      >
-        No
-      </Button>
-    </fieldset>
+      Delist?
+    </Question>
   );
 }

@@ -137,9 +137,7 @@ export const DockRow = memo(function DockRow(props: DockRowProps) {
           icon="tag"
           disabled={!sends(plan)}
           title={caption?.text}
-          onClick={(event) => {
-            // The second half of a double press would meet the row that moved up.
-            if (event.detail > 1) return;
+          onClick={() => {
             leave();
             props.onSend([{ row, currency, plan }]);
           }}
