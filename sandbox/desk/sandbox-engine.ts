@@ -4,6 +4,7 @@ import { parseItemTable } from '#catalogue/maker/table.ts';
 import { SystemClock } from '#engine/kernel/clock.ts';
 import { runEngine } from '#engine/kernel/entry/entry.ts';
 import { openVenues } from '#engine/kernel/entry/open-venues.ts';
+import { letOwnersPlay } from '../life/evenings.ts';
 import { givePast } from '../life/past.ts';
 import { letPeopleDeal } from '../life/people.ts';
 import { letPeopleAnswer } from '../steam/people.ts';
@@ -25,7 +26,10 @@ await runEngine((vault, checkout) => {
     return isQuiet ? state : givePast(state, clock.now());
   });
   letPeopleAnswer(world.steam);
-  if (!isQuiet) void letPeopleDeal(world);
+  if (!isQuiet) {
+    void letPeopleDeal(world);
+    letOwnersPlay(world);
+  }
   openDoor(userData, world);
   return openVenues({ vault, checkout, clock, wire: world.web.wire, libraries: world.steam });
 });
