@@ -21,15 +21,6 @@ export interface HoldingsCounts {
   storedItems: number;
 }
 
-/** How many items lie in storage units that nobody has looked into yet. */
-export function unreadStoredItems({
-  storedItems,
-  itemsCrated,
-  commodityCrated,
-}: Pick<HoldingsCounts, 'storedItems' | 'itemsCrated' | 'commodityCrated'>): number {
-  return Math.max(0, storedItems - itemsCrated - commodityCrated);
-}
-
 /** The money and the counts of one account, as "portfolio.read" answers them. */
 export interface AccountHoldings {
   accountId: string;
@@ -63,4 +54,25 @@ export interface AccountHoldings {
   counts: HoldingsCounts;
   inventory: EvidenceStamp;
   market: EvidenceStamp;
+}
+
+/** Something that the desk has not seen of some accounts, so that their total is not whole. */
+export type HoldingsGap =
+  | { kind: 'market' | 'wallet' | 'inventory' }
+  /** Storage units that nobody has looked into yet tell how much lies in them. */
+  | { kind: 'storage'; items: number };
+
+export function gapsIn(rows: readonly AccountHoldings[]): HoldingsGap[] {
+  const gaps: HoldingsGap[] = [];
+  if (rows.some(({ market }) => !market.settled)) gaps.push({ kind: 'market' });
+  // Steam can have shown the listings and kept the wallet, whose money is then missing.
+  else if (rows.some(({ wallet }) => wallet === null)) gaps.push({ kind: 'wallet' });
+  if (rows.some(({ inventory }) => !inventory.settled)) gaps.push({ kind: 'inventory' });
+  const items = rows.reduce((sum, { counts }) => sum + unreadStoredItems(counts), 0);
+  if (items > 0) gaps.push({ kind: 'storage', items });
+  return gaps;
+}
+
+export function unreadStoredItems(counts: HoldingsCounts): number {
+  return Math.max(0, counts.storedItems - counts.itemsCrated - counts.commodityCrated);
 }

@@ -2,6 +2,7 @@ import type { WearBand } from '../items/wear.ts';
 import type { BaseSum, BaseTotals, CurrencyAmount, MoneyFigure } from '../money/amounts.ts';
 import type { PriceBasis } from '../money/prices.ts';
 import type { BookSchedulerStatus, CurveFillStatus, FillWord } from './market-data.ts';
+import type { HoldingsGap } from './portfolio.ts';
 import type { DesktopSettings } from './settings.ts';
 
 export type UnpricedReason =
@@ -141,6 +142,8 @@ export interface PortfolioValuation<Valuation extends ValuationTotals = Valuatio
   wallet: BaseSum;
   /** Wallets and market value. Listed items are in the latter, and buy orders in the former. */
   total: BaseSum;
+  /** What was not seen yet of the accounts when their figures were read. */
+  gaps: HoldingsGap[];
   accounts: AccountValue[];
   status: BookSchedulerStatus;
   fill: FillWord;

@@ -3,7 +3,7 @@ import { inPieces } from '#market/pieces.ts';
 import { valuePositions } from '#market/valuation/value-positions.ts';
 import { accountValues, observedInBaseOf, walletsByCurrency } from '#market/valuation/wallets.ts';
 import type { StoredCurve } from '#shared/answers/market-data.ts';
-import { unreadStoredItems } from '#shared/answers/portfolio.ts';
+import { gapsIn } from '#shared/answers/portfolio.ts';
 import { baseCurrencyOf } from '#shared/answers/settings.ts';
 import type {
   PortfolioValuation,
@@ -22,10 +22,9 @@ export async function portfolioValuation(
 ): Promise<PortfolioValuation<PositionValuation>> {
   const { engineHost, market } = context;
   const { host } = market;
-  const [held, rows] = await Promise.all([
-    engineHost.invoke({ type: 'inventory.positions', accountIds }),
-    engineHost.invoke({ type: 'portfolio.read', accountIds }),
-  ]);
+  // Read after the counts, the positions are never fewer than those say.
+  const rows = await engineHost.invoke({ type: 'portfolio.read', accountIds });
+  const held = await engineHost.invoke({ type: 'inventory.positions', accountIds });
   const inputs = held.kind === 'positions' ? await pricingInputs(context, held.rows) : null;
   const settings = context.settings.current();
   const base = baseCurrencyOf(settings);
@@ -34,6 +33,7 @@ export async function portfolioValuation(
   const observedInBase = observedInBaseOf(observed, base);
   const wallet = observedInBase.wallets;
   const lastSnapshotDay = host.store.lastValuationDay(accountIds);
+  const gaps = gapsIn(rows);
 
   const items = inputs ? await valueItems(host, inputs) : NOT_VALUED;
   const { valuation } = items;
@@ -48,15 +48,14 @@ export async function portfolioValuation(
     total: valuation
       ? addSums(wallet, valuation.marketValue)
       : { ...wallet, cents: null, complete: false },
+    gaps,
     accounts: accountValues(rows, valuation?.positions ?? null, base, fx),
     status: host.status(),
     fill: host.fill(),
     lastSnapshotDay,
   };
-  const isWhole = rows.every(
-    ({ inventory, market, counts }) =>
-      inventory.settled && market.settled && unreadStoredItems(counts) === 0,
-  );
+  // The day's value is that of the items alone.
+  const isWhole = gaps.every(({ kind }) => kind === 'wallet');
   if (inputs && host.filled() && isWhole) {
     for (const { accountId } of rows) await recordValuationDay(host, accountId, inputs);
   }

@@ -1,4 +1,4 @@
-import type { AccountHoldings } from '#shared/answers/portfolio.ts';
+import { type AccountHoldings, gapsIn } from '#shared/answers/portfolio.ts';
 import type { PortfolioValuation } from '#shared/answers/valuation.ts';
 import { Avatar } from '../kit/avatar.tsx';
 import { Skeleton } from '../kit/marks.tsx';
@@ -70,7 +70,7 @@ function AccountRow(props: TableProps & { row: AccountHoldings }) {
           <span className="cut">{accountName}</span>
         </span>
       </td>
-      <AccountTotal accountId={accountId} valuation={valuation} />
+      <AccountTotal row={row} valuation={valuation} />
       <Balance
         cents={wallet?.balanceCents}
         pendingCents={wallet?.delayedBalanceCents}
@@ -98,8 +98,10 @@ function AccountRow(props: TableProps & { row: AccountHoldings }) {
   );
 }
 
-function AccountTotal(props: { accountId: string; valuation: PortfolioValuation | null }) {
-  const { accountId, valuation } = props;
+function AccountTotal({
+  row,
+  valuation,
+}: Pick<TableProps, 'valuation'> & { row: AccountHoldings }) {
   if (!valuation?.valued) {
     return (
       <td>
@@ -107,11 +109,13 @@ function AccountTotal(props: { accountId: string; valuation: PortfolioValuation 
       </td>
     );
   }
-  const total = valuation.accounts.find((entry) => entry.accountId === accountId)?.total;
+  const total = valuation.accounts.find(({ accountId }) => accountId === row.accountId)?.total;
   const codes = total?.missingCurrencies.join(', ');
+  const isWhole = gapsIn([row]).length === 0;
   return (
-    <td className={total?.complete ? 'number strong' : 'number'}>
+    <td className={total?.complete && isWhole ? 'number strong' : 'number'}>
       <MoneyFigures figures={[estimate(total?.cents ?? null, valuation.base)]} />
+      {!isWhole && <div className="hint">at least</div>}
       {codes && <div className="hint no-rate">no rate for {codes}</div>}
     </td>
   );

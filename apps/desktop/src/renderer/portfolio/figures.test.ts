@@ -86,12 +86,19 @@ test.each([
     [{ ...dollars, inventory: unwalked }],
     items,
     ['≈ $150.00 USD'],
+    ['At least this much · inventory not read yet'],
+  ],
+  [
+    'an account of which nothing was read yet',
+    [{ ...dollars, wallet: null, currency: null, market: unwalked, inventory: unwalked }],
     [],
+    [],
+    ['At least this much', 'At least this much · inventory not read yet'],
   ],
 ])('the total with %s', (_case, rows, held, figures, chips) => {
   const answer = valuationOf(rows, held);
   expect(heroOf(answer).figures?.map(({ text }) => text)).toEqual(figures);
-  expect(chipsOf(answer, aggregate(rows)).map(({ text }) => text)).toEqual(chips);
+  expect(chipsOf(answer).map(({ text }) => text)).toEqual(chips);
 });
 
 test('what nobody can sell is not missing from the total', () => {
@@ -100,7 +107,7 @@ test('what nobody can sell is not missing from the total', () => {
     const unpriced = Object.values(unpricedUnitsByReason).reduce((sum, units) => sum + units, 0);
     const units = { total: 10, priced: 10 - unpriced, unpriced };
     const valuation = answer.valuation && { ...answer.valuation, units, unpricedUnitsByReason };
-    const chips = chipsOf({ ...answer, valuation }, aggregate([dollars]));
+    const chips = chipsOf({ ...answer, valuation });
     return chips.map(({ text }) => text);
   };
   const unsaleable = { 'storage-unit': 2, 'display-only': 3 };

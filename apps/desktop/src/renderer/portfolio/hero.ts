@@ -1,4 +1,4 @@
-import { unreadStoredItems } from '#shared/answers/portfolio.ts';
+import type { HoldingsGap } from '#shared/answers/portfolio.ts';
 import type { PortfolioValuation } from '#shared/answers/valuation.ts';
 import { addSums, type BaseTotals, type CurrencyAmount } from '#shared/money/amounts.ts';
 import type { GlyphName } from '../kit/icon.tsx';
@@ -8,7 +8,6 @@ import { plural } from '../lib/words/text.ts';
 import { estimate, type FigureText, figureText, quantity } from './figures.ts';
 import { fillLabel, shortFill, timeOrLater } from './pricing-words.ts';
 import { type HoldingsSegment, holdingsSegments } from './segments.ts';
-import type { HoldingsTotals } from './totals.ts';
 import type { ValuationState } from './use-valuation.ts';
 import { oldRates } from './value-words.ts';
 
@@ -79,26 +78,35 @@ export interface Chip {
   tone?: 'warn';
 }
 
+/** What the desk has not seen, in words. */
+function gapWords(gap: HoldingsGap): [text: string, tip: string] {
+  switch (gap.kind) {
+    case 'market':
+    case 'wallet':
+      return [
+        'At least this much',
+        'The last market walk did not finish, so some listings or the wallet may be missing: the figure is at least this much.',
+      ];
+    case 'inventory':
+      return [
+        'At least this much · inventory not read yet',
+        'The inventory or the list of its storage units has not been read whole, so items may be missing in the figure.',
+      ];
+    case 'storage':
+      return [
+        `At least this much · ${plural(gap.items, 'stored item')} not read yet`,
+        'The desk is still looking into the storage units. What it has not seen there is not in the figure.',
+      ];
+  }
+}
+
 /** How far the figure of a valued answer can be trusted. */
-export function chipsOf(answer: PortfolioValuation, totals: HoldingsTotals): Chip[] {
+export function chipsOf(answer: PortfolioValuation): Chip[] {
+  const { gaps } = answer;
   const chips: Chip[] = [];
   const warn = (icon: GlyphName, text: string, tip: string) =>
     chips.push({ icon, text, tip, tone: 'warn' });
-  if (!totals.market.settled) {
-    warn(
-      'alert-circle',
-      'At least this much',
-      'The last market walk did not finish, so some listings or the wallet may be missing: the figure is at least this much.',
-    );
-  }
-  const unread = unreadStoredItems(totals.counts);
-  if (unread > 0) {
-    warn(
-      'alert-circle',
-      `At least this much · ${plural(unread, 'stored item')} not read yet`,
-      'The desk is still looking into the storage units. What it has not seen there is not in the figure.',
-    );
-  }
+  for (const gap of gaps) warn('alert-circle', ...gapWords(gap));
   const codes = missingOf(answer).join(', ');
   if (codes) {
     warn(
@@ -115,7 +123,11 @@ export function chipsOf(answer: PortfolioValuation, totals: HoldingsTotals): Chi
       'No newer rates could be read. Amounts in the base currency may be off by what has moved since.',
     );
   }
-  if ((inventoryOf(answer)?.cents ?? null) === null) warn('info', ...whyLeftOut(answer));
+  // Of an inventory that was not read, no more is to be said.
+  const isUnread = gaps.some(({ kind }) => kind === 'inventory') && !answer.needsFilter;
+  if (!isUnread && (inventoryOf(answer)?.cents ?? null) === null) {
+    warn('info', ...whyLeftOut(answer));
+  }
   if (answer.fill === 'stopped') {
     warn(
       'pause',
@@ -132,8 +144,7 @@ export function chipsOf(answer: PortfolioValuation, totals: HoldingsTotals): Chi
       tip: 'An item with no price is left out, never counted as zero. The Priced card below says why each is unpriced.',
     });
   }
-  // Items that no walk has seen are not among the unpriced, and not in the figure either.
-  if (chips.length === 0 && totals.inventory.settled) {
+  if (chips.length === 0) {
     chips.push({
       icon: 'check-circle',
       text: 'Every figure read',
@@ -165,10 +176,11 @@ function whyLeftOut(answer: PortfolioValuation): [text: string, tip: string] {
     ];
   }
   const { cents, missingCurrencies } = observedInBase.wallets;
-  const codes = missingCurrencies.join(', ') || 'these wallets';
+  const codes = missingCurrencies.join(', ');
   return [
     'Inventory left out',
-    cents === null
+    // Before any wallet was read there is no sum either, and no rate is missing.
+    cents === null && codes
       ? `There is no exchange rate for ${codes} yet, so nothing can be added in one currency.`
       : 'Nothing in it could be priced yet.',
   ];

@@ -53,8 +53,8 @@ export function HoldingsPanel({ holdings, totals, scope, state, now }: HoldingsP
             <h2>{only ? `${only.accountName}'s holdings` : 'Total holdings'}</h2>
             <Tip wide label="What total holdings counts" content={COUNTED + shownIn} />
           </div>
-          {hero?.figures ? (
-            <div className="figure-hero" data-partial={!totals.market.settled || undefined}>
+          {answer && hero?.figures ? (
+            <div className="figure-hero" data-partial={answer.gaps.length > 0 || undefined}>
               <MoneyFigures figures={hero.figures} inline />
             </div>
           ) : (
@@ -63,7 +63,7 @@ export function HoldingsPanel({ holdings, totals, scope, state, now }: HoldingsP
             </div>
           )}
           {hero?.natives && <Natives line={hero.natives} notes={hero.notes} />}
-          <Certainty state={state} totals={totals} />
+          <Certainty state={state} />
         </div>
         <Sources state={state} totals={totals} now={now} />
       </div>
@@ -84,8 +84,7 @@ function Natives({ line, notes }: { line: string; notes: readonly string[] }) {
   );
 }
 
-function Certainty({ state, totals }: Pick<HoldingsPanelProps, 'state' | 'totals'>) {
-  const { valuation: answer, error } = state;
+function Certainty({ state: { valuation: answer, error } }: Pick<HoldingsPanelProps, 'state'>) {
   return (
     <>
       {error !== null && <Notice role="status" tone="error" title={error} />}
@@ -97,7 +96,7 @@ function Certainty({ state, totals }: Pick<HoldingsPanelProps, 'state' | 'totals
       )}
       {answer?.valued && (
         <div className="holdings-chips">
-          {chipsOf(answer, totals).map((chip) => (
+          {chipsOf(answer).map((chip) => (
             <HoldingsChip key={chip.text} {...chip} />
           ))}
         </div>
@@ -121,7 +120,7 @@ function HoldingsChip({ text, tip, icon, tone }: Chip) {
 }
 
 function Sources({ state, totals, now }: Pick<HoldingsPanelProps, 'state' | 'totals' | 'now'>) {
-  const { market, inventory, csfloat } = totals;
+  const { market, inventory, gaps, csfloat } = totals;
   return (
     <dl className="evidence">
       <Evidence icon="activity" label="Prices" {...pricesEvidence(state, now)} />
@@ -129,7 +128,7 @@ function Sources({ state, totals, now }: Pick<HoldingsPanelProps, 'state' | 'tot
         icon="store"
         label="Market"
         age={freshness(market.observedAt, now)}
-        partial={!market.settled}
+        partial={gaps.some(({ kind }) => kind === 'market' || kind === 'wallet')}
         tip="The last walk of the Steam market: wallet, listings and buy orders."
       />
       <Evidence

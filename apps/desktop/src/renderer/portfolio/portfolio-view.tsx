@@ -1,6 +1,6 @@
 import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import type { PortfolioValuation, WalletFigure } from '#shared/answers/valuation.ts';
-import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
+import { CSFLOAT_CURRENCY, currencyById } from '#shared/money/currencies.ts';
 import { freshness } from '../lib/time/format.ts';
 import { plural } from '../lib/words/text.ts';
 import { type CardLine, FigureCard, ValueLine } from './figure-card.tsx';
@@ -21,9 +21,18 @@ function sharedCurrency(holdings: readonly AccountHoldings[]): number | null {
   return others.length === 0 ? (only ?? null) : null;
 }
 
+/** An answer from before a wallet was read would tell its money as nothing. */
+function isBehind({ observed }: PortfolioValuation, holdings: readonly AccountHoldings[]): boolean {
+  const read = holdings.flatMap((row) => [row.currency, row.csfloatWallet?.currency]);
+  return read
+    .flatMap((currency) => currencyById(currency)?.code ?? [])
+    .some((code) => !observed.some(({ currency }) => currency === code));
+}
+
 /** The money that the venues have shown: wallets, listings and buy orders. */
-export function PortfolioView({ holdings, totals, valuation, now }: PortfolioViewProps) {
+export function PortfolioView({ holdings, totals, now, ...props }: PortfolioViewProps) {
   if (holdings.length === 0) return null;
+  const valuation = props.valuation && isBehind(props.valuation, holdings) ? null : props.valuation;
   const { counts, csfloat, accounts } = totals;
   const steamHome = sharedCurrency(holdings) ?? valuation?.base ?? null;
   const figure = (key: WalletFigure, home = steamHome) =>
@@ -35,7 +44,12 @@ export function PortfolioView({ holdings, totals, valuation, now }: PortfolioVie
       row.currency === null &&
       row.listedReceiveCents + row.onHoldReceiveCents + row.buyOrderOpenCents > 0,
   );
-  const marketHome = isUntold ? null : steamHome;
+  // Nor are those of a market that nobody has looked at.
+  const isUnread =
+    holdings.every(({ market }) => market.observedAt === null) &&
+    counts.listingsActive + counts.buyOrdersActive === 0;
+  const marketHome = isUntold || isUnread ? null : steamHome;
+  const count = (told: string) => (isUnread ? 'not read yet' : told);
   // A wallet without a rate has no sum in the base currency, and holds money for orders all the same.
   const isReserved = valuation?.observed.some(({ reserved }) => reserved.cents !== 0);
   const [reserved, live, onHold] = [figure('reserved'), figure('listed'), figure('onHold')];
@@ -49,7 +63,7 @@ export function PortfolioView({ holdings, totals, valuation, now }: PortfolioVie
             tip: 'Listings Steam is holding before they go live.',
           },
         ]
-      : [{ label: 'Listings', value: counts.listingsActive.toLocaleString() }];
+      : [{ label: 'Listings', value: count(counts.listingsActive.toLocaleString()) }];
   const keys =
     accounts > 1 ? ` A key is connected on ${csfloat.accounts} of ${accounts} accounts.` : '';
 
@@ -108,7 +122,7 @@ export function PortfolioView({ holdings, totals, valuation, now }: PortfolioVie
         tip="What open Steam buy orders would spend. Steam keeps it inside the wallet balance, so it is never added to anything."
         value={figure('buyOrders', marketHome)}
         lines={[
-          { label: 'Steam', value: plural(counts.buyOrdersActive, 'order') },
+          { label: 'Steam', value: count(plural(counts.buyOrdersActive, 'order')) },
           counts.csfloatBuyOrdersActive > 0 && {
             label: 'CSFloat',
             value: plural(counts.csfloatBuyOrdersActive, 'order'),

@@ -133,6 +133,31 @@ test('listings of an unread wallet are not worth zero, and no answer is no empty
   expect(await page.$('.by-account')).toBeNull();
 });
 
+test('what nobody has read yet is not told as nothing', async () => {
+  const unwalked = { observedAt: null, settled: false };
+  const changes = { currency: null, wallet: null, market: unwalked, inventory: unwalked };
+  const unread = holdings('reserve_01', changes);
+  const shell = new StandIn(deskOf([accountEntry('reserve_01')], [unread]));
+  const page = await stage.openWindow(shell);
+  const valuesOf = (card: string) => textsOf(page, `[aria-label="${card}"] > .value`);
+  await page.waitForSelector('.holdings-chips ::-p-text(inventory not read yet)');
+  expect(await page.$('.holdings-chips ::-p-text(Every figure read)')).toBeNull();
+  expect(await Promise.all(['Items', 'Listed', 'Buy orders'].map(valuesOf))).toEqual([
+    ['—'],
+    ['—'],
+    ['—'],
+  ]);
+
+  // The wallet is read, and the answer that values it is still on its way.
+  shell.answer({
+    'portfolio.read': () => [holdings('reserve_01', wallet(90_000))],
+    'portfolio.valuation': () => valuationOf([unread]),
+  });
+  shell.notify('reserve_01', 'steam-wallet');
+  await page.waitForSelector('[aria-label="Steam wallet"] .wallet-figures');
+  expect(await textsOf(page, '[aria-label="Steam wallet"] .value')).toEqual(['', '']);
+});
+
 test('too many kinds leave the wallets alone, and say so', async () => {
   const needsFilter = { groups: 5001, cap: 5000 };
   const page = await stage.openWindow(shellOf({ ...valued, valuation: null, needsFilter }));

@@ -1,4 +1,10 @@
-import type { AccountHoldings, EvidenceStamp, HoldingsCounts } from '#shared/answers/portfolio.ts';
+import {
+  type AccountHoldings,
+  type EvidenceStamp,
+  gapsIn,
+  type HoldingsCounts,
+  type HoldingsGap,
+} from '#shared/answers/portfolio.ts';
 
 export const ZERO_COUNTS: Readonly<HoldingsCounts> = {
   itemsMain: 0,
@@ -27,6 +33,7 @@ export interface HoldingsTotals {
   counts: HoldingsCounts;
   inventory: EvidenceStamp;
   market: EvidenceStamp;
+  gaps: HoldingsGap[];
   /** The accounts whose CSFloat balance was read, and the oldest of those reads. */
   csfloat: { accounts: number; observedAt: string | null };
 }
@@ -47,14 +54,13 @@ export function aggregate(rows: readonly AccountHoldings[]): HoldingsTotals {
   for (const row of rows) for (const counter of COUNTERS) counts[counter] += row.counts[counter];
   const worst = (surface: 'inventory' | 'market') =>
     rows.length === 0 ? NO_EVIDENCE : rows.map((row) => row[surface]).reduce(worse);
-  const market = worst('market');
   const csfloatReads = rows.flatMap(({ csfloatWallet }) => csfloatWallet?.observedAt ?? []);
   return {
     accounts: rows.length,
     counts,
     inventory: worst('inventory'),
-    // Steam can have shown the listings and kept the wallet, whose money is then missing.
-    market: { ...market, settled: market.settled && rows.every(({ wallet }) => wallet !== null) },
+    market: worst('market'),
+    gaps: gapsIn(rows),
     csfloat: { accounts: csfloatReads.length, observedAt: oldest(csfloatReads) },
   };
 }

@@ -106,6 +106,10 @@ function ValueCards({ answer, valuation, totals }: ValuedProps & { totals: Holdi
   const marketCents = marketValue.cents ?? 0;
   const curves = heldCurves(answer);
   const held = heldCounts(totals.counts);
+  const unread = totals.gaps.find((gap) => gap.kind === 'storage')?.items;
+  // An inventory that nobody has read is not empty.
+  const isUnread = held.total === 0 && totals.inventory.observedAt === null;
+  const count = (items: number) => (isUnread ? '—' : items.toLocaleString());
   return (
     <div className="value-cards" data-floats={curves ? true : undefined}>
       <FigureCard
@@ -144,10 +148,15 @@ function ValueCards({ answer, valuation, totals }: ValuedProps & { totals: Holdi
         title="Items"
         icon="package"
         tip="Every holding, individual items and stackable units alike. A listed item is still in the inventory, so it is counted there once."
-        value={held.total.toLocaleString()}
+        value={count(held.total)}
         lines={[
-          { label: 'In inventory', value: held.main.toLocaleString() },
-          { label: 'In storage units', value: held.crated.toLocaleString() },
+          { label: 'In inventory', value: count(held.main) },
+          { label: 'In storage units', value: count(held.crated) },
+          unread !== undefined && {
+            label: 'Stored, not read yet',
+            value: unread.toLocaleString(),
+            tip: 'The storage units say how much they hold. The desk is still looking into them.',
+          },
           held.listed > 0 && { label: 'Listed', value: held.listed.toLocaleString() },
         ]}
       />
@@ -158,7 +167,9 @@ function ValueCards({ answer, valuation, totals }: ValuedProps & { totals: Holdi
         tip={
           units.unpriced > 0
             ? `${plural(units.unpriced, 'unit')} unpriced; never counted as zero.`
-            : 'Every unit has a price.'
+            : units.total > 0
+              ? 'Every unit has a price.'
+              : 'There is no unit to price yet.'
         }
         value={`${doneOf(kinds.priced, kinds.total)} kinds`}
         lines={pricedLines(valuation)}

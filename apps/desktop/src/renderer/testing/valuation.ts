@@ -1,6 +1,6 @@
 // biome-ignore lint/style/noRestrictedImports: the stand-in plays the shell, and sums wallets as it does.
 import { observedInBaseOf, walletsByCurrency } from '#market/valuation/wallets.ts';
-import type { AccountHoldings } from '#shared/answers/portfolio.ts';
+import { type AccountHoldings, gapsIn } from '#shared/answers/portfolio.ts';
 import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import type { CategoryValue, PortfolioValuation } from '#shared/answers/valuation.ts';
 import { addSums, type FxRates, totalsInBase } from '#shared/money/amounts.ts';
@@ -62,6 +62,7 @@ export function valuationOf(
     observedInBase,
     wallet: observedInBase.wallets,
     total: addSums(observedInBase.wallets, worth(cents)),
+    gaps: gapsIn(rows),
     accounts: rows.map((row) => {
       const { wallets } = observedInBaseOf(walletsByCurrency([row], base, rates), base);
       const inventory = worth(usualItems([row])[0]?.cents ?? 0);
