@@ -150,9 +150,11 @@ export function followAnswer(
   hop: StepRow,
   answer: MutationAnswer,
 ): void {
-  if (answer.kind === 'DEFINITIVELY_REJECTED')
-    steps.failHop(hop, maskSecrets(answer.reason), now());
-  else steps.setState(hop.id, 'AWAITING_OBSERVATION', now());
+  if (answer.kind === 'DEFINITIVELY_REJECTED') {
+    steps.end(hop, { state: 'FAILED', reason: maskSecrets(answer.reason) }, now());
+  } else {
+    steps.setState(hop.id, 'AWAITING_OBSERVATION', now());
+  }
 }
 
 /** The account's hops of these kinds that were sent and wait for a read, each with its action. */
@@ -179,7 +181,7 @@ export function settleChange(
 ): void {
   database.transaction(() => {
     database.resolveAction(action, observationId, true, now());
-    steps.settle(hop.id, 'DONE', observationId, now(), reason);
+    steps.end(hop, { state: 'DONE', reason, observationId }, now());
   });
 }
 
@@ -199,7 +201,8 @@ export function failChange(
     if (observationId === undefined) database.setActionState(action.id, 'FAILED', now(), error);
     else database.failActionOnObservation(action.id, observationId, error, now());
     const said = database.latestAttempt(action.id)?.said;
-    steps.failHop(hop, closingWith(reason, said), now(), observationId);
+    const why = closingWith(reason, said);
+    steps.end(hop, { state: 'FAILED', reason: why, observationId }, now());
   });
 }
 
@@ -218,8 +221,7 @@ export function endStopped(
     if (!isUnsent || hop.offer_id !== null || !isCommandStopped(context, hop.command_id)) continue;
     database.transaction(() => {
       if (action?.state === 'READY') database.setActionState(action.id, 'FAILED', now(), reason);
-      if (action) database.releaseSlot(accountId, action.id, false);
-      steps.stopChain(hop, reason, null, now());
+      steps.end(hop, { state: 'STOPPED', reason }, now());
     });
   }
 }

@@ -4,8 +4,7 @@ import {
   type PriceChangeParams,
 } from '#engine/db/orders/price-changes.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
-import type { ActionRow } from '#engine/db/work/actions.ts';
-import { actionOfHop } from '#engine/db/work/chain-ends.ts';
+import { type ActionRow, actionOfHop } from '#engine/db/work/actions.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';

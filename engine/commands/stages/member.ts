@@ -53,7 +53,7 @@ function begunHop(
   member: CommandMemberRow,
   ordinal: number,
 ): StepRow | undefined {
-  const { database, steps, work, now } = context;
+  const { steps, work, now } = context;
   const chainNow = () => steps.hopsOf(member.command_id, member.account_id, member.local_id);
   for (const hop of chainNow()) reflect(context, hop);
   const chain = chainNow();
@@ -63,25 +63,22 @@ function begunHop(
 
   const previous = chain.find((one) => one.ordinal === ordinal - 1);
   const gate = hopGate(context, member, hop, previous);
-  const end = (write: () => void) =>
-    database.transaction(() => {
-      write();
-      work.settle(member.command_id);
-      return undefined;
-    });
   switch (gate.kind) {
     case 'wait':
       return undefined;
     case 'sold':
-      return end(() => work.endBySale(member, now()));
+      work.endBySale(member, now());
+      return undefined;
     case 'done':
-      return end(() => steps.settle(hop.id, 'DONE', gate.observationId, now()));
+      steps.end(hop, { state: 'DONE', observationId: gate.observationId }, now());
+      return undefined;
     case 'ready':
       try {
         admitHop(context, hop, member.local_id);
         return steps.step(hop.id);
       } catch (error) {
-        return end(() => steps.failHop(hop, errorText(error), now()));
+        steps.end(hop, { state: 'FAILED', reason: errorText(error) }, now());
+        return undefined;
       }
   }
 }

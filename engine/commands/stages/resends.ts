@@ -1,5 +1,4 @@
-import type { ActionRow } from '#engine/db/work/actions.ts';
-import { isProvenAbsent } from '#engine/db/work/chain-ends.ts';
+import { type ActionRow, isProvenAbsent } from '#engine/db/work/actions.ts';
 import { resendPlanOf, resendPolicyOf } from '#engine/db/work/resend.ts';
 import type { Stage } from '#engine/db/work/stages.ts';
 import { isMoveHop } from '../admission/hops.ts';

@@ -125,7 +125,8 @@ export function followSend(context: TransferContext, batch: TransferBatch): bool
     return false;
   }
   if (action.state === 'FAILED') {
-    steps.failHop(hop, action.error ?? 'Send failed', now(), action.resolved_by_obs);
+    const { error, resolved_by_obs: observationId } = action;
+    steps.end(hop, { state: 'FAILED', reason: error ?? 'Send failed', observationId }, now());
     return false;
   }
   if (hop.state !== 'AWAITING_OBSERVATION') {

@@ -173,7 +173,7 @@ export class FromStorage {
   }
 
   private fail(hop: StepRow, reason: string): void {
-    this.context.steps.failHop(hop, reason, this.context.now());
+    this.context.steps.end(hop, { state: 'FAILED', reason }, this.context.now());
   }
 
   private failRetrieve(hop: StepRow, why: string): void {
@@ -182,7 +182,6 @@ export class FromStorage {
     database.transaction(() => {
       const action = actionOf(this.context, hop);
       if (action?.state === 'READY') database.setActionState(action.id, 'FAILED', now(), reason);
-      if (action) database.releaseSlot(hop.account_id, action.id, false);
       this.fail(hop, reason);
       noteOfMember(this.context, hop, 'csfloat-retrieve-failed', { reason: why });
     });

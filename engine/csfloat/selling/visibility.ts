@@ -96,7 +96,7 @@ export function timeOut(context: CsfloatContext, hop: StepRow): void {
   const waitingSince = new Date(waitStartMs(context, hop)).toISOString();
   const { count } = database.observationsSince(hop.account_id, 'csfloat-inventory', waitingSince);
   database.transaction(() => {
-    steps.failHop(hop, VISIBILITY_TIMEOUT_REASON, now());
+    steps.end(hop, { state: 'FAILED', reason: VISIBILITY_TIMEOUT_REASON }, now());
     const wait = { waitingSince, deadline: hop.deadline_at, readsMade: count };
     noteOfMember(context, hop, 'csfloat-visibility-timeout', wait);
   });
@@ -186,7 +186,8 @@ export class VenueWaits {
     try {
       giveListingAction(this.context, hop);
     } catch (error) {
-      this.context.steps.failHop(hop, errorText(error), this.context.now());
+      const reason = errorText(error);
+      this.context.steps.end(hop, { state: 'FAILED', reason }, this.context.now());
     }
   }
 }

@@ -1,7 +1,8 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
-import { failHop, setStepState, settleStep, updateStep } from '#engine/db/work/steps.ts';
+import { endHop } from '#engine/db/work/hop-ends.ts';
+import { setStepState, settleStep, updateStep } from '#engine/db/work/steps.ts';
 import type { CheckoutOutcome } from '#shared/engine-process.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import type { StoreAnswer } from '#shared/venues/steam-store.ts';
@@ -83,7 +84,7 @@ function noteRefused(
     rejectPurchase(record, purchase, `Steam refused the purchase (${reason})`, now);
   } else if (kind === 'STORE_FINALIZE') {
     const warning = `Steam refused to finalise (${reason}). The approved transaction may still be charged: cancel it, or refresh once the inventory and wallet have been observed`;
-    failHop(record, hop, warning, now);
+    endHop(record, hop, { state: 'FAILED', reason: warning }, now);
   } else {
     const text = `Steam refused the cancel (${reason}); waiting for inventory evidence of what was delivered`;
     settleStep(record, hop.id, 'STOPPED', null, now, text);
@@ -125,7 +126,7 @@ export function noteCheckout(
     } else if (outcome === 'timeout') {
       setStepState(record, hop.id, 'QUEUED', now, NOT_APPROVED[outcome]);
     } else {
-      failHop(record, hop, NOT_APPROVED[outcome], now);
+      endHop(record, hop, { state: 'FAILED', reason: NOT_APPROVED[outcome] }, now);
       openCancel(record, purchase, now);
     }
   });

@@ -3,11 +3,11 @@ import { postEconomicEvent } from '#engine/db/ledger/postings.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
-import { setActionState } from '#engine/db/work/actions.ts';
-import { actionOfHop } from '#engine/db/work/chain-ends.ts';
+import { actionOfHop, setActionState } from '#engine/db/work/actions.ts';
 import { settleCommand } from '#engine/db/work/commands.ts';
+import { endHop } from '#engine/db/work/hop-ends.ts';
 import { resolveAction } from '#engine/db/work/resolution.ts';
-import { failHop, type StepRow, settleStep } from '#engine/db/work/steps.ts';
+import { type StepRow, settleStep } from '#engine/db/work/steps.ts';
 import { setObservedQuantity } from '#engine/db/work/store-lines.ts';
 import { openHop } from './hops.ts';
 import { hopsOfPurchase, type StorePurchaseRow } from './purchases.ts';
@@ -25,7 +25,7 @@ export function rejectPurchase(
   const { id: purchaseId, accountId, init } = purchase;
   record.transaction(() => {
     endActionUnapplied(record, init, reason, observationId, now);
-    failHop(record, init, reason, now, observationId);
+    endHop(record, init, { state: 'FAILED', reason, observationId }, now);
     close(record, purchase, 'RELEASED');
     addEvent(record, accountId, 'store-purchase-rejected', { purchaseId, reason }, now);
   });

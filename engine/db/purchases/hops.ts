@@ -1,11 +1,15 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
-import { type ActionRow, enqueueAction, setActionState } from '#engine/db/work/actions.ts';
-import { actionOfHop } from '#engine/db/work/chain-ends.ts';
+import {
+  type ActionRow,
+  actionOfHop,
+  enqueueAction,
+  setActionState,
+} from '#engine/db/work/actions.ts';
+import { endHop } from '#engine/db/work/hop-ends.ts';
 import { reviveRefusedAction } from '#engine/db/work/resolution.ts';
 import {
   attachAction,
-  failHop,
   insertStep,
   type StepRow,
   setStepState,
@@ -103,6 +107,6 @@ export function failLastOpenHop(
   record.transaction(() => {
     const unsent = actionOfHop(record, hop);
     if (unsent?.state === 'READY') setActionState(record, unsent.id, 'FAILED', now, reason);
-    failHop(record, hop, reason, now);
+    endHop(record, hop, { state: 'FAILED', reason }, now);
   });
 }

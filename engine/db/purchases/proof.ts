@@ -1,8 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { latestObservation, type ObservationRow } from '#engine/db/reads/observations.ts';
-import type { ActionRow } from '#engine/db/work/actions.ts';
+import { type ActionRow, actionOfHop } from '#engine/db/work/actions.ts';
 import { latestAttempt } from '#engine/db/work/attempts.ts';
-import { actionOfHop } from '#engine/db/work/chain-ends.ts';
 import { actionAnsweredAt, provesAction } from '#engine/db/work/evidence.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { type StoreLineRow, setObservedQuantity } from '#engine/db/work/store-lines.ts';

@@ -6,7 +6,8 @@ import { type Sql, sql } from '#engine/db/sql.ts';
 import { on, RecordStore } from '#engine/db/store.ts';
 import { TransferBatches } from '#engine/db/trades/transfer-batches.ts';
 import { settleCommand } from '#engine/db/work/commands.ts';
-import { type StepRow, settleStep, steps, stopLater } from '#engine/db/work/steps.ts';
+import { endHop } from '#engine/db/work/hop-ends.ts';
+import { type StepRow, steps } from '#engine/db/work/steps.ts';
 import { citations, nameSql, withoutForeignKeys } from './deletions.ts';
 
 /** "reset" keeps the account with its sign-in and its CSFloat connection. */
@@ -170,8 +171,7 @@ function stopTransfersTo(record: RecordConnection, accountId: string, mode: Purg
   const now = record.now();
   const reason = `The receiving account was ${mode === 'remove' ? 'removed from' : 'reset on'} this desk`;
   for (const send of record.statement<[string], StepRow>(SENDS_TO).all(accountId)) {
-    settleStep(record, send.id, 'STOPPED', null, now, reason);
-    stopLater(record, send, now, reason);
+    endHop(record, send, { state: 'STOPPED', reason }, now);
     new TransferBatches(record).progress(send.command_id);
   }
 }

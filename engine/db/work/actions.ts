@@ -3,8 +3,8 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { releaseSlot } from '#engine/db/holdings/slots.ts';
 import { type ActionState, actionInFlightSql, isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
-import { settleCommand } from './commands.ts';
-import { failHop, step } from './steps.ts';
+import { endHop } from './hop-ends.ts';
+import { type StepRow, step } from './steps.ts';
 
 /** One change at a venue, from the wish to send it to its proven end. */
 export interface ActionRow {
@@ -49,6 +49,14 @@ const ACTION = sql`SELECT * FROM action WHERE id = ?`;
 
 export function action(record: RecordConnection, id: string): ActionRow | undefined {
   return record.statement<[string], ActionRow>(ACTION).get(id);
+}
+
+export function actionOfHop(record: RecordConnection, hop: StepRow): ActionRow | undefined {
+  return hop.action_id === null ? undefined : action(record, hop.action_id);
+}
+
+export function isProvenAbsent({ state, resolution }: ActionRow): boolean {
+  return state === 'READY' && resolution === 'OBSERVED_NOT_APPLIED';
 }
 
 const ACTIONS = sql`SELECT * FROM action WHERE account_id = ? ${OLDEST_FIRST}`;
@@ -204,8 +212,7 @@ function retireReady(
       releaseSlot(record, accountId, replaced.id, false);
       const hop = replaced.step_id === null ? undefined : step(record, replaced.step_id);
       if (hop === undefined || isFinalStep(hop)) continue;
-      failHop(record, hop, 'Superseded by a later request', now);
-      settleCommand(record, hop.command_id);
+      endHop(record, hop, { state: 'FAILED', reason: 'Superseded by a later request' }, now);
     }
   });
 }

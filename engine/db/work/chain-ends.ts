@@ -1,36 +1,19 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { releaseSlot } from '#engine/db/holdings/slots.ts';
 import { listingWorkErrors } from '#engine/db/orders/price-changes.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
-import { type ActionRow, action, setActionState } from './actions.ts';
-import {
-  type CommandMemberRow,
-  command,
-  setCommandMember,
-  setCommandState,
-  settleCommand,
-} from './commands.ts';
+import { actionOfHop, isProvenAbsent, setActionState } from './actions.ts';
+import { latestAttempt } from './attempts.ts';
+import { type CommandMemberRow, command, setCommandMember, setCommandState } from './commands.ts';
+import { endHop } from './hop-ends.ts';
 import { endPreparedMembers } from './members.ts';
-import { mirror, stopUnsent } from './mirror.ts';
-import { hopsOf, type StepRow, settleStep, step, stepParams, steps } from './steps.ts';
-import { stopChain } from './stops.ts';
+import { mirror } from './mirror.ts';
+import { hopsOf, type StepRow, step, stepParams, steps } from './steps.ts';
 
-// How the hops of a member end other than by proof: by a failure, by a stop, or by a sale.
+// What ends the hops of a member besides their own proof: a stop of the command, or a sale.
 
-export function actionOfHop(record: RecordConnection, hop: StepRow): ActionRow | undefined {
-  return hop.action_id === null ? undefined : action(record, hop.action_id);
-}
-
-export function isProvenAbsent({ state, resolution }: ActionRow): boolean {
-  return state === 'READY' && resolution === 'OBSERVED_NOT_APPLIED';
-}
-
-/**
- * Brings a hop to where its action stands, with all that follows from it: a retrieval that failed
- * gives its slot back, and what a stopped command would have to send again is given up.
- */
+/** Brings a hop to where its action stands. What a stopped command would send again is given up. */
 export function followAction(record: RecordConnection, hop: StepRow, now: string): StepRow {
   const { action_id: actionId } = hop;
   if (actionId === null) return hop;
@@ -38,7 +21,6 @@ export function followAction(record: RecordConnection, hop: StepRow, now: string
     if (hop.kind === 'EDIT_PRICE') endPriceEdit(record, step(record, hop.id) ?? hop, now);
     mirror(record, actionId, now);
     const followed = step(record, hop.id) ?? hop;
-    if (followed.state === 'FAILED') releaseSlot(record, hop.account_id, actionId, false);
     if (followed.state !== 'RETRYING' || command(record, hop.command_id)?.state !== 'STOPPED') {
       return followed;
     }
@@ -57,7 +39,8 @@ function endPriceEdit(record: RecordConnection, hop: StepRow, now: string): void
   if (error === soldDuringChange && hop.local_id !== null) {
     endBySale(record, { ...hop, local_id: hop.local_id }, now);
   } else if (error === stopped || (error === withdrawalUnheard && isStopped)) {
-    stopChain(record, hop, error, change.resolved_by_obs, now);
+    const end = { reason: error, observationId: change.resolved_by_obs };
+    endHop(record, hop, { state: 'STOPPED', ...end }, now);
   }
 }
 
@@ -66,9 +49,9 @@ function giveUp(record: RecordConnection, hop: StepRow, now: string): void {
   const unsent = actionOfHop(record, hop);
   if (unsent?.state === 'READY') {
     setActionState(record, unsent.id, 'FAILED', now, listingWorkErrors.stopped);
-    releaseSlot(record, hop.account_id, unsent.id, false);
   }
-  stopChain(record, hop, listingWorkErrors.stopped, unsent?.resolved_by_obs ?? null, now);
+  const end = { reason: listingWorkErrors.stopped, observationId: unsent?.resolved_by_obs };
+  endHop(record, hop, { state: 'STOPPED', ...end }, now);
 }
 
 /** Lets a command send nothing more. What it has sent stays open until it is proven. */
@@ -76,12 +59,20 @@ export function stopCommand(record: RecordConnection, commandId: string, now: st
   record.transaction(() => {
     endPreparedMembers(record, commandId, 'STOPPED');
     setCommandState(record, commandId, 'STOPPED');
-    for (const hop of stopUnsent(record, commandId, now)) giveUp(record, hop, now);
     for (const hop of steps(record, commandId)) {
-      const carried = isFinalStep(hop) ? undefined : actionOfHop(record, hop);
-      if (carried !== undefined && isProvenAbsent(carried)) giveUp(record, hop, now);
+      if (!isFinalStep(hop) && !mayTakeEffect(record, hop)) giveUp(record, hop, now);
     }
   });
+}
+
+/** Whether the venue has heard of a hop, and neither refused it nor is proven not to have taken it. */
+function mayTakeEffect(record: RecordConnection, hop: StepRow): boolean {
+  const carried = actionOfHop(record, hop);
+  if (carried !== undefined && isProvenAbsent(carried)) return false;
+  if (hop.state !== 'QUEUED') return true;
+  const attempt = carried && latestAttempt(record, carried.id);
+  if (attempt === undefined) return false;
+  return !(attempt.outcome === 'DEFINITIVELY_REJECTED' && carried?.state === 'READY');
 }
 
 // An item can be sold and come back, so a sale from before the command says nothing of this listing.
@@ -114,11 +105,10 @@ export function endBySale(
         setActionState(record, carried.id, 'FAILED', now, reason);
       }
       const observationId = carried?.error === reason ? carried.resolved_by_obs : null;
-      settleStep(record, hop.id, 'STOPPED', observationId, now, reason);
+      endHop(record, hop, { state: 'STOPPED', reason, observationId }, now);
     }
     setCommandMember(record, commandId, accountId, localId, { state: 'SOLD' });
     addEvent(record, accountId, 'chain-stopped-by-sale', { commandId, localId }, now);
-    settleCommand(record, commandId);
   });
 }
 

@@ -1,6 +1,6 @@
 import { on, RecordStore } from '#engine/db/store.ts';
-import { actionOfHop, endBySale, followAction, soldUnder, stopCommand } from './chain-ends.ts';
-import { settleCommand } from './commands.ts';
+import { actionOfHop } from './actions.ts';
+import { endBySale, followAction, soldUnder, stopCommand } from './chain-ends.ts';
 import { draftAccounts, endCapture } from './drafts.ts';
 import {
   endPreparedMembers,
@@ -45,6 +45,5 @@ export class CommandWork extends RecordStore {
   readonly soldUnder = on(this.record, soldUnder);
   readonly endBySale = on(this.record, endBySale);
   readonly stop = on(this.record, stopCommand);
-  readonly settle = on(this.record, settleCommand);
   readonly finish = on(this.record, finishCommand);
 }

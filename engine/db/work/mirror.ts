@@ -3,17 +3,9 @@ import { endUnseenRequest } from '#engine/db/orders/buy-requests.ts';
 import { isFinalStep, type StepState } from '#engine/db/schema/alphabets.ts';
 import { errorText } from '#shared/errors.ts';
 import { type ActionRow, action, setActionState } from './actions.ts';
-import { latestAttempt } from './attempts.ts';
 import { settleCommand } from './commands.ts';
-import {
-  failHop,
-  type StepRow,
-  settleStep,
-  step,
-  stepByAction,
-  steps,
-  updateStep,
-} from './steps.ts';
+import { endHop } from './hop-ends.ts';
+import { type StepRow, step, stepByAction, updateStep } from './steps.ts';
 
 /** Where a hop stands when its action stands there. */
 export function stateOf(action: ActionRow | undefined): StepState {
@@ -32,20 +24,15 @@ export function stateOf(action: ActionRow | undefined): StepState {
   }
 }
 
-/** Brings an open hop to where its action stands. One that fails stops the later hops of its item. */
+/** Brings an open hop to where its action stands. */
 export function reflectAction(record: RecordConnection, hop: StepRow, now: string): StepRow {
   if (hop.action_id === null || isFinalStep(hop)) return hop;
   const carried = action(record, hop.action_id);
   const state = stateOf(carried);
   if (state === hop.state) return hop;
-  const observationId = carried?.resolved_by_obs ?? null;
-  if (state === 'FAILED') {
-    const reason = carried?.error ?? hop.reason;
-    // Hops about no item are no chain: an account accepts the offers of several senders side by side.
-    if (hop.local_id === null) settleStep(record, hop.id, 'FAILED', observationId, now, reason);
-    else failHop(record, hop, reason, now, observationId);
-  } else if (state === 'DONE') {
-    settleStep(record, hop.id, 'DONE', observationId, now);
+  if (state === 'FAILED' || state === 'DONE') {
+    const reason = state === 'FAILED' ? (carried?.error ?? hop.reason) : null;
+    endHop(record, hop, { state, reason, observationId: carried?.resolved_by_obs }, now);
   } else {
     updateStep(record, hop.id, { state }, now);
   }
@@ -57,7 +44,8 @@ export function mirror(record: RecordConnection, actionId: string, now: string):
   record.transaction(() => {
     const hop = stepByAction(record, actionId);
     if (hop === undefined) return;
-    if (isFinalStep(reflectAction(record, hop, now))) settleCommand(record, hop.command_id);
+    if (isFinalStep(hop)) settleCommand(record, hop.command_id);
+    else reflectAction(record, hop, now);
   });
 }
 
@@ -83,8 +71,11 @@ export function refuse(
     }
     // What went out, by another task or before its answer could be stored, may have taken effect.
     // Its hop goes on following it, or the trader would ask for the same change again.
-    if (unsent || refused?.state === 'FAILED') failHop(record, hop, message, now);
-    mirror(record, actionId, now);
+    if (unsent || refused?.state === 'FAILED') {
+      endHop(record, hop, { state: 'FAILED', reason: message }, now);
+    } else {
+      mirror(record, actionId, now);
+    }
   });
 }
 
@@ -111,25 +102,4 @@ export async function send<Result>(
   }
   await writes.write(() => mirror(record, actionId, now()));
   return result;
-}
-
-/** Stops the hops of a command that the venue has not heard of. Answers them. */
-export function stopUnsent(record: RecordConnection, commandId: string, now: string): StepRow[] {
-  return record.transaction(() => {
-    const unsent = steps(record, commandId).filter(
-      (hop) => hop.state === 'QUEUED' && !wasSent(record, hop),
-    );
-    for (const hop of unsent) {
-      updateStep(record, hop.id, { state: 'STOPPED', reason: 'command-stopped' }, now);
-    }
-    return unsent.map((hop) => step(record, hop.id) ?? hop);
-  });
-}
-
-function wasSent(record: RecordConnection, hop: StepRow): boolean {
-  if (hop.action_id === null) return false;
-  const attempt = latestAttempt(record, hop.action_id);
-  if (attempt === undefined) return false;
-  const refused = attempt.outcome === 'DEFINITIVELY_REJECTED';
-  return !(refused && action(record, hop.action_id)?.state === 'READY');
 }

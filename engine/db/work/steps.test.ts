@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { openTestRecord, putAccount, putItem, rowsOf, type TestRecord } from '../testing.ts';
 import { setActionState } from './actions.ts';
+import { stopCommand } from './chain-ends.ts';
 import { command, insertCommandMember, setCommandMember, setCommandState } from './commands.ts';
 import { resolveAction, reviveRefusedAction } from './resolution.ts';
 import { hopNow, look, putAction, putChain, sendAction, senderOf } from './testing.ts';
@@ -100,7 +101,7 @@ test('a failed hop stops the later hops of its item and no others', () => {
   const chain = putChain(record, 'c1', 'ak', ['RETRIEVE', 'STORE', 'RETRIEVE', 'LIST']);
   const other = putChain(record, 'c1', 'awp', ['RETRIEVE', 'STORE', 'LIST'])[2];
   work.setState(chain[3]?.id ?? '', 'DONE', now());
-  work.failHop(hopNow(record, chain[1]), 'Steam kept it', now());
+  work.end(hopNow(record, chain[1]), { state: 'FAILED', reason: 'Steam kept it' }, now());
   expect(chain.map((hop) => hopNow(record, hop).state)).toEqual([
     'QUEUED',
     'FAILED',
@@ -114,7 +115,7 @@ test('a failed hop stops the later hops of its item and no others', () => {
 test('a later hop whose request is out outlives the failed one, until it is proven', () => {
   const chain = putChain(record, 'c1', 'ak', ['RETRIEVE', 'LIST', 'DELIST']);
   const listing = sendAction(record, putAction(record, chain[1], 'CREATE_SELL_LISTING'));
-  work.failHop(hopNow(record, chain[0]), 'Steam kept it', now());
+  work.end(hopNow(record, chain[0]), { state: 'FAILED', reason: 'Steam kept it' }, now());
   work.mirror(listing.id, now());
   expect(states('c1')).toEqual(['FAILED', 'AWAITING_OBSERVATION', 'STOPPED']);
   expect(command(record, 'c1')?.state).toBe('ADMITTED');
@@ -157,7 +158,8 @@ test('stopping takes back only what the venue has not heard', () => {
   // The hop has not been told yet that its action went out.
   sendAction(record, putAction(record, sent, 'STORE_IN_CASKET'));
 
-  const stopped = work.stopUnsent('c1', now());
+  stopCommand(record, 'c1', now());
+  const stopped = work.steps('c1').filter(({ state }) => state === 'STOPPED');
   expect(stopped.map((hop) => hop.id).sort()).toEqual([unsent?.id, refused?.id]);
   expect(stopped[0]).toMatchObject({ state: 'STOPPED', reason: 'command-stopped' });
   expect(hopNow(record, sent).state).toBe('QUEUED');

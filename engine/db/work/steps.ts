@@ -1,14 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
-import {
-  isFinalStep,
-  openStepStatesSql,
-  type StepKind,
-  type StepState,
-} from '#engine/db/schema/alphabets.ts';
+import { openStepStatesSql, type StepKind, type StepState } from '#engine/db/schema/alphabets.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
-import { noteLateFailure } from './commands.ts';
 
 /** One hop of a command: one thing to do for one item or one thing at a venue. */
 export interface StepRow {
@@ -288,7 +282,10 @@ export function setStepState(
   updateStep(record, id, { state, reason }, now);
 }
 
-/** Ends a hop by what an observation showed, or by none. */
+/**
+ * Writes how a hop ended, by what an observation showed or by none. `endHop` does what follows from
+ * it, except where a sale, a transfer or a purchase judges its hops together.
+ */
 export function settleStep(
   record: RecordConnection,
   id: string,
@@ -298,43 +295,4 @@ export function settleStep(
   reason: string | null = null,
 ): void {
   updateStep(record, id, { state, reason, observation_id: observationId }, now);
-}
-
-/** Fails a hop, and with it the later hops of its item. */
-export function failHop(
-  record: RecordConnection,
-  hop: StepRow,
-  reason: string | null,
-  now: string,
-  observationId: number | null = null,
-): void {
-  record.transaction(() => {
-    settleStep(record, hop.id, 'FAILED', observationId, now, reason);
-    stopLater(record, hop, now);
-    noteLateFailure(record, hop.command_id);
-  });
-}
-
-const REQUEST_IS_OUT = sql`
-  SELECT 1 FROM action
-  WHERE id = ? AND (
-    state IN ('RUNNING', 'AWAITING_OBSERVATION', 'DONE')
-    OR (state = 'READY' AND resolution = 'AWAITING_CONFIRMATION')
-  )
-`;
-
-/** Stops the later hops of an item. One whose request is out stays open until it is proven. */
-export function stopLater(
-  record: RecordConnection,
-  hop: StepRow,
-  now: string,
-  reason = 'An earlier hop failed',
-): void {
-  record.transaction(() => {
-    for (const later of hops(record, hop)) {
-      if (later.ordinal <= hop.ordinal || isFinalStep(later)) continue;
-      if (record.statement(REQUEST_IS_OUT).get(later.action_id) !== undefined) continue;
-      settleStep(record, later.id, 'STOPPED', null, now, reason);
-    }
-  });
 }

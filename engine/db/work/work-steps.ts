@@ -1,10 +1,10 @@
 import { on, RecordStore } from '#engine/db/store.ts';
 import { adoptCommand } from './commands.ts';
+import { endHop } from './hop-ends.ts';
 import { lone, loneStep } from './lone.ts';
-import { mirror, reflectAction, refuse, send, stateOf, stopUnsent } from './mirror.ts';
+import { mirror, reflectAction, refuse, send, stateOf } from './mirror.ts';
 import {
   attachAction,
-  failHop,
   hops,
   hopsOf,
   insertStep,
@@ -21,7 +21,6 @@ import {
   stepsFor,
   updateStep,
 } from './steps.ts';
-import { stopChain } from './stops.ts';
 import { insertStoreLine, setObservedQuantity, storeLines } from './store-lines.ts';
 import { insertTransferDetail, transferDetail, updateTransferDetail } from './transfer-details.ts';
 
@@ -48,9 +47,7 @@ export class WorkSteps extends RecordStore {
   readonly update = on(this.record, updateStep);
   readonly setState = on(this.record, setStepState);
   readonly settle = on(this.record, settleStep);
-  readonly failHop = on(this.record, failHop);
-  readonly stopChain = on(this.record, stopChain);
-  readonly stopUnsent = on(this.record, stopUnsent);
+  readonly end = on(this.record, endHop);
 
   readonly stateOf = stateOf;
   readonly reflectAction = on(this.record, reflectAction);

@@ -158,7 +158,7 @@ export class PriceAnswers {
       database.setActionState(change.id, 'FAILED', at, listingWorkErrors.stopped);
       const hop = this.steps.byAction(change.id);
       if (hop && (!isFinalStep(hop) || hop.state === 'FAILED')) {
-        this.steps.stopChain(hop, listingWorkErrors.stopped, null, at);
+        this.steps.end(hop, { state: 'STOPPED', reason: listingWorkErrors.stopped }, at);
       }
     }
   }
