@@ -5,6 +5,7 @@ export const RESULT = {
   invalidPassword: 5,
   loggedInElsewhere: 6,
   invalidParameter: 8,
+  fileNotFound: 9,
   busy: 10,
   invalidState: 11,
   accessDenied: 15,

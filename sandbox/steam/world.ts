@@ -130,6 +130,13 @@ export class SteamWorld {
     }
   }
 
+  /** The phone's owner turns a sign-in down. Steam then knows nothing of it any more. */
+  turnDown(accountName: string): void {
+    for (const request of this.requests) {
+      if (request.isFor(accountName)) this.requests.delete(request);
+    }
+  }
+
   // What the lines ask.
 
   /** The lines over which somebody is logged on to the account. */

@@ -48,6 +48,8 @@ export interface SignedInAccount extends SignedIn {
 
 export type AccountLoginState =
   | Exclude<LoginState, { kind: 'confirmed' }>
+  /** It was to sign in one account, and the phone of another approved it. */
+  | { kind: 'other-phone'; accountName: string }
   | (Extract<LoginState, { kind: 'confirmed' }> & { accountId: string });
 
 export type GuardMethod =

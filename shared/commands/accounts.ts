@@ -5,7 +5,8 @@ const accountName = textOf(1, 64);
 
 /** Signing in, the accounts the engine holds, their sessions, and how eagerly they are read. */
 export const accountCommands = [
-  command('auth.beginQr', 'local'),
+  // Named, the account is the only one whose phone may approve.
+  command('auth.beginQr', 'local', { accountId: accountId.optional() }),
   command('auth.pollQr', 'local', { sessionHandle: uuid }),
   command('auth.credentials', 'local', { username: text, password: text }),
   command('auth.guard', 'local', { sessionHandle: uuid, code: textOf(4, 10) }),

@@ -4,7 +4,7 @@ import type { Handlers } from './handlers.ts';
 /** Signing accounts in to Steam and keeping them connected. */
 export function sessionHandlers({ sessions }: Pick<Services, 'sessions'>) {
   return {
-    'auth.beginQr': () => sessions.beginQrLogin(),
+    'auth.beginQr': ({ accountId }) => sessions.beginQrLogin(accountId),
     'auth.pollQr': ({ sessionHandle }) => sessions.pollQrLogin(sessionHandle),
     'auth.credentials': ({ username, password }) =>
       sessions.beginCredentialLogin(username, password),

@@ -22,8 +22,8 @@ beforeEach(() => {
 
 const after = <Value>(ms: number, answer: Promise<Value>) => answerAfter(context.clock, ms, answer);
 
-async function approvedQrCode(accountName: string): Promise<string> {
-  const challenge = (await after(1000, sessions.beginQrLogin())) as QrLoginChallenge;
+async function approvedQrCode(accountName: string, onlyId?: string): Promise<string> {
+  const challenge = (await after(1000, sessions.beginQrLogin(onlyId))) as QrLoginChallenge;
   world.approve(accountName, challenge.challengeUrl);
   await context.clock.forward(10_000);
   return challenge.sessionHandle;
@@ -63,4 +63,20 @@ test.each([
   await after(1000, sessions.cancelLogin(sessionHandle));
   expect(await context.ports.auth.hasStoredCredential(accountName)).toBe(stays);
   expect(world.linesOf(accountName)).toHaveLength(stays ? 1 : 0);
+});
+
+test('a code for one account signs in nobody else, and says whose phone it was', async () => {
+  const byBen = await approvedQrCode('ben', 'anna');
+  const answer = { kind: 'other-phone', accountName: 'ben' };
+  expect(await sessions.pollQrLogin(byBen)).toEqual(answer);
+  expect(await sessions.pollQrLogin(byBen)).toEqual(answer);
+  expect(context.database.account('ben')).toBeUndefined();
+  expect(await context.ports.auth.hasStoredCredential('ben')).toBe(false);
+  await context.clock.forward(1000);
+  expect(world.linesOf('ben')).toHaveLength(0);
+  const byAnna = await approvedQrCode('anna', 'anna');
+  expect(await sessions.pollQrLogin(byAnna)).toMatchObject({
+    kind: 'confirmed',
+    accountId: 'anna',
+  });
 });

@@ -12,6 +12,8 @@ import type {
 interface Attempt {
   /** The account that the username named; empty until somebody scans the QR code. */
   boundId: string;
+  /** The account that a QR code is to sign in, where it is not for whoever scans it. */
+  onlyId?: string;
   expiresAtMs: number;
   cancelled: boolean;
   /** The account it ended with. A typed code and an approval on the phone share it. */
@@ -30,9 +32,9 @@ export class SignInAttempts {
     private readonly onSignedIn: (accountId: string) => void,
   ) {}
 
-  async beginQr(): Promise<QrLoginChallenge> {
+  async beginQr(onlyId?: string): Promise<QrLoginChallenge> {
     const challenge = await this.context.ports.auth.beginQrLogin('');
-    this.remember(challenge, '');
+    this.remember(challenge, '', onlyId);
     return challenge;
   }
 
@@ -42,6 +44,10 @@ export class SignInAttempts {
     const state = await this.context.ports.auth.pollQrLogin(sessionHandle);
     if (state.kind !== 'confirmed') return state;
     const { accountName, steamId64 } = state;
+    if (this.isOtherPhone(attempt, steamId64)) {
+      await this.forgetStranger(accountName);
+      return { kind: 'other-phone', accountName };
+    }
     const account = await this.bindOnce(attempt, { kind: 'authed', accountName, steamId64 });
     return { ...account, kind: 'confirmed' };
   }
@@ -71,15 +77,25 @@ export class SignInAttempts {
   }
 
   async cancel(sessionHandle: string): Promise<void> {
-    const { database, ports } = this.context;
+    const { ports } = this.context;
     const attempt = this.attempts.get(sessionHandle);
     if (attempt) attempt.cancelled = true;
     const state = await ports.auth.pollQrLogin(sessionHandle).catch(() => null);
     await ports.auth.cancelLogin(sessionHandle);
     if (!attempt || state?.kind !== 'confirmed') return;
-    // The phone had said yes, and the window had not heard of it. A sign-in that belongs to no
-    // account of the desk could never be removed.
-    const accountId = attempt.boundId || normaliseSteamUsername(state.accountName);
+    // The phone had said yes, and the window had not heard of it.
+    await this.forgetStranger(attempt.boundId || state.accountName);
+  }
+
+  private isOtherPhone({ onlyId }: Attempt, steamId64: string): boolean {
+    const only = onlyId && this.context.database.account(onlyId);
+    return only ? only.steam_id64 !== steamId64 : false;
+  }
+
+  /** A sign-in that belongs to no account of the desk could never be removed. */
+  private async forgetStranger(username: string): Promise<void> {
+    const { database, ports } = this.context;
+    const accountId = normaliseSteamUsername(username);
     if (!database.account(accountId)) await ports.auth.forgetSignIn(accountId);
   }
 
@@ -107,12 +123,14 @@ export class SignInAttempts {
   private remember(
     { sessionHandle, expiresAtMs }: { sessionHandle: string; expiresAtMs: number },
     boundId: string,
+    onlyId?: string,
   ): void {
     const nowMs = this.context.ports.clock.now().getTime();
     for (const [handle, old] of this.attempts) {
       if (nowMs > old.expiresAtMs + REMEMBERED_MS) this.attempts.delete(handle);
     }
-    this.attempts.set(sessionHandle, { boundId, expiresAtMs, cancelled: false, account: null });
+    const attempt = { boundId, onlyId, expiresAtMs, cancelled: false, account: null };
+    this.attempts.set(sessionHandle, attempt);
   }
 
   private attempt(sessionHandle: string): Attempt {

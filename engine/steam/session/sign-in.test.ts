@@ -353,6 +353,17 @@ test('approval on the phone completes a password sign-in, and a late code is no 
   expect(await after(0, auth.submitGuardCode(sessionHandle, 'WRONG'))).toEqual(late);
 });
 
+test('a sign-in that is turned down on the phone has failed', async () => {
+  const prompt = await after(1000, auth.beginCredentialLogin('anna', 'anna', 'anna-password'));
+  const { sessionHandle } = prompt as { sessionHandle: string };
+  world.turnDown('anna');
+  await clock.forward(5000);
+  expect(await auth.pollQrLogin(sessionHandle)).toEqual({
+    kind: 'failed',
+    message: 'FileNotFound',
+  });
+});
+
 test('an answer that got lost does not end a sign-in that the phone is about to approve', async () => {
   const prompt = await after(1000, auth.beginCredentialLogin('anna', 'anna', 'anna-password'));
   const { sessionHandle } = prompt as { sessionHandle: string };

@@ -68,8 +68,8 @@ export class SessionSupervisor {
     this.hooks = hooks;
   }
 
-  beginQrLogin(): Promise<QrLoginChallenge> {
-    return this.attempts.beginQr();
+  beginQrLogin(onlyId?: string): Promise<QrLoginChallenge> {
+    return this.attempts.beginQr(onlyId);
   }
 
   pollQrLogin(sessionHandle: string): Promise<AccountLoginState> {

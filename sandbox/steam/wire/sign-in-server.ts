@@ -105,7 +105,9 @@ const SERVICES: Record<string, (world: SteamWorld, body: Buffer) => Answer> = {
       'CAuthentication_PollAuthSessionStatus_Request',
       body,
     );
-    const { seen, approvedBy: account } = world.request(request_id.toString()) ?? {};
+    const request = world.request(request_id.toString());
+    if (!request) return refuse(RESULT.fileNotFound);
+    const { seen, approvedBy: account } = request;
     const nowMs = world.clock.now().getTime();
     return answer('PollAuthSessionStatus', {
       had_remote_interaction: seen,

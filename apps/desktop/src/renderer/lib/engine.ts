@@ -100,7 +100,8 @@ export const engine = {
     invoke({ type: 'catalogue.skins', chips: [...chips], offset, limit }),
   catalogueCollections: () => invoke({ type: 'catalogue.collections' }),
 
-  beginQrLogin: () => withDeadline(invoke({ type: 'auth.beginQr' })),
+  beginQrLogin: (accountId?: string) =>
+    withDeadline(invoke({ type: 'auth.beginQr', ...(accountId && { accountId }) })),
   pollQrLogin: (sessionHandle: string) => invoke({ type: 'auth.pollQr', sessionHandle }),
   beginCredentialLogin: (username: string, password: string) =>
     withDeadline(invoke({ type: 'auth.credentials', username, password })),

@@ -38,7 +38,7 @@ interface SignInCardProps {
 
 export function SignInCard({ onSignedIn, onClose, connected, title, account }: SignInCardProps) {
   const heading = account ? `Sign in as ${account.accountName}` : 'Connect a Steam account';
-  const [signIn] = useState(() => new SignIn(onSignedIn, account?.accountName));
+  const [signIn] = useState(() => new SignIn(onSignedIn, account));
   const state = useStore(signIn.store);
   useEffect(() => {
     signIn.open();

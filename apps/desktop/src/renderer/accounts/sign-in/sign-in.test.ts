@@ -77,6 +77,28 @@ test('an approval on the phone ends a login that waits for a code, and it is rep
   expect(reported).toEqual([account]);
 });
 
+test.each([
+  [{ kind: 'expired' }, 'The sign-in expired'],
+  [{ kind: 'failed', message: 'FileNotFound' }, 'The sign-in was turned down'],
+] as const)('a login whose phone ended it as %o leads back to the form', async (login, title) => {
+  await signIn.submit();
+  shell.delay('auth.guard', 5000);
+  signIn.type('code', 'AAAAA');
+  void signIn.submit();
+  shell.answer({ 'auth.pollQr': () => login });
+  await vi.advanceTimersByTimeAsync(1000);
+  const atForm = {
+    stage: { kind: 'form' },
+    pending: null,
+    failure: { title },
+    username: ' north ',
+  };
+  expect(signIn.store.read()).toMatchObject(atForm);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(signIn.store.read()).toMatchObject(atForm);
+  expect(shell.sent('auth.pollQr')).toHaveLength(1);
+});
+
 test('a prompt that comes after the person gave up is called off', async () => {
   shell.delay('auth.credentials', 1000);
   const attempt = signIn.submit();

@@ -3,8 +3,9 @@ import type { AccountLoginState, GuardMethod, SignedInAccount } from '#shared/an
 import { ResponseDeadlineError } from '../../lib/deadline.ts';
 import { engine } from '../../lib/engine.ts';
 import { createStore } from '../../lib/store.ts';
+import type { AccountCard } from '../account-card.ts';
 import { isGuardCodeSendable, normaliseGuardCode, type SignInStep } from '../steam-guard.ts';
-import { classifyFailure, deadlineFailure, type SignInFailure } from './wording.ts';
+import { classifyFailure, deadlineFailure, describeEnd, type SignInFailure } from './wording.ts';
 
 export type ReportedAccount = Omit<SignedInAccount, 'kind'>;
 
@@ -44,20 +45,23 @@ const QR_WIDTH = 240;
 export class SignIn {
   readonly store;
   readonly #report: (account: ReportedAccount) => void;
+  /** The one account to sign in; without it, whichever the person names. */
+  readonly #only: AccountCard | undefined;
   /** Only the newest attempt may show a failure or end the wait that is shown. */
   #ticket = 0;
   #reported = false;
   #closed = false;
   #poll: ReturnType<typeof setInterval> | undefined;
 
-  constructor(report: (account: ReportedAccount) => void, username = '') {
+  constructor(report: (account: ReportedAccount) => void, only?: AccountCard) {
     this.#report = report;
+    this.#only = only;
     this.store = createStore<SignInState>({
       mode: 'credentials',
       stage: FORM,
       pending: null,
       failure: null,
-      username,
+      username: only?.accountName ?? '',
       password: '',
       code: '',
       focus: { field: 'username' },
@@ -114,7 +118,9 @@ export class SignIn {
 
   async showQr(): Promise<void> {
     await this.#attempt('starting-qr', async () => {
-      const { challengeUrl, sessionHandle, expiresAtMs } = await engine.beginQrLogin();
+      const { challengeUrl, sessionHandle, expiresAtMs } = await engine.beginQrLogin(
+        this.#only?.accountId,
+      );
       const image = await QRCode.toDataURL(challengeUrl, { width: QR_WIDTH, margin: 0 });
       const { mode, stage } = this.#state;
       // A code whose start was cancelled is still shown, unless the person went another way.
@@ -232,13 +238,10 @@ export class SignIn {
         failures = 0;
         this.#heard(login);
       } catch (error) {
-        if (!isCurrent() || this.#state.stage.kind !== 'qr') return;
+        if (!isCurrent()) return;
         failures += 1;
-        const failure = classifyFailure(error);
         const gone = /no longer active/i.test(String(error));
-        if (!gone && failures < FAILED_POLLS_LIMIT) return;
-        this.#enter(FORM);
-        this.#change({ failure });
+        if (gone || failures >= FAILED_POLLS_LIMIT) this.#giveUp(classifyFailure(error));
       }
     }, POLL_MS);
     this.#poll = poll;
@@ -253,7 +256,16 @@ export class SignIn {
       this.#signedIn(login);
     } else if (stage.kind === 'qr') {
       this.#change({ stage: { ...stage, login } });
+    } else if (login.kind !== 'pending') {
+      this.#giveUp(describeEnd(login));
     }
+  }
+
+  /** Back to the form with the reason. A code that is being checked is answered by it, too. */
+  #giveUp(failure: SignInFailure): void {
+    this.#ticket += 1;
+    this.#enter(FORM);
+    this.#change({ pending: null, code: '', failure });
   }
 }
 

@@ -1,4 +1,4 @@
-import type { GuardMethod, LoginState } from '#shared/answers/accounts.ts';
+import type { AccountLoginState, GuardMethod } from '#shared/answers/accounts.ts';
 import { RESPONSE_DEADLINE_MS } from '../../lib/deadline.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import { METHOD_NAMES, type SignInStep, stepLabel } from '../steam-guard.ts';
@@ -44,6 +44,13 @@ interface KnownFailure extends Omit<SignInFailure, 'detail' | 'ambiguous'> {
   detail: string | ((reason: string) => string);
   ambiguous?: true;
 }
+
+const NOT_APPROVED_IN_TIME = {
+  title: 'The sign-in expired',
+  detail:
+    'Steam stopped waiting for approval. Start a new attempt and confirm it on your phone sooner.',
+  resume: 'restart',
+} as const;
 
 /** Steam's result codes come as the whole text; our own sentences are known by a part of them. */
 const KNOWN_FAILURES: readonly KnownFailure[] = [
@@ -101,11 +108,12 @@ const KNOWN_FAILURES: readonly KnownFailure[] = [
     resume: 'restart',
     ambiguous: true,
   },
+  { reason: /^Steam login timed out$/i, ...NOT_APPROVED_IN_TIME },
   {
-    reason: /^Steam login timed out$/i,
-    title: 'The sign-in expired',
+    reason: /^(FileNotFound|Expired)$/i,
+    title: 'The sign-in was turned down',
     detail:
-      'Steam stopped waiting for approval. Start a new attempt and confirm it on your phone sooner.',
+      'Somebody refused it on the phone, or Steam no longer waits for it. If it was yours, start a new one and approve it.',
     resume: 'restart',
   },
   {
@@ -158,12 +166,31 @@ export function classifyFailure(error: unknown): SignInFailure {
   };
 }
 
+type LoginEnd = Exclude<AccountLoginState, { kind: 'confirmed' | 'pending' }>;
+
+/** Why a login that waited for the phone signed nobody in. */
+export function describeEnd(login: LoginEnd): SignInFailure {
+  switch (login.kind) {
+    case 'expired':
+      return { ...NOT_APPROVED_IN_TIME, ambiguous: false };
+    case 'other-phone':
+      return {
+        title: `That was the phone of ${login.accountName}`,
+        detail: 'Approve a new code with the phone of the account that is to sign in here.',
+        resume: 'restart',
+        ambiguous: false,
+      };
+    case 'failed':
+      return classifyFailure(new Error(login.message));
+  }
+}
+
 type QrProgress =
   { kind: 'waiting'; title: string; detail: string } | { kind: 'failed'; failure: SignInFailure };
 
 /** What the QR panel says about its code. A confirmed one is acted on and never described. */
 export function describeQr(
-  login: Exclude<LoginState, { kind: 'confirmed' }>,
+  login: Exclude<AccountLoginState, { kind: 'confirmed' }>,
   leftMs: number,
 ): QrProgress {
   const seconds = Math.max(0, Math.ceil(leftMs / 1000));
@@ -195,7 +222,8 @@ export function describeQr(
         },
       };
     case 'failed':
-      return { kind: 'failed', failure: classifyFailure(new Error(login.message)) };
+    case 'other-phone':
+      return { kind: 'failed', failure: describeEnd(login) };
   }
 }
 
