@@ -50,7 +50,9 @@ export class CsfloatListingPolicy {
       throw new Error('CSFloat has not confirmed this exact item as tradable');
     }
     if (!isSeenTradable(this.context, accountId, assetId)) {
-      throw new Error('Steam tradability must be positively observed');
+      throw new Error(
+        'Steam has not told lately that this item can be traded; press again in a moment',
+      );
     }
     if (evidence.community(accountId, assetId)?.marketable === 0) {
       throw new Error('Item is not marketable on Steam');

@@ -108,7 +108,7 @@ test.each<[string, (desk: AnnasDesk) => unknown]>([
     ({ web }) => web.arrange('csfloat-trades', 'down', 99),
   ],
   [
-    'Steam tradability must be positively observed',
+    'Steam has not told lately that this item can be traded',
     ({ web }) => web.arrange('trade-inventory', 'down', 99),
   ],
 ])('what keeps all items back refuses the command: %s', async (refusal, arrange) => {
