@@ -1,5 +1,4 @@
 import type { ReactNode, WheelEvent } from 'react';
-import type { SteamConnection } from '#shared/answers/accounts.ts';
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import { Avatar, AvatarStack } from '../kit/avatar.tsx';
@@ -12,13 +11,12 @@ import { freshness } from '../lib/time/format.ts';
 import { worstTone } from '../lib/words/states.ts';
 import { plural } from '../lib/words/text.ts';
 import type { AccountCard } from './account-card.ts';
-import { describeConnection } from './connection.ts';
+import { describeStanding, type Standing } from './connection.ts';
 
 interface AccountBarProps {
   accounts: readonly AccountCard[];
   holdings: readonly AccountHoldings[];
-  connections: readonly SteamConnection[];
-  connecting: ReadonlySet<string>;
+  standingOf: (accountId: string) => Standing;
   venues: ReadonlyMap<string, MarketplaceStatus>;
   /** The account on screen; null means all of them. */
   scope: string | null;
@@ -34,8 +32,7 @@ interface AccountBarProps {
 export function AccountBar({
   accounts,
   holdings,
-  connections,
-  connecting,
+  standingOf,
   venues,
   scope,
   busy,
@@ -44,8 +41,6 @@ export function AccountBar({
   onSelect,
   aside,
 }: AccountBarProps) {
-  const summaryOf = ({ accountId }: AccountCard) =>
-    describeConnection(connections.find((row) => row.accountId === accountId));
   // One stop for the Tab key; the arrow keys walk the others, of which there may be forty.
   const isListed = accounts.some(({ accountId }) => accountId === scope);
   return (
@@ -74,7 +69,12 @@ export function AccountBar({
           <span>
             <span className="name">All accounts</span>
             <span className="meta">
-              <i className="dot" data-tone={worstTone(accounts.map(summaryOf))} />
+              <i
+                className="dot"
+                data-tone={worstTone(
+                  accounts.map(({ accountId }) => describeStanding(standingOf(accountId))),
+                )}
+              />
               {plural(accounts.length, 'account')}
             </span>
           </span>
@@ -83,8 +83,7 @@ export function AccountBar({
           <AccountTab
             key={account.accountId}
             account={account}
-            summary={summaryOf(account)}
-            connecting={connecting.has(account.accountId)}
+            standing={standingOf(account.accountId)}
             holding={holdings.find((row) => row.accountId === account.accountId)}
             flag={flagOf(venues.get(account.accountId))}
             selected={account.accountId === scope}
@@ -122,8 +121,7 @@ function welcome(tab: HTMLElement | null): void {
 
 interface AccountTabProps {
   account: AccountCard;
-  summary: ReturnType<typeof describeConnection>;
-  connecting: boolean;
+  standing: Standing;
   holding: AccountHoldings | undefined;
   flag: Flag | null;
   selected: boolean;
@@ -133,8 +131,7 @@ interface AccountTabProps {
 
 function AccountTab({
   account,
-  summary,
-  connecting,
+  standing,
   holding,
   flag,
   selected,
@@ -142,6 +139,8 @@ function AccountTab({
   onSelect,
 }: AccountTabProps) {
   const { accountName, steamId64, avatarRef } = account;
+  const { connecting } = standing;
+  const summary = describeStanding(standing);
   const tone = connecting ? 'connecting' : summary.tone;
   const wallet = holding?.wallet;
   const age = freshness(wallet?.observedAt);

@@ -1,20 +1,15 @@
-import type { SteamConnection } from '#shared/answers/accounts.ts';
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import type { AccountLaunch } from '#shared/answers/settings.ts';
 import type { PurgeRequest } from '#shared/engine-process.ts';
 import type { AccountCard } from './account-card.ts';
+import type { Standing } from './connection.ts';
 
 /** How one account stands, as far as the window has read it. */
-export interface AccountState {
+export interface AccountState extends Standing {
   card: AccountCard;
   /** An engine host holds the account, and signs it in itself. */
   remote: boolean;
-  /** The engine does not answer: no connection is known, and none can be made. */
-  silent: boolean;
-  connection?: SteamConnection;
-  /** This window's connect request is out. */
-  connecting: boolean;
   lastError?: string;
   holding?: AccountHoldings;
   venue?: MarketplaceStatus;

@@ -7,9 +7,13 @@ import { accountAttention } from './attention.ts';
 type Inputs = Parameters<typeof accountAttention>[0];
 
 const needs = (inputs: Partial<Inputs>) =>
-  accountAttention({ connecting: false, remote: false, silent: false, ...inputs }).map(
-    ({ id }) => id,
-  );
+  accountAttention({
+    connecting: false,
+    remote: false,
+    silent: false,
+    queued: false,
+    ...inputs,
+  }).map(({ id }) => id);
 
 const steamOnly = { launch: { signIn: true, cs2: false } };
 const leftAlone = { launch: { signIn: false, cs2: false } };

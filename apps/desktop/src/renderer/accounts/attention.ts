@@ -21,7 +21,7 @@ interface AttentionRow {
 
 type Inputs = Pick<
   AccountState,
-  'connection' | 'connecting' | 'venue' | 'launch' | 'remote' | 'silent'
+  'connection' | 'connecting' | 'queued' | 'venue' | 'launch' | 'remote' | 'silent'
 >;
 
 export function accountAttention(inputs: Inputs): AttentionRow[] {
@@ -37,6 +37,7 @@ function asOpened(phase: ConnectionPhase | undefined, launch: AccountLaunch | un
 function* steamRows({
   connection,
   connecting,
+  queued,
   launch,
   remote,
   silent,
@@ -55,7 +56,7 @@ function* steamRows({
       action: { label: 'Sign in', kind: 'sign-in' },
     };
   }
-  if (offered === 'connect' && !asOpened(phase, launch)) {
+  if (offered === 'connect' && !queued && !asOpened(phase, launch)) {
     yield {
       id: 'steam-connect',
       tone: 'warn',

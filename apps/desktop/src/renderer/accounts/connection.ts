@@ -10,6 +10,46 @@ interface ConnectionSummary {
   gcReady: boolean;
 }
 
+/** How an account stands: by the engine's record, and by what only the window knows. */
+export interface Standing {
+  connection?: SteamConnection;
+  /** The engine does not answer: no connection is known, and none can be made. */
+  silent: boolean;
+  /** This window's connect request is out. */
+  connecting: boolean;
+  /** It is connected by itself, after those before it. */
+  queued: boolean;
+}
+
+const UNKNOWN: ConnectionSummary = {
+  tone: 'partial',
+  label: 'not known',
+  detail: 'The Engine Runtime does not answer, so how this account stands is not known.',
+  gcReady: false,
+};
+
+const QUEUED: ConnectionSummary = {
+  tone: 'partial',
+  label: 'waiting its turn',
+  detail: 'Accounts connect one after another. This one follows by itself.',
+  gcReady: false,
+};
+
+const CONNECTING: ConnectionSummary = {
+  tone: 'partial',
+  label: 'connecting',
+  detail: 'Signing in to Steam.',
+  gcReady: false,
+};
+
+export function describeStanding(standing: Standing): ConnectionSummary {
+  const { connection, silent, connecting, queued } = standing;
+  if (silent) return UNKNOWN;
+  if (connecting) return CONNECTING;
+  const isOut = connection === undefined || connection.phase === 'SIGNED_OUT';
+  return queued && isOut ? QUEUED : describeConnection(connection);
+}
+
 const SIGNED_OUT: ConnectionSummary = {
   tone: 'offline',
   label: 'signed out',
@@ -30,12 +70,7 @@ export function describeConnection(connection: SteamConnection | undefined): Con
         gcReady: true,
       };
     case 'CONNECTING':
-      return {
-        tone: 'partial',
-        label: 'connecting',
-        detail: 'Signing in to Steam.',
-        gcReady: false,
-      };
+      return CONNECTING;
     case 'STEAM_ONLY':
       return {
         tone: 'partial',

@@ -16,7 +16,7 @@ import { NotificationStack } from '../work/notifications/stack.tsx';
 import { WorkProvider } from '../work/provider.tsx';
 import { Content } from './content.tsx';
 import { Desk } from './desk.ts';
-import { type DeskState, isRemote, type ViewScope } from './desk-state.ts';
+import { type DeskState, isRemote, standingOf, type ViewScope } from './desk-state.ts';
 import { FocusedTitle } from './focused-title.tsx';
 import { Header } from './header.tsx';
 import { shownSection } from './host-pages.ts';
@@ -75,8 +75,7 @@ function Frame({ desk, state, view }: { desk: Desk; state: DeskState; view: View
             <AccountBar
               accounts={state.accounts}
               holdings={state.holdings}
-              connections={state.connections}
-              connecting={state.connecting}
+              standingOf={(accountId) => standingOf(state, accountId)}
               scope={state.scope}
               busy={state.busy}
               venues={state.venues}

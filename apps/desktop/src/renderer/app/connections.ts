@@ -2,7 +2,27 @@ import type { SteamConnection } from '#shared/answers/accounts.ts';
 import { type ConnectOptions, engine, launchConnect } from '../lib/engine.ts';
 import { sentenceOf } from '../lib/sentence.ts';
 import { Turns } from '../lib/turns.ts';
-import { accountIdsOf, accountNameOf, type DeskStore, isRemote } from './desk-state.ts';
+import {
+  accountIdsOf,
+  accountNameOf,
+  type DeskState,
+  type DeskStore,
+  isRemote,
+} from './desk-state.ts';
+
+/** Why accounts could not connect. */
+export class NotConnected extends Error {
+  readonly #accountIds: readonly string[];
+
+  constructor(message: string, accountIds: readonly string[]) {
+    super(message);
+    this.#accountIds = accountIds;
+  }
+
+  /** All of them have connected since, by themselves or at another press. */
+  readonly isMended = ({ connectErrors }: DeskState) =>
+    this.#accountIds.every((accountId) => !connectErrors.has(accountId));
+}
 
 /** Brings accounts online, once when the window opens and whenever a person asks. */
 export class Connections {
@@ -24,10 +44,16 @@ export class Connections {
     const pending = accounts.filter(
       ({ accountId, hasSession }) => hasSession && !this.#swept.has(accountId),
     );
-    for (const { accountId } of pending) this.#swept.add(accountId);
+    const queue = new Map<string, ConnectOptions>();
     for (const { accountId } of pending) {
+      this.#swept.add(accountId);
       const options = launchConnect(settings, accountId);
-      if (options) await this.connect(accountId, options);
+      if (options) queue.set(accountId, options);
+    }
+    this.#desk.change({ queued: new Set([...this.#desk.state.queued, ...queue.keys()]) });
+    for (const [accountId, options] of queue) {
+      // A person may have connected it out of its turn.
+      if (this.#desk.state.queued.has(accountId)) await this.connect(accountId, options);
     }
   }
 
@@ -51,8 +77,10 @@ export class Connections {
   async attempt(accountId: string): Promise<undefined> {
     if (this.#desk.state.connecting.has(accountId)) return;
     const connection = await this.connect(accountId, { asked: true });
-    if (!connection) throw new Error('The Engine Runtime did not answer the connect request.');
-    if (connection.lastError) throw new Error(connection.lastError);
+    const failure = connection
+      ? connection.lastError
+      : 'The Engine Runtime did not answer the connect request.';
+    if (failure) throw new NotConnected(failure, [accountId]);
   }
 
   /** An account that has just signed in is connected by itself. */
@@ -68,7 +96,7 @@ export class Connections {
   /** Connects the account on screen, or all that the trader wants connected. */
   async connectAll(): Promise<undefined> {
     const { scope, settings } = this.#desk.state;
-    const failures: string[] = [];
+    const failures = new Map<string, string>();
     // A keyring that is declined for one account is not asked for again with each of the others.
     let asked = true;
     for (const accountId of scope === null ? accountIdsOf(this.#desk.state) : [scope]) {
@@ -78,9 +106,12 @@ export class Connections {
       const connection = await this.connect(accountId, { ...options, asked });
       asked = false;
       const failure = connection ? connection.lastError : 'the Engine Runtime did not answer';
-      if (failure) failures.push(`${accountNameOf(this.#desk.state, accountId)}: ${failure}`);
+      const name = accountNameOf(this.#desk.state, accountId);
+      if (failure) failures.set(accountId, `${name}: ${failure}`);
     }
-    if (failures.length > 0) throw new Error(failures.join(' · '));
+    if (failures.size > 0) {
+      throw new NotConnected([...failures.values()].join(' · '), [...failures.keys()]);
+    }
   }
 
   async signOut(accountId: string): Promise<undefined> {
@@ -102,6 +133,7 @@ export class Connections {
           return (newer && known.get(row.accountId)) || row;
         }),
       });
+      this.#forgetMended();
     };
   }
 
@@ -121,10 +153,21 @@ export class Connections {
     this.#desk.change({ connectErrors });
   }
 
+  /** The engine connects accounts by itself, too, and what once kept them out is over then. */
+  #forgetMended(): void {
+    const { connections, connectErrors } = this.#desk.state;
+    for (const { accountId, phase, lastError } of connections) {
+      const isMended = phase === 'CONNECTED' || (phase === 'STEAM_ONLY' && lastError === null);
+      if (isMended && connectErrors.has(accountId)) this.#noteError(accountId, null);
+    }
+  }
+
   #markConnecting(accountId: string, on: boolean): void {
     const connecting = new Set(this.#desk.state.connecting);
+    const queued = new Set(this.#desk.state.queued);
     if (on) connecting.add(accountId);
     else connecting.delete(accountId);
-    this.#desk.change({ connecting });
+    queued.delete(accountId);
+    this.#desk.change({ connecting, queued });
   }
 }

@@ -1,4 +1,4 @@
-import { describeConnection } from '../accounts/connection.ts';
+import { describeStanding } from '../accounts/connection.ts';
 import { InventoryView } from '../inventory/inventory-view.tsx';
 import { Button } from '../kit/button.tsx';
 import { PageHeader } from '../kit/paged/page-header.tsx';
@@ -17,7 +17,7 @@ import { HostPageView } from '../settings/engine-host/host-page-view.tsx';
 import { RecordsView } from '../trades/records/records-view.tsx';
 import { TradesView } from '../trades/trades-view.tsx';
 import type { Desk } from './desk.ts';
-import { type DeskState, isRemote, type ViewScope } from './desk-state.ts';
+import { type DeskState, isRemote, standingOf, type ViewScope } from './desk-state.ts';
 import { ExtensionView } from './extension-section.tsx';
 import { ItemsSection } from './items-section.tsx';
 import { PortfolioSection } from './portfolio-section.tsx';
@@ -204,9 +204,7 @@ function NoAccounts({ section, state, onAddAccount }: ViewProps & { section: Sec
 function AccountHoldings({ state, accountId }: { state: DeskState; accountId: string }) {
   const row = state.holdings.find((candidate) => candidate.accountId === accountId);
   const held = row && heldCounts(row.counts);
-  const connection = describeConnection(
-    state.connections.find((candidate) => candidate.accountId === accountId),
-  );
+  const connection = describeStanding(standingOf(state, accountId));
   const count = (value = 0) => value.toLocaleString();
   return (
     <>

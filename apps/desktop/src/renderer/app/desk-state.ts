@@ -5,6 +5,7 @@ import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import type { RefreshStatus } from '#shared/answers/refresh.ts';
 import type { DesktopSettings } from '#shared/answers/settings.ts';
 import { type AccountCard, ownerName, type ViewAccount } from '../accounts/account-card.ts';
+import type { Standing } from '../accounts/connection.ts';
 import { EMPTY_SELECTION, type InventorySelection } from '../inventory/selection.ts';
 import type { EngineState } from '../lib/engine-state.ts';
 import { createStore } from '../lib/store.ts';
@@ -61,6 +62,8 @@ export interface DeskState {
   listingFocus: ListingRow | null;
   /** Accounts whose connect request is out. */
   connecting: ReadonlySet<string>;
+  /** Accounts that a start connects once it has come to them. */
+  queued: ReadonlySet<string>;
   connectErrors: ReadonlyMap<string, string>;
   /** Why accounts are not being read. */
   refreshHolds: readonly RefreshStatus[];
@@ -91,6 +94,7 @@ const INITIAL_STATE: DeskState = {
   selection: EMPTY_SELECTION,
   listingFocus: null,
   connecting: new Set(),
+  queued: new Set(),
   connectErrors: new Map(),
   refreshHolds: [],
   settings: null,
@@ -146,6 +150,15 @@ function toldBy(answer: unknown): string {
 /** The engine runs on another machine, which signs its accounts in itself. */
 export function isRemote({ engineStatus }: DeskState): boolean {
   return engineStatus !== null && engineStatus.kind !== 'local';
+}
+
+export function standingOf(state: DeskState, accountId: string): Standing {
+  return {
+    connection: state.connections.find((row) => row.accountId === accountId),
+    silent: state.engine.kind === 'gone',
+    connecting: state.connecting.has(accountId),
+    queued: state.queued.has(accountId),
+  };
 }
 
 export function accountIdsOf({ accounts }: DeskState): string[] {

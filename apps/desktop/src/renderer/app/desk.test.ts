@@ -30,12 +30,13 @@ const LEAVE_A_ALONE = {
 };
 
 test('saved sessions connect one after another, each as the trader wants it', async () => {
-  const { shell } = await openDesk(['a', 'b', 'c'], (prepared) => {
+  const { desk, shell } = await openDesk(['a', 'b', 'c'], (prepared) => {
     prepared.answer({ 'settings.read': () => LEAVE_A_ALONE });
     prepared.delay('session.connect', 1000);
   });
   await vi.advanceTimersByTimeAsync(999);
   expect(connectsOf(shell)).toEqual(['b']);
+  expect([...desk.state.queued]).toEqual(['c']);
   await vi.advanceTimersByTimeAsync(1);
   expect(shell.sent('session.connect')).toStrictEqual([
     { type: 'session.connect', accountId: 'b' },
@@ -116,6 +117,33 @@ test('a finished sign-in puts the new account on screen and connects it once', a
   expect(desk.state).toMatchObject({ scope: 'new', signingIn: null });
   expect(desk.state.status.message).toBe('Connected as new');
   expect(connectsOf(shell)).toEqual(['new']);
+});
+
+test('the status line speaks of the account on screen, and of an error only while it lasts', async () => {
+  const down = (accountId: string) =>
+    steamConnection(accountId, { phase: 'DISCONNECTED', lastError: 'Steam is down.' });
+  const { desk, shell } = await openDesk(['a', 'b'], (prepared) => {
+    prepared.answer({
+      'session.connect': ({ accountId }) => down(accountId),
+      'session.status': ({ accountIds }) => accountIds.map(down),
+    });
+  });
+  const message = () => desk.state.status.message;
+  await desk.signedIn({ accountId: 'a', accountName: 'a' });
+  desk.choose(null);
+  expect(message()).toBe('Connected as a');
+  desk.choose('b');
+  expect(message()).toBe('Ready');
+
+  await desk.run('Connecting accounts', () => desk.connections.connectAll());
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(message()).toBe('b: Steam is down.');
+  shell.answer({
+    'session.status': ({ accountIds }) => accountIds.map((id) => steamConnection(id)),
+  });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(message()).toBe('Ready');
+  expect(desk.state.connectErrors.size).toBe(0);
 });
 
 test('the words of a running task outlast the account list', async () => {

@@ -16,8 +16,8 @@ import { Turns } from '../lib/turns.ts';
 import type { ListingRow } from '../markets/listings/listing.ts';
 import { turnToSettingsPage } from '../settings/remembered-page.ts';
 import type { Outbox } from '../work/outbox.ts';
-import { Connections } from './connections.ts';
-import { accountIdsOf, DeskStore, type ItemView, isRemote } from './desk-state.ts';
+import { Connections, NotConnected } from './connections.ts';
+import { accountIdsOf, type DeskState, DeskStore, type ItemView, isRemote } from './desk-state.ts';
 import { EngineWatch } from './engine-watch.ts';
 import { chosenExtension } from './extension-pages.ts';
 import { shownSection } from './host-pages.ts';
@@ -122,13 +122,18 @@ export class Desk extends DeskStore {
   /** The one way a task that a person started reports on the status line. */
   async run(label: string, work: () => Promise<string | undefined>): Promise<void> {
     this.change({ busy: true });
+    const isElsewhere = isNotOn(this.state.scope);
     this.say({ tone: 'busy', message: label });
     try {
       const outcome = await work();
       await this.refreshPortfolio();
-      this.say({ tone: 'idle', message: outcome ?? `${label}: done` });
+      this.say({ tone: 'idle', message: outcome ?? `${label}: done` }, isElsewhere);
     } catch (error) {
-      this.say({ tone: 'error', message: sentenceOf(error) });
+      const isMended = error instanceof NotConnected ? error.isMended : () => false;
+      this.say(
+        { tone: 'error', message: sentenceOf(error) },
+        (state) => isElsewhere(state) || isMended(state),
+      );
       void this.#pollConnections();
     } finally {
       this.change({ busy: false });
@@ -141,9 +146,9 @@ export class Desk extends DeskStore {
     accountName,
   }: Pick<AccountCard, 'accountId' | 'accountName'>): Promise<void> {
     this.change({ signingIn: null });
-    this.say({ tone: 'idle', message: `Connected as ${accountName}` });
     this.choose(accountId);
     this.connections.leaveOut(accountId);
+    this.say({ tone: 'idle', message: `Connected as ${accountName}` }, isNotOn(accountId));
     await this.reloadAccounts().catch(() => {});
     await this.connections.connect(accountId);
   }
@@ -298,6 +303,12 @@ export class Desk extends DeskStore {
 
 /** An account whose CSFloat status cannot be read has none in the window. */
 async function readVenues(accountIds: string[]): Promise<Map<string, MarketplaceStatus>> {
+/** Whether the window has turned to another account than the one that something is about. */
+const isNotOn =
+  (accountId: string | null) =>
+  ({ scope }: DeskState) =>
+    accountId !== null && scope !== null && scope !== accountId;
+
   const answers = await Promise.allSettled(accountIds.map((id) => engine.marketplaceStatus(id)));
   const venues = new Map<string, MarketplaceStatus>();
   answers.forEach((answer, index) => {

@@ -1,9 +1,9 @@
 import type { ReactNode, Ref } from 'react';
-import { describeConnection } from '../accounts/connection.ts';
+import { describeStanding } from '../accounts/connection.ts';
 import { selectionQuantity } from '../inventory/selection.ts';
 import { Icon } from '../kit/icon.tsx';
 import { Caption } from '../kit/marks.tsx';
-import type { DeskState, StatusLine } from './desk-state.ts';
+import { type DeskState, type StatusLine, standingOf } from './desk-state.ts';
 import { shownSection } from './host-pages.ts';
 import { describeHold, holdOf } from './refresh-holds.ts';
 
@@ -15,7 +15,7 @@ interface HeaderProps {
 }
 
 export function Header({ state, badgeRef, actionsRef }: HeaderProps) {
-  const { scope, connections, refreshHolds } = state;
+  const { scope, refreshHolds } = state;
   const section = shownSection(state);
   const hold = scope === null ? null : holdOf(refreshHolds, scope);
   const selected = selectionQuantity(state.selection);
@@ -40,16 +40,14 @@ export function Header({ state, badgeRef, actionsRef }: HeaderProps) {
       )}
       <div ref={actionsRef} className="actions" />
       {scope !== null && state.engine.kind !== 'gone' && (
-        <ConnectionPill
-          summary={describeConnection(connections.find((row) => row.accountId === scope))}
-        />
+        <ConnectionPill summary={describeStanding(standingOf(state, scope))} />
       )}
       <StatusText status={state.status} />
     </header>
   );
 }
 
-function ConnectionPill({ summary }: { summary: ReturnType<typeof describeConnection> }) {
+function ConnectionPill({ summary }: { summary: ReturnType<typeof describeStanding> }) {
   return (
     <span className="connection" title={summary.detail}>
       <i className="dot" data-tone={summary.tone} />

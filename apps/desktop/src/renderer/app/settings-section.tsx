@@ -5,7 +5,7 @@ import { SettingsView } from '../settings/settings-view.tsx';
 import type { Outbox } from '../work/outbox.ts';
 import { useOutbox } from '../work/provider.tsx';
 import type { Desk } from './desk.ts';
-import { type DeskState, isRemote } from './desk-state.ts';
+import { type DeskState, isRemote, standingOf } from './desk-state.ts';
 import type { SidebarForm } from './use-sidebar.ts';
 
 interface SettingsSectionProps {
@@ -44,9 +44,7 @@ function stateOf(card: AccountCard, state: DeskState): AccountState {
   return {
     card,
     remote: isRemote(state),
-    silent: state.engine.kind === 'gone',
-    connection: state.connections.find(isOwn),
-    connecting: state.connecting.has(accountId),
+    ...standingOf(state, accountId),
     lastError: state.connectErrors.get(accountId),
     holding: state.holdings.find(isOwn),
     venue: state.venues.get(accountId),

@@ -8,12 +8,12 @@ export function venueDot(id: VenueId, account: AccountState): Tone | null {
   return id === 'steam' ? steamDot(account) : csfloatDot(account);
 }
 
-function steamDot({ connection, connecting }: AccountState): Tone | null {
+function steamDot({ connection, connecting, queued }: AccountState): Tone | null {
   if (!connection) return null;
   if (connecting) return 'connecting';
   if (connection.phase === 'CONNECTED') return 'live';
   if (connection.phase === 'BLOCKED_ELSEWHERE') return 'blocked';
-  return connection.steam.kind === 'authenticated' ? 'partial' : 'offline';
+  return queued || connection.steam.kind === 'authenticated' ? 'partial' : 'offline';
 }
 
 function csfloatDot({ venue }: AccountState): Tone | null {

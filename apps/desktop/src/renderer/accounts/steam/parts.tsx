@@ -2,7 +2,7 @@ import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import { Button, CopyButton } from '../../kit/button.tsx';
 import { StatusBadge, type Tone } from '../../kit/marks.tsx';
 import type { AccountPageProps, AccountState } from '../account-state.ts';
-import { describeConnection } from '../connection.ts';
+import { describeStanding } from '../connection.ts';
 
 // What the Steam page and the overview both show.
 
@@ -14,8 +14,8 @@ const LOOKS = {
   connecting: { tone: 'accent', icon: 'loader' },
 } as const;
 
-export function presenceOf({ connection, connecting }: AccountState) {
-  return connecting ? 'connecting' : describeConnection(connection).tone;
+export function presenceOf(account: AccountState) {
+  return account.connecting ? 'connecting' : describeStanding(account).tone;
 }
 
 export function connectionTone(account: AccountState): Tone {
@@ -23,7 +23,7 @@ export function connectionTone(account: AccountState): Tone {
 }
 
 export function ConnectionBadge({ account }: { account: AccountState }) {
-  const { label, detail } = describeConnection(account.connection);
+  const { label, detail } = describeStanding(account);
   return (
     <StatusBadge
       {...LOOKS[presenceOf(account)]}
