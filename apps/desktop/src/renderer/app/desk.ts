@@ -14,6 +14,7 @@ import { noteWalletSteps } from '../lib/money/fee-terms.ts';
 import { sentenceOf } from '../lib/sentence.ts';
 import { Turns } from '../lib/turns.ts';
 import type { ListingRow } from '../markets/listings/listing.ts';
+import { keepStagedBut } from '../markets/workspace/staged.ts';
 import { turnToSettingsPage } from '../settings/remembered-page.ts';
 import type { Outbox } from '../work/outbox.ts';
 import { Connections, NotConnected } from './connections.ts';
@@ -121,8 +122,8 @@ export class Desk extends DeskStore {
 
   /** The one way a task that a person started reports on the status line. */
   async run(label: string, work: () => Promise<string | undefined>): Promise<void> {
-    this.change({ busy: true });
     const isElsewhere = isNotOn(this.state.scope);
+    this.change({ busy: true });
     this.say({ tone: 'busy', message: label });
     try {
       const outcome = await work();
@@ -147,8 +148,8 @@ export class Desk extends DeskStore {
   }: Pick<AccountCard, 'accountId' | 'accountName'>): Promise<void> {
     this.change({ signingIn: null });
     this.choose(accountId);
-    this.connections.leaveOut(accountId);
     this.say({ tone: 'idle', message: `Connected as ${accountName}` }, isNotOn(accountId));
+    this.connections.leaveOut(accountId);
     await this.reloadAccounts().catch(() => {});
     await this.connections.connect(accountId);
   }
@@ -190,6 +191,7 @@ export class Desk extends DeskStore {
       throw new Error(result.error);
     }
     forgetDismissedSuspension(accountId);
+    keepStagedBut(accountId);
     location.reload();
   }
 
@@ -301,14 +303,14 @@ export class Desk extends DeskStore {
   }
 }
 
-/** An account whose CSFloat status cannot be read has none in the window. */
-async function readVenues(accountIds: string[]): Promise<Map<string, MarketplaceStatus>> {
 /** Whether the window has turned to another account than the one that something is about. */
 const isNotOn =
   (accountId: string | null) =>
   ({ scope }: DeskState) =>
     accountId !== null && scope !== null && scope !== accountId;
 
+/** An account whose CSFloat status cannot be read has none in the window. */
+async function readVenues(accountIds: string[]): Promise<Map<string, MarketplaceStatus>> {
   const answers = await Promise.allSettled(accountIds.map((id) => engine.marketplaceStatus(id)));
   const venues = new Map<string, MarketplaceStatus>();
   answers.forEach((answer, index) => {

@@ -1,5 +1,6 @@
 import type { ViewAccount } from '../accounts/account-card.ts';
 import { LIST_INTENT, REPRICE_INTENT } from '../markets/workspace/intents.ts';
+import { staged } from '../markets/workspace/staged.ts';
 import { isUnfolded } from '../markets/workspace/staging.ts';
 import { useListingWorkspace, type WorkspaceHandle } from '../markets/workspace/use-workspace.ts';
 import type { Desk } from './desk.ts';
@@ -17,12 +18,15 @@ export function useWorkspaces(desk: Desk, accounts: readonly ViewAccount[]): Wor
     const removed = keys.filter((key) => rows.delete(key));
     if (removed.length > 0) desk.change({ selection: { rows } });
   }
-  const listing: WorkspaceHandle = useListingWorkspace(LIST_INTENT, accounts, {
-    onHanded: deselect,
-    isCovered: () => isUnfolded(reprice.state),
-  });
-  const reprice: WorkspaceHandle = useListingWorkspace(REPRICE_INTENT, accounts, {
-    isCovered: () => isUnfolded(listing.state),
-  });
-  return { listing, reprice };
+  return {
+    listing: useListingWorkspace(LIST_INTENT, accounts, {
+      store: staged.listing,
+      onHanded: deselect,
+      isCovered: () => isUnfolded(staged.reprice.read()),
+    }),
+    reprice: useListingWorkspace(REPRICE_INTENT, accounts, {
+      store: staged.reprice,
+      isCovered: () => isUnfolded(staged.listing.read()),
+    }),
+  };
 }

@@ -105,6 +105,27 @@ test('a refusal that comes late takes the keyboard out of no drawer', async () =
   await page.waitForSelector('.drawer:focus');
 });
 
+test('an account that is reset takes what it has staged along, and leaves what others have', async () => {
+  const { page, shell } = await openListings();
+  for (const name of [LIVE, IN_EUROS]) await press(page, `[aria-label="Reprice ${name}"]`);
+  await page.locator(receives(IN_EUROS)).fill('2');
+  shell.answer({
+    'accounts.clearable': () => ({ refusal: null }),
+    'accounts.reset': ({ accountId }) => ({ ok: true, accountId, mode: 'reset', rows: 1 }),
+  });
+  await press(page, '.sidebar-foot [title^=Settings]');
+  await press(page, `::-p-aria([name="Select north_desk"][role="button"])`);
+  await press(page, '.button::-p-text(Reset data…)');
+  await page.waitForSelector('[role=dialog] ::-p-text(1 staged listing of this account goes)');
+  await page.locator('[role=dialog] input').fill('north_desk');
+  await Promise.all([page.waitForNavigation(), page.keyboard.press('Enter')]);
+  await press(page, '.workspace-pill');
+  await shows(page, '.dock-fold .hint', ['1 listing staged']);
+  expect(await page.$eval(receives(IN_EUROS), (field) => (field as HTMLInputElement).value)).toBe(
+    '2',
+  );
+});
+
 test('the dock folds for a press elsewhere and for Escape, and keeps its rows', async () => {
   const { page } = await openListings();
   await press(page, `[aria-label="Reprice ${LIVE}"]`);

@@ -5,6 +5,7 @@ import { failure, OutcomeNotice, useTask } from '../kit/task.tsx';
 import { engine } from '../lib/engine.ts';
 import { formatDateTime } from '../lib/time/format.ts';
 import { useFollowed } from '../lib/use-followed.ts';
+import { useStagedLoss } from '../markets/workspace/staged-loss.tsx';
 import { useOutbox } from '../work/provider.tsx';
 
 function describeUpdate(update: UpdatePhase): string {
@@ -29,11 +30,15 @@ function describeUpdate(update: UpdatePhase): string {
 export function AboutPanel() {
   const task = useTask();
   const outbox = useOutbox();
+  const staged = useStagedLoss();
   const fail = (error: unknown) => task.say(failure(error));
   const [status, show] = useFollowed('release', engine.releaseStatus, fail);
   const ask = (command: () => Promise<ReleaseStatus>) => () => task.run(() => command().then(show));
   // The restart would take with it what the window has not sent yet.
-  const install = () => outbox.drained().then(engine.installUpdate);
+  async function install(): Promise<ReleaseStatus> {
+    await outbox.drained();
+    return (await staged.isAgreed()) ? engine.installUpdate() : engine.releaseStatus();
+  }
 
   function openNotes() {
     task.say(null);
@@ -79,6 +84,7 @@ export function AboutPanel() {
         )}
         {status && <PolicyNotices {...status.policy} />}
         <OutcomeNotice outcome={task.outcome} />
+        {staged.dialog}
       </div>
     </Panel>
   );

@@ -4,6 +4,7 @@ import { ConfirmDialog } from '../../kit/confirm-dialog.tsx';
 import { Caption } from '../../kit/marks.tsx';
 import { Panel, PanelHeader } from '../../kit/panels.tsx';
 import { engine } from '../../lib/engine.ts';
+import { StagedOfAccount } from '../../markets/workspace/staged-loss.tsx';
 import { useWaiting } from '../../work/waiting/use-waiting.ts';
 import type { AccountCard } from '../account-card.ts';
 import type { AccountPageProps } from '../account-state.ts';
@@ -127,6 +128,7 @@ function ClearDialog({ card: { accountId, accountName }, children, ...dialog }: 
     <ConfirmDialog {...dialog} phrase={accountName} blocked={refusal}>
       <div className="prose">
         {children}
+        <StagedOfAccount accountId={accountId} />
         <StandingOffers accountId={accountId} />
         <p className="hint">
           Kestrova restarts its engine to do this, so your other accounts reconnect a moment later.

@@ -69,13 +69,18 @@ function venueCurrency(venue: VenueId, wallet: number | null | undefined): numbe
   return venue === 'csfloat' ? CSFLOAT_CURRENCY : (wallet ?? null);
 }
 
-/** The currency of a row's figures; none while no read of the market has named the wallet's. */
-export function currencyOfRow(
-  { venue, entry }: Pick<PricedRow, 'venue' | 'entry'>,
-  wallets: Wallets,
-): number | null {
+/** A currency or, for a wallet whose currency is not known yet and so like no other, its account. */
+export type Money = number | string;
+
+interface OwnedRow extends Pick<PricedRow, 'venue' | 'entry'> {
+  /** What its figure counts in. */
+  money?: Money | null;
+}
+
+/** The currency of a row's figures. That of a wallet that can't be read now is still the last one known. */
+export function currencyOfRow({ venue, entry, money }: OwnedRow, wallets: Wallets): number | null {
   const wallet = wallets.find(({ accountId }) => accountId === entry.accountId);
-  return venueCurrency(venue, wallet?.currency);
+  return venueCurrency(venue, wallet?.currency ?? (typeof money === 'number' ? money : null));
 }
 
 function minimumListCents(venue: VenueId, terms: FeeTerms): number {

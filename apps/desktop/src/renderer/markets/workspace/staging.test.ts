@@ -105,6 +105,12 @@ test('a figure counts no more once Steam has changed the currency of the wallet'
   const read = reduceStaging(unread, { kind: 'wallets' }, wallets(3));
   expect([prices(read), read.bulk.price]).toEqual([['5'], '5']);
   expect(prices(reduceStaging(read, { kind: 'wallets' }, wallets(1)))).toEqual(['']);
+  // One that can't be read just now has its last currency.
+  const away = reduceStaging(read, { kind: 'wallets' }, []);
+  expect([prices(away), prices(reduceStaging(away, { kind: 'wallets' }, wallets(1)))]).toEqual([
+    ['5'],
+    [''],
+  ]);
 });
 
 test('a refusal unfolds its dock, but never over another one', () => {

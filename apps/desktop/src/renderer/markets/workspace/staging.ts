@@ -1,11 +1,8 @@
 import type { VenueId } from '../../lib/marketplaces.ts';
 import { parseMoney } from '../../lib/money/format.ts';
 import type { WorkspaceEntry } from './entry.ts';
-import { currencyOfRow, dollars, type Figure, type Wallets } from './pricing.ts';
+import { currencyOfRow, dollars, type Figure, type Money, type Wallets } from './pricing.ts';
 import type { AppliedStrategy } from './strategies.ts';
-
-/** A currency or, for a wallet whose currency is not known yet and so like no other, its account. */
-type Money = number | string;
 
 /** A figure and what it counts in. In other money it would be another price. */
 interface StagedFigure extends Figure {
@@ -134,13 +131,12 @@ function inMoney(row: WorkspaceRow, money: Money): WorkspaceRow {
 }
 
 function routed(row: WorkspaceRow, venue: VenueId, wallets: Wallets): WorkspaceRow {
-  const moved = { ...row, venue };
-  return inMoney(moved, moneyOf(moved, wallets));
+  return inMoney({ ...row, venue }, moneyOn(row, venue, wallets));
 }
 
 /** Steam may have changed the wallet's currency. One that is only known now is what the figure was typed in. */
 function inWallet(row: WorkspaceRow, wallets: Wallets): WorkspaceRow {
-  const money = moneyOf(row, wallets);
+  const money = moneyOn(row, row.venue, wallets);
   if (row.money === money) return row;
   return typeof row.money === 'number' ? inMoney(row, money) : { ...row, money };
 }
@@ -153,8 +149,9 @@ export function bulkVenueOf({ bulk, rows }: WorkspaceState): VenueId {
   return bulk.venue ?? (rows.some(({ venues }) => venues.includes('steam')) ? 'steam' : 'csfloat');
 }
 
-function moneyOf(row: WorkspaceRow, wallets: Wallets): Money {
-  return currencyOfRow(row, wallets) ?? row.entry.accountId;
+function moneyOn(row: WorkspaceRow, venue: VenueId, wallets: Wallets): Money {
+  const there = venue === row.venue ? row : { ...row, venue, money: null };
+  return currencyOfRow(there, wallets) ?? row.entry.accountId;
 }
 
 /**
@@ -165,11 +162,11 @@ function bulkMoneyOf(state: WorkspaceState, wallets: Wallets): Money | null {
   const venue = bulkVenueOf(state);
   const shown = state.rows.filter(isShown);
   const there = shown.filter((row) => row.venue === venue);
-  const rows =
-    there.length > 0
-      ? there
-      : shown.map((row) => (row.venues.includes(venue) ? { ...row, venue } : row));
-  const [money = null, ...others] = new Set(rows.map((row) => moneyOf(row, wallets)));
+  const [money = null, ...others] = new Set(
+    (there.length > 0 ? there : shown).map((row) =>
+      moneyOn(row, row.venues.includes(venue) ? venue : row.venue, wallets),
+    ),
+  );
   return others.length === 0 ? money : null;
 }
 

@@ -1,11 +1,11 @@
 import { useLayoutEffect, useMemo, useState } from 'react';
 import { useLatest } from '../../lib/latest.ts';
-import { createStore, type Store, useStore } from '../../lib/store.ts';
+import { type Store, useStore } from '../../lib/store.ts';
 import type { OutboxOutcome } from '../../work/outbox.ts';
 import type { WorkspaceEntry } from './entry.ts';
 import type { ListingIntent } from './intents.ts';
 import type { Wallets } from './pricing.ts';
-import { EMPTY, reduceStaging, type StagingAction, type WorkspaceState } from './staging.ts';
+import { reduceStaging, type StagingAction, type WorkspaceState } from './staging.ts';
 
 /** The same for as long as the workspace lives, and each at work on its latest state. */
 interface WorkspaceOperations {
@@ -48,6 +48,7 @@ export function operationsOn(
 }
 
 interface Surroundings {
+  store: Store<WorkspaceState>;
   onHanded?: (keys: readonly string[]) => void;
   /** Another dock is open in the same place. */
   isCovered: () => boolean;
@@ -57,12 +58,11 @@ interface Surroundings {
 export function useListingWorkspace(
   intent: ListingIntent,
   wallets: Wallets,
-  { onHanded, isCovered }: Surroundings,
+  { store, onHanded, isCovered }: Surroundings,
 ): WorkspaceHandle {
   const latestWallets = useLatest(() => wallets);
   const handed = useLatest((keys: readonly string[]) => onHanded?.(keys));
   const covered = useLatest(isCovered);
-  const [store] = useState(() => createStore(EMPTY));
   const [operations] = useState(() => operationsOn(store, latestWallets, handed, covered));
   // biome-ignore lint/correctness/useExhaustiveDependencies: each read of the wallets is another list
   useLayoutEffect(() => operations.dispatch({ kind: 'wallets' }), [operations, wallets]);

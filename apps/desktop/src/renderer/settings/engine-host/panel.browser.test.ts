@@ -65,6 +65,10 @@ test('the engine is changed only when the outbox has sent all that was meant for
   await page.evaluate(() => window.trading?.invoke?.({ type: 'settings.read' }));
   expect(shell.sent('engine.connect')).toEqual([]);
   refuse?.(new Error('No.'));
+  // Its listing is staged again, and would be gone with the old engine.
+  await page.waitForSelector('[role=dialog] ::-p-text(1 staged listing would be cleared)');
+  expect(shell.sent('engine.connect')).toEqual([]);
+  await press(page, '[role=dialog] ::-p-text(Go on without them)');
   await reads(page, 'The disk is full.');
   expect(shell.sent('engine.connect')).toMatchObject([{ url: 'http://attic', token: ' secret' }]);
   await page.waitForSelector('[name=token]:enabled');

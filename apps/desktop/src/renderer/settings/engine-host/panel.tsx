@@ -11,12 +11,14 @@ import { KeyValue, Notice, Panel, PanelHeader } from '../../kit/panels.tsx';
 import { failure, OutcomeNotice, useTask } from '../../kit/task.tsx';
 import { engine } from '../../lib/engine.ts';
 import { useFollowed } from '../../lib/use-followed.ts';
+import { useStagedLoss } from '../../markets/workspace/staged-loss.tsx';
 import { useOutbox } from '../../work/provider.tsx';
 import { describeState, statusRows } from './status.ts';
 
 export function EngineHostPanel() {
   const task = useTask();
   const outbox = useOutbox();
+  const staged = useStagedLoss();
   const fail = (error: unknown) => task.say(failure(error));
   const [status] = useFollowed<EngineHostStatus>(ENGINE_HOST_SURFACE, engine.engineStatus, fail);
   const remote = status?.kind === 'remote' ? status : null;
@@ -35,6 +37,7 @@ export function EngineHostPanel() {
     task.run(
       async () => {
         await outbox.drained();
+        if (!(await staged.isAgreed())) return;
         await change();
         setToken('');
         location.reload();
@@ -132,6 +135,7 @@ export function EngineHostPanel() {
           )}
         </div>
         <OutcomeNotice outcome={task.outcome} />
+        {staged.dialog}
       </form>
     </Panel>
   );
