@@ -62,7 +62,7 @@ test('each item that cannot go says why, and one of them refuses the whole trans
     'Item is marked untradable by Steam',
     expect.stringMatching(/^Item is promised to \d+ in trade offer \d+; cancel the offer first$/),
     expect.stringMatching(/^Item is listed on the Steam market/),
-    'Tradability unknown; refresh trade eligibility',
+    'Steam has not told yet whether the item can be traded; refresh before sending',
     expect.stringMatching(/ is not tradable on Steam$/),
     'Item is no longer owned',
     'Item selected more than once',
@@ -123,7 +123,9 @@ test('an offer is at most the fourth to its destination and the twentieth in all
   const { trades, web } = rig.world;
   const isSpent = async () => {
     await rig.refresh();
-    return (await rig.blocked([SKIN])).includes('Active trade offer budget reached');
+    return (await rig.blocked([SKIN])).includes(
+      'As many offers are open as Steam allows; end one of them first',
+    );
   };
   for (let sent = 0; sent < 3; sent += 1) trades.send({ from: 'ada', to: 'ben' });
   for (let sent = 0; sent < 16; sent += 1) trades.send({ from: 'ada', to: STRANGER });
@@ -137,5 +139,7 @@ test('an offer is at most the fourth to its destination and the twentieth in all
   web.arrange('trade-send', 'cut');
   web.arrange('trade-offers', 'down', 3);
   await rig.submit(CASES, otherCommand(2));
-  expect(await rig.blocked([SKIN])).toContain('Active trade offer budget reached');
+  expect(await rig.blocked([SKIN])).toContain(
+    'As many offers are open as Steam allows; end one of them first',
+  );
 });

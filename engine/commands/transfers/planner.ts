@@ -202,7 +202,7 @@ export class TransferPlanner {
       unseen.filter((batch) => batch.destination_account_id === destinationAccountId).length;
     const isSpent =
       live.length + unseen.length >= MOST_LIVE_OFFERS || toDestination >= MOST_LIVE_OFFERS_TO_ONE;
-    return isSpent ? 'Active trade offer budget reached' : null;
+    return isSpent ? 'As many offers are open as Steam allows; end one of them first' : null;
   }
 
   private knowsInventory(accountId: string): boolean {

@@ -17,7 +17,7 @@ export async function acceptOffer(
   const { locks, steps, trades, now } = context;
   const { destination_account_id: destinationId } = batch;
   if (!mayAccept(context, batch, offerId)) {
-    return tell(context, batch, 'Waiting for the destination to observe this exact offer');
+    return tell(context, batch, 'Waiting for the offer to arrive on the other account');
   }
   await locks.run(destinationId, async () => {
     if (!isToBeSent(context, batch, 'accept')) return tell(context, batch, null);
@@ -54,13 +54,18 @@ export async function dispatchCancel(
     throw new Error('Offer changed before cancellation');
   });
   if (answer.kind === 'DEFINITIVELY_REJECTED') {
-    steps.setState(hop.id, 'FAILED', now(), 'Cancellation refused; observing the offer');
+    steps.setState(
+      hop.id,
+      'FAILED',
+      now(),
+      'Steam refused to cancel the offer; the desk looks at it once more',
+    );
   } else {
     steps.setState(
       hop.id,
       'AWAITING_OBSERVATION',
       now(),
-      'Waiting for cancellation to be observed',
+      'Waiting for Steam to show the offer as cancelled',
     );
   }
 }

@@ -131,7 +131,7 @@ export function followSend(context: TransferContext, batch: TransferBatch): bool
   }
   if (hop.state !== 'AWAITING_OBSERVATION') {
     const reason = isUnanswered(context, { hop, action })
-      ? 'Send outcome unknown; observe before taking further action'
+      ? 'Steam did not say whether it made the offer; the desk is looking for it'
       : 'Waiting for Steam to show the offer';
     steps.setState(hop.id, 'AWAITING_OBSERVATION', now(), reason);
   }

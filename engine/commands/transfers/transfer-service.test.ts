@@ -347,7 +347,7 @@ describe('a send without a clear answer', () => {
     await rig.ask({ type: 'inventory.sync', accountId: 'ada' });
     expect(rig.batch()).toMatchObject({
       state: 'AWAITING_OBSERVATION',
-      reason: 'Send outcome unknown; observe before taking further action',
+      reason: 'Steam did not say whether it made the offer; the desk is looking for it',
     });
     await expect(rig.cancel()).rejects.toThrow(
       'Steam does not show the offer of this transfer yet',
@@ -417,9 +417,7 @@ describe('while the offer lives', () => {
     await sent();
     await rig.ask({ type: 'session.signOut', accountId: 'ben' });
     trades.confirm(rig.offer.id);
-    expect(await rig.reach('ACTIVE')).toBe(
-      'Waiting for the destination to observe this exact offer',
-    );
+    expect(await rig.reach('ACTIVE')).toBe('Waiting for the offer to arrive on the other account');
     const status = vi.spyOn(rig.engine.context.ports.auth, 'status');
     status.mockResolvedValue({ kind: 'authenticated', steamId64: STRANGER, accountName: 'ben' });
     await rig.during(rig.engine.context.ports.auth.refreshSession('ben'));

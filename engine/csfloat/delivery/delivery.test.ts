@@ -125,7 +125,7 @@ test('a send that made no offer is repeated after half a minute has shown that, 
     'Send outcome is unresolved; no second offer will be sent',
   );
   web.arrange('trade-offers', 'down');
-  expect((await press(3000))?.error).toBe('Waiting for a complete Steam offer observation');
+  expect((await press(3000))?.error).toBe('Waiting for Steam to show its trade offers');
   expect(sends).toHaveLength(1);
   for (let presses = 0; presses < 3; presses += 1) await press(31_000);
   expect(await press(31_000)).toMatchObject({

@@ -62,7 +62,7 @@ export async function settleSend(delivery: Delivery): Promise<OfferLook> {
     case 'unsent':
       break;
     case 'unread':
-      wait('Waiting for a complete Steam offer observation');
+      wait('Waiting for Steam to show its trade offers');
       break;
     case 'unresolved':
       wait('Send outcome is unresolved; no second offer will be sent');

@@ -59,7 +59,7 @@ test.each([
     'being cancelled',
     { ...active, cancel: hop('SENT') },
     'CANCELLING',
-    'Waiting for cancellation to be observed',
+    'Waiting for Steam to show the offer as cancelled',
   ],
   ['not accepted', { ...active, accept: hop('FAILED', 'no') }, 'ACCEPT_BLOCKED', 'no'],
   [

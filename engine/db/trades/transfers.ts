@@ -54,11 +54,11 @@ export function transferWords(hops: TransferHops): {
   if (failed) return { state: 'FAILED', reason: failed.reason };
   if (send.state === 'STOPPED') return told('FAILED');
   if (retrieves.some((hop) => !isFinalStep(hop))) {
-    return told('RETRIEVING', 'Waiting for the retrieved item to be observed in main inventory');
+    return told('RETRIEVING', 'Waiting for Steam to show the retrieved item in the inventory');
   }
   if (send.state === 'QUEUED' || send.state === 'RETRYING') return told('READY');
   if (cancel && !isFinalStep(cancel)) {
-    const reason = cancel.reason ?? 'Waiting for cancellation to be observed';
+    const reason = cancel.reason ?? 'Waiting for Steam to show the offer as cancelled';
     return { state: 'CANCELLING', reason };
   }
   if (cancel?.state === 'FAILED') return { state: 'CANCEL_BLOCKED', reason: cancel.reason };
@@ -81,7 +81,7 @@ export function transferWords(hops: TransferHops): {
     const otherwise =
       accept.state === 'QUEUED'
         ? 'Accepting on the destination account'
-        : 'Waiting for acceptance to be observed';
+        : 'Waiting for Steam to show the offer as accepted';
     return { state: 'ACCEPTING', reason: accept.reason ?? otherwise };
   }
   return told('ACTIVE');
