@@ -40,9 +40,11 @@ class EngineLife {
     vault: Vault,
     windows: Checkout,
     equipment: Equipment,
+    /** What the computer takes for the time. */
+    now: () => Date,
   ) {
     const clock: Clock = {
-      now: () => world.clock.now(),
+      now,
       sleep: (ms, signal) => this.whileAlive(() => world.clock.sleep(ms, signal)),
     };
     const wire: Wire = (...request) => this.whileAlive(() => world.web.wire(...request));
@@ -84,12 +86,13 @@ export class EngineRig {
   readonly clock: ManualClock;
   readonly world: SandboxWorld;
   readonly vault: Vault;
-  /** When each life of the engine began. */
-  readonly startsMs: number[] = [];
+  /** When each life of the engine began or its clock was set: the true time, and by that clock. */
+  readonly starts: { ms: number; deskMs: number }[] = [];
   readonly onRestart = new Set<() => void>();
   readonly checkouts: CheckoutWindows;
   private readonly folder = mkdtempSync(join(tmpdir(), 'kestrova-rig-'));
   private equipment: Equipment = {};
+  private clockIsOffMs = 0;
   private life: EngineLife;
 
   /**
@@ -171,19 +174,33 @@ export class EngineRig {
     for (const listener of this.onRestart) listener();
   }
 
+  /** What the desk takes for the time. The world has a clock of its own. */
+  readonly deskTime = (): Date => new Date(this.clock.now().getTime() + this.clockIsOffMs);
+
+  /** The computer's clock is set to so much more than the time. */
+  setDeskClock(offMs: number): void {
+    this.clockIsOffMs = offMs;
+    this.noteStart();
+  }
+
   close(): void {
     this.life.kill();
     rmSync(this.folder, { recursive: true, force: true });
   }
 
+  private noteStart(): void {
+    this.starts.push({ ms: this.clock.now().getTime(), deskMs: this.deskTime().getTime() });
+  }
+
   private beginLife(): EngineLife {
-    this.startsMs.push(this.clock.now().getTime());
+    this.noteStart();
     return new EngineLife(
       join(this.folder, 'trading.sqlite'),
       this.world,
       this.vault,
       this.checkouts,
       this.equipment,
+      this.deskTime,
     );
   }
 }

@@ -11,6 +11,8 @@ export interface Table {
   commandId(): string;
   /** A trader asks for something and does not wait. The desk may refuse, but must not break. */
   ask(command: RuntimeCommand): void;
+  /** What was asked for in all areas, the latest last. */
+  asked: readonly RuntimeCommand[];
   /** Something happened that must not. */
   fault(sentence: string): void;
 }

@@ -8,6 +8,7 @@ import { steamListings } from './steam-listings.ts';
 import { storage } from './storage.ts';
 import { store } from './store.ts';
 import { transfers } from './transfers.ts';
+import { unrest } from './unrest.ts';
 
 export const AREAS = {
   storage,
@@ -19,6 +20,7 @@ export const AREAS = {
   pacing,
   outages,
   playing,
+  unrest,
 } satisfies Record<string, Area>;
 
 export type AreaName = keyof typeof AREAS;

@@ -76,8 +76,14 @@ export const pacing: Area = ({ rig, ask, random }) => {
       },
     },
     judge: () => [
-      ...tooManyRequests(requests, rig.startsMs),
-      ...unprovenResends(rig.database, rig.startsMs),
+      ...tooManyRequests(
+        requests,
+        rig.starts.map(({ ms }) => ms),
+      ),
+      ...unprovenResends(
+        rig.database,
+        rig.starts.map(({ deskMs }) => deskMs),
+      ),
     ],
   };
 };

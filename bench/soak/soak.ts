@@ -6,6 +6,7 @@ import { type SteamAccount, steamAccount } from '#sandbox/steam/accounts.ts';
 import { STORAGE_UNIT, type SteamItem, steamItem } from '#sandbox/steam/items.ts';
 import type { SteamLanguage } from '#sandbox/steam/languages.ts';
 import type { WebFault } from '#sandbox/web/simulated-web.ts';
+import type { RuntimeCommand } from '#shared/commands/types.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { Table } from './area.ts';
 import { AREAS, type AreaName } from './areas.ts';
@@ -114,12 +115,17 @@ class Soak {
     private readonly random: () => number,
     private readonly tell: (progress: string) => void,
   ) {
+    const asked: RuntimeCommand[] = [];
     this.table = {
       rig,
       random,
       pick: (choices) => choices[Math.floor(random() * choices.length)],
       commandId: () => `00000000-0000-4000-8000-${String(++this.serial).padStart(12, '0')}`,
-      ask: (command) => void rig.send(command).catch((error) => this.hear(command.type, error)),
+      asked,
+      ask: (command) => {
+        asked.push(command);
+        void rig.send(command).catch((error) => this.hear(command.type, error));
+      },
       fault: (sentence) => {
         this.report.faults.push(`${rig.clock.text()} ${sentence}`);
         tell(`Wrong: ${sentence}`);
