@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import type { RemoteHostStatus } from '#shared/answers/engine-host.ts';
 import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import { THEME_IDS } from '#shared/themes/theme.ts';
-import { accountEntry, deskOf, tradersDesk } from '../testing/fixtures.ts';
+import { accountEntry, deskOf, steamConnection, tradersDesk } from '../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../testing/holdings.ts';
 import { openSection } from '../testing/open-section.ts';
 import { pressByKeys } from '../testing/press-by-keys.ts';
@@ -194,6 +194,11 @@ test('the whole frame works by keyboard', async () => {
   await page.keyboard.press('ArrowRight');
   // What a mouse reads by resting on it, the keyboard reads too.
   await page.waitForSelector('.tip ::-p-text(Steam ID)');
+  shell.answer({
+    'session.status': () => [steamConnection('north_desk', { phase: 'DISCONNECTED' })],
+  });
+  shell.notify('north_desk', 'steam-wallet');
+  await page.waitForSelector('.tip ::-p-text(session in this window dropped)');
   await page.keyboard.press('Enter');
   await page.waitForSelector('::-p-text(Connect this account)');
   const onScreen = () => shell.sent('refresh.scope').at(-1)?.accountIds;
