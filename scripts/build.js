@@ -40,6 +40,7 @@ const parts = {
       {
         main: join(root, 'apps/desktop/src/main/main.ts'),
         'engine-runtime': join(root, 'engine/kernel/entry/engine-runtime.ts'),
+        'price-thread': join(root, 'packages/market/price-thread.ts'),
       },
       outDir,
       version,

@@ -2,7 +2,8 @@ import { type Clock, HOUR_MS } from './clock.ts';
 import type { Log } from './log.ts';
 import { Loop } from './loop.ts';
 import { askAsMember, type MemberAccess, SignInWatch } from './member.ts';
-import type { PriceSnapshot } from './source/price-snapshot.ts';
+import type { PriceKeeper } from './price-keeper.ts';
+import type { PriceDocument } from './source/price-snapshot.ts';
 import type { MarketAnswer, MarketSource } from './source/source.ts';
 import type { MarketStore } from './store/store.ts';
 
@@ -12,6 +13,7 @@ const INTERVAL_MS = HOUR_MS;
 interface Collaborators {
   source: Pick<MarketSource, 'prices'>;
   store: MarketStore;
+  keeper: PriceKeeper;
   member: MemberAccess;
   clock: Clock;
   /** A new snapshot was stored. */
@@ -59,23 +61,23 @@ export class PriceSnapshotRefresher {
     );
     if (!answer || answer.status === 401) return INTERVAL_MS;
     if (answer.status === 429) return (answer.retryAfterSeconds ?? INTERVAL_MS / 1000) * 1000;
-    this.#record(answer);
+    await this.#record(answer);
     return INTERVAL_MS;
   }
 
-  #record({ status, parsed, etag }: MarketAnswer<PriceSnapshot>): void {
-    const { store, clock, onChange, log } = this.#with;
+  async #record({ status, parsed, etag }: MarketAnswer<PriceDocument>): Promise<void> {
+    const { store, keeper, clock, onChange, log } = this.#with;
     const now = clock.now().toISOString();
     if (status === 304) {
       store.touchPriceSnapshot('steam', now);
     } else if (parsed.kind === 'ok') {
-      store.putPriceSnapshot(parsed.value, now, etag);
-      onChange();
+      const fault = await keeper.keep({ document: parsed.value, fetchedAt: now, etag });
+      if (fault === null) onChange();
+      else log(`prices: the document did not parse: ${fault}`);
     } else if (parsed.kind === 'absent') {
       log('prices: the API answered 404 for the prices document');
     } else {
-      const failure = status === 200 ? 'the document did not parse' : 'not read';
-      log(`prices: ${failure}: ${parsed.detail}`);
+      log(`prices: not read: ${parsed.detail}`);
     }
   }
 }

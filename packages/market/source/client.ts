@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import type { CurveVenue } from '#shared/answers/market-data.ts';
 import { errorText } from '#shared/errors.ts';
 import { CATALOGUE_HOST, STEAM_MARKET_HOST } from '#shared/hosts.ts';
+import { parseJson } from '#shared/json.ts';
 import {
   itemQuery,
   orderBookUrl,
@@ -12,7 +13,7 @@ import {
 import { steamHeaders } from '#shared/venues/steam-web.ts';
 import type { Clock } from '../clock.ts';
 import { parseCurve, parseFxRates, parsePriceHistory } from './documents.ts';
-import { parsePriceSnapshot } from './price-snapshot.ts';
+import { parsePriceDocument } from './price-snapshot.ts';
 import type { MarketAnswer, MarketSource } from './source.ts';
 
 const TIMEOUT_MS = 20_000;
@@ -51,6 +52,17 @@ export interface ClientOptions {
 
 type Parser<Value> = (status: number, body: unknown, etag: string | null) => Parsed<Value>;
 
+/** Undefined stands for a body that is not what it should be. */
+type BodyReader = (response: Response) => Promise<unknown>;
+
+const jsonOf: BodyReader = async (response) => {
+  const text = await response.text();
+  return text === '' ? null : parseJson(text);
+};
+
+const bytesOf: BodyReader = async (response) =>
+  response.status === 200 ? response.arrayBuffer() : jsonOf(response);
+
 /** Reads the live market. Steam is asked as a visitor who is not signed in. */
 export class MarketDataClient implements MarketSource {
   readonly #options: ClientOptions;
@@ -76,16 +88,23 @@ export class MarketDataClient implements MarketSource {
   }
 
   prices({ bearer, etag }: { bearer: string; etag: string | null }) {
-    return this.#readAsMember(`${MEMBER_BASE}/steam/prices.json`, parsePriceSnapshot, bearer, etag);
+    const url = `${MEMBER_BASE}/steam/prices.json`;
+    return this.#readAsMember(url, parsePriceDocument, bearer, etag, bytesOf);
   }
 
-  #readAsMember<Value>(url: string, parse: Parser<Value>, bearer: string, etag: string | null) {
+  #readAsMember<Value>(
+    url: string,
+    parse: Parser<Value>,
+    bearer: string,
+    etag: string | null,
+    bodyOf?: BodyReader,
+  ) {
     const headers = {
       ...this.#ownHeaders(),
       Authorization: `Bearer ${bearer}`,
       ...(etag && { 'If-None-Match': etag }),
     };
-    return this.#read(url, parse, this.#options.memberFetch, headers);
+    return this.#read(url, parse, this.#options.memberFetch, headers, bodyOf);
   }
 
   /** As the maker's services are asked. */
@@ -98,6 +117,7 @@ export class MarketDataClient implements MarketSource {
     parse: Parser<Value>,
     fetch: MarketFetch,
     headers: Record<string, string>,
+    bodyOf = jsonOf,
   ): Promise<MarketAnswer<Value>> {
     const { clock } = this.#options;
     const startedMs = clock.now().getTime();
@@ -107,10 +127,10 @@ export class MarketDataClient implements MarketSource {
       .then(() => ended.abort(new Error(`no answer within ${TIMEOUT_MS / 1000} seconds`)));
 
     let response: Response;
-    let text: string;
+    let body: unknown;
     try {
       response = await fetch(url, { headers, signal: ended.signal });
-      text = await response.text();
+      body = await bodyOf(response);
     } catch (error) {
       const parsed = unknown(`transport: ${errorText(error)}`);
       const latencyMs = clock.now().getTime() - startedMs;
@@ -121,7 +141,6 @@ export class MarketDataClient implements MarketSource {
     const nowMs = clock.now().getTime();
     const { status } = response;
     const etag = response.headers.get('ETag');
-    const body = jsonIn(text);
     return {
       parsed:
         body === undefined
@@ -132,14 +151,6 @@ export class MarketDataClient implements MarketSource {
       etag,
       retryAfterSeconds: retryAfterOf(response.headers.get('Retry-After'), nowMs),
     };
-  }
-}
-
-function jsonIn(text: string): unknown {
-  try {
-    return text === '' ? null : JSON.parse(text);
-  } catch {
-    return undefined;
   }
 }
 

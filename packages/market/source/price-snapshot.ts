@@ -1,4 +1,4 @@
-import { isObject } from '#shared/json.ts';
+import { isObject, parseJson } from '#shared/json.ts';
 import { type BookLevel, countIn, type Parsed, unknown } from '#shared/venues/order-book.ts';
 
 const PRICE_SNAPSHOT_SCHEMA = 1;
@@ -28,6 +28,22 @@ export interface PriceRow {
   median7dCents: number | null;
   median30dCents: number | null;
   volume30d: number | null;
+}
+
+/** As the maker sent it, 10 MB of text that nobody has read yet; or what a made-up market holds. */
+export type PriceDocument = ArrayBuffer | PriceSnapshot;
+
+export function parsePriceDocument(status: number, body: unknown): Parsed<PriceDocument> {
+  return body instanceof ArrayBuffer
+    ? { kind: 'ok', value: body }
+    : parsePriceSnapshot(status, body);
+}
+
+/** Takes some tenths of a second. */
+export function readPriceDocument(document: PriceDocument): Parsed<PriceSnapshot> {
+  if (!(document instanceof ArrayBuffer)) return { kind: 'ok', value: document };
+  const body = parseJson(new TextDecoder().decode(document));
+  return body === undefined ? unknown('the body is not JSON') : parsePriceSnapshot(200, body);
 }
 
 /** One bad row refuses the whole document: whatever spoiled it may have spoiled others unseen. */

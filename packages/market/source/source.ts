@@ -1,7 +1,7 @@
 import type { CurveDocument, CurveVenue, PriceHistory } from '#shared/answers/market-data.ts';
 import type { FxRates } from '#shared/money/amounts.ts';
 import type { OrderBook, Parsed } from '#shared/venues/order-book.ts';
-import type { PriceSnapshot } from './price-snapshot.ts';
+import type { PriceDocument } from './price-snapshot.ts';
 
 export interface MarketAnswer<Value> {
   parsed: Parsed<Value>;
@@ -23,5 +23,5 @@ export interface MarketSource {
     bearer: string,
     etag: string | null,
   ): Promise<MarketAnswer<CurveDocument>>;
-  prices(request: { bearer: string; etag: string | null }): Promise<MarketAnswer<PriceSnapshot>>;
+  prices(request: { bearer: string; etag: string | null }): Promise<MarketAnswer<PriceDocument>>;
 }

@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import type { PriceRow, PriceSnapshot } from '../source/price-snapshot.ts';
 import { byName, IN_LIST, levelsOf, levelsText, listOf, type Packed } from './columns.ts';
+import { priceRowsTable } from './schema.ts';
 
 type Venue = PriceSnapshot['venue'];
 
@@ -11,20 +12,35 @@ export interface PriceSnapshotMeta extends Omit<PriceSnapshot, 'currency' | 'row
   fetchedAt: string;
 }
 
-const FORGET_ROWS = `DELETE FROM price_snapshot WHERE venue = ?`;
-const PUT_ROW = `INSERT INTO price_snapshot VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`;
+const BEGIN_NEXT = `
+  DROP TABLE IF EXISTS price_snapshot_next;
+  ${priceRowsTable('price_snapshot_next')}
+`;
+const PUT_ROW = `INSERT INTO price_snapshot_next VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`;
+const TAKE_NEXT = `
+  DROP TABLE price_snapshot;
+  ALTER TABLE price_snapshot_next RENAME TO price_snapshot;
+`;
 const PUT_META = `REPLACE INTO price_snapshot_meta VALUES (?, ?, ?, ?, ?, ?, ?, ?)`;
 
+/** So many rows are written within a few milliseconds. */
+const ROWS_AT_ONCE = 250;
+
+/**
+ * Stores the rows aside, a few at a time, and then has them take the place of the last ones: others
+ * who write to the file wait for a few milliseconds, in which `rest` leaves it to them.
+ */
 export function putPriceSnapshot(
   database: Database,
   { venue, schema, generatedAt, exportedAt, fxAsOf, rows }: PriceSnapshot,
   fetchedAt: string,
   etag: string | null,
+  rest: () => void = () => {},
 ): void {
+  database.exec(BEGIN_NEXT);
   const putRow = database.prepare(PUT_ROW);
-  database.transaction(() => {
-    database.prepare(FORGET_ROWS).run(venue);
-    for (const row of rows) {
+  const putRows = database.transaction((some: readonly PriceRow[]) => {
+    for (const row of some) {
       putRow.run(
         venue,
         row.name,
@@ -40,6 +56,13 @@ export function putPriceSnapshot(
         row.volume30d,
       );
     }
+  });
+  for (let start = 0; start < rows.length; start += ROWS_AT_ONCE) {
+    putRows(rows.slice(start, start + ROWS_AT_ONCE));
+    rest();
+  }
+  database.transaction(() => {
+    database.exec(TAKE_NEXT);
     database
       .prepare(PUT_META)
       .run(venue, schema, generatedAt, exportedAt, fxAsOf, rows.length, etag, fetchedAt);

@@ -2,6 +2,25 @@ import type { Database } from 'better-sqlite3';
 
 const MARKET_SCHEMA_VERSION = 2;
 
+/** Of the price snapshot that holds, and of one that is still being stored. */
+export const priceRowsTable = (name: string) => `
+  CREATE TABLE IF NOT EXISTS ${name} (
+    venue TEXT NOT NULL,
+    name TEXT NOT NULL,
+    lowest_ask_cents INTEGER,
+    highest_bid_cents INTEGER,
+    ask_units INTEGER NOT NULL,
+    bid_units INTEGER NOT NULL,
+    bids_json TEXT NOT NULL,
+    as_of TEXT NOT NULL,
+    absent INTEGER NOT NULL,
+    median_7d_cents INTEGER,
+    median_30d_cents INTEGER,
+    volume_30d INTEGER,
+    PRIMARY KEY (venue, name)
+  );
+`;
+
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS schema_version (version INTEGER NOT NULL);
 
@@ -82,22 +101,7 @@ const SCHEMA = `
     PRIMARY KEY (account_id, day, basis, currency)
   );
 
-  CREATE TABLE IF NOT EXISTS price_snapshot (
-    venue TEXT NOT NULL,
-    name TEXT NOT NULL,
-    lowest_ask_cents INTEGER,
-    highest_bid_cents INTEGER,
-    ask_units INTEGER NOT NULL,
-    bid_units INTEGER NOT NULL,
-    bids_json TEXT NOT NULL,
-    as_of TEXT NOT NULL,
-    absent INTEGER NOT NULL,
-    median_7d_cents INTEGER,
-    median_30d_cents INTEGER,
-    volume_30d INTEGER,
-    PRIMARY KEY (venue, name)
-  );
-
+  ${priceRowsTable('price_snapshot')}
   CREATE TABLE IF NOT EXISTS price_snapshot_meta (
     venue TEXT PRIMARY KEY,
     schema INTEGER NOT NULL,

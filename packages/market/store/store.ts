@@ -61,6 +61,11 @@ export class MarketStore {
     return MarketStore.open(':memory:');
   }
 
+  /** None when the prices are kept in memory. */
+  get file(): string | null {
+    return this.#database.memory ? null : this.#database.name;
+  }
+
   close(): void {
     this.#database.close();
   }
@@ -98,15 +103,21 @@ export class MarketStore {
   readonly forgetValuations = this.#query(forgetValuations);
   readonly lastValuationDay = this.#query(lastValuationDay);
 
+  /** Has a new file take the place of a spoilt one. False when there is no other to be had. */
+  beginAnew(damage: unknown): boolean {
+    if (!this.#renew) return false;
+    this.#database.close();
+    this.#database = this.#renew(damage).#database;
+    return true;
+  }
+
   #query<Given extends unknown[], Result>(query: (database: Database, ...given: Given) => Result) {
     return (...given: Given) => {
       try {
         return query(this.#database, ...given);
       } catch (error) {
         // A spoilt page shows only once it is read, and would then fail the valuations of every run.
-        if (!this.#renew || !isDamagedDatabase(error)) throw error;
-        this.#database.close();
-        this.#database = this.#renew(error).#database;
+        if (!isDamagedDatabase(error) || !this.beginAnew(error)) throw error;
         return query(this.#database, ...given);
       }
     };

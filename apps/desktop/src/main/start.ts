@@ -188,6 +188,7 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
     member,
     invoke: (command) => engineHost.invoke(command),
     announce: () => notices.announceMarket(),
+    priceThread: join(options.built, 'price-thread.js'),
   });
 
   const screenScope = new ScreenScope(engineHost);

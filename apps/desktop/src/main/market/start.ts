@@ -2,6 +2,7 @@ import { AccountBooks } from '#market/account-books.ts';
 import { type Clock, wallClock } from '#market/clock.ts';
 import { MarketDataHost } from '#market/host.ts';
 import type { MemberAccess } from '#market/member.ts';
+import { PriceKeeper } from '#market/price-keeper.ts';
 import { PriceSnapshotRefresher } from '#market/price-refresher.ts';
 import type { AskEngine } from '#shared/answers/table.ts';
 import { type ShellFetches, userAgent } from '../fetches/fetches.ts';
@@ -22,6 +23,8 @@ interface MarketStart {
   /** Tells the window that prices may have changed. */
   announce(): void;
   clock?: Clock;
+  /** The program that stores price snapshots in a thread of its own. */
+  priceThread?: string;
 }
 
 export interface Market {
@@ -49,7 +52,16 @@ export function startMarket(start: MarketStart): Market {
   host.start();
 
   const { source, store, curves } = host;
-  const snapshots = new PriceSnapshotRefresher({ source, store, member, clock, onChange, log });
+  const keeper = new PriceKeeper(store, start.priceThread);
+  const snapshots = new PriceSnapshotRefresher({
+    source,
+    store,
+    keeper,
+    member,
+    clock,
+    onChange,
+    log,
+  });
   void member.started.then(() => {
     snapshots.start();
     curves.start();
@@ -75,9 +87,10 @@ export function startMarket(start: MarketStart): Market {
       snapshots.grantChanged();
       curves.grantChanged();
     },
-    stop() {
+    async stop() {
       snapshots.stop();
-      return host.stop();
+      await keeper.stop();
+      await host.stop();
     },
   };
 }
