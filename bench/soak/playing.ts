@@ -1,12 +1,12 @@
 import { openPurchases } from '#engine/db/purchases/purchases.ts';
 import { misplaced } from '#engine/db/work/place-for.ts';
+import { Dice } from '#sandbox/dice.ts';
+import { Player } from '#sandbox/life/player.ts';
 import type { SteamAccount } from '#sandbox/steam/accounts.ts';
-import { STORAGE_UNIT } from '#sandbox/steam/items.ts';
-import { Owner } from '#sandbox/steam/owner.ts';
 import type { Area } from './area.ts';
+import { Wishes } from './wishes.ts';
 
 const EVENING_MS = 2 * 3_600_000;
-const MOST_UNITS = 5;
 
 // A sale that Steam takes back brings its item home, so that was gone indeed.
 const GIVEN_UP = `
@@ -19,47 +19,24 @@ const GIVEN_UP = `
   )`;
 
 /** The owners play in the evenings, and change by hand what the desk is working on. */
-export const playing: Area = ({ rig, pick, random, fault }) => {
+export const playing: Area = ({ rig, random, fault }) => {
   const { world } = rig;
   // Sources differ about what becomes of an item that is for sale, so both happen.
   for (const [at, { accountName }] of world.state.accounts.entries()) {
     world.market.account(accountName).keepsItems = at % 2 === 1;
   }
-  const ownerOf = ({ accountName }: SteamAccount) => new Owner(world.steam, accountName);
-  const loose = ({ items }: SteamAccount) =>
-    items.filter(({ defIndex, casketId }) => defIndex !== STORAGE_UNIT && casketId === null);
-  const units = ({ items }: SteamAccount) =>
-    items.filter(({ defIndex }) => defIndex === STORAGE_UNIT);
+  const wishes = new Wishes(rig);
+  const playerOf = ({ accountName }: SteamAccount) =>
+    new Player(world, accountName, new Dice(Math.floor(random() * 2 ** 32)));
 
-  const act = (account: SteamAccount) => {
-    const owner = ownerOf(account);
-    const item = pick(loose(account))?.id;
-    const stored = pick(account.items.filter(({ casketId }) => casketId !== null))?.id;
-    const unit = pick(units(account))?.id;
-    const deeds = [
-      item && (() => owner.sticker(item)),
-      item && (() => owner.name(item, 'Lucky')),
-      item && unit && (() => owner.store(item, unit)),
-      item && random() < 0.3 && (() => owner.open(item)),
-      stored && (() => owner.fetch(stored)),
-      // What Steam left unanswered is proven by counting, and would be taken for this one.
-      units(account).length < MOST_UNITS &&
-        openPurchases(rig.database, account.accountName).length === 0 &&
-        (() => owner.name(owner.buyUnit(), `Box ${units(account).length}`)),
-    ].filter((deed) => typeof deed === 'function');
-    pick(deeds)?.();
+  const act = (player: Player, { accountName }: SteamAccount) => {
+    // What Steam left unanswered is proven by counting, and a unit would be taken for this one.
+    const moved = player.act(openPurchases(rig.database, accountName).length === 0);
+    if (moved !== undefined) wishes.movedByHand(moved);
   };
-
-  const evening = async (account: SteamAccount) => {
-    const owner = ownerOf(account);
-    owner.play(true);
-    for (let passedMs = 0; passedMs < EVENING_MS; ) {
-      const pauseMs = random() * 0.3 * EVENING_MS;
-      await world.clock.sleep(pauseMs);
-      passedMs += pauseMs;
-      act(account);
-    }
-    owner.play(false);
+  const evening = (account: SteamAccount) => {
+    const player = playerOf(account);
+    return player.play(EVENING_MS, () => act(player, account));
   };
 
   return {
@@ -71,14 +48,19 @@ export const playing: Area = ({ rig, pick, random, fault }) => {
           evening(account).catch((error) => fault(`an evening broke: ${error.stack}`));
         },
       },
-      'the owner changes an item': { weight: 4, play: act },
+      'the owner changes an item': {
+        weight: 4,
+        play: (account) => act(playerOf(account), account),
+      },
     },
     // Where every item lies is for the judge of the storage units.
-    judge: () =>
-      rig.database.raw
+    judge: () => [
+      ...rig.database.raw
         .prepare<[string], string>(GIVEN_UP)
         .pluck()
         .all(misplaced({ location: 'MISSING' }))
         .map((hop) => `${hop} gave its item up as gone, and it is there`),
+      ...wishes.unmet(),
+    ],
   };
 };

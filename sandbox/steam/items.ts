@@ -21,6 +21,8 @@ export interface SteamItem {
   attributes: Record<number, string>;
   /** The storage unit it lies in. */
   casketId: string | null;
+  /** What an endurance run knows it by, whatever ids it takes. Steam tells nobody. */
+  serial?: number;
 }
 
 export function steamItem(id: string, defIndex: number, rest: Partial<SteamItem> = {}): SteamItem {

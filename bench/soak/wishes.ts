@@ -1,0 +1,181 @@
+import type { SteamCommandKind } from '#engine/db/work/stages.ts';
+import type { EngineRig } from '#sandbox/engine-rig.ts';
+import type { RuntimeCommand } from '#shared/commands/types.ts';
+
+/** Where somebody wants an item: on another account, for sale, in a storage unit or out of it. */
+type Place =
+  | { kind: 'with'; accountId: string }
+  | { kind: 'on Steam' | 'on CSFloat' }
+  /** In the inventory, where no storage unit is named. */
+  | { kind: 'in'; casketId: string | null };
+
+interface Wish {
+  commandId: string;
+  accountId: string;
+  localId: string;
+  askedMs: number;
+  place: Place;
+}
+
+/** Why an item may end elsewhere: people have done otherwise, or a venue's answers were lost too often. */
+const EXCUSES =
+  /not confirmed on the phone|turned down on|after \d attempts|so nothing was listed|before you changed it|has left the account or was changed/;
+
+/** How the desk says that a command ended for one item. What it refused at once, it never took on. */
+const ENDED = `
+  SELECT CASE
+    WHEN command.state = 'REJECTED' THEN 'refused'
+    WHEN command.state = 'STOPPED' OR member.state IN ('STOPPED', 'SOLD') THEN 'stopped'
+    ELSE COALESCE(
+      member.input_json ->> '$.refusal',
+      (SELECT CASE
+          WHEN hop.state = 'STOPPED' THEN 'stopped'
+          WHEN hop.action_id IS NULL AND hop.updated_at = hop.created_at THEN 'refused'
+          ELSE COALESCE(hop.reason, action.error, 'without a reason') END
+        FROM work_step AS hop LEFT JOIN action ON action.id = hop.action_id
+        WHERE hop.command_id = command.id AND hop.account_id = @accountId
+          AND (hop.local_id = @localId OR command.kind = 'ACCOUNT_TRANSFER')
+          AND hop.state IN ('FAILED', 'STOPPED')
+        ORDER BY hop.ordinal LIMIT 1),
+      'done')
+    END
+  FROM command LEFT JOIN command_member AS member
+    ON member.command_id = command.id AND member.account_id = @accountId
+      AND member.local_id = @localId
+  WHERE command.id = @commandId`;
+
+/** Work of other kinds that came later, such as the delivery of a sale. */
+const LATER_WORK = `
+  SELECT 1 FROM work_step WHERE account_id = @accountId AND local_id = @localId
+    AND command_id <> @commandId AND created_at > @askedAt LIMIT 1`;
+
+function placeWanted(kind: SteamCommandKind, casketId: string): Place | undefined {
+  switch (kind) {
+    case 'STORE':
+    case 'TRANSFER':
+    case 'DELIST_TO_STORE':
+      return { kind: 'in', casketId };
+    case 'RETRIEVE':
+      return { kind: 'in', casketId: null };
+    case 'LIST':
+    case 'RELIST':
+      return { kind: 'on Steam' };
+    case 'REPRICE':
+      return undefined;
+  }
+}
+
+/** Follows every item through its owner's and the venues' hands to where the trader wanted it last. */
+export class Wishes {
+  private readonly wishes = new Map<number, Wish[]>();
+  private readonly moved = new Map<number, number>();
+  /** By every asset id that the item ever had. */
+  private readonly serials = new Map<string, number>();
+
+  constructor(private readonly rig: EngineRig) {
+    const send = rig.send.bind(rig);
+    rig.send = (command) => {
+      this.hear(command);
+      return send(command);
+    };
+  }
+
+  /** The owner has put the item elsewhere by hand, and whatever was asked before no longer holds. */
+  movedByHand(assetId: string): void {
+    this.number();
+    this.moved.set(this.serials.get(assetId) ?? 0, this.nowMs());
+  }
+
+  /** The items that are elsewhere than the last command that the desk took on for them says. */
+  unmet(): string[] {
+    this.number();
+    const { raw } = this.rig.database;
+    const endOf = raw.prepare<[object], string>(ENDED).pluck();
+    return [...this.wishes].flatMap(([serial, wishes]) => {
+      const isTaken = (wish: Wish) => (endOf.get(wish) ?? 'refused') !== 'refused';
+      const last = wishes.findLast(isTaken);
+      if (!last || (this.moved.get(serial) ?? 0) >= last.askedMs) return [];
+      const end = endOf.get(last) ?? '';
+      const askedAt = new Date(last.askedMs).toISOString();
+      if (end === 'stopped' || raw.prepare(LATER_WORK).get({ ...last, askedAt })) return [];
+      const place = this.placeOtherThan(serial, last);
+      if (place === undefined || EXCUSES.test(end)) return [];
+      return [
+        `${last.localId} is ${place}, not ${Object.values(last.place).join(' ')} as ${last.commandId} asked: ${end}`,
+      ];
+    });
+  }
+
+  private hear(command: RuntimeCommand): void {
+    switch (command.type) {
+      case 'command.submit':
+        for (const { accountId, localId, destinationCasketId = '' } of command.members ?? []) {
+          const place = placeWanted(command.kind, destinationCasketId);
+          if (place) this.wish(command.commandId, accountId, localId, place);
+        }
+        break;
+      case 'csfloat.list':
+        for (const { accountId, localId } of command.members ?? [])
+          this.wish(command.commandId, accountId, localId, { kind: 'on CSFloat' });
+        break;
+      case 'transfer.submit':
+        for (const { accountId, localId } of command.members ?? []) {
+          const place = { kind: 'with', accountId: command.destinationAccountId } as const;
+          this.wish(command.commandId, accountId, localId, place);
+        }
+        break;
+    }
+  }
+
+  private wish(commandId: string, accountId: string, localId: string, place: Place): void {
+    this.number();
+    const assetId = this.rig.database.itemByLocalId(accountId, localId)?.asset_id ?? '';
+    const serial = this.serials.get(assetId);
+    if (serial === undefined) return;
+    const wish = { commandId, accountId, localId, askedMs: this.nowMs(), place };
+    this.wishes.set(serial, [...(this.wishes.get(serial) ?? []), wish]);
+  }
+
+  /** Where the item is, if that is not where it was wanted. */
+  private placeOtherThan(serial: number, { accountId, askedMs, place }: Wish): string | undefined {
+    const { csfloat, market, state } = this.rig.world;
+    const [owner, item] =
+      state.accounts
+        .flatMap(({ accountName, items }) => items.map((one) => [accountName, one] as const))
+        .find(([, one]) => one.serial === serial) ?? [];
+    // Its owner has used it up, or somebody has got it.
+    if (!item) return undefined;
+    const isIt = (assetId: string) => this.serials.get(assetId) === serial;
+    const isThere = () => {
+      switch (place.kind) {
+        case 'with':
+          return owner === place.accountId;
+        case 'in':
+          return item.casketId === place.casketId;
+        case 'on Steam':
+          return market
+            .account(accountId)
+            .listings.some((one) => isIt(one.assetId) && one.createdMs >= askedMs);
+        case 'on CSFloat':
+          return csfloat
+            .account(accountId)
+            .contracts.some(
+              (one) => isIt(one.item.asset_id) && Date.parse(one.created_at) >= askedMs,
+            );
+      }
+    };
+    return isThere() ? undefined : `with ${owner} in ${item.casketId}`;
+  }
+
+  /** Gives a number to every item that has none yet. Whatever becomes of the item, it keeps that. */
+  private number(): void {
+    for (const item of this.rig.world.state.accounts.flatMap(({ items }) => items)) {
+      item.serial ??= this.serials.size + 1;
+      this.serials.set(item.id, item.serial);
+    }
+  }
+
+  private nowMs(): number {
+    return this.rig.clock.now().getTime();
+  }
+}
