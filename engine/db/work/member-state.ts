@@ -21,17 +21,22 @@ export function currentHopOrderSql(hop: Sql): Sql {
   `;
 }
 
-// The hops that send a transfer's offer are about no single item, so they speak for all.
+/**
+ * The hops about a member `m` of a command `c`. Those that send a transfer's offer are about no single
+ * item, so they speak for all.
+ */
+export const hopsOfMemberSql = sql`
+  SELECT id, state, ordinal FROM work_step INDEXED BY work_step_account_local
+  WHERE account_id = m.account_id AND local_id = m.local_id AND command_id = m.command_id
+  UNION ALL
+  SELECT id, state, ordinal FROM work_step INDEXED BY work_step_command
+  WHERE c.kind = 'ACCOUNT_TRANSFER' AND command_id = m.command_id
+    AND account_id = m.account_id AND local_id IS NULL
+`;
+
 const CURRENT_HOP_OF_MEMBER = sql`
   SELECT hop.id
-  FROM (
-    SELECT id, state, ordinal FROM work_step INDEXED BY work_step_account_local
-    WHERE account_id = m.account_id AND local_id = m.local_id AND command_id = m.command_id
-    UNION ALL
-    SELECT id, state, ordinal FROM work_step
-    WHERE c.kind = 'ACCOUNT_TRANSFER' AND command_id = m.command_id
-      AND account_id = m.account_id AND local_id IS NULL
-  ) AS hop
+  FROM (${hopsOfMemberSql}) AS hop
   ORDER BY ${currentHopOrderSql(sql`hop`)}
   LIMIT 1
 `;

@@ -14,7 +14,8 @@ import type {
   TradeEntry,
   TradeOriginWord,
 } from '#shared/answers/trades.ts';
-import { forEachSource, saleSays, type TradeLineScope, tradeEntryScopeSql } from './lines.ts';
+import { forEachSource, type TradeLineScope, tradeEntryScopeSql } from './lines.ts';
+import { carriedSaleSql, sendOfMessageSql, sendOfOfferSql } from './words.ts';
 
 /** Where a trade came from, with the evidence for it. */
 export interface TradeOrigin {
@@ -57,21 +58,8 @@ interface Send {
   account_id: string;
 }
 
-const SEND_OF_OFFER = sql`
-  SELECT send.command_id, send.account_id
-  FROM work_step AS send JOIN transfer_detail AS detail ON detail.step_id = send.id
-  WHERE send.account_id IN (@accountId, @peerAccountId) AND send.offer_id = @offerId
-    AND @accountId IN (detail.account_id, detail.destination_account_id)
-  LIMIT 1
-`;
-
-const SEND_OF_COMMAND = sql`
-  SELECT send.command_id, send.account_id
-  FROM work_step AS send JOIN transfer_detail AS detail ON detail.step_id = send.id
-  WHERE send.command_id = @commandId AND send.offer_id IS NULL
-    AND @accountId IN (detail.account_id, detail.destination_account_id)
-  LIMIT 1
-`;
+const SEND_OF_OFFER = sendOfOfferSql(sql`@accountId`, sql`@peerAccountId`, sql`@offerId`);
+const SEND_OF_MESSAGE = sendOfMessageSql(sql`@accountId`, sql`@commandId`);
 
 /** The transfer between own accounts that an offer belongs to. */
 function ownTransferOf(record: RecordConnection, entry: TradeEntry): OwnTransfer | null {
@@ -85,7 +73,7 @@ function ownTransferOf(record: RecordConnection, entry: TradeEntry): OwnTransfer
   const message = tradeOffer(record, accountId, offerId)?.message ?? '';
   const commandId = /^Kestrova transfer (\S+)$/.exec(message)?.[1];
   if (commandId === undefined) return null;
-  const named = record.statement<[object], Send>(SEND_OF_COMMAND).get({ accountId, commandId });
+  const named = record.statement<[object], Send>(SEND_OF_MESSAGE).get({ accountId, commandId });
   return named ? transferOf(record, named, 'message') : null;
 }
 
@@ -125,11 +113,7 @@ const SALES_OF_ASSETS = forEachSource(
     FROM trade_line AS line
     CROSS JOIN csfloat_trade AS sale
       ON sale.account_id = line.account_id AND sale.asset_id = line.asset_id
-    WHERE ${tradeEntryScopeSql[source]} AND IIF(
-      sale.seller_steam_id = ?,
-      line.side = 'GIVE' AND ${saleSays(sql`buyerSteamId`)} = ?,
-      line.side = 'RECEIVE' AND sale.seller_steam_id = ?
-    )
+    WHERE ${tradeEntryScopeSql[source]} AND ${carriedSaleSql(sql`?`, sql`?`)}
     ORDER BY sale.trade_id
   `,
 );
@@ -155,7 +139,7 @@ function csfloatTradesOf(
   add(ofOffer(SALES_OF_OFFER), 'offer-id');
   add(ofOffer(SALES_DELIVERED), 'own-delivery');
   if (scope) {
-    const values = [accountId, scope.id, steamId64, counterparty, counterparty];
+    const values = [accountId, scope.id, counterparty, steamId64];
     const sales = record.statement<unknown[], CsfloatTradeRow>(SALES_OF_ASSETS[scope.source]);
     add(sales.all(...values), 'asset');
   }

@@ -86,20 +86,32 @@ export const FLOW = sql`
   END
 `;
 
-function transferSend(condition: Sql): Sql {
-  return sql`EXISTS (
-    SELECT 1 FROM work_step AS send JOIN transfer_detail AS detail ON detail.step_id = send.id
-    WHERE ${condition} AND entry.accountId IN (detail.account_id, detail.destination_account_id)
-  )`;
+function transferSendSql(accountId: Sql, condition: Sql): Sql {
+  return sql`
+    SELECT send.command_id, send.account_id
+    FROM work_step AS send JOIN transfer_detail AS detail ON detail.step_id = send.id
+    WHERE ${condition} AND ${accountId} IN (detail.account_id, detail.destination_account_id)
+  `;
 }
 
-// An offer of ours carries the transfer's command in its message until its hop knows the offer.
+/** The hop that sent an offer between own accounts. */
+export const sendOfOfferSql = (accountId: Sql, peerAccountId: Sql, offerId: Sql): Sql =>
+  transferSendSql(
+    accountId,
+    sql`send.account_id IN (${accountId}, ${peerAccountId}) AND send.offer_id = ${offerId}`,
+  );
+
+/** The same by the command that the offer's message names, until the hop knows the offer. */
+export const sendOfMessageSql = (accountId: Sql, commandId: Sql): Sql =>
+  transferSendSql(accountId, sql`send.command_id = ${commandId} AND send.offer_id IS NULL`);
+
 const IS_TRANSFER = sql`(
-  ${WITH_PEER} AND ${transferSend(sql`
-    send.account_id IN (entry.accountId, entry.peerAccountId) AND send.offer_id = entry.offerId
-  `)}
-  OR entry.message LIKE 'Kestrova transfer %'
-    AND ${transferSend(sql`send.command_id = substr(entry.message, 19) AND send.offer_id IS NULL`)}
+  ${WITH_PEER} AND EXISTS (
+    ${sendOfOfferSql(sql`entry.accountId`, sql`entry.peerAccountId`, sql`entry.offerId`)}
+  )
+  OR entry.message LIKE 'Kestrova transfer %' AND EXISTS (
+    ${sendOfMessageSql(sql`entry.accountId`, sql`substr(entry.message, 19)`)}
+  )
 )`;
 
 // The offers that CSFloat names for its trades, and those that the desk sent for them.
@@ -112,15 +124,20 @@ const CSFLOAT_OFFERS = sql`
   WHERE send.offer_id IS NOT NULL AND send.kind = 'CSFLOAT_SEND'
 `;
 
-// Of a sale of ours the item went to the buyer, of a purchase it came from the seller.
+/**
+ * Whether a `line` with the other party carried the item of a `sale` on CSFloat: of one of ours it went
+ * to the buyer, of a purchase it came from the seller.
+ */
+export const carriedSaleSql = (ownSteamId: Sql, counterparty: Sql): Sql => sql`
+  ${counterparty} = IIF(
+    sale.seller_steam_id = ${ownSteamId},
+    IIF(${GIVE}, ${saleSays(sql`buyerSteamId`)}, NULL),
+    IIF(${RECEIVE}, sale.seller_steam_id, NULL)
+  )
+`;
+
 const MOVED_CSFLOAT_ITEM = anyLine(
-  sql`
-    entry.counterpartySteamId64 = IIF(
-      sale.seller_steam_id = entry.ownSteamId64,
-      IIF(${GIVE}, ${saleSays(sql`buyerSteamId`)}, NULL),
-      IIF(${RECEIVE}, sale.seller_steam_id, NULL)
-    )
-  `,
+  carriedSaleSql(sql`entry.ownSteamId64`, sql`entry.counterpartySteamId64`),
   sql`
     CROSS JOIN csfloat_trade AS sale
       ON sale.account_id = line.account_id AND sale.asset_id = line.asset_id

@@ -1,6 +1,6 @@
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
-import { currentHopOrderSql } from '#engine/db/work/member-state.ts';
+import { currentHopOrderSql, hopsOfMemberSql } from '#engine/db/work/member-state.ts';
 
 // Every hop that can tell where a row stands: the open ones, and all of the commands to remember.
 const HOPS = sql`
@@ -15,19 +15,8 @@ const HOPS = sql`
   )
 `;
 
-const HAS_HOP = sql`
-  EXISTS (
-    SELECT 1 FROM work_step INDEXED BY work_step_account_local
-    WHERE account_id = member.account_id AND local_id = member.local_id AND command_id = command.id
-    UNION ALL
-    SELECT 1 FROM work_step INDEXED BY work_step_command
-    WHERE command.kind = 'ACCOUNT_TRANSFER' AND command_id = command.id
-      AND account_id = member.account_id AND local_id IS NULL
-  )
-`;
-
-// The hops that send a transfer's offer are about no single item, so they speak for all. A member
-// stays QUEUED when its work is done, so one that has no hop yet is looked for in running commands.
+// This finds the members of many hops at once, where `hopsOfMemberSql` finds the hops of one member. A
+// member stays QUEUED when its work is done, so one that has no hop yet is looked for in running commands.
 const HOPS_OF_MEMBERS = sql`
   SELECT member.rowid AS member, hop.number AS hop
   FROM hop CROSS JOIN command_member AS member USING (command_id, account_id, local_id)
@@ -40,10 +29,10 @@ const HOPS_OF_MEMBERS = sql`
   SELECT rowid, NULL FROM command_member
   WHERE account_id IN (SELECT id FROM scope) AND state = 'PREPARED'
   UNION ALL
-  SELECT member.rowid, NULL
-  FROM command CROSS JOIN command_member AS member ON member.command_id = command.id
-  WHERE command.state IN ('ADMITTED', 'RUNNING') AND +member.state = 'QUEUED'
-    AND +member.account_id IN (SELECT id FROM scope) AND NOT ${HAS_HOP}
+  SELECT m.rowid, NULL
+  FROM command AS c CROSS JOIN command_member AS m ON m.command_id = c.id
+  WHERE c.state IN ('ADMITTED', 'RUNNING') AND +m.state = 'QUEUED'
+    AND +m.account_id IN (SELECT id FROM scope) AND NOT EXISTS (${hopsOfMemberSql})
   UNION ALL
   SELECT rowid, NULL FROM command_member
   WHERE command_id IN (SELECT id FROM recent) AND account_id IN (SELECT id FROM scope)
