@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import { invoke, onChange } from '../lib/engine.ts';
+import { useNewest } from '../lib/use-newest.ts';
 import { readStorageUnits } from './read-units.ts';
 
 const UNIT_SURFACES = ['gc-storage-units', 'gc-casket', 'gc-event'];
@@ -16,17 +17,13 @@ export function useStorageUnits(
   const [revision, setRevision] = useState(0);
   const readAgain = useCallback(() => setRevision((current) => current + 1), []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each revision reads anew
-  useEffect(() => {
-    let newest = true;
+  useNewest([accountIds, revision], (whileNewest) => {
     readStorageUnits(accountIds).then(
-      (read) => newest && read !== null && setUnits(read),
+      whileNewest((read) => read !== null && setUnits(read)),
       // The names that are known stay.
       () => {},
     );
-    return () => {
-      newest = false;
-    };
-  }, [accountIds, revision]);
+  });
   useChanges(accountIds, UNIT_SURFACES, readAgain);
   return [units, readAgain];
 }

@@ -1,7 +1,8 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { Suggestions } from '#shared/answers/catalogue.ts';
 import { invoke } from '../lib/engine.ts';
 import { useStableList } from '../lib/stable-list.ts';
+import { useNewest } from '../lib/use-newest.ts';
 import type { ChipKind } from './chip.ts';
 import { distinctSuggestions, type OwnedScope } from './suggest.ts';
 import {
@@ -55,33 +56,30 @@ export function useSuggestions(
 function useCatalogue(text: string, accountIds: readonly string[], browse: boolean) {
   const holdingsOf = useStableList(accountIds);
   const [answered, setAnswered] = useState<{ asked: string; answer: Suggestions | null }>(NOTHING);
-  useEffect(() => {
+  useNewest([text, holdingsOf, browse], (whileNewest) => {
     const asked = text.trim();
     if (asked === '') {
       setAnswered(NOTHING);
       return;
     }
     let timer: ReturnType<typeof setTimeout>;
-    let wanted = true;
     let asks = 0;
-    const ask = async () => {
+    const take = whileNewest((answer: Suggestions | null) => {
+      setAnswered({ asked, answer });
+      if (answer?.pending && asks < PENDING_ASKS) timer = setTimeout(ask, DEBOUNCE_MS);
+    });
+    const ask = () => {
       asks += 1;
-      const answer = await invoke({
+      invoke({
         type: 'catalogue.suggest',
         text: asked,
         limit: ITEMS_ASKED,
         ...(holdingsOf.length > 0 && { accountIds: [...holdingsOf] }),
         ...(browse && { browse }),
-      }).catch(() => null);
-      if (!wanted) return;
-      setAnswered({ asked, answer });
-      if (answer?.pending && asks < PENDING_ASKS) timer = setTimeout(ask, DEBOUNCE_MS);
+      }).then(take, () => take(null));
     };
     timer = setTimeout(ask, DEBOUNCE_MS);
-    return () => {
-      wanted = false;
-      clearTimeout(timer);
-    };
-  }, [text, holdingsOf, browse]);
+    return () => clearTimeout(timer);
+  });
   return answered;
 }

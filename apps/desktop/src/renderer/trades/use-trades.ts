@@ -3,6 +3,7 @@ import type { NamedTradeDetail } from '#shared/answers/named.ts';
 import type { TradeEntry } from '#shared/answers/trades.ts';
 import { invoke, onChange } from '../lib/engine.ts';
 import { sentenceOf } from '../lib/sentence.ts';
+import { useNewest } from '../lib/use-newest.ts';
 import type { TradeCounts } from './filters.ts';
 
 const WATCHED = ['steam-trade-offers', 'steam-trade-history', 'csfloat-trades', 'gc-inventory'];
@@ -23,17 +24,13 @@ export function useTradeRevision(accountIds: readonly string[]): number {
 export function useTradeCounts(accountIds: readonly string[], revision: number): TradeCounts {
   const [counts, setCounts] = useState<TradeCounts>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each revision reads anew
-  useEffect(() => {
-    let newest = true;
+  useNewest([accountIds, revision], (whileNewest) => {
     invoke({ type: 'trades.summary', accountIds: [...accountIds] }).then(
-      (summary) => newest && setCounts(summary.counts),
+      whileNewest((summary) => setCounts(summary.counts)),
       // The counts that are known stay.
       () => {},
     );
-    return () => {
-      newest = false;
-    };
-  }, [accountIds, revision]);
+  });
   return counts;
 }
 
@@ -49,22 +46,18 @@ export interface LoadedTrade {
 export function useTrade(selected: SelectedTrade | null, revision: number): LoadedTrade | null {
   const [loaded, setLoaded] = useState<(LoadedTrade & { of: SelectedTrade }) | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each revision reads anew
-  useEffect(() => {
+  useNewest([selected, revision], (whileNewest) => {
     if (!selected) return;
-    let newest = true;
     invoke({ type: 'trades.entry', ...selected }).then(
-      (entry) => newest && setLoaded({ of: selected, entry, error: null }),
-      (failure) =>
-        newest &&
+      whileNewest((entry) => setLoaded({ of: selected, entry, error: null })),
+      whileNewest((failure) =>
         setLoaded((known) => ({
           of: selected,
           entry: known?.of === selected ? known.entry : null,
           error: sentenceOf(failure),
         })),
+      ),
     );
-    return () => {
-      newest = false;
-    };
-  }, [selected, revision]);
+  });
   return loaded?.of === selected ? loaded : null;
 }

@@ -1,9 +1,10 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { Button } from '../../kit/button.tsx';
 import { ConfirmDialog } from '../../kit/confirm-dialog.tsx';
 import { Caption } from '../../kit/marks.tsx';
 import { Panel, PanelHeader } from '../../kit/panels.tsx';
 import { engine } from '../../lib/engine.ts';
+import { useNewest } from '../../lib/use-newest.ts';
 import { StagedOfAccount } from '../../markets/workspace/staged-loss.tsx';
 import { useWaiting } from '../../work/waiting/use-waiting.ts';
 import type { AccountCard } from '../account-card.ts';
@@ -110,19 +111,15 @@ interface ClearDialogProps {
 
 function ClearDialog({ card: { accountId, accountName }, children, ...dialog }: ClearDialogProps) {
   const [refusal, setRefusal] = useState<string | null>(null);
-  useEffect(() => {
+  useNewest([dialog.open, accountId], (whileNewest) => {
     if (!dialog.open) return;
-    let wanted = true;
     engine.accountClearRefusal(accountId).then(
-      (answer) => wanted && setRefusal(answer),
+      whileNewest(setRefusal),
       // The shell asks again before it clears anything.
       () => {},
     );
-    return () => {
-      wanted = false;
-      setRefusal(null);
-    };
-  }, [dialog.open, accountId]);
+    return () => setRefusal(null);
+  });
 
   return (
     <ConfirmDialog {...dialog} phrase={accountName} blocked={refusal}>

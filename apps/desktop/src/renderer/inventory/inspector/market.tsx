@@ -1,4 +1,4 @@
-import { type ComponentProps, type ReactNode, useEffect, useState } from 'react';
+import { type ComponentProps, type ReactNode, useState } from 'react';
 import type { CurveDocument, ItemWatchAnswer } from '#shared/answers/market-data.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { centsOfUnits, priceAtFloat } from '#shared/money/prices.ts';
@@ -12,6 +12,8 @@ import { engine } from '../../lib/engine.ts';
 import type { VenueId } from '../../lib/marketplaces.ts';
 import { formatAmount, formatConverted, formatTick } from '../../lib/money/format.ts';
 import { relativeTime } from '../../lib/time/format.ts';
+import { useNewest } from '../../lib/use-newest.ts';
+import { InBase } from '../../markets/money.tsx';
 import { bookKey, useOrderBooks } from './order-books.ts';
 
 const FIGURES = [
@@ -82,6 +84,7 @@ export function OrderBookLine({ quote, currency = null, onPick }: OrderBookLineP
             <span className="figure">
               {cents === null ? '—' : formatTick(cents, book.currency)}
             </span>
+            {!onPick && <InBase cents={cents} currency={book.currency} />}
           </>
         );
         return onPick ? (
@@ -140,16 +143,12 @@ export function fairCentsAt({ fairPrice }: CurveDocument, float: number): number
 /** What an item is worth on CSFloat at its own float. */
 function FloatPriceLine({ name, float }: { name: string; float: number }) {
   const [curve, setCurve] = useState<{ name: string; doc: CurveDocument | null } | null>(null);
-  useEffect(() => {
-    let isShown = true;
+  useNewest([name], (whileNewest) => {
     void engine
       .itemCurve(name, 'csfloat')
       .catch(() => null)
-      .then((stored) => isShown && setCurve({ name, doc: stored?.doc ?? null }));
-    return () => {
-      isShown = false;
-    };
-  }, [name]);
+      .then(whileNewest((stored) => setCurve({ name, doc: stored?.doc ?? null })));
+  });
 
   if (curve?.name !== name) return <Reading title="Reading the CSFloat float curve" />;
   const { doc } = curve;
@@ -165,6 +164,7 @@ function FloatPriceLine({ name, float }: { name: string; float: number }) {
   return (
     <Explained className="book-line" title={title}>
       <VenueMark venue="csfloat" size={12} title={title} />≈ {formatAmount(cents, doc.currency)}
+      <InBase cents={cents} currency={doc.currency} />
     </Explained>
   );
 }

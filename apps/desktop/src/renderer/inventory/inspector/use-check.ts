@@ -1,6 +1,7 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useLatest } from '../../lib/latest.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
+import { useNewest } from '../../lib/use-newest.ts';
 
 export type Check<Answer> =
   | { kind: 'unasked' | 'asking' }
@@ -18,18 +19,15 @@ export function useCheck<Question, Answer>(
   const key = JSON.stringify(question);
   const [known, setKnown] = useState<{ key: string; check: Check<Answer> } | null>(null);
   const askNow = useLatest(() => (question === null ? null : ask(question)));
-  useEffect(() => {
-    let isWanted = true;
+  useNewest([key, askNow], (whileNewest) => {
     askNow()?.then(
-      (answer) => isWanted && setKnown({ key, check: { kind: 'answered', answer } }),
-      (error) =>
-        isWanted && setKnown({ key, check: { kind: 'failed', reason: sentenceOf(error) } }),
+      whileNewest((answer) => setKnown({ key, check: { kind: 'answered', answer } })),
+      whileNewest((error) =>
+        setKnown({ key, check: { kind: 'failed', reason: sentenceOf(error) } }),
+      ),
     );
-    return () => {
-      isWanted = false;
-      setKnown(null);
-    };
-  }, [key, askNow]);
+    return () => setKnown(null);
+  });
   if (question === null) return { kind: 'unasked' };
   return known?.key === key ? known.check : { kind: 'asking' };
 }

@@ -1,10 +1,11 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { AccountCard } from '../../accounts/account-card.ts';
 import { invoke } from '../../lib/engine.ts';
 import { grouped } from '../../lib/grouped.ts';
 import { formatDate } from '../../lib/time/format.ts';
+import { useNewest } from '../../lib/use-newest.ts';
 import type { StagedHolding } from '../../markets/workspace/entry.ts';
 import { type ActionContext, actionContext, allowedActions } from '../actions.ts';
 import { type HoldingRow, isDisplayOnly } from '../holding.ts';
@@ -55,22 +56,18 @@ function useEligibility(rows: readonly HoldingRow[]): ActionContext['csfloatElig
       localIds: held.slice(0, MOST_ASKED_PER_ACCOUNT).map(({ localId }) => localId),
     })),
   );
-  useEffect(() => {
+  useNewest([asked], (whileNewest) => {
     const questions: { accountId: string; localIds: string[] }[] = JSON.parse(asked);
-    let isWanted = true;
     for (const question of questions) {
       invoke({ type: 'csfloat.eligibility', ...question }).then(
-        (answer) => {
+        whileNewest((answer) => {
           const states = answer.map(({ localId, state }) => [localId, state] as const);
-          if (isWanted) setKnown((earlier) => new Map([...earlier, ...states]));
-        },
+          setKnown((earlier) => new Map([...earlier, ...states]));
+        }),
         // The items stay unchecked, and their verdicts say so.
         () => {},
       );
     }
-    return () => {
-      isWanted = false;
-    };
-  }, [asked]);
+  });
   return known;
 }

@@ -9,6 +9,7 @@ import type {
 import { engine } from '../../lib/engine.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import { useStableList } from '../../lib/stable-list.ts';
+import { useNewest } from '../../lib/use-newest.ts';
 import { rememberItem } from '../../search/recent-items.ts';
 
 /** The age at which a read of the book is followed by the next. */
@@ -100,20 +101,16 @@ export function useItemReads(name: string, scope: readonly string[]) {
   const [variants, setVariants] = useState<ItemVariantsAnswer | null>(null);
 
   useEffect(() => watchItem(name, accountIds, setPage), [name, accountIds]);
-  useEffect(() => {
-    let isWanted = true;
-    async function readVariants(): Promise<void> {
-      const answer = await engine.itemVariants(name, accountIds).catch(() => null);
-      if (!isWanted) return;
+  useNewest([name, accountIds], (whileNewest) => {
+    const takeVariants = whileNewest((answer: ItemVariantsAnswer | null) => {
       if (answer) setVariants(answer);
       rememberItem({ name, imageUrl: answer?.imageUrl ?? null });
+    });
+    if (accountIds.length > 0) {
+      engine.itemVariants(name, accountIds).then(takeVariants, () => takeVariants(null));
     }
-    if (accountIds.length > 0) void readVariants();
-    void readState(engine.itemHistory(name)).then((read) => isWanted && setHistory(read));
-    return () => {
-      isWanted = false;
-    };
-  }, [name, accountIds]);
+    void readState(engine.itemHistory(name)).then(whileNewest(setHistory));
+  });
 
   return { page, history, variants };
 }

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useRef, useState } from 'react';
 import type { AccessoryChoice, CsfloatItemClass } from '#shared/answers/catalogue.ts';
 import type { NamedConstraint } from '#shared/answers/named.ts';
 import { IconButton } from '../../kit/button.tsx';
@@ -6,6 +6,7 @@ import { Field } from '../../kit/fields.tsx';
 import { Icon } from '../../kit/icon.tsx';
 import { Thumbnail } from '../../kit/thumbnail.tsx';
 import { invoke } from '../../lib/engine.ts';
+import { useNewest } from '../../lib/use-newest.ts';
 import { capitalise } from '../../lib/words/text.ts';
 import type { BuyOrderDraft } from './draft.ts';
 import { type FilterField, filterFieldsFor, withoutPrefix } from './filter-words.ts';
@@ -98,19 +99,17 @@ type Family = 'sticker' | 'patch' | 'charm';
 /** Only what was found for this very text, so that Enter never takes a match of an earlier one. */
 function useAccessorySearch(family: Family, text: string): readonly AccessoryChoice[] {
   const [known, setKnown] = useState({ text: '', found: [] as AccessoryChoice[] });
-  useEffect(() => {
+  useNewest([family, text], (whileNewest) => {
     if (text === '') return;
-    let isWanted = true;
-    const timer = setTimeout(async () => {
+    const timer = setTimeout(() => {
       const search = { family, text, limit: MOST_SUGGESTED };
-      const found = await invoke({ type: 'catalogue.accessories', ...search }).catch(() => []);
-      if (isWanted) setKnown({ text, found });
+      invoke({ type: 'catalogue.accessories', ...search }).then(
+        whileNewest((found) => setKnown({ text, found })),
+        whileNewest(() => setKnown({ text, found: [] })),
+      );
     }, SEARCH_AFTER_MS);
-    return () => {
-      isWanted = false;
-      clearTimeout(timer);
-    };
-  }, [family, text]);
+    return () => clearTimeout(timer);
+  });
   return known.text === text ? known.found : [];
 }
 

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { invoke, onChange } from '../../lib/engine.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
+import { useNewest } from '../../lib/use-newest.ts';
 import type { SearchChip } from '../../search/chip.ts';
 import { chipsToBuyOrderFilter } from '../../search/filters.ts';
 import type { Book } from './book.ts';
@@ -22,24 +23,19 @@ export function useBook(accountIds: readonly string[], chips: readonly SearchChi
   useEffect(() => onChange(['catalogue'], readAgain), [readAgain]);
   useEffect(() => onChange(BUY_ORDER_SURFACES, readAgain, accountIds), [accountIds, readAgain]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each revision reads anew
-  useEffect(() => {
-    let isNewest = true;
+  useNewest([accountIds, chips, revision], (whileNewest) => {
     const filter = chipsToBuyOrderFilter(chips);
     invoke({
       type: 'buyOrders.read',
       accountIds: [...accountIds],
       ...(Object.keys(filter).length > 0 && { filter }),
     }).then(
-      (book) => {
-        if (!isNewest) return;
+      whileNewest((book) => {
         setKnown({ accountIds, book });
         setFailure(null);
-      },
-      (error) => isNewest && setFailure(sentenceOf(error)),
+      }),
+      whileNewest((error) => setFailure(sentenceOf(error))),
     );
-    return () => {
-      isNewest = false;
-    };
-  }, [accountIds, chips, revision]);
+  });
   return { book: known?.accountIds === accountIds ? known.book : null, failure, readAgain };
 }

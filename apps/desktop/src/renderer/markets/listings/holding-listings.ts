@@ -1,9 +1,10 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { type HoldingRow, listedVenues } from '../../inventory/holding.ts';
 import { selectionKey } from '../../inventory/selection.ts';
 import { invoke } from '../../lib/engine.ts';
 import { merged } from '../../lib/merged.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
+import { useNewest } from '../../lib/use-newest.ts';
 import { type ListingRow, onListingsChange } from './listing.ts';
 
 const HOLDINGS_LIMIT = 250;
@@ -85,21 +86,14 @@ export function useHoldingListings(rows: readonly HoldingRow[]): HoldingListings
   // As text, a new list of the same holdings is the same question.
   const asked = JSON.stringify(questionOf(rows));
   const [known, setKnown] = useState({ asked: '[]', answer: NONE });
-  useEffect(() => {
+  useNewest([asked], (whileNewest) => {
     const question: AskedHolding[] = JSON.parse(asked);
     if (question.length === 0) return;
-    let isWanted = true;
-    const read = merged(async () => {
-      const answer = await readHoldingListings(question);
-      if (isWanted) setKnown({ asked, answer });
-    });
+    const show = whileNewest((answer: HoldingListings) => setKnown({ asked, answer }));
+    const read = merged(() => readHoldingListings(question).then(show));
     read();
-    const stop = onListingsChange(accountsOf(question), read);
-    return () => {
-      isWanted = false;
-      stop();
-    };
-  }, [asked]);
+    return onListingsChange(accountsOf(question), read);
+  });
   if (asked === '[]') return NONE;
   return known.asked === asked ? known.answer : READING;
 }

@@ -4,6 +4,7 @@ import type { ListingFilter } from '#shared/commands/types.ts';
 import type { Order, TileSort } from '../../inventory/sorts.ts';
 import type { PageLoader } from '../../kit/paged/reader.ts';
 import { invoke } from '../../lib/engine.ts';
+import { useNewest } from '../../lib/use-newest.ts';
 import type { SearchChip } from '../../search/chip.ts';
 import { chipsToListingFilter } from '../../search/filters.ts';
 import type { VenueChosen } from '../venue-filter.tsx';
@@ -42,15 +43,11 @@ export function useListings(question: ListingsQuestion): {
   }, [queryScope, venue, state, chips]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each revision reads anew
-  useEffect(() => {
-    let isNewest = true;
+  useNewest([asked, revision], (whileNewest) => {
     void invoke({ type: 'listings.summary', ...asked })
       .catch(() => null)
-      .then((answer) => isNewest && setSummary(answer));
-    return () => {
-      isNewest = false;
-    };
-  }, [asked, revision]);
+      .then(whileNewest(setSummary));
+  });
   const load = useCallback(
     (cursor?: string) =>
       invoke({ type: 'listings.page', ...asked, ...order, ...(cursor && { cursor }) }),
