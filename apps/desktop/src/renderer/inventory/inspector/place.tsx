@@ -5,7 +5,7 @@ import { Caption } from '../../kit/marks.tsx';
 import { listedOnTitle, VENUE_ID, VENUE_NAME } from '../../lib/marketplaces.ts';
 import { LOCATION, locationLabel, lockLabel } from '../../lib/words/states.ts';
 import { type ListingRow, listingKey, WAITING_FOR_PHONE } from '../../markets/listings/listing.ts';
-import { Money } from '../../markets/money.tsx';
+import { InBase, Money } from '../../markets/money.tsx';
 import { type HoldingRow, listedVenues, lockOf } from '../holding.ts';
 import { ListingMark, ListingMarks } from '../listing-marks.tsx';
 import { unitAround } from '../units.ts';
@@ -44,6 +44,7 @@ function Listed({ listing, onOpen }: { listing: ListingRow; onOpen: PlaceProps['
       <span title={`${listedOnTitle([venue])}: what the buyer pays.`}>
         <ListingMark venue={venue} size={18} />
         <Money cents={listing.buyerPriceCents} currency={listing.currency} />
+        <InBase cents={listing.buyerPriceCents} currency={listing.currency} />
       </span>
       {listing.awaitingConfirmation === 1 && (
         <span title={WAITING_FOR_PHONE}>

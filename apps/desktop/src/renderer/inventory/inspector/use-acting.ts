@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { SteamConnection } from '#shared/answers/accounts.ts';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { ViewAccount } from '../../accounts/account-card.ts';
@@ -19,14 +19,8 @@ import { itemIdIn, withItemNamed } from '../named-items.ts';
 import { findItem } from '../select-all.ts';
 import { type InventorySelection, selectionKey } from '../selection.ts';
 import { type ActionGroup, groupsFor } from '../verdicts.ts';
-import {
-  type Destinations,
-  destinationsOf,
-  type Picked,
-  sharedWallet,
-  unitChoices,
-} from './pick.ts';
-import type { AskMemo } from './transfer-check.ts';
+import { type Picked, sharedWallet } from './pick.ts';
+import { useDestinations, useSetChoice } from './use-choices.ts';
 import { useVerdicts, type VerdictFacts } from './use-verdicts.ts';
 
 interface SubmissionReport {
@@ -51,38 +45,23 @@ export interface ActingProps extends VerdictFacts {
 
 export type Acting = ReturnType<typeof useActing>;
 
-/** What was chosen for one frozen set, or for picked items, and means nothing for another set. */
-interface SetChoice {
-  setKey: string;
-  tab: ActionGroup | null;
-  price: { currency: number; text: string } | null;
-}
-
-/**
- * What the pick allows, and what the trader has chosen so far. Where things go outlives a pick. The
- * open action and its price go with a frozen set, or one press would sell the next at this one's price.
- */
+/** What the pick allows, and what the trader has chosen so far. */
 export function useActing(pick: Picked, props: ActingProps) {
   const { rows, frozen } = pick;
   const { accounts, units, onMessage, onOpenListing } = props;
-  const [namedUnits, setNamedUnits] = useState<Destinations>({});
-  const [destinationAccount, onDestinationAccount] = useState('');
   const [submitting, setSubmitting] = useState<ActionGroup | null>(null);
-  const askMemo: AskMemo = useRef(null);
   const refreshWork = useWorkRefresh();
   const { judged, context } = useVerdicts(rows, props);
   const listings = useHoldingListings(rows);
 
   const groups = groupsFor(judged);
   const busy = rows.some((row) => itemIsBusy(props.busyKeys, row));
-  const choices = unitChoices(pick.accountIds, units, namedUnits);
+  const where = useDestinations(pick, units);
   const wallet = sharedWallet(pick.accountIds, accounts);
+  const choice = useSetChoice(pick, wallet);
   const found = rows.flatMap((row) => listingsOf(listings, row));
   const repriceable = found.filter((listing) => repriceBlocked(listing) === null);
   const pickKey = pick.selection.manifest?.token ?? rows.map(selectionKey).join();
-  const setKey = pick.selection.manifest?.token ?? 'items';
-  const [lastChoice, setChoice] = useState<SetChoice | null>(null);
-  const choice = lastChoice?.setKey === setKey ? lastChoice : { setKey, tab: null, price: null };
 
   function stageListings(): void {
     props.onStage(
@@ -98,7 +77,7 @@ export function useActing(pick: Picked, props: ActingProps) {
   });
 
   function choose(tab: ActionGroup): void {
-    setChoice({ ...choice, tab });
+    choice.openTab(tab);
     onMessage(null);
     if (frozen || busy) return;
     if (tab === 'LIST') stageListings();
@@ -108,7 +87,7 @@ export function useActing(pick: Picked, props: ActingProps) {
   // What was picked while the engine thought is not what it took, and stays.
   const putAway = useLatest((sentKey: string) => {
     if (sentKey !== pickKey) return;
-    setChoice(null);
+    choice.forget();
     props.onSubmitted();
   });
 
@@ -153,22 +132,10 @@ export function useActing(pick: Picked, props: ActingProps) {
     stageListings,
     stageReprice,
     onOpenListing,
-    choices,
-    destinations: destinationsOf(choices),
-    unitMissing: choices.some(({ chosen }) => chosen === undefined),
-    chooseUnit: (accountId: string, casketId: string) =>
-      setNamedUnits({ ...namedUnits, [accountId]: casketId }),
+    ...where,
     wallet,
-    // A figure that was typed for one currency is no price in another.
-    price:
-      wallet.kind === 'shared' && wallet.currency === choice.price?.currency
-        ? choice.price.text
-        : '',
-    onPrice: (currency: number, text: string) =>
-      setChoice({ ...choice, price: { currency, text } }),
-    destinationAccount,
-    onDestinationAccount,
-    askMemo,
+    price: choice.price,
+    onPrice: choice.onPrice,
     submitting,
     submit,
     /** The engine has taken members out of the frozen set. */
