@@ -3,7 +3,7 @@ import { type ItemRow, isTradeProtected } from '#engine/db/holdings/items.ts';
 import { isCannotTradeRow } from '#engine/db/holdings/keys.ts';
 import { casketQuantity } from '#engine/db/holdings/stacks.ts';
 import { type ItemUse, itemUseRefusal, namingItem } from '#engine/db/holdings/use-guards.ts';
-import { AssetEvidenceStore } from '#engine/db/trades/evidence.ts';
+import { communityEvidence } from '#engine/db/trades/evidence.ts';
 import { misplaced } from '#engine/db/work/place-for.ts';
 import { storageUnitCapacity, UNIT_IS_GONE, unitRefusal } from '#engine/db/work/preconditions.ts';
 import type { SteamCommandKind } from '#engine/db/work/stages.ts';
@@ -109,7 +109,7 @@ function itemProblem(
     case 'RETRIEVE':
       return null;
     case 'LIST': {
-      const told = new AssetEvidenceStore(context.database).community(accountId, assetId ?? '');
+      const told = communityEvidence(context.database, accountId, assetId ?? '');
       return told?.marketable === 0 ? `Item ${localId} is not marketable on Steam` : null;
     }
     case 'REPRICE':

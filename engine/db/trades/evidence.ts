@@ -36,7 +36,7 @@ const COMMUNITY = sql`
   FROM asset_evidence WHERE account_id = ? AND asset_id = ? AND source = 'community'
 `;
 
-function community(
+export function communityEvidence(
   record: RecordConnection,
   accountId: string,
   assetId: string,
@@ -62,7 +62,7 @@ function csfloat(
   return row && withItem(row);
 }
 
-function csfloatHeld(record: RecordConnection, accountId: string): CsfloatEvidence[] {
+export function csfloatHeld(record: RecordConnection, accountId: string): CsfloatEvidence[] {
   return record.statement<[string], StoredCsfloatEvidence>(CSFLOAT).all(accountId).map(withItem);
 }
 
@@ -134,7 +134,7 @@ function observe(
   });
 }
 
-function observeCommunity(
+export function observeCommunity(
   record: RecordConnection,
   accountId: string,
   items: readonly TradeInventoryItem[],
@@ -184,7 +184,7 @@ function asFlag(value: boolean): 0 | 1 {
 
 /** What sources other than the game coordinator say of the assets an account holds. */
 export class AssetEvidenceStore extends RecordStore {
-  readonly community = on(this.record, community);
+  readonly community = on(this.record, communityEvidence);
   readonly csfloat = on(this.record, csfloat);
   readonly csfloatHeld = on(this.record, csfloatHeld);
   readonly observeCommunity = on(this.record, observeCommunity);

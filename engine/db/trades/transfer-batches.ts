@@ -149,7 +149,7 @@ function assets(record: RecordConnection, commandId: string, accountId: string):
 }
 
 /** The latest read of the surface, when it is whole and recent enough to act on. */
-function fresh(
+export function freshTradeRead(
   record: RecordConnection,
   accountId: string,
   surface: string,
@@ -160,7 +160,7 @@ function fresh(
 }
 
 /** What another account needs to send this one an offer. */
-function link(
+export function tradeLink(
   record: RecordConnection,
   accountId: string,
 ): { partner_account_id: string; token: string; observation_id: number } | null {
@@ -250,7 +250,7 @@ const LEFT_OUT = sql`SELECT 1 FROM command_member WHERE command_id = ? AND state
 const SET_PROGRESS = sql`UPDATE command SET state = ?, observed_completed = ? WHERE id = ?`;
 
 /** Brings the command's state and count up to date with its batches. */
-function progress(record: RecordConnection, commandId: string): void {
+export function updateProgress(record: RecordConnection, commandId: string): void {
   const all = batches(record, commandId);
   if (all.length === 0) return;
   const done = all.filter((batch) => batch.state === 'DONE');
@@ -272,8 +272,8 @@ export class TransferBatches extends RecordStore {
   readonly assets = on(this.record, assets);
   readonly setAsset = on(this.record, setAsset);
   readonly detail = on(this.record, transferDetail);
-  readonly fresh = on(this.record, fresh);
-  readonly link = on(this.record, link);
+  readonly fresh = on(this.record, freshTradeRead);
+  readonly link = on(this.record, tradeLink);
   readonly hold = on(this.record, hold);
   readonly offer = on(this.record, tradeOffer);
   readonly offersSaying = on(this.record, offersSaying);
@@ -281,5 +281,5 @@ export class TransferBatches extends RecordStore {
   readonly offerLines = on(this.record, offerLines);
   readonly attemptResponse = on(this.record, attemptResponse);
   readonly assetBaseline = on(this.record, assetBaseline);
-  readonly progress = on(this.record, progress);
+  readonly progress = on(this.record, updateProgress);
 }

@@ -4,7 +4,7 @@ import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { compact } from '#engine/db/schema/install.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import { on, RecordStore } from '#engine/db/store.ts';
-import { TransferBatches } from '#engine/db/trades/transfer-batches.ts';
+import { updateProgress } from '#engine/db/trades/transfer-batches.ts';
 import { settleCommand } from '#engine/db/work/commands.ts';
 import { endHop } from '#engine/db/work/hop-ends.ts';
 import { type StepRow, steps } from '#engine/db/work/steps.ts';
@@ -152,7 +152,7 @@ function deleteRows(
 function settleSurvivors(record: RecordConnection, commandIds: readonly string[]): void {
   for (const id of commandIds) {
     if (steps(record, id).length === 0) continue;
-    new TransferBatches(record).progress(id);
+    updateProgress(record, id);
     settleCommand(record, id);
   }
 }
@@ -172,7 +172,7 @@ function stopTransfersTo(record: RecordConnection, accountId: string, mode: Purg
   const reason = `The receiving account was ${mode === 'remove' ? 'removed from' : 'reset on'} this desk`;
   for (const send of record.statement<[string], StepRow>(SENDS_TO).all(accountId)) {
     endHop(record, send, { state: 'STOPPED', reason }, now);
-    new TransferBatches(record).progress(send.command_id);
+    updateProgress(record, send.command_id);
   }
 }
 

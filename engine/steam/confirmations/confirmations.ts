@@ -1,8 +1,7 @@
 import type { ConfirmParams } from '#engine/db/confirmations/owed.ts';
 import { awaitsConfirmation } from '#engine/db/confirmations/waits.ts';
 import { later } from '#engine/db/instants.ts';
-import { PRICE_CHANGE_COOLDOWN_MS } from '#engine/db/orders/listings.ts';
-import { VenueOrders } from '#engine/db/orders/venue-orders.ts';
+import { PRICE_CHANGE_COOLDOWN_MS, setRepriceReadyAt } from '#engine/db/orders/listings.ts';
 import { accountRef, marketRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { actionAnsweredAt } from '#engine/db/work/evidence.ts';
@@ -146,7 +145,7 @@ export class ConfirmationService {
   private restartCooldown({ step, target }: ConfirmHop, outcome: MutationAnswer): void {
     if (target.kind !== 'LISTING_PRICE_CHANGE' || outcome.kind === 'DEFINITIVELY_REJECTED') return;
     const readyAt = later(this.context.now(), PRICE_CHANGE_COOLDOWN_MS);
-    new VenueOrders(this.context.database).setRepriceReadyAt(step.account_id, target.id, readyAt);
+    setRepriceReadyAt(this.context.database, step.account_id, target.id, readyAt);
   }
 
   /** Writes the press as the hop's attempt, and answers whether that was done. */

@@ -1,4 +1,4 @@
-import { AssetEvidenceStore } from '#engine/db/trades/evidence.ts';
+import { observeCommunity } from '#engine/db/trades/evidence.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type { InventoryPart, TradeInventoryItem } from '#shared/venues/steam-trades.ts';
 import { concludeWalk } from './observed.ts';
@@ -47,6 +47,6 @@ export async function walkEligibility(context: EngineContext, accountId: string)
   const error = items ? null : INCOMPLETE;
   const walked = { accountId, surface: 'steam-trade-inventory', startedAt, pagesWalked, error };
   return concludeWalk(context, walked, (observationId) => {
-    if (items) new AssetEvidenceStore(database).observeCommunity(accountId, items, observationId);
+    if (items) observeCommunity(database, accountId, items, observationId);
   });
 }

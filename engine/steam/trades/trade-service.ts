@@ -1,6 +1,6 @@
 import type { TradeHistoryCoverage } from '#engine/db/trades/coverage.ts';
 import { TradeStore } from '#engine/db/trades/trade-store.ts';
-import { TransferBatches } from '#engine/db/trades/transfer-batches.ts';
+import { tradeLink } from '#engine/db/trades/transfer-batches.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
@@ -110,7 +110,7 @@ export class TradeService {
   private addressOf(accountId: string): Pick<OfferRequest, 'partnerSteamId64' | 'token'> {
     const { database } = this.context;
     const account = database.account(accountId);
-    const link = new TransferBatches(database).link(accountId);
+    const link = tradeLink(database, accountId);
     if (!account || !link) throw new Error('Destination trade link is unknown');
     return { partnerSteamId64: account.steam_id64, token: link.token };
   }

@@ -2,7 +2,7 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { associate } from '#engine/db/csfloat/identity.ts';
 import { itemByLocalId } from '#engine/db/holdings/items.ts';
 import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
-import { AssetEvidenceStore } from '#engine/db/trades/evidence.ts';
+import { csfloatHeld } from '#engine/db/trades/evidence.ts';
 import type { CsfloatEligibility } from '#shared/answers/csfloat.ts';
 
 const csfloatEligibilityAskLimit = 100;
@@ -20,7 +20,7 @@ function csfloatEligibilityOracle(
   if (!latestCompleteObservation(record, accountId, 'csfloat-inventory')) return null;
   const assets = new Set<string>();
   const eligible = new Map<string, boolean>();
-  for (const held of new AssetEvidenceStore(record).csfloatHeld(accountId)) {
+  for (const held of csfloatHeld(record, accountId)) {
     assets.add(held.asset_id);
     const localId = associate(record, accountId, held.item);
     if (localId !== null) {
