@@ -1,8 +1,8 @@
-import { test } from 'vitest';
+import { expect, test } from 'vitest';
 import { busyDesk } from '../testing/desks.ts';
 import { openSection } from '../testing/open-section.ts';
 import { pressByKeys } from '../testing/press-by-keys.ts';
-import { setStage } from '../testing/stage.ts';
+import { setStage, textsOf } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 
 const stage = setStage();
@@ -24,4 +24,29 @@ test.each([
     await page.waitForFunction(() => !document.querySelector('.settings-page [aria-busy]'));
     await page.waitForSelector('.settings:focus-within, [role=dialog]:focus-within');
   }
+});
+
+test("an account's figures stand in the base currency as well, once that is wanted", async () => {
+  const fx = {
+    base: 'USD',
+    asOf: '2026-03-02',
+    stale: false,
+    rates: { USD: 1, EUR: 0.9 },
+  } as const;
+  const page = await stage.openWindow(new StandIn({ ...busyDesk(), 'market.fx': () => fx }));
+  await page.locator('.account-tab ::-p-text(north_desk)').click();
+  await openSection(page, 'Settings');
+  await page.locator('.settings-rail ::-p-text(General)').click();
+  await page.select('[aria-label="Base currency"]', 'EUR');
+  await page.locator('::-p-aria(Show account pages in base currency)').click();
+  const figures: Record<string, string[]> = {};
+  for (const name of ['Overview', 'Steam', 'CSFloat']) {
+    await page.locator(`.settings-rail ::-p-text(${name})`).click();
+    await page.waitForSelector('.settings-page .in-base');
+    figures[name] = await textsOf(page, '.settings-page .in-base');
+  }
+  const [steam, csfloat] = ['≈ 3 886,26€ EUR', ['≈ 1 156,05€ EUR', '≈ 190,79€ EUR']];
+  expect(figures).toEqual({ Overview: [steam, ...csfloat], Steam: [steam], CSFloat: csfloat });
+  await openSection(page, 'Inventory');
+  await page.waitForSelector('.metrics .in-base ::-p-text(≈ 3 886,26€ EUR)');
 });

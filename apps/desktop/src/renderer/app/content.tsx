@@ -6,10 +6,10 @@ import { Empty, Metric, Notice } from '../kit/panels.tsx';
 import { Segmented } from '../kit/toggles.tsx';
 import { ViewBoundary } from '../kit/view-boundary.tsx';
 import { setUpByAccount } from '../lib/marketplaces.ts';
-import { formatAmount } from '../lib/money/format.ts';
 import { plural } from '../lib/words/text.ts';
 import { BuyOrdersView } from '../markets/buy-orders/buy-orders-view.tsx';
 import { ListingsView } from '../markets/listings/listings-view.tsx';
+import { AccountMoney } from '../markets/money.tsx';
 import { StoreView } from '../markets/store/store-view.tsx';
 import { stageItems } from '../markets/workspace/entry.ts';
 import { heldCounts } from '../portfolio/held-counts.ts';
@@ -41,10 +41,24 @@ export function Content(props: ContentProps) {
   return (
     <>
       {engine.kind === 'gone' && (
-        <Notice role="alert" tone="error" title="The Engine Runtime does not answer">
+        <Notice
+          role="alert"
+          tone="error"
+          title="The Engine Runtime does not answer"
+          action={
+            isRemote(props.state) && (
+              <Button
+                size="sm"
+                onClick={() => props.desk.navigate({ section: 'settings', settings: 'engine' })}
+              >
+                Use this computer…
+              </Button>
+            )
+          }
+        >
           <div>{engine.sentence}</div>
           {isRemote(props.state)
-            ? 'Check that the engine host is running and can be reached.'
+            ? 'Check that the engine host is running and can be reached, or go back to the engine on this computer.'
             : 'Restart Kestrova. Until then nothing is read or sent.'}
         </Notice>
       )}
@@ -221,7 +235,7 @@ function AccountHoldings({ state, accountId }: { state: DeskState; accountId: st
           icon="wallet"
           label="Wallet"
           tone="accent"
-          value={formatAmount(row?.wallet?.balanceCents, row?.currency)}
+          value={<AccountMoney cents={row?.wallet?.balanceCents} currency={row?.currency} />}
         />
       </div>
       {!connection.gcReady && state.engine.kind !== 'gone' && (

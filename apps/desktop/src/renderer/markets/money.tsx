@@ -1,11 +1,33 @@
 import type { Tone } from '../kit/marks.tsx';
-import { amountParts } from '../lib/money/format.ts';
+import { useInBase } from '../lib/money/currency.ts';
+import { amountParts, conversionNote, formatAmount, formatConverted } from '../lib/money/format.ts';
 
 interface MoneyProps {
   cents: number | null | undefined;
   /** A Steam currency id or a three-letter code. */
   currency: number | string | null | undefined;
   tone?: Tone;
+}
+
+/** Stands beside an amount of an account's own money. */
+export function InBase({ cents, currency }: Omit<MoneyProps, 'tone'>) {
+  const inBase = useInBase(cents, currency);
+  return (
+    inBase && (
+      <small className="in-base" title={conversionNote(inBase)}>
+        {formatConverted(inBase)}
+      </small>
+    )
+  );
+}
+
+/** A figure of an account's own money, as its venue tells it. */
+export function AccountMoney(amount: Omit<MoneyProps, 'tone'>) {
+  return (
+    <>
+      {formatAmount(amount.cents, amount.currency)} <InBase {...amount} />
+    </>
+  );
 }
 
 /** An amount whose currency code steps back behind the digits. */

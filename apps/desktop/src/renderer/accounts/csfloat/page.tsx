@@ -1,10 +1,11 @@
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
+import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import { Button } from '../../kit/button.tsx';
 import { Metric, Panel, PanelHeader } from '../../kit/panels.tsx';
 import { OutcomeNotice } from '../../kit/task.tsx';
 import { Switch } from '../../kit/toggles.tsx';
-import { formatUsd } from '../../lib/money/format.ts';
 import { formatRelative } from '../../lib/time/format.ts';
+import { AccountMoney } from '../../markets/money.tsx';
 import { StateRow } from '../state-row.tsx';
 import { feeRate, pendingCounts, readinessRows, statisticRows } from './flags.ts';
 import { type CsfloatProps, MarketplacePanel } from './key-panel.tsx';
@@ -67,10 +68,14 @@ function Balances({ availableCents, pendingCents, observedAt, flags }: Marketpla
         icon="dollar-sign"
         tone="accent"
         label="Available"
-        value={formatUsd(availableCents)}
+        value={<AccountMoney cents={availableCents} currency={CSFLOAT_CURRENCY} />}
         note={observedAt ? formatRelative(observedAt) : 'not read yet'}
       />
-      <Metric icon="hourglass" label="Pending" value={formatUsd(pendingCents)} />
+      <Metric
+        icon="hourglass"
+        label="Pending"
+        value={<AccountMoney cents={pendingCents} currency={CSFLOAT_CURRENCY} />}
+      />
       <Metric
         icon="percent"
         label="Fee"

@@ -1,13 +1,14 @@
 import type { ReactNode } from 'react';
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
+import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import { Icon } from '../../kit/icon.tsx';
 import { VenueMark } from '../../kit/logos.tsx';
 import { Caption, StatusBadge, type Tone } from '../../kit/marks.tsx';
 import { Panel } from '../../kit/panels.tsx';
 import type { VenueId } from '../../lib/marketplaces.ts';
-import { formatAmount, formatUsd } from '../../lib/money/format.ts';
 import { formatDate, freshness } from '../../lib/time/format.ts';
 import { plural } from '../../lib/words/text.ts';
+import { AccountMoney } from '../../markets/money.tsx';
 import { heldCounts } from '../../portfolio/held-counts.ts';
 import type { AccountState } from '../account-state.ts';
 import { standingView } from '../csfloat/standing.ts';
@@ -33,7 +34,7 @@ export function VenueCards({ account, onOpen }: VenueCardsProps) {
         onOpen={onOpen}
       >
         <span className="balance" data-age={age.tone}>
-          {formatAmount(holding?.wallet?.balanceCents, holding?.currency)}
+          <AccountMoney cents={holding?.wallet?.balanceCents} currency={holding?.currency} />
           {holding?.wallet && <small>{age.label}</small>}
         </span>
         <Caption icon="package">
@@ -101,8 +102,12 @@ function CsfloatLines({
   return (
     <>
       <span className="balance">
-        {formatUsd(availableCents)}
-        {Boolean(pendingCents) && <small>+ {formatUsd(pendingCents)} pending</small>}
+        <AccountMoney cents={availableCents} currency={CSFLOAT_CURRENCY} />
+        {Boolean(pendingCents) && (
+          <small>
+            + <AccountMoney cents={pendingCents} currency={CSFLOAT_CURRENCY} /> pending
+          </small>
+        )}
       </span>
       {restriction && restriction.state !== 'ended' && (
         <Caption tone="negative" icon={restriction.state === 'stale' ? 'hourglass' : 'ban'}>

@@ -3,9 +3,9 @@ import { type AccountLaunch, DEFAULT_LAUNCH } from '#shared/answers/settings.ts'
 import { KeyValue, Metric, Panel, PanelHeader } from '../../kit/panels.tsx';
 import { OutcomeNotice, useTask } from '../../kit/task.tsx';
 import { Switch } from '../../kit/toggles.tsx';
-import { formatAmount } from '../../lib/money/format.ts';
 import { freshness } from '../../lib/time/format.ts';
 import { plural } from '../../lib/words/text.ts';
+import { AccountMoney } from '../../markets/money.tsx';
 import { heldCounts } from '../../portfolio/held-counts.ts';
 import type { AccountPageProps } from '../account-state.ts';
 import { HistoryPanel } from './history-panel.tsx';
@@ -79,7 +79,7 @@ function Figures({ holding }: { holding: AccountHoldings | undefined }) {
         icon="wallet"
         tone="accent"
         label="Wallet"
-        value={formatAmount(wallet?.balanceCents, currency)}
+        value={<AccountMoney cents={wallet?.balanceCents} currency={currency} />}
         note={wallet && freshness(wallet.observedAt).label}
       />
       <Metric icon="package" label="Inventory" value={count(held?.main)} />

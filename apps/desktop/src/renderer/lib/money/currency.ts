@@ -4,7 +4,8 @@ import {
   DEFAULT_SETTINGS,
   type DesktopSettings,
 } from '#shared/answers/settings.ts';
-import type { FxRates } from '#shared/money/amounts.ts';
+import { type Conversion, convert, type FxRates } from '#shared/money/amounts.ts';
+import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { engine } from '../engine.ts';
 import { createStore, useStore } from '../store.ts';
 import { Turns } from '../turns.ts';
@@ -26,6 +27,17 @@ const turns = new Turns();
 
 export function useCurrency(): CurrencySnapshot {
   return useStore(currencyStore);
+}
+
+/** What an account's money is in the base currency, where the trader wants to see that as well. */
+export function useInBase(
+  cents: number | null | undefined,
+  currency: number | string | null | undefined,
+): Conversion | null {
+  const { settings, base, fx } = useCurrency();
+  const code = currencyCodeOf(currency);
+  if (!settings.showAccountPagesInBase || typeof cents !== 'number' || code === base) return null;
+  return convert(cents, code, base, fx);
 }
 
 /** Reads the base currency and the latest rates; without an answer what is known stays. */

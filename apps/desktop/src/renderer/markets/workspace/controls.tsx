@@ -1,12 +1,11 @@
 import type { ReactNode } from 'react';
-import { convert } from '#shared/money/amounts.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { MARKETPLACE_FEES } from '#shared/money/fees.ts';
 import { type GlyphName, Icon } from '../../kit/icon.tsx';
 import { VenueMark } from '../../kit/logos.tsx';
 import type { Tone } from '../../kit/marks.tsx';
 import { MARKETPLACES, VENUE_NAME, type VenueId } from '../../lib/marketplaces.ts';
-import { useCurrency } from '../../lib/money/currency.ts';
+import { useInBase } from '../../lib/money/currency.ts';
 import {
   conversionNote,
   formatAmount,
@@ -30,16 +29,11 @@ interface PriceFieldsProps {
 
 /** Both sides of a price. Either may be typed, and the other follows from the venue's fees. */
 export function PriceFields({ subject, venue, currency, priced, onChange }: PriceFieldsProps) {
-  const { settings, base, fx } = useCurrency();
   const { quote, basis, note } = priced;
   const texts = { receive: priced.receiveText, buyer: priced.buyerText };
   const feeCents = quote ? quote.buyerCents - quote.receiveCents : 0;
   const fees = quote?.fees.map(({ name, cents }) => `${name} ${formatAmount(cents, currency)}`);
-  const code = currencyCodeOf(currency);
-  const inBase =
-    settings.showAccountPagesInBase && quote && code !== base
-      ? convert(quote.receiveCents, code, base, fx)
-      : null;
+  const inBase = useInBase(quote?.receiveCents, currency);
   const isInvalid = (side: PriceBasis) => side === basis && !quote && texts[side].trim() !== '';
   const field = (side: PriceBasis, label: string) => (
     <MoneyInput
