@@ -6,6 +6,7 @@ import { Dice } from '#sandbox/dice.ts';
 import { EngineRig } from '#sandbox/engine-rig.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { float, STORAGE_UNIT, type SteamItem, steamItem } from '#sandbox/steam/items.ts';
+import { Owner } from '#sandbox/steam/owner.ts';
 import { isLive, movesOf, TRADE } from '#sandbox/steam/trades/state.ts';
 import { STRANGER } from '#sandbox/steam/trades/trades.ts';
 import type { RuntimeCommand } from '#shared/commands/types.ts';
@@ -45,9 +46,12 @@ export async function courseOfFreeItems(seed: number): Promise<string[]> {
 class Course {
   readonly rig = new EngineRig([
     steamAccount('anna', 1, {
-      items: [...RIFLES.map((id) => rifle(id)), steamItem('900', STORAGE_UNIT)],
+      items: [
+        ...RIFLES.map((id) => rifle(id)),
+        steamItem('900', STORAGE_UNIT, { customName: 'Box' }),
+      ],
     }),
-    steamAccount('ben', 2, { items: [steamItem('901', STORAGE_UNIT)] }),
+    steamAccount('ben', 2, { items: [steamItem('901', STORAGE_UNIT, { customName: 'Box' })] }),
   ]);
   private readonly commandIds: string[] = [];
   private lastAssetId = 1000;
@@ -212,6 +216,19 @@ class Course {
       const { csfloat } = this.world;
       const isOnSale = csfloat.stall(accountId).some(({ item }) => item.asset_id === assetId);
       if (!isOnSale && !isStored) csfloat.list(accountId, assetId, PRICE_CENTS);
+    },
+    'change by hand': () => {
+      const { accountId, assetId, isStored } = this.anyItem();
+      const owner = new Owner(this.world.steam, accountId);
+      if (isStored) return;
+      if (this.dice.chance(0.5)) owner.sticker(assetId);
+      else owner.name(assetId, 'Lucky');
+    },
+    'store or fetch by hand': () => {
+      const { accountId, assetId, isStored } = this.anyItem();
+      const owner = new Owner(this.world.steam, accountId);
+      if (isStored) void owner.fetch(assetId);
+      else void owner.store(assetId, accountId === 'anna' ? '900' : '901');
     },
     'offer to a stranger': () => {
       const { accountId, assetId, isStored } = this.anyItem();
