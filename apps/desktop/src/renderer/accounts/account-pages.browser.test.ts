@@ -30,6 +30,7 @@ test("an account's figures stand in the base currency as well, once that is want
   const fx = {
     base: 'USD',
     asOf: '2026-03-02',
+    fetchedAt: '2026-03-02T12:00:00.000Z',
     stale: false,
     rates: { USD: 1, EUR: 0.9 },
   } as const;
