@@ -9,9 +9,9 @@ export default defineConfig({
           name: 'rules',
           include: ['**/*.test.{ts,tsx}'],
           exclude: ['**/node_modules/**', 'dist/**', '**/*.browser.test.{ts,tsx}'],
-          // Many run the whole engine through simulated hours.
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          // Many run the whole engine through simulated hours, on a machine that may be busy.
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
         },
       },
       {

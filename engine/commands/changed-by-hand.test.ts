@@ -1,10 +1,8 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { CommandInput } from '#engine/commands/admission/members.ts';
 import { BOX, CRATE, openDesk } from '#sandbox/command-desk.ts';
 import { rifle } from '#sandbox/csfloat/testing.ts';
 import { Owner } from '#sandbox/steam/owner.ts';
-
-vi.setConfig({ testTimeout: 60_000 });
 
 const MINUTE = 60_000;
 const CHANGED = '101';

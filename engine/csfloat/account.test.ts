@@ -1,12 +1,10 @@
 import { readFileSync } from 'node:fs';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { csfloatKeyOf } from '#sandbox/csfloat/state.ts';
 import { anna, connectKey, eventsOf, openCsfloatRig } from '#sandbox/csfloat/testing.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { openRig } from '#sandbox/testing.ts';
 import { json } from '#sandbox/web/simulated-web.ts';
-
-vi.setConfig({ testTimeout: 30_000 });
 
 const of = { accountId: 'anna', venue: 'csfloat' } as const;
 const KEY = csfloatKeyOf('anna');

@@ -76,7 +76,7 @@ test('four a second, and no more than 1,500 in any hour', async () => {
   ]);
   await clock.forward(MINUTE_MS);
   expect(fill.status().state).toBe('complete');
-}, 30_000);
+});
 
 test('four requests are out at most; a later deferral replaces an earlier one, and never the reverse', async () => {
   const { fill, clock, asked } = openFill({

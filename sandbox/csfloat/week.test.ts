@@ -6,9 +6,7 @@ import { connectKey, rifle } from './testing.ts';
 
 const HOUR_MS = 3_600_000;
 
-test('in a week of four busy accounts under tight limits, CSFloat never has to refuse', {
-  timeout: 120_000,
-}, async () => {
+test('in a week of four busy accounts under tight limits, CSFloat never has to refuse', async () => {
   const names = ['anna', 'bert', 'cleo', 'dirk'];
   const rig = openRig(
     ...names.map((name, index) => steamAccount(name, index + 1, { items: [rifle(`${index}01`)] })),

@@ -7,9 +7,7 @@ import { letOwnersPlay } from './evenings.ts';
 
 const MINUTE_MS = 60_000;
 
-test('the morning after a game the desk knows every item, and where its owner has put it', {
-  timeout: 120_000,
-}, async () => {
+test('the morning after a game the desk knows every item, and where its owner has put it', async () => {
   const skin = (id: number) =>
     steamItem(String(id), 7, { attributes: { 6: float(44), 7: float(id), 8: float(0.2) } });
   const items = [

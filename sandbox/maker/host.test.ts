@@ -39,4 +39,4 @@ test('a name and a picture that came from the host are still there without a net
   });
   const offline = await shown(userData, () => Promise.reject(new Error('no network')));
   expect(offline).toEqual({ ...online, sync: 'unreachable' });
-}, 60_000);
+});

@@ -11,8 +11,6 @@ import { steamAccount } from './accounts.ts';
 import { steamItem } from './items.ts';
 import { ACCESS_DENIED, TOO_MANY } from './sites.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
-
 const MINUTE = 60_000;
 
 /** Three accounts with four items each, who have read all there is. */

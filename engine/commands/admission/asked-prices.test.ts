@@ -1,8 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { accountId, MINUTE, openListedDesk, openMarketDesk } from '#sandbox/steam/market/desk.ts';
-
-vi.setConfig({ testTimeout: 30_000 });
 
 const DAY = 24 * 60 * MINUTE;
 

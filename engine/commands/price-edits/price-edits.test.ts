@@ -3,8 +3,6 @@ import { accountId, MINUTE, openListedDesk, SECOND } from '#sandbox/steam/market
 import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
 import { json } from '#sandbox/web/simulated-web.ts';
 
-vi.setConfig({ testTimeout: 30_000 });
-
 const DONE = [['DONE', null]];
 const refusedWith = (code: number) => json({ data: { eResult: 1, eUpdateResult: code } });
 const COOLDOWN = json({ data: { eResult: 1, eUpdateResult: 84, csecCooldown: 120 } });

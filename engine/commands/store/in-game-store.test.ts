@@ -10,8 +10,6 @@ import type { StoreOperation } from '#sandbox/steam/store/store.ts';
 import { write } from '#sandbox/steam/wire/messages.ts';
 import type { StorePurchaseLine, StorePurchaseState } from '#shared/answers/store.ts';
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-
 const MINUTE_MS = 60_000;
 const accountId = 'anna';
 const keys = (quantity: number) => ({

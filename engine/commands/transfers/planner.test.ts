@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { steamItem, TRADABLE_AFTER, TRADE_PROTECTED, uint32 } from '#sandbox/steam/items.ts';
 import { STRANGER } from '#sandbox/steam/trades/trades.ts';
 import {
@@ -10,8 +10,6 @@ import {
   STORED,
   TransferRig,
 } from '#sandbox/steam/trades/transfer-rig.ts';
-
-vi.setConfig({ testTimeout: 60_000 });
 
 let rig: TransferRig;
 afterEach(() => rig.close());

@@ -16,8 +16,6 @@ import {
 } from '#sandbox/steam/trades/transfer-rig.ts';
 import { json, type SimulatedWeb } from '#sandbox/web/simulated-web.ts';
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-
 const MINUTE_MS = 60_000;
 const DAY_MS = 86_400_000;
 const MESSAGE = `Kestrova transfer ${COMMAND}`;

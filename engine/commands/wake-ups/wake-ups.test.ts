@@ -3,8 +3,6 @@ import { ManualClock } from '#engine/kernel/testing/clock.ts';
 import { BOX, CRATE, ids, inUnit, loose, openDesk } from '#sandbox/command-desk.ts';
 import { Alarms } from './alarms.ts';
 
-vi.setConfig({ testTimeout: 120_000 });
-
 const toBox = { destinationCasketId: BOX };
 const priced = { priceReceiveCents: 500 };
 const MINUTE = 60_000;

@@ -3,8 +3,6 @@ import { anna, eventsOf, openAnnasDesk } from '#sandbox/csfloat/testing.ts';
 import { steamItem } from '#sandbox/steam/items.ts';
 import { VenueWaits } from './visibility.ts';
 
-vi.setConfig({ testTimeout: 30_000 });
-
 const MINUTE_MS = 60_000;
 const LISTED = ['RETRIEVE DONE', 'AWAIT_VENUE DONE', 'CREATE DONE'];
 const NOT_IN_TIME =

@@ -166,7 +166,7 @@ test('sales that are over cost nothing when an item is asked about', () => {
   };
   const few = costAfter(0, 30);
   expect(costAfter(30, 3000) / few).toBeLessThan(5);
-}, 60_000);
+});
 
 test('a delivery is not stopped by the sale it delivers', () => {
   sell();

@@ -3,9 +3,7 @@ import { expect, test } from 'vitest';
 import { longAgo, OldRecord } from '#engine/db/schema/upgrades/testing.ts';
 import { accountId, MINUTE, openMarketDesk, RIFLE } from '#sandbox/steam/market/desk.ts';
 
-test('the goal of an upgraded record is listed once, and not again after the trader took it off', {
-  timeout: 30_000,
-}, async () => {
+test('the goal of an upgraded record is listed once, and not again after the trader took it off', async () => {
   const desk = await openMarketDesk();
   const { rig, market } = desk;
   const { local_id, def_index, quality, stable_key, kit, unit_kind, group_key } =

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test } from 'vitest';
 import { OwedConfirmations } from '#engine/db/confirmations/owed-confirmations.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { anna, openCsfloatRig } from '#sandbox/csfloat/testing.ts';
@@ -15,8 +15,6 @@ import {
 } from '#sandbox/steam/market/desk.ts';
 import { PhonePresser } from '#sandbox/steam/phone.ts';
 import { SKIN, TransferRig } from '#sandbox/steam/trades/transfer-rig.ts';
-
-vi.setConfig({ testTimeout: 120_000 });
 
 const HOUR = 60 * MINUTE;
 

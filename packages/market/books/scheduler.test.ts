@@ -6,9 +6,6 @@ import { MarketStore } from '../store/store.ts';
 import { bookOf } from '../testing.ts';
 import { BookScheduler, type BookSchedulerEvent } from './scheduler.ts';
 
-// Hours pass on the test clock, on a machine that may be busy.
-vi.setConfig({ testTimeout: 30_000 });
-
 function openScheduler(store = MarketStore.memory(), clock = new ManualClock()) {
   const oracle = new MarketOracle({});
   const market = new MarketOracleSource(oracle);

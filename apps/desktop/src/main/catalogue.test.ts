@@ -44,7 +44,7 @@ test('behind a web filter items keep the names of the build, and the log says wh
   expect(warn).toHaveBeenCalledWith(
     `Catalogue sync blocked: a web filter or proxy answered ${CATALOGUE_HOST} with an HTML page. Allow that host, then restart.`,
   );
-}, 30_000);
+});
 
 test('a desk that has started knows which kinds CSFloat trades, and so does the next one', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
@@ -62,7 +62,7 @@ test('a desk that has started knows which kinds CSFloat trades, and so does the 
     expect(await catalogue.refreshCsfloatKinds()).toMatchObject({ kind: 'current' });
   }
   expect(csfloatSchemaFetch).toHaveBeenCalledOnce();
-}, 30_000);
+});
 
 test('pictures of the build need no network, and do not wait for one that is silent', async () => {
   const table = join(folder, 'items.tsv');

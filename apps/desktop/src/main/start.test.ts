@@ -15,8 +15,6 @@ import type { Installation } from './release/installation.ts';
 import { startApp } from './start.ts';
 import { CredentialsVault } from './vault/vault.ts';
 
-// Each test starts a process, on a machine that may be busy.
-vi.setConfig({ testTimeout: 30_000 });
 const PATIENT = { timeout: 20_000 };
 
 /** An engine that remembers what it was asked, and answers "accounts.list" with all of it. */

@@ -1,13 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { defaultBuyOrderAdmission } from '#engine/db/orders/admission.ts';
 import { buyingOn, CASE } from '#sandbox/steam/market/buying.ts';
 import { accountId, MINUTE, openMarketDesk } from '#sandbox/steam/market/desk.ts';
 import type { SimulatedMarket } from '#sandbox/steam/market/market.ts';
 import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
 import { json } from '#sandbox/web/simulated-web.ts';
-
-vi.setConfig({ testTimeout: 60_000 });
 
 const HOUR = 60 * MINUTE;
 const NEVER_SHOWN = ['FAILED', 'Steam never showed the buy order'];

@@ -1,4 +1,4 @@
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import type { MarketPort } from '#engine/kernel/ports.ts';
 import type { WireResponse } from '#engine/kernel/web.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
@@ -9,8 +9,6 @@ import { openRig } from '#sandbox/testing.ts';
 import { json, page, redirect, type WebFault } from '#sandbox/web/simulated-web.ts';
 import { LARGEST_CENTS } from '#shared/money/fees.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
-
-vi.setConfig({ testTimeout: 60_000 });
 
 const HOUR = 3_600_000;
 const REDLINE = 'AK-47 | Redline (Field-Tested)';

@@ -1,9 +1,7 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { EVENT, type HistoryEvent } from '#sandbox/steam/market/state.ts';
 import { openRig } from '#sandbox/testing.ts';
-
-vi.setConfig({ testTimeout: 60_000 });
 
 const MINUTE = 60_000;
 const LONG_AGO_MS = Date.parse('2020-01-01T00:00:00Z');

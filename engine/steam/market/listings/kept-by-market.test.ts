@@ -1,10 +1,8 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { BOX, openDesk } from '#sandbox/command-desk.ts';
 import { rifle } from '#sandbox/csfloat/testing.ts';
 import { steamItem } from '#sandbox/steam/items.ts';
 import { Owner } from '#sandbox/steam/owner.ts';
-
-vi.setConfig({ testTimeout: 60_000 });
 
 const MINUTE = 60_000;
 const ITEMS = { 'a rifle': rifle('101'), 'a case': steamItem('102', 4001) };

@@ -1,13 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { WireResponse } from '#engine/kernel/web.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { steamItem } from '#sandbox/steam/items.ts';
 import { accountId, MINUTE, SECOND } from '#sandbox/steam/market/desk.ts';
 import { openRig } from '#sandbox/testing.ts';
 import { json, type SimulatedWeb } from '#sandbox/web/simulated-web.ts';
-
-vi.setConfig({ testTimeout: 120_000 });
 
 const CASE = 4001;
 /** Answers the sales that are asked for so, or those that `isRefused` picks by their count. */

@@ -1,12 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { Dice } from '#sandbox/dice.ts';
 import { EngineRig } from '#sandbox/engine-rig.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { steamItem } from '#sandbox/steam/items.ts';
 import { accountId, MINUTE, SECOND } from '#sandbox/steam/market/desk.ts';
-
-vi.setConfig({ testTimeout: 120_000 });
 
 const DONE_AT_PRICE = `
   SELECT action.id, item.asset_id AS assetId, action.params_json ->> '$.priceReceiveCents' AS cents

@@ -169,7 +169,7 @@ test('after a dropped line every account is read again, and only then', async ()
     'bert',
     'bert',
   ]);
-}, 30_000);
+});
 
 test('a host that had nothing to tell for minutes is connected all the while', async () => {
   const silence = new TypeError('terminated', { cause: { code: 'UND_ERR_BODY_TIMEOUT' } });

@@ -8,7 +8,6 @@ import { SandboxHost } from '#sandbox/host/server.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import { startApp } from '../start.ts';
 
-vi.setConfig({ testTimeout: 30_000 });
 const patiently = { timeout: 15_000 };
 
 /** Notes its life and what it is asked, takes its time over a purge, and speaks as it leaves. */
@@ -123,13 +122,13 @@ beforeEach(async () => {
   await host.start();
   desk = await openShell();
   await desk.ask(LIST);
-}, 30_000);
+});
 
 afterEach(async () => {
   await Promise.all([desk.close(), host.stop()]);
   vi.restoreAllMocks();
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
-}, 30_000);
+});
 
 test('a host is kept with its token over a restart, and over a visit to this computer', async () => {
   expect(await connect()).toMatchObject({ url: host.url, label: new URL(host.url).host });

@@ -196,7 +196,7 @@ test('"Price" orders kinds in the base currency, keeps its order from page to pa
   expect((await pageOf('price')).names).toEqual([B, A, C]);
   expect((await pageOf('name', { cursor: byName.cursor, pageSize: 1 })).names).toEqual([B]);
   expect(host.status()).toMatchObject({ reads: 3, fillTotal: 0 });
-}, 30_000);
+});
 
 test('a tile tells what its stickers add', async () => {
   const rifle = itemNamed('5', FIELD_TESTED);
@@ -206,7 +206,7 @@ test('a tile tells what its stickers add', async () => {
   expect(await ask({ type: 'inventory.page', accountIds })).toMatchObject({
     rows: [{ appliedValue: { added: { native: { cents: 84 } }, stickers: { same: true } } }],
   });
-}, 30_000);
+});
 
 describe('an item', () => {
   test("is watched in the account's own currency where that is another", async () => {

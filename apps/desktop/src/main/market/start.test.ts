@@ -10,9 +10,6 @@ import { startMarketIn } from '#sandbox/prices/shell.ts';
 import { json, page } from '#sandbox/web/simulated-web.ts';
 import { newWorldState, SandboxWorld } from '#sandbox/world.ts';
 
-// Hours pass on the test clock, on a machine that may be busy.
-vi.setConfig({ testTimeout: 30_000 });
-
 const REDLINE = 'AK-47 | Redline (Field-Tested)';
 const NOTHING = new Set<string>();
 const held = (...names: string[]) => names.map((name) => ({ name, weightCents: 0 }));

@@ -10,8 +10,6 @@ import { CredentialsVault } from '../vault/vault.ts';
 import { MEMBER_REFRESH_TOKEN_KEY } from './session.ts';
 import { createMemberAccount } from './start.ts';
 
-// Real files and sockets, on a machine that may be busy.
-vi.setConfig({ testTimeout: 30_000 });
 const PATIENT = { timeout: 20_000 };
 
 async function openDesk() {

@@ -20,9 +20,6 @@ import { type Release, signFeed, THIS_SYSTEM } from './feed.ts';
 import { Installation } from './installation.ts';
 import { nextUpdatePhase, type UpdateEvent, Updater } from './updater.ts';
 
-// Real files and sockets, on a machine that may be busy.
-vi.setConfig({ testTimeout: 30_000 });
-
 const ready = (version: string) => ({ phase: 'ready', version }) as const;
 const downloading = (percent: number) =>
   ({ phase: 'downloading', version: '1.0.0', percent }) as const;

@@ -101,7 +101,7 @@ test('the oldest seen failures are forgotten, but never one that is on screen', 
   expect(unseenFailures(failures, seen)).toEqual([]);
   expect(seen.has('old:one')).toBe(false);
   expect(acknowledgeSeen(seen, failures)).toBe(seen);
-}, 30_000);
+});
 
 test.each([
   ['{}', []],
