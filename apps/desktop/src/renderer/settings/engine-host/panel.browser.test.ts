@@ -1,13 +1,11 @@
 import type { Page } from 'puppeteer-core';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { RemoteHostStatus } from '#shared/answers/engine-host.ts';
 import { tradersDesk } from '../../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../../testing/holdings.ts';
 import { engineListing, listingsOfAllKinds } from '../../testing/listings.ts';
 import { seriousFaults, setStage, textsOf } from '../../testing/stage.ts';
 import { StandIn } from '../../testing/stand-in.ts';
-
-vi.setConfig({ testTimeout: 120_000 });
 
 const stage = setStage();
 const patiently = { timeout: 30_000 };
