@@ -177,6 +177,12 @@ export class EngineRig {
   /** What the desk takes for the time. The world has a clock of its own. */
   readonly deskTime = (): Date => new Date(this.clock.now().getTime() + this.clockIsOffMs);
 
+  /** What the record calls an instant of the world. */
+  recorded(ms = this.clock.now().getTime()): string {
+    const start = this.starts.findLast((one) => one.ms <= ms) ?? { ms: 0, deskMs: 0 };
+    return new Date(ms + start.deskMs - start.ms).toISOString();
+  }
+
   /** The computer's clock is set to so much more than the time. */
   setDeskClock(offMs: number): void {
     this.clockIsOffMs = offMs;

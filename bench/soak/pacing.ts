@@ -61,7 +61,7 @@ export const pacing: Area = ({ rig, ask, random }) => {
           const ref = accountRef('csfloat-inventory');
           void rig.services.reads.need('trader1', {
             ref,
-            startedAfter: rig.clock.text(),
+            startedAfter: rig.recorded(),
             priority: 'person',
           });
         },

@@ -139,7 +139,7 @@ export class ListingsJudge {
     }
     const madeBy = new Map<string, Listing[]>();
     for (const listing of listings.filter(({ id }) => !this.elsewhere.has(id))) {
-      const madeAt = new Date(listing.createdMs).toISOString();
+      const madeAt = this.rig.recorded(listing.createdMs);
       const request = sent.findLast(
         ({ assetId, firstAt }) => assetId === listing.assetId && firstAt <= madeAt,
       );

@@ -57,7 +57,7 @@ export const storage: Area = ({ rig, ask, pick, random, commandId: newCommandId 
           if (commandId === undefined) return;
           ask({ type: 'command.stop', commandId });
           const isStopped = rig.database.command(commandId)?.state === 'STOPPED';
-          if (isStopped && !stoppedAt.has(commandId)) stoppedAt.set(commandId, rig.clock.text());
+          if (isStopped && !stoppedAt.has(commandId)) stoppedAt.set(commandId, rig.recorded());
         },
       },
       gameFailsMoves: {
