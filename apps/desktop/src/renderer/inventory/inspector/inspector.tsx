@@ -89,6 +89,7 @@ function SingleItem(props: ItemInspectorProps & TabProps & { row: HoldingRow }) 
             accountId={row.accountId}
             marketHashName={row.marketHashName}
             paintWear={row.paintWear}
+            phase={row.skinPhase}
             onOpenItem={hasPage ? onOpenItem : undefined}
           />
         </section>

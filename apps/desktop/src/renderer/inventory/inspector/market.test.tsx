@@ -54,3 +54,16 @@ test.each([
     expect(html.split(' disabled=').length - 1).toBe(disabled);
   },
 );
+
+test('no figure prices a phase, since the book tells none apart', () => {
+  const html = renderToStaticMarkup(
+    <OrderBookLine
+      quote={bookQuote([[998, 1]], 1001)}
+      currency={1}
+      phase="Ruby"
+      onPick={() => {}}
+    />,
+  );
+  expect(html.replace(/<[^>]*>/g, '')).toBe('Bid$9.98Mid$10.00Ask$10.01any phase · USD');
+  expect(html.split(' disabled=').length - 1).toBe(3);
+});

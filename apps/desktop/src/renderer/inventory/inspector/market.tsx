@@ -32,12 +32,14 @@ interface OrderBookLineProps {
   quote: ItemWatchAnswer | undefined;
   /** Of the row that the line prices. */
   currency?: number | null;
+  /** That of the item, if it has one. The book knows only the name, which all phases share. */
+  phase?: string | null;
   /** Makes each figure a button, which hands over what the buyer would pay. */
   onPick?: (cents: number) => void;
 }
 
 /** The top of an item's Steam order book. */
-export function OrderBookLine({ quote, currency = null, onPick }: OrderBookLineProps) {
+export function OrderBookLine({ quote, currency = null, phase, onPick }: OrderBookLineProps) {
   if (!quote) return <Reading title="Reading the Steam order book" />;
   const { book, status, own, converted } = quote;
   if (!book) {
@@ -59,15 +61,20 @@ export function OrderBookLine({ quote, currency = null, onPick }: OrderBookLineP
   const source = own
     ? "The account's own read of the Steam order book, in its wallet's currency"
     : 'Steam order book';
-  const reading = `${source}, read ${relativeTime(book.observedAt)}`;
+  const ofPhases = phase
+    ? '. It is one book for all phases, so its figures are those of the cheapest'
+    : '';
+  const reading = `${source}, read ${relativeTime(book.observedAt)}${ofPhases}`;
   const isLive = liveness(book.observedAt, Date.now()).live;
   const fits = currency === book.currency;
   const isFresh = isPriceable(book);
   const pressing = !isFresh
     ? 'It is older than 15 minutes, so it prices nothing until the book is read again.'
-    : fits
-      ? 'Press to price this row at it, as what the buyer pays.'
-      : `This row is priced in ${currencyCodeOf(currency) || 'another currency'}, so it cannot take the figure as typed.`;
+    : phase
+      ? `Type what this ${phase} is worth.`
+      : fits
+        ? 'Press to price this row at it, as what the buyer pays.'
+        : `This row is priced in ${currencyCodeOf(currency) || 'another currency'}, so it cannot take the figure as typed.`;
 
   return (
     <div className="book-line">
@@ -92,7 +99,7 @@ export function OrderBookLine({ quote, currency = null, onPick }: OrderBookLineP
             key={id}
             type="button"
             title={cents === null ? title : `${title} ${pressing}`}
-            disabled={cents === null || !fits || !isFresh}
+            disabled={cents === null || !fits || !isFresh || Boolean(phase)}
             onClick={() => cents !== null && isPriceable(book) && onPick(cents)}
           >
             {figure}
@@ -105,6 +112,7 @@ export function OrderBookLine({ quote, currency = null, onPick }: OrderBookLineP
       })}
       <span className="source" title={reading}>
         <i className="dot" data-tone={isLive ? 'positive' : 'quiet'} />
+        {phase && 'any phase · '}
         {currencyCodeOf(book.currency)}
       </span>
     </div>
@@ -140,8 +148,14 @@ export function fairCentsAt({ fairPrice }: CurveDocument, float: number): number
   return price === null ? null : centsOfUnits(price);
 }
 
+interface FloatPriceProps {
+  name: string;
+  float: number;
+  phase: string | null;
+}
+
 /** What an item is worth on CSFloat at its own float. */
-function FloatPriceLine({ name, float }: { name: string; float: number }) {
+function FloatPriceLine({ name, float, phase }: FloatPriceProps) {
   const [curve, setCurve] = useState<{ name: string; doc: CurveDocument | null } | null>(null);
   useNewest([name], (whileNewest) => {
     void engine
@@ -160,11 +174,12 @@ function FloatPriceLine({ name, float }: { name: string; float: number }) {
       </Missing>
     );
   }
-  const title = `Kestrova's CSFloat float curve at this item's float, ${float.toFixed(4)}: what it is worth on CSFloat, in ${doc.currency}. An estimate, never a price that is sent.`;
+  const title = `Kestrova's CSFloat float curve at this item's float, ${float.toFixed(4)}: what it is worth on CSFloat, in ${doc.currency}. An estimate, never a price that is sent.${phase ? ' It is one curve for all phases.' : ''}`;
   return (
     <Explained className="book-line" title={title}>
       <VenueMark venue="csfloat" size={12} title={title} />≈ {formatAmount(cents, doc.currency)}
       <InBase cents={cents} currency={doc.currency} />
+      {phase && <span className="quiet">any phase</span>}
     </Explained>
   );
 }
@@ -173,6 +188,7 @@ interface InspectorMarketProps {
   accountId: string;
   marketHashName: string;
   paintWear: number | null;
+  phase: string | null;
   onOpenItem?: (marketHashName: string) => void;
 }
 
@@ -181,15 +197,18 @@ export function InspectorMarket({
   accountId,
   marketHashName: name,
   paintWear,
+  phase,
   onOpenItem,
 }: InspectorMarketProps) {
   const books = useOrderBooks([{ accountId, name }], true);
   const hasMaker = useMakerServices();
   return (
     <div className="inspector-market">
-      <OrderBookLine quote={books.get(bookKey(accountId, name))} />
+      <OrderBookLine quote={books.get(bookKey(accountId, name))} phase={phase} />
       <div className="estimate">
-        {hasMaker && paintWear !== null && <FloatPriceLine name={name} float={paintWear} />}
+        {hasMaker && paintWear !== null && (
+          <FloatPriceLine name={name} float={paintWear} phase={phase} />
+        )}
         {onOpenItem && (
           <Button size="sm" variant="ghost" icon="trending-up" onClick={() => onOpenItem(name)}>
             Item page

@@ -137,7 +137,9 @@ function Pick(props: PickProps) {
             value={row.appliedValue}
             onOpen={props.onOpenItem}
           />
-          {marketHashName && <LiveBook accountId={accountId} name={marketHashName} />}
+          {marketHashName && (
+            <LiveBook accountId={accountId} name={marketHashName} phase={row.skinPhase} />
+          )}
           <Lock row={row} />
           <Caption icon="info">{onItsOwn(props.verdict)}</Caption>
           <ItemMoreDetails row={row} accounts={accounts} units={units} />
@@ -147,7 +149,7 @@ function Pick(props: PickProps) {
   );
 }
 
-function LiveBook(book: { accountId: string; name: string }) {
+function LiveBook(book: { accountId: string; name: string; phase: string | null }) {
   const books = useOrderBooks([book], true);
-  return <OrderBookLine quote={books.get(bookKey(book.accountId, book.name))} />;
+  return <OrderBookLine quote={books.get(bookKey(book.accountId, book.name))} phase={book.phase} />;
 }

@@ -69,6 +69,7 @@ export const DockRow = memo(function DockRow(props: DockRowProps) {
           <OrderBookLine
             quote={props.quote}
             currency={currency}
+            phase={entry.phase}
             onPick={(cents) => setPrice(dollars(cents), 'buyer')}
           />
         )}
