@@ -242,7 +242,8 @@ export function InventoryView({
         inspector={
           <ItemInspector
             {...forInspector}
-            accountIds={accountIds}
+            // An item of an account that is out of view is shown with its owner.
+            accountIds={concerned}
             accounts={accounts}
             units={units}
             pick={pick}

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { InventoryFilter } from '#shared/commands/types.ts';
 import { setUpByAccount, venueOffer } from '../lib/marketplaces.ts';
 import { compareNames } from '../lib/words/names.ts';
 import {
@@ -10,7 +11,14 @@ import {
   venuesFor,
 } from './actions.ts';
 import { isDisplayOnly, lockOf } from './holding.ts';
-import { EMPTY_SELECTION, pressTile, selectionQuantity, withPage, withRow } from './selection.ts';
+import {
+  EMPTY_SELECTION,
+  mayStandFor,
+  pressTile,
+  selectionQuantity,
+  withPage,
+  withRow,
+} from './selection.ts';
 import { buildCommand } from './submit.ts';
 import { holding } from './testing.ts';
 import { groupOf, groupsFor, intersect } from './verdicts.ts';
@@ -207,6 +215,25 @@ test('a frozen selection is replaced by the first gesture, and nonsense changes 
   expect(withRow(frozen, row, 1)).not.toHaveProperty('manifest');
   expect([withRow(frozen, row, 1.5), withRow(frozen, row, 4)]).toEqual([frozen, frozen]);
   expect(selectionQuantity(withPage([row]))).toBe(3);
+});
+
+test.each([
+  ['the list it was frozen from', {}, { chips: [] }, true],
+  ['a part of that list', {}, { chips: [], location: 'MAIN' }, true],
+  ['another list', { location: 'CASKET' }, { chips: [] }, false],
+  ['a group that was frozen', { matchKeys: ['kind'] }, { chips: [] }, true],
+  ['another group', { matchKeys: ['other'] }, { chips: [] }, false],
+] as const)('an item stands for a frozen set or not, seen in %s', (_where, found, list, may) => {
+  const counts = { handles: 2000, quantity: 2000 };
+  const filter = { chips: [], ...found } as InventoryFilter;
+  const set = { token: 't', revision: 1, counts, accountIds: ['anna'], filter };
+  const stands = (changes: Parameters<typeof holding>[0]) =>
+    mayStandFor(set, holding({ matchKey: 'kind', ...changes }), list as InventoryFilter);
+  expect([stands({}), stands({ accountId: 'ben' }), stands({ cannotTrade: 1 })]).toEqual([
+    may,
+    false,
+    false,
+  ]);
 });
 
 test('names stand in the order a person expects', () => {

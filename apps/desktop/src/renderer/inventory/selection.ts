@@ -1,5 +1,5 @@
 import type { InventoryFilter } from '#shared/commands/types.ts';
-import type { HoldingRow } from './holding.ts';
+import { type HoldingRow, isDisplayOnly } from './holding.ts';
 
 /** A set of holdings that the engine keeps, so that later changes do not add to it. */
 export interface FrozenSelection {
@@ -12,14 +12,23 @@ export interface FrozenSelection {
   filter: InventoryFilter;
 }
 
-/** Whether an item of a list is in the frozen set, as far as the window can tell. */
+/**
+ * Whether an item of a list is in the frozen set, as far as the window can tell: the list is narrowed by
+ * all that the set was found by.
+ */
 export function mayStandFor(
   { accountIds, filter }: FrozenSelection,
   row: HoldingRow,
   listFilter: InventoryFilter,
 ): boolean {
+  const isMet = ([field, asked]: [string, unknown]) => {
+    // A group was frozen from a list that shows others too.
+    if (field === 'matchKeys') return filter.matchKeys?.includes(row.matchKey);
+    const text = JSON.stringify(asked);
+    return text === '[]' || text === JSON.stringify(Reflect.get(listFilter, field));
+  };
   return (
-    accountIds.includes(row.accountId) && JSON.stringify(filter) === JSON.stringify(listFilter)
+    accountIds.includes(row.accountId) && !isDisplayOnly(row) && Object.entries(filter).every(isMet)
   );
 }
 

@@ -14,7 +14,7 @@ import { itemName } from '../units.ts';
 const MOST_ASKED_PER_ACCOUNT = 100;
 
 export interface VerdictFacts {
-  /** The accounts in view. */
+  /** The accounts in view, and those of the pick. */
   accountIds: readonly string[];
   accounts: readonly AccountCard[];
   units: readonly StorageUnitRow[];
