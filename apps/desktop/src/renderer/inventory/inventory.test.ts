@@ -217,18 +217,18 @@ test('a frozen selection is replaced by the first gesture, and nonsense changes 
   expect(selectionQuantity(withPage([row]))).toBe(3);
 });
 
-test.each([
+test.each<[string, InventoryFilter, InventoryFilter, boolean]>([
   ['the list it was frozen from', {}, { chips: [] }, true],
   ['a part of that list', {}, { chips: [], location: 'MAIN' }, true],
   ['another list', { location: 'CASKET' }, { chips: [] }, false],
   ['a group that was frozen', { matchKeys: ['kind'] }, { chips: [] }, true],
   ['another group', { matchKeys: ['other'] }, { chips: [] }, false],
-] as const)('an item stands for a frozen set or not, seen in %s', (_where, found, list, may) => {
+])('an item stands for a frozen set or not, seen in %s', (_where, found, list, may) => {
   const counts = { handles: 2000, quantity: 2000 };
-  const filter = { chips: [], ...found } as InventoryFilter;
+  const filter = { chips: [], ...found };
   const set = { token: 't', revision: 1, counts, accountIds: ['anna'], filter };
   const stands = (changes: Parameters<typeof holding>[0]) =>
-    mayStandFor(set, holding({ matchKey: 'kind', ...changes }), list as InventoryFilter);
+    mayStandFor(set, holding({ matchKey: 'kind', ...changes }), list);
   expect([stands({}), stands({ accountId: 'ben' }), stands({ cannotTrade: 1 })]).toEqual([
     may,
     false,
