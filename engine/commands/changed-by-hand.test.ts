@@ -80,6 +80,20 @@ test.each(['before the press', 'at work'] as const)(
   },
 );
 
+test('an item that its owner puts away before its turn to be listed is not taken for gone', async () => {
+  const many = Array.from({ length: 12 }, (_, at) => String(201 + at));
+  const desk = await openDesk({ anna: many.map((id) => rifle(id)) });
+  const { rig, submit, members, hops, state } = desk;
+  const owner = new Owner(rig.world.steam, 'anna');
+  const commandId = await submit('LIST', members(many, TERMS.LIST));
+  await rig.clock.forward(60);
+  await rig.during(Promise.all(many.map((id) => owner.store(id, BOX))));
+  await rig.until(() => state(commandId) === 'PARTIAL');
+  // The first of them were out at once, and Steam refuses those in its own words.
+  const refused = hops(commandId).filter((hop) => hop.startsWith('LIST FAILED: Item '));
+  expect(new Set(refused)).toEqual(new Set(['LIST FAILED: Item lies in a storage unit']));
+});
+
 test('what lies in another storage unit than the desk knew is fetched from there', async () => {
   const move = async (owner: Owner) => {
     await owner.fetch(CHANGED);

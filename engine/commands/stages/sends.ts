@@ -3,6 +3,7 @@ import { later } from '#engine/db/instants.ts';
 import { accountRef, marketRef, type SurfaceRef, walletRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { evidenceGrade } from '#engine/db/work/evidence.ts';
+import { looksForMissing } from '#engine/db/work/missing.ts';
 import { ObservationRequired } from '#engine/db/work/preconditions.ts';
 import { CircuitOpen } from '#engine/kernel/breaker.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
@@ -123,6 +124,11 @@ function waitsForRead(
     return true;
   }
   if (hop.kind === 'EDIT_PRICE') return false;
+  // Of what its owner puts away meanwhile, the game tells only that it left the inventory.
+  const item = database.itemByLocalId(hop.account_id, hop.local_id ?? '');
+  const looks = item?.location === 'MISSING' ? looksForMissing(database, item) : [];
+  round.waiting.add(...looks);
+  if (looks.length > 0) return true;
   const lacking = staleCsfloatRead(database, hop.account_id, 'steam-list', now());
   const reason = lacking?.needsPerson ? lacking.refusal : null;
   if (hop.state === 'QUEUED' && hop.reason !== reason) steps.update(hop.id, { reason }, now());
