@@ -96,7 +96,7 @@ export class Wishes {
       const last = wishes.findLast(isTaken);
       if (!last || (this.moved.get(serial) ?? 0) >= last.askedMs) return [];
       const end = endOf.get(last) ?? '';
-      const askedAt = new Date(last.askedMs).toISOString();
+      const askedAt = this.rig.recorded(last.askedMs);
       if (end === 'stopped' || raw.prepare(LATER_WORK).get({ ...last, askedAt })) return [];
       const place = this.placeOtherThan(serial, last);
       if (place === undefined || EXCUSES.test(end)) return [];
