@@ -90,7 +90,8 @@ export class EngineRig {
   readonly starts: { ms: number; deskMs: number }[] = [];
   readonly onRestart = new Set<() => void>();
   readonly checkouts: CheckoutWindows;
-  private readonly folder = mkdtempSync(join(tmpdir(), 'kestrova-rig-'));
+  /** Where the record lies. */
+  readonly folder = mkdtempSync(join(tmpdir(), 'kestrova-rig-'));
   private equipment: Equipment = {};
   private clockIsOffMs = 0;
   private life: EngineLife;

@@ -1,7 +1,9 @@
 import crypto from 'node:crypto';
 import { syncBuiltinESMExports } from 'node:module';
+import { filesTelling } from '#sandbox/desk/leaks.ts';
 import { Dice } from '#sandbox/dice.ts';
 import { EngineRig } from '#sandbox/engine-rig.ts';
+import { secretsOf } from '#sandbox/secrets.ts';
 import { type SteamAccount, steamAccount } from '#sandbox/steam/accounts.ts';
 import { STORAGE_UNIT, type SteamItem, steamItem } from '#sandbox/steam/items.ts';
 import type { SteamLanguage } from '#sandbox/steam/languages.ts';
@@ -17,6 +19,8 @@ const HOUR_MS = 60 * MINUTE_MS;
 const LOOK_EVERY_MS = 30 * MINUTE_MS;
 const LONGEST_REST_MS = 24 * HOUR_MS;
 const TELLS = 20;
+/** What people type, and the first of thousands of cookies, which the same code handles. */
+const SECRETS_SOUGHT = 200;
 
 const FAULTS_OF_READS: WebFault[] = ['lost', 'limited', 'down', 'old', 'cut'];
 const FAULTS_OF_CHANGES: WebFault[] = [
@@ -136,10 +140,13 @@ class Soak {
 
   async run(): Promise<SoakReport> {
     const { rig, report } = this;
+    const secrets = secretsOf(rig.world);
     await rig.connect();
     await this.lookAtEverything();
     await this.trade();
     report.faults.push(...(await this.comeToRest()));
+    const telling = filesTelling(rig.folder, secrets().slice(0, SECRETS_SOUGHT));
+    report.faults.push(...telling.map((file) => `${file} holds a secret in the clear`));
     const ends = rig.database.raw.prepare(
       `SELECT kind || ' ' || state, COUNT(*) FROM action GROUP BY 1 ORDER BY 1`,
     );
