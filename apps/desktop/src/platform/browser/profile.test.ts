@@ -61,7 +61,7 @@ test('each browser has a profile of its own, and a snap has it where it may writ
     'Google/Chrome/Application/chrome.exe',
     'google-chrome-stable',
     'Chromium/Application/chrome.exe',
-    'chromium',
+    'bin/chromium',
   ];
   expect(names.map((name) => basename(folderOf(name)))).toEqual([
     'browser-edge',
