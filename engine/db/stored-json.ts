@@ -17,6 +17,11 @@ export function fieldsOf(value: unknown): Fields {
   return isObject(value) ? value : {};
 }
 
+/** The rows of a list; none of anything else. */
+export function rowsOf(value: unknown): Fields[] {
+  return Array.isArray(value) ? value.map(fieldsOf) : [];
+}
+
 export function parseJsonObject(text: string | null | undefined): Fields {
   return fieldsOf(parseJson(text));
 }

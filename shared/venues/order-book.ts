@@ -1,3 +1,4 @@
+import { CS2 } from '#shared/venues/steam-web.ts';
 import { STEAM_MARKET_HOST } from '../hosts.ts';
 import { type Fields, isObject } from '../json.ts';
 
@@ -29,7 +30,7 @@ export function unknown(detail: string): Parsed<never> {
 
 /** How the Community Market's own pages name an item of the game in a query. */
 export function itemQuery(name: string): string {
-  return encodeURIComponent(JSON.stringify([730, name]));
+  return encodeURIComponent(JSON.stringify([CS2, name]));
 }
 
 export function orderBookUrl(name: string): string {

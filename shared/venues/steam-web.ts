@@ -2,6 +2,9 @@ import { STEAM_MARKET_HOST } from '../hosts.ts';
 
 export const STEAM_COMMUNITY = `https://${STEAM_MARKET_HOST}`;
 
+/** Counter-Strike 2 among Steam's apps. */
+export const CS2 = 730;
+
 export interface SteamRequest {
   /** Path of the Community's page that would send it. The Web API is asked from nowhere. */
   from?: string;

@@ -7,6 +7,7 @@ import { misplaced } from '#engine/db/work/place-for.ts';
 import { mainInventoryCapacity as transferRoom } from '#engine/db/work/preconditions.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type { TransferBlock, TransferPlan } from '#shared/answers/transfers.ts';
+import { CS2 } from '#shared/venues/steam-web.ts';
 import { assetRestrictions, itemRestriction } from './restrictions.ts';
 
 const transferAssetsPerSource = 200;
@@ -232,7 +233,7 @@ export class TransferPlanner {
 
 export function assetOf(item: ItemRow, assetId: string): TransferAsset {
   return {
-    appId: 730,
+    appId: CS2,
     contextId: '2',
     assetId,
     quantity: 1,

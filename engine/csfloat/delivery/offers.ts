@@ -3,6 +3,7 @@ import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { accountRef } from '#engine/db/reads/surfaces.ts';
 import { endedOfferStateCodes, type TradeOfferRow } from '#engine/db/trades/offers.ts';
 import { actionAnsweredAt, observationWatermark, provesAction } from '#engine/db/work/evidence.ts';
+import { CS2 } from '#shared/venues/steam-web.ts';
 import type { Delivery } from './hops.ts';
 
 /** Steam's list of offers may lag behind a send by so long. */
@@ -81,7 +82,7 @@ export function matchesOffer(delivery: Delivery, offerId: string): boolean {
   const { context, accountId } = delivery;
   const [line, ...more] = context.steamTrades.offerLines(accountId, offerId, 'GIVE');
   const asked = context.steamTrades.offerLines(accountId, offerId, 'RECEIVE');
-  const isItem = line?.app_id === 730 && line.context_id === '2';
+  const isItem = line?.app_id === CS2 && line.context_id === '2';
   const isSold = isItem && delivery.assetIds.includes(line.asset_id);
   return isSold && line.quantity === 1 && more.length + asked.length === 0;
 }

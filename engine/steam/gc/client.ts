@@ -10,11 +10,8 @@ import type {
   GcStorageUnit,
 } from '#shared/venues/gc-session.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
-import {
-  type CoordinatorItem,
-  CS2,
-  type OpenCoordinatorClient,
-} from '../libraries/coordinator-client.ts';
+import { CS2 } from '#shared/venues/steam-web.ts';
+import type { CoordinatorItem, OpenCoordinatorClient } from '../libraries/coordinator-client.ts';
 import type { SteamClient } from '../libraries/steam-client.ts';
 import type { SteamClientPool } from '../session/client-pool.ts';
 import { type Connected, GcAccount } from './account.ts';

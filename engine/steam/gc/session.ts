@@ -1,10 +1,10 @@
 import type { Clock } from '#engine/kernel/clock.ts';
 import { errorText } from '#shared/errors.ts';
-import {
-  type CoordinatorClient,
-  type CoordinatorItem,
-  CS2,
-  type OpenCoordinatorClient,
+import { CS2 } from '#shared/venues/steam-web.ts';
+import type {
+  CoordinatorClient,
+  CoordinatorItem,
+  OpenCoordinatorClient,
 } from '../libraries/coordinator-client.ts';
 import type { SteamClient } from '../libraries/steam-client.ts';
 import { tokenRefusal } from '../libraries/tokens.ts';

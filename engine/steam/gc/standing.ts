@@ -1,7 +1,7 @@
 import type { Clock } from '#engine/kernel/clock.ts';
 import { errorText } from '#shared/errors.ts';
 import type { GcConnectionStatus } from '#shared/venues/gc-session.ts';
-import { CS2 } from '../libraries/coordinator-client.ts';
+import { CS2 } from '#shared/venues/steam-web.ts';
 import type { SteamError } from '../libraries/steam-client.ts';
 import { GameCoordinatorEventQueue } from './event-queue.ts';
 

@@ -1,4 +1,5 @@
 import type { EventEmitter } from 'node:events';
+import { CS2 } from '#shared/venues/steam-web.ts';
 import { loadLibrary } from './load-library.ts';
 import type { SteamClient } from './steam-client.ts';
 
@@ -55,7 +56,6 @@ export interface CoordinatorClient extends EventEmitter<CoordinatorClientEvents>
 
 export type OpenCoordinatorClient = (steam: SteamClient) => CoordinatorClient;
 
-export const CS2 = 730;
 const WELCOME = 4004;
 /** The field of the welcome that brings what the account owns. */
 const OWNED = 3;

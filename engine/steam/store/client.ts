@@ -8,8 +8,8 @@ import type {
   StoreAnswer,
   StorePurchaseRequest,
 } from '#shared/venues/steam-store.ts';
+import { CS2 } from '#shared/venues/steam-web.ts';
 import { type GameCoordinatorClient, notConnected, withoutProof } from '../gc/client.ts';
-import { CS2 } from '../libraries/coordinator-client.ts';
 import type { SteamClient } from '../libraries/steam-client.ts';
 import { Pending, within } from '../pending.ts';
 import type { SteamClientPool } from '../session/client-pool.ts';

@@ -16,8 +16,7 @@ import type {
   TradeOffersPage,
   TradeUrl,
 } from '#shared/venues/steam-trades.ts';
-import { STEAM_COMMUNITY } from '#shared/venues/steam-web.ts';
-import { CS2 } from '../libraries/coordinator-client.ts';
+import { CS2, STEAM_COMMUNITY } from '#shared/venues/steam-web.ts';
 import { type SignedInWeb, sendsToLogin } from '../session/signed-in-web.ts';
 import { classifyOfferAnswer, type OfferOperation } from './offer-answers.ts';
 import {

@@ -1,5 +1,6 @@
-import { fieldsOf, wholeOrNull } from '#engine/db/stored-json.ts';
+import { fieldsOf, rowsOf } from '#engine/db/stored-json.ts';
 import { type Fields, isObject } from '#shared/json.ts';
+import { countIn, wholeNumberIn } from '#shared/venues/order-book.ts';
 import type {
   ExecutedTradeRecord,
   HoldDurations,
@@ -10,7 +11,7 @@ import type {
   TradeOfferRecord,
   TradeOffersPage,
 } from '#shared/venues/steam-trades.ts';
-import { CS2 } from '../libraries/coordinator-client.ts';
+import { CS2 } from '#shared/venues/steam-web.ts';
 
 // Steam's answers about trades, as records. One bad row fails its page: a page with a row left
 // out would be taken for proof that the row is gone.
@@ -27,18 +28,8 @@ function textOf(value: unknown): string | undefined {
   return value === undefined || value === null || value === '' ? undefined : String(value);
 }
 
-/** Steam writes some numbers as texts. */
-function integerOf(value: unknown): number | null {
-  return wholeOrNull(typeof value === 'string' && value.trim() !== '' ? Number(value) : value);
-}
-
-function countOf(value: unknown): number | null {
-  const count = wholeOrNull(value);
-  return count !== null && count >= 0 ? count : null;
-}
-
 function requireInteger(row: Fields, field: string): number {
-  const value = integerOf(row[field]);
+  const value = wholeNumberIn(row[field]);
   if (value === null) throw new Error(`Trade field ${field} is not an integer`);
   return value;
 }
@@ -47,10 +38,6 @@ function timeOf(seconds: unknown): string | undefined {
   if (typeof seconds !== 'number' || !(seconds > 0)) return undefined;
   const time = new Date(seconds * 1000);
   return Number.isNaN(time.getTime()) ? undefined : time.toISOString();
-}
-
-function rowsOf(list: unknown): Fields[] {
-  return Array.isArray(list) ? list.map(fieldsOf) : [];
 }
 
 function isListOrAbsent(value: unknown): boolean {
@@ -74,7 +61,7 @@ function describerOf(descriptions: unknown): Describe {
 }
 
 function assetOf(row: Fields, describe: Describe): TradeAsset {
-  const quantity = integerOf(row.amount) ?? 0;
+  const quantity = wholeNumberIn(row.amount) ?? 0;
   const assetId = textOf(row.assetid);
   const contextId = textOf(row.contextid);
   if (quantity < 1 || assetId === undefined || contextId === undefined) {
@@ -111,7 +98,7 @@ function responseOf(body: unknown, method: string): Fields {
 
 export function readHoldDurations(body: unknown): HoldDurations {
   const response = fieldsOf(fieldsOf(body).response);
-  const secondsOf = (side: unknown) => countOf(fieldsOf(side).escrow_end_duration_seconds);
+  const secondsOf = (side: unknown) => countIn(fieldsOf(side).escrow_end_duration_seconds);
   const mySeconds = secondsOf(response.my_escrow);
   const theirSeconds = secondsOf(response.their_escrow);
   if (mySeconds === null || theirSeconds === null) {
@@ -138,7 +125,7 @@ export function readInventoryPage(
   cursor: string | undefined,
 ): TradeInventoryPage {
   const page = fieldsOf(body);
-  const total = countOf(page.total_inventory_count);
+  const total = countIn(page.total_inventory_count);
   const isWellFormed =
     page.success === 1 &&
     isListOrAbsent(page.assets) &&
@@ -182,7 +169,7 @@ export function readOffersPage(body: unknown): TradeOffersPage {
   if (!isListOrAbsent(sent) || !isListOrAbsent(received)) {
     throw new Error('Malformed trade offers bucket');
   }
-  const nextCursor = countOf(response.next_cursor ?? 0);
+  const nextCursor = countIn(response.next_cursor ?? 0);
   if (nextCursor === null) throw new Error('Malformed trade offers cursor');
   const describe = describerOf(response.descriptions);
   return {
@@ -213,7 +200,7 @@ function offerOf(
     raw: row,
     ...given({
       tradeId: textOf(row.tradeid),
-      confirmationMethod: wholeOrNull(row.confirmation_method),
+      confirmationMethod: wholeNumberIn(row.confirmation_method),
       escrowUntil: timeOf(row.escrow_end_date),
       expiresAt: timeOf(row.expiration_time),
       settlementDate: timeOf(row.settlement_date),
@@ -225,7 +212,7 @@ function offerOf(
 export function readHistoryPage(body: unknown, isFirstPage: boolean): TradeHistoryPage {
   const response = responseOf(body, 'GetTradeHistory');
   const { trades, more } = response;
-  const totalTrades = countOf(response.total_trades);
+  const totalTrades = countIn(response.total_trades);
   if (!isListOrAbsent(trades)) throw new Error('Malformed trade history bucket');
   if (trades === undefined && totalTrades !== 0) {
     throw new Error(

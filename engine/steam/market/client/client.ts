@@ -9,8 +9,7 @@ import { LARGEST_CENTS } from '#shared/money/fees.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { orderBookUrl, parseOrderBook } from '#shared/venues/order-book.ts';
 import type { BillingAddress, BuyOrderRequest, MarketWallet } from '#shared/venues/steam-market.ts';
-import { STEAM_COMMUNITY, type SteamRequest } from '#shared/venues/steam-web.ts';
-import { CS2 } from '../../libraries/coordinator-client.ts';
+import { CS2, STEAM_COMMUNITY, type SteamRequest } from '#shared/venues/steam-web.ts';
 import {
   actionAnswer,
   buyOrderAnswer,

@@ -1,5 +1,6 @@
-import { fieldsOf } from '#engine/db/stored-json.ts';
+import { fieldsOf, rowsOf } from '#engine/db/stored-json.ts';
 import { type Fields, isObject } from '#shared/json.ts';
+import { countIn } from '#shared/venues/order-book.ts';
 import type {
   BuyOrderStatus,
   MarketBuyOrder,
@@ -11,7 +12,7 @@ import type {
   MarketListingsPage,
   TradeFeeTaxRate,
 } from '#shared/venues/steam-market.ts';
-import { CS2 } from '../../libraries/coordinator-client.ts';
+import { CS2 } from '#shared/venues/steam-web.ts';
 
 // Steam writes the same member as a number on one page and as a text on the next.
 
@@ -23,13 +24,8 @@ export interface JsonAnswer {
 
 export const isSuccess = (status: number): boolean => status >= 200 && status < 300;
 
-const rowsOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.map(fieldsOf) : []);
-
 const filledText = (value: unknown): string | undefined =>
   typeof value === 'string' && value !== '' ? value : undefined;
-
-const isCount = (value: unknown): value is number =>
-  Number.isSafeInteger(value) && (value as number) >= 0;
 
 /** As a number, without taking null or an empty text for 0. */
 const numberOf = (value: unknown): number =>
@@ -95,9 +91,10 @@ function buyOrderOf(row: Fields): MarketBuyOrder {
 
 export function readHistoryPage({ status, body }: JsonAnswer, start: number): MarketHistoryPage {
   const page = fieldsOf(body);
-  const { success, events, total_count: totalCount } = page;
+  const { success, events } = page;
+  const totalCount = countIn(page.total_count);
   const succeeded = isSuccess(status) && (success === true || success === 1);
-  if (!succeeded || !Array.isArray(events) || !isCount(totalCount)) {
+  if (!succeeded || !Array.isArray(events) || totalCount === null) {
     throw new Error(`myhistory failed or malformed: HTTP ${status}`);
   }
   return {
@@ -142,7 +139,13 @@ function historyEventOf(event: Fields, page: Fields): MarketHistoryEvent {
 }
 
 /** Steam will not go further back, or not answer this route for the account at all. */
-export const HISTORY_QUERY_REFUSED = 'query-my-history-refused';
+export class HistoryQueryRefused extends Error {
+  override readonly name = 'HistoryQueryRefused';
+
+  constructor() {
+    super('query-my-history-refused');
+  }
+}
 
 const INVALID_PARAMETER = 8;
 
@@ -153,7 +156,7 @@ export function readHistoryActionsPage(
 ): MarketHistoryActionsPage {
   const { eResult, bMore: more, rgEvents } = fieldsOf(fieldsOf(body).data);
   if (status === 400 && numberOf(eResult) === INVALID_PARAMETER) {
-    throw new Error(HISTORY_QUERY_REFUSED);
+    throw new HistoryQueryRefused();
   }
   if (!isSuccess(status)) throw new Error(`QueryMyHistory failed: HTTP ${status}`);
   if (numberOf(eResult) !== 1 || typeof more !== 'boolean' || !Array.isArray(rgEvents)) {
@@ -163,10 +166,12 @@ export function readHistoryActionsPage(
 }
 
 function historyActionOf(event: Fields): MarketHistoryAction {
-  const { event_type: eventType, time_event: atMs, time_listing: listedMs } = event;
+  const { event_type: eventType } = event;
+  const atMs = countIn(event.time_event);
+  const listedMs = countIn(event.time_listing);
   const listing = fieldsOf(event.listing);
   const listingId = filledText(listing.listingid);
-  if (listingId === undefined || !Number.isInteger(eventType) || !isCount(atMs)) {
+  if (listingId === undefined || !Number.isInteger(eventType) || atMs === null) {
     throw new Error('QueryMyHistory malformed: an event without a listing, a type or a time');
   }
   const listingUnits = numberOf(fieldsOf(listing.asset).original_amount);
@@ -175,7 +180,7 @@ function historyActionOf(event: Fields): MarketHistoryAction {
     listingId,
     eventType: eventType as number,
     occurredAt: new Date(atMs).toISOString(),
-    ...(isCount(listedMs) && listedMs > 0 && { listedAt: new Date(listedMs).toISOString() }),
+    ...(listedMs !== null && listedMs > 0 && { listedAt: new Date(listedMs).toISOString() }),
     ...(Number.isSafeInteger(listingUnits) && { listingUnits }),
     ...(hashName !== undefined && { hashName }),
     raw: event,

@@ -5,7 +5,7 @@ import type { EngineContext } from '#engine/kernel/context.ts';
 import { errorText } from '#shared/errors.ts';
 import { countIn } from '#shared/venues/order-book.ts';
 import type { MarketHistoryAction } from '#shared/venues/steam-market.ts';
-import { HISTORY_QUERY_REFUSED } from '../client/pages.ts';
+import { HistoryQueryRefused } from '../client/pages.ts';
 import { currencyOf } from '../history/money.ts';
 import { afterDeeperPage, firstCoverage, type ListingTimesCoverage, withGap } from './coverage.ts';
 
@@ -109,8 +109,8 @@ export class ListingTimesService {
         const page = await this.page(walk, walk.coverage.depth, DEEPER_PAGE);
         walk.coverage = afterDeeperPage(walk.coverage, page, this.sinceMs);
       } catch (error) {
-        if (!errorText(error).includes(HISTORY_QUERY_REFUSED)) throw error;
-        walk.coverage = { ...walk.coverage, gap: undefined, stopped: HISTORY_QUERY_REFUSED };
+        if (!(error instanceof HistoryQueryRefused)) throw error;
+        walk.coverage = { ...walk.coverage, gap: undefined, stopped: 'query-my-history-refused' };
       }
     }
   }
