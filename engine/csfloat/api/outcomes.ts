@@ -1,4 +1,4 @@
-import { fieldsOf, wholeOrNull } from '#engine/db/stored-json.ts';
+import { fieldsOf, rowsOf, wholeOrNull } from '#engine/db/stored-json.ts';
 import type { Fields } from '#shared/json.ts';
 import type {
   CsfloatReadFailure,
@@ -9,7 +9,7 @@ import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { plainWords } from '#shared/venues/said.ts';
 import { csfloatFallbackWaitMs } from './rate.ts';
 import type { Parser } from './records.ts';
-import { explainCsfloatRefusal, isCsfloatRateLimited, readCsfloatErrorBody } from './refusals.ts';
+import { explainCsfloatRefusal, isPassingRefusal, readCsfloatErrorBody } from './refusals.ts';
 import type { CsfloatAnswer } from './transport.ts';
 
 const REJECTIONS: Readonly<Record<number, 'invalid-key' | 'forbidden' | 'not-found'>> = {
@@ -64,7 +64,7 @@ export function classifyCsfloatWrite(
     return {
       kind: 'DEFINITIVELY_REJECTED',
       reason: explainCsfloatRefusal(refusal, waitMs),
-      ...(isCsfloatRateLimited(refusal) && { retryAfterMs: waitMs ?? csfloatFallbackWaitMs }),
+      ...(isPassingRefusal(refusal) && { retryAfterMs: waitMs ?? csfloatFallbackWaitMs }),
       raw: { status, ...(refusal.code !== null && { code: refusal.code }) },
     };
   }
@@ -120,8 +120,9 @@ function returnedListingOf({ listingId, priceCents, state }: Fields): ReturnedLi
 
 /** The trades that an answer to an acceptance names as pending. */
 export function pendingTradeIds({ data }: Fields): unknown[] {
-  const trades = Array.isArray(data) ? data.map(fieldsOf) : [];
-  return trades.filter(({ state }) => state === 'pending').map(({ id }) => id);
+  return rowsOf(data)
+    .filter(({ state }) => state === 'pending')
+    .map(({ id }) => id);
 }
 
 /** CSFloat would not accept a trade together with others, though it may be one alone. */
