@@ -30,22 +30,18 @@ interface Storage {
 
 /** What commands ask of the market service. */
 interface Market extends DiscardMarket {
-  queueSellListingStep(
-    accountId: string,
-    localId: string,
-    priceReceiveCents: number,
-    stepId: string,
-  ): ActionRow;
-  queueDelistStep(accountId: string, listingId: string, stepId: string): ActionRow;
-  queuePriceUpdateStep(
-    accountId: string,
-    localId: string,
-    params: PriceChangeParams,
-    stepId: string,
-  ): ActionRow;
-  executeSellListing(actionId: string): Promise<MutationAnswer>;
-  executeDelist(actionId: string): Promise<MutationAnswer>;
-  executePriceUpdate(actionId: string): Promise<MutationAnswer>;
+  sells: Sender & {
+    queue(accountId: string, localId: string, priceReceiveCents: number, stepId: string): ActionRow;
+  };
+  delists: Sender & { queue(accountId: string, listingId: string, stepId: string): ActionRow };
+  prices: Sender & {
+    queue(accountId: string, localId: string, terms: PriceChangeParams, stepId: string): ActionRow;
+    repairAll(accountId: string): void;
+  };
+}
+
+interface Sender {
+  send(actionId: string): Promise<MutationAnswer>;
 }
 
 export interface CommandNeighbours {

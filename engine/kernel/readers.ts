@@ -152,7 +152,7 @@ function proofOwnersOf(services: Services): Readonly<Record<string, ProofOwner>>
 /** Which service sends a change again that its venue did not take. */
 export function sendersOf(services: () => Services): ReadonlyMap<string, Sender> {
   return new Map<string, Sender>([
-    ['REMOVE_SELL_LISTING', async (id) => services().marketService.executeDelist(id)],
+    ['REMOVE_SELL_LISTING', async (id) => services().marketService.delists.send(id)],
     ['CREATE_BUY_ORDER', async (id) => services().buyOrderService.sendAgain(id)],
     ['CANCEL_BUY_ORDER', async (id) => services().buyOrderService.executeCancel(id)],
   ]);

@@ -152,18 +152,18 @@ function queue(context: CommandContext, hop: StepRow, localId: string): ActionRo
     }
     case 'LIST':
       if (!priceReceiveCents) throw new Error(NO_PRICE);
-      return market.queueSellListingStep(accountId, localId, priceReceiveCents, id);
+      return market.sells.queue(accountId, localId, priceReceiveCents, id);
     case 'DELIST': {
       const open = orders.openSteamListingFor(accountId, localId)?.venue_order_id ?? listingId;
       if (!open) throw new Error(`Item ${localId} has no open listing`);
-      return market.queueDelistStep(accountId, open, id);
+      return market.delists.queue(accountId, open, id);
     }
     case 'EDIT_PRICE': {
       if (!listingId || !priceReceiveCents || fromPriceCents === undefined || !currency) {
         throw new Error(`Item ${localId} has no open listing to change the price of`);
       }
       const change = { listingId, priceReceiveCents, fromPriceCents, currency };
-      return market.queuePriceUpdateStep(accountId, localId, change, id);
+      return market.prices.queue(accountId, localId, change, id);
     }
     default:
       throw new Error(`Not a hop of a Steam command: ${hop.kind}`);

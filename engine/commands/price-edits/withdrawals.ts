@@ -16,11 +16,14 @@ const HELD_MS = 30_000;
 
 /** What withdrawing asks of the market service. */
 export interface DiscardMarket {
-  queuePriceDiscard(change: ActionRow, why: DiscardReason): ActionRow;
-  executePriceDiscard(discardId: string): Promise<unknown>;
-  discardDueAt(discard: ActionRow): number;
-  repairPriceAnswers(accountId: string): void;
-  reviveInterruptedDiscards(accountId: string): void;
+  prices: { repairAll(accountId: string): void };
+  discards: {
+    /** Answers the change's one discard, queued now or earlier. */
+    queue(change: ActionRow, why: DiscardReason): ActionRow;
+    send(discardId: string): Promise<unknown>;
+    dueAt(discard: ActionRow): number;
+    reviveInterrupted(accountId: string): void;
+  };
 }
 
 export function awaitsConfirmation(change: ActionRow | undefined): change is ActionRow {
@@ -51,7 +54,7 @@ export class Withdrawals {
 
   /** Belongs into the transaction that stops their command. The discards go out after it. */
   withdrawOnStop(changes: readonly ActionRow[]): void {
-    for (const change of changes) this.market.queuePriceDiscard(change, 'stopped');
+    for (const change of changes) this.market.discards.queue(change, 'stopped');
     for (const accountId of new Set(changes.map((change) => change.account_id))) {
       void this.sendOwedDiscards(accountId);
     }
@@ -60,19 +63,19 @@ export class Withdrawals {
   /** Takes up what an earlier run of the engine left of the account's price changes. */
   resume(accountId: string): Promise<void> {
     const { database } = this.context;
-    this.market.repairPriceAnswers(accountId);
-    this.market.reviveInterruptedDiscards(accountId);
+    this.market.prices.repairAll(accountId);
+    this.market.discards.reviveInterrupted(accountId);
     for (const hop of this.steps.open(accountId, ['EDIT_PRICE'])) {
       const change = actionOfHop(database, hop);
       const isStopped = database.command(hop.command_id)?.state === 'STOPPED';
-      if (isStopped && awaitsConfirmation(change)) this.market.queuePriceDiscard(change, 'stopped');
+      if (isStopped && awaitsConfirmation(change)) this.market.discards.queue(change, 'stopped');
     }
     return this.sendOwedDiscards(accountId);
   }
 
   /** Withdraws a change that nobody confirmed in time. The caller holds the account's lock. */
   async withdrawOverdue(change: ActionRow): Promise<void> {
-    this.market.queuePriceDiscard(change, 'deadline');
+    this.market.discards.queue(change, 'deadline');
     await this.sendReadyDiscards(change.account_id);
   }
 
@@ -122,10 +125,10 @@ export class Withdrawals {
     for (const discard of this.readyDiscards(accountId)) {
       // A discard has few sends, and those of a signed-out account would all be lost.
       if (this.stopped || this.sessions.isSignedOut(accountId)) return;
-      const isDue = this.market.discardDueAt(discard) <= ports.clock.now().getTime();
+      const isDue = this.market.discards.dueAt(discard) <= ports.clock.now().getTime();
       if (isDue && (await this.sendDiscard(discard)) !== 'sent') continue;
       if (database.action(discard.id)?.state === 'READY') {
-        this.wakeDiscardsAt(accountId, this.market.discardDueAt(discard));
+        this.wakeDiscardsAt(accountId, this.market.discards.dueAt(discard));
       }
     }
   }
@@ -142,7 +145,7 @@ export class Withdrawals {
       return 'ended';
     }
     try {
-      await this.market.executePriceDiscard(id);
+      await this.market.discards.send(id);
       return 'sent';
     } catch (error) {
       if (!isReady()) return 'sent';

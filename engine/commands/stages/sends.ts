@@ -5,6 +5,7 @@ import type { ActionRow } from '#engine/db/work/actions.ts';
 import { evidenceGrade } from '#engine/db/work/evidence.ts';
 import { looksForMissing } from '#engine/db/work/missing.ts';
 import { ObservationRequired } from '#engine/db/work/preconditions.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
 import { CircuitOpen } from '#engine/kernel/breaker.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
@@ -144,9 +145,9 @@ function waitsForRead(
 }
 
 function execute({ market }: CommandContext, { id, kind }: ActionRow): Promise<MutationAnswer> {
-  if (kind === 'CREATE_SELL_LISTING') return market.executeSellListing(id);
-  if (kind === 'REMOVE_SELL_LISTING') return market.executeDelist(id);
-  return market.executePriceUpdate(id);
+  if (kind === 'CREATE_SELL_LISTING') return market.sells.send(id);
+  if (kind === 'REMOVE_SELL_LISTING') return market.delists.send(id);
+  return market.prices.send(id);
 }
 
 /** A hop that lacks only a read waits for it. Every other refusal ends it. */
@@ -155,9 +156,8 @@ function notSent(context: CommandContext, round: StageRound, turn: Turn, error: 
   const { hop, action } = turn;
   // Once the record can be written again, all commands are taken up.
   if (isUnwritable(error)) return;
-  const wanted = lackingRead(context, turn, error);
-  if (wanted !== undefined && database.action(action.id)?.state === 'READY') {
-    round.waiting.add(wanted);
+  if (error instanceof ObservationRequired && database.action(action.id)?.state === 'READY') {
+    round.waiting.add(readFor(context, hop, error.want));
     return;
   }
   database.transaction(() => {
@@ -166,21 +166,8 @@ function notSent(context: CommandContext, round: StageRound, turn: Turn, error: 
   });
 }
 
-function lackingRead(
-  context: CommandContext,
-  { hop }: Turn,
-  error: unknown,
-): SurfaceRef | undefined {
-  const { database, now } = context;
-  const isListing = hop.kind === 'LIST';
-  if (error instanceof ObservationRequired) {
-    // While its owner plays, the Community shows what is there.
-    const isPlayed =
-      error.want.surface === 'gc-inventory' && !isGcConnected(context, hop.account_id);
-    return isListing && isPlayed ? accountRef('steam-trade-inventory') : error.want;
-  }
-  if (!isListing) return undefined;
-  // Listing many items takes longer than a look at CSFloat stays fresh.
-  const stale = staleCsfloatRead(database, hop.account_id, 'steam-list', now());
-  return stale?.refusal === errorText(error) ? accountRef(stale.surface) : undefined;
+/** While its owner plays, the Community shows whether an item to be listed is there. */
+function readFor(context: CommandContext, hop: StepRow, want: SurfaceRef): SurfaceRef {
+  const isPlayed = want.surface === 'gc-inventory' && !isGcConnected(context, hop.account_id);
+  return hop.kind === 'LIST' && isPlayed ? accountRef('steam-trade-inventory') : want;
 }

@@ -12,7 +12,7 @@ import {
   storageUnitsRef,
 } from '#engine/db/reads/surfaces.ts';
 import type { ItemLocation } from '#engine/db/schema/alphabets.ts';
-import { AssetEvidenceStore } from '#engine/db/trades/evidence.ts';
+import { communityEvidence } from '#engine/db/trades/evidence.ts';
 import {
   casketRef,
   type EvidenceGrade,
@@ -61,12 +61,14 @@ export function unitRefusal(
 export class ObservationRequired extends Error {
   override readonly name = 'ObservationRequired';
   readonly want: SurfaceRef;
-  readonly freshness: Freshness;
 
-  constructor(want: SurfaceRef, freshness: Freshness) {
-    super(`Observation required: ${scopeKey(want)} (${freshness})`);
+  constructor(
+    want: SurfaceRef,
+    freshness: Freshness,
+    sentence = `Observation required: ${scopeKey(want)} (${freshness})`,
+  ) {
+    super(sentence);
     this.want = want;
-    this.freshness = freshness;
   }
 }
 
@@ -142,7 +144,7 @@ function placeGrade(asked: Question, wanted: ItemLocation): EvidenceGrade<ItemRo
   const look = evidenceGrade(record, accountId, accountRef('steam-trade-inventory'), now, true);
   if (item?.location !== 'MAIN' || item.asset_id === null || look.grade !== 'SATISFIED')
     return told;
-  const shown = new AssetEvidenceStore(record).community(accountId, item.asset_id);
+  const shown = communityEvidence(record, accountId, item.asset_id);
   return shown?.last_seen_obs === look.observationId ? { ...look, value: item } : told;
 }
 

@@ -1,7 +1,14 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { type Consent, type ItemUse, itemUseRefusal } from '#engine/db/holdings/use-guards.ts';
+import {
+  type Consent,
+  type ItemUse,
+  obstaclesTo,
+  staleCsfloatRead,
+} from '#engine/db/holdings/use-guards.ts';
+import { accountRef } from '#engine/db/reads/surfaces.ts';
 import { type ActionRow, action } from './actions.ts';
 import { actionParams, currentDesired, desiredState } from './goals.ts';
+import { ObservationRequired } from './preconditions.ts';
 import { step } from './steps.ts';
 
 /** The action as it stands now, when it may still be sent; else nothing. */
@@ -39,6 +46,9 @@ export function requireFreeItem(record: RecordConnection, sent: ActionRow, now: 
       : undefined;
   // A transfer takes its own items out of storage before it sends them.
   const askedBy = stepId === null ? undefined : step(record, stepId)?.command_id;
-  const refusal = itemUseRefusal(record, accountId, localId, use, now, { askedBy, consent });
-  if (refusal !== null) throw new Error(refusal);
+  const [obstacle] = obstaclesTo(record, accountId, localId, use, { askedBy, consent });
+  if (obstacle !== undefined) throw new Error(obstacle.refusal);
+  const lacking = staleCsfloatRead(record, accountId, use, now);
+  if (lacking === null) return;
+  throw new ObservationRequired(accountRef(lacking.surface), 'STALE', lacking.refusal);
 }

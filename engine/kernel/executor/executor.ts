@@ -31,8 +31,8 @@ export async function executeMutation(
   // Nothing below may wait: between the checks and the recorded attempt the world stands still.
   const { database } = context;
   const wanted = requireWanted(database, action.id, context.now());
-  options.validate?.();
   requireFreeItem(database, wanted, context.now());
+  options.validate?.();
   const attemptId = database.startAttempt(action.id, context.now());
   const answer = answered(context, wanted, attemptId, sent(send), options);
   // Owners may look at the answer much later. Until then its failure must not end the engine.

@@ -57,7 +57,9 @@ class PlayedMarket {
     return walkedTo(database, accountId, observationId);
   };
 
-  executeSellListing(actionId: string) {
+  readonly sells = { send: (actionId: string) => this.list(actionId) };
+
+  private list(actionId: string) {
     const { database } = this.context;
     const action = database.action(actionId)!;
     return runMutation(this.context, action, async () => {

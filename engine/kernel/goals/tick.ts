@@ -18,7 +18,7 @@ export interface ConvergenceCollaborators {
   settle: Pick<SettleFacade, 'hold' | 'settleNow'>;
   reads: Pick<ReadsFacade, 'need'>;
   storage: { execute(actionId: string): Promise<unknown> };
-  market: { executeSellListing(actionId: string): Promise<unknown> };
+  market: { sells: { send(actionId: string): Promise<unknown> } };
 }
 
 export interface TickCounts {
@@ -157,7 +157,7 @@ export class Tick {
     const { market, storage } = this.collaborators;
     const goalId = database.goalOf(action);
     try {
-      if (action.kind === 'CREATE_SELL_LISTING') await market.executeSellListing(action.id);
+      if (action.kind === 'CREATE_SELL_LISTING') await market.sells.send(action.id);
       else await storage.execute(action.id);
       this.sendsOfGoal.set(goalId, (this.sendsOfGoal.get(goalId) ?? 0) + 1);
       this.counts.mutations += 1;

@@ -1,5 +1,6 @@
 import { awaitsConfirmation } from '#engine/db/confirmations/waits.ts';
 import type { Views } from '#engine/read/views.ts';
+import { CS2 } from '#shared/venues/steam-web.ts';
 import type { EngineContext } from '../context.ts';
 import type { PersonReads } from '../person-reads.ts';
 import type { Services } from '../services.ts';
@@ -12,7 +13,7 @@ export function listingHandlers(
 ) {
   return {
     'listing.remove': ({ accountId, listingId }) =>
-      marketService.executeDelist(marketService.queueDelist(accountId, listingId).id),
+      marketService.delists.send(marketService.delists.queueLone(accountId, listingId).id),
     'orders.close': ({ accountId, orderId, as }) =>
       marketService.orders.close(accountId, orderId, as),
     'steam.orderBook': ({ accountId, name }) => ports.market.getOrderBook(accountId, name),
@@ -40,7 +41,7 @@ export function buyOrderHandlers(
     }) => {
       await person.ensureFresh(accountId, ['steam-wallet', 'steam-market']);
       const request = {
-        appId: 730,
+        appId: CS2,
         currency,
         marketHashName,
         priceTotalCents,

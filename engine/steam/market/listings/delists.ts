@@ -32,6 +32,7 @@ export class Delists {
     private readonly steps: WorkSteps,
   ) {}
 
+  /** Queues a delist as a command of its own. */
   queueLone(accountId: string, listingId: string): ActionRow {
     const now = this.context.now();
     const { local_id: localId } = this.shownListing(accountId, listingId);

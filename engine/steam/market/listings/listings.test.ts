@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import {
   accountId,
   type MarketDesk,
@@ -9,8 +9,6 @@ import {
   SECOND,
 } from '#sandbox/steam/market/desk.ts';
 import { LARGEST_CENTS } from '#shared/money/fees.ts';
-
-vi.setConfig({ testTimeout: 30_000 });
 
 const DONE = [['DONE', null]];
 const standingId = ({ market }: MarketDesk) => market.listings(accountId)[0]!.id;
@@ -181,9 +179,9 @@ test('in a yen wallet a listing and its price changes are proven, and no price l
 
 test.each([0, 12.5, LARGEST_CENTS + 1])('%d cents are no price', async (cents) => {
   const { rig, localId } = await openMarketDesk();
-  expect(() =>
-    rig.services.marketService.queueSellListingStep(accountId, localId(), cents, 'hop'),
-  ).toThrow('Seller-receives price must be positive integer cents');
+  expect(() => rig.services.marketService.sells.queue(accountId, localId(), cents, 'hop')).toThrow(
+    'Seller-receives price must be positive integer cents',
+  );
 });
 
 test.each([
@@ -218,7 +216,7 @@ test('the delist of an item that no inventory of the desk shows is proven by the
 test('a lone delist that was never sent fails with the next start, and frees its listing', async () => {
   const desk = await openListedDesk();
   const heard = desk.web.watch('market-delist');
-  desk.rig.services.marketService.queueDelist(accountId, desk.listingId);
+  desk.rig.services.marketService.delists.queueLone(accountId, desk.listingId);
   await desk.restart();
   await desk.rig.clock.forward(MINUTE);
   expect([loneHop(desk)?.state, heard.length]).toEqual(['FAILED', 0]);

@@ -1,5 +1,4 @@
-import { HoldingsStore } from '#engine/db/holdings/holdings.ts';
-import type { DiscardReason, PriceChangeParams } from '#engine/db/orders/price-changes.ts';
+import { releaseSettledListingReservations } from '#engine/db/holdings/allocations.ts';
 import { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import { marketRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
@@ -7,7 +6,6 @@ import { suspendDriftedGoals } from '#engine/db/work/drift.ts';
 import { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type { ProofNeeds, ProofOwner } from '#engine/kernel/refresh/demand.ts';
-import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { freshWalk } from '../history/classify.ts';
 import type { MarketHistoryService } from '../history/history.ts';
 import { Delists } from './delists.ts';
@@ -22,11 +20,11 @@ const DELIST = 'REMOVE_SELL_LISTING';
 
 /** What each account has listed on the Community Market, and every change to that. */
 export class MarketService implements ProofOwner {
-  private readonly book: VenueOrders;
-  private readonly sells: Sells;
-  private readonly delists: Delists;
-  private readonly discards: Discards;
-  private readonly priceAnswers: PriceAnswers;
+  readonly sells: Sells;
+  readonly delists: Delists;
+  readonly prices: PriceAnswers;
+  /** They take back a price that waits for the phone. */
+  readonly discards: Discards;
   private readonly priceProof: PriceProof;
 
   constructor(
@@ -35,11 +33,10 @@ export class MarketService implements ProofOwner {
   ) {
     const book = new VenueOrders(context.database);
     const steps = new WorkSteps(context.database);
-    this.book = book;
     this.sells = new Sells(context, book);
     this.delists = new Delists(context, book, steps);
     this.discards = new Discards(context);
-    this.priceAnswers = new PriceAnswers(context, book, steps, this.discards);
+    this.prices = new PriceAnswers(context, book, steps, this.discards);
     this.priceProof = new PriceProof(context, book, steps, this.discards);
   }
 
@@ -51,71 +48,6 @@ export class MarketService implements ProofOwner {
   /** Reads the wallet, and answers the observation. */
   syncWallet(accountId: string): Promise<number> {
     return lookAtWallet(this.context, accountId);
-  }
-
-  /** The assets that a listing on any venue holds. */
-  listedAssets(accountId: string): Set<string> {
-    return this.book.committedAssets(accountId);
-  }
-
-  queueSellListingStep(
-    accountId: string,
-    localId: string,
-    priceReceiveCents: number,
-    stepId: string,
-  ): ActionRow {
-    return this.sells.queue(accountId, localId, priceReceiveCents, stepId);
-  }
-
-  executeSellListing(actionId: string): Promise<MutationAnswer> {
-    return this.sells.send(actionId);
-  }
-
-  /** Queues a delist as a command of its own. */
-  queueDelist(accountId: string, listingId: string): ActionRow {
-    return this.delists.queueLone(accountId, listingId);
-  }
-
-  queueDelistStep(accountId: string, listingId: string, stepId: string): ActionRow {
-    return this.delists.queue(accountId, listingId, stepId);
-  }
-
-  executeDelist(actionId: string): Promise<MutationAnswer> {
-    return this.delists.send(actionId);
-  }
-
-  queuePriceUpdateStep(
-    accountId: string,
-    localId: string,
-    params: PriceChangeParams,
-    stepId: string,
-  ): ActionRow {
-    return this.priceAnswers.queue(accountId, localId, params, stepId);
-  }
-
-  executePriceUpdate(actionId: string): Promise<MutationAnswer> {
-    return this.priceAnswers.send(actionId);
-  }
-
-  repairPriceAnswers(accountId: string): void {
-    this.priceAnswers.repairAll(accountId);
-  }
-
-  /** Answers the change's one discard, queued now or earlier. */
-  queuePriceDiscard(change: ActionRow, why: DiscardReason): ActionRow {
-    return this.discards.queue(change, why);
-  }
-
-  executePriceDiscard(discardId: string): Promise<MutationAnswer> {
-    return this.discards.send(discardId);
-  }
-
-  discardDueAt(discard: ActionRow): number {
-    return this.discards.dueAt(discard);
-  }
-
-  reviveInterruptedDiscards(accountId: string): void {
-    this.discards.reviveInterrupted(accountId);
   }
 
   needs(action: ActionRow): ProofNeeds {
@@ -144,13 +76,13 @@ export class MarketService implements ProofOwner {
     for (const action of isFresh ? waiting(SELL, DELIST) : []) {
       (action.kind === SELL ? this.sells : this.delists).judge(action, walk);
     }
-    new HoldingsStore(database).releaseSettledListingReservations(accountId);
+    releaseSettledListingReservations(database, accountId);
     suspendDriftedGoals(database, accountId);
     this.orders.decideOrders(accountId, this.orders.classifyOrders(accountId, observationId));
 
     for (const sell of waiting(SELL)) this.sells.followEnding(sell, walk);
     for (const delist of waiting(DELIST)) this.delists.followEnding(delist, walk);
-    for (const { id } of waiting(PRICE_CHANGE)) this.priceAnswers.repair(id);
+    for (const { id } of waiting(PRICE_CHANGE)) this.prices.repair(id);
     for (const change of waiting(PRICE_CHANGE)) this.priceProof.judge(change, walk, isFresh);
     this.discards.reconcile(accountId, walk);
   }
