@@ -1,4 +1,3 @@
-import { keyedConnection } from '#engine/db/csfloat/connections.ts';
 import { accountRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
@@ -8,6 +7,7 @@ import { errorText } from '#shared/errors.ts';
 import { maskSecrets } from '#shared/secrets.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { closingWith } from '#shared/venues/said.ts';
+import { connectedNow } from './connection.ts';
 import {
   type Admitted,
   actionOf,
@@ -91,9 +91,9 @@ async function send(
   let credentialRef = '';
   const validate = () => {
     if (mustWait() || isHeldBack(context, accountId)) throw new Held();
-    const connected = keyedConnection(context.database, accountId);
+    const connected = connectedNow(context, accountId);
     const { generation } = termsOf<Admitted>(context, hop);
-    if (connected?.status !== 'CONNECTED' || connected.generation !== generation) {
+    if (connected === undefined || connected.generation !== generation) {
       throw new Refused(change.changedText);
     }
     credentialRef = connected.credential_ref;

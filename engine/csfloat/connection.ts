@@ -8,9 +8,17 @@ import type { EngineContext } from '#engine/kernel/context.ts';
 import type { CsfloatReadFailure } from '#shared/venues/csfloat.ts';
 
 /** The connection of an account that may change something on CSFloat just now. */
+export function connectedNow(
+  { database }: EngineContext,
+  accountId: string,
+): KeyedConnection | undefined {
+  const connected = keyedConnection(database, accountId);
+  return connected?.status === 'CONNECTED' ? connected : undefined;
+}
+
 export function requireConnected(context: EngineContext, accountId: string): KeyedConnection {
-  const connected = keyedConnection(context.database, accountId);
-  if (connected?.status !== 'CONNECTED') throw new Error('Connect CSFloat first');
+  const connected = connectedNow(context, accountId);
+  if (connected === undefined) throw new Error('Connect CSFloat first');
   return connected;
 }
 

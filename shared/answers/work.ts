@@ -32,6 +32,9 @@ type RetryCause = 'cooldown' | 'not-applied' | 'rate-limit' | 'inventory-lag' | 
 export const VISIBILITY_TIMEOUT_REASON =
   'CSFloat did not show the item in its inventory in time; it stays in main inventory';
 
+/** Why a CSFloat listing is tried again later; the list of open work knows it by these very words. */
+export const AWAIT_VENUE_REASON = 'Waiting for CSFloat to show the item in its inventory';
+
 /** "work.open" answers no more rows. Where there are more, what ended gives way, then the oldest. */
 export const OPEN_WORK_LIMIT = 1000;
 

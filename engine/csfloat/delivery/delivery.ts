@@ -1,6 +1,5 @@
-import { keyedConnection } from '#engine/db/csfloat/connections.ts';
+import { usableConnection } from '#engine/db/csfloat/connections.ts';
 import { csfloatDeliveryStatus } from '#engine/db/csfloat/delivery-view.ts';
-import { csfloatConnectionUsable } from '#engine/db/csfloat/freshness.ts';
 import { later } from '#engine/db/instants.ts';
 import { FRESH_MS } from '#engine/db/reads/age.ts';
 import { accountRef, type Surface } from '#engine/db/reads/surfaces.ts';
@@ -80,8 +79,7 @@ export class CsfloatDeliveryService {
     if (!isOpen || sale.seller_steam_id !== database.account(accountId)?.steam_id64) {
       throw new Error('Refresh this seller trade first');
     }
-    if (!csfloatConnectionUsable(keyedConnection(context.database, accountId)))
-      throw new Error('Connect CSFloat first');
+    if (!usableConnection(database, accountId)) throw new Error('Connect CSFloat first');
     const read = database.observation(accountId, sale.observation_id);
     if (sale.local_id === null || !isCurrent(context, read, FRESH_MS)) {
       throw new Error('Trade identity or observation is not current');

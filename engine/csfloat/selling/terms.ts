@@ -21,9 +21,6 @@ export const sellingEvidenceSurfaces: readonly Surface[] = [
   'steam-market',
 ];
 
-/** The list of open work knows a waiting listing by these very words. */
-export const awaitVenueReason = 'Waiting for CSFloat to show the item in its inventory';
-
 export interface ListingTerms extends Admitted {
   assetId: string;
   /** Null for a listing that is yet to be made. */

@@ -5,7 +5,7 @@ import { fieldsOf } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ReadPriority } from '#engine/kernel/context.ts';
-import { VISIBILITY_TIMEOUT_REASON } from '#shared/answers/work.ts';
+import { AWAIT_VENUE_REASON, VISIBILITY_TIMEOUT_REASON } from '#shared/answers/work.ts';
 import { errorText } from '#shared/errors.ts';
 import { maskSecrets } from '#shared/secrets.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
@@ -13,7 +13,7 @@ import { actionOf, type CsfloatContext, nowMsOf, retryAtMsOf } from '../context.
 import { readNow } from '../evidence.ts';
 import { NEVER, type WakeAtMs } from '../passes.ts';
 import { csfloatShows } from './policy.ts';
-import { awaitVenueReason, giveListingAction, listingTermsOf } from './terms.ts';
+import { giveListingAction, listingTermsOf } from './terms.ts';
 
 // CSFloat lists only what it sees in the Steam inventory, and sees it some minutes after Steam does.
 
@@ -85,7 +85,10 @@ export function followRefusal(context: CsfloatContext, hop: StepRow, refusal: Re
     return isUnseen(refusal);
   }
   const waits = isUnseen(refusal)
-    ? { reason: awaitVenueReason, deadline_at: hop.deadline_at ?? deadlineOf(context, hop, now()) }
+    ? {
+        reason: AWAIT_VENUE_REASON,
+        deadline_at: hop.deadline_at ?? deadlineOf(context, hop, now()),
+      }
     : { reason: maskSecrets(refusal.reason) };
   steps.update(hop.id, { state: 'RETRYING', ...waits }, now());
   return true;
@@ -157,7 +160,7 @@ export class VenueWaits {
       .flatMap((hop) => {
         const action = actionOf(context, hop);
         if (hop.state !== 'RETRYING' || action?.state !== 'FAILED') return [];
-        const deadline = hop.reason === awaitVenueReason ? hop.deadline_at : null;
+        const deadline = hop.reason === AWAIT_VENUE_REASON ? hop.deadline_at : null;
         return [{ hop, action, deadlineMs: deadline === null ? NEVER : Date.parse(deadline) }];
       });
   }

@@ -46,6 +46,19 @@ export function keyedConnection(
   return credential_ref === null ? undefined : { ...row, credential_ref };
 }
 
+/**
+ * A connection on whose reads and key the desk may act. One that is throttled still has a good key:
+ * CSFloat only asked for patience.
+ */
+export function usableConnection(
+  record: RecordConnection,
+  accountId: string,
+): KeyedConnection | undefined {
+  const connected = keyedConnection(record, accountId);
+  const isUsable = connected?.status === 'CONNECTED' || connected?.status === 'THROTTLED';
+  return isUsable ? connected : undefined;
+}
+
 const CONNECT = sql`
   INSERT INTO venue_connection (
     account_id, venue, remote_steam_id, credential_ref, credential_version, generation, status,

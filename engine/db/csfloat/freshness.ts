@@ -5,14 +5,7 @@ import {
   latestObservation,
   type ObservationRow,
 } from '#engine/db/reads/observations.ts';
-import { connection, type VenueConnectionRow } from './connections.ts';
-
-/** A throttled connection still has a good key: CSFloat only asked for patience. */
-export function csfloatConnectionUsable(
-  connected: VenueConnectionRow | undefined,
-): connected is VenueConnectionRow {
-  return connected?.status === 'CONNECTED' || connected?.status === 'THROTTLED';
-}
+import { connection, usableConnection } from './connections.ts';
 
 /** Whether a read is whole, young enough, and was made with the key now in use. */
 export function isCurrentRead(
@@ -54,6 +47,6 @@ function usable(
   now: string,
   maxAgeMs: number,
 ): ObservationRow | null {
-  const isUsable = csfloatConnectionUsable(connection(record, accountId));
+  const isUsable = usableConnection(record, accountId) !== undefined;
   return read && isUsable && isCurrentRead(record, read, now, maxAgeMs) ? read : null;
 }

@@ -1,5 +1,6 @@
-import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
+import { openStepStatesSql, sqlList } from '#engine/db/schema/alphabets.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
+import { AWAIT_VENUE_REASON } from '#shared/answers/work.ts';
 
 // What a member of a command is doing is never stored. These pieces of SQL read it from its hops,
 // their actions and what the venues show. They share their aliases: `m` is the member, `c` its
@@ -123,7 +124,7 @@ const hopStateSql = sql`
     WHEN 'DONE' THEN 'COMPLETE'
     WHEN 'RETRYING' THEN IIF(
       s.kind = 'CSFLOAT_CREATE'
-        AND s.reason = 'Waiting for CSFloat to show the item in its inventory',
+        AND s.reason = ${sqlList([AWAIT_VENUE_REASON])},
       'AWAITING_VENUE', 'RETRYING'
     )
     WHEN 'QUEUED' THEN CASE
