@@ -1,3 +1,4 @@
+import { AlreadyListening } from '#engine/steam/holdings/inventory.ts';
 import type { Services } from './services.ts';
 
 export type GcSessionServices = Pick<Services, 'inventoryService' | 'convergenceService'>;
@@ -13,6 +14,6 @@ export async function ensureGcSession(
     inventoryService.startEventLoop(accountId);
   } catch (error) {
     // It listens already, which is all we want.
-    if (!/already active/i.test(String(error))) throw error;
+    if (!(error instanceof AlreadyListening)) throw error;
   }
 }

@@ -105,8 +105,11 @@ export interface AuthPort {
    * the login page, 401 or 403 passes the session it `refused`, once, and gets a newer one.
    */
   getWebSession(accountId: string, refused?: WebSession): Promise<WebSession>;
-  /** Ends the session; the saved sign-in stays. */
+  /** Ends the session; the saved sign-in stays. Nobody but a person brings the account back. */
   signOut(accountId: string): Promise<void>;
+  isSignedOut(accountId: string): boolean;
+  /** A person wants the account connected. */
+  welcome(accountId: string): void;
   /** Ends the session and deletes the saved sign-in. */
   forgetSignIn(accountId: string): Promise<void>;
   hasStoredCredential(accountId: string): Promise<boolean>;

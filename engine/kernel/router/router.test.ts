@@ -3,6 +3,7 @@ import { TradingDatabase } from '#engine/db/database.ts';
 import { putAccount, putItem } from '#engine/db/testing.ts';
 import { adoptCommand } from '#engine/db/work/commands.ts';
 import { putAction, putChain, sendAction } from '#engine/db/work/testing.ts';
+import { AlreadyListening } from '#engine/steam/holdings/inventory.ts';
 import { runtimeCommandTypes } from '#shared/commands/vocabulary.ts';
 import { errorText } from '#shared/errors.ts';
 import { TradingEngine } from '../engine.ts';
@@ -161,7 +162,7 @@ test('a rename looks at the names before and after it, over a connected game', a
   answers['storageService.queueRename'] = { id: 'rename' };
   answers['storageService.execute'] = { kind: 'SUBMITTED' };
   answers['inventoryService.startEventLoop'] = () => {
-    throw new Error('GC event loop already active for anna');
+    throw new AlreadyListening();
   };
   await ask({ type: 'storage.rename', accountId: 'anna', casketId: '5', name: 'Knives' });
   expect(calls).toEqual(

@@ -16,6 +16,11 @@ interface Loop {
   stopped: boolean;
 }
 
+/** Somebody has the account's events stored already. */
+export class AlreadyListening extends Error {
+  override readonly name = 'AlreadyListening';
+}
+
 /** Keeps the main inventory of each account: by whole looks, and by what the game tells between. */
 export class InventoryService {
   private readonly eventLoops = new Map<string, Loop>();
@@ -49,7 +54,7 @@ export class InventoryService {
   /** Stores from now on what the game tells of the account. Answers what ends that. */
   startEventLoop(accountId: string): () => void {
     if (this.eventLoops.has(accountId)) {
-      throw new Error(`GC event loop already active for ${accountId}`);
+      throw new AlreadyListening(`GC event loop already active for ${accountId}`);
     }
     const loop = { stopped: false };
     this.eventLoops.set(accountId, loop);

@@ -87,6 +87,10 @@ export class SteamClientPool {
     if (this.lines.get(accountId)?.failure) this.lines.delete(accountId);
   }
 
+  isSignedOut(accountId: string): boolean {
+    return this.signedOut.has(accountId);
+  }
+
   signOut(accountId: string): void {
     this.signedOut.add(accountId);
     this.lines.get(accountId)?.retire();

@@ -27,10 +27,7 @@ const REMEMBERED_MS = 180_000;
 export class SignInAttempts {
   private readonly attempts = new Map<string, Attempt>();
 
-  constructor(
-    private readonly context: EngineContext,
-    private readonly onSignedIn: (accountId: string) => void,
-  ) {}
+  constructor(private readonly context: EngineContext) {}
 
   async beginQr(onlyId?: string): Promise<QrLoginChallenge> {
     const challenge = await this.context.ports.auth.beginQrLogin('');
@@ -116,7 +113,6 @@ export class SignInAttempts {
     const accountId = database.ensureAccount(candidateId, steamId64, accountName, now());
     // From here on the account has cookies, whatever reads it first.
     await ports.auth.getWebSession(accountId);
-    this.onSignedIn(accountId);
     return { kind: 'authed', accountId, accountName, steamId64 };
   }
 

@@ -92,6 +92,14 @@ export class SteamSignIn implements AuthPort {
     this.pool.signOut(accountId);
   }
 
+  isSignedOut(accountId: string): boolean {
+    return this.pool.isSignedOut(accountId);
+  }
+
+  welcome(accountId: string): void {
+    this.pool.welcome(accountId);
+  }
+
   async forgetSignIn(accountId: string): Promise<void> {
     await this.signOut(accountId);
     await this.saved.forget(accountId);

@@ -5,6 +5,7 @@ import type { Signal } from '#engine/kernel/signals.ts';
 import { openTestContext, type TestContext } from '#engine/kernel/testing/context.ts';
 import type { SteamConnection } from '#shared/answers/accounts.ts';
 import type { GcConnectionStatus } from '#shared/venues/gc-session.ts';
+import { AlreadyListening } from '../holdings/inventory.ts';
 import { connectionPhase } from './connection-phase.ts';
 import { normaliseAvatarHash } from './personas.ts';
 import { SessionSupervisor } from './supervisor.ts';
@@ -18,6 +19,7 @@ let gc: GcConnectionStatus;
 /** Fails each step whose name is a key, with the sentence behind it. */
 let trouble: Partial<Record<'vault' | 'refresh' | 'gc', string>>;
 let signedIn: boolean;
+let signedOut: boolean;
 let listening: boolean;
 let tries: string[];
 let signals: Signal[];
@@ -27,6 +29,7 @@ beforeEach(() => {
   vi.resetAllMocks();
   trouble = {};
   signedIn = false;
+  signedOut = false;
   listening = false;
   tries = [];
   signals = [];
@@ -50,13 +53,21 @@ beforeEach(() => {
     rejection: () => null,
     signOut: async () => {
       signedIn = false;
+      signedOut = true;
+    },
+    isSignedOut: () => signedOut,
+    welcome: () => {
+      signedOut = false;
     },
     beginQrLogin: async () => ({
       challengeUrl: 'https://s.team/q/1',
       sessionHandle: HANDLE,
       expiresAtMs: 0,
     }),
-    pollQrLogin: async () => ({ kind: 'confirmed', accountName: 'Anna', steamId64: STEAM_ID }),
+    pollQrLogin: async () => {
+      signedOut = false;
+      return { kind: 'confirmed', accountName: 'Anna', steamId64: STEAM_ID };
+    },
     cancelLogin: async () => {},
     getWebSession: async () => ({ cookies: [], sessionId: 'a', steamId64: STEAM_ID }),
   };
@@ -81,7 +92,7 @@ beforeEach(() => {
       gc = { ...gc, state: 'CONNECTED' };
     },
     startEventLoop() {
-      if (listening) throw new Error('GC event loop already active for anna');
+      if (listening) throw new AlreadyListening();
       listening = true;
     },
   };

@@ -10,7 +10,7 @@ import type {
 } from '#shared/answers/accounts.ts';
 import { errorText } from '#shared/errors.ts';
 import type { GcConnectionStatus } from '#shared/venues/gc-session.ts';
-import type { InventoryService } from '../holdings/inventory.ts';
+import { AlreadyListening, type InventoryService } from '../holdings/inventory.ts';
 import { connectionPhase } from './connection-phase.ts';
 import { syncPersona } from './personas.ts';
 import { SignInAttempts } from './sign-in-attempts.ts';
@@ -43,8 +43,6 @@ export class SessionSupervisor {
   /** The running connect of an account; it ends when its steps have. */
   private readonly handshakes = new Map<string, Promise<void>>();
   private readonly everConnected = new Set<string>();
-  /** A person signed these out. Nothing but a person's next connect brings them back. */
-  private readonly signedOut = new Set<string>();
   /** The accounts whose work was told to go on, and has not been stopped since. */
   private readonly started = new Set<string>();
   /** Away from the game on purpose, and back in a moment. */
@@ -59,7 +57,7 @@ export class SessionSupervisor {
     private readonly context: EngineContext,
     private readonly reconnectBackoff = new BackoffTable(),
   ) {
-    this.attempts = new SignInAttempts(context, (accountId) => this.signedOut.delete(accountId));
+    this.attempts = new SignInAttempts(context);
   }
 
   /** Joins what is built beside the supervisor. */
@@ -102,7 +100,7 @@ export class SessionSupervisor {
   }
 
   isSignedOut(accountId: string): boolean {
-    return this.signedOut.has(accountId);
+    return this.context.ports.auth.isSignedOut(accountId);
   }
 
   isReentering(accountId: string): boolean {
@@ -111,7 +109,7 @@ export class SessionSupervisor {
 
   /** A person wants the account connected. Whatever fails becomes its last error. */
   async connect(accountId: string, { cs2 = true } = {}): Promise<SteamConnection> {
-    this.signedOut.delete(accountId);
+    this.context.ports.auth.welcome(accountId);
     return this.reconnect(accountId, cs2);
   }
 
@@ -137,7 +135,6 @@ export class SessionSupervisor {
 
   async signOut(accountId: string): Promise<SteamConnection> {
     const { auth, gc } = this.context.ports;
-    this.signedOut.add(accountId);
     this.hooks.stopReads(accountId);
     this.started.delete(accountId);
     gc.disconnect(accountId);
@@ -196,7 +193,7 @@ export class SessionSupervisor {
   /** After each wait the account may have been signed out: then the rest is not taken. */
   private async takeSteps(accountId: string, cs2: boolean): Promise<void> {
     const { auth } = this.context.ports;
-    const wanted = () => !this.signedOut.has(accountId);
+    const wanted = () => !auth.isSignedOut(accountId);
     try {
       if ((await auth.hasStoredCredential(accountId)) && wanted()) {
         await auth.refreshSession(accountId);
@@ -241,7 +238,7 @@ export class SessionSupervisor {
       this.inventoryService.startEventLoop(accountId);
       return true;
     } catch (error) {
-      if (/already active/i.test(String(error))) return false;
+      if (error instanceof AlreadyListening) return false;
       throw error;
     }
   }
@@ -291,7 +288,7 @@ export class SessionSupervisor {
     }
     const mayTry = () =>
       !this.stopped &&
-      !this.signedOut.has(accountId) &&
+      !ports.auth.isSignedOut(accountId) &&
       !this.handshakes.has(accountId) &&
       ports.auth.rejection(accountId) === null;
     const nowMs = this.nowMs();
