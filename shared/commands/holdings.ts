@@ -42,7 +42,12 @@ export const holdingsCommands = [
     cursor: openCursor,
     filter,
   }),
-  command('inventory.groups', 'local', { ...page, filter }),
+  command('inventory.groups', 'local', {
+    ...page,
+    // More than the engine answers at once: the shell puts such a page together.
+    pageSize: z.int().min(1).max(1000).optional(),
+    filter,
+  }),
   command('inventory.positions', 'local', { accountIds: accountScope, filter }),
   command('inventory.accessories', 'local', {
     accountId,

@@ -2,6 +2,7 @@ import { resolveFilter } from '#catalogue/filters/filters.ts';
 import { enrich, type UnnamedRow } from '#catalogue/naming/rows.ts';
 import type { CommandOf, InventoryFilter } from '#shared/commands/types.ts';
 import { describeAccessories, withAccessories } from '../holdings/accessories.ts';
+import { pageGroups } from '../holdings/groups.ts';
 import { nameOrder } from '../holdings/name-order.ts';
 import { priceOrder } from '../market/pricing.ts';
 import type { Answers } from './answers.ts';
@@ -11,6 +12,7 @@ import type { ShellServices } from './services.ts';
 /** Holdings are searched for and put in order by names and prices, which the engine does not know. */
 export function inventoryAnswers(services: ShellServices) {
   const { engineHost, catalogue, lookUpMisses } = services;
+  const ask = engineHost.invoke.bind(engineHost);
 
   let lastFilter: { asked: string; resolved: InventoryFilter | undefined } | null = null;
   /** A chip can stand for most of the catalogue, so later pages keep what it meant for the first. */
@@ -31,7 +33,6 @@ export function inventoryAnswers(services: ShellServices) {
     if (sort !== 'name' && sort !== 'price') return page;
     const view = JSON.stringify([sort, accountIds, filter]);
     if (!cursor || cachedKeyOrder?.view !== view) {
-      const ask = engineHost.invoke.bind(engineHost);
       const keyOrder = await (sort === 'name'
         ? nameOrder(catalogue, ask, accountIds, filter)
         : priceOrder(services, accountIds, filter));
@@ -46,7 +47,7 @@ export function inventoryAnswers(services: ShellServices) {
       return changeRows(answer, (rows) => describeItems(services, rows));
     },
     'inventory.groups': async (command) =>
-      changeRows(await engineHost.invoke(resolved(command)), (rows) => {
+      changeRows(await pageGroups(ask, resolved(command)), (rows) => {
         lookUpMisses();
         return rows.map((row) => enrich(catalogue, row));
       }),

@@ -13,7 +13,8 @@ import { unitGroupName } from './units.ts';
 export type GroupRow = Named<InventoryGroupRow>;
 
 const ATTEMPTS = 3;
-const LARGEST_PAGE = 250;
+/** The whole summary is waited for, so it comes in few pages. */
+const LARGEST_PAGE = 1000;
 
 export function groupKey({ accountId, matchKey }: Pick<GroupRow, 'accountId' | 'matchKey'>) {
   return `${accountId}:${matchKey}`;
