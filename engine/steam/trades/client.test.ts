@@ -7,7 +7,7 @@ import { STRANGER } from '#sandbox/steam/trades/trades.ts';
 import { json, page, redirect } from '#sandbox/web/simulated-web.ts';
 import type { OfferRequest } from '#shared/venues/steam-trades.ts';
 import { classifyOfferAnswer } from './offer-answers.ts';
-import { readHistoryPage, readInventoryPage, readOffersPage } from './records.ts';
+import { readHistoryPage, readInventoryPage, readOffersPage } from './pages.ts';
 
 let rig: EngineRig;
 let trade: TradePort;

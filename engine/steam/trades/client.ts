@@ -28,7 +28,7 @@ import {
   readHoldsOfPage,
   readInventoryPage,
   readOffersPage,
-} from './records.ts';
+} from './pages.ts';
 
 const timeoutMs = 30_000;
 const MOST_REQUESTS_OF_A_READ = 6;

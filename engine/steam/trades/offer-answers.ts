@@ -2,7 +2,7 @@ import { fieldsOf } from '#engine/db/stored-json.ts';
 import { asksForConfirmation, confirmationFlags } from '#engine/db/trades/offers.ts';
 import type { AmbiguousCause, MutationAnswer } from '#shared/venues/mutation.ts';
 import { plainWords } from '#shared/venues/said.ts';
-import { isDigits } from './records.ts';
+import { isDigits } from './pages.ts';
 
 export type OfferOperation = 'send' | 'accept' | 'cancel';
 
