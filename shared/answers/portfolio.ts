@@ -52,6 +52,8 @@ export interface AccountHoldings {
   awaitingConfirmationReceiveCents: number;
   buyOrderOpenCents: number;
   counts: HoldingsCounts;
+  /** Another one once a list of the account's items would show something else. */
+  itemsRevision: string;
   inventory: EvidenceStamp;
   market: EvidenceStamp;
 }

@@ -10,7 +10,8 @@ const MARKS = sql`
   WHERE account_id = ? AND surface IN ('item', 'venue_order')
 `;
 
-function markOf(record: RecordConnection, accountId: string): string {
+/** Another one once the account's units, its orders or Steam's word on its assets have moved. */
+export function markOf(record: RecordConnection, accountId: string): string {
   return record.statement<[string], string | null>(MARKS).pluck().get(accountId) ?? '';
 }
 

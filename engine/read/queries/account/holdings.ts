@@ -14,7 +14,7 @@ import { sql } from '#engine/db/sql.ts';
 import type { AccountHoldings, EvidenceStamp } from '#shared/answers/portfolio.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import { listedUnitsSql, standingListings } from '../listings/standing.ts';
-import { remembered } from '../remembered.ts';
+import { markOf, remembered } from '../remembered.ts';
 
 /** The money and the counts of one account. */
 export function accountHoldings(
@@ -77,6 +77,7 @@ export function accountHoldings(
       csfloatBuyOrdersActive: buyOrders.onCsfloat,
       ...storageOf(record, accountId),
     },
+    itemsRevision: markOf(record, accountId),
     inventory: inventoryStamp(record, accountId),
     market: stampOf(record, accountId, 'steam-market'),
   };

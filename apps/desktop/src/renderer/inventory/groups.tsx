@@ -25,12 +25,12 @@ interface InventoryGroupsProps extends HoldingsViewProps {
 
 /** One row for each kind an account holds, which opens to its copies. */
 export function InventoryGroups(props: InventoryGroupsProps) {
-  const { queryScope, filter, revision, order, isFiltered, openKey } = props;
+  const { queryScope, filter, revision, order, isFiltered, openKey, onRead } = props;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another revision reads anew
-  const load = useCallback(
-    () => readGroups(queryScope, filter, order),
-    [queryScope, filter, order, revision],
-  );
+  const load = useCallback(() => {
+    onRead();
+    return readGroups(queryScope, filter, order);
+  }, [queryScope, filter, order, revision, onRead]);
   const toggle = useLatest((group: GroupRow) => {
     const key = groupKey(group);
     props.onOpen(key === openKey ? null : key);
@@ -43,6 +43,7 @@ export function InventoryGroups(props: InventoryGroupsProps) {
       rowKey={groupKey}
       onRows={(_, total) => props.onListed(total)}
       infinite
+      isOld={props.isOld}
       header={props.header}
       expandedKey={openKey ?? undefined}
       {...emptyWords(isFiltered)}

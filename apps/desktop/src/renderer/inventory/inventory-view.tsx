@@ -37,7 +37,7 @@ import { SortControl } from './sort-control.tsx';
 import { GROUP_SORTS, type GroupSort, type Order, TILE_SORTS, type TileSort } from './sorts.ts';
 import { InventoryTiles } from './tiles.tsx';
 import { unitName } from './units.ts';
-import { useFirstLook, useNames, useStorageUnits } from './use-page-facts.ts';
+import { useChangedSince, useFirstLook, useNames, useStorageUnits } from './use-page-facts.ts';
 
 const LAYOUT_KEY = 'kestrova.inventory.view';
 
@@ -110,6 +110,7 @@ export function InventoryView({
   const busyKeys = useMemo(() => busyKeysFromWork(work), [work]);
   const names = useNames();
   const [look, onListed] = useFirstLook(accountIds);
+  const [isOld, onRead] = useChangedSince(queryScope);
   const isFiltered = chips.length > 0;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another view begins with all groups closed
@@ -167,6 +168,8 @@ export function InventoryView({
     filter,
     isFiltered,
     revision: `${names.revision} ${look}`,
+    onRead,
+    isOld,
     onListed: (quantity: number) => {
       // That a search finds nothing does not make the inventory empty.
       if (!isFiltered || quantity > 0) onListed(quantity);

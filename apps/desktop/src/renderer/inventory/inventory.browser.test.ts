@@ -1,6 +1,6 @@
 import type { KeyInput, Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
-import { accountEntry, deskOf } from '../testing/fixtures.ts';
+import { accountEntry, deskOf, holdings } from '../testing/fixtures.ts';
 import { engineHolding, manyHoldings, storageUnit } from '../testing/holdings.ts';
 import { openSection } from '../testing/open-section.ts';
 import { seriousFaults, setStage } from '../testing/stage.ts';
@@ -41,6 +41,31 @@ test('"Select all" of a group takes that account and that kind alone', async () 
     accountIds: ['north_desk'],
     filter: { matchKeys: ['7:282:4:0'], excludeDisplayOnly: true },
   });
+});
+
+test('the list says when it is old, and stands still until it is read again', async () => {
+  const shell = shellWith(300);
+  const held = (itemsRevision: string) => ({
+    'portfolio.read': () => [holdings('north_desk', { itemsRevision })],
+  });
+  shell.answer(held('as it was read'));
+  const page = await openInventory(shell);
+  await page.waitForSelector('.group-row');
+  const reads = shell.sent('inventory.groups').length;
+  const asked = shell.sent('portfolio.read').length;
+  shell.notify('north_desk', 'steam-market');
+  await expect.poll(() => shell.sent('portfolio.read').length).toBeGreaterThan(asked + 1);
+  expect(await page.$('.list-foot ::-p-text(Changed since)')).toBeNull();
+
+  shell.answer(held('one was sold'));
+  shell.notify('north_desk', 'steam-market');
+  await page.waitForSelector('.list-foot ::-p-text(Changed since)');
+  expect(shell.sent('inventory.groups')).toHaveLength(reads);
+  await page.locator('.list-foot ::-p-text(Refresh)').click();
+  await page.waitForFunction(
+    () => !document.querySelector('.list-foot')?.textContent?.includes('Changed'),
+  );
+  expect(shell.sent('inventory.groups')).toHaveLength(reads + 1);
 });
 
 test('above a thousand rows the selection is frozen after one page', async () => {

@@ -39,6 +39,8 @@ export function InventoryTiles({
   filter,
   isFiltered,
   revision,
+  onRead,
+  isOld,
   onListed,
   selection,
   onSelection,
@@ -54,15 +56,17 @@ export function InventoryTiles({
   const anchor = useRef<string | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another revision reads anew
   const load = useCallback(
-    (cursor?: string) =>
-      invoke({
+    (cursor?: string) => {
+      if (!cursor) onRead();
+      return invoke({
         type: 'inventory.page',
         accountIds: [...queryScope],
         filter,
         ...order,
         ...(cursor && { cursor }),
-      }),
-    [queryScope, filter, order, revision],
+      });
+    },
+    [queryScope, filter, order, revision, onRead],
   );
   const subjectKey = subject && selectionKey(subject);
 
@@ -88,6 +92,7 @@ export function InventoryTiles({
         shown.current = rows;
         onListed(rows.length);
       }}
+      isOld={isOld}
       header={header}
       {...emptyWords(isFiltered)}
       render={(row) => (

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
-import { invoke, onChange } from '../lib/engine.ts';
+import { engine, invoke, onChange } from '../lib/engine.ts';
+import { merged } from '../lib/merged.ts';
 import { useNewest } from '../lib/use-newest.ts';
 import { readStorageUnits } from './read-units.ts';
 
@@ -70,6 +71,44 @@ export function useFirstLook(
     list.current = { isEmpty, follows: isEmpty || list.current.follows };
   }, []);
   return [look, onListed];
+}
+
+/**
+ * Whether what the accounts hold has changed since their list was read: it stands still under a
+ * trader's hand, and shows an item that was sold meanwhile as if it were there. Call the second
+ * part as a read begins.
+ */
+export function useChangedSince(
+  accountIds: readonly string[],
+): [isOld: boolean, onRead: () => void] {
+  const [isOld, setIsOld] = useState(false);
+  const read = useRef<{ turn: number; revision: string | null }>({ turn: 0, revision: null });
+  const ask = useCallback(async () => {
+    const rows = await engine.readPortfolio(accountIds);
+    return rows.map(({ itemsRevision }) => itemsRevision).join();
+  }, [accountIds]);
+  const onRead = useCallback(() => {
+    const turn = read.current.turn + 1;
+    read.current = { turn, revision: null };
+    setIsOld(false);
+    ask().then(
+      (revision) => {
+        if (read.current.turn === turn) read.current = { turn, revision };
+      },
+      () => {},
+    );
+  }, [ask]);
+  useEffect(() => {
+    const compare = merged(async () => {
+      const { turn, revision } = read.current;
+      const now = await ask().catch(() => revision);
+      if (read.current.turn === turn && revision !== null) setIsOld(now !== revision);
+    });
+    return engine.subscribeToChanges((notice) => {
+      if (accountIds.includes(notice.accountId)) compare();
+    });
+  }, [accountIds, ask]);
+  return [isOld, onRead];
 }
 
 interface NamesStatus {

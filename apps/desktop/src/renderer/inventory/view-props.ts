@@ -16,6 +16,10 @@ export interface HoldingsViewProps {
   isFiltered: boolean;
   /** Another value reads the list anew: new names may put items in another order. */
   revision: string;
+  /** Called as a read of the list begins. */
+  onRead: () => void;
+  /** What the accounts hold has changed since then. */
+  isOld: boolean;
   /** Told how much a read found in all. */
   onListed: (quantity: number) => void;
   selection: InventorySelection;

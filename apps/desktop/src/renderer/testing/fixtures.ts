@@ -66,6 +66,7 @@ export function holdings(accountId: string, changes: HoldingsChanges = {}): Acco
     onHoldReceiveCents: 0,
     awaitingConfirmationReceiveCents: 0,
     buyOrderOpenCents: 0,
+    itemsRevision: '',
     inventory: { observedAt: READ_AT, settled: true },
     market: { observedAt: READ_AT, settled: true },
     ...changes,

@@ -31,10 +31,20 @@ export function ListError({ error }: { error: string }) {
   );
 }
 
-export function RefreshButton({ loading, onRefresh }: { loading: boolean; onRefresh: () => void }) {
+interface RefreshButtonProps {
+  loading: boolean;
+  /** A list that does not follow its data says when that has moved on. */
+  isOld?: boolean | undefined;
+  onRefresh: () => void;
+}
+
+export function RefreshButton({ loading, isOld = false, onRefresh }: RefreshButtonProps) {
   return (
-    <Button size="sm" variant="ghost" icon="refresh" loading={loading} onClick={onRefresh}>
-      Refresh
-    </Button>
+    <>
+      <span role="status">{isOld && !loading && 'Changed since'}</span>
+      <Button size="sm" variant="ghost" icon="refresh" loading={loading} onClick={onRefresh}>
+        Refresh
+      </Button>
+    </>
   );
 }

@@ -19,6 +19,8 @@ interface PagedGridProps<Row> {
   render: (row: Row, position: number) => ReactNode;
   rowKey: (row: Row) => string;
   onRows?: (rows: readonly Row[]) => void;
+  /** What the list shows has changed since it was read. */
+  isOld?: boolean | undefined;
   emptyTitle?: string;
   emptyHint?: ReactNode;
   header?: ReactNode;
@@ -37,6 +39,7 @@ export function PagedGrid<Row>({
   render,
   rowKey,
   onRows,
+  isOld,
   emptyTitle = 'Nothing here yet',
   emptyHint,
   header,
@@ -124,7 +127,7 @@ export function PagedGrid<Row>({
       <div className="list-foot">
         {loading && rows.length > 0 && 'Loading more…'}
         <span className="end">
-          <RefreshButton loading={loading} onRefresh={() => pages.reader.refresh()} />
+          <RefreshButton loading={loading} isOld={isOld} onRefresh={() => pages.reader.refresh()} />
         </span>
       </div>
     </div>

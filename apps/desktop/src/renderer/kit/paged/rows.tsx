@@ -20,6 +20,8 @@ interface PagedRowsProps<Row> {
   rowKey: (row: Row) => string;
   /** Told whenever other rows are shown, and how many there are in all. */
   onRows?: (rows: readonly Row[], total: number) => void;
+  /** What the list shows has changed since it was read. */
+  isOld?: boolean | undefined;
   emptyTitle?: string;
   emptyHint?: ReactNode;
   header?: ReactNode;
@@ -39,6 +41,7 @@ export function PagedRows<Row>({
   render,
   rowKey,
   onRows,
+  isOld,
   emptyTitle = 'Nothing here yet',
   emptyHint,
   header,
@@ -95,7 +98,7 @@ export function PagedRows<Row>({
         )}
         <RowSpace list={list} render={render} />
       </div>
-      <Foot pages={pages} nested={nested} infinite={infinite} />
+      <Foot pages={pages} nested={nested} infinite={infinite} isOld={isOld} />
     </div>
   );
 }
@@ -104,13 +107,16 @@ interface FootProps<Row> {
   pages: Pages<Row>;
   nested: boolean;
   infinite: boolean;
+  isOld: boolean | undefined;
 }
 
-function Foot<Row>({ pages, nested, infinite }: FootProps<Row>) {
+function Foot<Row>({ pages, nested, infinite, isOld }: FootProps<Row>) {
   const { loading, reader, rows, nextCursor, shown, dropped } = pages;
   const loadingMore = loading && rows.length > 0;
   if (infinite && nested && !loadingMore && nextCursor === null) return null;
-  const refresh = !nested && <RefreshButton loading={loading} onRefresh={() => reader.refresh()} />;
+  const refresh = !nested && (
+    <RefreshButton loading={loading} isOld={isOld} onRefresh={() => reader.refresh()} />
+  );
   if (infinite) {
     return (
       <div className="list-foot">
