@@ -1,3 +1,4 @@
+import { later } from '#engine/db/instants.ts';
 import { mainInventoryRef } from '#engine/db/reads/surfaces.ts';
 import type { TransferAsset, TransferBatch } from '#engine/db/trades/transfer-batches.ts';
 import { rejectMember } from '#engine/db/work/members.ts';
@@ -6,6 +7,8 @@ import { misplaced } from '#engine/db/work/place-for.ts';
 import type { TransferContext } from './context.ts';
 import { addRetrieval, endUnsent, sendOf } from './hops.ts';
 import { assetOf } from './planner.ts';
+
+const LATELY_MS = 60_000;
 
 /**
  * Brings a batch that has yet to be sent in step with its items. Their owner may have put one away,
@@ -21,7 +24,10 @@ export async function followItems(
   // While its owner played, the game told the desk nothing. As long as he does, nothing is known.
   const { state, observedAt } = ports.gc.connectionStatus(accountId);
   if (state !== 'CONNECTED') return true;
-  const startedAfter = observedAt ?? '';
+  // After the computer's clock was set back, the game may seem to have connected in an hour. No look
+  // would be late enough then, and as each one brings the transfer here again, they would never end.
+  const lately = later(now(), -LATELY_MS);
+  const startedAfter = observedAt !== null && observedAt > now() ? lately : (observedAt ?? '');
   await reads.need(accountId, { ref: mainInventoryRef, startedAfter, priority: 'work' });
   const { action } = sendOf(context, batch);
   const admitted = batches.assets(commandId, accountId);

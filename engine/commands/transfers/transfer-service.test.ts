@@ -224,6 +224,24 @@ describe('before the send', () => {
     expect(await walk()).toMatchObject({ error: 'offer-walk-suspicious-empty' });
   });
 
+  test('a clock that was set back does not make the desk look at the inventory without end', async () => {
+    const looks = () =>
+      Number(
+        rig.database.raw
+          .prepare("SELECT COUNT(*) FROM observation WHERE surface = 'gc-inventory'")
+          .pluck()
+          .get(),
+      );
+    rig.setDeskClock(-60 * MINUTE_MS);
+    await rig.ask({ type: 'refresh.now', accountIds: rig.accountIds });
+    await rig.refresh();
+    const before = looks();
+    await rig.submit(STORED);
+    // Such looks take no time, so the clock of a desk that takes them without end would stand still.
+    await rig.reach('AWAITING_OBSERVATION');
+    expect(looks() - before).toBeLessThan(20);
+  });
+
   test('what its owner used up is left out by name, what he changed or put away goes along', async () => {
     const owner = new Owner(rig.world.steam, 'ada');
     trades.trader('ada').confirms = false;
