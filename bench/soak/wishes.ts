@@ -131,9 +131,11 @@ export class Wishes {
     this.number();
     const assetId = this.rig.database.itemByLocalId(accountId, localId)?.asset_id ?? '';
     const serial = this.serials.get(assetId);
-    if (serial === undefined) return;
+    const known = this.wishes.get(serial ?? 0) ?? [];
+    // Who presses twice asks for it once.
+    if (serial === undefined || known.some((wish) => wish.commandId === commandId)) return;
     const wish = { commandId, accountId, localId, askedMs: this.nowMs(), place };
-    this.wishes.set(serial, [...(this.wishes.get(serial) ?? []), wish]);
+    this.wishes.set(serial, [...known, wish]);
   }
 
   /** Where the item is, if that is not where it was wanted. */
