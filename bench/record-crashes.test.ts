@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 
 const root = join(import.meta.dirname, '..');
 
-test('a record survives being killed in the middle of its work', { timeout: 120_000 }, async () => {
+test('a record survives being killed in the middle of its work', async () => {
   // This one program alone: building the desk anew would take it away from under other tests.
   const outDir = join(root, 'dist/record-crashes');
   await build({

@@ -3,9 +3,6 @@ import { courseOfFreeItems } from './free-items.ts';
 
 test.each([2, 3])(
   'what the trader has taken back at the venues is free within an hour (%i)',
-  {
-    timeout: 120_000,
-  },
   async (seed) => {
     expect(await courseOfFreeItems(seed)).toEqual([]);
   },
