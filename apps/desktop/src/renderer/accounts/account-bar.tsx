@@ -164,7 +164,7 @@ function AccountTab({
       <Avatar name={accountName} photo={avatarRef} size={30} presence={tone} />
       <span>
         <span className="name">
-          {accountName}
+          <span className="cut">{accountName}</span>
           {flag && (
             <span className="flag" data-tone={flag.tone}>
               <Icon name={flag.icon} size={12} label={flag.title} />

@@ -49,7 +49,7 @@ export function Header({ state, badgeRef, actionsRef }: HeaderProps) {
 
 function ConnectionPill({ summary }: { summary: ReturnType<typeof describeStanding> }) {
   return (
-    <span className="connection" title={summary.detail}>
+    <span className="connection cut" title={summary.detail}>
       <i className="dot" data-tone={summary.tone} />
       {summary.label}
     </span>

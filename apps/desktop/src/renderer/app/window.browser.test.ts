@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import type { RemoteHostStatus } from '#shared/answers/engine-host.ts';
 import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import { THEME_IDS } from '#shared/themes/theme.ts';
+import { busyDesk } from '../testing/desks.ts';
 import { accountEntry, deskOf, steamConnection, tradersDesk } from '../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../testing/holdings.ts';
 import { openSection } from '../testing/open-section.ts';
@@ -295,5 +296,25 @@ test.each(THEME_IDS)('everybody can read and use every view in "%s"', async (the
     await page.locator(press).click();
     await page.waitForSelector(shown);
     expect(await seriousFaults(page), shown).toEqual([]);
+  }
+});
+
+test('in the smallest window with the navigation pinned, no bar takes a second line', async () => {
+  const shell = new StandIn(busyDesk());
+  shell.fail('refresh.now', 'Steam asked this computer to wait before it reads the market again.');
+  const before = () => localStorage.setItem('kestrova.sidebar.pinned', '1');
+  const page = await stage.openWindow(shell, { before });
+  await page.setViewport({ width: 980, height: 680 });
+  await page.locator('.account-tab ::-p-text(north_desk)').click();
+  await page.locator('.nav-item ::-p-text(Refresh now)').click();
+  await page.waitForSelector('.status-line[data-tone=error]');
+  const lineOf = { '.page-header': 46, '.metrics': 36, '.toolbar': 52 };
+  for (const section of ['Inventory', 'Listings', 'Buy orders', 'Records']) {
+    await openSection(page, section);
+    await page.waitForSelector('.toolbar');
+    for (const [bar, most] of Object.entries(lineOf)) {
+      const heights = await page.$$eval(bar, (all) => all.map((one) => one.clientHeight));
+      expect(Math.max(0, ...heights), `${bar} of ${section}`).toBeLessThanOrEqual(most);
+    }
   }
 });

@@ -42,6 +42,7 @@ function Toast({ row: { id, kind, severity, title, body, action } }: { row: Noti
     <div
       ref={passFocusOn}
       className="toast"
+      data-kind={kind}
       data-tone={severity}
       role={severity === 'error' ? 'alert' : 'status'}
     >
