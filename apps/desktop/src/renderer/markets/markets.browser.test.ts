@@ -126,6 +126,16 @@ test('an account that is reset takes what it has staged along, and leaves what o
   );
 });
 
+test('a double press that unfolds the dock leaves it open', async () => {
+  const { page } = await openListings();
+  await page.locator(`.tile ::-p-text(${LIVE})`).click();
+  const reprice = await page.waitForSelector('.listing-actions .button[data-variant=primary]');
+  await reprice?.click({ count: 2 });
+  expect(await page.$('.dock-row')).not.toBeNull();
+  await page.locator('h1').click();
+  await page.waitForSelector('.dock', { hidden: true });
+});
+
 test('the dock folds for a press elsewhere and for Escape, and keeps its rows', async () => {
   const { page } = await openListings();
   await press(page, `[aria-label="Reprice ${LIVE}"]`);

@@ -46,15 +46,20 @@ export function useLeaving(dock: Place, pill: Place, onLeave: () => void): void 
       const path = event.composedPath();
       return ![dock, pill].some(({ current }) => current && path.includes(current));
     };
-    const hearPress = (event: PointerEvent) => isElsewhere(event) && onLeave();
+    const hearPress = (event: MouseEvent) => {
+      if (!isElsewhere(event)) return;
+      if (event.detail < 2) onLeave();
+      // The second half of the double press that has unfolded it takes not even the focus.
+      else event.preventDefault();
+    };
     const hearFocus = (event: FocusEvent) => {
       const isFromDock = dock.current?.contains(event.relatedTarget as Node | null);
       if (isFromDock && isElsewhere(event)) onLeave();
     };
-    document.addEventListener('pointerdown', hearPress, true);
+    document.addEventListener('mousedown', hearPress, true);
     document.addEventListener('focusin', hearFocus);
     return () => {
-      document.removeEventListener('pointerdown', hearPress, true);
+      document.removeEventListener('mousedown', hearPress, true);
       document.removeEventListener('focusin', hearFocus);
     };
   }, [dock, pill, onLeave]);
