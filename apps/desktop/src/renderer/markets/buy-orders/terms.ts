@@ -1,3 +1,4 @@
+import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import { formatUsd, parseMoney } from '../../lib/money/format.ts';
 import { formatRelative } from '../../lib/time/format.ts';
 import {
@@ -27,9 +28,8 @@ export interface CsfloatAccountFacts {
   otherOrdersCents: number;
 }
 
-/** US dollars alone: a figure behind another currency's sign is not what would be paid. */
 export function parsePriceCents(text: string): number | null {
-  return /^\$?\d/.test(text.trim()) ? parseMoney(text) : null;
+  return parseMoney(text, CSFLOAT_CURRENCY);
 }
 
 export function parseQuantity(text: string): number | null {
