@@ -13,3 +13,15 @@ export async function inPieces<Item>(
     await nextTurn();
   }
 }
+
+/** What is stored under the names, read piece by piece. */
+export async function readInPieces<Value>(
+  names: readonly string[],
+  read: (piece: readonly string[]) => ReadonlyMap<string, Value>,
+): Promise<Map<string, Value>> {
+  const found = new Map<string, Value>();
+  await inPieces(names, (piece) => {
+    for (const [name, value] of read(piece)) found.set(name, value);
+  });
+  return found;
+}

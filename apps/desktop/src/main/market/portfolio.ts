@@ -1,8 +1,7 @@
 import type { MarketDataHost } from '#market/host.ts';
-import { inPieces } from '#market/pieces.ts';
+import { readInPieces } from '#market/pieces.ts';
 import { valuePositions } from '#market/valuation/value-positions.ts';
 import { accountValues, observedInBaseOf, walletsByCurrency } from '#market/valuation/wallets.ts';
-import type { StoredCurve } from '#shared/answers/market-data.ts';
 import { gapsIn } from '#shared/answers/portfolio.ts';
 import { baseCurrencyOf } from '#shared/answers/settings.ts';
 import type {
@@ -12,6 +11,7 @@ import type {
   PricedPosition,
 } from '#shared/answers/valuation.ts';
 import { addSums } from '#shared/money/amounts.ts';
+import { readPositions } from '../holdings/positions.ts';
 import type { MarketContext } from './context.ts';
 import { type PricingInputs, pricingInputs } from './pricing.ts';
 
@@ -24,7 +24,7 @@ export async function portfolioValuation(
   const { host } = market;
   // Read after the counts, the positions are never fewer than those say.
   const rows = await engineHost.invoke({ type: 'portfolio.read', accountIds });
-  const held = await engineHost.invoke({ type: 'inventory.positions', accountIds });
+  const held = await readPositions(engineHost.invoke.bind(engineHost), accountIds);
   const inputs = held.kind === 'positions' ? await pricingInputs(context, held.rows) : null;
   const settings = context.settings.current();
   const base = baseCurrencyOf(settings);
@@ -81,10 +81,7 @@ async function valueItems(host: MarketDataHost, inputs: PricingInputs) {
       ),
     ),
   ];
-  const curves = new Map<string, StoredCurve>();
-  await inPieces(skins, (some) => {
-    for (const [name, curve] of host.store.curves('steam', some)) curves.set(name, curve);
-  });
+  const curves = await readInPieces(skins, (some) => host.store.curves('steam', some));
   const valuation = await valuePositions({ ...inputs, curves });
 
   const weights = weightsOf(valuation.positions);

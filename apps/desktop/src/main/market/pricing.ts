@@ -1,5 +1,5 @@
 import { enrich } from '#catalogue/naming/rows.ts';
-import { inPieces } from '#market/pieces.ts';
+import { inPieces, readInPieces } from '#market/pieces.ts';
 import type { PriceSnapshotMeta } from '#market/store/prices.ts';
 import { positionOf } from '#market/valuation/position.ts';
 import { priceOrderKeys } from '#market/valuation/price-order.ts';
@@ -10,6 +10,7 @@ import type { ValuationPosition } from '#shared/answers/valuation.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { bandKey } from '#shared/items/wear.ts';
 import { tooManyToOrder } from '../holdings/groups.ts';
+import { readPositions } from '../holdings/positions.ts';
 import type { MarketContext } from './context.ts';
 
 export interface PricingInputs extends ValuationInputs {
@@ -30,15 +31,18 @@ export async function pricingInputs(
   });
   const names = [...new Set(positions.flatMap(({ name }) => name || []))];
   const meta = market.host.usableSnapshot();
-  const snapshot = meta && { rows: store.prices('steam', names), generatedAt: meta.generatedAt };
+  const snapshot = meta && {
+    rows: await readInPieces(names, (some) => store.prices('steam', some)),
+    generatedAt: meta.generatedAt,
+  };
   const uncovered = names.filter((name) => !snapshot?.rows.has(name));
   return {
     positions,
     names,
     meta,
     snapshot,
-    books: store.books(uncovered),
-    statuses: store.statuses(uncovered),
+    books: await readInPieces(uncovered, store.books),
+    statuses: await readInPieces(uncovered, store.statuses),
     fx: store.latestFx(),
     base: baseCurrencyOf(settings.current()),
   };
@@ -50,11 +54,8 @@ export async function priceOrder(
   accountIds: string[],
   filter: InventoryFilter | undefined,
 ): Promise<string[]> {
-  const answer = await context.engineHost.invoke({
-    type: 'inventory.positions',
-    accountIds,
-    ...(filter && { filter }),
-  });
+  const ask = context.engineHost.invoke.bind(context.engineHost);
+  const answer = await readPositions(ask, accountIds, filter);
   if (answer.kind === 'needs-filter') throw tooManyToOrder(answer, 'price');
   // A unit costs the same whoever holds it, so one position speaks for its kind.
   const kinds = new Map(answer.rows.map((row) => [bandKey(row.matchKey, row.wearBand), row]));
