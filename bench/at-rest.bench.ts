@@ -8,6 +8,7 @@ import { csfloatKeyOf } from '#sandbox/csfloat/state.ts';
 import { invoke, type OpenDesk, openDesk } from '#sandbox/desk/open-desk.ts';
 import { signIn, signInMember } from '#sandbox/desk/sign-in.ts';
 import { newWorldState } from '#sandbox/world.ts';
+import { print } from './figures.ts';
 import { tenTraders } from './ten-traders.ts';
 
 // How much of a core a desk takes that nobody touches, with ten accounts connected to both venues and
@@ -91,5 +92,7 @@ const parts = (['shell', 'engine', 'browser'] as const).map(
   (part) => `${part} ${percent(part).toFixed(2)} %`,
 );
 const whole = percent('shell') + percent('engine') + percent('browser');
-const verdict = whole > MOST_PERCENT ? `  SHOULD take less than ${MOST_PERCENT} %` : '';
-console.log(`at rest ${whole.toFixed(2)} % of a core (${parts.join(', ')})${verdict}`);
+print(
+  `at rest ${whole.toFixed(2)} % of a core (${parts.join(', ')})`,
+  whole > MOST_PERCENT && `take less than ${MOST_PERCENT} %`,
+);

@@ -7,6 +7,7 @@ import { writeFirstCopy } from '#catalogue/maker/write.ts';
 import { nameAccessory } from '#catalogue/naming/accessories.ts';
 import { enrich } from '#catalogue/naming/rows.ts';
 import { CatalogueSource } from '#catalogue/source.ts';
+import { percentile, print } from './figures.ts';
 
 // What a trader waits for when names appear and while they type, over every item of the game,
 // beside the barest program that does the same: one parse of the file, one plain map, one filter.
@@ -28,7 +29,7 @@ const newCatalogue = () =>
 const parse = (): CatalogueGeneration =>
   JSON.parse(readFileSync(join(folder, 'generation.json'), 'utf8'));
 
-/** How long the work takes for each of the things it is done with, the shortest time first. */
+/** How long the work takes for each of the things it is done with. */
 async function timesOf<T>(things: readonly T[], work: (thing: T) => unknown): Promise<number[]> {
   const times: number[] = [];
   for (const thing of things) {
@@ -36,24 +37,22 @@ async function timesOf<T>(things: readonly T[], work: (thing: T) => unknown): Pr
     await work(thing);
     times.push(performance.now() - start);
   }
-  return times.sort((a, b) => a - b);
+  return times;
 }
 
-const at = (times: number[], share: number) => times[Math.floor(times.length * share)] ?? 0;
-
 /** Limits are those of the median and, where few may take longer, of the 99th percentile. */
-function print(what: string, limitsMs: number[], ours: number[], bare: number[]): void {
-  const [median, last] = [at(ours, 0.5), at(ours, 0.99)];
+function printTimes(what: string, limitsMs: number[], ours: number[], bare: number[]): void {
+  const [median, last] = [percentile(ours, 0.5), percentile(ours, 0.99)];
   const [medianLimit = 0, lastLimit = Number.POSITIVE_INFINITY] = limitsMs;
-  const isSlow = median >= medianLimit || last >= lastLimit;
-  const verdict = isSlow ? `, and should take less than ${limitsMs.join(' and ')} ms` : '';
-  console.log(
-    `${what.padEnd(38)} ${median.toFixed(2)} ms at the median, ${last.toFixed(2)} ms at the 99th percentile, ${(median / at(bare, 0.5)).toFixed(1)} times the barest${verdict}`,
+  print(
+    `${what.padEnd(38)} ${median.toFixed(2)} ms at the median, ${last.toFixed(2)} ms at the 99th percentile, ${(median / percentile(bare, 0.5)).toFixed(1)} times the barest`,
+    median >= medianLimit && `take less than ${medianLimit} ms at the median`,
+    last >= lastLimit && `take less than ${lastLimit} ms at the 99th percentile`,
   );
 }
 
 const rounds = Array.from({ length: 101 }, (_, round) => round);
-print(
+printTimes(
   'opening the stored catalogue',
   [300],
   await timesOf(rounds.slice(0, 21), () => newCatalogue().open()),
@@ -101,7 +100,7 @@ const pageOf = (round: number) =>
       wrappedKitId: null,
     })),
   }));
-print(
+printTimes(
   `naming ${PAGE} items with stickers`,
   [5],
   await timesOf(rounds.map(pageOf), (page) =>
@@ -127,7 +126,7 @@ const containing = await timesOf(queries, (text) =>
   names.filter((name) => name.includes(text)).slice(0, 8),
 );
 const suggestions = await timesOf(queries, (text) => items.search.suggest({ text }));
-print('a suggestion', [10, 25], suggestions, containing);
+printTimes('a suggestion', [10, 25], suggestions, containing);
 
 // Large traders hold a quarter of all kinds, which are counted anew each time they trade.
 const kinds = entries.filter((_, row) => row % 4 === 0);
@@ -135,7 +134,7 @@ const asked = rounds.slice(0, 10).flatMap(() => {
   const held = new Map(kinds.map(({ key }) => [key, 2]));
   return texts.map((text) => ({ text, held }));
 });
-print(
+printTimes(
   `a suggestion ranked by ${kinds.length} held kinds`,
   [10, 25],
   await timesOf(asked, (query) => items.search.suggest(query)),

@@ -5,6 +5,7 @@ import { tradersDesk } from '#renderer/testing/fixtures.ts';
 import { engineHolding } from '#renderer/testing/holdings.ts';
 import { itemMarket, sales } from '#renderer/testing/items.ts';
 import { StandIn } from '#renderer/testing/stand-in.ts';
+import { percentile, print } from './figures.ts';
 
 // The charts of an item with five years of hourly sales, and five wears of 500 listings each: how
 // soon all the years are painted, and whether the frames keep up with pointer and wheel.
@@ -86,9 +87,11 @@ async function sweep(
   }
   const stamps = await frames.evaluate((record) => Object.assign(record, { isOver: true }).stamps);
   const times = stamps.slice(1).map((now, at) => now - (stamps[at] ?? now));
-  const within = (100 * times.filter((time) => time <= LIMIT_MS).length) / times.length;
-  const verdict = within < 95 ? '  SHOULD be 95' : '';
-  console.log(`${what}: ${within.toFixed(0)} of 100 frames within ${LIMIT_MS} ms${verdict}`);
+  const frameMs = percentile(times, 0.95);
+  print(
+    `${what}: 95 of 100 frames within ${frameMs.toFixed(1)} ms`,
+    frameMs > LIMIT_MS && `take at most ${LIMIT_MS} ms`,
+  );
 }
 
 const browser = await openBrowser();
@@ -117,8 +120,8 @@ await sweep(page, 'The wheel on the float chart', '.curve-chart', (step) =>
 await page.keyboard.up('Control');
 
 const times = oursMs / (await barePaintMs(page));
-const verdict = times > MOST_TIMES_BARE ? `  SHOULD be at most ${MOST_TIMES_BARE}` : '';
-console.log(
-  `All the years are painted in ${oursMs.toFixed(0)} ms, ${times.toFixed(2)} times a bare page${verdict}`,
+print(
+  `All the years are painted in ${oursMs.toFixed(0)} ms, ${times.toFixed(2)} times a bare page`,
+  times > MOST_TIMES_BARE && `take at most ${MOST_TIMES_BARE} times as long`,
 );
 await browser.close();

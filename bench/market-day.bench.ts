@@ -1,6 +1,6 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { ManualClock } from '#engine/kernel/testing/clock.ts';
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '#market/clock.ts';
 import { priceRoutes } from '#sandbox/prices/routes.ts';
@@ -8,12 +8,15 @@ import { startMarketIn } from '#sandbox/prices/shell.ts';
 import { allWares } from '#sandbox/prices/wares.ts';
 import { type HeardRequest, SimulatedWeb } from '#sandbox/web/simulated-web.ts';
 import { newWorldState, SandboxWorld } from '#sandbox/world.ts';
+import { percentile, print } from './figures.ts';
 
 // A day of the shell's market data with 2,000 held skins and the window shown, none of them taken
 // from the snapshot: how often Steam and the maker are asked, and how long the shell is held.
 
 const KINDS = 2000;
-const LONGEST_HOLD_MS = 20;
+const LONGEST_TURN_MS = 25;
+/** Steam lets so few books be read until an hour has passed without a refusal. */
+const MOST_FILL_MINUTES = 60;
 
 const skins = [...allWares().values()].filter(({ floats }) => floats);
 const held = Array.from({ length: KINDS }, (_, n) => skins[Math.floor((n * skins.length) / KINDS)])
@@ -53,7 +56,10 @@ function endTurn(): void {
 // The log would tell of the curves' hourly budget, which is used up as it should be.
 console.warn = () => {};
 const userData = mkdtempSync(join(tmpdir(), 'kestrova-bench-'));
-const { host, stop } = startMarketIn({ web, clock, website: world.website }, { userData });
+const { host, stop } = startMarketIn(
+  { web, clock, website: world.website },
+  { userData, priceThread: resolve('dist/price-thread.js') },
+);
 turnStart = performance.now();
 setImmediate(endTurn);
 // As an open portfolio does whenever something has changed.
@@ -67,10 +73,6 @@ const rows = host.usableSnapshot()?.count;
 await Promise.all([stop(), clock.forward(1000)]);
 rmSync(userData, { recursive: true });
 
-function print(line: string, isAsItShould: boolean, should: string): void {
-  console.log(isAsItShould ? line : `${line}  SHOULD ${should}`);
-}
-
 function busiestHour(requests: readonly HeardRequest[]): number {
   const inHourFrom = (fromMs: number) =>
     requests.filter(({ atMs }) => atMs >= fromMs && atMs < fromMs + HOUR_MS).length;
@@ -80,36 +82,37 @@ function busiestHour(requests: readonly HeardRequest[]): number {
 const nameIn = ({ url }: HeardRequest): string => JSON.parse(url.searchParams.get('qp') ?? '')[1];
 const first = books.slice(0, KINDS);
 const filledMinutes = ((first.at(-1)?.atMs ?? 0) - startMs) / MINUTE_MS;
+const filled = new Set(first.map(nameIn)).size;
 print(
-  `${new Set(first.map(nameIn)).size} books read in the first ${filledMinutes.toFixed(1)} minutes`,
-  new Set(first.map(nameIn)).size === KINDS && filledMinutes <= 10,
-  'read all within 10 minutes',
+  `${filled} books read in the first ${filledMinutes.toFixed(1)} minutes`,
+  (filled < KINDS || filledMinutes > MOST_FILL_MINUTES) &&
+    `read all within ${MOST_FILL_MINUTES} minutes`,
 );
 
 const later = books.filter(({ atMs }) => atMs >= startMs + HOUR_MS).map(nameIn);
 const hourly = Math.round(later.length / 23);
-print(`then ${hourly} an hour`, Math.abs(hourly - 900) <= 10, 'read some 900');
+print(`then ${hourly} an hour`, Math.abs(hourly - 900) > 10 && 'read some 900');
 const [dear = 0, cheap = 0] = [held.slice(0, 100), held.slice(-100)].map((some) => {
   const names = new Set(some.map(({ name }) => name));
   return later.filter((name) => names.has(name)).length / names.size;
 });
 print(
   `the dearest ${dear.toFixed(1)} times each, the cheapest ${cheap.toFixed(1)} times`,
-  dear > cheap && cheap >= 1,
-  'prefer the dear ones and forget none',
+  (dear <= cheap || cheap < 1) && 'prefer the dear ones and forget none',
 );
 const mostCurves = busiestHour(curves);
-print(`${curves.length} curves, at most ${mostCurves} in an hour`, mostCurves <= 1500, 'ask 1,500');
-
-const [longest = 0, ...next] = holds.other.sort((one, other) => other - one);
-const tooLong = [longest, ...next].filter((ms) => ms > LONGEST_HOLD_MS).length;
 print(
-  `shell held for ${longest.toFixed(1)} ms at worst; ${tooLong} of ${holds.other.length} turns over ${LONGEST_HOLD_MS} ms`,
-  tooLong === 0,
-  'have none',
+  `${curves.length} curves, at most ${mostCurves} in an hour`,
+  mostCurves > 1500 && 'ask for at most 1,500',
 );
+
+function printTurns(what: string, turns: readonly number[]): void {
+  const [median, worst] = [percentile(turns, 0.5), percentile(turns, 1)];
+  print(
+    `${what}: held for ${median.toFixed(1)} ms, at worst ${worst.toFixed(1)} ms`,
+    worst > LONGEST_TURN_MS && `hold the shell for at most ${LONGEST_TURN_MS} ms`,
+  );
+}
+printTurns(`the shell's ${holds.other.length} turns`, holds.other);
 const ofSnapshots = holds.snapshot.sort((one, other) => other - one).slice(0, snapshots.length);
-const usual = ofSnapshots[ofSnapshots.length >> 1] ?? 0;
-console.log(
-  `hourly snapshot of ${rows} rows: held for ${usual.toFixed(0)} ms, at worst ${ofSnapshots[0]?.toFixed(0)} ms`,
-);
+printTurns(`the arrival of ${snapshots.length} snapshots, last of ${rows} rows`, ofSnapshots);

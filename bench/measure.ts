@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { print } from './figures.ts';
 
 const RUNS = 9;
 
@@ -46,25 +47,36 @@ const LONGEST_HOLD_MS = 50;
 const MOST_TIMES_BARE = 2;
 const LATER_PAGE_MS = 5;
 
-function print(what: string, ours: Measured, told: string, misses: string[]): void {
+function printRead(
+  what: string,
+  ours: Measured,
+  told: string,
+  ...misses: (string | false)[]
+): void {
   const { medianMs, worstMs, heldMs } = ours;
-  if (heldMs > LONGEST_HOLD_MS) misses.push(`hold the thread for less than ${LONGEST_HOLD_MS} ms`);
   const time = (ms: number) => `${ms.toFixed(1).padStart(7)} ms`;
-  const verdict = misses.length > 0 ? `  SHOULD ${misses.join(' AND ')}` : '';
   const held = `at worst ${time(worstMs)}, held for ${time(heldMs)}`;
-  console.log(`${what.padEnd(36)} ${time(medianMs)}, ${held}   ${told}${verdict}`.trimEnd());
+  print(
+    `${what.padEnd(36)} ${time(medianMs)}, ${held}   ${told}`.trimEnd(),
+    ...misses,
+    heldMs > LONGEST_HOLD_MS && `hold the thread for less than ${LONGEST_HOLD_MS} ms`,
+  );
 }
 
 /** One line for a read, with how it stands to the barest SQL that yields the same. */
 export function printBeside(barest: Measured, what: string, ours: Measured): void {
   const times = ours.medianMs / barest.medianMs;
-  const misses = times > MOST_TIMES_BARE ? [`take at most ${MOST_TIMES_BARE} times as long`] : [];
-  print(what, ours, `${times.toFixed(2)} times the barest SQL`, misses);
+  printRead(
+    what,
+    ours,
+    `${times.toFixed(2)} times the barest SQL`,
+    times > MOST_TIMES_BARE && `take at most ${MOST_TIMES_BARE} times as long`,
+  );
 }
 
 /** One line for a read that may take its time, as long as others get their turn. */
 export function printHeld(what: string, ours: Measured): void {
-  print(what, ours, '', []);
+  printRead(what, ours, '');
 }
 
 /** Pages are cut from stretches of twenty, so this many runs take in two that order a new one. */
@@ -72,10 +84,10 @@ export const LATER_PAGES = 45;
 
 /** One line for a page behind the first ones. */
 export function printLater(what: string, ours: Measured): void {
-  print(
+  printRead(
     what,
     ours,
     '',
-    ours.worstMs > LATER_PAGE_MS ? [`take less than ${LATER_PAGE_MS} ms each time`] : [],
+    ours.worstMs > LATER_PAGE_MS && `take less than ${LATER_PAGE_MS} ms each time`,
   );
 }

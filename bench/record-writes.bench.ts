@@ -7,6 +7,7 @@ import { replaceUnits } from '#engine/db/holdings/units.ts';
 import { insertObservation } from '#engine/db/reads/observations.ts';
 import { openRecord } from '#engine/db/schema/install.ts';
 import type { GcItem } from '#shared/venues/gc-items.ts';
+import { print } from './figures.ts';
 
 // How long the record takes to store one read of 10,000 units, beside the barest program that
 // writes the same rows: prepared inserts in one transaction, with nothing looked up or derived.
@@ -106,10 +107,9 @@ const bareTime = median(bare);
 function line(name: string, time: number): void {
   const rate = Math.round(UNITS / time).toLocaleString('en');
   const times = time / bareTime;
-  const verdict =
-    times > MOST_TIMES_BARE ? `  SHOULD take at most ${MOST_TIMES_BARE} times as long` : '';
-  console.log(
-    `${name.padEnd(38)} ${rate} units/s, ${times.toFixed(2)} times the bare inserts${verdict}`,
+  print(
+    `${name.padEnd(38)} ${rate} units/s, ${times.toFixed(2)} times the bare inserts`,
+    times > MOST_TIMES_BARE && `take at most ${MOST_TIMES_BARE} times as long`,
   );
 }
 

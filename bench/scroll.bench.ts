@@ -1,6 +1,7 @@
 import type { Page } from 'puppeteer-core';
 import { openBrowser } from '#renderer/testing/browser.ts';
 import { openSection } from '#renderer/testing/open-section.ts';
+import { percentile, print } from './figures.ts';
 
 // Scrolls the inventory with 100,000 tiles, and with 100,000 groups, from end to end. A display shows
 // sixty frames a second, so 95 of 100 should come within 17 ms; and what was scrolled past must not
@@ -23,7 +24,7 @@ function scrollThrough(window: Page): Promise<number[]> {
         times.push(now - last);
         last = now;
       }
-      return times.sort((one, other) => one - other);
+      return times;
     },
     FRAMES,
   );
@@ -50,10 +51,10 @@ for (const [view, row] of [
   const before = await megabytes(window);
   const times = await scrollThrough(window);
   const grown = (await megabytes(window)) - before;
-  const within = times.filter((time) => time <= LIMIT_MS).length / times.length;
-  const slowest = times[Math.floor(times.length * 0.95)] ?? Number.NaN;
-  console.log(
-    `${view}: ${(within * 100).toFixed(0)} of 100 frames within ${LIMIT_MS} ms (${slowest.toFixed(1)} ms at the 95th percentile); ${grown.toFixed(1)} MB more in use afterwards`,
+  const frameMs = percentile(times, 0.95);
+  print(
+    `${view}: 95 of 100 frames within ${frameMs.toFixed(1)} ms; ${grown.toFixed(1)} MB more in use afterwards`,
+    frameMs > LIMIT_MS && `take at most ${LIMIT_MS} ms`,
   );
 }
 await browser.close();

@@ -5,13 +5,15 @@ import type { Page } from 'puppeteer-core';
 import { openSection } from '#renderer/testing/open-section.ts';
 import { signIn } from '#sandbox/desk/sign-in.ts';
 import type { Page as RowsPage } from '#shared/answers/page.ts';
+import { print } from './figures.ts';
 import { putLargeRecord, withDesk } from './large-desk.ts';
 
 // How long a trader waits from Enter on a suggestion until the new list stands on the screen: through
 // window, shell and engine, and back. Once with three accounts that hold 3,000 items, and once with
 // ten that hold 200,000: at rest, and with accounts walked just before each search.
 
-const LIMIT_MS = 100;
+const MEDIAN_LIMIT_MS = 100;
+const WORST_LIMIT_MS = 200;
 /**
  * Every kind of chip that narrows the items. Each is asked once in each view, so that no answer is
  * remembered from the one before.
@@ -94,9 +96,10 @@ async function printWaits(
     const [, median = Number.NaN] = waits[waits.length >> 1] ?? [];
     const [, slow = Number.NaN] = waits[(waits.length * 3) >> 2] ?? [];
     const [text, worst = Number.NaN] = waits.at(-1) ?? [];
-    const verdict = median < LIMIT_MS ? '' : `, and should take less than ${LIMIT_MS} ms`;
-    console.log(
-      `  ${view.padEnd(8)} ${median.toFixed(0)} ms${verdict}; one in four over ${slow.toFixed(0)} ms; at worst ${worst.toFixed(0)} ms ("${text}")`,
+    print(
+      `  ${view.padEnd(8)} ${median.toFixed(0)} ms; one in four over ${slow.toFixed(0)} ms; at worst ${worst.toFixed(0)} ms ("${text}")`,
+      median >= MEDIAN_LIMIT_MS && `take less than ${MEDIAN_LIMIT_MS} ms at the median`,
+      worst >= WORST_LIMIT_MS && `take less than ${WORST_LIMIT_MS} ms at worst`,
     );
   }
 }

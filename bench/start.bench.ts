@@ -7,10 +7,12 @@ import { BrowserHost } from '#platform/browser-host.ts';
 import { findBrowser, NO_ADDRESS_BAR_PAGES } from '#platform/browsers.ts';
 import type { DesktopWindow, Platform } from '#platform/platform.ts';
 import { POST_TO_SHELL } from '#shared/page-port.ts';
+import { percentile, print } from './figures.ts';
 
 /** How long the desk takes from its process's first moment until its window reads "Ready". */
 
 const ROUNDS = 9;
+const MOST_TIMES_BLANK = 1.3;
 const built = join(import.meta.dirname, '..');
 const SHOWN = 'shown';
 
@@ -109,10 +111,6 @@ async function measure(what: string): Promise<number> {
   return duration;
 }
 
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
-}
-
 const [what, folder = ''] = process.argv.slice(2);
 if (what === 'desk') {
   await showDesk(folder);
@@ -127,8 +125,9 @@ if (what === 'desk') {
     blank.push(await measure('blank page'));
     desk.push(await measure('desk'));
   }
-  const [ready, bare] = [median(desk), median(blank)];
-  console.log(
+  const [ready, bare] = [percentile(desk, 0.5), percentile(blank, 0.5)];
+  print(
     `start to "Ready": ${(ready / bare).toFixed(2)} times a blank page (${ready.toFixed(0)} ms to ${bare.toFixed(0)} ms)`,
+    ready > MOST_TIMES_BLANK * bare && `take at most ${MOST_TIMES_BLANK} times as long`,
   );
 }

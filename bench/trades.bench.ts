@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
+import { percentile, print } from './figures.ts';
 import { putLargeRecord, withDesk } from './large-desk.ts';
 
 // How long a trader with ten accounts, 20,000 trades and 60,000 ledger rows waits in the window:
@@ -41,12 +42,11 @@ async function waitOf(page: Page, arrived: string, act: () => Promise<void>): Pr
   return waitMs;
 }
 
-function print(what: string, waits: number[]): void {
-  waits.sort((one, other) => one - other);
-  const median = waits[waits.length >> 1] ?? Number.NaN;
-  const verdict = median < LIMIT_MS ? '' : `, and should take less than ${LIMIT_MS} ms`;
-  console.log(
-    `  ${what.padEnd(28)} ${median.toFixed(0)} ms${verdict}; at worst ${waits.at(-1)?.toFixed(0)} ms`,
+function printWaits(what: string, waits: number[]): void {
+  const median = percentile(waits, 0.5);
+  print(
+    `  ${what.padEnd(28)} ${median.toFixed(0)} ms; at worst ${Math.max(...waits).toFixed(0)} ms`,
+    median >= LIMIT_MS && `take less than ${LIMIT_MS} ms at the median`,
   );
 }
 
@@ -62,7 +62,7 @@ async function pressTrades(page: Page): Promise<void> {
     await pause(100);
     waits.push(await waitOf(page, items, () => page.click('.trade-row:focus-within')));
   }
-  print('a press to its items', waits);
+  printWaits('a press to its items', waits);
 }
 
 async function findRecords(page: Page): Promise<void> {
@@ -80,7 +80,7 @@ async function findRecords(page: Page): Promise<void> {
     for (const _ of number) {
       waits.push(await waitOf(page, list, () => page.keyboard.press('Backspace')));
     }
-    print('a key to the new list', waits);
+    printWaits('a key to the new list', waits);
   }
 }
 

@@ -15,6 +15,7 @@ import { SimulatedPrices, usualPrices } from '#sandbox/prices/prices.ts';
 import { allWares } from '#sandbox/prices/wares.ts';
 import type { PortfolioValuation } from '#shared/answers/valuation.ts';
 import { POSITIONS } from './bare-units.ts';
+import { print } from './figures.ts';
 import { putLargeRecord, withDesk } from './large-desk.ts';
 import { measure } from './measure.ts';
 
@@ -22,6 +23,7 @@ import { measure } from './measure.ts';
 // page by price, each after one account has changed. Prices and curves are in the store.
 
 const MOST_TIMES = 2;
+const LONGEST_TURN_MS = 25;
 const accountIds = Array.from({ length: 10 }, (_, index) => `trader${index}`);
 
 function putPrices(folder: string): void {
@@ -74,16 +76,17 @@ async function printWaits(page: Page, folder: string): Promise<void> {
   const record = new RecordConnection(raw, () => new Date().toISOString());
   const oneAccountMoves = () => touch(record, 'trader0', 'item');
 
-  const print = async (what: string, command: { type: string }, beside?: [string, number]) => {
+  const printWait = async (what: string, command: { type: string }, beside?: [string, number]) => {
     const { medianMs } = await measure(() => invoke(page, command), oneAccountMoves);
     oneAccountMoves();
     const { windowMs, shellMs } = await holdsDuring(page, command);
     const times = beside ? medianMs / beside[1] : 0;
     const told = beside ? `   ${times.toFixed(2)} times ${beside[0]}` : '';
-    const verdict = times > MOST_TIMES ? `  SHOULD take at most ${MOST_TIMES} times as long` : '';
     const holds = `shell held for ${shellMs.toFixed(0)} ms, window for ${windowMs.toFixed(0)} ms`;
-    console.log(
-      `${what.padEnd(20)} ${medianMs.toFixed(0).padStart(5)} ms, ${holds}${told}${verdict}`,
+    print(
+      `${what.padEnd(20)} ${medianMs.toFixed(0).padStart(5)} ms, ${holds}${told}`,
+      times > MOST_TIMES && `take at most ${MOST_TIMES} times as long`,
+      shellMs > LONGEST_TURN_MS && `hold the shell for at most ${LONGEST_TURN_MS} ms`,
     );
     return medianMs;
   };
@@ -97,14 +100,14 @@ async function printWaits(page: Page, folder: string): Promise<void> {
     `${valued.units.priced} of ${valued.units.total} units priced, in ${valued.kinds.priced} kinds and wears; ${valued.curves.units} at their floats`,
   );
   const barest = raw.prepare(POSITIONS);
-  await print('valuation', valuation, [
+  await printWait('valuation', valuation, [
     'the barest SQL',
     (await measure(() => barest.all())).medianMs,
   ]);
 
   const firstPage = (sort: string) => ({ type: 'inventory.page', accountIds, sort });
-  const byName = await print('first page by name', firstPage('name'));
-  await print('first page by price', firstPage('price'), ['that by name', byName]);
+  const byName = await printWait('first page by name', firstPage('name'));
+  await printWait('first page by price', firstPage('price'), ['that by name', byName]);
   raw.close();
 }
 

@@ -9,6 +9,7 @@ interface Shell {
   member?: MemberAccount;
   invoke?: AskEngine;
   announce?(): void;
+  priceThread?: string;
 }
 
 /** The shell's market data as it ships, in the process and on the clock of the simulated world. */
