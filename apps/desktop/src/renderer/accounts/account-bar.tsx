@@ -1,4 +1,4 @@
-import type { ReactNode, WheelEvent } from 'react';
+import { type ReactNode, useContext, type WheelEvent } from 'react';
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import { Avatar, AvatarStack } from '../kit/avatar.tsx';
@@ -6,6 +6,7 @@ import { type GlyphName, Icon } from '../kit/icon.tsx';
 import { bringIntoSight } from '../kit/into-sight.ts';
 import type { Tone } from '../kit/marks.tsx';
 import { moveAlongTabs } from '../kit/toggles.tsx';
+import { EngineStateContext } from '../lib/engine-state.ts';
 import { formatAmount } from '../lib/money/format.ts';
 import { freshness } from '../lib/time/format.ts';
 import { worstTone } from '../lib/words/states.ts';
@@ -41,6 +42,11 @@ export function AccountBar({
   onSelect,
   aside,
 }: AccountBarProps) {
+  const engine = useContext(EngineStateContext);
+  const isKnown = engine.kind === 'answering' || accounts.length > 0;
+  const tone = isKnown
+    ? worstTone(accounts.map(({ accountId }) => describeStanding(standingOf(accountId))))
+    : 'partial';
   // One stop for the Tab key; the arrow keys walk the others, of which there may be forty.
   const isListed = accounts.some(({ accountId }) => accountId === scope);
   return (
@@ -69,13 +75,8 @@ export function AccountBar({
           <span>
             <span className="name">All accounts</span>
             <span className="meta">
-              <i
-                className="dot"
-                data-tone={worstTone(
-                  accounts.map(({ accountId }) => describeStanding(standingOf(accountId))),
-                )}
-              />
-              {plural(accounts.length, 'account')}
+              <i className="dot" data-tone={tone} />
+              {isKnown ? plural(accounts.length, 'account') : '…'}
             </span>
           </span>
         </button>

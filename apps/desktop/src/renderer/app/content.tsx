@@ -46,7 +46,8 @@ export function Content(props: ContentProps) {
           tone="error"
           title="The Engine Runtime does not answer"
           action={
-            isRemote(props.state) && (
+            isRemote(props.state) &&
+            props.section !== 'settings' && (
               <Button
                 size="sm"
                 onClick={() => props.desk.navigate({ section: 'settings', settings: 'engine' })}

@@ -6,6 +6,7 @@ import {
 } from '#shared/answers/engine-host.ts';
 import { Button } from '../../kit/button.tsx';
 import { Field } from '../../kit/fields.tsx';
+import { bringIntoSight } from '../../kit/into-sight.ts';
 import { StatusBadge } from '../../kit/marks.tsx';
 import { KeyValue, Notice, Panel, PanelHeader } from '../../kit/panels.tsx';
 import { failure, OutcomeNotice, useTask } from '../../kit/task.tsx';
@@ -124,6 +125,8 @@ export function EngineHostPanel() {
           </Button>
           {remote && (
             <Button
+              // Whoever cannot reach the host is on the way to this button.
+              ref={remote.state === 'connected' ? undefined : bringIntoSight}
               icon="unlink"
               title="Back to the engine on this computer. The host keeps running; the token stays stored."
               loading={task.mark === 'disconnect'}
