@@ -43,7 +43,7 @@ test('a thread stores the prices while the desk goes on writing, and says what i
   expect([await kept, store.priceSnapshot('steam')?.etag]).toEqual([null, '"1"']);
   expect(books).toBeGreaterThan(10);
 
-  const document = new TextEncoder().encode('{"venue":"moon"}').buffer as ArrayBuffer;
+  const document = ['{"venue":', '"moon"}'].map((piece) => new TextEncoder().encode(piece));
   expect(await keeper.keep({ ...delivery, document })).toBe('venue is not steam');
   expect(store.prices('steam', names).size).toBe(names.length);
   await keeper.stop();

@@ -66,7 +66,7 @@ export class PriceKeeper {
     return new Promise((resolve, reject) => {
       const { document } = workerData;
       // To copy so much would hold the shell, so it is handed over.
-      const transferList = document instanceof ArrayBuffer ? [document] : [];
+      const transferList = Array.isArray(document) ? document.map(({ buffer }) => buffer) : [];
       const thread = new Worker(program, { workerData, transferList });
       this.#thread = thread;
       // Only its end tells that it has let go of the file.

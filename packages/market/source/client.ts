@@ -60,8 +60,14 @@ const jsonOf: BodyReader = async (response) => {
   return text === '' ? null : parseJson(text);
 };
 
-const bytesOf: BodyReader = async (response) =>
-  response.status === 200 ? response.arrayBuffer() : jsonOf(response);
+/** For a document so long that putting it together would hold the shell. */
+const piecesOf: BodyReader = async (response) => {
+  if (response.status !== 200) return jsonOf(response);
+  const pieces: Uint8Array[] = [];
+  // Each gets a memory of its own, so that it can be handed to a thread.
+  for await (const piece of response.body ?? []) pieces.push(new Uint8Array(piece));
+  return pieces;
+};
 
 /** Reads the live market. Steam is asked as a visitor who is not signed in. */
 export class MarketDataClient implements MarketSource {
@@ -89,7 +95,7 @@ export class MarketDataClient implements MarketSource {
 
   prices({ bearer, etag }: { bearer: string; etag: string | null }) {
     const url = `${MEMBER_BASE}/steam/prices.json`;
-    return this.#readAsMember(url, parsePriceDocument, bearer, etag, bytesOf);
+    return this.#readAsMember(url, parsePriceDocument, bearer, etag, piecesOf);
   }
 
   #readAsMember<Value>(

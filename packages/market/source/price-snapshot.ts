@@ -30,19 +30,19 @@ export interface PriceRow {
   volume30d: number | null;
 }
 
-/** As the maker sent it, 10 MB of text that nobody has read yet; or what a made-up market holds. */
-export type PriceDocument = ArrayBuffer | PriceSnapshot;
+/** The pieces that the maker's 10 MB of text came in, unread; or what a made-up market holds. */
+export type PriceDocument = Uint8Array<ArrayBuffer>[] | PriceSnapshot;
 
 export function parsePriceDocument(status: number, body: unknown): Parsed<PriceDocument> {
-  return body instanceof ArrayBuffer
+  return status === 200 && Array.isArray(body)
     ? { kind: 'ok', value: body }
     : parsePriceSnapshot(status, body);
 }
 
 /** Takes some tenths of a second. */
 export function readPriceDocument(document: PriceDocument): Parsed<PriceSnapshot> {
-  if (!(document instanceof ArrayBuffer)) return { kind: 'ok', value: document };
-  const body = parseJson(new TextDecoder().decode(document));
+  if (!Array.isArray(document)) return { kind: 'ok', value: document };
+  const body = parseJson(new TextDecoder().decode(Buffer.concat(document)));
   return body === undefined ? unknown('the body is not JSON') : parsePriceSnapshot(200, body);
 }
 
