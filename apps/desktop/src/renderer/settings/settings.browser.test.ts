@@ -76,6 +76,12 @@ test('a stored time zone that the browser does not list is still the one shown',
   await page.focus('[aria-label="Time zone"]');
   await page.keyboard.type('Europe/Be');
   await reads(page, 'Europe/Belgrade', '.caption');
+  // The pause that begins another word.
+  await page.focus('[aria-label="Base currency"]');
+  await page.focus('[aria-label="Time zone"]');
+  await page.keyboard.type('kolkata');
+  await reads(page, 'Asia/Kolkata (UTC+5:30)', '.caption');
+  await reads(page, 'Asia/Kolkata (UTC+5:30)', '[aria-label="Time zone"] :checked');
 });
 
 test('what needs the trader is counted on the rail, and answered with its button', async () => {

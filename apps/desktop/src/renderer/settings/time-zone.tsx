@@ -1,4 +1,4 @@
-import { useMemo } from 'react';
+import { memo, useDeferredValue, useEffect, useState } from 'react';
 import { Caption } from '../kit/marks.tsx';
 import { Panel, PanelHeader } from '../kit/panels.tsx';
 import { OutcomeNotice, useTask } from '../kit/task.tsx';
@@ -10,14 +10,22 @@ import { SavedSelect } from './saved-select.tsx';
 /** The choice that follows the operating system. */
 const SYSTEM = '';
 
+// Building a formatter costs far more than using it, and there is one for each zone.
+const offsetFormats = new Map<string, Intl.DateTimeFormat>();
+
+function offsetFormatOf(timeZone: string): Intl.DateTimeFormat {
+  const known = offsetFormats.get(timeZone);
+  if (known) return known;
+  const format = new Intl.DateTimeFormat('en-US', { timeZone, timeZoneName: 'shortOffset' });
+  offsetFormats.set(timeZone, format);
+  return format;
+}
+
 /** "UTC+5:30": the offset in force at that instant. A zone that is not known is its own label. */
 export function utcOffsetLabel(zone: string, at = new Date()): string {
   try {
-    const format = new Intl.DateTimeFormat('en-US', {
-      timeZone: zone,
-      timeZoneName: 'shortOffset',
-    });
-    const offset = format.formatToParts(at).find(({ type }) => type === 'timeZoneName')?.value;
+    const parts = offsetFormatOf(zone).formatToParts(at);
+    const offset = parts.find(({ type }) => type === 'timeZoneName')?.value;
     // Some browsers write no offset as "GMT+0".
     return offset?.replace(/^GMT(\+0$)?/, 'UTC').replace('-', '−') ?? zone;
   } catch {
@@ -27,10 +35,53 @@ export function utcOffsetLabel(zone: string, at = new Date()): string {
 
 const withOffset = (zone: string) => `${zone} (${utcOffsetLabel(zone)})`;
 
+const NO_ZONES: readonly string[] = [];
+const ZONES_AT_ONCE = 20;
+
+/** Reckoned bit by bit: hundreds of new formatters at once would hold up the page. */
+function useOffsets(zones: readonly string[]): ReadonlyMap<string, string> {
+  const [offsets, setOffsets] = useState<ReadonlyMap<string, string>>(new Map());
+  useEffect(() => {
+    const found = new Map<string, string>();
+    const reckon = () => {
+      for (const zone of zones.slice(found.size, found.size + ZONES_AT_ONCE)) {
+        found.set(zone, ` (${utcOffsetLabel(zone)})`);
+      }
+      if (found.size === zones.length) setOffsets(found);
+      else timer = setTimeout(reckon);
+    };
+    let timer = setTimeout(reckon);
+    return () => clearTimeout(timer);
+  }, [zones]);
+  return offsets;
+}
+
+/** A list finds what is typed by its first letters, and people type the city. */
+const ZoneOptions = memo(function ZoneOptions({ zones }: { zones: readonly string[] }) {
+  const offsets = useOffsets(zones);
+  const option = (zone: string, name: string) => (
+    <option key={zone} value={zone}>
+      {name + (offsets.get(zone) ?? '')}
+    </option>
+  );
+  const cities = zones
+    .filter((zone) => zone.includes('/'))
+    .map((zone) => ({ zone, city: zone.slice(zone.lastIndexOf('/') + 1).replaceAll('_', ' ') }))
+    .sort((one, other) => (one.city < other.city ? -1 : 1));
+  return (
+    <>
+      {zones.map((zone) => option(zone, zone))}
+      <optgroup label="By city">{cities.map(({ zone, city }) => option(zone, city))}</optgroup>
+    </>
+  );
+});
+
 export function TimeZonePanel() {
   const { settings, resolved, system } = useTimeZone();
   const task = useTask();
-  const known = useMemo(() => new Map(timeZones().map((zone) => [zone, withOffset(zone)])), []);
+  const [all] = useState(timeZones);
+  // The page opens first, and its hundreds of choices follow.
+  const zones = useDeferredValue(all, NO_ZONES);
   const { zone: stored } = settings;
   return (
     <Panel>
@@ -50,12 +101,10 @@ export function TimeZonePanel() {
           >
             <option value={SYSTEM}>{`Match ${systemName()} · ${withOffset(system)}`}</option>
             {/* A browser lists one name of each zone, and another may be stored. */}
-            {stored && !known.has(stored) && <option value={stored}>{withOffset(stored)}</option>}
-            {[...known].map(([zone, label]) => (
-              <option key={zone} value={zone}>
-                {label}
-              </option>
-            ))}
+            {stored && !zones.includes(stored) && (
+              <option value={stored}>{withOffset(stored)}</option>
+            )}
+            <ZoneOptions zones={zones} />
           </SavedSelect>
         </div>
         <Caption icon="clock">

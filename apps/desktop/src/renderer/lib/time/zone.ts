@@ -78,10 +78,32 @@ export function useTimeZone(): TimeZoneSnapshot {
   return useStore(timeZoneStore);
 }
 
+/** Browsers go on listing these zones by the names that their cities had once. */
+const RENAMED: Readonly<Record<string, string>> = {
+  'Africa/Asmera': 'Africa/Asmara',
+  'America/Buenos_Aires': 'America/Argentina/Buenos_Aires',
+  'America/Godthab': 'America/Nuuk',
+  'Asia/Calcutta': 'Asia/Kolkata',
+  'Asia/Katmandu': 'Asia/Kathmandu',
+  'Asia/Rangoon': 'Asia/Yangon',
+  'Asia/Saigon': 'Asia/Ho_Chi_Minh',
+  'Atlantic/Faeroe': 'Atlantic/Faroe',
+  'Europe/Kiev': 'Europe/Kyiv',
+  'Pacific/Ponape': 'Pacific/Pohnpei',
+  'Pacific/Truk': 'Pacific/Chuuk',
+};
+
+function presentName(zone: string): string {
+  const renamed = RENAMED[zone];
+  return renamed && isKnown(renamed) ? renamed : zone;
+}
+
 /** The zones a person can choose, "UTC" first. */
 export function timeZones(): string[] {
   try {
-    return [UTC, ...Intl.supportedValuesOf('timeZone').filter((zone) => zone !== UTC)];
+    const zones = new Set(Intl.supportedValuesOf('timeZone').map(presentName));
+    zones.delete(UTC);
+    return [UTC, ...[...zones].sort()];
   } catch {
     return [UTC];
   }
