@@ -330,6 +330,24 @@ test('a transfer that is blocked says why once, and is checked again on request'
   expect(shell.sent('transfer.refresh')).toHaveLength(2);
 });
 
+test('the account chosen for the last transfer does not receive from itself', async () => {
+  const rows = manyHoldings(2).map(
+    (row): HoldingRow => ({ ...row, location: 'MAIN', casketId: null, steamListed: 0 }),
+  );
+  const { page } = await openTiles(rows);
+  await press(page, tile(0));
+  await press(page, tab('Transfer'));
+  await page.select('[aria-label="Destination account"]', 'pier_nine');
+  await page.waitForSelector(on('Transfer 1 item'));
+  await press(page, tile(1));
+  await page.waitForSelector(off('Transfer 1 item'));
+  const chosen = () => page.$eval('.action-detail select', (select) => select.value);
+  expect(await chosen()).toBe('');
+  await press(page, tile(0));
+  await page.waitForSelector(on('Transfer 1 item'));
+  expect(await chosen()).toBe('pier_nine');
+});
+
 test('a pick goes to the listing workspace at once, unless it is busy', async () => {
   const { page } = await openTiles(free(2), {
     'work.open': () => ({ rows: [workRow('item-0')] }),

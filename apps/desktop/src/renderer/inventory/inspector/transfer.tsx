@@ -19,16 +19,19 @@ import { useCheck } from './use-check.ts';
 
 /** Sends the pick to another of the trader's accounts, once the engine has planned it dry. */
 export function TransferDetail({ acting }: TabProps) {
-  const { pick, accounts, destinationAccount, askMemo } = acting;
+  const { pick, accounts, askMemo } = acting;
   const [round, setRound] = useState(0);
   const sources = pick.accountIds;
+  const others = accounts.filter(({ accountId }) => !sources.includes(accountId));
+  // The choice outlives the pick, and its account may be among those that send this one.
+  const isOffered = others.some(({ accountId }) => accountId === acting.destinationAccount);
+  const destinationAccount = isOffered ? acting.destinationAccount : '';
   const transfer = { sources, request: transferRequest(pick.selection, destinationAccount) };
-  const check = useCheck(destinationAccount === '' ? null : { ...transfer, round }, (asked) =>
+  const check = useCheck(isOffered ? { ...transfer, round } : null, (asked) =>
     checkTransfer(asked, askMemo),
   );
   const answer = check.kind === 'answered' ? check.answer : null;
   const plan = answer && readyPlan(answer);
-  const others = accounts.filter(({ accountId }) => !sources.includes(accountId));
 
   function checkAgain(): void {
     askMemo.current = null;
