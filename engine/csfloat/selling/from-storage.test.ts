@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import { casketRef } from '#engine/db/work/evidence.ts';
+import { ObservationRequired } from '#engine/db/work/preconditions.ts';
 import { anna, eventsOf, openAnnasDesk } from '#sandbox/csfloat/testing.ts';
 import { steamItem } from '#sandbox/steam/items.ts';
 import { VenueWaits } from './visibility.ts';
@@ -48,6 +50,13 @@ test('a stored item waits for a game that has stopped answering', async () => {
   const { rig, list, ended } = await openAnnasDesk();
   const { breaker } = rig.engine.context.governors.forMutation('anna', 'RETRIEVE_FROM_CASKET');
   while (!breaker.isOpen()) breaker.failure();
+  expect(await ended(await list(['201']))).toEqual(LISTED);
+});
+
+test('a stored item waits for a new look where one has grown too old', async () => {
+  const { rig, list, ended } = await openAnnasDesk();
+  const tooOld = new ObservationRequired(casketRef('900'), 'STALE');
+  vi.spyOn(rig.services.storageService, 'execute').mockRejectedValueOnce(tooOld);
   expect(await ended(await list(['201']))).toEqual(LISTED);
 });
 

@@ -2,6 +2,7 @@ import { accountRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { casketRef, locationGrade } from '#engine/db/work/evidence.ts';
+import { ObservationRequired } from '#engine/db/work/preconditions.ts';
 import { resendPlanOf } from '#engine/db/work/resend.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { errorText } from '#shared/errors.ts';
@@ -92,6 +93,7 @@ export class FromStorage {
     const plan = resendPlanOf(database, action);
     if (plan.kind === 'again' && plan.retryAt > now()) return Date.parse(plan.retryAt);
 
+    let againAtMs = NEVER;
     await locks.run(accountId, async () => {
       if (
         locationGrade(database, accountId, action.target_id, 'CASKET', now()).grade !== 'SATISFIED'
@@ -107,6 +109,11 @@ export class FromStorage {
         const answer = await this.storage.execute(actionId);
         if (answer.kind === 'DEFINITIVELY_REJECTED') return this.failRetrieve(hop, answer.reason);
       } catch (error) {
+        if (error instanceof ObservationRequired) {
+          await readNow(context, accountId, error.want, 'work');
+          againAtMs = nowMsOf(context) + ASKS_AGAIN_MS;
+          return;
+        }
         // A game that has stopped answering is asked again after a pause.
         if (mayGo() && !breaker.isOpen()) this.failRetrieve(hop, errorText(error));
         return;
@@ -114,7 +121,7 @@ export class FromStorage {
       database.markSlotSubmitted(accountId, actionId);
       steps.reflectAction(steps.step(hop.id) ?? hop, now());
     });
-    return (mayGo() ? breaker.resetsAtMs() : null) ?? NEVER;
+    return (mayGo() ? breaker.resetsAtMs() : null) ?? againAtMs;
   }
 
   private startWaiting(hop: StepRow, looseAt: string): StepRow {

@@ -50,14 +50,19 @@ export function judge(context: CsfloatContext, hop: StepRow, action: ActionRow):
 }
 
 /** The listings that a create without a clear answer may have made. */
-function candidatesOf(context: CsfloatContext, hop: StepRow, action: ActionRow): ContractRow[] {
+function candidatesOf(
+  context: CsfloatContext,
+  hop: StepRow,
+  action: ActionRow,
+  isClockRight = true,
+): ContractRow[] {
   const { database, ledger, steps } = context;
   const { account_id: accountId } = hop;
   const localId = hop.local_id ?? '';
   const attempt = database.latestAttempt(action.id);
   if (attempt === undefined) return [];
   const window = {
-    createdAfter: earliestEffectOf(attempt.started_at),
+    createdAfter: isClockRight ? earliestEffectOf(attempt.started_at) : '',
     knownBefore: observationWatermark(attempt),
   };
   const ofOtherHops = steps.stepsFor(accountId, localId).map(({ target_id }) => target_id);
@@ -119,7 +124,12 @@ function judgeAbsence(context: CsfloatContext, hop: StepRow, action: ActionRow):
   const proof =
     wasStallOpen(context, hop, action) && absenceProof(context, action, 'csfloat-stall');
   if (!proof) return;
-  // With a clock that is far off, the listing is there and only seems too old to be ours.
+  // To a clock that is ahead, the listing seems older than its request.
+  const [listing, ...others] = candidatesOf(context, hop, action, false);
+  if (listing && others.length === 0) {
+    judgeBy(context, hop, action, listing);
+    return;
+  }
   const { assetId } = listingTermsOf(context, hop);
   if (ledger.unsettledContracts(accountId, hop.local_id ?? '', assetId, false).length > 0) return;
   const reason =

@@ -55,6 +55,15 @@ test('a listing whose price the trader changed on CSFloat before the desk saw it
   expect(await ended(await submit({ type: 'csfloat.cancel', listingId }))).toEqual(['CANCEL DONE']);
 });
 
+test('a desk whose clock is ahead knows the listing that it made without an answer', async () => {
+  const { rig, csfloat, web, look, list, ended } = await openAnnasDesk();
+  rig.setDeskClock(15 * MINUTE_MS);
+  await look();
+  web.arrange('csfloat-list', 'silent');
+  expect(await ended(await list(['101']))).toEqual(['CREATE DONE']);
+  expect(csfloat.stall('anna')).toHaveLength(1);
+});
+
 const inAWeek = ({ rig }: AnnasDesk) => new Date(rig.clock.now().getTime() + 7 * 86_400_000);
 
 test.each<[string, (desk: AnnasDesk) => unknown]>([
