@@ -118,16 +118,24 @@ interface BubbleProps {
   children: ReactNode;
 }
 
-/** Drawn unseen once to be measured, and then in its place. */
+const FOLLOW_MS = 250;
+
+/** Drawn unseen once to be measured, and then beside what it explains, wherever that goes. */
 export function Bubble({ trigger, wide, rise, children }: BubbleProps) {
   const bubble = useRef<HTMLDivElement>(null);
   const [place, setPlace] = useState<TipPlace | null>(null);
 
   useLayoutEffect(() => {
-    if (!trigger.current || !bubble.current) return;
-    const { offsetWidth: width, offsetHeight: height } = bubble.current;
-    const around = trigger.current.getBoundingClientRect();
-    setPlace(placeTip(around, { width, height }, window.innerWidth, rise));
+    const follow = () => {
+      if (!trigger.current || !bubble.current) return;
+      const { offsetWidth: width, offsetHeight: height } = bubble.current;
+      const around = trigger.current.getBoundingClientRect();
+      const next = placeTip(around, { width, height }, window.innerWidth, rise);
+      setPlace((was) => (was?.left === next.left && was.top === next.top ? was : next));
+    };
+    follow();
+    const timer = setInterval(follow, FOLLOW_MS);
+    return () => clearInterval(timer);
   }, [trigger, rise]);
 
   return createPortal(

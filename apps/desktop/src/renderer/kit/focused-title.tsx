@@ -1,22 +1,16 @@
 import { useEffect, useRef, useState } from 'react';
-import { Bubble } from '../kit/tip.tsx';
+import { Bubble } from './tip.tsx';
 
 /** A mouse has to rest on a control for about as long. */
 const REST_MS = 500;
-const FOLLOW_MS = 250;
+const READ_AGAIN_MS = 250;
 
 /** A text field that is pressed shows its focus too, so the end of the press counts as well. */
 const ENDS = ['focusout', 'keydown', 'pointerdown', 'pointerup', 'scroll'] as const;
 
-interface Shown {
-  text: string;
-  /** Where the control stands; elsewhere, the text is placed anew. */
-  place: string;
-}
-
 /** A browser shows a hover text to the mouse alone. This shows that of what a key has led to. */
 export function FocusedTitle() {
-  const [shown, setShown] = useState<Shown | null>(null);
+  const [title, setTitle] = useState('');
   const focused = useRef<HTMLElement>(null);
 
   useEffect(() => {
@@ -25,16 +19,13 @@ export function FocusedTitle() {
     let isKey = false;
     const hide = () => {
       clearTimeout(timer);
-      setShown(null);
+      setTitle('');
     };
-    /** The control may say something else by now, or stand elsewhere. */
-    const follow = () => {
-      const control = focused.current;
-      if (!control?.isConnected) return hide();
-      const { left, top, width } = control.getBoundingClientRect();
-      const now = { text: control.title, place: `${left} ${top} ${width}` };
-      setShown((was) => (was?.text === now.text && was.place === now.place ? was : now));
-      timer = setTimeout(follow, FOLLOW_MS);
+    /** The control may say something else by now. */
+    const read = () => {
+      if (!focused.current?.isConnected) return hide();
+      setTitle(focused.current.title);
+      timer = setTimeout(read, READ_AGAIN_MS);
     };
     const note = () => {
       isKey = true;
@@ -47,7 +38,7 @@ export function FocusedTitle() {
       hide();
       if (!isKey || !(target instanceof HTMLElement) || !target.matches(':focus-visible')) return;
       focused.current = target;
-      timer = setTimeout(follow, REST_MS);
+      timer = setTimeout(read, REST_MS);
     };
     for (const end of ENDS) window.addEventListener(end, hide, true);
     window.addEventListener('keydown', note, true);
@@ -60,10 +51,10 @@ export function FocusedTitle() {
     };
   }, []);
 
-  if (!shown?.text) return null;
+  if (title === '') return null;
   return (
-    <Bubble key={`${shown.place} ${shown.text}`} trigger={focused} wide={false} rise={0}>
-      {shown.text.split('\n').map((line) => (
+    <Bubble trigger={focused} wide={false} rise={0}>
+      {title.split('\n').map((line) => (
         <span key={line} className="line">
           {line}
         </span>
