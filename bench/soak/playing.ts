@@ -29,7 +29,9 @@ export const playing: Area = ({ rig, random, fault }) => {
   const playerOf = ({ accountName }: SteamAccount) =>
     new Player(world, accountName, new Dice(Math.floor(random() * 2 ** 32)));
 
+  let isNight = false;
   const act = (player: Player, { accountName }: SteamAccount) => {
+    if (isNight) return;
     // What Steam left unanswered is proven by counting, and a unit would be taken for this one.
     const moved = player.act(openPurchases(rig.database, accountName).length === 0);
     if (moved !== undefined) wishes.movedByHand(moved);
@@ -53,7 +55,13 @@ export const playing: Area = ({ rig, random, fault }) => {
         play: (account) => act(playerOf(account), account),
       },
     },
-    // Where every item lies is for the judge of the storage units.
+    windDown() {
+      isNight = true;
+      for (const account of world.state.accounts) {
+        if (account.playingElsewhere !== null) playerOf(account).leave();
+      }
+    },
+    // Where the record has every item is for the judge of the storage units.
     judge: () => [
       ...rig.database.raw
         .prepare<[string], string>(GIVEN_UP)
