@@ -34,6 +34,9 @@ export async function buildPrograms(programs, into, version) {
   );
 }
 
+/** The thread that reads the record stands beside every program that is an engine. */
+const readThread = { 'read-thread': join(root, 'engine/kernel/entry/read-thread.ts') };
+
 const parts = {
   shell: (outDir, version) =>
     buildPrograms(
@@ -41,6 +44,7 @@ const parts = {
         main: join(root, 'apps/desktop/src/main/main.ts'),
         'engine-runtime': join(root, 'engine/kernel/entry/engine-runtime.ts'),
         'price-thread': join(root, 'packages/market/price-thread.ts'),
+        ...readThread,
       },
       outDir,
       version,
@@ -75,6 +79,7 @@ const parts = {
         'sandbox-desk': join(root, 'sandbox/desk/sandbox-desk.ts'),
         'sandbox-engine': join(root, 'sandbox/desk/sandbox-engine.ts'),
         'sandbox-host': join(root, 'sandbox/host/sandbox-host.ts'),
+        ...readThread,
       },
       join(outDir, 'sandbox'),
       version,

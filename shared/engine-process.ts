@@ -64,6 +64,8 @@ const messageToShell = z.discriminatedUnion('kind', [
     id,
     ok: z.boolean(),
     value: anyValue,
+    /** The value as JSON of its own, which the engine has only passed on. */
+    text: z.string().optional(),
     error: z.string().optional(),
   }),
   z.object({

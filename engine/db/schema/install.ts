@@ -29,10 +29,7 @@ export function openRecord(path: string, now: () => string): Database {
   const raw = new SqliteDatabase(path);
   try {
     raw.pragma('foreign_keys = ON');
-    // Searches ask by the words that people type, which no pattern of SQL can tell.
-    raw.function('is_named', { deterministic: true }, (name, typed) =>
-      Number(hasWords(wordedName(String(name ?? '')), nameWords(String(typed)))),
-    );
+    addFunctions(raw);
     raw.pragma(`busy_timeout = ${PATIENCE_MS}`);
     const version = recordVersion(raw);
     // Ask before anything is written, the journal mode included.
@@ -50,6 +47,20 @@ export function openRecord(path: string, now: () => string): Database {
     raw.close();
     throw error;
   }
+}
+
+/** Opens a record that stands in its present form, with no way to change it. */
+export function openRecordToRead(path: string): Database {
+  const raw = new SqliteDatabase(path, { readonly: true, timeout: PATIENCE_MS });
+  addFunctions(raw);
+  return raw;
+}
+
+function addFunctions(raw: Database): void {
+  // Searches ask by the words that people type, which no pattern of SQL can tell.
+  raw.function('is_named', { deterministic: true }, (name, typed) =>
+    Number(hasWords(wordedName(String(name ?? '')), nameWords(String(typed)))),
+  );
 }
 
 /** The version a record is at; null for a file that holds nothing yet. */

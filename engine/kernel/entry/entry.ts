@@ -1,3 +1,4 @@
+import { Worker } from 'node:worker_threads';
 import SqliteDatabase from 'better-sqlite3';
 import { TradingDatabase } from '#engine/db/database.ts';
 import { SchemaBackupError } from '#engine/db/schema/backups.ts';
@@ -8,13 +9,18 @@ import type { FileLock } from '#shared/file-lock.ts';
 import { acquireRuntimeLock, runtimeLockPath } from '#shared/runtime-lock.ts';
 import { TradingEngine } from '../engine.ts';
 import type { Vault } from '../ports.ts';
+import { JsonAnswer } from '../router/from-record.ts';
 import { engineCommandRouter, type Route } from '../router/router.ts';
 import { CheckoutBridge, VaultBridge } from './bridges.ts';
 import type { Venues } from './open-venues.ts';
 import { ParentChannel } from './parent-channel.ts';
 import { runPurge } from './purge.ts';
+import { RecordReaders } from './record-reader.ts';
 
 type OpenVenues = (vault: Vault, checkout: CheckoutBridge) => Venues;
+
+/** The program of a thread that reads the record. The build puts it beside the engine's own. */
+const READ_THREAD = new URL('read-thread.js', import.meta.url);
 
 /** How long the shell has to end an engine that refuses its record. */
 const REFUSED_GRACE_MS = 10_000;
@@ -64,6 +70,7 @@ class EngineRuntime {
   private venues: Venues | undefined;
   private database: TradingDatabase | undefined;
   private engine: TradingEngine | undefined;
+  private readers: RecordReaders | undefined;
 
   constructor(
     private readonly channel: ParentChannel,
@@ -74,6 +81,8 @@ class EngineRuntime {
     requireSqlite();
     if (!recordPath) throw new Error('Missing Engine Runtime database path');
     this.lock = await acquireRuntimeLock(runtimeLockPath(recordPath));
+    const readers = new RecordReaders(() => new Worker(READ_THREAD, { workerData: recordPath }));
+    this.readers = readers;
     this.venues = this.openVenues(new VaultBridge(this.channel), new CheckoutBridge(this.channel));
     const { ports } = this.venues;
     this.database = openDatabase(recordPath, () => ports.clock.now().toISOString());
@@ -83,20 +92,22 @@ class EngineRuntime {
     this.engine = engine;
     const asked = parsePurgeSwitch(switches);
     const purge = asked && (await runPurge(engine, asked));
-    const route = engineCommandRouter(engine);
+    const route = engineCommandRouter(engine, (read) => readers.ask(read));
     this.channel.post({ kind: 'ready', purge });
     this.channel.handle('request', ({ id, command }) => void this.answer(id, route, command));
   }
 
   async shutdown(): Promise<void> {
     this.stopServices();
-    await this.venues?.close().catch(() => {});
+    // The last to let go of the record tidies it up, which one that cannot write cannot.
+    await Promise.all([this.readers?.close(), this.venues?.close().catch(() => {})]);
     this.close();
   }
 
   /** Lets go of the record. A second call finds nothing left to do. */
   close(): void {
     this.stopServices();
+    void this.readers?.close();
     this.database?.close();
     this.lock?.close();
     this.database = undefined;
@@ -112,8 +123,9 @@ class EngineRuntime {
   private async answer(id: number, route: Route, command: { type: string }): Promise<void> {
     try {
       const value = await route(command);
+      const answer = value instanceof JsonAnswer ? { text: value.text } : { value };
       // An answer that cannot be written as JSON fails here, and that is then the answer.
-      this.channel.post({ kind: 'response', id, ok: true, value });
+      this.channel.post({ kind: 'response', id, ok: true, ...answer });
     } catch (error) {
       this.channel.post({ kind: 'response', id, ok: false, error: errorText(error) });
     }

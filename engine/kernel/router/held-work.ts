@@ -13,23 +13,26 @@ const NEED_THE_GAME = new Set([
   'CSFLOAT_CREATE',
 ]);
 
-/** Says on the rows of work that waits for nothing else that another computer holds the account. */
-export function withHeldAccounts(
-  rows: OpenWorkRow[],
+/** The accounts that another computer holds, each with the sentence that tells it. */
+export type HeldAccounts = ReadonlyMap<string, string | null>;
+
+export function heldAccounts(
+  accountIds: readonly string[],
   statusOf: (accountId: string) => GcConnectionStatus,
-): OpenWorkRow[] {
-  const reasons = new Map<string, string | null>();
-  const reasonOf = (accountId: string) => {
-    const known = reasons.get(accountId);
-    if (known !== undefined) return known;
+): HeldAccounts {
+  const held = new Map<string, string | null>();
+  for (const accountId of accountIds) {
     const { state, detail } = statusOf(accountId);
-    const reason = state === 'BLOCKED_ELSEWHERE' ? detail : null;
-    reasons.set(accountId, reason);
-    return reason;
-  };
+    if (state === 'BLOCKED_ELSEWHERE') held.set(accountId, detail);
+  }
+  return held;
+}
+
+/** Says on the rows of work that waits for nothing else that another computer holds the account. */
+export function withHeldAccounts(rows: OpenWorkRow[], held: HeldAccounts): OpenWorkRow[] {
   for (const row of rows) {
-    const isHeld = row.memberState === 'QUEUED' && NEED_THE_GAME.has(row.commandKind);
-    if (isHeld && row.reason === null) row.reason = reasonOf(row.accountId);
+    const waits = row.memberState === 'QUEUED' && NEED_THE_GAME.has(row.commandKind);
+    if (waits && row.reason === null) row.reason = held.get(row.accountId) ?? null;
   }
   return rows;
 }

@@ -1,11 +1,13 @@
 import type { Views } from '#engine/read/views.ts';
 import type { ListingFilter } from '#shared/commands/types.ts';
-import type { EngineContext } from '../context.ts';
 import { argumentsOf, type Handlers } from './handlers.ts';
-import { withHeldAccounts } from './held-work.ts';
+import { type HeldAccounts, withHeldAccounts } from './held-work.ts';
 
 /** What is for sale, wanted, traded and under way, as the record knows it. */
-export function readHandlers(views: Views, { ports }: EngineContext) {
+export function readHandlers(
+  views: Views,
+  heldAmong: (accountIds: readonly string[]) => HeldAccounts,
+) {
   return {
     'csfloat.page': ({ accountId, book, cursor }) => views.csfloatPage(accountId, book, cursor),
     'csfloat.overview': ({ accountId }) => views.csfloatOverview(accountId),
@@ -19,9 +21,9 @@ export function readHandlers(views: Views, { ports }: EngineContext) {
     'market.read': ({ accountId }) => views.market(accountId),
     'portfolio.read': ({ accountIds }) => views.portfolio(accountIds),
 
-    'work.open': async (command) => {
-      const { rows } = await views.pageOpenWork(command);
-      return { rows: withHeldAccounts(rows, (id) => ports.gc.connectionStatus(id)) };
+    'work.open': (command) => {
+      const { rows } = views.pageOpenWork(command);
+      return { rows: withHeldAccounts(rows, heldAmong(command.accountIds)) };
     },
     'waiting.open': (command) => views.pageWaiting(command),
     'facts.since': (command) => views.factsSince(command),

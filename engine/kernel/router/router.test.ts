@@ -21,7 +21,8 @@ let answers: Record<string, unknown>;
 beforeEach(() => {
   clock = new ManualClock();
   const auth = { hasStoredCredential: async (id: string) => id === 'anna' };
-  const ports = { clock, auth } as unknown as EnginePorts;
+  const gc = { connectionStatus: () => ({ state: 'DISCONNECTED' }) };
+  const ports = { clock, auth, gc } as unknown as EnginePorts;
   engine = new TradingEngine(new TradingDatabase(':memory:', clock.text), ports, () => {});
   calls = [];
   answers = {

@@ -4,11 +4,10 @@ import { accountHandlers } from './accounts.ts';
 import { commandHandlers } from './commands.ts';
 import { csfloatOrderHandlers, deliveryHandlers, marketplaceHandlers } from './csfloat.ts';
 import { authorityHandlers, goalHandlers } from './decisions.ts';
+import { handlersFromRecord, type JsonAnswer, type RecordRead } from './from-record.ts';
 import type { Handlers } from './handlers.ts';
-import { inventoryHandlers } from './inventory.ts';
+import { heldAccounts } from './held-work.ts';
 import { buyOrderHandlers, listingHandlers } from './market.ts';
-import { readHandlers } from './reads.ts';
-import { recordHandlers } from './records.ts';
 import { refreshHandlers } from './refresh.ts';
 import { selectionHandlers } from './selections.ts';
 import { sessionHandlers } from './sessions.ts';
@@ -19,14 +18,19 @@ import { transferHandlers } from './transfers.ts';
 /** The shell has checked the command against its record before it gets here. */
 export type Route = (command: { type: string }) => Promise<unknown>;
 
-export function engineCommandRouter({ context, services, settler, views }: TradingEngine): Route {
+/** With `readElsewhere`, what the record alone answers is asked there and not on this thread. */
+export function engineCommandRouter(
+  { context, services, settler, views }: TradingEngine,
+  readElsewhere?: (read: RecordRead) => Promise<JsonAnswer>,
+): Route {
   const person = new PersonReads(context, services.reads, settler);
+  const heldAmong = (accountIds: readonly string[] = []) =>
+    heldAccounts(accountIds, (accountId) => context.ports.gc.connectionStatus(accountId));
+  const fromRecord = handlersFromRecord(context.database, views, heldAmong);
   const all: Required<Handlers> = {
     ...accountHandlers(context),
     ...authorityHandlers(context),
-    ...inventoryHandlers(views),
-    ...readHandlers(views, context),
-    ...recordHandlers(context, views),
+    ...fromRecord,
     ...sessionHandlers(services),
     ...selectionHandlers(services),
     ...goalHandlers(services, context),
@@ -44,7 +48,10 @@ export function engineCommandRouter({ context, services, settler, views }: Tradi
   };
   const handlers = new Map<string, (command: never) => unknown>(Object.entries(all));
 
-  return async (command) => {
+  return async (command: { type: string; accountIds?: readonly string[] }) => {
+    if (readElsewhere && Object.hasOwn(fromRecord, command.type)) {
+      return readElsewhere({ command, now: context.now(), held: heldAmong(command.accountIds) });
+    }
     const handler = handlers.get(command.type);
     if (!handler) throw new Error(`The Engine Runtime has no handler for "${command.type}"`);
     return handler(command as never);

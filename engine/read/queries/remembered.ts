@@ -1,6 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { sql } from '#engine/db/sql.ts';
-import { partOf } from '../turns.ts';
 
 // Summing an account's units takes longer than all else a page needs, and they change seldom. So
 // the sums of each account are kept until its units, its orders or Steam's word on its assets move.
@@ -85,13 +84,10 @@ export function remembered<Value>(
   const mark = markOf(record, accountId);
   const known = answers.find(name, mark);
   if (known && (asOf === undefined || asOf === known.asOf)) return known.value as Value;
-  // A long read notes it too, so that it gets to its end even where not all its answers can be kept.
-  return partOf(name, mark, () => {
-    const value = derive();
-    const rows = Array.isArray(value) ? value.length : 1;
-    answers.keep(name, { accountId, mark, asOf, value, rows });
-    return value;
-  });
+  const value = derive();
+  const rows = Array.isArray(value) ? value.length : 1;
+  answers.keep(name, { accountId, mark, asOf, value, rows });
+  return value;
 }
 
 /** The answer to that question, if it is remembered and still holds. */
@@ -102,14 +98,4 @@ export function recalled<Value>(
 ): Value | undefined {
   const known = answersOf(record).find(`${accountId}|${question}`, markOf(record, accountId));
   return known?.value as Value | undefined;
-}
-
-/** A step on the way to an answer, which a long read does not do again until the account moves. */
-export function partOfAccount<Value>(
-  record: RecordConnection,
-  accountId: string,
-  step: string,
-  derive: () => Value,
-): Value {
-  return partOf(`${accountId}|${step}`, markOf(record, accountId), derive);
 }

@@ -3,7 +3,6 @@ import { knownAccountIds } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { latestCompleteObservationForScope } from '#engine/db/reads/observations.ts';
 import { revisionMarks } from '#engine/db/reads/revisions.ts';
-import { sql } from '#engine/db/sql.ts';
 
 const MOST_ACCOUNTS = 32;
 const LARGEST_PAGE = 250;
@@ -54,13 +53,6 @@ export function inventoryFingerprint(
 /** Changes with every write that a page over these accounts could show. */
 export function revisionOf(record: RecordConnection, accounts: readonly string[]): string {
   return sha256Json([revisionMarks(record, accounts), inventoryFingerprint(record, accounts)]);
-}
-
-const WRITES = sql`SELECT total_changes()`;
-
-/** Changes with every write at all, also with those that move no revision. */
-export function writesOf(record: RecordConnection): string {
-  return String(record.statement<[], number>(WRITES).pluck().get());
 }
 
 /** Whether the window can take an answer in one piece. */

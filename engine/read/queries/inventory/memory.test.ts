@@ -108,33 +108,9 @@ afterEach(() => {
 
 test.each([1, 2, 3])(
   'what is read from memory is what plain SQL says, under writes and passing time (seed %i)',
-  async (seed) => {
+  (seed) => {
     const { record, dice, plainRows, write } = deskAtWork(seed);
     const views = new Views(record, record.now);
-    // Every part of a read is a turn of its own.
-    let looks = 0;
-    vi.spyOn(performance, 'now').mockImplementation(() => {
-      looks += 1;
-      return looks * 1000;
-    });
-    /** Now and then, something is written between two turns of a read. */
-    async function disturbed<Row>(reading: Promise<unknown>): Promise<Page<Row>> {
-      let answered = false;
-      let turnsLeft =
-        dice.random() < 0.3 ? dice.pick([0, 1, 2, 3, 4, 5]) : Number.POSITIVE_INFINITY;
-      const answer = reading.finally(() => {
-        answered = true;
-      });
-      const look = () => {
-        if (answered) return;
-        turnsLeft -= 1;
-        if (turnsLeft < 0) write();
-        else setImmediate(look);
-      };
-      setImmediate(look);
-      return (await answer) as Page<Row>;
-    }
-
     for (let round = 0; round < 12; round += 1) write();
     for (let round = 0; round < 300; round += 1) {
       if (dice.random() < 0.1) write();
@@ -144,9 +120,10 @@ test.each([1, 2, 3])(
       const asked = `${sort} ${JSON.stringify(filter)} in round ${round}`;
 
       if (sort === 'groups') {
-        const { rows } = await disturbed<InventoryGroupRow>(
-          views.pageInventoryGroups({ accountIds, filter }),
-        );
+        const { rows } = views.pageInventoryGroups({
+          accountIds,
+          filter,
+        }) as Page<InventoryGroupRow>;
         const units = rows.flatMap(({ accountId, matchKey, quantity }) =>
           new Array(quantity).fill(`${accountId} ${matchKey}`),
         );
@@ -157,12 +134,12 @@ test.each([1, 2, 3])(
         continue;
       }
       const request = { accountIds, filter, sort, pageSize: dice.pick([2, 250]) };
-      let page = await disturbed<InventoryRow>(views.pageInventory(request));
+      let page = views.pageInventory(request) as Page<InventoryRow>;
       const plain = plainRows(filter);
       if (!filter.matchKeys) expect(page.total.rows, asked).toBe(plain.length);
       const rows = [...page.rows];
       while (page.nextCursor !== null) {
-        page = (await views.pageInventory({ ...request, cursor: page.nextCursor })) as typeof page;
+        page = views.pageInventory({ ...request, cursor: page.nextCursor }) as typeof page;
         rows.push(...page.rows);
       }
       expect(rows, asked).toHaveLength(plain.length);
@@ -178,10 +155,10 @@ test.each(['pageInventory', 'pageInventoryGroups'] as const)(
     const { record, write } = deskAtWork(1);
     const views = new Views(record, record.now);
     for (let round = 0; round < 12; round += 1) write();
-    await views[list]({ accountIds, filter: { maxWear: 0.9 } });
+    views[list]({ accountIds, filter: { maxWear: 0.9 } });
     for (let turn = 0; turn < 50; turn += 1) await new Promise(setImmediate);
     const asked = vi.spyOn(record.raw, 'prepare');
-    await views[list]({ accountIds, filter: { minWear: 0.2 } });
+    views[list]({ accountIds, filter: { minWear: 0.2 } });
     expect(asked.mock.calls.filter(([text]) => text.includes('paint_wear >='))).toEqual([]);
   },
 );

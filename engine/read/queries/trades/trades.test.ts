@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import {
   noon,
   openTestRecord,
@@ -16,7 +16,6 @@ import { putChain } from '#engine/db/work/testing.ts';
 import { insertTransferDetail } from '#engine/db/work/transfer-details.ts';
 import type { Page } from '#shared/answers/page.ts';
 import type { TradeLineIdentity, TradeListRow } from '#shared/answers/trades.ts';
-import { inTurns } from '../../turns.ts';
 import { pageTradeItems, readTradeEntry } from './detail.ts';
 import type { TradeFilter } from './entries.ts';
 import { pageTradeEntries, summariseTrades } from './lists.ts';
@@ -337,25 +336,6 @@ test('pages go from new to old without losing a trade', () => {
     cursor = page.nextCursor;
   } while (cursor !== null);
   expect(seen).toEqual(['offer:2', 'offer:3', 'offer:1']);
-});
-
-test('a page that takes many turns tells the trades as they are at its end', async ({
-  onTestFinished,
-}) => {
-  putOffer('1', 'ACTIVE');
-  putLine({ offerId: '1' }, 'GIVE', 'a1');
-  // Each look at the clock ends the turn. The line comes when the first row is half made.
-  let looks = 0;
-  const clock = vi.spyOn(performance, 'now').mockImplementation(() => 1000 * looks++);
-  onTestFinished(() => clock.mockRestore());
-  let turns = 0;
-  const rows = await inTurns(() => {
-    turns += 1;
-    if (turns === 6) putLine({ offerId: '1' }, 'RECEIVE', 'b1');
-    return list();
-  });
-  expect(turns).toBeGreaterThan(6);
-  expect(rows).toMatchObject([{ flow: 'both', giveQuantity: 1, receiveQuantity: 1 }]);
 });
 
 describe('the origin of a trade', () => {

@@ -74,7 +74,8 @@ test('answers reach their callers in any order, with null and nothing kept apart
     const asked = [];
     on.request = ({ id }) => {
       asked.push(id);
-      if (asked.length < 4) return;
+      if (asked.length < 5) return;
+      post({ kind: 'response', id: asked[4], ok: true, text: '{"passed":"on"}' });
       post({ kind: 'response', id: 99, ok: true, value: 'for nobody' });
       post({ kind: 'response', id: asked[3], ok: false, error: 'No such item.' });
       post({ kind: 'response', id: asked[2], ok: true });
@@ -84,12 +85,13 @@ test('answers reach their callers in any order, with null and nothing kept apart
     post({ kind: 'ready' });
   `);
   const starting = engine.start();
-  const calls = [1, 2, 3, 4].map(() => engine.invoke(noCommand));
+  const calls = [1, 2, 3, 4, 5].map(() => engine.invoke(noCommand));
   expect(await Promise.allSettled(calls)).toEqual([
     { status: 'fulfilled', value: { gone: null } },
     { status: 'fulfilled', value: null },
     { status: 'fulfilled', value: undefined },
     { status: 'rejected', reason: new Error('No such item.') },
+    { status: 'fulfilled', value: { passed: 'on' } },
   ]);
   await starting;
 });

@@ -33,7 +33,7 @@ export interface LocalEngineOptions {
 }
 
 interface Caller {
-  resolve(value: unknown): void;
+  resolve(answer: { value?: unknown; text?: string | undefined }): void;
   reject(error: Error): void;
 }
 
@@ -124,17 +124,17 @@ export class LocalEngine {
     await run.stopped;
   }
 
-  #call(command: RuntimeCommand): Promise<unknown> {
+  async #call(command: RuntimeCommand): Promise<unknown> {
     const run = this.#run;
-    if (run === undefined) {
-      return Promise.reject(new Error(this.#failure ?? 'Engine Runtime is not running'));
-    }
+    if (run === undefined) throw new Error(this.#failure ?? 'Engine Runtime is not running');
     this.#sequence += 1;
     const id = this.#sequence;
-    return new Promise((resolve, reject) => {
+    const answered = new Promise<Parameters<Caller['resolve']>[0]>((resolve, reject) => {
       run.process.post({ kind: 'request', id, command });
       this.#pending.set(id, { resolve, reject });
     });
+    const { value, text } = await answered;
+    return text === undefined ? value : JSON.parse(text);
   }
 
   #receive(run: Run, message: Exclude<MessageToShell, { kind: 'ready' }>): void {
@@ -147,7 +147,7 @@ export class LocalEngine {
       case 'response': {
         const caller = this.#pending.get(message.id);
         this.#pending.delete(message.id);
-        if (message.ok) caller?.resolve(message.value);
+        if (message.ok) caller?.resolve(message);
         else caller?.reject(new Error(message.error));
         return;
       }

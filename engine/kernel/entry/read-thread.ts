@@ -1,0 +1,35 @@
+import { parentPort, workerData } from 'node:worker_threads';
+import { RecordConnection } from '#engine/db/connection.ts';
+import { openRecordToRead } from '#engine/db/schema/install.ts';
+import { Views } from '#engine/read/views.ts';
+import { errorText } from '#shared/errors.ts';
+import { handlersFromRecord } from '../router/from-record.ts';
+import type { HeldAccounts } from '../router/held-work.ts';
+import type { AnsweredRead, AskedRead } from './record-reader.ts';
+
+// The thread that reads the record for the window. It starts before the record is open, which an
+// older version's may take long to become, and so opens it with the first read.
+
+let now = '';
+let held: HeldAccounts = new Map();
+let handlers: Map<string, (command: never) => unknown> | undefined;
+
+function openHandlers(): Map<string, (command: never) => unknown> {
+  const record = new RecordConnection(openRecordToRead(workerData), () => now);
+  const fromRecord = handlersFromRecord(record, new Views(record, record.now), () => held);
+  return new Map(Object.entries(fromRecord));
+}
+
+function answerTo(asked: AskedRead): AnsweredRead {
+  const { id, command } = asked;
+  ({ now, held } = asked);
+  try {
+    handlers ??= openHandlers();
+    const value = handlers.get(command.type)?.(command as never);
+    return { id, ok: true, text: JSON.stringify(value) };
+  } catch (error) {
+    return { id, ok: false, error: errorText(error) };
+  }
+}
+
+parentPort?.on('message', (asked: AskedRead) => parentPort?.postMessage(answerTo(asked)));

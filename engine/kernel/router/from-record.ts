@@ -1,0 +1,35 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import type { Views } from '#engine/read/views.ts';
+import type { Handlers } from './handlers.ts';
+import type { HeldAccounts } from './held-work.ts';
+import { inventoryHandlers } from './inventory.ts';
+import { readHandlers } from './reads.ts';
+import { recordHandlers } from './records.ts';
+
+/** A command that the record answers, with all that the answer depends on beside the record. */
+export interface RecordRead {
+  command: { type: string };
+  now: string;
+  held: HeldAccounts;
+}
+
+/** An answer as JSON, which whoever passes it on need not read. Absent text stands for nothing. */
+export class JsonAnswer {
+  constructor(readonly text: string | undefined) {}
+}
+
+/**
+ * Every command that the record alone answers. They change nothing, so any connection will do:
+ * the desk has one for them on a thread of their own, and a test the engine's.
+ */
+export function handlersFromRecord(
+  record: RecordConnection,
+  views: Views,
+  heldAmong: (accountIds: readonly string[]) => HeldAccounts,
+) {
+  return {
+    ...inventoryHandlers(views),
+    ...readHandlers(views, heldAmong),
+    ...recordHandlers(record, views),
+  } satisfies Handlers;
+}
