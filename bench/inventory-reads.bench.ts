@@ -1,18 +1,17 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { touch } from '#engine/db/reads/revisions.ts';
-import type { InventoryPageRequest } from '#engine/read/queries/inventory/chosen.ts';
-import { Views } from '#engine/read/views.ts';
+import type { CommandOf, InventoryFilter } from '#shared/commands/types.ts';
 import { KIND, POSITIONS, ROW, SUMS, UNITS } from './bare-units.ts';
 import { buildLargeRecord } from './large-record.ts';
 import { LATER_PAGES, measure, printBeside, printHeld, printLater } from './measure.ts';
+import { openReads } from './reads.ts';
 
 // How long a trader with ten accounts and 200,000 items waits for a list, beside the barest SQL that
 // yields the same rows and totals. First pages are read after every account has changed, so that
 // nothing is remembered from the run before.
 
-const now = '2026-03-02T12:00:00.000Z';
 const { record, accountIds, close } = buildLargeRecord();
-const views = new Views(record, () => now);
+const reads = openReads(record);
 
 const kinds = record.raw.prepare(`SELECT DISTINCT ${KIND} FROM item ORDER BY 1`).pluck().all();
 const keyOrder = (kinds as string[]).reverse();
@@ -65,7 +64,7 @@ const everyAccountMoves = () => {
   for (const accountId of accountIds) touch(record, accountId, 'item');
 };
 
-const chips: InventoryPageRequest['filter'] = {
+const chips: InventoryFilter = {
   matchKeys: someKinds,
   wearBands: [{ matchKeys: someKinds, minWear: 0, maxWear: 0.07 }],
   applied: [{ kits: stickers.map((kitId) => ({ slot: 'sticker-slot', kitId })) }],
@@ -75,7 +74,7 @@ const chipsInSql = `AND ${KIND} IN (SELECT value FROM json_each(?)) AND paint_we
     AND a.local_id = item.local_id AND a.kit_id IN (SELECT value FROM json_each(?)))`;
 const chipLists = [JSON.stringify(someKinds), JSON.stringify(stickers)];
 
-const pages: [string, Omit<InventoryPageRequest, 'accountIds'>, () => unknown][] = [
+const pages: [string, Omit<CommandOf<'inventory.page'>, 'type' | 'accountIds'>, () => unknown][] = [
   ['in plain order', {}, bare('account_id, local_id')],
   ['by name', { sort: 'keys', keyOrder }, bare('place, paint_wear, account_id, local_id')],
   [
@@ -104,11 +103,8 @@ const pages: [string, Omit<InventoryPageRequest, 'accountIds'>, () => unknown][]
   ],
 ];
 for (const [name, request, barest] of pages) {
-  const read = async (cursor: string | null) => {
-    const page = await views.pageInventory({ accountIds, ...request, cursor });
-    if (page.kind !== 'page') throw new Error(`The page ${name} went stale.`);
-    return page.nextCursor;
-  };
+  const read = (cursor: string | null) =>
+    reads.page({ type: 'inventory.page', accountIds, ...request }, cursor);
   const first = await measure(() => read(null), everyAccountMoves);
   printBeside(await measure(barest), `first page ${name}`, first);
   let cursor = await read(null);
@@ -128,7 +124,7 @@ for (const [name, request, barest] of pages) {
 const groups = record.raw.prepare(`
   SELECT ${KIND}, ${SUMS} FROM item WHERE location <> 'MISSING' GROUP BY account_id, ${KIND}
 `);
-const readGroups = () => views.pageInventoryGroups({ accountIds, pageSize: 250 });
+const readGroups = () => reads.ask({ type: 'inventory.groups', accountIds, pageSize: 250 });
 const oneAccountMoves = () => touch(record, 'trader0', 'item');
 const allKinds = await measure(() => groups.all());
 printBeside(allKinds, 'kinds, first page', await measure(readGroups, everyAccountMoves));
@@ -136,7 +132,11 @@ printBeside(allKinds, '  after one account changed', await measure(readGroups, o
 printLater('  unchanged', await measure(readGroups));
 
 const positions = record.raw.prepare(POSITIONS);
-const readPositions = () => views.pageInventoryPositions({ accountIds });
+const readPositions = async () => {
+  for (const accountId of accountIds) {
+    await reads.ask({ type: 'inventory.positions', accountIds: [accountId] });
+  }
+};
 const allPositions = await measure(() => positions.all());
 printBeside(allPositions, 'positions', await measure(readPositions, everyAccountMoves));
 printBeside(
@@ -154,13 +154,16 @@ const storageUnits = record.raw.prepare(`
 printBeside(
   await measure(() => storageUnits.all()),
   'storage units',
-  await measure(() => views.pageStorage({ accountIds, pageSize: 250 }), everyAccountMoves),
+  await measure(
+    () => reads.ask({ type: 'storage.page', accountIds, pageSize: 250 }),
+    everyAccountMoves,
+  ),
 );
 
 // A trader who narrows a search never comes by the whole list, while the desk goes on walking.
 const typing = () => pause(2000);
 let searches = 0;
-const narrowings: [string, () => InventoryPageRequest['filter']][] = [
+const narrowings: [string, () => InventoryFilter][] = [
   ['a float', () => ({ maxWear: 0.3 + searches / 1000 })],
   ['a place', () => ({ location: 'CASKET', minWear: searches / 1000 })],
   [
@@ -170,10 +173,9 @@ const narrowings: [string, () => InventoryPageRequest['filter']][] = [
   ['one kind', () => ({ matchKeys: keyOrder.slice(searches, searches + 1) })],
 ];
 const lists = {
-  groups: (filter: InventoryPageRequest['filter']) =>
-    views.pageInventoryGroups({ accountIds, filter }),
-  tiles: (filter: InventoryPageRequest['filter']) =>
-    views.pageInventory({ accountIds, filter, sort: 'keys', keyOrder }),
+  groups: (filter: InventoryFilter) => reads.ask({ type: 'inventory.groups', accountIds, filter }),
+  tiles: (filter: InventoryFilter) =>
+    reads.ask({ type: 'inventory.page', accountIds, filter, sort: 'keys', keyOrder }),
 };
 for (const [list, read] of Object.entries(lists)) {
   for (const [name, filterOf] of narrowings) {
@@ -195,4 +197,5 @@ for (const [list, read] of Object.entries(lists)) {
   }
 }
 
+await reads.close();
 close();

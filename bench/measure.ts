@@ -43,7 +43,7 @@ export async function measure(
   return { medianMs: median(times), worstMs: Math.max(...times), heldMs: Math.max(...holds) };
 }
 
-const LONGEST_HOLD_MS = 50;
+const LONGEST_HOLD_MS = 5;
 const MOST_TIMES_BARE = 2;
 const LATER_PAGE_MS = 5;
 

@@ -1,16 +1,15 @@
 import { touch } from '#engine/db/reads/revisions.ts';
-import { Views } from '#engine/read/views.ts';
-import type { Page } from '#shared/answers/page.ts';
+import type { RuntimeCommand } from '#shared/commands/types.ts';
 import { buildLargeRecord } from './large-record.ts';
 import { LATER_PAGES, measure, printBeside, printHeld, printLater } from './measure.ts';
+import { openReads } from './reads.ts';
 
 // How long a trader with ten accounts and two years of trading waits for what is for sale, under
 // way and written down, beside the barest SQL that yields the same rows and totals. Every first page
 // is read after every account has changed, so that nothing is remembered from the run before.
 
 const { record, accountIds, close } = buildLargeRecord();
-const now = record.now();
-const views = new Views(record, () => now);
+const reads = openReads(record);
 
 const everyAccountMoves = () => {
   for (const accountId of accountIds) touch(record, accountId, 'venue_order');
@@ -69,11 +68,8 @@ const TRADE = `o.*, (
   WHERE l.account_id = o.account_id AND l.offer_id = o.offer_id
 )`;
 
-type Answer = Page<unknown> | { kind: string };
-type Paged = (cursor: string | null) => Answer | Promise<Answer>;
-
-const lists: [string, Paged, () => unknown][] = [
-  ...(['name', 'price', 'float', 'seen'] as const).map((sort): [string, Paged, () => unknown] => {
+const lists: [string, RuntimeCommand, () => unknown][] = [
+  ...(['name', 'price', 'float', 'seen'] as const).map((sort): (typeof lists)[number] => {
     const keys = {
       name: 'hash_name',
       price: 'buyer_price_cents',
@@ -82,7 +78,7 @@ const lists: [string, Paged, () => unknown][] = [
     };
     return [
       `listings by ${sort}`,
-      (cursor) => views.pageListings({ accountIds, sort, cursor }),
+      { type: 'listings.page', accountIds, sort },
       bare(
         LISTING,
         LISTINGS,
@@ -91,29 +87,21 @@ const lists: [string, Paged, () => unknown][] = [
       ),
     ];
   }),
-  [
-    'trades',
-    (cursor) => views.pageTradeEntries({ accountIds, cursor }),
-    bare(TRADE, TRADES, 'at DESC'),
-  ],
+  ['trades', { type: 'trades.list', accountIds }, bare(TRADE, TRADES, 'at DESC')],
   [
     'ledger',
-    (cursor) => views.pageLedger({ accountIds, cursor }),
+    { type: 'ledger.page', accountIds },
     bare('*', `economic_event WHERE ${IN_SCOPE}`, 'account_id, occurred_at, source_key'),
   ],
   [
     'orders',
-    (cursor) => views.pageOrders({ accountIds, cursor }),
+    { type: 'orders.page', accountIds },
     bare('*', `venue_order WHERE ${IN_SCOPE}`, 'account_id, opened_at, order_id'),
   ],
 ];
 
-for (const [name, read, barest] of lists) {
-  const page = async (cursor: string | null) => {
-    const answer = await read(cursor);
-    if (!('nextCursor' in answer)) throw new Error(`The page of ${name} went stale.`);
-    return answer.nextCursor;
-  };
+for (const [name, command, barest] of lists) {
+  const page = (cursor: string | null) => reads.page(command, cursor);
   const first = await measure(() => page(null), everyAccountMoves);
   printBeside(await measure(barest), `first page of ${name}`, first);
   // The second page orders what the following ones are cut from.
@@ -164,16 +152,17 @@ const units = record.raw.prepare(`
   SELECT account_id, unit_kind, location, SUM(quantity) FROM item WHERE ${IN_SCOPE} GROUP BY 1, 2, 3
 `);
 
-const reads: [string, () => unknown, { all(): unknown }][] = [
-  ['open work', () => views.pageOpenWork({ accountIds }), work],
-  ['summary of the listings', () => views.listingsSummary({ accountIds }), listed],
-  ['book of buy orders', () => views.buyOrders({ accountIds }), book],
-  ['summary of the trades', () => views.summariseTrades({ accountIds }), words],
-  ['holdings of all accounts', () => views.portfolio(accountIds), units],
+const sums: [string, RuntimeCommand, { all(): unknown }][] = [
+  ['open work', { type: 'work.open', accountIds }, work],
+  ['summary of the listings', { type: 'listings.summary', accountIds }, listed],
+  ['book of buy orders', { type: 'buyOrders.read', accountIds }, book],
+  ['summary of the trades', { type: 'trades.summary', accountIds }, words],
+  ['holdings of all accounts', { type: 'portfolio.read', accountIds }, units],
 ];
-for (const [name, read, barest] of reads) {
-  const ours = await measure(read, everyAccountMoves);
+for (const [name, command, barest] of sums) {
+  const ours = await measure(() => reads.ask(command), everyAccountMoves);
   printBeside(await measure(() => barest.all()), name, ours);
 }
 
+await reads.close();
 close();

@@ -1,0 +1,25 @@
+import { resolve } from 'node:path';
+import { Worker } from 'node:worker_threads';
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { RecordReaders } from '#engine/kernel/entry/record-reader.ts';
+import type { Page } from '#shared/answers/page.ts';
+import type { RuntimeCommand } from '#shared/commands/types.ts';
+
+/** Asks the record as the engine has it asked, on a thread of its own. */
+export function openReads({ raw, now }: RecordConnection) {
+  const program = resolve('dist/read-thread.js');
+  const readers = new RecordReaders(() => new Worker(program, { workerData: raw.name }));
+  const ask = (command: RuntimeCommand) => readers.ask({ command, now: now(), held: new Map() });
+  return {
+    /** The answer as the engine passes it on. */
+    ask,
+    /** Reads one page of a list, and answers what names the next one. */
+    async page(command: RuntimeCommand, cursor: string | null): Promise<string | null> {
+      const { text = '' } = await ask({ ...command, ...(cursor !== null && { cursor }) });
+      const { nextCursor }: Partial<Page<unknown>> = JSON.parse(text);
+      if (nextCursor === undefined) throw new Error(`A page of ${command.type} went stale.`);
+      return nextCursor;
+    },
+    close: () => readers.close(),
+  };
+}
