@@ -9,6 +9,9 @@ import { type AccountAction, accountAction } from '../connection.ts';
 import { type RowState, StateRow } from '../state-row.tsx';
 import { ConnectionBadge, isSignedIn, SignOutButton } from './parts.tsx';
 
+/** While the engine does not answer. */
+const NOT_KNOWN: RowState = { icon: 'circle', tone: 'quiet', text: 'Not known' };
+
 function steamRow(steam: SteamConnection['steam'] = { kind: 'signed-out' }): RowState {
   switch (steam.kind) {
     case 'signed-out':
@@ -38,13 +41,13 @@ function gcRow(gc: SteamConnection['gc'] | undefined): RowState {
 }
 
 export function SessionPanel(props: AccountPageProps) {
-  const { card, connection, connecting, lastError, remote } = props.account;
+  const { card, connection, connecting, silent, lastError, remote } = props.account;
   const offered = accountAction(
     connection?.phase,
     connection?.hasSavedCredential ?? card.hasSession,
     connecting,
   );
-  const gc = gcRow(connection?.gc);
+  const gc = silent ? NOT_KNOWN : gcRow(connection?.gc);
   return (
     <Panel>
       <PanelHeader
@@ -54,7 +57,11 @@ export function SessionPanel(props: AccountPageProps) {
         actions={<ConnectionBadge account={props.account} />}
       />
       <div className="panel-body">
-        <StateRow icon="globe" label="Steam" state={steamRow(connection?.steam)} />
+        <StateRow
+          icon="globe"
+          label="Steam"
+          state={silent ? NOT_KNOWN : steamRow(connection?.steam)}
+        />
         <StateRow
           icon="gamepad"
           label="CS2"
