@@ -54,7 +54,8 @@ export function storeOffer(
 const OFFER_OF_TRADE = sql`SELECT offer_id FROM trade_offer WHERE account_id = ? AND trade_id = ?`;
 
 const SALE_DELIVERED = sql`
-  SELECT trade_id FROM csfloat_trade WHERE account_id = ? AND offer_id = ?
+  SELECT trade_id FROM csfloat_trade AS sale WHERE account_id = ? AND offer_id = ?
+    AND seller_steam_id = (SELECT steam_id64 FROM account WHERE id = sale.account_id)
 `;
 
 /**

@@ -1,7 +1,16 @@
 import { beforeEach, expect, test } from 'vitest';
+import { account } from '#engine/db/accounts.ts';
 import { later } from '#engine/db/instants.ts';
 import { advanceCheckpoint } from '#engine/db/reads/checkpoints.ts';
-import { noon, openTestRecord, putAccount, putItem, putObservation, rowsOf } from '../testing.ts';
+import {
+  noon,
+  openTestRecord,
+  putAccount,
+  putItem,
+  putObservation,
+  putRow,
+  rowsOf,
+} from '../testing.ts';
 import { AssetEvidenceStore } from './evidence.ts';
 import type { ObservedTrade } from './executed.ts';
 import { offerLineKey, type TradeLineRow } from './lines.ts';
@@ -121,6 +130,36 @@ test('a trade that stays committed is complete once its items have gone and nobo
   expect(status(later(noon, -8 * 86_400_000))).toBe('COMPLETE');
   putItem(record, 'anna', 'i1', { asset_id: 'a1' });
   expect(status(later(noon, -8 * 86_400_000))).toBe('PENDING');
+});
+
+test.each([
+  ['sale', true],
+  ['purchase', false],
+])('a reversed trade of a CSFloat %s names that sale: %s', (_kind, isSale) => {
+  store.upsertTradeOffer(offer({ state_code: 3, trade_id: 't1' }));
+  putRow(record, 'csfloat_trade', {
+    account_id: 'anna',
+    trade_id: 'on CSFloat',
+    listing_id: '1',
+    asset_id: 'a1',
+    state_word: 'pending',
+    seller_steam_id: isSale ? (account(record, 'anna')?.steam_id64 ?? '') : '1',
+    data_json: '{}',
+    observation_id: walk,
+    offer_id: '77',
+  });
+  const told = { tradeId: 't1', counterpartySteamId64: '2', initiatedAt: noon, raw: {} };
+  const moved = { given: [], received: [] };
+  for (const status of [3, 12]) {
+    store.storeExecutedTrade('anna', { ...told, ...moved, status }, walk, false);
+  }
+  const [event] = rowsOf<{ payload_json: string }>(
+    record,
+    "SELECT payload_json FROM event WHERE kind = 'trade-reversed'",
+  );
+  expect(JSON.parse(event?.payload_json ?? '')).toMatchObject({
+    csfloatTradeId: isSale ? 'on CSFloat' : null,
+  });
 });
 
 test('a line keeps what a later read no longer says', () => {

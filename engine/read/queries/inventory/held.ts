@@ -81,9 +81,11 @@ const MARKETABLE = sql`
   WHERE evidence.account_id = ? AND evidence.source = 'community'
 `;
 
+// What the account has bought there is told as a trade too, and stays open for a week after it came.
 const SOLD = sql`
   SELECT unit.rowid FROM csfloat_trade AS sale CROSS JOIN item AS unit ON unit.local_id = sale.local_id
   WHERE sale.account_id = ? AND sale.${csfloatOpenSaleSql}
+    AND sale.seller_steam_id = (SELECT steam_id64 FROM account WHERE id = sale.account_id)
 `;
 
 /** Few units are listed, and of few Steam Community says anything, so both are gathered first. */

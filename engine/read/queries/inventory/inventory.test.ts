@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test } from 'vitest';
+import { account } from '#engine/db/accounts.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import {
   openTestRecord,
@@ -248,14 +249,27 @@ describe('kinds', () => {
   test('are worth nothing more once CSFloat has sold them, until the sale fails', () => {
     put('a');
     put('b');
-    const sale = { account_id: 'anna', trade_id: 't1', listing_id: '1', asset_id: 'x' };
-    putRow(record, 'csfloat_trade', {
-      ...sale,
-      local_id: 'b',
+    const trade = {
+      account_id: 'anna',
+      listing_id: '1',
+      asset_id: 'x',
       state_word: 'pending',
-      seller_steam_id: '1',
       data_json: '{}',
       observation_id: observation,
+    };
+    const own = account(record, 'anna')?.steam_id64 ?? '';
+    putRow(record, 'csfloat_trade', {
+      ...trade,
+      trade_id: 't1',
+      local_id: 'b',
+      seller_steam_id: own,
+    });
+    // What was bought there is held, long before CSFloat calls the trade settled.
+    putRow(record, 'csfloat_trade', {
+      ...trade,
+      trade_id: 't2',
+      local_id: 'a',
+      seller_steam_id: '1',
     });
     const held = () =>
       pageInventoryPositions(record, { accountIds: ['anna'] }, record.now()) as InventoryPositions;
