@@ -50,6 +50,7 @@ export class Connections {
       const options = launchConnect(settings, accountId);
       if (options) queue.set(accountId, options);
     }
+    if (queue.size === 0) return;
     this.#desk.change({ queued: new Set([...this.#desk.state.queued, ...queue.keys()]) });
     for (const [accountId, options] of queue) {
       // A person may have connected it out of its turn.

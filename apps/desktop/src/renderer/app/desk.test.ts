@@ -166,6 +166,9 @@ test('a task whose figures cannot be read again afterwards has not gone well', a
   shell.fail('portfolio.read', 'The record is busy.');
   await desk.run('Signing out', async () => undefined);
   expect(desk.state.status).toEqual({ tone: 'error', message: 'The record is busy.' });
+  shell.mend('portfolio.read');
+  await desk.refreshPortfolio();
+  expect(desk.state.status.message).toBe('Ready');
 });
 
 test('an engine that never answers leaves its sentence on the status line', async () => {

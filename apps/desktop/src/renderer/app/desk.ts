@@ -125,12 +125,19 @@ export class Desk extends DeskStore {
     const isElsewhere = isNotOn(this.state.scope);
     this.change({ busy: true });
     this.say({ tone: 'busy', message: label });
+    let isDone = false;
     try {
       const outcome = await work();
+      isDone = true;
       await this.refreshPortfolio();
       this.say({ tone: 'idle', message: outcome ?? `${label}: done` }, isElsewhere);
     } catch (error) {
-      const isMended = error instanceof NotConnected ? error.isMended : () => false;
+      const { holdings } = this.state;
+      const isMended = (state: DeskState) =>
+        // Only the figures could not be read, and they have been since.
+        isDone
+          ? state.holdings !== holdings
+          : error instanceof NotConnected && error.isMended(state);
       this.say(
         { tone: 'error', message: sentenceOf(error) },
         (state) => isElsewhere(state) || isMended(state),
