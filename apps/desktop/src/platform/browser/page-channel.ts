@@ -1,4 +1,4 @@
-import { constants, deflateSync } from 'node:zlib';
+import { constants, deflate } from 'node:zlib';
 import type { Protocol } from 'puppeteer-core';
 import { errorText } from '#shared/errors.ts';
 import {
@@ -61,14 +61,27 @@ export class PageChannel {
     }
   }
 
-  /** A document that has gone meanwhile gets nothing. */
   #deliver(document: ScriptWorld, message: PageMessage): void {
+    // JSON keeps null and an absent value apart.
+    const text = JSON.stringify(message);
+    if (text.length <= LONGEST_UNPACKED) {
+      this.#tell(document, text);
+      return;
+    }
+    // Packed on a thread of its own: an answer of a megabyte would hold the shell.
+    deflate(text, { level: constants.Z_BEST_SPEED }, (error, packed) =>
+      this.#tell(document, error ? text : packed.toString('base64')),
+    );
+  }
+
+  /** A document that has gone meanwhile gets nothing. */
+  #tell(document: ScriptWorld, text: string): void {
     if (document !== this.#document) return;
     this.#session.tell('Runtime.callFunctionOn', {
       functionDeclaration: DELIVER,
       // The plain number starts again in each new process, and so do a new page's calls.
       uniqueContextId: document.uniqueId,
-      arguments: [{ value: writeMessage(message) }],
+      arguments: [{ value: text }],
     });
   }
 }
@@ -76,13 +89,6 @@ export class PageChannel {
 // The browser copies, recodes and compiles every character on its way into the page. For a page of
 // rows that takes several times as long as packing and unpacking it.
 const LONGEST_UNPACKED = 20_000;
-
-/** JSON keeps null and an absent value apart. */
-function writeMessage(message: PageMessage): string {
-  const text = JSON.stringify(message);
-  if (text.length <= LONGEST_UNPACKED) return text;
-  return deflateSync(text, { level: constants.Z_BEST_SPEED }).toString('base64');
-}
 
 /** Scripts of the page can tamper with what its bridge writes, so anything may arrive. */
 function readCall(text: string): PageCall | undefined {
