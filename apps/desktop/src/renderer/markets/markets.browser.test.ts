@@ -105,6 +105,32 @@ test('a refusal that comes late takes the keyboard out of no drawer', async () =
   await page.waitForSelector('.drawer:focus');
 });
 
+test('a refusal that comes late unfolds no dock over the one that is typed in', async () => {
+  const free = items.map((row) => ({ ...row, location: 'MAIN', casketId: null, steamListed: 0 }));
+  const { page, shell } = await openListings();
+  shell.answer(engineHolding(free as typeof items));
+  const answers: ((failure: Error) => void)[] = [];
+  shell.answer({ 'command.submit': () => new Promise((_, refuse) => answers.push(refuse)) });
+  await openSection(page, 'Inventory');
+  await press(page, '[role=tab]::-p-text(Tiles)');
+  await page.locator('.tile').click();
+  await press(page, '.action-tabs ::-p-text(Stage listing)');
+  await page.locator('.dock-row input').fill('3');
+  await press(page, SEND_ALL);
+  await expect.poll(() => answers, patiently).toHaveLength(1);
+
+  await openSection(page, 'Listings');
+  await press(page, `[aria-label="Reprice ${COOLING}"]`);
+  await page.locator(receives(COOLING)).fill('7');
+  answers[0]?.(new Error('Steam is not connected.'));
+  await page.waitForSelector('.workspace-pill[aria-label*="1 refused"]');
+  await page.keyboard.type('5');
+  await shows(page, '.dock-fold .hint', ['1 listing staged']);
+  expect(await page.$eval(receives(COOLING), (field) => (field as HTMLInputElement).value)).toBe(
+    '75',
+  );
+});
+
 test('an account that is reset takes what it has staged along, and leaves what others have', async () => {
   const { page, shell } = await openListings();
   for (const name of [LIVE, IN_EUROS]) await press(page, `[aria-label="Reprice ${name}"]`);
