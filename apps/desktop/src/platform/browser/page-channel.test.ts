@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { inflateSync } from 'node:zlib';
 import { beforeEach, expect, test } from 'vitest';
 import { type PageMessage, POST_TO_SHELL } from '#shared/page-port.ts';
 import type { ProtocolSession } from './connection.ts';
@@ -7,6 +8,7 @@ import { PageChannel } from './page-channel.ts';
 
 const ORIGIN = 'https://desk.localhost';
 
+let channel: PageChannel;
 let browser: EventEmitter;
 let delivered: PageMessage[];
 /** Ends each call that the shell was asked, in the order of asking. */
@@ -18,10 +20,13 @@ beforeEach(() => {
   open = [];
   const session = {
     on: browser.on.bind(browser),
-    tell: (_method: string, call: { arguments: [{ value: string }] }) =>
-      delivered.push(JSON.parse(call.arguments[0].value)),
+    tell(_method: string, call: { arguments: [{ value: string }] }) {
+      const [{ value }] = call.arguments;
+      const text = value.startsWith('{') ? value : inflateSync(Buffer.from(value, 'base64'));
+      delivered.push(JSON.parse(text.toString()));
+    },
   };
-  new PageChannel(session as unknown as ProtocolSession, 'top', ORIGIN, {
+  channel = new PageChannel(session as unknown as ProtocolSession, 'top', ORIGIN, {
     command: () => new Promise((resolve) => open.push(resolve)),
   });
 });
@@ -47,6 +52,20 @@ test('a page that came back in a new process gets no answer meant for the one be
   open[1]?.('not listed');
   await nextTurn();
   expect(delivered).toEqual([{ kind: 'answer', id: 1, value: 'not listed' }]);
+});
+
+test('a notice does not overtake the long answer that was read before it', async () => {
+  load(1);
+  call(1);
+  const value = 'listed '.repeat(50_000);
+  open[0]?.(value);
+  await nextTurn();
+  channel.send('changed', 'ada');
+  await expect.poll(() => delivered).toHaveLength(2);
+  expect(delivered).toEqual([
+    { kind: 'answer', id: 1, value },
+    { kind: 'notice', channel: 'changed', payload: 'ada' },
+  ]);
 });
 
 test.each([

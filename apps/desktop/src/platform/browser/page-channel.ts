@@ -21,6 +21,8 @@ export class PageChannel {
   readonly #answers: Answers;
   /** The document's script world; none while no document of the origin is there. */
   #document: ScriptWorld | undefined;
+  /** Ends once every message so far has left. */
+  #sent = Promise.resolve();
 
   /** Frames within the page and documents of another origin are not heard. */
   constructor(session: ProtocolSession, frameId: string, origin: string, answers: Answers) {
@@ -64,14 +66,9 @@ export class PageChannel {
   #deliver(document: ScriptWorld, message: PageMessage): void {
     // JSON keeps null and an absent value apart.
     const text = JSON.stringify(message);
-    if (text.length <= LONGEST_UNPACKED) {
-      this.#tell(document, text);
-      return;
-    }
-    // Packed on a thread of its own: an answer of a megabyte would hold the shell.
-    deflate(text, { level: constants.Z_BEST_SPEED }, (error, packed) =>
-      this.#tell(document, error ? text : packed.toString('base64')),
-    );
+    const written = text.length > LONGEST_UNPACKED ? packed(text) : text;
+    // A notice that overtook an answer would have the window show the older state as the newer.
+    this.#sent = this.#sent.then(async () => this.#tell(document, await written));
   }
 
   /** A document that has gone meanwhile gets nothing. */
@@ -89,6 +86,15 @@ export class PageChannel {
 // The browser copies, recodes and compiles every character on its way into the page. For a page of
 // rows that takes several times as long as packing and unpacking it.
 const LONGEST_UNPACKED = 20_000;
+
+/** On a thread of its own: an answer of a megabyte would hold the shell. */
+function packed(text: string): Promise<string> {
+  return new Promise((resolve) => {
+    deflate(text, { level: constants.Z_BEST_SPEED }, (error, bytes) =>
+      resolve(error ? text : bytes.toString('base64')),
+    );
+  });
+}
 
 /** Scripts of the page can tamper with what its bridge writes, so anything may arrive. */
 function readCall(text: string): PageCall | undefined {
