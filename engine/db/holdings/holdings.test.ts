@@ -77,6 +77,19 @@ describe('where a unit lies', () => {
     });
   });
 
+  test.each([
+    ['of a later run', -1, true],
+    ['of the same run, but older', 3_600_000, false],
+  ])('is told by a number %s, though the clock was set back', (_run, beginsInMs, moves) => {
+    const hour = 3_600_000;
+    const numberIn = (ms: number) => (Date.parse(record.now()) + ms) * 1000;
+    const known = numberIn(hour) + 5;
+    const placing = read('anna', -hour, known);
+    putItem(record, 'anna', 'knife', { location_obs: placing, location_generation: known });
+    setItemLocation(record, 'anna', 'knife', read('anna', 0, numberIn(beginsInMs)), 'CASKET', '9');
+    expect(itemByLocalId(record, 'anna', 'knife')?.location).toBe(moves ? 'CASKET' : 'MAIN');
+  });
+
   test('a missing unit keeps the last read that showed it and its first reason', () => {
     const seen = read();
     putItem(record, 'anna', 'knife', { last_seen_obs: seen, location_obs: seen });

@@ -22,13 +22,27 @@ export function mayPlace(
   // later read from placing the unit until that time has come.
   if (placing !== undefined && placing.started_at > now) return true;
   if (sighting.generation !== null && place.location_generation !== null) {
-    if (sighting.generation < place.location_generation) return false;
+    if (isOvertaken(sighting.generation, place, now)) return false;
     // One event of a generation has said all that this generation has to say of the unit.
     if (sighting.surface === 'gc-event' && sighting.generation === place.location_generation) {
       return false;
     }
   }
   return placing === undefined || sighting.started_at >= placing.started_at;
+}
+
+/**
+ * Whether the game has said something newer of the unit. The engine counts from the time of its start on,
+ * so a number that is still to come is of a run before the clock was set back, and binds no later run.
+ */
+export function isOvertaken(
+  generation: number,
+  { location_generation: known }: Pick<Place, 'location_generation'>,
+  now: string,
+): boolean {
+  if (known === null || generation >= known) return false;
+  const present = Date.parse(now) * 1000;
+  return known <= present || generation > present;
 }
 
 function canUpdateLocation(record: RecordConnection, item: Place, sighting: Sighting): boolean {

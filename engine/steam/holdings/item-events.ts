@@ -1,6 +1,7 @@
 import type { TradingDatabase } from '#engine/db/database.ts';
 import type { ItemRow } from '#engine/db/holdings/items.ts';
 import { isHiddenGcItem, STORAGE_UNIT_DEF } from '#engine/db/holdings/keys.ts';
+import { isOvertaken } from '#engine/db/holdings/places.ts';
 import { storeUnit, unitsNotSeenInto } from '#engine/db/holdings/storage-units.ts';
 import { missUnit, upsertUnit } from '#engine/db/holdings/units.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
@@ -39,7 +40,8 @@ function storeItemEvent(context: EngineContext, accountId: string, event: ItemEv
   const assetId = change === 'removed' ? event.itemId : event.item.id;
   const known = database.itemByAssetId(accountId, assetId);
   // A newer look has placed the item meanwhile.
-  if (known && generation <= (known.location_generation ?? 0)) return [];
+  if (known?.location_generation === generation) return [];
+  if (known && isOvertaken(generation, known, context.now())) return [];
   const casketId = (item ? item.casketId : known?.casket_id) ?? null;
   const isExpected = known !== undefined && expects(database, known, change, casketId);
 
