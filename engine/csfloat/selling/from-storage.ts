@@ -1,4 +1,5 @@
-import { accountRef } from '#engine/db/reads/surfaces.ts';
+import { later } from '#engine/db/instants.ts';
+import { accountRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { casketRef, locationGrade } from '#engine/db/work/evidence.ts';
@@ -8,7 +9,7 @@ import type { StepRow } from '#engine/db/work/steps.ts';
 import { errorText } from '#shared/errors.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { actionOf, type CsfloatContext, isCommandStopped, nowMsOf } from '../context.ts';
-import { readNow, readStale } from '../evidence.ts';
+import { readStale } from '../evidence.ts';
 import { NEVER, type Passes, type WakeAtMs } from '../passes.ts';
 import { assetChangedText } from './sending.ts';
 import { giveListingAction, listingTermsOf } from './terms.ts';
@@ -81,7 +82,7 @@ export class FromStorage {
 
   private async sendRetrieve(hop: StepRow, action: ActionRow): Promise<WakeAtMs> {
     const { context } = this;
-    const { database, governors, locks, ports, steps, now } = context;
+    const { database, governors, locks, ports, reads, steps, now } = context;
     const { account_id: accountId, id: actionId } = action;
     const { breaker } = governors.forMutation(accountId, action.kind);
     const mayGo = () =>
@@ -93,13 +94,18 @@ export class FromStorage {
     const plan = resendPlanOf(database, action);
     if (plan.kind === 'again' && plan.retryAt > now()) return Date.parse(plan.retryAt);
 
+    // Each look brings us here again, so one that was taken just now has to do.
+    const look = (ref: SurfaceRef) => {
+      const startedAfter = later(now(), -ASKS_AGAIN_MS);
+      return reads.need(accountId, { ref, startedAfter, priority: 'work' });
+    };
     let againAtMs = NEVER;
     await locks.run(accountId, async () => {
       if (
         locationGrade(database, accountId, action.target_id, 'CASKET', now()).grade !== 'SATISFIED'
       ) {
         const { casketId = '' } = listingTermsOf(context, hop);
-        await readNow(context, accountId, casketRef(casketId), 'work');
+        await look(casketRef(casketId));
       }
       await readStale(context, accountId, ['gc-inventory'], 'work');
       if (!mayGo()) return;
@@ -110,7 +116,7 @@ export class FromStorage {
         if (answer.kind === 'DEFINITIVELY_REJECTED') return this.failRetrieve(hop, answer.reason);
       } catch (error) {
         if (error instanceof ObservationRequired) {
-          await readNow(context, accountId, error.want, 'work');
+          await look(error.want);
           againAtMs = nowMsOf(context) + ASKS_AGAIN_MS;
           return;
         }
