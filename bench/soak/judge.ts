@@ -19,7 +19,9 @@ const RULES: Record<string, string> = {
     LEFT JOIN observation AS look ON look.id = resolved_by_obs
     WHERE state = 'DONE' AND resolution IS NOT 'STATED_APPLIED'
       AND EXISTS (SELECT 1 FROM attempt WHERE action_id = action.id) AND NOT EXISTS (
-      SELECT 1 FROM attempt WHERE action_id = action.id AND look.finished_at >= attempt.started_at
+      -- The computer's clock may have been set back since, so the order of the record tells.
+      SELECT 1 FROM attempt
+      WHERE action_id = action.id AND look.id > attempt.request_ref ->> '$.observationWatermark'
     )`,
   'broke in the engine': `
     SELECT DISTINCT kind || ' ' || payload_json FROM event
