@@ -33,6 +33,8 @@ export type LoginState =
   | { kind: 'pending'; remoteInteraction: boolean }
   | { kind: 'expired' }
   | { kind: 'failed'; message: string }
+  /** It was to sign in one account, and the phone of another approved it. */
+  | { kind: 'other-phone'; accountName: string }
   | { kind: 'confirmed'; accountName: string; steamId64: string };
 
 export interface SignedIn {
@@ -48,8 +50,6 @@ export interface SignedInAccount extends SignedIn {
 
 export type AccountLoginState =
   | Exclude<LoginState, { kind: 'confirmed' }>
-  /** It was to sign in one account, and the phone of another approved it. */
-  | { kind: 'other-phone'; accountName: string }
   | (Extract<LoginState, { kind: 'confirmed' }> & { accountId: string });
 
 export type GuardMethod =

@@ -72,7 +72,6 @@ test('a code for one account signs in nobody else, and says whose phone it was',
   expect(await sessions.pollQrLogin(byBen)).toEqual(answer);
   expect(context.database.account('ben')).toBeUndefined();
   expect(await context.ports.auth.hasStoredCredential('ben')).toBe(false);
-  await context.clock.forward(1000);
   expect(world.linesOf('ben')).toHaveLength(0);
   const byAnna = await approvedQrCode('anna', 'anna');
   expect(await sessions.pollQrLogin(byAnna)).toMatchObject({

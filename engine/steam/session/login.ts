@@ -10,6 +10,13 @@ const loginTimeoutMs = 180_000;
 /** Steam's result code for a code that came after the approval on the phone. */
 const APPROVED_ALREADY = 29;
 
+/** Somebody approved a sign-in that was meant for another account. */
+export class OtherPhone extends Error {
+  constructor(readonly accountName: string) {
+    super(`That was the phone of ${accountName}.`);
+  }
+}
+
 /** One attempt of a person to sign in, from its start until long enough after its end. */
 export class Login {
   readonly expiresAtMs: number;
@@ -109,7 +116,11 @@ export class Login {
 
   private fail(error: unknown): void {
     const message = errorText(inWords(error));
-    this.end({ kind: 'failed', message }, new Error(message));
+    const state: LoginState =
+      error instanceof OtherPhone
+        ? { kind: 'other-phone', accountName: error.accountName }
+        : { kind: 'failed', message };
+    this.end(state, new Error(message));
   }
 
   private end(state: LoginState, error: Error): void {

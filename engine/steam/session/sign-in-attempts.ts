@@ -12,8 +12,6 @@ import type {
 interface Attempt {
   /** The account that the username named; empty until somebody scans the QR code. */
   boundId: string;
-  /** The account that a QR code is to sign in, where it is not for whoever scans it. */
-  onlyId?: string;
   expiresAtMs: number;
   cancelled: boolean;
   /** The account it ended with. A typed code and an approval on the phone share it. */
@@ -29,9 +27,12 @@ export class SignInAttempts {
 
   constructor(private readonly context: EngineContext) {}
 
+  /** The code signs in whoever scans it, or only the account that is named. */
   async beginQr(onlyId?: string): Promise<QrLoginChallenge> {
-    const challenge = await this.context.ports.auth.beginQrLogin('');
-    this.remember(challenge, '', onlyId);
+    const { database, ports } = this.context;
+    const only = onlyId === undefined ? undefined : database.account(onlyId);
+    const challenge = await ports.auth.beginQrLogin(only?.steam_id64);
+    this.remember(challenge, '');
     return challenge;
   }
 
@@ -41,10 +42,6 @@ export class SignInAttempts {
     const state = await this.context.ports.auth.pollQrLogin(sessionHandle);
     if (state.kind !== 'confirmed') return state;
     const { accountName, steamId64 } = state;
-    if (this.isOtherPhone(attempt, steamId64)) {
-      await this.forgetStranger(accountName);
-      return { kind: 'other-phone', accountName };
-    }
     const account = await this.bindOnce(attempt, { kind: 'authed', accountName, steamId64 });
     return { ...account, kind: 'confirmed' };
   }
@@ -74,25 +71,15 @@ export class SignInAttempts {
   }
 
   async cancel(sessionHandle: string): Promise<void> {
-    const { ports } = this.context;
+    const { database, ports } = this.context;
     const attempt = this.attempts.get(sessionHandle);
     if (attempt) attempt.cancelled = true;
     const state = await ports.auth.pollQrLogin(sessionHandle).catch(() => null);
     await ports.auth.cancelLogin(sessionHandle);
     if (!attempt || state?.kind !== 'confirmed') return;
-    // The phone had said yes, and the window had not heard of it.
-    await this.forgetStranger(attempt.boundId || state.accountName);
-  }
-
-  private isOtherPhone({ onlyId }: Attempt, steamId64: string): boolean {
-    const only = onlyId && this.context.database.account(onlyId);
-    return only ? only.steam_id64 !== steamId64 : false;
-  }
-
-  /** A sign-in that belongs to no account of the desk could never be removed. */
-  private async forgetStranger(username: string): Promise<void> {
-    const { database, ports } = this.context;
-    const accountId = normaliseSteamUsername(username);
+    // The phone had said yes, and the window had not heard of it. A sign-in that belongs to no
+    // account of the desk could never be removed.
+    const accountId = attempt.boundId || normaliseSteamUsername(state.accountName);
     if (!database.account(accountId)) await ports.auth.forgetSignIn(accountId);
   }
 
@@ -119,14 +106,12 @@ export class SignInAttempts {
   private remember(
     { sessionHandle, expiresAtMs }: { sessionHandle: string; expiresAtMs: number },
     boundId: string,
-    onlyId?: string,
   ): void {
     const nowMs = this.context.ports.clock.now().getTime();
     for (const [handle, old] of this.attempts) {
       if (nowMs > old.expiresAtMs + REMEMBERED_MS) this.attempts.delete(handle);
     }
-    const attempt = { boundId, onlyId, expiresAtMs, cancelled: false, account: null };
-    this.attempts.set(sessionHandle, attempt);
+    this.attempts.set(sessionHandle, { boundId, expiresAtMs, cancelled: false, account: null });
   }
 
   private attempt(sessionHandle: string): Attempt {

@@ -15,7 +15,7 @@ import {
   type OpenLoginClient,
 } from '../libraries/login-client.ts';
 import type { SteamClientPool } from './client-pool.ts';
-import { Login } from './login.ts';
+import { Login, OtherPhone } from './login.ts';
 import type { LogonRests } from './logon-rests.ts';
 import type { SavedSignIns } from './saved-sign-ins.ts';
 
@@ -32,8 +32,8 @@ export class SteamSignIn implements AuthPort {
     private readonly rests: LogonRests,
   ) {}
 
-  async beginQrLogin(accountId = ''): Promise<QrLoginChallenge> {
-    const login = await this.open(accountId);
+  async beginQrLogin(onlySteamId64?: string): Promise<QrLoginChallenge> {
+    const login = await this.open('', onlySteamId64);
     const { qrChallengeUrl } = await login.start((client) => client.startWithQR());
     if (!qrChallengeUrl) throw new Error('Steam did not return a QR challenge URL');
     const { expiresAtMs } = login;
@@ -126,12 +126,19 @@ export class SteamSignIn implements AuthPort {
       : { kind: 'expired', reason: 'no-refresh-token' };
   }
 
-  private async open(accountId: string): Promise<Login> {
+  private async open(accountId: string, onlySteamId64?: string): Promise<Login> {
     await this.rests.load();
     const resting = this.rests.refusal(accountId.trim() || undefined);
     if (resting) throw resting;
     const client = this.openLogin();
-    return new Login(client, this.clock, (login) => this.complete(login, client, accountId.trim()));
+    return new Login(client, this.clock, async (login) => {
+      const { accountName, steamID } = client;
+      // Before anything is taken over: that account may be signed out on purpose.
+      if (onlySteamId64 && steamID?.getSteamID64() !== onlySteamId64) {
+        throw new OtherPhone(accountName ?? 'another account');
+      }
+      return this.complete(login, client, accountId.trim());
+    });
   }
 
   /** Takes over a sign-in that Steam has accepted. */
