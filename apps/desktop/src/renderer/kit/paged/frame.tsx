@@ -38,10 +38,10 @@ interface RefreshButtonProps {
   onRefresh: () => void;
 }
 
-export function RefreshButton({ loading, isOld = false, onRefresh }: RefreshButtonProps) {
+export function RefreshButton({ loading, isOld, onRefresh }: RefreshButtonProps) {
   return (
     <>
-      <span role="status">{isOld && !loading && 'Changed since'}</span>
+      {isOld !== undefined && <span role="status">{isOld && !loading && 'Changed since'}</span>}
       <Button size="sm" variant="ghost" icon="refresh" loading={loading} onClick={onRefresh}>
         Refresh
       </Button>
