@@ -33,7 +33,13 @@ const TEN_MINUTES_MS = 600_000;
  * before they got here.
  */
 const messageToEngine = z.discriminatedUnion('kind', [
-  z.object({ kind: z.literal('request'), id, command: z.looseObject({ type: z.string() }) }),
+  z.object({
+    kind: z.literal('request'),
+    id,
+    command: z.looseObject({ type: z.string() }),
+    /** The digest of the last answer to the same command, which need not be sent again. */
+    known: z.string().optional(),
+  }),
   z.object({ kind: z.literal('shutdown') }),
   z.object({
     kind: z.literal('vault-response'),
@@ -66,6 +72,8 @@ const messageToShell = z.discriminatedUnion('kind', [
     value: anyValue,
     /** The value as JSON of its own, which the engine has only passed on. */
     text: z.string().optional(),
+    /** Of that text, where the shell has named the one it knows. */
+    digest: z.string().optional(),
     error: z.string().optional(),
   }),
   z.object({

@@ -10,7 +10,7 @@ import { acquireRuntimeLock, runtimeLockPath } from '#shared/runtime-lock.ts';
 import { TradingEngine } from '../engine.ts';
 import type { Vault } from '../ports.ts';
 import { JsonAnswer } from '../router/from-record.ts';
-import { engineCommandRouter, type Route } from '../router/router.ts';
+import { engineCommandRouter } from '../router/router.ts';
 import { CheckoutBridge, VaultBridge } from './bridges.ts';
 import type { Venues } from './open-venues.ts';
 import { ParentChannel } from './parent-channel.ts';
@@ -94,7 +94,9 @@ class EngineRuntime {
     const purge = asked && (await runPurge(engine, asked));
     const route = engineCommandRouter(engine, (read) => readers.ask(read));
     this.channel.post({ kind: 'ready', purge });
-    this.channel.handle('request', ({ id, command }) => void this.answer(id, route, command));
+    this.channel.handle('request', ({ id, command, known }) => {
+      void this.answer(id, () => route(command, known));
+    });
   }
 
   async shutdown(): Promise<void> {
@@ -120,10 +122,10 @@ class EngineRuntime {
     engine?.shutdown();
   }
 
-  private async answer(id: number, route: Route, command: { type: string }): Promise<void> {
+  private async answer(id: number, work: () => Promise<unknown>): Promise<void> {
     try {
-      const value = await route(command);
-      const answer = value instanceof JsonAnswer ? { text: value.text } : { value };
+      const value = await work();
+      const answer = value instanceof JsonAnswer ? { ...value } : { value };
       // An answer that cannot be written as JSON fails here, and that is then the answer.
       this.channel.post({ kind: 'response', id, ok: true, ...answer });
     } catch (error) {

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { parentPort, workerData } from 'node:worker_threads';
 import { RecordConnection } from '#engine/db/connection.ts';
 import { openRecordToRead } from '#engine/db/schema/install.ts';
@@ -21,12 +22,15 @@ function openHandlers(): Map<string, (command: never) => unknown> {
 }
 
 function answerTo(asked: AskedRead): AnsweredRead {
-  const { id, command } = asked;
+  const { id, command, known } = asked;
   ({ now, held } = asked);
   try {
     handlers ??= openHandlers();
     const value = handlers.get(command.type)?.(command as never);
-    return { id, ok: true, text: JSON.stringify(value) };
+    const text = JSON.stringify(value);
+    if (known === undefined) return { id, ok: true, text, digest: undefined };
+    const digest = createHash('sha256').update(text).digest('hex');
+    return { id, ok: true, text: digest === known ? undefined : text, digest };
   } catch (error) {
     return { id, ok: false, error: errorText(error) };
   }

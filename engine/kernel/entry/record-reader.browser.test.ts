@@ -69,6 +69,21 @@ test('a read that fails says why, and the next one is answered', async () => {
   expect(await ask('inventory.read', { accountId: 'anna' })).toEqual([]);
 });
 
+test('an answer that is known is told by its digest alone, until it changes', async () => {
+  const read = {
+    command: { type: 'inventory.read', accountId: 'anna' },
+    now: noon,
+    held: new Map(),
+  };
+  const first = await readers.ask({ ...read, known: '' });
+  expect(first).toMatchObject({ text: '[]', digest: expect.any(String) });
+  const { digest } = first;
+  expect(await readers.ask({ ...read, known: digest })).toEqual({ text: undefined, digest });
+  buy('knife');
+  const next = await readers.ask({ ...read, known: digest });
+  expect([next.text, next.digest === digest]).toEqual([expect.stringContaining('knife'), false]);
+});
+
 test('a thread that ends is replaced, and what waits is asked again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   buy('knife');

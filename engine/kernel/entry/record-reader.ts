@@ -10,7 +10,8 @@ export interface AskedRead extends RecordRead {
 
 /** What comes back. */
 export type AnsweredRead =
-  { id: number; ok: true; text: string | undefined } | { id: number; ok: false; error: string };
+  | { id: number; ok: true; text: string | undefined; digest: string | undefined }
+  | { id: number; ok: false; error: string };
 
 interface Waiting {
   asked: AskedRead;
@@ -68,7 +69,7 @@ class RecordReader {
   private receive(answer: AnsweredRead): void {
     const waiting = this.waiting.get(answer.id);
     this.waiting.delete(answer.id);
-    if (answer.ok) waiting?.resolve(new JsonAnswer(answer.text));
+    if (answer.ok) waiting?.resolve(new JsonAnswer(answer.text, answer.digest));
     else waiting?.reject(new Error(answer.error));
   }
 

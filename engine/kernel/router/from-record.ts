@@ -11,11 +11,19 @@ export interface RecordRead {
   command: { type: string };
   now: string;
   held: HeldAccounts;
+  /** The digest of an answer that whoever asks has already. */
+  known?: string | undefined;
 }
 
-/** An answer as JSON, which whoever passes it on need not read. Absent text stands for nothing. */
+/**
+ * An answer as JSON, which whoever passes it on need not read. The text is absent where it stands for
+ * nothing, and where its digest is the known one.
+ */
 export class JsonAnswer {
-  constructor(readonly text: string | undefined) {}
+  constructor(
+    readonly text: string | undefined,
+    readonly digest: string | undefined,
+  ) {}
 }
 
 /**

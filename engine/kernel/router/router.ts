@@ -16,7 +16,7 @@ import { storeHandlers } from './store.ts';
 import { transferHandlers } from './transfers.ts';
 
 /** The shell has checked the command against its record before it gets here. */
-export type Route = (command: { type: string }) => Promise<unknown>;
+export type Route = (command: { type: string }, known?: string) => Promise<unknown>;
 
 /** With `readElsewhere`, what the record alone answers is asked there and not on this thread. */
 export function engineCommandRouter(
@@ -48,9 +48,10 @@ export function engineCommandRouter(
   };
   const handlers = new Map<string, (command: never) => unknown>(Object.entries(all));
 
-  return async (command: { type: string; accountIds?: readonly string[] }) => {
+  return async (command: { type: string; accountIds?: readonly string[] }, known) => {
     if (readElsewhere && Object.hasOwn(fromRecord, command.type)) {
-      return readElsewhere({ command, now: context.now(), held: heldAmong(command.accountIds) });
+      const held = heldAmong(command.accountIds);
+      return readElsewhere({ command, now: context.now(), held, known });
     }
     const handler = handlers.get(command.type);
     if (!handler) throw new Error(`The Engine Runtime has no handler for "${command.type}"`);

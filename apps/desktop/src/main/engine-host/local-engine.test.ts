@@ -96,6 +96,26 @@ test('answers reach their callers in any order, with null and nothing kept apart
   await starting;
 });
 
+test('open work that has not changed is the same object, and is not sent again', async () => {
+  const engine = engineThat(`
+    let sent = 0;
+    on.request = ({ id, command, known }) => {
+      const digest = command.accountIds.join() + (sent < 3 ? '' : ' moved');
+      const text = known === digest ? undefined : JSON.stringify({ rows: [sent++] });
+      post({ kind: 'response', id, ok: true, text, digest });
+    };
+    post({ kind: 'ready' });
+  `);
+  await engine.start();
+  const ask = (accountId: string) => engine.invoke({ type: 'work.open', accountIds: [accountId] });
+  const first = await ask('anna');
+  expect(first).toEqual({ rows: [0] });
+  expect(await ask('anna')).toBe(first);
+  expect(await ask('ben')).toEqual({ rows: [1] });
+  expect(await ask('anna')).toEqual({ rows: [2] });
+  expect(await ask('anna')).toEqual({ rows: [3] });
+});
+
 test('the engine gets its secrets, and hears why a secret could not be stored', async () => {
   const engine = engineThat(`
     on['vault-response'] = (answer) => log(JSON.stringify(answer));

@@ -32,8 +32,10 @@ export interface LocalEngineOptions {
   isQuitting(): boolean;
 }
 
+type Answer = Pick<Extract<MessageToShell, { kind: 'response' }>, 'value' | 'text' | 'digest'>;
+
 interface Caller {
-  resolve(answer: { value?: unknown; text?: string | undefined }): void;
+  resolve(answer: Answer): void;
   reject(error: Error): void;
 }
 
@@ -61,6 +63,8 @@ export class LocalEngine {
   #heldUntil: Promise<void> | undefined;
   #sequence = 0;
   readonly #pending = new Map<number, Caller>();
+  /** The last answer about open work, which is long on a busy desk and asked for every two seconds. */
+  #openWork = { question: '', digest: '', value: undefined as unknown };
 
   constructor(options: LocalEngineOptions) {
     this.#options = options;
@@ -124,17 +128,29 @@ export class LocalEngine {
     await run.stopped;
   }
 
+  /** Answers with the same object as before where open work has not changed. */
   async #call(command: RuntimeCommand): Promise<unknown> {
+    if (command.type !== 'work.open') return readAnswer(await this.#ask(command));
+    const question = JSON.stringify(command);
+    const before = this.#openWork;
+    const known = before.question === question ? before.digest : '';
+    const answer = await this.#ask(command, known);
+    const { digest } = answer;
+    if (digest !== undefined && digest === known) return before.value;
+    const value = readAnswer(answer);
+    if (digest !== undefined) this.#openWork = { question, digest, value };
+    return value;
+  }
+
+  async #ask(command: RuntimeCommand, known?: string): Promise<Answer> {
     const run = this.#run;
     if (run === undefined) throw new Error(this.#failure ?? 'Engine Runtime is not running');
     this.#sequence += 1;
     const id = this.#sequence;
-    const answered = new Promise<Parameters<Caller['resolve']>[0]>((resolve, reject) => {
-      run.process.post({ kind: 'request', id, command });
+    return new Promise((resolve, reject) => {
+      run.process.post({ kind: 'request', id, command, known });
       this.#pending.set(id, { resolve, reject });
     });
-    const { value, text } = await answered;
-    return text === undefined ? value : JSON.parse(text);
   }
 
   #receive(run: Run, message: Exclude<MessageToShell, { kind: 'ready' }>): void {
@@ -277,6 +293,10 @@ export class LocalEngine {
       throw error;
     }
   }
+}
+
+function readAnswer({ value, text }: Answer): unknown {
+  return text === undefined ? value : JSON.parse(text);
 }
 
 function endingText(expected: boolean, ready: boolean, code: number | string): string {
