@@ -15,6 +15,11 @@ export class Pending<Value> {
   }
 }
 
+/** Steam said nothing within the time that it was given. */
+export class TookTooLong extends Error {
+  override readonly name = 'TookTooLong';
+}
+
 /** Waits for the answer, but no longer than `ms`. Whatever brings the answer goes on. */
 export async function within<Value>(
   clock: Clock,
@@ -24,7 +29,7 @@ export async function within<Value>(
 ): Promise<Value> {
   const answered = new AbortController();
   const timeUp = clock.sleep(ms, answered.signal).then(() => {
-    throw new Error(tooLate);
+    throw new TookTooLong(tooLate);
   });
   // Once the answer is there, the end of the wait is no failure any more.
   timeUp.catch(() => {});

@@ -13,6 +13,7 @@ import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { CS2 } from '#shared/venues/steam-web.ts';
 import type { CoordinatorItem, OpenCoordinatorClient } from '../libraries/coordinator-client.ts';
 import type { SteamClient } from '../libraries/steam-client.ts';
+import { TookTooLong } from '../pending.ts';
 import type { SteamClientPool } from '../session/client-pool.ts';
 import { type Connected, GcAccount } from './account.ts';
 import { answerOfMove, type CasketMove, moveProof } from './casket-moves.ts';
@@ -192,7 +193,6 @@ export const notConnected: MutationAnswer = {
 
 /** The change was asked for. Whether the game made it, only a later look can tell. */
 export function withoutProof(error: unknown): MutationAnswer {
-  const message = errorText(error);
-  const cause = message.includes('timeout') ? 'timeout' : 'transport';
-  return { kind: 'AMBIGUOUS', cause, raw: message };
+  const cause = error instanceof TookTooLong ? 'timeout' : 'transport';
+  return { kind: 'AMBIGUOUS', cause, raw: errorText(error) };
 }

@@ -1,5 +1,4 @@
 import type { Clock } from '#engine/kernel/clock.ts';
-import { errorText } from '#shared/errors.ts';
 import { CS2 } from '#shared/venues/steam-web.ts';
 import type {
   CoordinatorClient,
@@ -8,7 +7,7 @@ import type {
 } from '../libraries/coordinator-client.ts';
 import type { SteamClient } from '../libraries/steam-client.ts';
 import { tokenRefusal } from '../libraries/tokens.ts';
-import { Pending, within } from '../pending.ts';
+import { Pending, TookTooLong, within } from '../pending.ts';
 import { noteHearers } from './hearers.ts';
 import { toGcItem } from './items.ts';
 import { type GcStanding, isLoggedInElsewhere } from './standing.ts';
@@ -162,7 +161,7 @@ export class GcSession {
 
   /** A look that got no answer is followed by others without one until the game is started anew. */
   private noteFailedLoad(error: unknown): void {
-    if (!errorText(error).includes('time') || !this.standing.mayStartAnew()) return;
+    if (!(error instanceof TookTooLong) || !this.standing.mayStartAnew()) return;
     this.connected = false;
     this.standing.note('the CS2 Game Coordinator has stopped showing storage units');
   }
