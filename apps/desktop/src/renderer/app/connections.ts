@@ -116,6 +116,8 @@ export class Connections {
   }
 
   async signOut(accountId: string): Promise<undefined> {
+    // Its turn at a start would bring it back.
+    this.#desk.change({ queued: without(this.#desk.state.queued, accountId) });
     this.#report(await engine.signOutAccount(accountId));
     const message = `Signed out of ${accountNameOf(this.#desk.state, accountId)}`;
     this.#desk.say({ tone: 'idle', message });
@@ -164,11 +166,13 @@ export class Connections {
   }
 
   #markConnecting(accountId: string, on: boolean): void {
-    const connecting = new Set(this.#desk.state.connecting);
-    const queued = new Set(this.#desk.state.queued);
+    const { connecting: before, queued } = this.#desk.state;
+    const connecting = without(before, accountId);
     if (on) connecting.add(accountId);
-    else connecting.delete(accountId);
-    queued.delete(accountId);
-    this.#desk.change({ connecting, queued });
+    this.#desk.change({ connecting, queued: without(queued, accountId) });
   }
+}
+
+function without(accountIds: ReadonlySet<string>, accountId: string): Set<string> {
+  return new Set([...accountIds].filter((other) => other !== accountId));
 }

@@ -44,6 +44,18 @@ test('saved sessions connect one after another, each as the trader wants it', as
   ]);
 });
 
+test('an account that is signed out before its turn is left alone', async () => {
+  const { desk, shell } = await openDesk(['a', 'b'], (prepared) => {
+    prepared.answer({
+      'session.signOut': ({ accountId }) => steamConnection(accountId, { phase: 'SIGNED_OUT' }),
+    });
+    prepared.delay('session.connect', 1000);
+  });
+  await desk.connections.signOut('b');
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(connectsOf(shell)).toEqual(['a']);
+});
+
 test('an engine on another machine connects its accounts itself', async () => {
   const { shell } = await openDesk(['a'], (prepared) => {
     prepared.answer({ 'engine.status': () => ({ kind: 'remote' }) as never });
