@@ -162,6 +162,18 @@ test('a double press that unfolds the dock leaves it open', async () => {
   await page.waitForSelector('.dock', { hidden: true });
 });
 
+test('the second half of the press that unfolds the dock presses nothing in it', async () => {
+  const { page } = await openListings();
+  await page.locator(`.tile ::-p-text(${LIVE})`).click();
+  await page.locator('.listing-actions .button[data-variant=primary]').click();
+  const bid = await page.waitForSelector('.dock .book-line button');
+  const close = await page.waitForSelector('[aria-label="Close the listing workspace"]');
+  for (const under of [bid, close]) await under?.click({ count: 1, clickCount: 2 } as never);
+  await shows(page, '.dock-fold .hint', ['1 listing staged · 1 unchanged']);
+  await close?.click();
+  await page.waitForSelector('.workspace-pill', { hidden: true });
+});
+
 test('the dock folds for a press elsewhere and for Escape, and keeps its rows', async () => {
   const { page } = await openListings();
   await press(page, `[aria-label="Reprice ${LIVE}"]`);
