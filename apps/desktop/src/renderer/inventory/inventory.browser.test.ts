@@ -66,6 +66,24 @@ test('the list says when it is old, and stands still until it is read again', as
     () => !document.querySelector('.list-foot')?.textContent?.includes('Changed'),
   );
   expect(shell.sent('inventory.groups')).toHaveLength(reads + 1);
+
+  // A notice may overtake the answer that tells what was held as the list was read.
+  const before = shell.sent('portfolio.read').length;
+  let answer = () => {};
+  const late = held('one was sold')['portfolio.read']();
+  shell.answer({
+    'portfolio.read': () =>
+      new Promise((resolve) => {
+        answer = () => resolve(late);
+      }),
+  });
+  await page.locator('.list-foot ::-p-text(Refresh)').click();
+  await expect.poll(() => shell.sent('portfolio.read').length).toBe(before + 1);
+  shell.answer(held('another was sold'));
+  shell.notify('north_desk', 'steam-market');
+  await expect.poll(() => shell.sent('portfolio.read').length).toBe(before + 3);
+  answer();
+  await page.waitForSelector('.list-foot ::-p-text(Changed since)');
 });
 
 test('above a thousand rows the selection is frozen after one page', async () => {

@@ -82,27 +82,21 @@ export function useChangedSince(
   accountIds: readonly string[],
 ): [isOld: boolean, onRead: () => void] {
   const [isOld, setIsOld] = useState(false);
-  const read = useRef<{ turn: number; revision: string | null }>({ turn: 0, revision: null });
   const ask = useCallback(async () => {
     const rows = await engine.readPortfolio(accountIds);
     return rows.map(({ itemsRevision }) => itemsRevision).join();
   }, [accountIds]);
+  /** What they held as the list was read; a notice may come before that is answered. */
+  const asRead = useRef<Promise<string | null>>(Promise.resolve(null));
   const onRead = useCallback(() => {
-    const turn = read.current.turn + 1;
-    read.current = { turn, revision: null };
+    asRead.current = ask().catch(() => null);
     setIsOld(false);
-    ask().then(
-      (revision) => {
-        if (read.current.turn === turn) read.current = { turn, revision };
-      },
-      () => {},
-    );
   }, [ask]);
   useEffect(() => {
     const compare = merged(async () => {
-      const { turn, revision } = read.current;
-      const now = await ask().catch(() => revision);
-      if (read.current.turn === turn && revision !== null) setIsOld(now !== revision);
+      const read = asRead.current;
+      const [before, now] = await Promise.all([read, ask()]);
+      if (asRead.current === read) setIsOld(before !== null && now !== before);
     });
     return engine.subscribeToChanges((notice) => {
       if (accountIds.includes(notice.accountId)) compare();
