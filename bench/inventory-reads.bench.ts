@@ -102,10 +102,14 @@ const pages: [string, Omit<CommandOf<'inventory.page'>, 'type' | 'accountIds'>, 
     ),
   ],
 ];
+/** Behind the answer to a search, the desk reads back into memory what walks have put out of it. */
+const typing = () => pause(2000);
+
 for (const [name, request, barest] of pages) {
+  const allMove = request.filter ? () => typing().then(everyAccountMoves) : everyAccountMoves;
   const read = (cursor: string | null) =>
     reads.page({ type: 'inventory.page', accountIds, ...request }, cursor);
-  const first = await measure(() => read(null), everyAccountMoves);
+  const first = await measure(() => read(null), allMove);
   printBeside(await measure(barest), `first page ${name}`, first);
   let cursor = await read(null);
   if (cursor === null) continue;
@@ -161,7 +165,6 @@ printBeside(
 );
 
 // A trader who narrows a search never comes by the whole list, while the desk goes on walking.
-const typing = () => pause(2000);
 let searches = 0;
 const narrowings: [string, () => InventoryFilter][] = [
   ['a float', () => ({ maxWear: 0.3 + searches / 1000 })],
