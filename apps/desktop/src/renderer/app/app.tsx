@@ -5,6 +5,7 @@ import { SignInCard } from '../accounts/sign-in/card.tsx';
 import { FocusedTitle } from '../kit/focused-title.tsx';
 import { keepFocus } from '../kit/keep-focus.ts';
 import { PageHeaderSlotsProvider } from '../kit/paged/page-header.tsx';
+import { keepSecondHalf } from '../kit/second-half.ts';
 import { ViewBoundary } from '../kit/view-boundary.tsx';
 import { EngineStateContext } from '../lib/engine-state.ts';
 import { useStore } from '../lib/store.ts';
@@ -30,6 +31,7 @@ export function App() {
   const [desk] = useState(() => new Desk());
   useEffect(() => desk.start(), [desk]);
   useEffect(keepFocus, []);
+  useEffect(keepSecondHalf, []);
   const state = useStore(desk.store);
   const view = useViewScope(state);
   return (

@@ -1,6 +1,5 @@
 import {
   type CSSProperties,
-  type MouseEvent,
   type PointerEvent,
   type ReactNode,
   type RefObject,
@@ -33,7 +32,6 @@ const layouts = Object.keys(LAYOUTS) as SplitLayout[];
 /** A page's main pane with an inspector beside it, as wide as the trader drags it. */
 export function InspectorSplit({ layout, rail, inspector, children }: InspectorSplitProps) {
   const frame = useRef<HTMLDivElement>(null);
-  const secondHalf = useSecondHalf(frame);
   const [widths, setWidths] = useState(
     () => new Map(layouts.map((id) => [id, readInspectorWidth(readLocal(LAYOUTS[id].widthKey))])),
   );
@@ -45,7 +43,6 @@ export function InspectorSplit({ layout, rail, inspector, children }: InspectorS
   const split = (
     <div
       ref={frame}
-      {...secondHalf}
       className={rail ? 'rail-split' : 'split'}
       style={
         {
@@ -63,25 +60,6 @@ export function InspectorSplit({ layout, rail, inspector, children }: InspectorS
     </div>
   );
   return rail ? <div className="rail-page">{split}</div> : split;
-}
-
-/**
- * In a small window the first half of a double click on the list opens the inspector under the
- * pointer. The second half is none of its buttons'.
- */
-function useSecondHalf(frame: RefObject<HTMLElement | null>) {
-  const pressed = useRef<Element>(undefined);
-  const paneOf = ({ target }: MouseEvent) =>
-    [...(frame.current?.children ?? [])].find((pane) => pane.contains(target as Node));
-  return {
-    onMouseDownCapture(event: MouseEvent) {
-      if (event.detail < 2) pressed.current = paneOf(event);
-      else if (paneOf(event) !== pressed.current) event.preventDefault();
-    },
-    onClickCapture(event: MouseEvent) {
-      if (event.detail > 1 && paneOf(event) !== pressed.current) event.stopPropagation();
-    },
-  };
 }
 
 interface DividerProps {

@@ -46,31 +46,20 @@ export function useLeaving(dock: Place, pill: Place, onLeave: () => void): void 
       const path = event.composedPath();
       return ![dock, pill].some(({ current }) => current && path.includes(current));
     };
-    /** Until a press begins, a second half is that of the double press that has unfolded the dock. */
-    let isNew = true;
     const hearPress = (event: MouseEvent) => {
-      if (event.detail < 2) isNew = false;
       if (!isElsewhere(event)) return;
       if (event.detail < 2) onLeave();
-      // A second half takes not even the focus.
+      // The second half of the double press that has unfolded it takes not even the focus.
       else event.preventDefault();
-    };
-    // It would price a row, or clear the workspace, by what has only just come under the pointer.
-    const hearClick = (event: MouseEvent) => {
-      if (!isNew || event.detail < 2) return;
-      event.preventDefault();
-      event.stopPropagation();
     };
     const hearFocus = (event: FocusEvent) => {
       const isFromDock = dock.current?.contains(event.relatedTarget as Node | null);
       if (isFromDock && isElsewhere(event)) onLeave();
     };
     document.addEventListener('mousedown', hearPress, true);
-    document.addEventListener('click', hearClick, true);
     document.addEventListener('focusin', hearFocus);
     return () => {
       document.removeEventListener('mousedown', hearPress, true);
-      document.removeEventListener('click', hearClick, true);
       document.removeEventListener('focusin', hearFocus);
     };
   }, [dock, pill, onLeave]);
