@@ -37,5 +37,4 @@ test.each([
     await rig.ask({ type: 'session.connect', accountId, cs2 });
     await rig.until(() => listing.state === 'cancelled');
   },
-  60_000,
 );

@@ -146,7 +146,6 @@ test.each([1, 2, 3])(
       expect(byKey(rows), asked).toEqual(byKey(plain));
     }
   },
-  60_000,
 );
 
 test.each(['pageInventory', 'pageInventoryGroups'] as const)(

@@ -146,7 +146,9 @@ test.each([
   ['cannot start', 'process.exit(3)', 'Engine Runtime failed to start with code 3'],
   [
     'crashes while it serves',
-    `post({ kind: 'ready' }); on.request = () => process.exit(7)`,
+    // On Windows a process that exits takes along what it has only begun to say.
+    `const told = new Promise((end) => process.send({ kind: 'ready' }, end));
+     on.request = () => told.then(() => process.exit(7));`,
     'Engine Runtime exited with code 7',
   ],
 ])('an engine that %s tells every caller why, also later ones', async (_what, script, reason) => {

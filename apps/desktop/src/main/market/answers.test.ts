@@ -152,7 +152,7 @@ describe('the portfolio', () => {
     expect((await valuation()).lastSnapshotDay).toBe('2026-03-02');
     await clock.forward(60_000);
     expect(announce).not.toHaveBeenCalled();
-  }, 30_000);
+  });
 
   test('reads no book that the snapshot covers, and records no day while a walk is unfinished', async () => {
     const { valuation, host, world, clock, rig, ask, accountIds } = await openShell({ ada: [A] });
@@ -167,7 +167,7 @@ describe('the portfolio', () => {
     });
     await clock.forward(5000);
     expect([books, await ask({ type: 'portfolio.history', accountIds })]).toEqual([[], []]);
-  }, 30_000);
+  });
 });
 
 test('"Price" orders kinds in the base currency, keeps its order from page to page, and reads nothing', async () => {
@@ -238,7 +238,7 @@ describe('an item', () => {
       book: { currency: 1 },
     });
     expect(await ask({ type: 'item.curve', name: FIELD_TESTED })).toMatchObject({ venue: 'steam' });
-  }, 30_000);
+  });
 
   test('is counted in a scope of more kinds than can be valued or ordered', async () => {
     const holdings = { ada: [FIELD_TESTED, FIELD_TESTED, MINIMAL_WEAR, MEDAL], bo: tooManyKinds() };
@@ -267,5 +267,5 @@ describe('an item', () => {
     await expect(ask({ type: 'inventory.page', accountIds, sort: 'price' })).rejects.toThrow(
       /^5\D?002 item types in this view, above the 5\D?000 that can be put in price order at once\./,
     );
-  }, 60_000);
+  });
 });
