@@ -4,8 +4,8 @@ import type { AskEngine } from '#shared/answers/table.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 
 /**
- * Reads what each account holds of each kind and wear, one account after another: the answer for all
- * of them, with a float for each unit, would hold the shell.
+ * Reads what each account holds of each kind and wear, in an answer for each account: one for all of
+ * them, with a float for each unit, would hold the shell.
  */
 export async function readPositions(
   ask: AskEngine,
@@ -17,9 +17,13 @@ export async function readPositions(
   const scope = { accountIds: [...accountIds], pageSize: 1, ...view };
   const summary = await ask({ type: 'inventory.groups', ...scope });
   if (summary.kind === 'needs-filter') return summary;
+  const answers = await Promise.all(
+    [...new Set(accountIds)].map((accountId) =>
+      ask({ type: 'inventory.positions', accountIds: [accountId], ...view }),
+    ),
+  );
   const rows: InventoryPositionRow[] = [];
-  for (const accountId of new Set(accountIds)) {
-    const own = await ask({ type: 'inventory.positions', accountIds: [accountId], ...view });
+  for (const own of answers) {
     if (own.kind === 'needs-filter') return own;
     for (const row of own.rows) rows.push(row);
   }
