@@ -99,6 +99,17 @@ test.each([
   expect(shell.sent('auth.pollQr')).toHaveLength(1);
 });
 
+test('questions that fail take the code from nobody who is typing it, until the login has gone', async () => {
+  await signIn.submit();
+  signIn.type('code', 'AA');
+  shell.fail('auth.pollQr', 'Timeout', 10);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(signIn.store.read()).toMatchObject({ stage: { kind: 'guard' }, code: 'AA' });
+  shell.fail('auth.pollQr', 'Steam login session login is no longer active', 1);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(signIn.store.read().stage.kind).toBe('form');
+});
+
 test('a prompt that comes after the person gave up is called off', async () => {
   shell.delay('auth.credentials', 1000);
   const attempt = signIn.submit();

@@ -241,7 +241,9 @@ export class SignIn {
         if (!isCurrent()) return;
         failures += 1;
         const gone = /no longer active/i.test(String(error));
-        if (gone || failures >= FAILED_POLLS_LIMIT) this.#giveUp(classifyFailure(error));
+        // A code that is being typed needs no answer to these.
+        const isStuck = failures >= FAILED_POLLS_LIMIT && this.#state.stage.kind === 'qr';
+        if (gone || isStuck) this.#giveUp(classifyFailure(error));
       }
     }, POLL_MS);
     this.#poll = poll;
