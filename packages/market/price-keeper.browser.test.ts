@@ -16,6 +16,15 @@ const delivery = {
   etag: '"1"',
 };
 
+const day = {
+  accountId: 'ada',
+  day: '2026-03-02',
+  basis: 'mid' as const,
+  namesUnpriced: 0,
+  unitsUnpriced: 0,
+  fxAsOf: null,
+};
+
 let folder: string;
 let file: string;
 beforeEach(() => {
@@ -35,6 +44,7 @@ test('a thread stores the prices while the desk goes on writing, and says what i
   let books = 0;
   for (; !isKept; books += 1) {
     store.putBook(`${books}`, bookOf(5), at);
+    store.putValuationSnapshot({ ...day, namesPriced: books }, [{ currency: 'USD', cents: books }]);
     // The last snapshot holds until the whole of the next is there.
     const found = store.prices('steam', names).size;
     expect([0, names.length]).toContain(found);

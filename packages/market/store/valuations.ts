@@ -21,13 +21,15 @@ export function putValuationSnapshot(
   figure: Omit<ValuationSnapshot, 'currency' | 'cents'>,
   subtotals: readonly { currency: string; cents: number }[],
 ): void {
-  database.transaction(() => {
+  const put = database.transaction(() => {
     if (database.prepare(PRICED_MORE).get(figure)) return;
     database.prepare(FORGET_DAY).run(figure);
     for (const { currency, cents } of subtotals) {
       database.prepare(PUT_SUBTOTAL).run({ ...figure, currency, cents });
     }
-  })();
+  });
+  // What has begun to read is refused a write, and does not wait, while prices are being stored.
+  put.immediate();
 }
 
 const SNAPSHOTS = `
