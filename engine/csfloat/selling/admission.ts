@@ -8,6 +8,7 @@ import type { Authority } from '#engine/db/schema/alphabets.ts';
 import { mainInventoryCapacity } from '#engine/db/work/preconditions.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { errorText } from '#shared/errors.ts';
+import { connectedNow } from '../connection.ts';
 import { admittedNow, type CsfloatContext, differentTermsText, giveAction } from '../context.ts';
 import { evidenceMaxAgeMs, isCurrent, listingRef } from '../evidence.ts';
 import { CsfloatListingPolicy, type ListingUnit, requireListingPrice } from './policy.ts';
@@ -216,10 +217,10 @@ export function queueEdit(
 
 /** Asked when an edit is admitted, and again just before it goes out. */
 export function validateEdit(context: CsfloatContext, edit: Edit): ContractRow {
-  const { connections, ledger, now } = context;
+  const { ledger, now } = context;
   const { accountId, listingId, priceCents, force } = edit;
   const listing = activeListing(context, edit, FRESH_MS);
-  if (!listing || connections.connection(accountId)?.status !== 'CONNECTED') {
+  if (!listing || !connectedNow(context, accountId)) {
     throw new Error('Refresh this active fixed-price CSFloat listing first');
   }
   if (!ledger.inStall(accountId, listingId)) {

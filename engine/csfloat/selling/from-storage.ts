@@ -177,7 +177,7 @@ export class FromStorage {
           throw new Error('The listing hop was replaced; review the listing');
         }
         giveListingAction(context, listing);
-        steps.settle(hop.id, 'DONE', proofId, now());
+        steps.end(hop, { state: 'DONE', observationId: proofId }, now());
       });
     } catch (error) {
       this.fail(hop, errorText(error));

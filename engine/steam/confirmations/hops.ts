@@ -190,7 +190,7 @@ export class ConfirmHops {
       if (press !== undefined && press.state !== 'DONE' && press.state !== 'FAILED') {
         database.setActionState(press.id, 'FAILED', now, sentence);
       }
-      this.work.settle(hop.step.id, 'STOPPED', observationId, now, sentence);
+      this.work.end(hop.step, { state: 'STOPPED', reason: sentence, observationId }, now);
       database.setCommandState(hop.step.command_id, 'PARTIAL', sentence);
     });
   }
