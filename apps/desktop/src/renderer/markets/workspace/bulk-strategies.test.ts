@@ -1,7 +1,7 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { bookKey } from '../../inventory/inspector/order-books.ts';
 import { noteWalletSteps } from '../../lib/money/fee-terms.ts';
-import { bookQuote, fairCurve } from '../../testing/listings.ts';
+import { bookQuote, fairCurve, listing } from '../../testing/listings.ts';
 import { StandIn } from '../../testing/stand-in.ts';
 import {
   applyStrategy,
@@ -10,6 +10,7 @@ import {
   floatOutcomes,
   readCurves,
 } from './bulk-strategies.ts';
+import { stageListing } from './entry.ts';
 import type { WorkspaceState } from './staging.ts';
 import { appliedCaption } from './strategies.ts';
 import { entry, played, prices, staged, WALLETS } from './testing.ts';
@@ -94,6 +95,15 @@ test('nothing is priced by a name that covers several phases', async () => {
   const curves: Curves = new Map([[`steam ${NAME}`, CURVE]]);
   const priced = floatOutcomes(state.rows, curves, WALLETS, null);
   expect([...priced.values()].map((outcome) => 'cents' in outcome)).toEqual([false, false, true]);
+});
+
+test('nothing is priced by a name before the catalogue has told whether it covers several phases', () => {
+  const unnamed = listing({ unresolved: 'never-fetched', skinPhase: null });
+  const state = pressed('undercut', staged([stageListing(unnamed)]));
+  expect([prices(state), caption(state)]).toEqual([
+    ['10.00'],
+    'Undercut: 0 of 1 priced · 1 without a Steam book yet',
+  ]);
 });
 
 test('no row is priced from a book that is older than 15 minutes', () => {

@@ -96,7 +96,7 @@ export function stageItems(staged: readonly StagedHolding[]): WorkspaceEntry[] {
 
 /** A listing opens at the price it is listed at, and so as unchanged. */
 export function stageListing(listing: ListingRow): WorkspaceEntry {
-  const { venue, receiveCents, buyerPriceCents, currency } = listing;
+  const { venue, receiveCents, buyerPriceCents, currency, hashName, unresolved } = listing;
   const isSteam = venue === 'STEAM';
   const listedCents = isSteam ? receiveCents : buyerPriceCents;
   const seedCents = listedCents ?? buyerPriceCents;
@@ -106,7 +106,8 @@ export function stageListing(listing: ListingRow): WorkspaceEntry {
     ...itemOf(listing),
     key: listingKey(listing),
     name: listingTitle(listing),
-    marketHashName: listing.hashName,
+    // Until the catalogue knows the item, its name may be that of several phases.
+    marketHashName: unresolved ? null : hashName,
     place: { icon: 'tag', label: `Listed at ${formatAmount(buyerPriceCents, currency)}` },
     ...(isSteam && { caption: { icon: 'shield-check', ...STEAM_PRICE_CHANGE } }),
     ...(readyAt !== null && { heldUntil: { at: readyAt, why: STEAM_PRICE_CHANGE_HELD } }),
