@@ -158,6 +158,22 @@ test('the status line speaks of the account on screen, and of an error only whil
   expect(desk.state.connectErrors.size).toBe(0);
 });
 
+test('a task that fails once another account is on screen says which it was', async () => {
+  const { desk, shell } = await openDesk(['a', 'b'], (prepared) => {
+    prepared.delay('session.signOut', 1000);
+  });
+  desk.choose('a');
+  const task = desk.run('Signing out of a', () => desk.connections.signOut('a'));
+  desk.choose('b');
+  shell.answer({ 'session.signOut': () => Promise.reject(new Error('The disk is full.')) });
+  await vi.advanceTimersByTimeAsync(1000);
+  await task;
+  expect(desk.state.status).toEqual({
+    tone: 'error',
+    message: 'Signing out of a: The disk is full.',
+  });
+});
+
 test('the words of a running task outlast the account list', async () => {
   const { desk } = await openDesk(['a'], (prepared) => prepared.delay('accounts.list', 500));
   expect(desk.state.status.message).toBe('Waiting for the Engine Runtime to answer.');

@@ -138,9 +138,12 @@ export class Desk extends DeskStore {
         isDone
           ? state.holdings !== holdings
           : error instanceof NotConnected && error.isMended(state);
+      // Who has turned to another account hears of it all the same, and of what it is.
+      const isLate = isElsewhere(this.state);
+      const message = isLate ? `${label}: ${sentenceOf(error)}` : sentenceOf(error);
       this.say(
-        { tone: 'error', message: sentenceOf(error) },
-        (state) => isElsewhere(state) || isMended(state),
+        { tone: 'error', message },
+        (state) => (!isLate && isElsewhere(state)) || isMended(state),
       );
       void this.#pollConnections();
     } finally {

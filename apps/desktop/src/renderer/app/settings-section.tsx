@@ -57,7 +57,8 @@ function actionsOf(card: AccountCard, desk: Desk, outbox: Outbox): AccountAction
   return {
     connect: () => desk.run(`Connecting ${accountName}`, () => desk.connections.attempt(accountId)),
     signIn: () => desk.change({ signingIn: { kind: 'account', account: card } }),
-    signOut: () => desk.run('Signing out', () => desk.connections.signOut(accountId)),
+    signOut: () =>
+      desk.run(`Signing out of ${accountName}`, () => desk.connections.signOut(accountId)),
     writeLaunch: (launch) => desk.writeLaunch(accountId, launch),
     clear: (mode) => desk.clearAccount({ accountId, mode }, outbox),
     venueChanged: (status) => desk.venueChanged(accountId, status),
