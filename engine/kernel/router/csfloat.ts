@@ -56,6 +56,8 @@ export function csfloatOrderHandlers(
 ) {
   const { csfloatSelling, csfloatBuying } = services;
   return {
+    // It tells the protection against double listing as well, which the record does not hold.
+    'csfloat.overview': ({ accountId }) => views.csfloatOverview(accountId),
     'csfloat.refresh': async ({ accountId, eligibility }) => {
       if (eligibility) await ensureGcSession(services, accountId);
       await csfloatSelling.refresh(accountId, eligibility);

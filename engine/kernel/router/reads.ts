@@ -10,7 +10,6 @@ export function readHandlers(
 ) {
   return {
     'csfloat.page': ({ accountId, book, cursor }) => views.csfloatPage(accountId, book, cursor),
-    'csfloat.overview': ({ accountId }) => views.csfloatOverview(accountId),
     'csfloat.eligibility': ({ accountId, localIds }) =>
       views.csfloatEligibility(accountId, localIds),
 

@@ -307,6 +307,15 @@ test('of several sales, one that is not current is refused and the others are de
   expect(calls.filter((call) => call.includes('advance'))).toEqual(['csfloatDelivery.advance c']);
 });
 
+test('whether an item may be listed twice is told by the engine, which alone keeps it', async () => {
+  const ofRecordAlone = () => Promise.reject(new Error('The record does not know.'));
+  const route = engineCommandRouter(engine, ofRecordAlone);
+  const turnOff = { type: 'csfloat.protection', enabled: false };
+  await route(turnOff);
+  const overview = { type: 'csfloat.overview', accountId: 'anna' };
+  expect(await route(overview)).toMatchObject({ policy: { preventDuplicates: false } });
+});
+
 test('nobody gives up the delivery of another account', async () => {
   const { database } = engine.context;
   adoptCommand(database, 'sale', 'CSFLOAT_DELIVER', clock.text());
