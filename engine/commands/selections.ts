@@ -18,7 +18,12 @@ type MemberInput = Omit<NonNullable<SubmitRequest['members']>[number], 'localId'
 /** What a command says of the holdings it is about. */
 type NamesMembers = Pick<
   SubmitRequest,
-  'members' | 'manifestToken' | 'manifestRevision' | 'destinations' | 'priceReceiveCents'
+  | 'members'
+  | 'manifestToken'
+  | 'manifestRevision'
+  | 'destinations'
+  | 'priceReceiveCents'
+  | 'currency'
 >;
 
 /** A command carries the token of a selection that is gone, unfinished or changed since. */
@@ -112,6 +117,7 @@ export class Selections {
       manifestRevision,
       destinations,
       priceReceiveCents,
+      currency,
     } = request;
     if (manifestToken === undefined) return members;
     refuseMembersBesideManifest(members);
@@ -133,6 +139,7 @@ export class Selections {
         ...(casketId && { sourceCasketId: casketId }),
         ...(destinationCasketId && { destinationCasketId }),
         ...(priceReceiveCents !== undefined && { priceReceiveCents }),
+        ...(currency !== undefined && { currency }),
       };
     });
   }

@@ -16,12 +16,15 @@ import { inventoryFilterSchema } from './filters.ts';
 
 const member = { accountId, localId };
 
+/** What is asked for an item, and in which currency the trader read it. Without one it is the wallet's. */
+const price = { priceReceiveCents: atLeastOne.optional(), currency: atLeastOne.optional() };
+
 const commandMember = z.strictObject({
   ...member,
   quantity: atLeastOne.optional(),
   sourceCasketId: text.optional(),
   destinationCasketId: text.optional(),
-  priceReceiveCents: atLeastOne.optional(),
+  ...price,
 });
 
 /** Sets of holdings frozen under a token, the work done to them, and the goals behind it. */
@@ -59,7 +62,7 @@ export const workCommands = [
     manifestToken: uuid.optional(),
     manifestRevision: atLeastOne.optional(),
     destinations: z.record(z.string(), z.string()).optional(),
-    priceReceiveCents: atLeastOne.optional(),
+    ...price,
     consent: z
       .array(z.enum(['csfloat-listed', 'csfloat-owed', 'trade-pledged']))
       .max(3)

@@ -51,6 +51,28 @@ test('no price is sent while the wallet may have changed its currency unseen', a
   expect(market.listings(accountId)).toEqual([]);
 });
 
+test('a figure that was read in another currency than the wallet has now is no price', async () => {
+  const { market, rig, lookAtAll } = await openMarketDesk();
+  market.account(accountId).wallet.currency = 17;
+  await lookAtAll();
+  const [item] = rig.database.items(accountId);
+  const priced = { priceReceiveCents: 1000, currency: 1 };
+  const { token } = await rig.ask({
+    type: 'selection.matching',
+    accountIds: [accountId],
+    filter: {},
+  });
+  for (const asked of [
+    { members: [{ accountId, localId: item?.local_id ?? '', ...priced }] },
+    { manifestToken: token, ...priced },
+  ]) {
+    const command = { type: 'command.submit', kind: 'LIST', ...asked } as const;
+    await expect(rig.ask({ ...command, commandId: randomUUID() })).rejects.toThrow(
+      'The wallet is now in TRY; ask again',
+    );
+  }
+});
+
 test('a listing from before the wallet changed its currency gets no new price', async () => {
   const { market, lookAtAll, submit } = await openListedDesk();
   market.account(accountId).wallet.currency = 17;

@@ -7,7 +7,7 @@ import type { MemberInput } from './members.ts';
 
 const PRICED_KINDS = ['LIST', 'RELIST', 'REPRICE'];
 
-/** The currency in which a member's price is meant, for its terms. */
+/** The currency in which a member's price is meant where the request does not say, for its terms. */
 export function currencyOfPrice(
   { database }: CommandContext,
   { accountId, priceReceiveCents }: MemberInput,
@@ -16,18 +16,26 @@ export function currencyOfPrice(
   return currency ? { currency } : {};
 }
 
+/** Why a figure that was read in one currency is no price: the wallet has another now. */
+export function otherCurrencyProblem(
+  { database }: CommandContext,
+  { accountId, currency }: Pick<MemberInput, 'accountId' | 'currency'>,
+): string | null {
+  const wallet = latestWalletTerms(database, accountId);
+  return wallet === null || wallet.currency === (currency ?? wallet.currency)
+    ? null
+    : `The wallet is now in ${currencyCodeOf(wallet.currency)}; ask again`;
+}
+
 /** Why the price that was asked for may not be sent any more; null as long as it may. */
 export function outdatedPrice(
-  { database, now }: CommandContext,
+  context: CommandContext,
   command: CommandRow,
   member: Pick<CommandMemberRow, 'account_id' | 'input_json'>,
 ): string | null {
   if (!PRICED_KINDS.includes(command.kind)) return null;
-  const tooOld = askedLongAgo(command.created_at, now());
+  const tooOld = askedLongAgo(command.created_at, context.now());
   if (tooOld !== null) return tooOld;
-  const asked: Partial<MemberInput> = JSON.parse(member.input_json ?? '{}');
-  const wallet = latestWalletTerms(database, member.account_id);
-  return wallet === null || wallet.currency === (asked.currency ?? wallet.currency)
-    ? null
-    : `The wallet is now in ${currencyCodeOf(wallet.currency)}; ask again`;
+  const { currency }: Partial<MemberInput> = JSON.parse(member.input_json ?? '{}');
+  return otherCurrencyProblem(context, { accountId: member.account_id, currency });
 }

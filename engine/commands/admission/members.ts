@@ -10,8 +10,6 @@ export type CommandInput = Omit<CommandOf<'command.submit'>, 'type'>;
 export type MemberInput = NonNullable<CommandInput['members']>[number] & {
   consent?: Consent[];
   force?: true;
-  /** Of the wallet, when the price was asked for. */
-  currency?: number;
 };
 
 /** The members that a request names, each with the terms of the command that concern it. */

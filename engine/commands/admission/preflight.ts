@@ -8,6 +8,7 @@ import { misplaced } from '#engine/db/work/place-for.ts';
 import { storageUnitCapacity, UNIT_IS_GONE, unitRefusal } from '#engine/db/work/preconditions.ts';
 import type { SteamCommandKind } from '#engine/db/work/stages.ts';
 import { type CommandContext, takesMoves } from '../context.ts';
+import { otherCurrencyProblem } from './asked-prices.ts';
 import { hopsFor, isMoveHop, NO_DESTINATION } from './hops.ts';
 import {
   delistChainProblem,
@@ -57,7 +58,8 @@ export function preflight(
       itemProblem(context, kind, item) ??
       holderProblem(context, kind, member) ??
       (mode === 'submit' ? connectionProblem(context, kind, member, item) : null) ??
-      termsProblem(context, kind, member, item);
+      termsProblem(context, kind, member, item) ??
+      otherCurrencyProblem(context, member);
     if (problem !== null) return problem;
     // Stored items that are to be listed are taken out as far as there is room, one by one.
     const isCounted = kind !== 'LIST' || mode === 'dispatch';

@@ -89,7 +89,7 @@ export class Preparation {
     if (problem !== null) throw new Error(problem);
     database.transaction(() => {
       for (const member of chunk) {
-        const meant = { ...member, ...currencyOfPrice(context, member) };
+        const meant = { ...currencyOfPrice(context, member), ...member };
         database.insertCommandMember(memberRow(input.commandId, meant, 'PREPARED'));
       }
       takeBackForPerson(database, input.authority, input.commandId, chunk, context.now());

@@ -11,6 +11,8 @@ interface SubmitTerms {
   destinations: Readonly<Record<string, string>>;
   /** What the seller receives for each, where the kind has a price. */
   priceCents: number | null;
+  /** In which the trader read the price. */
+  currency?: number;
   /** Prices of single rows, by selection key; they outrank the common one. */
   prices?: ReadonlyMap<string, number>;
   /** What else claims the items, and that the trader accepts to override it. */
@@ -21,13 +23,15 @@ interface SubmitTerms {
 export function buildCommand(
   kind: HoldingCommandKind,
   { rows, manifest }: InventorySelection,
-  { destinations, priceCents, prices, consent = [] }: SubmitTerms,
+  { destinations, priceCents, currency, prices, consent = [] }: SubmitTerms,
 ): SubmitCommand {
   const chosen = Object.fromEntries(
     Object.entries(destinations).filter(([, casketId]) => casketId !== ''),
   );
   const priced = (cents: number | null | undefined) =>
-    PRICED.includes(kind) && cents ? { priceReceiveCents: cents } : {};
+    PRICED.includes(kind) && cents
+      ? { priceReceiveCents: cents, ...(currency && { currency }) }
+      : {};
   const command: SubmitCommand = {
     type: 'command.submit',
     commandId: crypto.randomUUID(),

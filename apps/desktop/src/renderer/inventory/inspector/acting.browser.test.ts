@@ -197,7 +197,8 @@ test('a frozen selection is listed at one price, once that is typed', async () =
   await press(page, on('List 5,000 items'));
   await page.waitForSelector('.notice ::-p-text(Listing 5,000 items)');
   const [sent] = shell.sent('command.submit');
-  expect(sent).toMatchObject({ kind: 'LIST', manifestToken: 'token', priceReceiveCents: 50 });
+  const price = { priceReceiveCents: 50, currency: 1 };
+  expect(sent).toMatchObject({ kind: 'LIST', manifestToken: 'token', ...price });
   expect(sent).not.toHaveProperty('members');
 });
 

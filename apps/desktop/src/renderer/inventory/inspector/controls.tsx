@@ -55,8 +55,12 @@ function pricingOf({ wallet, price }: Acting): PricingResult | null {
 
 /** Sends the whole pick as one command of the tab's kind. */
 export function CommandButton({ acting, tab, blocked = false }: CommandButtonProps) {
-  const { pick, destinations } = acting;
-  const terms = { destinations, priceCents: pricingOf(acting)?.listCents ?? null };
+  const { pick, destinations, wallet } = acting;
+  const terms = {
+    destinations,
+    priceCents: pricingOf(acting)?.listCents ?? null,
+    ...(wallet.kind === 'shared' && { currency: wallet.currency }),
+  };
   const send = () => invoke(buildCommand(tab, pick.selection, terms));
   return <SubmitButton acting={acting} tab={tab} blocked={blocked} send={send} />;
 }

@@ -22,6 +22,8 @@ interface PricedEntry {
   venue: VenueId;
   /** What the seller receives on Steam, and what the buyer pays on CSFloat. */
   cents: number;
+  /** In which the trader read the figure. None while the wallet is unread. */
+  currency: number | null;
 }
 
 /** What tells the two workspaces apart. */
@@ -42,13 +44,14 @@ function itemOf({ accountId, localId, name }: WorkspaceEntry) {
   return { accountId, localId };
 }
 
-function steamMember({ entry, cents }: PricedEntry) {
+function steamMember({ entry, cents, currency }: PricedEntry) {
   const { row } = entry;
   return {
     ...itemOf(entry),
     ...(row && { quantity: row.quantity }),
     ...(row?.location === 'CASKET' && row.casketId && { sourceCasketId: row.casketId }),
     priceReceiveCents: cents,
+    ...(currency !== null && { currency }),
   };
 }
 

@@ -62,7 +62,7 @@ test('one press lists on both venues with two commands, the second after the fir
   expect(asked).toHaveLength(1);
   await asked[0]?.end();
   await asked[1]?.end();
-  const steam = { accountId: 'anna', quantity: 1, priceReceiveCents: 2000 };
+  const steam = { accountId: 'anna', quantity: 1, priceReceiveCents: 2000, currency: 1 };
   expect(asked.map(({ command }) => command)).toEqual([
     {
       type: 'command.submit',
@@ -100,7 +100,7 @@ test('Steam listings are repriced together and those on CSFloat one by one, none
     {
       type: 'command.submit',
       kind: 'REPRICE',
-      members: [{ accountId, localId: 'a', priceReceiveCents: 2000 }],
+      members: [{ accountId, localId: 'a', priceReceiveCents: 2000, currency: 1 }],
     },
     { type: 'csfloat.reprice', accountId, listingId: 'listing-x', priceCents: 2300 },
     { type: 'csfloat.reprice', accountId, listingId: 'listing-y', priceCents: 2300 },

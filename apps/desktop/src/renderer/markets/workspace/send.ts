@@ -54,7 +54,7 @@ function priceBatches(rows: readonly PlannedRow[], intent: ListingIntent): Inten
   return intent.batches(
     rows.flatMap(({ row, currency, plan }) => {
       const cents = plan.kind === 'price' ? priceOf(row, currency) : null;
-      return cents === null ? [] : { entry: row.entry, venue: row.venue, cents };
+      return cents === null ? [] : { entry: row.entry, venue: row.venue, cents, currency };
     }),
   );
 }
