@@ -109,7 +109,7 @@ async function hasBudget(
 }
 
 /** So old a look still tells the currency of the wallet. The desk may have been closed since. */
-const CURRENCY_HOLDS_MS = 3_600_000;
+const CURRENCY_HOLDS_MS = 5 * 60_000;
 
 /** The market checks a listing only after its budget let it through, so each refusal costs a turn. */
 function waitsForRead(
