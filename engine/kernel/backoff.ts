@@ -1,3 +1,5 @@
+import { STEAM_RESTS } from './steam-rests.ts';
+
 const minute = 60_000;
 
 /** No failure, however often it repeats, keeps a read waiting longer. */
@@ -104,5 +106,5 @@ const keyOf = (accountId: string, name: string) => `${accountId}:${name}`;
 
 /** Whether a venue's words mean that it was asked too often. */
 export function isRateLimitText(text: string): boolean {
-  return /\b429\b|rate.?limit|asked this computer to wait/i.test(text);
+  return text.includes(STEAM_RESTS) || /\b429\b|rate.?limit/i.test(text);
 }

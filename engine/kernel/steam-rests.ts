@@ -18,10 +18,12 @@ interface Rest {
   isTried: boolean;
 }
 
+export const STEAM_RESTS = 'Steam asked this computer to wait';
+
 /** Steam turned a request away at its front door, so nothing came of it. */
 export class SteamTurnedAway extends TransportFailure {
   constructor(readonly retryAfterMs: number) {
-    super('Steam asked this computer to wait', 'transport');
+    super(STEAM_RESTS, 'transport');
   }
 }
 

@@ -1,4 +1,5 @@
 import type { ConnectionPhase, SteamConnection } from '#shared/answers/accounts.ts';
+import { NO_SAVED_SIGN_IN, SAVED_SIGN_IN_REJECTED } from '#shared/answers/told-apart.ts';
 
 interface Standing
   extends Pick<SteamConnection, 'steam' | 'gc' | 'hasSavedCredential' | 'lastError'> {
@@ -21,5 +22,5 @@ export function connectionPhase(account: Standing): ConnectionPhase {
 
 /** Whether only a new sign-in helps. */
 function isExpiredSessionError(sentence: string | null): boolean {
-  return /guard code|refresh token|rejected the stored session/i.test(sentence ?? '');
+  return [NO_SAVED_SIGN_IN, SAVED_SIGN_IN_REJECTED].some((part) => sentence?.includes(part));
 }

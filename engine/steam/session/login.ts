@@ -1,6 +1,7 @@
 import type { Clock } from '#engine/kernel/clock.ts';
 import { classifySendFailure } from '#engine/kernel/executor/send-failures.ts';
 import type { LoginState, SignedIn } from '#shared/answers/accounts.ts';
+import { SIGN_IN_TIMED_OUT } from '#shared/answers/told-apart.ts';
 import { errorText } from '#shared/errors.ts';
 import type { LoginClient } from '../libraries/login-client.ts';
 import type { SteamError } from '../libraries/steam-client.ts';
@@ -111,7 +112,7 @@ export class Login {
   }
 
   private expire(): void {
-    if (!this.accepted) this.end({ kind: 'expired' }, new Error('Steam login timed out'));
+    if (!this.accepted) this.end({ kind: 'expired' }, new Error(SIGN_IN_TIMED_OUT));
   }
 
   private fail(error: unknown): void {

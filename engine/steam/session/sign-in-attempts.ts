@@ -8,6 +8,7 @@ import type {
   SignedIn,
   SignedInAccount,
 } from '#shared/answers/accounts.ts';
+import { SIGN_IN_GONE } from '#shared/answers/told-apart.ts';
 
 interface Attempt {
   /** The account that the username named; empty until somebody scans the QR code. */
@@ -122,5 +123,5 @@ export class SignInAttempts {
 }
 
 function noLongerActive(sessionHandle: string): Error {
-  return new Error(`Login session ${sessionHandle} is no longer active`);
+  return new Error(`Login session ${sessionHandle} ${SIGN_IN_GONE}`);
 }

@@ -9,6 +9,7 @@ import type {
   SignedIn,
   SteamAuthStatus,
 } from '#shared/answers/accounts.ts';
+import { NO_SAVED_SIGN_IN, SIGN_IN_GONE } from '#shared/answers/told-apart.ts';
 import {
   GUARD_METHODS,
   type LoginClient,
@@ -166,7 +167,7 @@ export class SteamSignIn implements AuthPort {
 
   private async requireSaved(accountId: string): Promise<void> {
     if (!(await this.saved.token(accountId))) {
-      throw new Error(`No refresh token stored for ${accountId}`);
+      throw new Error(`${NO_SAVED_SIGN_IN} for ${accountId}`);
     }
   }
 
@@ -177,7 +178,7 @@ export class SteamSignIn implements AuthPort {
 
   private login(sessionHandle: string): Login {
     const login = this.logins.get(sessionHandle);
-    if (!login) throw new Error(`Steam login session ${sessionHandle} is no longer active`);
+    if (!login) throw new Error(`Steam login session ${sessionHandle} ${SIGN_IN_GONE}`);
     return login;
   }
 

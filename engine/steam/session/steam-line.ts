@@ -1,5 +1,6 @@
 import type { Clock } from '#engine/kernel/clock.ts';
 import type { WebSession } from '#engine/kernel/ports.ts';
+import { SAVED_SIGN_IN_REJECTED } from '#shared/answers/told-apart.ts';
 import type { SteamClient, SteamError } from '../libraries/steam-client.ts';
 import { isClientToken, tokenRefusal } from '../libraries/tokens.ts';
 import { Pending } from '../pending.ts';
@@ -184,9 +185,7 @@ export class SteamLine {
   }
 
   private rejected(why: string): SignInRejected {
-    return new SignInRejected(
-      `Steam rejected the stored client refresh token for ${this.accountId}${why}`,
-    );
+    return new SignInRejected(`${SAVED_SIGN_IN_REJECTED} for ${this.accountId}${why}`);
   }
 
   private nowMs(): number {

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { ENGINE } from '#shared/answers/told-apart.ts';
 import type { RuntimeCommand } from '#shared/commands/types.ts';
 import type {
   CheckoutOutcome,
@@ -49,7 +50,7 @@ interface Run {
 }
 
 const STOP_GRACE_MS = 2000;
-const RESTARTED = 'Engine Runtime restarted';
+const RESTARTED = `${ENGINE} restarted`;
 
 /** The engine as a child process of the shell. Nothing starts it again by itself after a crash. */
 export class LocalEngine {
@@ -144,7 +145,7 @@ export class LocalEngine {
 
   async #ask(command: RuntimeCommand, known?: string): Promise<Answer> {
     const run = this.#run;
-    if (run === undefined) throw new Error(this.#failure ?? 'Engine Runtime is not running');
+    if (run === undefined) throw new Error(this.#failure ?? `${ENGINE} is not running`);
     this.#sequence += 1;
     const id = this.#sequence;
     return new Promise((resolve, reject) => {
@@ -302,8 +303,8 @@ function readAnswer({ value, text }: Answer): unknown {
 function endingText(expected: boolean, ready: boolean, code: number | string): string {
   if (expected) return RESTARTED;
   return ready
-    ? `Engine Runtime exited with code ${code}`
-    : `Engine Runtime failed to start with code ${code}`;
+    ? `${ENGINE} exited with code ${code}`
+    : `${ENGINE} failed to start with code ${code}`;
 }
 
 async function endsWithin(run: Run, ms: number): Promise<boolean> {

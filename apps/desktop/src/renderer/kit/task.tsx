@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { NO_DESKTOP } from '../lib/bridge.ts';
 import { sentenceOf } from '../lib/sentence.ts';
 import { Notice } from './panels.tsx';
 
@@ -29,7 +30,7 @@ interface Task {
 export function failure(error: unknown, lead = ''): Outcome {
   return {
     tone: 'error',
-    text: lead + (sentenceOf(error) || 'The desktop connection is unavailable'),
+    text: lead + (sentenceOf(error) || NO_DESKTOP),
   };
 }
 

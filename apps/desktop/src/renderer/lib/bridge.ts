@@ -12,12 +12,12 @@ declare global {
   }
 }
 
+export const NO_DESKTOP = 'The desktop connection is unavailable';
+
 export class DesktopBridgeUnavailableError extends Error {
   override readonly name = 'DesktopBridgeUnavailableError';
 
   constructor() {
-    super(
-      'The desktop connection is unavailable. Restart the Kestrova desktop app; no Steam request was made.',
-    );
+    super(`${NO_DESKTOP}. Restart the Kestrova desktop app; no Steam request was made.`);
   }
 }

@@ -1,5 +1,6 @@
 import QRCode from 'qrcode';
 import type { AccountLoginState, GuardMethod, SignedInAccount } from '#shared/answers/accounts.ts';
+import { SIGN_IN_GONE } from '#shared/answers/told-apart.ts';
 import { ResponseDeadlineError } from '../../lib/deadline.ts';
 import { engine } from '../../lib/engine.ts';
 import { createStore } from '../../lib/store.ts';
@@ -240,7 +241,7 @@ export class SignIn {
       } catch (error) {
         if (!isCurrent()) return;
         failures += 1;
-        const gone = /no longer active/i.test(String(error));
+        const gone = String(error).includes(SIGN_IN_GONE);
         // A code that is being typed needs no answer to these.
         const isStuck = failures >= FAILED_POLLS_LIMIT && this.#state.stage.kind === 'qr';
         if (gone || isStuck) this.#giveUp(classifyFailure(error));

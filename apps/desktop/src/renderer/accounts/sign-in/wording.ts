@@ -1,4 +1,12 @@
 import type { AccountLoginState, GuardMethod } from '#shared/answers/accounts.ts';
+import {
+  ENGINE,
+  NO_SAVED_SIGN_IN,
+  SAVED_SIGN_IN_REJECTED,
+  SIGN_IN_GONE,
+  SIGN_IN_TIMED_OUT,
+} from '#shared/answers/told-apart.ts';
+import { NO_DESKTOP } from '../../lib/bridge.ts';
 import { RESPONSE_DEADLINE_MS } from '../../lib/deadline.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import { METHOD_NAMES, type SignInStep, stepLabel } from '../steam-guard.ts';
@@ -40,7 +48,7 @@ export function deadlineFailure(step: SignInStep): SignInFailure {
 }
 
 interface KnownFailure extends Omit<SignInFailure, 'detail' | 'ambiguous'> {
-  reason: RegExp;
+  reason: RegExp | string;
   detail: string | ((reason: string) => string);
   ambiguous?: true;
 }
@@ -108,7 +116,7 @@ const KNOWN_FAILURES: readonly KnownFailure[] = [
     resume: 'restart',
     ambiguous: true,
   },
-  { reason: /^Steam login timed out$/i, ...NOT_APPROVED_IN_TIME },
+  { reason: SIGN_IN_TIMED_OUT, ...NOT_APPROVED_IN_TIME },
   {
     reason: /^(FileNotFound|Expired)$/i,
     title: 'The sign-in was turned down',
@@ -117,33 +125,33 @@ const KNOWN_FAILURES: readonly KnownFailure[] = [
     resume: 'restart',
   },
   {
-    reason: /no longer active/i,
+    reason: SIGN_IN_GONE,
     title: 'That sign-in attempt is gone',
     detail: 'It expired, it finished, or the background service restarted. Start a new one.',
     resume: 'restart',
   },
   {
-    reason: /No refresh token stored/i,
+    reason: NO_SAVED_SIGN_IN,
     title: 'No saved session for this account',
     detail:
       'Nothing has signed in under this Steam username on this machine yet. Use a password or the QR code once; reconnects work after that.',
     resume: 'restart',
   },
   {
-    reason: /rejected the stored client refresh token|requested another Guard code/i,
+    reason: SAVED_SIGN_IN_REJECTED,
     title: 'That saved session is no longer valid',
     detail:
       'Steam rejected the stored refresh token. Sign in with a password or QR code to store a new one.',
     resume: 'credentials',
   },
   {
-    reason: /desktop connection is unavailable/i,
+    reason: NO_DESKTOP,
     title: 'The desktop connection is not available',
     detail: 'Restart the Kestrova desktop app. The login never reached Steam.',
     resume: 'restart',
   },
   {
-    reason: /Engine Runtime/i,
+    reason: ENGINE,
     title: 'The background service is not available',
     detail: (reason) => `${reason}. Restart the app; no Steam request was made.`,
     resume: 'restart',
@@ -152,7 +160,11 @@ const KNOWN_FAILURES: readonly KnownFailure[] = [
 
 export function classifyFailure(error: unknown): SignInFailure {
   const reason = sentenceOf(error);
-  const known = KNOWN_FAILURES.find((failure) => failure.reason.test(reason));
+  const known = KNOWN_FAILURES.find((failure) =>
+    typeof failure.reason === 'string'
+      ? reason.includes(failure.reason)
+      : failure.reason.test(reason),
+  );
   if (known === undefined) {
     const detail = reason || 'Steam gave no reason.';
     return { title: 'Sign-in failed', detail, resume: 'restart', ambiguous: false };

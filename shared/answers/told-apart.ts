@@ -1,0 +1,9 @@
+// Failures reach the window as sentences. These parts of them tell one from another there, so whoever
+// says them and whoever looks for them does so by the same name.
+
+export const SIGN_IN_GONE = 'is no longer active';
+export const SIGN_IN_TIMED_OUT = 'Steam login timed out';
+export const NO_SAVED_SIGN_IN = 'No refresh token stored';
+export const SAVED_SIGN_IN_REJECTED = 'Steam rejected the stored client refresh token';
+/** What the engine's process is called, wherever it is away. */
+export const ENGINE = 'Engine Runtime';
