@@ -51,6 +51,29 @@ test('no price is sent while the wallet may have changed its currency unseen', a
   expect(market.listings(accountId)).toEqual([]);
 });
 
+test('a price that waits for its turn is not sent once the wallet was seen in another currency', async () => {
+  const { rig, market, lookAtAll, submit } = await openMarketDesk();
+  const { bucket } = rig.engine.context.governors.forMutation(accountId, 'CREATE_SELL_LISTING');
+  while (bucket.has()) bucket.debit();
+  const sale = await submit('LIST', 1000);
+  market.account(accountId).wallet.currency = 17;
+  await lookAtAll();
+  expect(await sale.ended()).toEqual([['FAILED', 'The wallet is now in TRY; ask again']]);
+  expect(market.listings(accountId)).toEqual([]);
+});
+
+test('a look at the wallet from before the clock was set back tells no currency', async () => {
+  const { rig, market, web, submit } = await openMarketDesk();
+  rig.setDeskClock(-2 * 60 * MINUTE);
+  web.misfortune = ({ name }) => (name === 'market-wallet' ? 'down' : undefined);
+  market.account(accountId).wallet.currency = 17;
+  const sale = await submit('LIST', 1000);
+  await rig.clock.forward(20 * MINUTE);
+  web.calmDown();
+  expect(await sale.ended()).toEqual([['FAILED', 'The wallet is now in TRY; ask again']]);
+  expect(market.listings(accountId)).toEqual([]);
+});
+
 test('a figure that was read in another currency than the wallet has now is no price', async () => {
   const { market, rig, lookAtAll } = await openMarketDesk();
   market.account(accountId).wallet.currency = 17;

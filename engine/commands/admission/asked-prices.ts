@@ -1,6 +1,6 @@
 import { latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import { askedLongAgo } from '#engine/db/orders/asked-long-ago.ts';
-import type { CommandMemberRow, CommandRow } from '#engine/db/work/commands.ts';
+import type { CommandMemberRow } from '#engine/db/work/commands.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import type { CommandContext } from '../context.ts';
 import type { MemberInput } from './members.ts';
@@ -30,10 +30,10 @@ export function otherCurrencyProblem(
 /** Why the price that was asked for may not be sent any more; null as long as it may. */
 export function outdatedPrice(
   context: CommandContext,
-  command: CommandRow,
-  member: Pick<CommandMemberRow, 'account_id' | 'input_json'>,
+  member: Pick<CommandMemberRow, 'command_id' | 'account_id' | 'input_json'>,
 ): string | null {
-  if (!PRICED_KINDS.includes(command.kind)) return null;
+  const command = context.database.command(member.command_id);
+  if (command === undefined || !PRICED_KINDS.includes(command.kind)) return null;
   const tooOld = askedLongAgo(command.created_at, context.now());
   if (tooOld !== null) return tooOld;
   const { currency }: Partial<MemberInput> = JSON.parse(member.input_json ?? '{}');

@@ -40,8 +40,7 @@ function expand(context: CommandContext, command: CommandRow, row: CommandMember
     context.work.rejectMember(row, NAMES_NO_ITEM);
     return;
   }
-  const problem =
-    outdatedPrice(context, command, row) ?? preflight(context, { kind }, [member], 'dispatch');
+  const problem = outdatedPrice(context, row) ?? preflight(context, { kind }, [member], 'dispatch');
   if (problem === null) admitMember(context, command.id, kind, member);
   else context.work.rejectMember(row, problem);
 }

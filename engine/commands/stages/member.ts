@@ -33,8 +33,7 @@ export async function advanceMember(
   ) {
     return work.endBySale(member, now());
   }
-  const command = action.state === 'READY' && context.database.command(hop.command_id);
-  const outdated = command && outdatedPrice(context, command, member);
+  const outdated = action.state === 'READY' && outdatedPrice(context, member);
   if (outdated) return context.steps.refuse(action.id, outdated, now());
   if (hop.kind === 'EDIT_PRICE') return advancePriceEdit(context, round, turn);
   if (action.state !== 'READY') {

@@ -1,5 +1,5 @@
 import { staleCsfloatRead } from '#engine/db/holdings/use-guards.ts';
-import { later } from '#engine/db/instants.ts';
+import { FRESH_MS, isFreshWithin } from '#engine/db/reads/age.ts';
 import { accountRef, marketRef, type SurfaceRef, walletRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { evidenceGrade } from '#engine/db/work/evidence.ts';
@@ -9,6 +9,7 @@ import type { StepRow } from '#engine/db/work/steps.ts';
 import { CircuitOpen } from '#engine/kernel/breaker.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import { outdatedPrice } from '../admission/asked-prices.ts';
 import { type CommandContext, isGcConnected } from '../context.ts';
 import { reflect } from './reflect.ts';
 import { noteForProof, type StageRound, type Turn } from './round.ts';
@@ -79,6 +80,9 @@ export async function sendToMarket(
   }
   let answer: MutationAnswer;
   try {
+    // Since its turn began, a look at the wallet may have shown another currency.
+    const outdated = outdatedPrice(context, turn.member);
+    if (outdated !== null) throw new Error(outdated);
     answer = await execute(context, turn.action);
   } catch (error) {
     notSent(context, round, turn, error);
@@ -108,19 +112,13 @@ async function hasBudget(
   return !signal.aborted;
 }
 
-/** So old a look still tells the currency of the wallet. The desk may have been closed since. */
-const CURRENCY_HOLDS_MS = 5 * 60_000;
-
 /** The market checks a listing only after its budget let it through, so each refusal costs a turn. */
-function waitsForRead(
-  { database, steps, now }: CommandContext,
-  round: StageRound,
-  { hop }: Turn,
-): boolean {
+function waitsForRead(context: CommandContext, round: StageRound, { hop }: Turn): boolean {
+  const { database, steps, now } = context;
   if (hop.kind !== 'LIST' && hop.kind !== 'EDIT_PRICE') return false;
-  // One that failed tells nothing of it.
+  // An old look does not tell the wallet's currency, and one that failed tells nothing of it.
   const wallet = database.latestCompleteObservation(hop.account_id, walletRef.surface);
-  if (wallet !== undefined && later(wallet.finished_at, CURRENCY_HOLDS_MS) < now()) {
+  if (wallet !== undefined && !isFreshWithin(wallet, now(), FRESH_MS)) {
     round.waiting.add(walletRef);
     return true;
   }
