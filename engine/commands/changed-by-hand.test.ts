@@ -94,6 +94,24 @@ test('an item that its owner puts away before its turn to be listed is not taken
   expect(new Set(refused)).toEqual(new Set(['LIST FAILED: Item lies in a storage unit']));
 });
 
+test('an item that went missing holds up no other listing while its owner plays', async () => {
+  const many = ['201', '202', '203', '204'];
+  const desk = await openDesk({ anna: many.map((id) => rifle(id)) });
+  const { rig, submit, members, hops, localId } = desk;
+  const owner = new Owner(rig.world.steam, 'anna');
+  const [first = ''] = many.toSorted((one, other) => (localId(one) < localId(other) ? -1 : 1));
+  rig.world.web.misfortune = ({ name }) => (name === 'market-listings' ? 'down' : undefined);
+  await rig.clock.forward(6 * MINUTE);
+  const commandId = await submit('LIST', members(many, TERMS.LIST));
+  await rig.clock.forward(1000);
+  await rig.during(owner.store(first, BOX));
+  owner.play(true);
+  rig.world.web.calmDown();
+  await rig.until(() => hops(commandId).filter((hop) => hop === 'LIST DONE').length === 3);
+  owner.play(false);
+  await rig.until(() => hops(commandId).includes('LIST FAILED: Item lies in a storage unit'));
+});
+
 test('what lies in another storage unit than the desk knew is fetched from there', async () => {
   const move = async (owner: Owner) => {
     await owner.fetch(CHANGED);

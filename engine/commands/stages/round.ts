@@ -1,3 +1,4 @@
+import type { ItemRow } from '#engine/db/holdings/items.ts';
 import {
   mainInventoryRef,
   marketRef,
@@ -7,11 +8,12 @@ import {
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
 import { actionAnsweredAt, casketRef } from '#engine/db/work/evidence.ts';
+import { looksForMissing } from '#engine/db/work/missing.ts';
 import type { Stage } from '#engine/db/work/stages.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { CircuitBreaker } from '#engine/kernel/breaker.ts';
 import type { HopParams } from '../admission/hops.ts';
-import type { CommandContext } from '../context.ts';
+import { type CommandContext, isGcConnected } from '../context.ts';
 
 /** One go at a stage of a command. */
 export interface StageRun {
@@ -61,6 +63,8 @@ export class StageRound {
   readonly answers: Promise<void>[] = [];
   /** The reads without which a hop cannot be sent. */
   readonly waiting = new ReadSet();
+  /** The looks for items that went missing. They may fail for hours, and no other item waits for them. */
+  readonly searches = new ReadSet();
   /** The reads that would prove the hops. */
   readonly proof = new ReadSet();
   /** Of a venue that fell silent. The pass goes on after its rest, with the member that met it. */
@@ -68,6 +72,10 @@ export class StageRound {
   lastAnswerAt = '';
 
   constructor(readonly run: StageRun) {}
+
+  takeReads(): SurfaceRef[] {
+    return [...this.waiting.take(), ...this.searches.take()];
+  }
 
   answeredAt(instant: string): void {
     if (instant > this.lastAnswerAt) this.lastAnswerAt = instant;
@@ -79,6 +87,19 @@ export interface Turn {
   member: CommandMemberRow;
   hop: StepRow;
   action: ActionRow;
+}
+
+/** Has the places looked into where a missing item may still be. Answers whether there are any. */
+export function searchFor(
+  context: CommandContext,
+  round: StageRound,
+  item: ItemRow,
+  casketId?: string,
+): boolean {
+  const looks = looksForMissing(context.database, item, casketId);
+  // Without the game nobody can look. The command is taken up again once it is back.
+  if (isGcConnected(context, item.account_id)) round.searches.add(...looks);
+  return looks.length > 0;
 }
 
 export function noteForProof(

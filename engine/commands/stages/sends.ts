@@ -3,7 +3,6 @@ import { FRESH_MS, isFreshWithin } from '#engine/db/reads/age.ts';
 import { accountRef, marketRef, type SurfaceRef, walletRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { evidenceGrade } from '#engine/db/work/evidence.ts';
-import { looksForMissing } from '#engine/db/work/missing.ts';
 import { ObservationRequired } from '#engine/db/work/preconditions.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { CircuitOpen } from '#engine/kernel/breaker.ts';
@@ -12,7 +11,7 @@ import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { outdatedPrice } from '../admission/asked-prices.ts';
 import { type CommandContext, isGcConnected } from '../context.ts';
 import { reflect } from './reflect.ts';
-import { noteForProof, type StageRound, type Turn } from './round.ts';
+import { noteForProof, type StageRound, searchFor, type Turn } from './round.ts';
 
 /** Sends a move and leaves its answer to the round: the next move waits only for its budget. */
 export async function sendMove(
@@ -125,9 +124,7 @@ function waitsForRead(context: CommandContext, round: StageRound, { hop }: Turn)
   if (hop.kind === 'EDIT_PRICE') return false;
   // Of what its owner puts away meanwhile, the game tells only that it left the inventory.
   const item = database.itemByLocalId(hop.account_id, hop.local_id ?? '');
-  const looks = item?.location === 'MISSING' ? looksForMissing(database, item) : [];
-  round.waiting.add(...looks);
-  if (looks.length > 0) return true;
+  if (item?.location === 'MISSING' && searchFor(context, round, item)) return true;
   const lacking = staleCsfloatRead(database, hop.account_id, 'steam-list', now());
   const reason = lacking?.needsPerson ? lacking.refusal : null;
   if (hop.state === 'QUEUED' && hop.reason !== reason) steps.update(hop.id, { reason }, now());

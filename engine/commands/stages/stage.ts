@@ -61,7 +61,7 @@ async function runStage(context: CommandContext, run: StageRun): Promise<void> {
       idle = 0;
     }
 
-    const waiting = round.waiting.take();
+    const waiting = round.takeReads();
     const owed = waiting.filter((ref) => !asked.has(ref));
     if (owed.length > 0) {
       asked.add(...owed);
@@ -95,7 +95,7 @@ async function touchStage(context: CommandContext, run: StageRun): Promise<void>
   await passOverStage(context, round);
   if (signal.aborted) return;
   const nowMs = context.ports.clock.now().getTime();
-  const waiting = round.waiting.take();
+  const waiting = round.takeReads();
   // Nobody looks into a storage unit unasked. Each read wakes us, so a recent one has to do.
   const startedAfter = new Date(nowMs - LOOK_AGAIN_MS).toISOString();
   for (const ref of waiting) {

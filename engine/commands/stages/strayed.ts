@@ -1,8 +1,7 @@
-import { looksForMissing } from '#engine/db/work/missing.ts';
 import { type ItemMove, misplaced, placeFor } from '#engine/db/work/place-for.ts';
 import type { CommandContext } from '../context.ts';
 import { reflect } from './reflect.ts';
-import type { StageRound, Turn } from './round.ts';
+import { type StageRound, searchFor, type Turn } from './round.ts';
 
 /**
  * Deals with a move whose item no longer lies where the move begins, and answers whether it was one.
@@ -39,10 +38,10 @@ export function settleStrayed(context: CommandContext, round: StageRound, turn: 
       if (kind === 'RETRIEVE_FROM_CASKET' && item.casket_id !== member.destination) return false;
       if (kind === 'RETRIEVE_FROM_CASKET') return arrived();
       return end(() => steps.refuse(action.id, misplaced(item), now()));
-    case 'gone': {
-      const looks = looksForMissing(database, item, casketId);
-      round.waiting.add(...looks);
-      return looks.length > 0 || end(() => steps.refuse(action.id, misplaced(item), now()));
-    }
+    case 'gone':
+      return (
+        searchFor(context, round, item, casketId) ||
+        end(() => steps.refuse(action.id, misplaced(item), now()))
+      );
   }
 }
