@@ -17,7 +17,8 @@ const webScope = { capacity: 4, refillPerSecond: 0.2 };
 const tradeHistory = { capacity: 1, refillPerSecond: 1 / 15 };
 
 const readBudgets: Record<ReadTransport, ReadBudget> = {
-  'gc-cache': {},
+  // They cost nothing, so whoever asked anew after each would keep the engine from all else.
+  'gc-cache': { perScope: { capacity: 150, refillPerSecond: 10 } },
   'gc-wire': { perAccount: { capacity: 3, refillPerSecond: 5 } },
   'steam-web': {
     shared: { capacity: 8, refillPerSecond: 2 },

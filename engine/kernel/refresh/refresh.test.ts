@@ -95,6 +95,15 @@ function ask(surface: Surface, priority: ReadPriority = 'person') {
   return asked;
 }
 
+test('who asks for a new look after each look leaves the engine time for everything else', async () => {
+  schedule('gc-inventory').start('anna');
+  settled = async () => {
+    if (walks.length < 2000) ask('gc-inventory', 'work');
+  };
+  await context.clock.forward(second);
+  expect(walks.length).toBeLessThan(200);
+});
+
 test('a burst of news about items is one walk, two seconds after the last of it', async () => {
   schedule('gc-inventory').start('anna');
   await context.clock.forward(second);
