@@ -171,6 +171,16 @@ test('the second half of a double click sends nothing', async () => {
   const send = await page.waitForSelector(on('Retrieve 1 item'));
   await send?.click({ count: 1, clickCount: 2 } as never);
   expect(shell.sent('command.submit')).toEqual([]);
+  // A hand that moves a little between the halves makes two single presses of them.
+  await send?.evaluate((under) => {
+    const opened = document.querySelector('.action-tabs [aria-selected=true]');
+    for (const [clientX, button] of [opened, under].entries()) {
+      for (const type of ['mousedown', 'click']) {
+        button?.dispatchEvent(new MouseEvent(type, { bubbles: true, detail: 1, clientX }));
+      }
+    }
+  });
+  expect(shell.sent('command.submit')).toEqual([]);
   await send?.click();
   await page.waitForSelector('.notice ::-p-text(Retrieving 1 item)');
 });
