@@ -19,7 +19,7 @@ interface Wish {
 
 /** Why an item may end elsewhere: people have done otherwise, or a venue's answers were lost too often. */
 const EXCUSES =
-  /not confirmed on the phone|turned down on|after \d attempts|so nothing was listed|before you changed it|has left the account or was changed|free to be sent again|asset changed|^Refresh |has not told lately/;
+  /not confirmed on the phone|turned down on|after \d attempts|so nothing was listed|before you changed it|has left the account or was changed|free to be sent again|asset changed|^Refresh |has not told lately|^item-unavailable/;
 
 /** How the desk says that a command ended for one item. What it refused at once, it never took on. */
 const ENDED = `
@@ -139,8 +139,15 @@ export class Wishes {
   }
 
   /** Where the item is, if that is not where it was wanted. */
-  private placeOtherThan(serial: number, { accountId, askedMs, place }: Wish): string | undefined {
+  private placeOtherThan(
+    asked: number,
+    { accountId, localId, askedMs, place }: Wish,
+  ): string | undefined {
     const { csfloat, market, state } = this.rig.world;
+    // Of items that are all alike, the desk may take one that has arrived for one that came back.
+    const row = this.rig.database.itemByLocalId(accountId, localId);
+    const alike = row?.unit_kind === 'fungible' ? this.serials.get(row.asset_id ?? '') : undefined;
+    const serial = alike ?? asked;
     const [owner, item] =
       state.accounts
         .flatMap(({ accountName, items }) => items.map((one) => [accountName, one] as const))
