@@ -94,6 +94,14 @@ test('an item that its owner puts away before its turn to be listed is not taken
   expect(new Set(refused)).toEqual(new Set(['LIST FAILED: Item lies in a storage unit']));
 });
 
+test('an item that its owner puts away before its listing is taken up is fetched for it', async () => {
+  const { rig, submit, members, hops } = await openDesk({ anna: [rifle('201'), rifle('202')] });
+  void rig.engine.context.locks.run('anna', () => rig.clock.sleep(500));
+  const commandId = await submit('LIST', members(['201', '202'], TERMS.LIST));
+  await rig.during(new Owner(rig.world.steam, 'anna').store('201', BOX));
+  await rig.until(() => hops(commandId).filter((hop) => hop === 'LIST DONE').length === 2);
+});
+
 test('an item that went missing holds up no other listing while its owner plays', async () => {
   const many = ['201', '202', '203', '204'];
   const desk = await openDesk({ anna: many.map((id) => rifle(id)) });

@@ -1,4 +1,6 @@
+import { scopeKey } from '#engine/db/reads/surfaces.ts';
 import type { CommandMemberRow, CommandRow } from '#engine/db/work/commands.ts';
+import { looksForMissing } from '#engine/db/work/missing.ts';
 import type { SteamCommandKind } from '#engine/db/work/stages.ts';
 import type { CommandContext } from '../context.ts';
 import { outdatedPrice } from './asked-prices.ts';
@@ -21,8 +23,11 @@ export async function expandPrepared(
   signal: AbortSignal,
 ): Promise<void> {
   let after = '';
+  const nextPage = () => context.work.preparedMembers(command.id, accountId, after, PAGE);
   while (!signal.aborted) {
-    const page = context.work.preparedMembers(command.id, accountId, after, PAGE);
+    await lookForMissing(context, accountId, nextPage());
+    if (signal.aborted) return;
+    const page = nextPage();
     for (const member of page) {
       expand(context, command, member);
       after = member.local_id;
@@ -30,6 +35,23 @@ export async function expandPrepared(
     if (page.length < PAGE) return;
     await context.ports.clock.sleep(0, signal);
   }
+}
+
+/** Of what its owner has put into a storage unit, the game tells only that it left the inventory. */
+async function lookForMissing(
+  { database, reads, now }: CommandContext,
+  accountId: string,
+  members: readonly CommandMemberRow[],
+): Promise<void> {
+  const looks = members.flatMap(({ local_id: localId }) => {
+    const item = database.itemByLocalId(accountId, localId);
+    return item?.location === 'MISSING' ? looksForMissing(database, item) : [];
+  });
+  const refs = new Map(looks.map((ref) => [scopeKey(ref), ref]));
+  const startedAfter = now();
+  await Promise.all(
+    [...refs.values()].map((ref) => reads.need(accountId, { ref, startedAfter, priority: 'work' })),
+  );
 }
 
 function expand(context: CommandContext, command: CommandRow, row: CommandMemberRow): void {
