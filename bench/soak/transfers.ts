@@ -134,7 +134,10 @@ export const transfers: Area = ({ rig, ask, pick, random, commandId, fault }) =>
   };
 };
 
-/** No batch made two offers, and each is delivered exactly when Steam has traded its offer. */
+/**
+ * A batch makes another offer only where an item spoiled the one before, and is delivered exactly when
+ * Steam has traded its offer.
+ */
 function judgeBatches({ database, world }: EngineRig): string[] {
   return new TransferBatches(database).batches().flatMap(({ command_id, account_id, state }) => {
     const { steamId64 } = world.steam.account(account_id);
@@ -142,7 +145,8 @@ function judgeBatches({ database, world }: EngineRig): string[] {
       .offers(account_id)
       .filter(({ senderId, message }) => senderId === steamId64 && message.endsWith(command_id));
     const isTraded = offers.some((offer) => offer.state === OFFER.accepted);
-    const isRight = offers.length <= 1 && isTraded === (state === 'DONE') && !offers.some(isLive);
+    const isOnlyOne = offers.filter((offer) => offer.state !== OFFER.invalidItems).length <= 1;
+    const isRight = isOnlyOne && isTraded === (state === 'DONE') && !offers.some(isLive);
     const states = offers.map((offer) => offer.state).join();
     return isRight
       ? []

@@ -1,11 +1,14 @@
+import { obstaclesTo } from '#engine/db/holdings/use-guards.ts';
 import { later } from '#engine/db/instants.ts';
 import { mainInventoryRef } from '#engine/db/reads/surfaces.ts';
+import type { TradeOfferRow } from '#engine/db/trades/offers.ts';
 import type { TransferAsset, TransferBatch } from '#engine/db/trades/transfer-batches.ts';
 import { rejectMember } from '#engine/db/work/members.ts';
 import { looksForMissing } from '#engine/db/work/missing.ts';
 import { misplaced } from '#engine/db/work/place-for.ts';
+import type { ReadResult } from '#engine/kernel/context.ts';
 import type { TransferContext } from './context.ts';
-import { addRetrieval, endUnsent, sendOf } from './hops.ts';
+import { addRetrieval, endUnsent, sendAnew, sendOf } from './hops.ts';
 import { assetOf } from './planner.ts';
 
 const LATELY_MS = 60_000;
@@ -19,17 +22,89 @@ export async function followItems(
   context: TransferContext,
   batch: TransferBatch,
 ): Promise<boolean> {
-  const { database, batches, ports, reads, now } = context;
+  const { database, batches, ports } = context;
   const { command_id: commandId, account_id: accountId } = batch;
   // While its owner played, the game told the desk nothing. As long as he does, nothing is known.
   const { state, observedAt } = ports.gc.connectionStatus(accountId);
   if (state !== 'CONNECTED') return true;
-  // After the computer's clock was set back, the game may seem to have connected in an hour. No look
-  // would be late enough then, and as each one brings the transfer here again, they would never end.
-  const lately = later(now(), -LATELY_MS);
-  const startedAfter = observedAt !== null && observedAt > now() ? lately : (observedAt ?? '');
-  await reads.need(accountId, { ref: mainInventoryRef, startedAfter, priority: 'work' });
   const { action } = sendOf(context, batch);
+  await lookSince(context, accountId, observedAt ?? '');
+  const left = whatIsLeft(context, batch);
+  if (left === null) return false;
+
+  return database.transaction(() => {
+    const reason = misplaced({ location: 'MISSING' });
+    for (const { localId } of left.missing) leaveOut(context, batch, localId, reason);
+    for (const asset of left.held) {
+      batches.setAsset(commandId, accountId, asset);
+      addRetrieval(context, batch, asset);
+    }
+    const terms = database.actionParams<{ give: TransferAsset[] }>(action);
+    database.setActionParams(action.id, { ...terms, give: left.held });
+    if (left.held.length > 0) return true;
+    endUnsent(context, batch, { error: reason, reason });
+    return false;
+  });
+}
+
+/**
+ * Steam carries out nothing of an offer from which an item has left or was changed. The others go out
+ * in a new one, unless their owner has promised them elsewhere by now. Answers whether that can still
+ * be: not where nothing has changed, or the next offer would be void as well.
+ */
+export async function followVoid(
+  context: TransferContext,
+  batch: TransferBatch,
+  offer: TradeOfferRow,
+): Promise<boolean> {
+  const { database, batches, ports } = context;
+  const { command_id: commandId, account_id: accountId } = batch;
+  if (ports.gc.connectionStatus(accountId).state !== 'CONNECTED') return true;
+  const shownAt = database.observation(accountId, offer.last_seen_obs)?.started_at ?? '';
+  const look = await lookSince(context, accountId, shownAt);
+  const left = look.kind === 'observed' ? whatIsLeft(context, batch) : null;
+  if (left === null) return true;
+  const refusals = left.held.flatMap(({ localId }) => {
+    const asking = { askedBy: commandId };
+    const [taken] = obstaclesTo(database, accountId, localId, 'account-transfer', asking);
+    return taken ? [{ localId, refusal: taken.refusal }] : [];
+  });
+  const offered = new Set(batches.assets(commandId, accountId).map(({ assetId }) => assetId));
+  const isAsOffered = ({ assetId, pendingRetrieval }: TransferAsset) =>
+    offered.has(assetId) && !pendingRetrieval;
+  const isUnchanged =
+    left.missing.length === 0 && refusals.length === 0 && left.held.every(isAsOffered);
+  if (isUnchanged || refusals.length === left.held.length) return false;
+  database.transaction(() => {
+    for (const { localId, refusal } of refusals) leaveOut(context, batch, localId, refusal);
+    sendAnew(context, batch);
+  });
+  return true;
+}
+
+/** Looks into the inventory, unless somebody has since that instant. */
+function lookSince(
+  { reads, now }: TransferContext,
+  accountId: string,
+  instant: string,
+): Promise<ReadResult> {
+  // After the computer's clock was set back, that may seem to be in an hour. No look would be late
+  // enough then, and as each one brings the transfer here again, they would never end.
+  const startedAfter = instant > now() ? later(now(), -LATELY_MS) : instant;
+  return reads.need(accountId, { ref: mainInventoryRef, startedAfter, priority: 'work' });
+}
+
+interface Left {
+  /** As the items are now. */
+  held: TransferAsset[];
+  missing: TransferAsset[];
+}
+
+/** What the account still has of a batch's items; null while one may lie where nobody has looked. */
+function whatIsLeft(
+  { database, batches, reads, now }: TransferContext,
+  { command_id: commandId, account_id: accountId }: TransferBatch,
+): Left | null {
   const admitted = batches.assets(commandId, accountId);
   const held = admitted.flatMap(({ localId }): TransferAsset[] => {
     const item = database.itemByLocalId(accountId, localId);
@@ -42,22 +117,14 @@ export async function followItems(
     return item ? looksForMissing(database, item) : [];
   });
   for (const ref of looks) reads.want(accountId, { ref, startedAfter: now(), priority: 'work' });
-  if (looks.length > 0) return false;
+  return looks.length > 0 ? null : { held, missing };
+}
 
-  return database.transaction(() => {
-    const reason = misplaced({ location: 'MISSING' });
-    for (const { localId } of missing) {
-      const member = { command_id: commandId, account_id: accountId, local_id: localId };
-      rejectMember(database, member, reason);
-    }
-    for (const asset of held) {
-      batches.setAsset(commandId, accountId, asset);
-      addRetrieval(context, batch, asset);
-    }
-    const terms = database.actionParams<{ give: TransferAsset[] }>(action);
-    database.setActionParams(action.id, { ...terms, give: held });
-    if (held.length > 0) return true;
-    endUnsent(context, batch, { error: reason, reason });
-    return false;
-  });
+function leaveOut(
+  { database }: TransferContext,
+  { command_id, account_id }: TransferBatch,
+  localId: string,
+  reason: string,
+): void {
+  rejectMember(database, { command_id, account_id, local_id: localId }, reason);
 }

@@ -131,7 +131,10 @@ export function admit(
   }
 }
 
-/** Writes the hop that fetches an item from its storage unit, once; nothing for one that lies in none. */
+/**
+ * Writes the hop that fetches an item from its storage unit, and opens it again where the owner has put
+ * the item away since. Nothing for one that lies in none.
+ */
 export function addRetrieval(
   { database, steps, storage, now }: TransferContext,
   {
@@ -142,14 +145,13 @@ export function addRetrieval(
   { localId, assetId, casketId }: TransferAsset,
 ): void {
   const id = hopId(commandId, accountId, `retrieve:${localId}`);
-  if (casketId === undefined || steps.step(id) !== undefined) return;
+  const known = steps.step(id);
+  if (casketId === undefined || (known && !isFinalStep(known))) return;
+  const params = { casketId, assetId, destinationAccountId };
   const ordinal = ORDINAL.retrieve;
   const hop = { id, commandId, accountId, localId, ordinal, kind: 'RETRIEVE' } as const;
-  steps.insert({
-    ...hop,
-    params: { casketId, assetId, destinationAccountId },
-    now: now(),
-  });
+  if (known) steps.update(id, { state: 'QUEUED', params_json: JSON.stringify(params) }, now());
+  else steps.insert({ ...hop, params, now: now() });
   const retrieval = storage.queueRetrieveStep(accountId, localId, casketId, id);
   database.reserveMainSlot(accountId, retrieval.id);
   steps.attachAction(id, retrieval.id, now());
@@ -170,6 +172,9 @@ export function addReply(
   } = batch;
   return database.transaction(() => {
     const id = hopId(commandId, sourceAccountId, role);
+    // It may have been about an earlier offer, which is void.
+    const target = { target_id: offerId, offer_id: offerId };
+    steps.update(id, { ...target, state: 'QUEUED', reason: null }, context.now());
     const hop =
       steps.step(id) ??
       steps.insert({
@@ -215,6 +220,19 @@ function carry(
 export function renewSend(context: TransferContext, { hop, action }: Carried): void {
   const terms = context.database.actionParams<object>(action);
   carry(context, hop, action.kind, action.target_id, action.resource_key, terms);
+}
+
+/** Has a batch sent again whose offer is void. What the other side did about that one is over. */
+export function sendAnew(context: TransferContext, batch: TransferBatch): void {
+  const { database, steps, now } = context;
+  database.transaction(() => {
+    const accept = carried(context, batch, 'accept');
+    overtake(context, accept, 'Offer is void');
+    if (accept) steps.update(accept.hop.id, { action_id: null }, now());
+    const send = sendOf(context, batch);
+    renewSend(context, send);
+    steps.update(send.hop.id, { state: 'QUEUED', offer_id: null, reason: null }, now());
+  });
 }
 
 /** An open hop did what it was for, as that observation of its account shows. */

@@ -3,6 +3,7 @@ import type { OfferStatus, TradeStatus } from '#engine/db/schema/alphabets.ts';
 import { executedTrade } from '#engine/db/trades/executed.ts';
 import { endedOfferStateCodes, type TradeOfferRow } from '#engine/db/trades/offers.ts';
 import type { TransferBatch } from '#engine/db/trades/transfer-batches.ts';
+import { followVoid } from './changed-items.ts';
 import type { TransferContext } from './context.ts';
 import { reconcileDelivery } from './delivery.ts';
 import { carried, overtake, prove, sendOf, tell } from './hops.ts';
@@ -32,7 +33,11 @@ export async function followOffer(context: TransferContext, batch: TransferBatch
   if (!offer) return judgeLostSend(context, batch);
   if (!adopt(context, batch, offer)) return;
 
-  if (endedOfferStateCodes.includes(offer.state_code)) return endOffer(context, batch, offer);
+  if (endedOfferStateCodes.includes(offer.state_code)) {
+    const isVoid = offer.status === 'INVALID_ITEMS' && isWanted(context, batch);
+    if (isVoid && (await followVoid(context, batch, offer))) return;
+    return endOffer(context, batch, offer);
+  }
   if (isLive(offer) && batch.cancel_action_id !== null) {
     return context.locks.run(batch.account_id, () => dispatchCancel(context, batch));
   }
@@ -51,6 +56,11 @@ export async function followOffer(context: TransferContext, batch: TransferBatch
     case 'ACTIVE':
       return acceptOffer(context, batch, offer.offer_id);
   }
+}
+
+/** Whether the trader has not taken the transfer back since. */
+function isWanted({ database }: TransferContext, batch: TransferBatch): boolean {
+  return batch.cancel_action_id === null && database.command(batch.command_id)?.state !== 'STOPPED';
 }
 
 /** Takes the offer as proof of the send, unless the walk that showed it began before that. */
@@ -102,7 +112,11 @@ function followTrade(context: TransferContext, batch: TransferBatch, offer: Trad
   }
 }
 
-function endOffer(context: TransferContext, batch: TransferBatch, offer: TradeOfferRow): void {
+export function endOffer(
+  context: TransferContext,
+  batch: TransferBatch,
+  offer: TradeOfferRow,
+): void {
   const { status, last_seen_obs: walkId } = offer;
   const isCancelled = batch.cancel_action_id !== null && status === 'CANCELLED';
   context.database.transaction(() => {

@@ -2,6 +2,7 @@ import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { TradeSide } from '#engine/db/trades/lines.ts';
 import type { TradeOfferRow } from '#engine/db/trades/offers.ts';
 import type { TransferBatch } from '#engine/db/trades/transfer-batches.ts';
+import { observationWatermark } from '#engine/db/work/evidence.ts';
 import type { TransferContext } from './context.ts';
 import { transferMessage } from './hops.ts';
 
@@ -46,9 +47,13 @@ export function correlatedOffer(
   const { account_id: accountId } = batch;
   const { tradeofferid } = batches.attemptResponse(batch.send_action_id ?? '');
   const offerId = batch.offer_id ?? (typeof tradeofferid === 'string' ? tradeofferid : null);
+  const attempt = database.latestAttempt(batch.send_action_id ?? '');
+  // One that was known before this send is void, and the reason for it.
+  const isLater = ({ first_seen_obs }: TradeOfferRow) =>
+    attempt === undefined || first_seen_obs > observationWatermark(attempt);
   const candidates =
     offerId === null
-      ? batches.offersSaying(accountId, transferMessage(batch.command_id))
+      ? batches.offersSaying(accountId, transferMessage(batch.command_id)).filter(isLater)
       : [batches.offer(accountId, offerId)].filter((offer) => offer !== undefined);
   const destination = database.account(batch.destination_account_id);
   const matching = candidates.filter(

@@ -263,6 +263,32 @@ describe('before the send', () => {
     expect(left).toMatchObject([{ reason: 'Item is no longer on the account' }]);
   });
 
+  test('what its owner changes in an offer that is out goes along in a new one, and what he used up stays behind', async () => {
+    const owner = new Owner(rig.world.steam, 'ada');
+    const heard = web.watch('trade-send');
+    const [gone = ''] = CASES;
+    const [putAway = ''] = STORED;
+    owner.name('20', 'Box');
+    await sent([SKIN, ...CASES, putAway]);
+    web.arrange('trade-accept', 'lost');
+    trades.confirm(rig.offer.id);
+    await rig.reach('ACCEPTING');
+    owner.sticker(SKIN);
+    owner.open(gone);
+    await rig.during(owner.store(putAway, '20'));
+    await rig.until(() => heard.length === 2);
+    await restart();
+    await rig.reach('NEEDS_CONFIRMATION');
+    trades.confirm(rig.offer.id);
+    await rig.reach('DONE');
+    expect(bens()).toHaveLength(3);
+    expect(trades.offers('ada').map(({ state }) => state)).toEqual([
+      OFFER.invalidItems,
+      OFFER.accepted,
+    ]);
+    expect([rig.database.command(COMMAND)?.state, rig.leftovers()]).toEqual(['PARTIAL', []]);
+  });
+
   test('what a stranger got of a waiting transfer is in the ledger', async () => {
     await sent([SKIN]);
     const { id } = trades.send({ from: 'ada', to: STRANGER, gives: [SKIN] });
@@ -506,10 +532,11 @@ test('an offer that Steam takes only later waits for that, and one it never take
 
   web.arrange('trade-send', answer(15));
   await rig.refresh();
-  await rig.submit(CASES, COMMAND.replace(/1$/, '2'));
+  const second = COMMAND.replace(/1$/, '2');
+  await rig.submit(CASES, second);
   await rig.until(() =>
     new TransferBatches(rig.database)
-      .batches()
+      .batches(second)
       .some(({ reason }) => reason?.includes('It had answered: "Please try again later. (15)"')),
   );
 });

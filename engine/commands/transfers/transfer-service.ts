@@ -12,7 +12,7 @@ import { Alarms } from '../wake-ups/alarms.ts';
 import { followItems } from './changed-items.ts';
 import { type TransferContext, type TransferNeighbours, transferContext } from './context.ts';
 import { addReply, admit, endUnsent, sendOf, tell } from './hops.ts';
-import { followOffer } from './offer-course.ts';
+import { endOffer, followOffer } from './offer-course.ts';
 import { correlatedOffer, isLive } from './offer-match.ts';
 import type { TransferGroup, TransferMember } from './planner.ts';
 import { dispatchCancel } from './replies.ts';
@@ -128,6 +128,8 @@ export class TransferService {
         const offer = correlatedOffer(context, batch);
         const without = offer ? undefined : walkWithoutOffer(context, batch);
         if (without) return giveUpSend(context, batch, without);
+        // It is void, and the rest would have gone out in a new one.
+        if (offer?.status === 'INVALID_ITEMS') return endOffer(context, batch, offer);
         if (!isLive(offer)) {
           throw new Error(
             offer

@@ -47,20 +47,16 @@ export interface TransferBatch extends Omit<TransferDetailRow, 'step_id'> {
   reason: string | null;
 }
 
-// From the transfers, which are few beside all the hops there ever were.
 const SENDS = sql`
-  SELECT hop.* FROM transfer_detail AS detail
-  CROSS JOIN work_step AS hop ON hop.id = detail.step_id
-  JOIN command ON command.id = hop.command_id
-  WHERE command.kind = 'ACCOUNT_TRANSFER' AND hop.kind = 'SEND'
-    AND (@commandId IS NULL OR hop.command_id = @commandId)
-  ORDER BY hop.command_id, hop.account_id
+  SELECT hop.* FROM work_step AS hop JOIN transfer_detail AS detail ON detail.step_id = hop.id
+  WHERE hop.command_id = ? AND hop.kind = 'SEND'
+  ORDER BY hop.account_id
 `;
 
-function batches(record: RecordConnection, commandId?: string): TransferBatch[] {
+function batches(record: RecordConnection, commandId: string): TransferBatch[] {
   return record
-    .statement<[object], StepRow>(SENDS)
-    .all({ commandId: commandId ?? null })
+    .statement<[string], StepRow>(SENDS)
+    .all(commandId)
     .map((send) => batchOf(record, send));
 }
 
@@ -247,7 +243,12 @@ function setAsset(
 
 const LEFT_OUT = sql`SELECT 1 FROM command_member WHERE command_id = ? AND state = 'REJECTED' LIMIT 1`;
 
-const SET_PROGRESS = sql`UPDATE command SET state = ?, observed_completed = ? WHERE id = ?`;
+// What was out when the trader stopped it is followed to its end, but nothing new is sent.
+const SET_PROGRESS = sql`
+  UPDATE command SET observed_completed = @units,
+    state = IIF(state = 'STOPPED' AND @state = 'RUNNING', state, @state)
+  WHERE id = @commandId
+`;
 
 /** Brings the command's state and count up to date with its batches. */
 export function updateProgress(record: RecordConnection, commandId: string): void {
@@ -260,7 +261,7 @@ export function updateProgress(record: RecordConnection, commandId: string): voi
   const ended = all.every(isBatchEnded) ? 'PARTIAL' : 'RUNNING';
   const isWhole = record.statement(LEFT_OUT).get(commandId) === undefined;
   const state = done.length === all.length && isWhole ? 'COMPLETE' : ended;
-  record.statement(SET_PROGRESS).run(state, units, commandId);
+  record.statement(SET_PROGRESS).run({ state, units, commandId });
 }
 
 /** Transfers between the trader's own accounts, put together from their hops. */
