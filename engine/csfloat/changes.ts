@@ -25,6 +25,8 @@ import { NEVER, type Passes, type WakeAtMs } from './passes.ts';
 export interface Change {
   /** What must be read again before `check` can pass. */
   stale(): SurfaceRef[];
+  /** Whether one of these has failed, where not every stale one has. The desk makes it again by itself. */
+  isUnread?(): boolean;
   /** Something that the change cannot do without is away, and will wake it when it is back. */
   isWaiting?(): boolean;
   /** Throws the sentence that fails the hop. */
@@ -43,6 +45,9 @@ const HELD_ASKS_AGAIN_MS = 60_000;
 class Held extends Error {}
 class Refused extends Error {}
 
+/** What became of a queued change at its turn. */
+type Turn = 'sent' | 'not-sent' | 'unread';
+
 /** Sends the account's queued hops of these kinds, the oldest first. */
 export async function sendQueued(
   context: CsfloatContext,
@@ -56,15 +61,15 @@ export async function sendQueued(
     if (actionOf(context, hop)?.state !== 'READY') continue;
     const change = changeOf(hop);
     const execute = async () => {
-      const wasSent = await context.locks.run(accountId, () => send(context, passes, hop, change));
-      if (wasSent) await change.sent?.();
-      return NEVER;
+      const turn = await context.locks.run(accountId, () => send(context, passes, hop, change));
+      if (turn === 'sent') await change.sent?.();
+      return turn === 'unread' ? nowMsOf(context) + HELD_ASKS_AGAIN_MS : NEVER;
     };
-    await passes.attempt(accountId, execute, { operationId: hop.id });
+    const againAtMs = await passes.attempt(accountId, execute, { operationId: hop.id });
     if (passes.stopped) return NEVER;
     if (isHeldBack(context, accountId)) return nowMsOf(context) + HELD_ASKS_AGAIN_MS;
     const { breaker } = context.governors.forMutation(accountId, hop.kind);
-    wakeAtMs = Math.min(wakeAtMs, breaker.resetsAtMs() ?? NEVER);
+    wakeAtMs = Math.min(wakeAtMs, againAtMs, breaker.resetsAtMs() ?? NEVER);
   }
   return wakeAtMs;
 }
@@ -75,13 +80,12 @@ function isHeldBack({ connections }: CsfloatContext, accountId: string): boolean
   return status === 'THROTTLED' || status === 'UNAVAILABLE';
 }
 
-/** Answers whether the request went out. */
 async function send(
   context: CsfloatContext,
   passes: Passes,
   hop: StepRow,
   change: Change,
-): Promise<boolean> {
+): Promise<Turn> {
   const { account_id: accountId } = hop;
   const mustWait = () =>
     passes.stopped ||
@@ -111,17 +115,20 @@ async function send(
     try {
       const record = (answer: MutationAnswer) => change.record(answer, action);
       await runMutation(context, action, () => change.send(credentialRef), { validate, record });
-      return true;
+      return 'sent';
     } catch (error) {
       if (error instanceof Held || readyActionOf(context, hop.id) === undefined) break;
       if (!(error instanceof Refused)) throw error;
       // A read that failed during the wait for the rate token deserves one more.
-      if (round === 1 && change.stale().length > 0) continue;
+      const isStale = change.stale().length > 0;
+      if (round === 1 && isStale) continue;
+      const isUnread = change.isUnread?.() ?? isStale;
+      if (isUnread && connectedNow(context, accountId) !== undefined) return 'unread';
       failChange(context, hop, action, { error: error.message, reason: error.message });
       break;
     }
   }
-  return false;
+  return 'not-sent';
 }
 
 function readyActionOf(context: CsfloatContext, hopId: string): ActionRow | undefined {

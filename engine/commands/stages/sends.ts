@@ -1,7 +1,7 @@
 import { staleCsfloatRead } from '#engine/db/holdings/use-guards.ts';
-import { FRESH_MS, isFreshWithin } from '#engine/db/reads/age.ts';
 import { accountRef, marketRef, type SurfaceRef, walletRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
+import { needsWallet } from '#engine/db/work/awaited-looks.ts';
 import { evidenceGrade } from '#engine/db/work/evidence.ts';
 import { ObservationRequired } from '#engine/db/work/preconditions.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
@@ -116,8 +116,7 @@ function waitsForRead(context: CommandContext, round: StageRound, { hop }: Turn)
   const { database, steps, now } = context;
   if (hop.kind !== 'LIST' && hop.kind !== 'EDIT_PRICE') return false;
   // An old look does not tell the wallet's currency, and one that failed tells nothing of it.
-  const wallet = database.latestCompleteObservation(hop.account_id, walletRef.surface);
-  if (wallet !== undefined && !isFreshWithin(wallet, now(), FRESH_MS)) {
+  if (needsWallet(database, hop.account_id, now())) {
     round.waiting.add(walletRef);
     return true;
   }

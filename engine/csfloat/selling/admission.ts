@@ -3,7 +3,7 @@ import { strategyAuthorityProblem, takeBackForPerson } from '#engine/db/holdings
 import { namingItem } from '#engine/db/holdings/use-guards.ts';
 import { priceChangeIntervalRefusal } from '#engine/db/orders/price-changes.ts';
 import { FRESH_MS } from '#engine/db/reads/age.ts';
-import { accountRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
+import { accountRef, latestOfRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import type { Authority } from '#engine/db/schema/alphabets.ts';
 import { mainInventoryCapacity } from '#engine/db/work/preconditions.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
@@ -251,6 +251,16 @@ export function staleOfEdit(context: CsfloatContext, edit: Edit): SurfaceRef[] {
     ...(activeListing(context, edit, evidenceMaxAgeMs) ? [] : [listingRef(listingId)]),
     ...(ledger.inStall(accountId, listingId) ? [] : [accountRef('csfloat-stall')]),
   ];
+}
+
+/** Whether a read has failed that would tell. A listing that has left the stall needs none of its own. */
+export function isEditUnread(context: CsfloatContext, edit: Edit): boolean {
+  const { accountId, listingId } = edit;
+  const isShown = context.ledger.inStall(accountId, listingId);
+  return staleOfEdit(context, edit)
+    .filter(({ surface }) => isShown || surface === 'csfloat-stall')
+    .map((ref) => latestOfRef(context.database, accountId, ref))
+    .some((read) => !isCurrent(context, read, evidenceMaxAgeMs));
 }
 
 function activeListing(context: CsfloatContext, { accountId, listingId }: Edit, maxAgeMs: number) {

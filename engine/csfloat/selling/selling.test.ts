@@ -305,6 +305,26 @@ test('while CSFloat is away the queue waits, and goes on with new evidence when 
 });
 
 test.each([
+  ['csfloat-trades', 'CSFloat to show what is sold'],
+  ['trade-offers', 'Steam to show its trade offers'],
+])(
+  'a listing waits as long as %s can not be read, says so, and goes out by itself',
+  async (route, what) => {
+    const { rig, web, list, hops, ended } = await openAnnasDesk();
+    // Other work of the account takes so long that what was read before is too old.
+    void rig.engine.context.locks.run('anna', () => rig.clock.sleep(6 * MINUTE_MS));
+    const commandId = await list(['101']);
+    web.misfortune = ({ name }) => (name === route ? 'down' : undefined);
+    await rig.clock.forward(20 * MINUTE_MS);
+    expect(hops(commandId)).toEqual(['CREATE QUEUED']);
+    const { rows } = await rig.send({ type: 'work.open', accountIds: [accountId] });
+    expect(rows).toMatchObject([{ memberState: 'QUEUED', reason: `Waiting for ${what}` }]);
+    web.calmDown();
+    expect(await ended(commandId, 20 * MINUTE_MS)).toEqual(['CREATE DONE']);
+  },
+);
+
+test.each([
   [
     'STOPPED: command-stopped',
     (desk: AnnasDesk, commandId: string) => desk.rig.ask({ type: 'command.stop', commandId }),

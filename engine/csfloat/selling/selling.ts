@@ -2,6 +2,7 @@ import { later } from '#engine/db/instants.ts';
 import { accountRef, latestOfRef, type Surface } from '#engine/db/reads/surfaces.ts';
 import type { Authority } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
+import { csfloatListingLooks } from '#engine/db/work/awaited-looks.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds, ProofOwner } from '#engine/kernel/refresh/demand.ts';
 import type { ProofDemand } from '#engine/kernel/refresh/due.ts';
@@ -13,7 +14,7 @@ import { type ListCommand, queue, queueEdit, staleOfEdit } from './admission.ts'
 import { FromStorage, type StorageMoves } from './from-storage.ts';
 import { judge, proofOf } from './proof.ts';
 import { listingChangeOf } from './sending.ts';
-import { csfloatListingKinds, sellingEvidenceSurfaces } from './terms.ts';
+import { csfloatListingKinds } from './terms.ts';
 import { VenueWaits } from './visibility.ts';
 
 const STALL_SURFACES: Surface[] = ['csfloat-account-status', 'csfloat-stall', 'csfloat-trades'];
@@ -53,7 +54,7 @@ export class CsfloatSellingService implements ProofOwner {
       const read = async (accountId: string) => {
         if (priority === 'person')
           await context.reads.ensureFresh(accountId, ['csfloat-inventory'], priority);
-        await readStale(context, accountId, sellingEvidenceSurfaces, priority);
+        await readStale(context, accountId, csfloatListingLooks, priority);
       };
       await Promise.all([...accountIds].map(read));
     }

@@ -1,15 +1,16 @@
 import { fieldsOf } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
+import { csfloatListingLooks } from '#engine/db/work/awaited-looks.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { returnedCsfloatListing } from '../api/outcomes.ts';
 import { type Change, followAnswer } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
 import { listingRef, readNow, staleOf } from '../evidence.ts';
-import { type Edit, staleOfEdit, validateEdit } from './admission.ts';
+import { type Edit, isEditUnread, staleOfEdit, validateEdit } from './admission.ts';
 import { CsfloatListingPolicy } from './policy.ts';
 import { judge } from './proof.ts';
-import { listingTermsOf, sellingEvidenceSurfaces } from './terms.ts';
+import { listingTermsOf } from './terms.ts';
 import { followRefusal, inventoryWait } from './visibility.ts';
 
 const changedText = 'Connection changed; review the listing command';
@@ -28,7 +29,7 @@ function creation(context: CsfloatContext, hop: StepRow): Change {
   const unit = { accountId, localId: hop.local_id ?? '', priceCents: terms.priceCents ?? 0 };
   return {
     changedText,
-    stale: () => staleOf(context, accountId, sellingEvidenceSurfaces),
+    stale: () => staleOf(context, accountId, csfloatListingLooks),
     isWaiting: () => ports.gc.connectionStatus(accountId).state !== 'CONNECTED',
     check() {
       const assetId = new CsfloatListingPolicy(context).validate(unit, hop.id);
@@ -70,6 +71,7 @@ function edition(context: CsfloatContext, hop: StepRow): Change {
   return {
     changedText,
     stale: () => staleOfEdit(context, edit),
+    isUnread: () => isEditUnread(context, edit),
     check: () => validateEdit(context, edit),
     send: (ref) =>
       edit.priceCents === null

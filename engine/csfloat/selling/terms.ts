@@ -1,4 +1,3 @@
-import type { Surface } from '#engine/db/reads/surfaces.ts';
 import type { StepKind } from '#engine/db/schema/alphabets.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { type Admitted, type CsfloatContext, giveAction, termsOf } from '../context.ts';
@@ -8,17 +7,6 @@ export const csfloatListingKinds: readonly StepKind[] = [
   'CSFLOAT_CREATE',
   'CSFLOAT_REPRICE',
   'CSFLOAT_CANCEL',
-];
-
-/** All that the listing policy goes by, but for CSFloat's inventory, whose reads are rationed. */
-export const sellingEvidenceSurfaces: readonly Surface[] = [
-  'csfloat-account-status',
-  'gc-inventory',
-  'csfloat-stall',
-  'csfloat-trades',
-  'steam-trade-inventory',
-  'steam-trade-offers',
-  'steam-market',
 ];
 
 export interface ListingTerms extends Admitted {

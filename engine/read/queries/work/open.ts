@@ -1,6 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { isAtPhoneLimit } from '#engine/db/orders/phone-limit.ts';
 import { readBudgetVerdict } from '#engine/db/reads/budgets.ts';
+import { awaitedLook } from '#engine/db/work/awaited-looks.ts';
 import { attemptLimit, resendPlan, resendPolicyOf } from '#engine/db/work/resend.ts';
 import type { OpenWorkRow } from '#shared/answers/work.ts';
 import { boundResponse, distinctScopeAccounts, isWithinBound } from '../scope.ts';
@@ -14,20 +15,18 @@ export function pageOpenWork(
 ): { rows: OpenWorkRow[] } {
   const accounts = distinctScopeAccounts(record, request.accountIds);
   const pauses = new Map<string, string | null>();
-  const pausedUntil = (accountId: string) => {
-    const known = pauses.get(accountId);
-    if (known !== undefined) return known;
-    const pause = inventoryPause(record, accountId, now);
-    pauses.set(accountId, pause);
-    return pause;
-  };
+  const pausedUntil = (accountId: string) =>
+    once(pauses, accountId, () => inventoryPause(record, accountId, now));
   const limits = new Map<string, boolean>();
-  const isAtLimit = (accountId: string) => {
-    const known = limits.get(accountId) ?? isAtPhoneLimit(record, accountId, now);
-    limits.set(accountId, known);
-    return known;
-  };
+  const isAtLimit = (accountId: string) =>
+    once(limits, accountId, () => isAtPhoneLimit(record, accountId, now));
+  const looks = new Map<string, string | null>();
+  const waitsForLook = (work: StoredWork) =>
+    once(looks, `${work.accountId} ${work.actionKind} ${work.casketId}`, () =>
+      awaitedLook(record, work, now),
+    );
   const rows = workRows(record, accounts, now).map((work) => {
+    if (work.memberState === 'QUEUED') work.reason ??= waitsForLook(work);
     const waits =
       work.actionKind === 'UPDATE_SELL_LISTING_PRICE'
         ? waitsOfPrice(work, now)
@@ -43,6 +42,13 @@ export function pageOpenWork(
     for (const row of rows) row.reason = row.reason && shortened(row.reason, most);
   }
   return boundResponse({ rows });
+}
+
+/** Many rows ask the same. */
+function once<Value>(known: Map<string, Value>, key: string, read: () => Value): Value {
+  const value = known.has(key) ? (known.get(key) as Value) : read();
+  known.set(key, value);
+  return value;
 }
 
 const LONGEST_REASON = 200;
@@ -64,6 +70,7 @@ function inventoryPause(record: RecordConnection, accountId: string, now: string
  */
 function shownOf(work: StoredWork): ShownWork {
   const row: Partial<StoredWork> = work;
+  delete row.casketId;
   delete row.repriceReadyAt;
   delete row.retryAfter;
   delete row.attempts;

@@ -24,6 +24,8 @@ export interface StoredWork extends ShownWork {
   retryAfter: string | null;
   /** Until then Steam takes no new price for the listing. */
   repriceReadyAt: string | null;
+  /** The storage unit that the hop moves an item into or out of. */
+  casketId: string | null;
 }
 
 // Steam refuses a new price outright while the listing rests. That is no attempt spent, nor is a
@@ -95,7 +97,7 @@ const ROWS = sql`
       NULL
     ) AS hashName,
     a.resolution, (${ATTEMPTS}) AS attempts, (${RETRY_AFTER}) AS retryAfter,
-    (${REPRICE_READY}) AS repriceReadyAt
+    (${REPRICE_READY}) AS repriceReadyAt, s.params_json ->> '$.casketId' AS casketId
   FROM json_each(?) AS picked
   CROSS JOIN command AS c ON c.id = picked.value ->> 'command'
   LEFT JOIN command_member AS m ON m.rowid = picked.value ->> 'member'
