@@ -16,7 +16,7 @@ import {
   listingTitle,
   repriceReadyAtOf,
 } from '../listings/listing.ts';
-import { dollars, type Figure } from './pricing.ts';
+import { dollars, type Figure, type ListedPrice } from './pricing.ts';
 
 interface EntryCaption {
   icon: GlyphName;
@@ -52,8 +52,7 @@ export interface WorkspaceEntry {
   unavailable?: Partial<Record<VenueId, string>>;
   /** In the currency of its listing, where that is known. */
   seed?: Figure & { money: number | null };
-  /** What it is listed at now, on the side that its venue lists by. */
-  currentListCents?: number;
+  listed?: ListedPrice;
   /** What a list entry was made of. */
   row?: HoldingRow;
   /** What a reprice entry was made of. */
@@ -113,7 +112,7 @@ export function stageListing(listing: ListingRow): WorkspaceEntry {
     ...(readyAt !== null && { heldUntil: { at: readyAt, why: STEAM_PRICE_CHANGE_HELD } }),
     venues: [VENUE_ID[venue]],
     ...(seedCents !== null && { seed: { price: dollars(seedCents), basis, money: currency } }),
-    ...(listedCents !== null && { currentListCents: listedCents }),
+    ...(listedCents !== null && { listed: { cents: listedCents, currency } }),
     listing,
   };
 }

@@ -55,6 +55,8 @@ test('a listing opens unchanged, and stays so on the other side of the same pric
   expect(priceOf({ ...row, price: '11.50', basis: 'buyer' }, 1)).toBeNull();
   expect(priceOf({ ...row, price: '9.99' }, 1)).toBe(999);
   expect(priceOf(seed(stageListing(listing({ venue: 'CSFLOAT' }))), 1)).toBeNull();
+  // Steam gave the wallet another currency, in which the same number is another price.
+  expect(priceOf(row, 3)).toBe(1000);
   // Without the seller's price nobody knows what would be no change.
   expect(priceOf(seed(stageListing(listing({ receiveCents: null }))), 1)).toBe(1000);
 });

@@ -22,14 +22,17 @@ export interface Figure {
   basis: PriceBasis;
 }
 
+/** What an item is listed at now, on the side that its venue lists by. */
+export interface ListedPrice {
+  cents: number;
+  /** A listing keeps its own when its wallet gets another. */
+  currency: number | null;
+}
+
 /** What a price of one staged item depends on. */
 interface PricedRow extends Figure {
   venue: VenueId;
-  entry: {
-    accountId: string;
-    /** What it is listed at now, on the side that its venue lists by. */
-    currentListCents?: number;
-  };
+  entry: { accountId: string; listed?: ListedPrice };
 }
 
 export interface PricingNote {
@@ -157,9 +160,10 @@ export function typedPricing(row: PricedRow, currency: number | null): PricingRe
 
 export function pricingOf(row: PricedRow, currency: number | null): PricingResult {
   const priced = typedPricing(row, currency);
-  return priced.listCents === row.entry.currentListCents
-    ? { ...priced, listCents: null, note: UNCHANGED }
-    : priced;
+  const { listed } = row.entry;
+  const isListedAt =
+    priced.listCents === listed?.cents && (listed?.currency ?? currency) === currency;
+  return isListedAt ? { ...priced, listCents: null, note: UNCHANGED } : priced;
 }
 
 /** The amount that a send of the row carries. */
