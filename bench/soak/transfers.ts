@@ -12,6 +12,8 @@ const SEED = 7;
 const STORED_AT_FIRST = 60;
 const FIRST_ASSET_ID = 64_000_000_000;
 
+const TRANSFERS = "SELECT id FROM command WHERE kind = 'ACCOUNT_TRANSFER'";
+
 /** Transfers between own accounts, and offers of strangers beside them. */
 export const transfers: Area = ({ rig, ask, pick, random, commandId, fault }) => {
   const { trades, steam, state } = rig.world;
@@ -139,7 +141,9 @@ export const transfers: Area = ({ rig, ask, pick, random, commandId, fault }) =>
  * Steam has traded its offer.
  */
 function judgeBatches({ database, world }: EngineRig): string[] {
-  return new TransferBatches(database).batches().flatMap(({ command_id, account_id, state }) => {
+  const commandIds = database.raw.prepare(TRANSFERS).pluck().all() as string[];
+  const batches = commandIds.flatMap((id) => new TransferBatches(database).batches(id));
+  return batches.flatMap(({ command_id, account_id, state }) => {
     const { steamId64 } = world.steam.account(account_id);
     const offers = world.trades
       .offers(account_id)
