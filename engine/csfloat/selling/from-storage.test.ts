@@ -99,6 +99,12 @@ test('a retrieve that Steam does not make is tried again, and in the end frees i
   expect(eventsOf(rig, 'csfloat-retrieve-failed')).toHaveLength(1);
 });
 
+test('a stored item is listed although Steam wanted to be left alone for longer than the wait', async () => {
+  const { rig, list, ended } = await openAnnasDesk();
+  rig.world.steamSites.shutOut('*', 15 * MINUTE_MS);
+  expect(await ended(await list(['201']), 30 * MINUTE_MS)).toEqual(LISTED);
+});
+
 test("the wait outlasts Steam's web being down, and a stop ends it", async () => {
   const { rig, web, list, hops, ended } = await openAnnasDesk();
   const stopped = await list(['201']);

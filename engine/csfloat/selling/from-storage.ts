@@ -150,11 +150,12 @@ export class FromStorage {
     const { database, ports, reads, steps, now } = context;
     const { account_id: accountId, deadline_at: deadline } = hop;
     const shownSince = ports.gc.shownSince(accountId);
-    if (shownSince === null) {
-      // Nobody sees the item before the desk has entered the game anew. The wait begins with that.
+    const beginAnew = () => {
       steps.update(hop.id, { deadline_at: deadlineOf(context, hop, now()) }, now());
       return nowMsOf(context) + ASKS_AGAIN_MS;
-    }
+    };
+    // Nobody sees the item before the desk has entered the game anew. The wait begins with that.
+    if (shownSince === null) return beginAnew();
     const { operationId, assetId } = listingTermsOf(context, hop);
     if (deadline === null || deadline <= now()) {
       timeOut(context, hop);
@@ -167,8 +168,9 @@ export class FromStorage {
     const ref = accountRef('steam-trade-inventory');
     const startedAfter = looseAt > shownSince ? looseAt : shownSince;
     const read = await reads.need(accountId, { ref, startedAfter, priority: 'work' });
-    if (read.kind === 'refused') return nowMsOf(context) + ASKS_AGAIN_MS;
     if (steps.step(hop.id)?.state !== 'AWAITING_OBSERVATION') return NEVER;
+    // While Steam wants to be left alone, nobody has asked CSFloat yet.
+    if (read.kind === 'refused') return beginAnew();
     if (isCommandStopped(context, hop.command_id)) return NEVER;
     try {
       database.transaction(() => {
