@@ -19,7 +19,13 @@ import {
   unexplainedAttempt,
 } from './actions.ts';
 import { definiteRefusals, finishAttempt, latestAttempt, startAttempt } from './attempts.ts';
-import { command, insertCommand, insertCommandMember, setCommandState } from './commands.ts';
+import {
+  adoptCommand,
+  command,
+  insertCommand,
+  insertCommandMember,
+  setCommandState,
+} from './commands.ts';
 import { createDesiredAction, upsertDesired } from './goals.ts';
 import { recoverInterruptedActions } from './recovery.ts';
 import {
@@ -29,6 +35,7 @@ import {
   reviveRefusedAction,
   reviveUnheardDiscard,
 } from './resolution.ts';
+import { insertStep, setStepState } from './steps.ts';
 import { actionNow, hopNow, look, putAction, putChain, sendAction } from './testing.ts';
 
 let record: TestRecord;
@@ -268,6 +275,24 @@ test('the next start leaves what was being sent to a later look at the venue', (
     updated_at: now(),
   });
   expect(latestAttempt(record, listing.id)).toMatchObject({ finished_at: null, outcome: null });
+});
+
+test('the next start ends the CSFloat commands whose hops an older desk had ended', () => {
+  const hops = { well: ['DONE'], badly: ['DONE', 'FAILED'], open: ['DONE', 'SENT'] } as const;
+  for (const [id, states] of Object.entries(hops)) {
+    adoptCommand(record, id, 'CSFLOAT_CREATE', now());
+    states.forEach((state, ordinal) => {
+      const about = { commandId: id, accountId: 'anna', localId: `${id}${ordinal}`, now: now() };
+      const { id: hopId } = insertStep(record, { ...about, kind: 'CSFLOAT_CREATE', ordinal });
+      setStepState(record, hopId, state, now());
+    });
+  }
+  recoverInterruptedActions(record, now());
+  expect(rowsOf(record, 'SELECT id, state FROM command ORDER BY rowid')).toEqual([
+    { id: 'well', state: 'COMPLETE' },
+    { id: 'badly', state: 'PARTIAL' },
+    { id: 'open', state: 'ADMITTED' },
+  ]);
 });
 
 test('the next start rejects a command whose members were still being written', () => {

@@ -4,6 +4,7 @@ import { rejectPurchase } from '#engine/db/purchases/endings.ts';
 import { openPurchases, wasPurchaseSent } from '#engine/db/purchases/purchases.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import { sql } from '#engine/db/sql.ts';
+import { settleCommand } from './commands.ts';
 import { refuse } from './mirror.ts';
 
 const DELETE_UNCAPTURED = sql`DELETE FROM command WHERE kind = 'SELECTION' AND preparing = 1`;
@@ -37,6 +38,13 @@ const NEVER_ATTEMPTED = sql`
     AND NOT EXISTS (SELECT 1 FROM attempt WHERE attempt.action_id = action.id)
 `;
 
+// In older versions of the desk nothing ended a command on CSFloat with its last hop.
+const NEVER_ENDED = sql`
+  SELECT id FROM command
+  WHERE state = 'ADMITTED' AND kind LIKE 'CSFLOAT%'
+    AND EXISTS (SELECT 1 FROM work_step WHERE command_id = command.id)
+`;
+
 const NEVER_SENT = 'The desk stopped before this was sent; ask for it again';
 
 /**
@@ -51,6 +59,9 @@ export function recoverInterruptedActions(record: RecordConnection, now: string)
     for (const accountId of new Set(members)) touch(record, accountId, 'command_member');
     for (const actionId of record.statement<[], string>(NEVER_ATTEMPTED).pluck().all()) {
       refuse(record, actionId, NEVER_SENT, now);
+    }
+    for (const id of record.statement<[], string>(NEVER_ENDED).pluck().all()) {
+      settleCommand(record, id);
     }
     for (const { id } of listAccounts(record)) {
       for (const purchase of openPurchases(record, id)) {
