@@ -18,6 +18,8 @@ interface Wanted {
   timeoutMs?: number;
   /** Whose sign-in it has to be. */
   expectedSteamId64?: string;
+  /** A person is signing it in, and may yet think better of it. It stays signed out until then. */
+  isSigningIn?: boolean;
 }
 
 /** One logged-on Steam client for each account, shared by everyone in the engine who needs Steam. */
@@ -36,9 +38,9 @@ export class SteamClientPool {
 
   async connect(
     accountId: string,
-    { timeoutMs = steamLogonTimeoutMs, expectedSteamId64 }: Wanted = {},
+    { timeoutMs = steamLogonTimeoutMs, expectedSteamId64, isSigningIn }: Wanted = {},
   ): Promise<LoggedOn> {
-    const line = await this.lineOf(accountId);
+    const line = await this.lineOf(accountId, isSigningIn);
     const steamId64 = await within(
       this.clock,
       line.loggedOn(),
@@ -114,11 +116,11 @@ export class SteamClientPool {
     if (wasConnected) await this.clock.sleep(graceMs, gone.signal);
   }
 
-  private async lineOf(accountId: string): Promise<SteamLine> {
-    this.refuseUnwanted(accountId);
+  private async lineOf(accountId: string, isSigningIn = false): Promise<SteamLine> {
+    this.refuseUnwanted(accountId, isSigningIn);
     const token = await this.signIns.token(accountId);
     // The person may have signed the account out while the vault was being opened.
-    this.refuseUnwanted(accountId);
+    this.refuseUnwanted(accountId, isSigningIn);
     if (!token) throw new Error(`No Steam refresh token for ${accountId}`);
 
     const known = this.lines.get(accountId);
@@ -129,7 +131,7 @@ export class SteamClientPool {
     await this.rests.load();
     const resting = this.rests.refusal(accountId);
     if (resting) throw resting;
-    this.refuseUnwanted(accountId);
+    this.refuseUnwanted(accountId, isSigningIn);
     // Somebody else may have been quicker.
     const newer = this.lines.get(accountId);
     if (newer !== known && newer?.isAlive() && newer.token === token) return newer;
@@ -161,9 +163,9 @@ export class SteamClientPool {
     if (resting) line.retire(resting);
   }
 
-  private refuseUnwanted(accountId: string): void {
+  private refuseUnwanted(accountId: string, isSigningIn: boolean): void {
     if (this.closed) throw new Error('The Engine Runtime is closing its Steam sessions.');
-    if (this.signedOut.has(accountId)) {
+    if (this.signedOut.has(accountId) && !isSigningIn) {
       throw new Error(`${accountId} is signed out of Steam. Connect the account to go on.`);
     }
   }

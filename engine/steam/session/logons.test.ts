@@ -65,6 +65,32 @@ test('after too many logons no account asks Steam again before it may', async ()
   expect(logons.tries).toHaveLength(10);
 });
 
+test.each([4000, 5500, 9000])(
+  'a signed-out account stays out when its sign-in is cancelled %i ms after the phone approved it',
+  async (ms) => {
+    const rig = open(1);
+    const { steam } = rig.world;
+    await rig.connect();
+    await rig.ask({ type: 'session.signOut', accountId: 'anna' });
+    const { challengeUrl, sessionHandle } = await rig.ask({ type: 'auth.beginQr' });
+    steam.approve('anna', challengeUrl);
+    await rig.clock.forward(ms);
+    await rig.ask({ type: 'auth.cancel', sessionHandle });
+    await rig.clock.forward(5 * MINUTE_MS);
+    expect([await phases(rig), steam.linesOf('anna')]).toEqual([['SIGNED_OUT'], []]);
+
+    const again = await rig.ask({ type: 'auth.beginQr' });
+    steam.approve('anna', again.challengeUrl);
+    await rig.clock.forward(10_000);
+    const { sessionHandle: second } = again;
+    expect(await rig.ask({ type: 'auth.pollQr', sessionHandle: second })).toMatchObject({
+      kind: 'confirmed',
+    });
+    await rig.clock.forward(MINUTE_MS);
+    expect(await phases(rig)).toEqual(['CONNECTED']);
+  },
+);
+
 test('what was to be listed says that CS2 runs elsewhere, and is listed when that has ended', async () => {
   const items = Array.from({ length: 27 }, (_, at) => steamItem(String(100 + at), 7));
   const rig = new EngineRig([steamAccount('anna', 1, { items })]);

@@ -22,6 +22,8 @@ interface Attempt {
 /** So long after its end an attempt can still be asked how it went. */
 const REMEMBERED_MS = 180_000;
 
+const CANCELLED = { kind: 'failed', message: 'Login cancelled' } as const;
+
 /** Turns a person's sign-ins into accounts of the desk. */
 export class SignInAttempts {
   private readonly attempts = new Map<string, Attempt>();
@@ -39,8 +41,9 @@ export class SignInAttempts {
 
   async poll(sessionHandle: string): Promise<AccountLoginState> {
     const attempt = this.attempt(sessionHandle);
-    if (attempt.cancelled) return { kind: 'failed', message: 'Login cancelled' };
+    if (attempt.cancelled) return CANCELLED;
     const state = await this.context.ports.auth.pollQrLogin(sessionHandle);
+    if (attempt.cancelled) return CANCELLED;
     if (state.kind !== 'confirmed') return state;
     const { accountName, steamId64 } = state;
     const account = await this.bindOnce(attempt, { kind: 'authed', accountName, steamId64 });
@@ -68,6 +71,7 @@ export class SignInAttempts {
     const attempt = this.attempt(sessionHandle);
     if (attempt.cancelled) throw noLongerActive(sessionHandle);
     const signedIn = await this.context.ports.auth.submitGuardCode(sessionHandle, code);
+    if (attempt.cancelled) throw noLongerActive(sessionHandle);
     return this.bindOnce(attempt, signedIn);
   }
 
@@ -82,6 +86,7 @@ export class SignInAttempts {
     // account of the desk could never be removed.
     const accountId = attempt.boundId || normaliseSteamUsername(state.accountName);
     if (!database.account(accountId)) await ports.auth.forgetSignIn(accountId);
+    else if (ports.auth.isSignedOut(accountId)) await ports.auth.signOut(accountId);
   }
 
   private bindOnce(attempt: Attempt, signedIn: SignedIn): Promise<SignedInAccount> {
@@ -99,6 +104,7 @@ export class SignInAttempts {
     const { database, ports, now } = this.context;
     const { accountName, steamId64 } = signedIn;
     const accountId = database.ensureAccount(candidateId, steamId64, accountName, now());
+    ports.auth.welcome(accountId);
     // From here on the account has cookies, whatever reads it first.
     await ports.auth.getWebSession(accountId);
     return { kind: 'authed', accountId, accountName, steamId64 };

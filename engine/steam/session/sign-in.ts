@@ -153,13 +153,14 @@ export class SteamSignIn implements AuthPort {
     const accountId = wantedId || accountName.trim().toLowerCase();
 
     const isNew = !(await this.hasStoredCredential(accountId));
-    this.pool.welcome(accountId);
+    // With the new token it would be connected, also when the person thinks better of it.
+    if (this.rejection(accountId) !== null) this.pool.signOut(accountId);
     // The pool takes the token from the vault, and so finds out that it is a new one.
     await this.saved.store(accountId, refreshToken);
-    await this.pool.getWebSession(accountId, { expectedSteamId64: steamId64 });
-    // Of an account that a person did not want after all, nothing stays.
-    if (isNew && !login.isOpen()) {
-      await this.forgetSignIn(accountId);
+    await this.pool.getWebSession(accountId, { expectedSteamId64: steamId64, isSigningIn: true });
+    if (!login.isOpen() && (isNew || this.isSignedOut(accountId))) {
+      // Of an account that a person did not want after all, nothing stays.
+      await (isNew ? this.forgetSignIn(accountId) : this.signOut(accountId));
       throw new Error('Login cancelled');
     }
     return this.note(accountId, { kind: 'authed', accountName, steamId64 });
