@@ -11,13 +11,17 @@ export interface PageCall {
   id: number;
   channel: string;
   payload: unknown;
+  /** The number of an answer that the caller has, which need not be sent again. */
+  known?: number | undefined;
 }
 
 /**
  * What the shell sends a page: the answer to a call, or a notice. It is written as JSON, and a long
- * one is then deflated and written as base64.
+ * one is then deflated and written as base64. An answer that is a record has a number, by which a
+ * later call can say that it is known.
  */
 export type PageMessage =
-  | { kind: 'answer'; id: number; value?: unknown }
+  | { kind: 'answer'; id: number; value?: unknown; number?: number | undefined }
+  | { kind: 'unchanged'; id: number }
   | { kind: 'failure'; id: number; message: string }
   | { kind: 'notice'; channel: string; payload: unknown };

@@ -96,6 +96,11 @@ export class CatalogueIndex {
     };
   }
 
+  /** Grows whenever the catalogue has changed. */
+  get version(): number {
+    return this.#version;
+  }
+
   /**
    * Remembers what is computed from the whole catalogue until the catalogue changes. Call it once,
    * where the result is kept, and the function it answers wherever the result is read.

@@ -30,6 +30,7 @@ export class CsfloatKinds {
   readonly #options: Required<CsfloatKindsOptions>;
   #index: CsfloatKindsIndex | null = null;
   #refreshing: Promise<KindsRefresh> | null = null;
+  #version = 0;
 
   constructor({ folder, fetch, now = () => new Date() }: CsfloatKindsOptions) {
     this.#options = { folder, fetch, now };
@@ -37,7 +38,12 @@ export class CsfloatKinds {
 
   async open(): Promise<void> {
     const stored = await readJson(join(this.#options.folder, FILE));
-    if (isKindsDocument(stored)) this.#index = new CsfloatKindsIndex(stored);
+    if (isKindsDocument(stored)) this.#adopt(stored);
+  }
+
+  /** Grows whenever another list has taken the place of the last. */
+  get version(): number {
+    return this.#version;
   }
 
   support(matchKey: string): CsfloatSupport | null {
@@ -69,8 +75,13 @@ export class CsfloatKinds {
       return { kind: 'unreachable', detail };
     }
     await writeJson(folder, FILE, answer.value);
-    this.#index = new CsfloatKindsIndex(answer.value);
+    this.#adopt(answer.value);
     return { kind: 'applied', fetchedAt: answer.value.fetchedAt };
+  }
+
+  #adopt(document: CsfloatKindsDocument): void {
+    this.#index = new CsfloatKindsIndex(document);
+    this.#version += 1;
   }
 }
 

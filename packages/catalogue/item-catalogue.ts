@@ -49,6 +49,11 @@ export class ItemCatalogue implements KnownItems {
     return this.csfloat.refresh();
   }
 
+  /** Grows whenever items may be named or described otherwise than before. */
+  get version(): number {
+    return this.catalogue.version + this.csfloat.version;
+  }
+
   status(): CatalogueStatusAnswer {
     return {
       ...this.catalogue.status(),

@@ -73,6 +73,17 @@ const named = (label: string) => `[aria-label=${JSON.stringify(label)}]`;
 const reads = (selector: string, texts: unknown[]) =>
   expect.poll(() => textsOf(page, selector), patiently).toEqual(texts);
 
+test('work that has not changed is not sent to the window again', long, async () => {
+  const command = { type: 'work.open', accountIds: [accountId] };
+  const asksTwice = () =>
+    page.evaluate(async (sent) => {
+      const first = await window.trading?.invoke?.(sent);
+      return (await window.trading?.invoke?.(sent, first)) === first;
+    }, command);
+  // The listings may still be on their way.
+  await expect.poll(asksTwice, patiently).toBe(true);
+});
+
 test("an extension's section, badges, panels and action have their places", long, async () => {
   await page.locator('.account-tab ::-p-text(finn)').click();
   await page.locator('.account-tab ::-p-text(All accounts)').click();

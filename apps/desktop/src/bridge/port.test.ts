@@ -32,6 +32,20 @@ test('answers find their callers in any order, and nothing is not null', async (
   expect(await answers[1]).toBeUndefined();
 });
 
+test('an answer that has not changed is the record that the caller had', async () => {
+  const answered = async (last?: unknown, news?: object) => {
+    const answer = port.invoke('work', null, last);
+    const { id = 0, known } = calls.at(-1) ?? {};
+    tell(news ? { kind: 'answer', id, value: news, number: 7 } : { kind: 'unchanged', id });
+    return { answer: await answer, known };
+  };
+  const { answer: first } = await answered(undefined, { rows: [1] });
+  expect(await answered(first)).toEqual({ answer: first, known: 7 });
+  expect((await answered(first)).answer).toBe(first);
+  // One that did not come from the shell has no number.
+  expect(await answered({ rows: [1] }, { rows: [2] })).toEqual({ answer: { rows: [2] } });
+});
+
 test('the page finds no way to the shell beside the port', () => {
   expect(POST_TO_SHELL in page).toBe(false);
 });

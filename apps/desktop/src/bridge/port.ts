@@ -1,3 +1,4 @@
+import { isObject } from '#shared/json.ts';
 import {
   type PageCall,
   type PageMessage,
@@ -6,13 +7,17 @@ import {
 } from '#shared/page-port.ts';
 
 export interface PagePort {
-  /** The shell's answer, or a failure with the shell's message. */
-  invoke(channel: string, payload: unknown): Promise<unknown>;
+  /**
+   * The shell's answer, or a failure with the shell's message. `last` is what it answered before: as
+   * long as nothing has changed, it is answered again and nothing is sent.
+   */
+  invoke(channel: string, payload: unknown, last?: unknown): Promise<unknown>;
   /** Answers an operation that removes the listener. */
   listen(channel: string, listener: (payload: unknown) => void): () => void;
 }
 
 interface Caller {
+  last: unknown;
   resolve(value: unknown): void;
   reject(error: Error): void;
 }
@@ -50,6 +55,7 @@ export function openPort(page: Wire): PagePort {
   delete page[POST_TO_SHELL];
   const callers = new Map<number, Caller>();
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
+  const numbers = new WeakMap<object, number>();
   let sequence = 0;
 
   function take(message: PageMessage): void {
@@ -59,8 +65,15 @@ export function openPort(page: Wire): PagePort {
     }
     const caller = callers.get(message.id);
     callers.delete(message.id);
-    if (message.kind === 'answer') caller?.resolve(message.value);
-    else caller?.reject(new Error(message.message));
+    if (message.kind === 'failure') {
+      caller?.reject(new Error(message.message));
+    } else if (message.kind === 'unchanged') {
+      caller?.resolve(caller.last);
+    } else {
+      const { value, number } = message;
+      if (isObject(value) && number !== undefined) numbers.set(value, number);
+      caller?.resolve(value);
+    }
   }
   // A notice must not overtake an answer that is still being unpacked: that answer is the older news.
   let taken = Promise.resolve();
@@ -70,13 +83,14 @@ export function openPort(page: Wire): PagePort {
   Object.defineProperty(page, RECEIVE_IN_PAGE, { value: receive });
 
   return {
-    invoke: (channel, payload) =>
+    invoke: (channel, payload, last) =>
       new Promise((resolve, reject) => {
         sequence += 1;
-        const call: PageCall = { id: sequence, channel, payload };
+        const known = isObject(last) ? numbers.get(last) : undefined;
+        const call: PageCall = { id: sequence, channel, payload, known };
         if (!post) throw new Error('This page has no connection to the shell.');
         post(JSON.stringify(call, refuseLostNumbers));
-        callers.set(call.id, { resolve, reject });
+        callers.set(call.id, { last, resolve, reject });
       }),
     listen(channel, listener) {
       const all = listeners.get(channel) ?? new Set();

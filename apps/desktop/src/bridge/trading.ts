@@ -9,7 +9,7 @@ export function installTrading(channels: Record<string, string>): void {
   const port = openPort(globalThis as Wire);
   const operations = Object.entries(channels).map(([name, channel]) => [
     name,
-    (command: unknown) => port.invoke(channel, command),
+    (command: unknown, last?: unknown) => port.invoke(channel, command, last),
   ]);
   const trading = Object.freeze({
     ...Object.fromEntries(operations),

@@ -383,6 +383,24 @@ describe('names', () => {
     expect(entry).toMatchObject({ ...named, groups: [named] });
   });
 
+  test('open work stays the same record until it or its names change', async () => {
+    const { catalogue } = services.catalogue;
+    const row = { ...redline, hashName: null };
+    const open = async () => (await send({ type: 'work.open', accountIds })) as { rows: object[] };
+    engine.answers['work.open'] = { rows: [row] };
+    const first = await open();
+    expect(await open()).toBe(first);
+    // Looking up what is still without a name goes on.
+    expect(services.lookUpMisses).toHaveBeenCalledTimes(2);
+
+    const revision = { revision: '2', fetchedAt: '', etag: null, collections: [] };
+    const entries = catalogue.allEntries().map((entry) => ({ ...entry, category: 'Gun' }));
+    catalogue.adopt({ ...revision, entries });
+    expect((await open()).rows).toMatchObject([{ category: 'Gun' }]);
+    engine.answers['work.open'] = { rows: [] };
+    expect(await open()).toEqual({ rows: [] });
+  });
+
   test('suggestions put first what the accounts hold', async () => {
     const lore = { matchKey: '9:344:4:', quantity: 2 };
     engine.answers['inventory.groups'] = { kind: 'page', rows: [lore], nextCursor: null };

@@ -19,7 +19,10 @@ export interface ShellServices {
   settings: SettingsStore;
   /** Those of the engine in use. */
   readonly notifications: NotificationsStateStore;
-  catalogue: Pick<ItemCatalogue, 'catalogue' | 'csfloat' | 'names' | 'search' | 'status'>;
+  catalogue: Pick<
+    ItemCatalogue,
+    'catalogue' | 'csfloat' | 'names' | 'search' | 'status' | 'version'
+  >;
   market: MarketContext['market'];
   images: Pick<ImageCache, 'forget'>;
   holdingsCounts: Pick<HoldingsCounts, 'get' | 'forget'>;

@@ -36,8 +36,8 @@ function load(id: number, { frameId = 'top', origin = ORIGIN, isDefault = true }
   browser.emit('Runtime.executionContextCreated', { context });
 }
 
-function call(executionContextId: number): void {
-  const payload = JSON.stringify({ id: 1, channel: 'command' });
+function call(executionContextId: number, known?: number): void {
+  const payload = JSON.stringify({ id: 1, channel: 'command', known });
   browser.emit('Runtime.bindingCalled', { name: POST_TO_SHELL, payload, executionContextId });
 }
 
@@ -66,6 +66,23 @@ test('a notice does not overtake the long answer that was read before it', async
     { kind: 'answer', id: 1, value },
     { kind: 'notice', channel: 'changed', payload: 'ada' },
   ]);
+});
+
+test('the very same record is not sent again to a page that has it', async () => {
+  load(1);
+  const work = { rows: ['listed'] };
+  const answered = async (value: unknown, known?: number) => {
+    call(1, known);
+    open.at(-1)?.(value);
+    await nextTurn();
+    return delivered.at(-1);
+  };
+  expect(await answered(work)).toEqual({ kind: 'answer', id: 1, value: work, number: 1 });
+  expect(await answered(work, 1)).toEqual({ kind: 'unchanged', id: 1 });
+  // A page that was loaded anew has nothing yet.
+  expect(await answered(work)).toMatchObject({ value: work, number: 1 });
+  expect(await answered({ ...work }, 1)).toMatchObject({ value: work, number: 2 });
+  expect(await answered('a text', 2)).toEqual({ kind: 'answer', id: 1, value: 'a text' });
 });
 
 test.each([

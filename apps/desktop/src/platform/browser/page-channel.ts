@@ -1,6 +1,7 @@
 import { constants, deflate } from 'node:zlib';
 import type { Protocol } from 'puppeteer-core';
 import { errorText } from '#shared/errors.ts';
+import { isObject } from '#shared/json.ts';
 import {
   type PageCall,
   type PageMessage,
@@ -23,6 +24,9 @@ export class PageChannel {
   #document: ScriptWorld | undefined;
   /** Ends once every message so far has left. */
   #sent = Promise.resolve();
+  /** Records that were answered. Numbers are never used again, so a new document knows none. */
+  readonly #numbers = new WeakMap<object, number>();
+  #lastNumber = 0;
 
   /** Frames within the page and documents of another origin are not heard. */
   constructor(session: ProtocolSession, frameId: string, origin: string, answers: Answers) {
@@ -52,15 +56,29 @@ export class PageChannel {
     }
   }
 
-  async #take({ id, channel, payload }: PageCall, document: ScriptWorld): Promise<void> {
+  async #take({ id, channel, payload, known }: PageCall, document: ScriptWorld): Promise<void> {
     try {
       const answer = Object.hasOwn(this.#answers, channel) && this.#answers[channel];
       if (!answer) throw new Error('The shell does not answer on this channel.');
-      this.#deliver(document, { kind: 'answer', id, value: await answer(payload) });
+      const value = await answer(payload);
+      const number = this.#numberOf(value);
+      const isKnown = number !== undefined && number === known;
+      this.#deliver(
+        document,
+        isKnown ? { kind: 'unchanged', id } : { kind: 'answer', id, value, number },
+      );
     } catch (error) {
       const message = `Error invoking remote method '${channel}': Error: ${errorText(error)}`;
       this.#deliver(document, { kind: 'failure', id, message });
     }
+  }
+
+  /** Who answers with the very same record again says that nothing has changed. */
+  #numberOf(value: unknown): number | undefined {
+    if (!isObject(value)) return undefined;
+    const number = this.#numbers.get(value) ?? ++this.#lastNumber;
+    this.#numbers.set(value, number);
+    return number;
   }
 
   #deliver(document: ScriptWorld, message: PageMessage): void {
@@ -100,9 +118,9 @@ function packed(text: string): Promise<string> {
 function readCall(text: string): PageCall | undefined {
   try {
     const call: Partial<PageCall> | null = JSON.parse(text);
-    const { id, channel, payload } = call ?? {};
+    const { id, channel, payload, known } = call ?? {};
     return typeof id === 'number' && typeof channel === 'string'
-      ? { id, channel, payload }
+      ? { id, channel, payload, known }
       : undefined;
   } catch {
     return undefined;

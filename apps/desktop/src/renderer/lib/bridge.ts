@@ -2,7 +2,8 @@ import type { ChangeNotification } from '#shared/notices.ts';
 
 /** What the bridge script gives this page; its only way to the shell. */
 export interface TradingBridge {
-  invoke(command: { type: string }): Promise<unknown>;
+  /** As long as nothing has changed, this is `last`, which was answered before. */
+  invoke(command: { type: string }, last?: unknown): Promise<unknown>;
   subscribe(listener: (notice: ChangeNotification) => void): () => void;
 }
 

@@ -14,12 +14,14 @@ import type { ChangeNotification } from '#shared/notices.ts';
 import { DesktopBridgeUnavailableError } from './bridge.ts';
 import { withDeadline } from './deadline.ts';
 
+/** Who asks for the same again and again gives the last answer along, so that it need not be sent. */
 export async function invoke<Command extends DesktopCommand>(
   command: Command,
+  last?: AnswerTo<Command['type']> | null,
 ): Promise<AnswerTo<Command['type']>> {
   const bridge = window.trading;
   if (!bridge?.invoke) throw new DesktopBridgeUnavailableError();
-  return (await bridge.invoke(command)) as AnswerTo<Command['type']>;
+  return (await bridge.invoke(command, last)) as AnswerTo<Command['type']>;
 }
 
 /** The fields of a command, without its type. */

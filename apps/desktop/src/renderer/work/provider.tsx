@@ -9,6 +9,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
+import type { AnswerTo } from '#shared/answers/table.ts';
 import { engine, invoke } from '../lib/engine.ts';
 import { merged } from '../lib/merged.ts';
 import { useStableList } from '../lib/stable-list.ts';
@@ -31,7 +32,8 @@ export interface PolledWork {
   panel: { current: ((tab: WorkPanelTab) => void) | null };
 }
 
-const readOpenWork = (accountIds: string[]) => invoke({ type: 'work.open', accountIds });
+const readOpenWork = (accountIds: string[], last: AnswerTo<'work.open'> | null) =>
+  invoke({ type: 'work.open', accountIds }, last);
 
 function usePolledWork(accountIds: readonly string[]): PolledWork {
   const scope = useStableList(accountIds);

@@ -18,7 +18,7 @@ interface ReadState<Answer> {
   answer: Answer | null;
 }
 
-type Ask<Answer> = (accountIds: string[]) => Promise<Answer>;
+type Ask<Answer> = (accountIds: string[], last: Answer | null) => Promise<Answer>;
 
 /** One question about the accounts in scope, asked again and again. */
 export class ScopedRead<Answer> {
@@ -42,11 +42,11 @@ export class ScopedRead<Answer> {
 
   /** Completes once this read or a later one is shown, or has failed. It never fails itself. */
   readonly read = async (): Promise<void> => {
-    const { accountIds } = this.store.read();
+    const { accountIds, answer: last } = this.store.read();
     const turn = this.#turns.next();
     const isInScope = () => this.store.read().accountIds === accountIds;
     try {
-      const answer = accountIds.length === 0 ? null : await this.#ask([...accountIds]);
+      const answer = accountIds.length === 0 ? null : await this.#ask([...accountIds], last);
       if (isInScope() && this.#turns.take(turn)) {
         this.store.publish({ accountIds, reading: ANSWERED, answer });
       }
