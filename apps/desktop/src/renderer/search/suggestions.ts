@@ -1,8 +1,8 @@
-import type { SuggestedItem, Suggestions } from '#shared/answers/catalogue.ts';
+import type { SuggestedItem, SuggestedKeyword, Suggestions } from '#shared/answers/catalogue.ts';
 import { plural } from '../lib/words/text.ts';
 import type { ChipKind, SearchChip } from './chip.ts';
 import { addChip } from './edit.ts';
-import { parse, tokenise } from './grammar.ts';
+import { fold, parse, tokenise } from './grammar.ts';
 import { chipLabel } from './label.ts';
 import { completions, type OwnedScope, ownedSuggestions } from './suggest.ts';
 
@@ -110,8 +110,14 @@ export function ownedRows(text: string, scope: OwnedScope): SuggestionRow[] {
   ];
 }
 
-export function catalogueRows({ items, collections, keywords }: Suggestions): SuggestionRow[] {
+/** A category or rarity comes last, unless it is the very word typed: "rifle" means the rifles. */
+export function catalogueRows(
+  { items, collections, keywords }: Suggestions,
+  typed: string,
+): SuggestionRow[] {
+  const isTyped = ({ label }: SuggestedKeyword) => fold(label) === fold(typed.trim());
   return [
+    ...keywords.filter(isTyped).map(categoryRow),
     ...items.map(itemRow),
     ...items
       .filter(({ category }) => APPLIED_CATEGORIES.includes(category))
@@ -126,11 +132,12 @@ export function catalogueRows({ items, collections, keywords }: Suggestions): Su
     ...collections.map(({ id, name }) =>
       chipRow(`collection:${id}`, name, { kind: 'collection', text: name }),
     ),
-    ...keywords.map((keyword) => ({
-      ...keywordRow(keyword),
-      group: keyword.kind === 'rarity' ? 'Rarity' : 'Category',
-    })),
+    ...keywords.filter((keyword) => !isTyped(keyword)).map(categoryRow),
   ];
+}
+
+function categoryRow(keyword: SuggestedKeyword): SuggestionRow {
+  return { ...keywordRow(keyword), group: keyword.kind === 'rarity' ? 'Rarity' : 'Category' };
 }
 
 /** What a person who browses the catalogue may look into. */
@@ -167,7 +174,7 @@ function itemRow({ name, category, owned = 0 }: SuggestedItem): SuggestionRow {
   return chipRow(`item:${name}`, name, { kind: 'item', text: name }, detail);
 }
 
-function keywordRow(keyword: Suggestions['keywords'][number]): SuggestionRow {
+function keywordRow(keyword: SuggestedKeyword): SuggestionRow {
   const { kind, text, label } = keyword;
   const chip: SearchChip =
     keyword.kind === 'rarity' ? { kind, text, rarityId: keyword.rarityId } : { kind, text };

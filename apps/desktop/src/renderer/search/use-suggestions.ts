@@ -45,7 +45,7 @@ export function useSuggestions(
   const owned = useMemo(() => ownedRows(text, { accounts, units }), [text, accounts, units]);
   const groups = useMemo(() => {
     if (text.trim() === '') return [];
-    const known = answer === null ? [] : browse ? browseRows(answer) : catalogueRows(answer);
+    const known = answer === null ? [] : browse ? browseRows(answer) : catalogueRows(answer, text);
     const rows = distinctSuggestions([...typed, ...owned, ...known]);
     return grouped(rows.filter(({ kind }) => kinds?.includes(kind) ?? true));
   }, [text, typed, owned, answer, browse, kinds]);
