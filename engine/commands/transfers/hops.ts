@@ -146,7 +146,7 @@ export function addRetrieval(
 ): void {
   const id = hopId(commandId, accountId, `retrieve:${localId}`);
   const known = steps.step(id);
-  if (casketId === undefined || (known && !isFinalStep(known))) return;
+  if (casketId === undefined || (known && known.state !== 'DONE')) return;
   const params = { casketId, assetId, destinationAccountId };
   const ordinal = ORDINAL.retrieve;
   const hop = { id, commandId, accountId, localId, ordinal, kind: 'RETRIEVE' } as const;
