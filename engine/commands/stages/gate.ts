@@ -1,4 +1,4 @@
-import { obstaclesTo } from '#engine/db/holdings/use-guards.ts';
+import { type Obstacle, obstaclesTo } from '#engine/db/holdings/use-guards.ts';
 import { later } from '#engine/db/instants.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
 import { placeFor } from '#engine/db/work/place-for.ts';
@@ -41,7 +41,10 @@ export function hopGate(
     if (work.soldUnder(previous)) return { kind: 'sold' };
     const use = hop.kind === 'LIST' ? 'steam-list' : 'storage';
     const asking = { askedBy: hop.command_id, consent: stepParams<HopParams>(hop)?.consent };
-    if (obstaclesTo(database, accountId, localId, use, asking).length > 0) return taken;
+    const obstacles = obstaclesTo(database, accountId, localId, use, asking);
+    // Whether a listing that is gone was sold, the market history may tell only within the hour.
+    const isUntold = ({ holder }: Obstacle) => holder.kind === 'steam-listing' && holder.isUntold;
+    if (obstacles.length > 0) return obstacles.every(isUntold) ? { kind: 'wait' } : taken;
     if (work.actionOf(previous)?.resolution !== 'OBSERVED_APPLIED') return { kind: 'wait' };
   }
   if (isThere) return reached;

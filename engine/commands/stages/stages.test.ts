@@ -286,6 +286,23 @@ test.each([
   },
 );
 
+test('a relisted item waits for a history that cannot be read, and then goes up', async () => {
+  const { rig, members, submit, hops } = await openDesk({ anna: loose(['1']) });
+  const { market, web } = rig.world;
+  market.account('anna').confirms.listings = true;
+  await submit('LIST', members(['1'], priced));
+  await rig.until(() => market.waiting('anna').length > 0);
+  await rig.ask({ type: 'market.sync', accountId: 'anna' });
+  web.misfortune = ({ name }) => (name === 'market-history' ? 'down' : undefined);
+  const commandId = await submit('RELIST', members(['1'], priced));
+  await rig.clock.forward(30 * MINUTE);
+  expect(hops(commandId)).toEqual(['DELIST DONE', 'LIST QUEUED']);
+  web.calmDown();
+  await rig.until(() => market.waiting('anna').length > 0, 60 * MINUTE);
+  for (const { id } of market.waiting('anna')) market.confirm('anna', id);
+  await rig.until(() => hops(commandId).includes('LIST DONE'));
+});
+
 test('a sale of the same item from before the command ends no chain', async () => {
   const { rig, members, submit, hops, listElsewhere } = await openDesk({ anna: loose(['1']) });
   const [earlier = ''] = await listElsewhere(['1']);

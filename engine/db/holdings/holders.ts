@@ -20,7 +20,13 @@ import { itemByLocalId } from './items.ts';
  * that we could not tell may be any item of the account, so every one of them is held by it.
  */
 export type Holder =
-  | { kind: 'steam-listing'; listingId: string | null; isShown: boolean }
+  | {
+      kind: 'steam-listing';
+      listingId: string | null;
+      isShown: boolean;
+      /** What became of it the desk has yet to find out, and will by itself. */
+      isUntold: boolean;
+    }
   | {
       kind: 'csfloat-listing';
       listingId: string;
@@ -75,7 +81,9 @@ function steamListing(record: RecordConnection, { accountId, localId, assetId }:
   const order = commitment(record, accountId, localId, assetId);
   if (order === undefined) return [];
   const isShown = order.first_seen_obs !== null && order.gone_obs === null;
-  return [{ kind: 'steam-listing', listingId: order.venue_order_id, isShown }];
+  const isLeftToPerson = order.state === 'UNEXPLAINED' || order.state === 'QUARANTINED';
+  const isUntold = !isShown && !isLeftToPerson;
+  return [{ kind: 'steam-listing', listingId: order.venue_order_id, isShown, isUntold }];
 }
 
 function csfloatListings(
