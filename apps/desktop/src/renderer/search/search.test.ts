@@ -49,6 +49,7 @@ test.each([
   ['seed fn', ['wear fn'], ['seed']],
   ['ssg 08', ['seed 8'], ['ssg']],
   ['factory new Factory-New Field-Tested', ['wear fn', 'wear ft'], ['factory-new']],
+  ['in storage In inventory', ['where storage', 'where inv'], []],
   ['market market locked', ['where market', 'lock market'], []],
   ['with a charm has stickers', ['applied charm', 'applied stickers'], []],
   [

@@ -52,12 +52,12 @@ export const WORDS: readonly Word[] = [
   {
     label: 'In inventory',
     chip: { kind: 'where', text: 'inv', location: 'MAIN' },
-    tokens: ['inv', 'inventory'],
+    tokens: ['inv', 'inventory', 'in inventory'],
   },
   {
     label: 'In storage',
     chip: { kind: 'where', text: 'storage', location: 'CASKET' },
-    tokens: ['storage', 'stored', 'crated', 'unit'],
+    tokens: ['storage', 'stored', 'crated', 'unit', 'in storage'],
   },
   {
     label: 'Listed',
