@@ -35,16 +35,17 @@ export const staleSortedPage: StalePage = {
 
 /**
  * Begins a page of the read with that name, whose cursors hold so many values. Answers null when the
- * cursor belongs to another question.
+ * cursor belongs to another question. `largest` is for rows that are waited for all together.
  */
 export function openPage(
   record: RecordConnection,
   domain: string,
   request: PageRequest,
   values: number,
+  largest?: number,
 ): OpenPage | null {
   const accounts = distinctScopeAccounts(record, request.accountIds);
-  const size = pageSizeOf(request.pageSize);
+  const size = pageSizeOf(request.pageSize, largest);
   const binding = sha256Json({
     domain,
     accounts,

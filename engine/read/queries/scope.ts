@@ -28,10 +28,10 @@ export function distinctScopeAccounts(
   return accounts;
 }
 
-export function pageSizeOf(pageSize: number | undefined): number {
+export function pageSizeOf(pageSize: number | undefined, largest = LARGEST_PAGE): number {
   if (pageSize === undefined) return USUAL_PAGE;
-  if (!Number.isInteger(pageSize) || pageSize < 1 || pageSize > LARGEST_PAGE) {
-    throw new Error('pageSize must be between 1 and 250');
+  if (!Number.isInteger(pageSize) || pageSize < 1 || pageSize > largest) {
+    throw new Error(`pageSize must be between 1 and ${largest}`);
   }
   return pageSize;
 }

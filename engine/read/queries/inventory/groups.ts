@@ -14,6 +14,7 @@ import { type Choice, choiceOf, chosenKinds } from './chosen.ts';
 import { type HeldKind, quantityOf } from './held.ts';
 
 const groupCap = 5000;
+const LARGEST_PAGE = 1000;
 
 const staleGroups: StalePage = {
   kind: 'stale-page',
@@ -92,7 +93,7 @@ export function pageInventoryGroups(
   },
   now: string,
 ): Page<InventoryGroupRow> | StalePage | NeedsFilter {
-  const page = openPage(record, 'inventory-groups', request, 2);
+  const page = openPage(record, 'inventory-groups', request, 2, LARGEST_PAGE);
   if (page === null) return staleGroups;
   const { accounts, size, after } = page;
   const sums = sumKinds(record, accounts, choiceOf(request, now), 'groups', groupOf);

@@ -228,6 +228,8 @@ describe('kinds', () => {
     });
     const full = groups({ pageSize: 1 }) as Page<InventoryGroupRow>;
     expect(full.total.groups).toBe(5000);
+    expect(groups({ pageSize: 1000 })).toMatchObject({ rows: { length: 1000 }, hasNext: true });
+    expect(() => groups({ pageSize: 1001 })).toThrow('pageSize must be between 1 and 1000');
     put('one more', { paint_index: 5000 });
     touch(record, 'anna', 'item');
     const refusal = { kind: 'needs-filter', groups: 5001, cap: 5000 };

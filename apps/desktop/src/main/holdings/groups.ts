@@ -1,5 +1,5 @@
 import type { InventoryGroupRow } from '#shared/answers/inventory.ts';
-import type { NeedsFilter } from '#shared/answers/page.ts';
+import type { NeedsFilter, StalePage } from '#shared/answers/page.ts';
 import type { EngineAnswers } from '#shared/answers/table.ts';
 import type { CommandOf, InventoryFilter } from '#shared/commands/types.ts';
 
@@ -8,34 +8,13 @@ type GroupsAnswer = EngineAnswers['inventory.groups'];
 export type AskGroups = (command: CommandOf<'inventory.groups'>) => Promise<GroupsAnswer>;
 
 /** The engine answers with no more at once. */
-const ENGINE_PAGE = 250;
+const LARGEST_PAGE = 1000;
 const WALKS = 3;
 
 export function tooManyToOrder({ groups, cap }: NeedsFilter, order: 'name' | 'price'): Error {
   return new Error(
     `${groups.toLocaleString()} item types in this view, above the ${cap.toLocaleString()} that can be put in ${order} order at once. Narrow it with a search, a category or a location, or sort by float or by when it was detected.`,
   );
-}
-
-/** One page of as many kinds as the command asks for, put together from the engine's. */
-export async function pageGroups(
-  ask: AskGroups,
-  command: CommandOf<'inventory.groups'>,
-): Promise<GroupsAnswer> {
-  const { pageSize } = command;
-  if (!pageSize || pageSize <= ENGINE_PAGE) return ask(command);
-  const first = await ask({ ...command, pageSize: ENGINE_PAGE });
-  if (first.kind !== 'page') return first;
-  const rows = [...first.rows];
-  let { nextCursor } = first;
-  while (nextCursor && rows.length < pageSize) {
-    const size = Math.min(ENGINE_PAGE, pageSize - rows.length);
-    const next = await ask({ ...command, pageSize: size, cursor: nextCursor });
-    if (next.kind !== 'page') return next;
-    rows.push(...next.rows);
-    nextCursor = next.nextCursor;
-  }
-  return { ...first, rows, nextCursor, hasNext: nextCursor !== null };
 }
 
 /**
@@ -48,14 +27,28 @@ export async function readGroups(
   filter?: InventoryFilter,
 ): Promise<{ kind: 'groups'; groups: InventoryGroupRow[] } | NeedsFilter | { kind: 'changing' }> {
   for (let walk = 0; walk < WALKS; walk += 1) {
-    const answer = await pageGroups(ask, {
+    const answer = await readPages(ask, {
       type: 'inventory.groups',
       accountIds: [...accountIds],
-      pageSize: Number.POSITIVE_INFINITY,
+      pageSize: LARGEST_PAGE,
       ...(filter && { filter }),
     });
-    if (answer.kind === 'needs-filter') return answer;
-    if (answer.kind === 'page') return { kind: 'groups', groups: answer.rows };
+    if (answer.kind !== 'stale-page') return answer;
   }
   return { kind: 'changing' };
+}
+
+async function readPages(
+  ask: AskGroups,
+  command: CommandOf<'inventory.groups'>,
+): Promise<{ kind: 'groups'; groups: InventoryGroupRow[] } | NeedsFilter | StalePage> {
+  const groups: InventoryGroupRow[] = [];
+  let cursor: string | null = null;
+  do {
+    const page: GroupsAnswer = await ask({ ...command, ...(cursor && { cursor }) });
+    if (page.kind !== 'page') return page;
+    groups.push(...page.rows);
+    cursor = page.nextCursor;
+  } while (cursor);
+  return { kind: 'groups', groups };
 }

@@ -4,7 +4,7 @@ import type { InventoryGroupRow } from '#shared/answers/inventory.ts';
 import type { Page } from '#shared/answers/page.ts';
 import { withAccessories } from './accessories.ts';
 import { HoldingsCounts } from './counts.ts';
-import { type AskGroups, pageGroups } from './groups.ts';
+import type { AskGroups } from './groups.ts';
 import { nameOrder } from './name-order.ts';
 
 const group = (matchKey: string, quantity = 1, minWear: number | null = null) => ({
@@ -135,33 +135,6 @@ describe('counts of what accounts hold', () => {
     expect(holdings.asked).toBe(5);
     await Promise.all(read);
   });
-});
-
-test('a page of more kinds than the engine answers at once is put together', async () => {
-  holdings.groups = [...'abcdefg'].map((key) => group(key));
-  const sizes: (number | undefined)[] = [];
-  const ask: AskGroups = (command) => {
-    sizes.push(command.pageSize);
-    return holdings.ask(command);
-  };
-  const read = async (pageSize: number, cursor?: string) => {
-    const accountIds = ['ada'];
-    const answer = await pageGroups(ask, {
-      type: 'inventory.groups',
-      accountIds,
-      pageSize,
-      cursor,
-    });
-    if (answer.kind !== 'page') return answer.kind;
-    return [answer.rows.map(({ matchKey }) => matchKey).join(''), answer.nextCursor];
-  };
-  expect(await read(1000)).toEqual(['abcdefg', null]);
-  expect(sizes).toEqual([250, 250, 250, 250]);
-  expect(await read(253)).toEqual(['abcdefg', null]);
-  expect(sizes.slice(4)).toEqual([250, 250, 249, 247]);
-  expect(await read(250, '4')).toEqual(['ef', '6']);
-  holdings.moves = 1;
-  expect(await read(1000)).toBe('stale-page');
 });
 
 describe('the order of names', () => {

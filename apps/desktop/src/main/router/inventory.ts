@@ -2,7 +2,6 @@ import { resolveFilter } from '#catalogue/filters/filters.ts';
 import { enrich, type UnnamedRow } from '#catalogue/naming/rows.ts';
 import type { CommandOf, InventoryFilter } from '#shared/commands/types.ts';
 import { describeAccessories, withAccessories } from '../holdings/accessories.ts';
-import { pageGroups } from '../holdings/groups.ts';
 import { nameOrder } from '../holdings/name-order.ts';
 import { priceOrder } from '../market/pricing.ts';
 import type { Answers } from './answers.ts';
@@ -47,7 +46,7 @@ export function inventoryAnswers(services: ShellServices) {
       return changeRows(answer, (rows) => describeItems(services, rows));
     },
     'inventory.groups': async (command) =>
-      changeRows(await pageGroups(ask, resolved(command)), (rows) => {
+      changeRows(await engineHost.invoke(resolved(command)), (rows) => {
         lookUpMisses();
         return rows.map((row) => enrich(catalogue, row));
       }),
