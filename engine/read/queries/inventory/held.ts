@@ -5,7 +5,13 @@ import { sql } from '#engine/db/sql.ts';
 import type { ListingVenue } from '#shared/answers/listings.ts';
 import { listedUnitsSql, standingListings } from '../listings/standing.ts';
 import { rowsOf, valuesOf } from '../query.ts';
-import { cannotTradeUnitSql, queryUnits, type UnitSelection, unitsSql } from './units.ts';
+import {
+  cannotTradeUnitSql,
+  heldBackSql,
+  queryUnits,
+  type UnitSelection,
+  unitsSql,
+} from './units.ts';
 
 /** What sums and the usual searches need to know of a unit. */
 export interface HeldUnit {
@@ -22,6 +28,11 @@ export interface HeldUnit {
   /** Its buyer has paid for it, and it is still to be delivered. */
   soldOnCsfloat: boolean;
   cannotTrade: boolean;
+  /** Until then the market's lock and the protection of its last trade keep it. */
+  tradableAfter: string | null;
+  protectedUntil: string | null;
+  /** Steam Community called its asset untradable after both had ended. */
+  heldBack: boolean;
   /** What Steam Community says of its asset; null when it has not said. */
   marketable: 0 | 1 | null;
 }
@@ -88,6 +99,8 @@ const SOLD = sql`
     AND sale.seller_steam_id = (SELECT steam_id64 FROM account WHERE id = sale.account_id)
 `;
 
+const HELD_BACK_HERE = sql`WITH scope AS (SELECT ? AS account_id) ${heldBackSql}`;
+
 /** Few units are listed, and of few Steam Community says anything, so both are gathered first. */
 function toldByVenues(record: RecordConnection, accountId: string) {
   const listedOn = (venue: ListingVenue) => {
@@ -100,6 +113,7 @@ function toldByVenues(record: RecordConnection, accountId: string) {
     steam: listedOn('STEAM'),
     csfloat: listedOn('CSFLOAT'),
     sold: new Set(valuesOf<number>(record, { sql: SOLD, params: [accountId] })),
+    heldBack: new Set(valuesOf<number>(record, { sql: HELD_BACK_HERE, params: [accountId] })),
     marketable: new Map(evidence.map(({ number, marketable }) => [number, marketable])),
   };
 }
@@ -109,16 +123,20 @@ const UNITS = sql`
     item.paint_index AS paintIndex, item.quality, ${unitsSql} AS quantity,
     item.unit_kind = 'individual' AS isIndividual, item.location = 'MAIN' AS isInMain,
     item.casket_id AS casketId, item.paint_wear AS wear, item.paint_seed AS seed,
-    ${cannotTradeUnitSql} AS cannotTrade
+    ${cannotTradeUnitSql} AS cannotTrade, item.tradable_after AS tradableAfter,
+    item.trade_protected_until AS protectedUntil
   FROM json_each(?) AS wanted CROSS JOIN item ON item.rowid = wanted.value
 `;
 
 type UnitRow = Omit<HeldKind, 'units'> &
-  Pick<HeldUnit, 'number' | 'quantity' | 'casketId' | 'wear' | 'seed'> &
+  Pick<
+    HeldUnit,
+    'number' | 'quantity' | 'casketId' | 'wear' | 'seed' | 'tradableAfter' | 'protectedUntil'
+  > &
   Record<'isIndividual' | 'isInMain' | 'cannotTrade', 0 | 1>;
 
 function unitOf(row: UnitRow, told: ReturnType<typeof toldByVenues>): HeldUnit {
-  const { number, quantity, casketId, wear, seed } = row;
+  const { number, quantity, casketId, wear, seed, tradableAfter, protectedUntil } = row;
   return {
     number,
     quantity,
@@ -131,6 +149,9 @@ function unitOf(row: UnitRow, told: ReturnType<typeof toldByVenues>): HeldUnit {
     listedOnCsfloat: told.csfloat.has(number),
     soldOnCsfloat: told.sold.has(number),
     cannotTrade: row.cannotTrade === 1,
+    tradableAfter,
+    protectedUntil,
+    heldBack: told.heldBack.has(number),
     marketable: told.marketable.get(number) ?? null,
   };
 }

@@ -5,23 +5,23 @@ import { hasInventoryFilter, hasWearFilter } from './units.ts';
 type WearBand = NonNullable<InventoryFilter['wearBands']>[number];
 
 /** Answers those of the units that a filter lets through. */
-type Sieve = (kinds: readonly HeldKind[]) => HeldKind[];
-
-/** A filter can name most of the catalogue, so its sieve is made once for all accounts. */
-const sieves = new WeakMap<InventoryFilter, Sieve>();
+export type Sieve = (kinds: readonly HeldKind[]) => HeldKind[];
 
 /**
  * The filter as a sieve, or null when it asks for something that only the record can tell. It has to
  * agree with `selectUnits`.
  */
-export function sieveOf(filter: InventoryFilter): Sieve | null {
-  const { location, casketId, listed, matchKeys, minWear, maxWear, paintSeed, wearBands, ...rest } =
+export function sieveOf(filter: InventoryFilter, now: string): Sieve | null {
+  const { location, casketId, listed, matchKeys, minWear, maxWear, paintSeed, wearBands, ...more } =
     filter;
+  const { tradableOnly, lock, excludeMatchKeys, excludeCannotTrade, ...rest } = more;
   if (hasInventoryFilter(rest)) return null;
-  const known = sieves.get(filter);
-  if (known) return known;
 
   const individualOnly = hasWearFilter(filter);
+  const lockOf = ({ tradableAfter, protectedUntil }: HeldUnit) => {
+    if (protectedUntil !== null && protectedUntil > now) return 'trade';
+    return tradableAfter !== null && tradableAfter > now ? 'market' : undefined;
+  };
   const passes = (unit: HeldUnit) =>
     (location === undefined || unit.location === location) &&
     (casketId === undefined || unit.casketId === casketId) &&
@@ -29,17 +29,22 @@ export function sieveOf(filter: InventoryFilter): Sieve | null {
     (!individualOnly || unit.isIndividual) &&
     (minWear === undefined || (unit.wear !== null && unit.wear >= minWear)) &&
     (maxWear === undefined || (unit.wear !== null && unit.wear <= maxWear)) &&
-    (paintSeed === undefined || unit.seed === paintSeed);
+    (paintSeed === undefined || unit.seed === paintSeed) &&
+    (!excludeCannotTrade || !unit.cannotTrade) &&
+    (!tradableOnly || !(unit.cannotTrade || unit.heldBack || lockOf(unit))) &&
+    (lock === undefined || lockOf(unit) === lock);
   const named = matchKeys && new Set(matchKeys);
+  const excluded = new Set(excludeMatchKeys);
   const bands = wearBands && bandsByKind(wearBands);
 
-  const sieve = keeping(({ matchKey, units }) => {
+  return keeping(({ matchKey, units }) => {
     if (named && !named.has(matchKey)) return [];
-    const passed = units.filter(passes);
+    const passing = units.filter(passes);
+    const passed = excluded.has(matchKey)
+      ? passing.filter(({ marketable }) => marketable === 1)
+      : passing;
     return bands ? passed.filter(liesIn(bands.get(matchKey) ?? [])) : passed;
   });
-  sieves.set(filter, sieve);
-  return sieve;
 }
 
 /** Lets the units with those row numbers through. */

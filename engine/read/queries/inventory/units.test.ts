@@ -162,6 +162,13 @@ test.each<[InventoryFilter, string[]]>([
     { wearBands: [{ matchKeys: [rifle], minWear: 0, maxWear: 1 }], listed: true },
     ['csfloat', 'listed'],
   ],
+  [
+    {
+      wearBands: [{ matchKeys: [rifle, glove], minWear: 0.2, maxWear: 1 }],
+      excludeMatchKeys: [rifle],
+    },
+    ['heldBack'],
+  ],
   [{ wearBands: [] }, []],
   [{ wearBands: [{ matchKeys: [], minWear: 0, maxWear: 1 }] }, []],
   [{ applied: [{ slot: 'charm-slot' }] }, ['charm']],

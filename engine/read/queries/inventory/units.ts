@@ -53,7 +53,7 @@ const marketableSql = sql`(
  * The units whose asset Steam Community still called untradable in a walk begun after both locks had
  * ended. It says so of few, so those are gathered first.
  */
-const HELD_BACK = sql`
+export const heldBackSql = sql`
   SELECT unit.rowid
   FROM scope CROSS JOIN asset_evidence AS evidence
     ON evidence.account_id = scope.account_id
@@ -135,7 +135,7 @@ export function selectUnits(
   const protectedNow = sql`IFNULL(item.trade_protected_until, '') > ?`;
   if (filter.tradableOnly) {
     where(sql`NOT ${marketLocked} AND NOT ${protectedNow}`, now, now);
-    where(sql`NOT ${cannotTradeUnitSql} AND item.rowid NOT IN (${HELD_BACK})`);
+    where(sql`NOT ${cannotTradeUnitSql} AND item.rowid NOT IN (${heldBackSql})`);
   }
   if (filter.lock === 'market') where(sql`${marketLocked} AND NOT ${protectedNow}`, now, now);
   if (filter.lock === 'trade') where(protectedNow, now);
