@@ -135,6 +135,21 @@ describe('a walk', () => {
     expect(rowsOf(record, 'SELECT * FROM item_accessory')).toEqual([]);
   });
 
+  test.each([
+    ['nothing new', [{}, {}], false],
+    ['another lock', [{ tradableAfter: '2026-03-09T00:00:00.000Z' }, {}], true],
+    ['a name tag', [{ attributes: [{ defIndex: 111, value: 1 }] }, {}], true],
+    ['one unit less', [{}], true],
+    ['one unit more', [{}, {}, {}], true],
+  ])('that shows %s makes open pages stale only if that is news', (_shown, changes, isNews) => {
+    const shown = (all: object[]) => all.map((change, id) => ({ ...skin(String(id)), ...change }));
+    walk(read(), ...shown([{}, {}]));
+    const before = revisionMarks(record, ['anna']);
+    walk(read(), ...shown(changes));
+    if (isNews) expect(revisionMarks(record, ['anna'])).not.toEqual(before);
+    else expect(revisionMarks(record, ['anna'])).toEqual(before);
+  });
+
   test('of older news is only noted as having seen the unit', () => {
     walk(read('anna', 0, 7), skin('1'));
     const old = read('anna', 1000, 6);

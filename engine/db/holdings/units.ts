@@ -25,6 +25,8 @@ interface Sighting {
   location: 'MAIN' | 'CASKET';
   casketId: string | null;
   placing: Map<number, ObservationRow | undefined>;
+  /** Whether it showed anything that the record did not say yet. Most walks show nothing new. */
+  hasNews: boolean;
 }
 
 function sightingOf(
@@ -44,6 +46,7 @@ function sightingOf(
     location,
     casketId: location === 'CASKET' ? casketId : null,
     placing: new Map(),
+    hasNews: false,
   };
 }
 
@@ -128,9 +131,16 @@ function storeKnown(
     known.group_key === groupKey &&
     known.location === location &&
     known.casket_id === casketId;
+  const [quantity, attributes, tradableAfter, protectedUntil] = state;
+  sighting.hasNews ||=
+    !stayed ||
+    known.quantity !== quantity ||
+    known.attributes_json !== attributes ||
+    known.tradable_after !== tradableAfter ||
+    known.trade_protected_until !== protectedUntil;
   if (stayed) record.statement(STAYED).run(...state, localId);
   else record.statement(CHANGED).run(...place, ...state, localId);
-  if (known.attributes_json === state[1]) confirmAccessories(record, known, read.id);
+  if (known.attributes_json === attributes) confirmAccessories(record, known, read.id);
   else replaceAccessories(record, accountId, localId, item, read.id);
   return localId;
 }
@@ -138,6 +148,7 @@ function storeKnown(
 /** Stores a unit whose asset was never seen before, and answers its local id. */
 function storeNew(record: RecordConnection, sighting: Sighting, item: GcItem): string {
   const { accountId, read } = sighting;
+  sighting.hasNews = true;
   const rowId = randomUUID();
   const individual = isIndividualUnit(item);
   const stableKey = stableKeyOf(item);
@@ -179,7 +190,7 @@ export function upsertUnit(
   return record.transaction(() => {
     const sighting = sightingOf(record, accountId, observationId, location, casketId);
     const localId = storeKnown(record, sighting, item) ?? storeNew(record, sighting, item);
-    touch(record, accountId, 'item');
+    if (sighting.hasNews) touch(record, accountId, 'item');
     return localId;
   });
 }
@@ -203,7 +214,7 @@ export function replaceUnits(
     // Before what is new is stored, so that an item which got a new asset id is found again.
     if (sweep) sweepUnseen(record, sighting);
     for (const item of arrived) storeNew(record, sighting, item);
-    touch(record, accountId, 'item');
+    if (sighting.hasNews) touch(record, accountId, 'item');
   });
 }
 
@@ -237,5 +248,6 @@ export function missUnit(
     if (wasTradedAway(record, localId)) setEndReason(record, accountId, localId, 'traded');
     const read = observation(record, accountId, observationId);
     if (read !== undefined) linkVanished(record, accountId, localId, read);
+    touch(record, accountId, 'item');
   });
 }
