@@ -27,8 +27,8 @@ interface InventoryGroupsProps extends HoldingsViewProps {
 export function InventoryGroups(props: InventoryGroupsProps) {
   const { queryScope, filter, revision, order, isFiltered, openKey, onRead } = props;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another revision reads anew
-  const load = useCallback(() => {
-    onRead();
+  const load = useCallback(async () => {
+    await onRead();
     return readGroups(queryScope, filter, order);
   }, [queryScope, filter, order, revision, onRead]);
   const toggle = useLatest((group: GroupRow) => {

@@ -82,8 +82,11 @@ test('the list says when it is old, and stands still until it is read again', as
   shell.answer(held('another was sold'));
   shell.notify('north_desk', 'steam-market');
   await expect.poll(() => shell.sent('portfolio.read').length).toBe(before + 3);
+  // A list from before that answer could lack a change that the answer knows.
+  expect(shell.sent('inventory.groups')).toHaveLength(reads + 1);
   answer();
   await page.waitForSelector('.list-foot ::-p-text(Changed since)');
+  expect(shell.sent('inventory.groups')).toHaveLength(reads + 2);
 });
 
 test('above a thousand rows the selection is frozen after one page', async () => {

@@ -56,8 +56,8 @@ export function InventoryTiles({
   const anchor = useRef<string | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another revision reads anew
   const load = useCallback(
-    (cursor?: string) => {
-      if (!cursor) onRead();
+    async (cursor?: string) => {
+      if (!cursor) await onRead();
       return invoke({
         type: 'inventory.page',
         accountIds: [...queryScope],

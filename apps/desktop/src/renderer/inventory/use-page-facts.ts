@@ -76,21 +76,23 @@ export function useFirstLook(
 /**
  * Whether what the accounts hold has changed since their list was read: it stands still under a
  * trader's hand, and shows an item that was sold meanwhile as if it were there. Call the second
- * part as a read begins.
+ * part as a read begins, and wait for it: what they hold is looked up first, so that no change
+ * after the read can pass for one before it.
  */
 export function useChangedSince(
   accountIds: readonly string[],
-): [isOld: boolean, onRead: () => void] {
+): [isOld: boolean, onRead: () => Promise<unknown>] {
   const [isOld, setIsOld] = useState(false);
   const ask = useCallback(async () => {
     const rows = await engine.readPortfolio(accountIds);
     return rows.map(({ itemsRevision }) => itemsRevision).join();
   }, [accountIds]);
-  /** What they held as the list was read; a notice may come before that is answered. */
+  /** What they held before the list was read; a notice may come before that is answered. */
   const asRead = useRef<Promise<string | null>>(Promise.resolve(null));
   const onRead = useCallback(() => {
     asRead.current = ask().catch(() => null);
     setIsOld(false);
+    return asRead.current;
   }, [ask]);
   useEffect(() => {
     const compare = merged(async () => {

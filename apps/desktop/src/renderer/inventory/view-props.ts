@@ -17,7 +17,7 @@ export interface HoldingsViewProps {
   /** Another value reads the list anew: new names may put items in another order. */
   revision: string;
   /** Called as a read of the list begins. */
-  onRead: () => void;
+  onRead: () => Promise<unknown>;
   /** What the accounts hold has changed since then. */
   isOld: boolean;
   /** Told how much a read found in all. */
