@@ -5,6 +5,7 @@ import { ViewBoundary } from './kit/view-boundary.tsx';
 import { startAppearance } from './lib/appearance/store.ts';
 import { startCurrency } from './lib/money/currency.ts';
 import { startTime } from './lib/time/zone.ts';
+import { startStaged } from './markets/workspace/staged.ts';
 
 // `npm run window` opens the page in an ordinary browser, where no shell answers.
 if (import.meta.env.DEV && !window.trading) await import('./testing/window.ts');
@@ -12,8 +13,8 @@ if (import.meta.env.DEV && !window.trading) await import('./testing/window.ts');
 const root = document.getElementById('root');
 if (!root) throw new Error('Renderer root element is missing');
 
-// Nothing is drawn before its theme, its currency and its time zone are known.
-await Promise.all([startAppearance(), startCurrency(), startTime()]);
+// Nothing is drawn before its theme, its currency, its time zone and what is staged are known.
+await Promise.all([startAppearance(), startCurrency(), startTime(), startStaged()]);
 createRoot(root).render(
   <ViewBoundary help={<LastResort />}>
     <App />

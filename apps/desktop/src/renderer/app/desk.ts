@@ -201,7 +201,7 @@ export class Desk extends DeskStore {
       throw new Error(result.error);
     }
     forgetDismissedSuspension(accountId);
-    keepStagedBut(accountId);
+    await keepStagedBut(accountId);
     location.reload();
   }
 

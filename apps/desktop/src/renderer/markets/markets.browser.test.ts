@@ -144,6 +144,16 @@ test('an account that is reset takes what it has staged along, and leaves what o
   await press(page, '.button::-p-text(Reset data…)');
   await page.waitForSelector('[role=dialog] ::-p-text(1 staged listing of this account goes)');
   await page.locator('[role=dialog] input').fill('north_desk');
+  // Thousands of rows are more than fits in here, so a row has to do without.
+  await page.evaluate(() => {
+    for (let size = 2 ** 22; size > 32; size /= 2) {
+      try {
+        sessionStorage.setItem(`${size}`, 'x'.repeat(size));
+      } catch {
+        // So much is not left.
+      }
+    }
+  });
   await Promise.all([page.waitForNavigation(), page.keyboard.press('Enter')]);
   await press(page, '.workspace-pill');
   await shows(page, '.dock-fold .hint', ['1 listing staged']);

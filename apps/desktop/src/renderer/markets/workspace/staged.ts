@@ -5,27 +5,31 @@ const KEPT = 'kestrova.staged';
 
 type Rows = Record<'listing' | 'reprice', readonly WorkspaceRow[]>;
 
-/** What the window kept for itself before it was loaded anew. */
-function takeKept(): Partial<Rows> {
+/** The window's two workspaces. */
+export const staged = {
+  listing: createStore<WorkspaceState>(EMPTY),
+  reprice: createStore<WorkspaceState>(EMPTY),
+};
+
+/** Takes back what the window kept for itself before it was loaded anew. */
+export async function startStaged(): Promise<void> {
   try {
-    const kept = sessionStorage.getItem(KEPT);
+    // Most starts find nothing, and look no further.
+    if (sessionStorage.getItem(KEPT) === null) return;
     sessionStorage.removeItem(KEPT);
-    return kept === null ? {} : JSON.parse(kept);
+    const kept = await caches.match(`/${KEPT}`);
+    if (!kept) return;
+    const { listing, reprice }: Rows = await kept.json();
+    staged.listing.publish({ ...EMPTY, rows: listing });
+    staged.reprice.publish({ ...EMPTY, rows: reprice });
+    await caches.delete(KEPT);
   } catch {
-    return {};
+    // There is nothing to take back.
   }
 }
 
-const { listing = [], reprice = [] } = takeKept();
-
-/** The window's two workspaces. */
-export const staged = {
-  listing: createStore<WorkspaceState>({ ...EMPTY, rows: listing }),
-  reprice: createStore<WorkspaceState>({ ...EMPTY, rows: reprice }),
-};
-
 /** Keeps what other accounts have staged while the window is loaded anew without this one. */
-export function keepStagedBut(accountId: string): void {
+export async function keepStagedBut(accountId: string): Promise<void> {
   const others = ({ rows }: WorkspaceState) =>
     rows.filter((row) => isShown(row) && row.entry.accountId !== accountId);
   const kept: Rows = {
@@ -33,9 +37,12 @@ export function keepStagedBut(accountId: string): void {
     reprice: others(staged.reprice.read()),
   };
   try {
-    sessionStorage.setItem(KEPT, JSON.stringify(kept));
+    // Thousands of rows are more than the session's own storage takes, which only says that they are there.
+    const cache = await caches.open(KEPT);
+    await cache.put(`/${KEPT}`, new Response(JSON.stringify(kept)));
+    sessionStorage.setItem(KEPT, 'kept');
   } catch {
-    // There is more than a browser stores, or it stores nothing. The account has gone already.
+    // The browser stores nothing. The account has gone already.
   }
 }
 
