@@ -81,16 +81,28 @@ interface SelectProps {
   label: string;
   disabled?: boolean;
   className?: string;
+  /** Told before the list can open, in time to bring its choices. */
+  onApproach?: () => void;
   children: ReactNode;
 }
 
-export function Select({ value, onChange, label, disabled, className, children }: SelectProps) {
+export function Select({
+  value,
+  onChange,
+  label,
+  disabled,
+  className,
+  onApproach,
+  children,
+}: SelectProps) {
   return (
     <span className={className ? `select ${className}` : 'select'}>
       <select
         value={value}
         aria-label={label}
         disabled={disabled}
+        onPointerEnter={onApproach}
+        onFocus={onApproach}
         onChange={(event) => onChange(event.target.value)}
       >
         {children}

@@ -8,6 +8,8 @@ interface SavedSelectProps {
   /** Something else is being saved. */
   disabled: boolean;
   onSave: (value: string) => Promise<void>;
+  onApproach?: () => void;
+  className?: string;
   children: ReactNode;
 }
 

@@ -69,6 +69,8 @@ test('a stored time zone that the browser does not list is still the one shown',
   await shell.invoke({ type: 'settings.time', ...{ time: { zone: 'US/Hawaii' } } });
   const page = await openSettings(shell);
   await reads(page, 'US/Hawaii (UTC−10)', '[aria-label="Time zone"] :checked');
+  // The choices wait until somebody comes for them.
+  await page.hover('[aria-label="Time zone"]');
   await page.select('[aria-label="Time zone"]', 'UTC');
   await reads(page, 'UTC (UTC)', '.caption');
   // Each letter typed on a closed list is a choice of its own.

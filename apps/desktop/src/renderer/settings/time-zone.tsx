@@ -1,4 +1,4 @@
-import { memo, useDeferredValue, useEffect, useState } from 'react';
+import { memo, useEffect, useState } from 'react';
 import { Caption } from '../kit/marks.tsx';
 import { Panel, PanelHeader } from '../kit/panels.tsx';
 import { OutcomeNotice, useTask } from '../kit/task.tsx';
@@ -35,7 +35,6 @@ export function utcOffsetLabel(zone: string, at = new Date()): string {
 
 const withOffset = (zone: string) => `${zone} (${utcOffsetLabel(zone)})`;
 
-const NO_ZONES: readonly string[] = [];
 const ZONES_AT_ONCE = 20;
 
 /** Reckoned bit by bit: hundreds of new formatters at once would hold up the page. */
@@ -56,9 +55,13 @@ function useOffsets(zones: readonly string[]): ReadonlyMap<string, string> {
   return offsets;
 }
 
+interface ZoneOptionsProps {
+  zones: readonly string[];
+  offsets: ReadonlyMap<string, string>;
+}
+
 /** A list finds what is typed by its first letters, and people type the city. */
-const ZoneOptions = memo(function ZoneOptions({ zones }: { zones: readonly string[] }) {
-  const offsets = useOffsets(zones);
+const ZoneOptions = memo(function ZoneOptions({ zones, offsets }: ZoneOptionsProps) {
   const option = (zone: string, name: string) => (
     <option key={zone} value={zone}>
       {name + (offsets.get(zone) ?? '')}
@@ -79,9 +82,10 @@ const ZoneOptions = memo(function ZoneOptions({ zones }: { zones: readonly strin
 export function TimeZonePanel() {
   const { settings, resolved, system } = useTimeZone();
   const task = useTask();
-  const [all] = useState(timeZones);
-  // The page opens first, and its hundreds of choices follow.
-  const zones = useDeferredValue(all, NO_ZONES);
+  const [zones] = useState(timeZones);
+  const offsets = useOffsets(zones);
+  // Hundreds of choices would hold up the page, so they wait until somebody comes for them.
+  const [isWanted, setIsWanted] = useState(false);
   const { zone: stored } = settings;
   return (
     <Panel>
@@ -91,8 +95,10 @@ export function TimeZonePanel() {
           Show dates and times in
           <SavedSelect
             label="Time zone"
+            className="time-zones"
             value={stored ?? SYSTEM}
             disabled={task.busy}
+            onApproach={() => setIsWanted(true)}
             onSave={(zone) =>
               task.run(() => chooseTimeZone(zone === SYSTEM ? null : zone), {
                 failed: 'The time zone could not be saved: ',
@@ -101,10 +107,10 @@ export function TimeZonePanel() {
           >
             <option value={SYSTEM}>{`Match ${systemName()} · ${withOffset(system)}`}</option>
             {/* A browser lists one name of each zone, and another may be stored. */}
-            {stored && !zones.includes(stored) && (
+            {stored && !(isWanted && zones.includes(stored)) && (
               <option value={stored}>{withOffset(stored)}</option>
             )}
-            <ZoneOptions zones={zones} />
+            {isWanted && <ZoneOptions zones={zones} offsets={offsets} />}
           </SavedSelect>
         </div>
         <Caption icon="clock">
