@@ -1,3 +1,4 @@
+import { askedLongAgo } from '#engine/db/orders/asked-long-ago.ts';
 import { accountRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
@@ -58,12 +59,17 @@ export async function sendQueued(
 ): Promise<WakeAtMs> {
   let wakeAtMs = NEVER;
   for (const hop of context.steps.openOf(accountId, kinds, kinds)) {
-    if (actionOf(context, hop)?.state !== 'READY') continue;
+    const action = actionOf(context, hop);
+    if (action?.state !== 'READY') continue;
     const change = changeOf(hop);
     const execute = async () => {
+      const restsUntilMs = putOffUntilMs(context, action);
+      if (restsUntilMs !== NEVER) return restsUntilMs;
       const turn = await context.locks.run(accountId, () => send(context, passes, hop, change));
       if (turn === 'sent') await change.sent?.();
-      return turn === 'unread' ? nowMsOf(context) + HELD_ASKS_AGAIN_MS : NEVER;
+      return turn === 'unread'
+        ? nowMsOf(context) + HELD_ASKS_AGAIN_MS
+        : putOffUntilMs(context, action);
     };
     const againAtMs = await passes.attempt(accountId, execute, { operationId: hop.id });
     if (passes.stopped) return NEVER;
@@ -72,6 +78,12 @@ export async function sendQueued(
     wakeAtMs = Math.min(wakeAtMs, againAtMs, breaker.resetsAtMs() ?? NEVER);
   }
   return wakeAtMs;
+}
+
+/** When CSFloat wants to be asked for the change again, where it would not look at it yet. */
+function putOffUntilMs(context: CsfloatContext, { id }: ActionRow): WakeAtMs {
+  const untilMs = Date.parse(context.database.latestAttempt(id)?.retry_after ?? '');
+  return untilMs > nowMsOf(context) ? untilMs : NEVER;
 }
 
 /** The key is good, and CSFloat is only busy or away. */
@@ -112,6 +124,11 @@ async function send(
     await readEvidence(context, accountId, change);
     const action = readyActionOf(context, hop.id);
     if (action === undefined || mustWait() || isHeldBack(context, accountId)) break;
+    const tooOld = outdatedPriceOf(context, hop);
+    if (tooOld !== null) {
+      failChange(context, hop, action, { error: tooOld, reason: tooOld });
+      break;
+    }
     try {
       const record = (answer: MutationAnswer) => change.record(answer, action);
       await runMutation(context, action, () => change.send(credentialRef), { validate, record });
@@ -129,6 +146,12 @@ async function send(
     }
   }
   return 'not-sent';
+}
+
+/** Why a change waited too long for its price to be meant still; a cancel has none. */
+export function outdatedPriceOf({ now }: CsfloatContext, hop: StepRow): string | null {
+  const isCancel = hop.kind === 'CSFLOAT_CANCEL' || hop.kind === 'CSFLOAT_BUY_ORDER_CANCEL';
+  return isCancel ? null : askedLongAgo(hop.created_at, now());
 }
 
 function readyActionOf(context: CsfloatContext, hopId: string): ActionRow | undefined {
@@ -151,16 +174,27 @@ async function readEvidence(
   }
 }
 
-/** A refusal ends the hop; after any other answer only a read can tell. */
+/**
+ * A refusal ends the hop, unless CSFloat would take the same later: then it is sent again. After any
+ * other answer only a read can tell.
+ */
 export function followAnswer(
-  { steps, now }: CsfloatContext,
+  context: CsfloatContext,
   hop: StepRow,
+  action: ActionRow,
   answer: MutationAnswer,
 ): void {
-  if (answer.kind === 'DEFINITIVELY_REJECTED') {
-    steps.end(hop, { state: 'FAILED', reason: maskSecrets(answer.reason) }, now());
-  } else {
+  const { database, steps, now } = context;
+  if (answer.kind !== 'DEFINITIVELY_REJECTED') {
     steps.setState(hop.id, 'AWAITING_OBSERVATION', now());
+    return;
+  }
+  const reason = maskSecrets(answer.reason);
+  if (answer.retryAfterMs !== undefined) database.reviveRefusedAction(action.id, now());
+  if (database.action(action.id)?.state === 'READY') {
+    steps.update(hop.id, { state: 'RETRYING', reason }, now());
+  } else {
+    steps.end(hop, { state: 'FAILED', reason }, now());
   }
 }
 

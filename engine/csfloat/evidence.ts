@@ -19,6 +19,9 @@ export const evidenceMaxAgeMs = 4 * 60_000;
 /** By so much CSFloat's clock may lag behind ours. */
 const createdAfterSlackMs = 60_000;
 
+/** A request runs for half a minute at most, and CSFloat may act on it for as long again. */
+const LANDS_WITHIN_MS = 60_000;
+
 export const listingRef = (id: string): SurfaceRef => ({
   surface: 'csfloat-listing',
   scope: { kind: 'item', id },
@@ -77,6 +80,23 @@ export function readStale(
   return readAll(context, accountId, staleOf(context, accountId, surfaces), priority);
 }
 
+/**
+ * Whether a read without the effect of a change shows that there is none. Taken for proof too early,
+ * an item would be free while CSFloat is about to list it.
+ */
+export function provesAbsence(
+  { database }: CsfloatContext,
+  action: ActionRow,
+  read: ObservationRow,
+): boolean {
+  const attempt = database.latestAttempt(action.id);
+  if (attempt === undefined || !provesAction(database, action, read, true)) return false;
+  const { outcome, started_at: sentAt } = attempt;
+  // A read that is dated before the attempt is from after the clock was set back.
+  const isLater = read.started_at < sentAt || read.started_at >= later(sentAt, LANDS_WITHIN_MS);
+  return outcome === 'SUBMITTED' || isLater;
+}
+
 /** Where a new listing or buy order would stand, unless it was traded away at once. */
 type Book = 'csfloat-stall' | 'csfloat-buy-orders';
 
@@ -85,22 +105,23 @@ type Book = 'csfloat-stall' | 'csfloat-buy-orders';
  * order could be. The other way round, a sale between the two reads would show in neither.
  */
 export function absenceProof(
-  { database }: CsfloatContext,
+  context: CsfloatContext,
   action: ActionRow,
   book: Book,
 ): ObservationRow | undefined {
+  const { database } = context;
   const shown = database.latestCompleteObservation(action.account_id, book);
   const trades = database.latestCompleteObservation(action.account_id, 'csfloat-trades');
-  if (!shown || !trades || !provesAction(database, action, shown, true)) return undefined;
+  if (!shown || !trades || !provesAbsence(context, action, shown)) return undefined;
   return trades.id > shown.id && trades.started_at >= shown.finished_at ? trades : undefined;
 }
 
 /** The reads that `absenceProof` waits for, as far as they can be asked for yet. */
-export function absenceWalks({ database }: CsfloatContext, action: ActionRow, book: Book) {
-  const startedAfter = actionAnsweredAt(database, action);
-  const shown = database.latestCompleteObservation(action.account_id, book);
+export function absenceWalks(context: CsfloatContext, action: ActionRow, book: Book) {
+  const startedAfter = actionAnsweredAt(context.database, action);
+  const shown = context.database.latestCompleteObservation(action.account_id, book);
   const walks = [{ ref: accountRef(book), startedAfter }];
-  if (!shown || !provesAction(database, action, shown, true)) return walks;
+  if (!shown || !provesAbsence(context, action, shown)) return walks;
   return [...walks, { ref: accountRef('csfloat-trades'), startedAfter: shown.finished_at }];
 }
 

@@ -37,9 +37,11 @@ export interface Gate {
 /**
  * Nothing happens, and the answer never comes (`lost`), is 429 (`limited`), 502 (`down`), or what
  * the same reader was told last time (`old`). Or it happens, and the answer never comes (`silent`),
- * comes after everyone stopped waiting (`late`), breaks off (`cut`), or is 502 (`garbled`).
+ * comes after everyone stopped waiting (`late`), breaks off (`cut`), or is 502 (`garbled`). Or it
+ * happens only once everyone has stopped waiting (`slow`).
  */
-export type WebFault = 'lost' | 'limited' | 'down' | 'old' | 'silent' | 'late' | 'cut' | 'garbled';
+export type WebFault =
+  'lost' | 'limited' | 'down' | 'old' | 'silent' | 'late' | 'slow' | 'cut' | 'garbled';
 
 export interface HeardRequest extends RouteRequest {
   route: string;
@@ -47,6 +49,7 @@ export interface HeardRequest extends RouteRequest {
 }
 
 const LATE_MS = 90_000;
+const SLOW_MS = 45_000;
 const BAD_GATEWAY = '<html><body><h1>502 Bad Gateway</h1></body></html>';
 
 export function json(value: unknown, status = 200, headers: HeadersInit = {}): WireResponse {
@@ -154,12 +157,14 @@ export class SimulatedWeb {
     const fate = index < 0 ? this.misfortune(route) : this.arranged.splice(index, 1)[0]?.fate;
     await this.clock.sleep(this.latencyMs / 2);
     if (fate === 'limited') gate?.shutOut(route.name);
+    if (fate === 'slow') await this.clock.sleep(SLOW_MS);
     const given = typeof fate === 'object' ? fate : this.answer(route, request, fate);
     const answer = given && (gate?.dressed(request, given) ?? given);
     await this.clock.sleep(fate === 'late' ? LATE_MS : this.latencyMs / 2);
     if (fate === 'cut') throw lineError('ECONNRESET');
     if (fate === 'garbled') return page(BAD_GATEWAY, 502);
-    return answer === null || fate === 'silent' ? new Promise(() => {}) : answer;
+    const isUnheard = answer === null || fate === 'silent' || fate === 'slow';
+    return isUnheard ? new Promise(() => {}) : answer;
   }
 
   private answer(route: Route, request: RouteRequest, fault?: WebFault): WireResponse | null {

@@ -86,6 +86,13 @@ test.each([
   expect(heard).toHaveLength(1);
 });
 
+test('an order that CSFloat places late is not called missing, or a second would follow', async () => {
+  const { csfloat, web, submit, ended } = await openAnnasDesk();
+  web.arrange('csfloat-order', 'slow');
+  expect(await ended(await submit(create))).toEqual(['BUY_ORDER_CREATE DONE']);
+  expect(csfloat.account('anna').buyOrders).toHaveLength(1);
+});
+
 test('an order that was out when the engine stopped is found after the restart', async () => {
   const { rig, csfloat, web, submit, ended, restart } = await openAnnasDesk();
   web.arrange('csfloat-order', 'silent');

@@ -112,7 +112,7 @@ export class CsfloatBuyingService implements ProofOwner {
       changedText: 'Connection changed; review the buy order',
       stale: () => staleOf(context, accountId, ['csfloat-buy-orders']),
       ...requestOf(context, hop),
-      record: (answer) => followAnswer(context, hop, answer),
+      record: (answer, action) => followAnswer(context, hop, action, answer),
       // Not waited for: one read of the book proves all the changes that went out before it.
       sent: async () => void readNow(context, accountId, bookRef, 'work').catch(() => {}),
     };

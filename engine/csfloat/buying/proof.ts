@@ -10,7 +10,7 @@ import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
 import { failChange, settleChange } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
-import { absenceProof, absenceWalks, earliestEffectOf } from '../evidence.ts';
+import { absenceProof, absenceWalks, earliestEffectOf, provesAbsence } from '../evidence.ts';
 import { constraintsOf } from './admission.ts';
 import { type BuyOrderTerms, buyOrderTermsOf } from './terms.ts';
 
@@ -49,7 +49,7 @@ function judgeChange(context: CsfloatContext, hop: StepRow, action: ActionRow): 
     settleChange(context, hop, action, observationId);
     return;
   }
-  if (!provesAction(database, action, book, true)) return;
+  if (!provesAbsence(context, action, book)) return;
   if (shown === undefined) {
     const reason =
       'The order left the CSFloat book before the change was seen: it may have filled or been cancelled';

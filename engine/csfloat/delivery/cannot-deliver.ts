@@ -1,5 +1,5 @@
 import { accountRef } from '#engine/db/reads/surfaces.ts';
-import { readNow } from '../evidence.ts';
+import { provesAbsence, readNow } from '../evidence.ts';
 import type { Delivery } from './hops.ts';
 import { isDead } from './offers.ts';
 import { requireOpenSale, requireSameConnection, type Sale } from './sale.ts';
@@ -7,8 +7,16 @@ import { settleSend } from './sending.ts';
 
 const DECLARE = 'CSFLOAT_CANNOT_DELIVER';
 
-/** An unanswered declaration that left the sale open has failed. Only another press sends it again. */
+/**
+ * An unanswered declaration that left the sale open has failed, and an offer may be sent again. One
+ * that CSFloat is yet to act on would have the buyer refunded for an item that he gets.
+ */
 export function judgeDeclaration(delivery: Delivery, sale: Sale): void {
+  const action = delivery.action(DECLARE);
+  if (action && provesAbsence(delivery.context, action, sale.read)) giveUpUnheard(delivery, sale);
+}
+
+function giveUpUnheard(delivery: Delivery, sale: Sale): void {
   const action = delivery.action(DECLARE);
   // CSFloat has answered that the sale failed: a read that lags must not let an offer follow.
   if (action && delivery.context.database.latestAttempt(action.id)?.outcome === 'SUBMITTED') return;
@@ -22,7 +30,8 @@ export async function declareUndeliverable(delivery: Delivery, sale: Sale): Prom
   const { state, offerId } = sale.trade;
   if (state !== 'queued' && state !== 'pending')
     throw new Error(`CSFloat trade is already ${state}`);
-  judgeDeclaration(delivery, sale);
+  // To declare it twice does no harm.
+  giveUpUnheard(delivery, sale);
 
   await readNow(context, accountId, accountRef('steam-trade-offers'), 'person');
   const look = await settleSend(delivery);

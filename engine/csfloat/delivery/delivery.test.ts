@@ -402,6 +402,15 @@ test('no offer goes out while the declaration is open, nor on the press that mad
   expect(sends).toHaveLength(1);
 });
 
+test('no offer goes out while CSFloat may yet act on a declaration that it never answered', async () => {
+  const { web, sale, sends, press, declare } = await accepted();
+  web.arrange('csfloat-cannot-deliver', 'slow');
+  await declare();
+  expect((await press())?.error).toContain('no offer is sent meanwhile');
+  await press(MINUTE_MS);
+  expect([sale.state, sends]).toEqual(['failed', []]);
+});
+
 test('a declaration that CSFloat has acknowledged stands, though its reads lag behind', async () => {
   const { web, sale, id, sends, press, declare, ended } = await accepted();
   web.arrange('csfloat-trade', json(structuredClone(sale)), 3);

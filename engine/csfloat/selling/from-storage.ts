@@ -8,6 +8,7 @@ import { resendPlanOf } from '#engine/db/work/resend.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { errorText } from '#shared/errors.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import { outdatedPriceOf } from '../changes.ts';
 import { actionOf, type CsfloatContext, isCommandStopped, nowMsOf } from '../context.ts';
 import { readStale } from '../evidence.ts';
 import { NEVER, type Passes, type WakeAtMs } from '../passes.ts';
@@ -91,6 +92,11 @@ export class FromStorage {
       !isCommandStopped(context, hop.command_id) &&
       !this.passes.stopped;
     if (!mayGo()) return NEVER;
+    const tooOld = outdatedPriceOf(context, hop);
+    if (tooOld !== null) {
+      this.failRetrieve(hop, tooOld);
+      return NEVER;
+    }
     const plan = resendPlanOf(database, action);
     if (plan.kind === 'again' && plan.retryAt > now()) return Date.parse(plan.retryAt);
 

@@ -9,7 +9,13 @@ import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
 import { failChange, settleChange } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
-import { absenceProof, absenceWalks, earliestEffectOf, listingRef } from '../evidence.ts';
+import {
+  absenceProof,
+  absenceWalks,
+  earliestEffectOf,
+  listingRef,
+  provesAbsence,
+} from '../evidence.ts';
 import { listingTermsOf } from './terms.ts';
 
 const ENDED_WORDS = ['sold', 'refunded', 'delisted', 'cancelled'];
@@ -94,7 +100,7 @@ function judgeBy(
     const error = `Observed ${state}; requested operation did not complete`;
     const reason = `CSFloat listing is ${state}; check sales before using the item`;
     failChange(context, hop, action, { error, reason, observationId });
-  } else if (state === 'listed' && provesAction(database, action, read, true)) {
+  } else if (state === 'listed' && provesAbsence(context, action, read)) {
     const reason = otherwiseListedText(hop.kind, price_cents);
     failChange(context, hop, action, { reason, observationId });
   }

@@ -226,6 +226,7 @@ test('what is learned during the wait for a rate token still keeps the listing a
 test.each([
   ['silent', /^CREATE DONE$/, 1],
   ['garbled', /^CREATE DONE$/, 1],
+  ['slow', /^CREATE DONE$/, 1],
   ['lost', NOTHING_LISTED, 0],
   ['down', NOTHING_LISTED, 0],
 ] as const)(
@@ -366,12 +367,14 @@ test.each([
     'CANCEL FAILED: A CSFloat read after the delist still showed the listing up, so nothing was delisted',
   ],
   ['csfloat-delist', 'silent', 'CANCEL DONE'],
+  ['csfloat-delist', 'slow', 'CANCEL DONE'],
   [
     'csfloat-reprice',
     'lost',
     'REPRICE FAILED: A CSFloat read after the reprice still showed it at $5.00, so the price did not change',
   ],
   ['csfloat-reprice', 'cut', 'REPRICE DONE'],
+  ['csfloat-reprice', 'slow', 'REPRICE DONE'],
 ] as const)('%s that meets "%s" goes out once and ends %s', async (route, fault, end) => {
   const { rig, web, listingId, submit, ended } = await withListing();
   const heard = web.watch(route);
@@ -384,6 +387,46 @@ test.each([
   expect(await ended(commandId)).toEqual([end]);
   await rig.clock.forward(10 * MINUTE_MS);
   expect(heard).toHaveLength(1);
+});
+
+const TOO_FAST = json({}, 429, { 'X-RateLimit-Reset': '120' });
+
+test('a cancel for which CSFloat has no time says when it goes out again', async () => {
+  const { rig, csfloat, web, listingId, submit, ended } = await withListing();
+  const heard = web.watch('csfloat-delist');
+  web.arrange('csfloat-delist', TOO_FAST);
+  const commandId = await submit({ type: 'csfloat.cancel', listingId });
+  await rig.clock.forward(2000);
+  const { rows } = await rig.send({ type: 'work.open', accountIds: [accountId] });
+  const put = { memberState: 'RETRYING', retryCause: 'rate-limit', retryAt: expect.any(String) };
+  expect(rows[0]).toMatchObject(put);
+  expect(await ended(commandId)).toEqual(['CANCEL DONE']);
+  expect([heard.length, csfloat.stall('anna')]).toEqual([2, []]);
+});
+
+test('a price that CSFloat put off does not come after a later one', async () => {
+  const { rig, web, listing, listingId, submit, hops, ended } = await withListing();
+  web.arrange('csfloat-reprice', TOO_FAST);
+  const first = await submit({ type: 'csfloat.reprice', listingId, priceCents: 450 });
+  await rig.clock.forward(2000);
+  const second = await submit({ type: 'csfloat.reprice', listingId, priceCents: 480 });
+  expect(await ended(second)).toEqual(['REPRICE DONE']);
+  await rig.clock.forward(10 * MINUTE_MS);
+  expect(hops(first)).toEqual(['REPRICE FAILED: Superseded by a later request']);
+  expect(listing.price).toBe(480);
+});
+
+test('a price that waited for days is not sent any more', async () => {
+  const { rig, csfloat, list, hops } = await openAnnasDesk();
+  void rig.engine.context.locks.run('anna', () => rig.clock.sleep(MINUTE_MS));
+  const commandIds = [await list(['101']), await list(['201'])];
+  await rig.ask({ type: 'session.signOut', accountId });
+  await rig.clock.forward(3 * 24 * 60 * MINUTE_MS);
+  await rig.connect();
+  await rig.clock.forward(10 * MINUTE_MS);
+  const told = commandIds.flatMap((id) => hops(id)).filter((hop) => hop.includes('FAILED'));
+  expect(told).toEqual(Array(2).fill(expect.stringContaining('not sent since; ask again')));
+  expect(csfloat.stall('anna')).toEqual([]);
 });
 
 test('a listing that sells while its cancel is lost is not called cancelled', async () => {

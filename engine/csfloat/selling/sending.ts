@@ -44,9 +44,9 @@ function creation(context: CsfloatContext, hop: StepRow): Change {
       );
       return inventoryWait(context, hop, answer);
     },
-    record(answer) {
+    record(answer, action) {
       if (answer.kind === 'DEFINITIVELY_REJECTED' && followRefusal(context, hop, answer)) return;
-      followAnswer(context, hop, answer);
+      followAnswer(context, hop, action, answer);
       const id = answer.kind === 'SUBMITTED' && fieldsOf(answer.raw).id;
       if (typeof id === 'string' && /^\d+$/.test(id))
         steps.update(hop.id, { target_id: id }, now());
@@ -78,7 +78,7 @@ function edition(context: CsfloatContext, hop: StepRow): Change {
         ? ports.csfloat.listings.cancel(accountId, ref, listingId)
         : ports.csfloat.listings.reprice(accountId, ref, listingId, edit.priceCents),
     record(answer, action) {
-      followAnswer(context, hop, answer);
+      followAnswer(context, hop, action, answer);
       observationId = settleOnAnswer(context, hop, action, answer);
     },
     async sent() {

@@ -84,7 +84,9 @@ const NO_RETRY: Retry = { retryAt: null, attempt: null, attemptLimit: null };
 /** How often the change was sent, and when it is sent again. */
 function retryDisplay(work: StoredWork): Retry {
   const { actionKind, actionState, resolution, attempts, retryAfter, updatedAt } = work;
-  if (actionState === 'FAILED' && retryAfter !== null) {
+  const isPutOff =
+    actionState === 'FAILED' || (work.memberState === 'RETRYING' && resolution === null);
+  if (isPutOff && retryAfter !== null) {
     return { retryAt: retryAfter, attempt: attempts + 1, attemptLimit: null };
   }
   const policy = resendPolicyOf(actionKind ?? '');
