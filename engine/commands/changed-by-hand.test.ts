@@ -129,6 +129,19 @@ test('what lies in another storage unit than the desk knew is fetched from there
   expect([end.state, end.listed]).toEqual(['COMPLETE', 3]);
 });
 
+test('an item that its owner put away in exchange for another is found and listed', async () => {
+  const { rig, submit, members, hops, within } = await openDesk({
+    anna: [rifle('201'), rifle('202', BOX)],
+  });
+  const owner = new Owner(rig.world.steam, 'anna');
+  await rig.during(owner.fetch('202'));
+  await rig.clock.forward(MINUTE);
+  await rig.during(owner.store('201', BOX));
+  const commandId = await submit('LIST', members(['201'], TERMS.LIST));
+  await rig.until(() => hops(commandId).includes('LIST DONE'));
+  expect(within(BOX)).toEqual([]);
+});
+
 test('what is to be listed goes out while its owner plays', async () => {
   const { rig, submit, members } = await openDesk({ anna: ALL.map((id) => rifle(id)) });
   const owner = new Owner(rig.world.steam, 'anna');

@@ -4,6 +4,7 @@ import { isCannotTradeRow } from '#engine/db/holdings/keys.ts';
 import { casketQuantity } from '#engine/db/holdings/stacks.ts';
 import { type ItemUse, itemUseRefusal, namingItem } from '#engine/db/holdings/use-guards.ts';
 import { communityEvidence } from '#engine/db/trades/evidence.ts';
+import { looksForMissing } from '#engine/db/work/missing.ts';
 import { misplaced } from '#engine/db/work/place-for.ts';
 import { storageUnitCapacity, UNIT_IS_GONE, unitRefusal } from '#engine/db/work/preconditions.ts';
 import type { SteamCommandKind } from '#engine/db/work/stages.ts';
@@ -74,7 +75,10 @@ function isMissed(kind: SteamCommandKind, { location }: ItemRow): boolean {
   return location === 'MISSING' && !['RELIST', 'REPRICE', 'DELIST_TO_STORE'].includes(kind);
 }
 
-/** Why nothing is left to do of a whole request: all that it names is gone. */
+/**
+ * Why nothing is left to do of a whole request: all that it names is gone. Where one may still lie in a
+ * storage unit, the request is taken on, and the units are looked into first.
+ */
 export function goneProblem(
   { database }: CommandContext,
   kind: SteamCommandKind,
@@ -82,7 +86,9 @@ export function goneProblem(
 ): string | null {
   const isGone = ({ accountId, localId }: MemberInput) => {
     const item = database.itemByLocalId(accountId, localId);
-    return item !== undefined && isMissed(kind, item);
+    return (
+      item !== undefined && isMissed(kind, item) && looksForMissing(database, item).length === 0
+    );
   };
   const [first] = members;
   if (first === undefined || !members.every(isGone)) return null;

@@ -86,17 +86,28 @@ export function storeListedUnits(
   });
 }
 
+// What one hand took out and another put in leaves the count as it was.
 const NOT_SEEN_INTO = sql`
   SELECT unit.casket_id FROM storage_unit AS unit
   LEFT JOIN observation AS look ON look.id = unit.contents_obs
-  WHERE unit.account_id = ? AND unit.state <> 'DISABLED'
-    AND (look.complete IS NOT 1 OR look.total_expected IS NOT unit.contains_count)
-    AND unit.contains_count > 0
+  WHERE unit.account_id = @accountId AND unit.state <> 'DISABLED' AND unit.contains_count > 0
+    AND (look.complete IS NOT 1 OR look.total_expected IS NOT unit.contains_count
+      OR (look.id < @since AND unit.contains_count <> (
+        SELECT COALESCE(SUM(quantity), 0) FROM item
+        WHERE account_id = @accountId AND location = 'CASKET' AND casket_id = unit.casket_id
+      )))
 `;
 
-/** The storage units that hold something no whole look has shown: a missing item may lie in them. */
-export function unitsNotSeenInto(record: RecordConnection, accountId: string): string[] {
-  return record.statement<[string], string>(NOT_SEEN_INTO).pluck().all(accountId);
+/**
+ * The storage units that hold something no whole look has shown. An item that went missing by the
+ * observation `since` may lie in them.
+ */
+export function unitsNotSeenInto(
+  record: RecordConnection,
+  accountId: string,
+  since: number,
+): string[] {
+  return record.statement<[object], string>(NOT_SEEN_INTO).pluck().all({ accountId, since });
 }
 
 const LOOKED_INTO = sql`

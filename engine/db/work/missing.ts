@@ -26,6 +26,6 @@ export function looksForMissing(
     const look = latestOfRef(record, accountId, ref);
     return look?.complete !== 1 || look.id < (missedBy ?? 0);
   });
-  const others = unitsNotSeenInto(record, accountId).filter((id) => id !== casketId);
+  const others = unitsNotSeenInto(record, accountId, missedBy ?? 0).filter((id) => id !== casketId);
   return [...near, ...others.map(casketRef)];
 }

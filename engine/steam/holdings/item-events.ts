@@ -89,7 +89,7 @@ function storeUnitEvent(
   const unit = { casketId, label, containsCount: casketContainsCount };
   storeUnit(database, accountId, unit, observationId);
   const isOurs = database.movesOutWith(accountId, casketId);
-  return isOurs || !unitsNotSeenInto(database, accountId).includes(casketId)
+  return isOurs || !unitsNotSeenInto(database, accountId, observationId).includes(casketId)
     ? []
     : [{ kind: 'gc-item', accountId, change: 'updated', casketId }];
 }
