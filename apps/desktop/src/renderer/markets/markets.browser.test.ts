@@ -162,6 +162,32 @@ test('an account that is reset takes what it has staged along, and leaves what o
   );
 });
 
+test('of a thousand staged items those near sight are drawn, and the keys lead on to the others', async () => {
+  const { page, shell } = await openListings();
+  const free = { location: 'MAIN', casketId: null, steamListed: 0 } as const;
+  shell.answer(engineHolding(manyHoldings(1000).map((row) => ({ ...row, ...free }))));
+  await openSection(page, 'Inventory');
+  await page.locator('.list-head ::-p-text(Select all)').click();
+  await press(page, '.action-tabs ::-p-text(Stage listing)');
+  await shows(page, '.dock-fold .hint', ['1,000 items staged · 1,000 unpriced']);
+  const drawn = () => page.$$eval('.dock-row:not(:empty)', ({ length }) => length);
+  expect(await drawn()).toBeLessThan(50);
+  await page.locator('.dock-row input').click();
+  const focused = () =>
+    page.evaluate(() => {
+      const row = document.activeElement?.closest('li');
+      return [...(row?.parentElement?.children ?? [])].indexOf(row as Element);
+    });
+  for (const at of [8, 16, 24, 32]) {
+    await page.keyboard.press('PageDown');
+    expect(await focused()).toBe(at);
+    await expect.poll(drawn, patiently).toBeGreaterThan(at + 8);
+  }
+  await page.$eval('.dock ul', (list) => list.scrollTo({ top: list.scrollHeight }));
+  await page.waitForSelector('.dock-row:last-child input');
+  expect(await drawn()).toBeLessThan(100);
+});
+
 test('a double press that unfolds the dock leaves it open', async () => {
   const { page } = await openListings();
   await page.locator(`.tile ::-p-text(${LIVE})`).click();

@@ -1,4 +1,4 @@
-import { memo, useRef } from 'react';
+import { memo, type RefObject, useRef } from 'react';
 import type { ItemWatchAnswer } from '#shared/answers/market-data.ts';
 import { ownerName, type ViewAccount } from '../../accounts/account-card.ts';
 import { OrderBookLine } from '../../inventory/inspector/market.tsx';
@@ -17,6 +17,7 @@ import { chipOfPlan, heldSendOf, type PlannedRow, sends, sendsInLabel } from './
 import { dollars, type PriceBasis, pricingOf, typedPricing } from './pricing.ts';
 import type { StagingAction } from './staging.ts';
 import { RowStrategyLine, StrategyPrice } from './strategy-controls.tsx';
+import { useNear } from './use-near.ts';
 
 interface DockRowProps extends PlannedRow {
   verb: string;
@@ -30,12 +31,27 @@ interface DockRowProps extends PlannedRow {
   onOpenItem: (marketHashName: string) => void;
 }
 
-/** One staged item. Drawn anew only when something about it has changed, since there are many. */
-export const DockRow = memo(function DockRow(props: DockRowProps) {
-  const { row, currency, plan, verb, dispatch, onOpenItem } = props;
+/**
+ * One staged item. There may be thousands, so it is drawn only once it comes near to sight, and anew
+ * only when something about it has changed. `atOnce`: it is in sight as the dock unfolds.
+ */
+export const DockRow = memo(function DockRow({
+  atOnce,
+  ...props
+}: DockRowProps & { atOnce: boolean }) {
+  const element = useRef<HTMLLIElement>(null);
+  const isNear = useNear(element, atOnce);
+  return (
+    <li ref={element} className="dock-row" data-state={props.row.state}>
+      {isNear && <Staged {...props} element={element} />}
+    </li>
+  );
+});
+
+function Staged(props: DockRowProps & { element: RefObject<HTMLLIElement | null> }) {
+  const { element, row, currency, plan, verb, dispatch, onOpenItem } = props;
   const { key, entry, venue } = row;
   const { name, marketHashName } = entry;
-  const element = useRef<HTMLLIElement>(null);
   const strategy = strategyOf(row, props.view);
   const priced = pricingOf(row, currency);
   const handsOver = plan.kind === 'assign' || plan.kind === 'release';
@@ -54,7 +70,7 @@ export const DockRow = memo(function DockRow(props: DockRowProps) {
   }
 
   return (
-    <li ref={element} className="dock-row" data-state={row.state}>
+    <>
       <Thumbnail url={entry.imageUrl} name="" size={34} />
       <div>
         <div className="row-name">
@@ -151,9 +167,9 @@ export const DockRow = memo(function DockRow(props: DockRowProps) {
           {row.detail}
         </Caption>
       )}
-    </li>
+    </>
   );
-});
+}
 
 function Meta({ entry, account }: { entry: WorkspaceEntry; account: string | false }) {
   const { place, paintWear, accessories } = entry;

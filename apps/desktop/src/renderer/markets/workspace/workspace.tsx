@@ -24,6 +24,8 @@ import type { WorkspaceHandle } from './use-workspace.ts';
 const strategies = extensions.listingStrategies;
 const useListingStrategyView = strategies?.useView ?? (() => NO_STRATEGY_VIEW);
 
+const ROWS_IN_SIGHT = 12;
+
 interface ListingWorkspaceProps {
   workspace: WorkspaceHandle;
   accounts: readonly ViewAccount[];
@@ -106,12 +108,13 @@ export function ListingWorkspace({ workspace, accounts, onOpenItem }: ListingWor
           {/* Shown last, but reached before the rows: they may hold a thousand stops of the keyboard. */}
           <DockFoot intent={intent} counts={counts} onSend={() => send(counts.sendable)} />
           <ul className="scroll" aria-label="Staged for pricing" onKeyDown={walkPrices}>
-            {planned.map((one) => {
+            {planned.map((one, at) => {
               const { key, accountId, marketHashName } = one.row.entry;
               return (
                 <DockRow
                   key={key}
                   {...one}
+                  atOnce={at < ROWS_IN_SIGHT}
                   verb={intent.verb}
                   accounts={accounts}
                   namesAccount={namesAccount}
