@@ -10,7 +10,10 @@ const ACCOUNTS = ['anna', 'ben', 'cleo'];
 const UNIT = '900000';
 const PRICE_CENTS = 25;
 const STEP_MS = 200;
-const LONGEST_WAIT_MS = 3 * 3_600_000;
+const HOUR_MS = 3_600_000;
+const LONGEST_WAIT_MS = 3 * HOUR_MS;
+/** Steam bars an address that signs in more than a hundred times an hour. */
+const STARTS_IN_AN_HOUR = 30;
 
 /** What the venues let one account do: so many at once, and then so many in a second. */
 const MOVES = { atOnce: 3, perSecond: 8 };
@@ -54,7 +57,7 @@ class BulkRun {
   /** After how many changes at the venues the engine dies, the next one last. */
   private readonly killsAfter: number[];
   private readonly faults: string[] = [];
-  private kills = 0;
+  private readonly startsMs: number[] = [];
   private isListing = false;
 
   constructor(
@@ -74,7 +77,7 @@ class BulkRun {
     // What Steam puts off and is asked again would hide a listing that is asked for twice.
     for (const name of ACCOUNTS) rig.world.market.account(name).isGoodDay = true;
     const sold = rig.world.web.watch('market-sell');
-    await rig.connect();
+    await this.signIn();
     await rig.ask({ type: 'refresh.now', accountIds: ACCOUNTS });
     const beganMs = rig.clock.now().getTime();
 
@@ -95,7 +98,7 @@ class BulkRun {
     // Steam would refuse a second listing, but the desk must not even ask for one.
     if (sold.length !== items) faults.push(`${sold.length} listings were asked for`);
     faults.push(...judgeRecord(rig.database, ACCOUNTS));
-    return { faults, kills: this.kills, seconds };
+    return { faults, kills: this.startsMs.length - 1, seconds };
   }
 
   /** Asks this of every item, and ends when nothing of the command is open any more. */
@@ -147,9 +150,18 @@ class BulkRun {
       killsAfter.pop();
       await rig.clock.forward(this.random() ** 3 * 2500);
       rig.restart();
-      this.kills += 1;
-      await rig.connect();
+      await this.signIn();
     }
+  }
+
+  /** Whoever starts the desk again and again has to wait before he signs in once more. */
+  private async signIn(): Promise<void> {
+    const { rig, startsMs } = this;
+    const nowMs = () => rig.clock.now().getTime();
+    const barredMs = (startsMs.at(-STARTS_IN_AN_HOUR) ?? 0) + HOUR_MS - nowMs();
+    if (barredMs > 0) await rig.clock.forward(barredMs);
+    startsMs.push(nowMs());
+    await rig.connect();
   }
 
   private stored(): number {

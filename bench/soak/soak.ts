@@ -5,7 +5,7 @@ import { Dice } from '#sandbox/dice.ts';
 import { EngineRig } from '#sandbox/engine-rig.ts';
 import { secretsOf } from '#sandbox/secrets.ts';
 import { type SteamAccount, steamAccount } from '#sandbox/steam/accounts.ts';
-import { STORAGE_UNIT, type SteamItem, steamItem } from '#sandbox/steam/items.ts';
+import { rifle, STORAGE_UNIT, type SteamItem, steamItem } from '#sandbox/steam/items.ts';
 import type { SteamLanguage } from '#sandbox/steam/languages.ts';
 import type { WebFault } from '#sandbox/web/simulated-web.ts';
 import type { RuntimeCommand } from '#shared/commands/types.ts';
@@ -248,12 +248,11 @@ function count(counts: Record<string, number>, name: string): void {
 /** A dozen loose items, and two storage units with five each. An area adds what else it needs. */
 function trader(number: number): SteamAccount {
   const id = (item: number) => String(number * 100_000 + item);
-  const items: SteamItem[] = Array.from({ length: 12 }, (_, item) => steamItem(id(item), 7));
+  const items: SteamItem[] = Array.from({ length: 12 }, (_, item) => rifle(id(item)));
   for (const unit of [1000, 2000]) {
     const casketId = id(unit);
     items.push(steamItem(casketId, STORAGE_UNIT, { customName: `Unit ${unit}` }));
-    for (let item = 1; item <= 5; item += 1)
-      items.push(steamItem(id(unit + item), 7, { casketId }));
+    for (let item = 1; item <= 5; item += 1) items.push(rifle(id(unit + item), casketId));
   }
   return steamAccount(`trader${number}`, number, { items });
 }

@@ -1,5 +1,5 @@
 import type { SteamAccount } from '#sandbox/steam/accounts.ts';
-import { STORAGE_UNIT, steamItem } from '#sandbox/steam/items.ts';
+import { rifle, STORAGE_UNIT } from '#sandbox/steam/items.ts';
 import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
 import type { Area } from './area.ts';
@@ -96,7 +96,7 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
         const listing = pick(active(accountId));
         if (!listing) return;
         market.buyerBuys(accountId, listing.id);
-        steam.give(accountId, steamItem(String(++lastAssetId), 7));
+        steam.give(accountId, rifle(String(++lastAssetId)));
       }),
       saleTakenBack: move(1, (accountId) => {
         const { history } = market.account(accountId);

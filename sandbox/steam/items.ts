@@ -40,6 +40,13 @@ export function steamItem(id: string, defIndex: number, rest: Partial<SteamItem>
   };
 }
 
+/** Its wear and pattern tell it from all others, as those of a real one do, whatever id it takes. */
+export function rifle(id: string, casketId: string | null = null): SteamItem {
+  const wear = 0.16 + ((Number(id) * Math.SQRT2) % 1) / 5;
+  const attributes = { 6: float(282), 7: float(Number(id) % 1000), 8: float(wear) };
+  return steamItem(id, 7, { casketId, attributes });
+}
+
 export const uint32 = (value: number): string => {
   const bytes = Buffer.alloc(4);
   bytes.writeUInt32LE(value);
