@@ -82,19 +82,17 @@ export function readStale(
 
 /**
  * Whether a read without the effect of a change shows that there is none. Taken for proof too early,
- * an item would be free while CSFloat is about to list it.
+ * an item would be free while CSFloat is about to list it, or has done so and shows an old page.
  */
 export function provesAbsence(
   { database }: CsfloatContext,
   action: ActionRow,
   read: ObservationRow,
 ): boolean {
-  const attempt = database.latestAttempt(action.id);
-  if (attempt === undefined || !provesAction(database, action, read, true)) return false;
-  const { outcome, started_at: sentAt } = attempt;
+  const sentAt = database.latestAttempt(action.id)?.started_at;
+  if (sentAt === undefined || !provesAction(database, action, read, true)) return false;
   // A read that is dated before the attempt is from after the clock was set back.
-  const isLater = read.started_at < sentAt || read.started_at >= later(sentAt, LANDS_WITHIN_MS);
-  return outcome === 'SUBMITTED' || isLater;
+  return read.started_at < sentAt || read.started_at >= later(sentAt, LANDS_WITHIN_MS);
 }
 
 /** Where a new listing or buy order would stand, unless it was traded away at once. */

@@ -92,7 +92,7 @@ function reconcileCreate(context: CsfloatContext, hop: StepRow, action: ActionRo
   }
   if (namedOrderId(attempt) !== undefined) {
     const book = database.latestCompleteObservation(accountId, BOOK);
-    if (book === undefined || !provesAction(database, action, book, true)) return;
+    if (book === undefined || !provesAbsence(context, action, book)) return;
     const reason =
       'CSFloat answered with the new order, which left the book before a CSFloat read showed it: it filled at once or was cancelled';
     settleChange(context, hop, action, book.id, reason);
