@@ -25,7 +25,6 @@ const purgeResult = z.discriminatedUnion('ok', [
 export type PurgeResult = z.infer<typeof purgeResult>;
 
 const id = z.number();
-const anyValue = z.unknown().optional();
 const TEN_MINUTES_MS = 600_000;
 
 /**
@@ -69,8 +68,7 @@ const messageToShell = z.discriminatedUnion('kind', [
     kind: z.literal('response'),
     id,
     ok: z.boolean(),
-    value: anyValue,
-    /** The value as JSON of its own, which the engine has only passed on. */
+    /** The answer as JSON, which keeps null and an absent field apart. */
     text: z.string().optional(),
     /** Of that text, where the shell has named the one it knows. */
     digest: z.string().optional(),

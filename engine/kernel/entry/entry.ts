@@ -125,8 +125,8 @@ class EngineRuntime {
   private async answer(id: number, work: () => Promise<unknown>): Promise<void> {
     try {
       const value = await work();
-      const answer = value instanceof JsonAnswer ? { ...value } : { value };
       // An answer that cannot be written as JSON fails here, and that is then the answer.
+      const answer = value instanceof JsonAnswer ? value : { text: JSON.stringify(value) };
       this.channel.post({ kind: 'response', id, ok: true, ...answer });
     } catch (error) {
       this.channel.post({ kind: 'response', id, ok: false, error: errorText(error) });

@@ -44,7 +44,7 @@ export class ParentChannel {
     for (const message of early) handler(message as MessageOf<Wanted>);
   }
 
-  /** Fails for a message that cannot be written as JSON; one that finds no shell is dropped. */
+  /** Fails for a message that cannot be copied; one that finds no shell is dropped. */
   post(message: MessageToShell): void {
     this.send(message, undefined, undefined, () => {});
   }

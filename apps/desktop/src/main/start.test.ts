@@ -24,7 +24,7 @@ const ENGINE = `
     if (kind === 'shutdown') process.exit();
     if (kind !== 'request') return;
     if (command.type !== 'accounts.list') asked.push(command);
-    process.send({ kind: 'response', id, ok: true, value: asked });
+    process.send({ kind: 'response', id, ok: true, text: JSON.stringify(asked) });
   });
   process.send({ kind: 'ready' });
 `;

@@ -14,10 +14,11 @@ export class EngineProcess {
   readonly #child: ChildProcess;
 
   constructor(entry: string, args: string[], onMessage: (message: MessageToShell) => void) {
-    // JSON keeps null and an absent field apart, which answers depend on.
+    // Long answers pass through the engine's thread as text. This copies them, where JSON would look
+    // at each character and hold the thread for several milliseconds.
     const options: ForkOptions & Pick<SpawnOptions, 'windowsHide'> = {
       execArgv: [],
-      serialization: 'json',
+      serialization: 'advanced',
       stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
       // A desk that was started without a terminal would get one for its engine, which ends with it.
       windowsHide: true,
@@ -41,7 +42,7 @@ export class EngineProcess {
     }
   }
 
-  /** Fails for a message that cannot be written as JSON; one that finds no engine is dropped. */
+  /** Fails for a message that cannot be copied; one that finds no engine is dropped. */
   post(message: MessageToEngine): void {
     this.#child.send(message, () => {});
   }

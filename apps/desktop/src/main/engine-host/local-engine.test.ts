@@ -76,11 +76,11 @@ test('answers reach their callers in any order, with null and nothing kept apart
       asked.push(id);
       if (asked.length < 5) return;
       post({ kind: 'response', id: asked[4], ok: true, text: '{"passed":"on"}' });
-      post({ kind: 'response', id: 99, ok: true, value: 'for nobody' });
+      post({ kind: 'response', id: 99, ok: true, text: '"for nobody"' });
       post({ kind: 'response', id: asked[3], ok: false, error: 'No such item.' });
       post({ kind: 'response', id: asked[2], ok: true });
-      post({ kind: 'response', id: asked[1], ok: true, value: null });
-      post({ kind: 'response', id: asked[0], ok: true, value: { gone: null } });
+      post({ kind: 'response', id: asked[1], ok: true, text: 'null' });
+      post({ kind: 'response', id: asked[0], ok: true, text: '{"gone":null}' });
     };
     post({ kind: 'ready' });
   `);
@@ -195,7 +195,7 @@ const clearsAccounts = `
   on.request = ({ id, command }) => {
     log((purge ?? 'plain') + ' ' + command.type);
     const refusal = command.accountId === 'busy' ? 'A transfer is still in progress.' : null;
-    post({ kind: 'response', id, ok: true, value: { refusal } });
+    post({ kind: 'response', id, ok: true, text: JSON.stringify({ refusal }) });
   };
 `;
 

@@ -33,7 +33,7 @@ export interface LocalEngineOptions {
   isQuitting(): boolean;
 }
 
-type Answer = Pick<Extract<MessageToShell, { kind: 'response' }>, 'value' | 'text' | 'digest'>;
+type Answer = Pick<Extract<MessageToShell, { kind: 'response' }>, 'text' | 'digest'>;
 
 interface Caller {
   resolve(answer: Answer): void;
@@ -296,8 +296,8 @@ export class LocalEngine {
   }
 }
 
-function readAnswer({ value, text }: Answer): unknown {
-  return text === undefined ? value : JSON.parse(text);
+function readAnswer({ text }: Answer): unknown {
+  return text === undefined ? undefined : JSON.parse(text);
 }
 
 function endingText(expected: boolean, ready: boolean, code: number | string): string {

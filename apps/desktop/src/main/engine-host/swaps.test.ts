@@ -22,7 +22,7 @@ const ENGINE = `
       return process.send(notice, () => process.exit());
     }
     log(command.type);
-    process.send({ kind: 'response', id, ok: true, value: 'local' });
+    process.send({ kind: 'response', id, ok: true, text: '"local"' });
   });
   log('start');
   const purge = isPurge ? { ok: true, accountId: 'ada', mode: 'reset', rows: 0 } : undefined;
