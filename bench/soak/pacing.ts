@@ -11,7 +11,8 @@ const OTHER_GAME = 570;
 
 /**
  * Writes down each read with which a walk begins, or goes on to an older page. It counts from when
- * the client is asked: one that must wait for its account's sign-in leaves later, with others.
+ * the client is asked: one that must wait for its account's sign-in, or for the Community to show what
+ * came out of storage, leaves later, with others.
  */
 function noteReads({ engine, clock }: EngineRig, requests: VenueRequest[]): void {
   const { market, trade, persona, csfloat } = engine.context.ports;
@@ -25,7 +26,7 @@ function noteReads({ engine, clock }: EngineRig, requests: VenueRequest[]): void
   };
   // The pages of one look at listings or items follow each other at once, or they would not add up.
   note(engine.services.marketService, 'sync', 'steam-market');
-  note(engine.services.tradeService, 'syncEligibility', 'steam-trade-inventory');
+  note(engine.services.communityCopy, 'shown', 'steam-trade-inventory');
   note(market, 'getMyHistoryPage', 'steam-market-history');
   note(trade, 'getTradeOffersPage', 'steam-trade-offers');
   note(trade, 'getTradeHistoryPage', 'steam-trade-history');
