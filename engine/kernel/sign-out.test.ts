@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { loose, openDesk } from '#sandbox/command-desk.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { steamItem } from '#sandbox/steam/items.ts';
 import { openRig } from '#sandbox/testing.ts';
@@ -38,3 +39,16 @@ test.each([
     await rig.until(() => listing.state === 'cancelled');
   },
 );
+
+test('a listing of a signed-out account says so, and goes out once it is connected', async () => {
+  const { rig, members, submit, hops } = await openDesk({ anna: loose(['1']) });
+  void rig.engine.context.locks.run('anna', () => rig.clock.sleep(1000));
+  const commandId = await submit('LIST', members(['1'], { priceReceiveCents: 500 }));
+  await rig.ask({ type: 'session.signOut', accountId: 'anna' });
+  await rig.clock.forward(10 * MINUTE_MS);
+  const { rows } = await rig.send({ type: 'work.open', accountIds: ['anna'] });
+  const reason = expect.stringContaining('signed out of Steam');
+  expect(rows).toMatchObject([{ memberState: 'QUEUED', reason }]);
+  await rig.connect();
+  await rig.until(() => hops(commandId).includes('LIST DONE'));
+});

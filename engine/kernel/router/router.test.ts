@@ -20,7 +20,10 @@ let answers: Record<string, unknown>;
 
 beforeEach(() => {
   clock = new ManualClock();
-  const auth = { hasStoredCredential: async (id: string) => id === 'anna' };
+  const auth = {
+    hasStoredCredential: async (id: string) => id === 'anna',
+    isSignedOut: () => false,
+  };
   const gc = { connectionStatus: () => ({ state: 'DISCONNECTED' }) };
   const ports = { clock, auth, gc } as unknown as EnginePorts;
   engine = new TradingEngine(new TradingDatabase(':memory:', clock.text), ports, () => {});

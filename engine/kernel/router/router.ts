@@ -24,8 +24,13 @@ export function engineCommandRouter(
   readElsewhere?: (read: RecordRead) => Promise<JsonAnswer>,
 ): Route {
   const person = new PersonReads(context, services.reads, settler);
+  const { auth, gc } = context.ports;
   const heldAmong = (accountIds: readonly string[] = []) =>
-    heldAccounts(accountIds, (accountId) => context.ports.gc.connectionStatus(accountId));
+    heldAccounts(
+      accountIds,
+      (accountId) => gc.connectionStatus(accountId),
+      (accountId) => auth.isSignedOut(accountId),
+    );
   const fromRecord = handlersFromRecord(context.database, views, heldAmong);
   const all: Required<Handlers> = {
     ...accountHandlers(context),
