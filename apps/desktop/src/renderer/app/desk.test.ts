@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { RefreshStatus } from '#shared/answers/refresh.ts';
 import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import { accountEntry, deskOf, holdings, steamConnection } from '../testing/fixtures.ts';
 import { StandIn } from '../testing/stand-in.ts';
@@ -229,15 +230,27 @@ test('an engine that falls silent takes its connections along, until it answers 
 });
 
 test('an engine that has ended is told of at once', async () => {
+  const held: RefreshStatus = {
+    accountId: 'a',
+    tier: 'ACTIVE',
+    running: true,
+    scopes: [],
+    reason: 'steam-rests',
+  };
   const { desk, shell } = await openDesk(['a'], (prepared) => {
-    prepared.answer({ 'session.status': () => [steamConnection('a')] });
+    prepared.answer({
+      'session.status': () => [steamConnection('a')],
+      'refresh.status': () => [held],
+    });
   });
   await vi.advanceTimersByTimeAsync(10_000);
+  expect(desk.state.refreshHolds).toEqual([held]);
   shell.fail('session.status', 'Engine Runtime exited with code SIGKILL');
   shell.notify('engine-host', 'engine-host');
   await vi.advanceTimersByTimeAsync(0);
   expect(desk.state).toMatchObject({
     connections: [],
+    refreshHolds: [],
     engine: { kind: 'gone', sentence: 'Engine Runtime exited with code SIGKILL' },
   });
 });

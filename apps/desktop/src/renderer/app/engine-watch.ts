@@ -24,10 +24,10 @@ export class EngineWatch {
     if (this.#missed > 1) this.lost(error);
   }
 
-  /** An engine that is gone has no account connected. */
+  /** An engine that is gone has no account connected, and waits with no read. */
   lost(error: unknown): void {
     const sentence = sentenceOf(error);
-    this.#desk.change({ engine: { kind: 'gone', sentence }, connections: [] });
+    this.#desk.change({ engine: { kind: 'gone', sentence }, connections: [], refreshHolds: [] });
     this.#desk.say({ tone: 'error', message: sentence }, ({ engine }) => engine.kind !== 'gone');
   }
 }

@@ -15,7 +15,7 @@ export function doneOf(done: number, total: number): string {
 }
 
 function kindsRead({ fillDone, fillTotal }: BookSchedulerStatus): string {
-  return `${doneOf(fillDone, fillTotal)} kinds`;
+  return `${doneOf(fillDone, fillTotal)} ${fillTotal === 1 ? 'kind' : 'kinds'}`;
 }
 
 /** Steam lets a computer read only so many books in a minute. */

@@ -41,7 +41,7 @@ function RetrievedFirst({ acting: { judged, pick, units } }: TabProps) {
     <Caption icon="download">
       {others.length === 0
         ? `Retrieve from ${unitAround(first, units)?.label || 'its unit'}, then list`
-        : `${chain.hops} of ${pick.rows.length} will be retrieved first`}
+        : `${chain.hops.toLocaleString()} of ${pick.rows.length.toLocaleString()} will be retrieved first`}
       {` · needs ${plural(chain.slotsNeeded, 'free inventory slot')}`}
     </Caption>
   );

@@ -148,6 +148,6 @@ export function breakdown(rows: readonly HoldingRow[], nowMs: number): string {
   ];
   return counts
     .filter(([count]) => count > 0)
-    .map(([count, what]) => `${count} ${what}`)
+    .map(([count, what]) => `${count.toLocaleString()} ${what}`)
     .join(', ');
 }

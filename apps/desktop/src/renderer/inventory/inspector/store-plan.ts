@@ -71,7 +71,7 @@ export function storeWay(
   const roomProblems = answer.room.flatMap(({ accountId, casketId, label, room }) => {
     const wanted = kept?.filter((member) => member.accountId === accountId).length ?? count;
     if (wanted <= room) return [];
-    return `${label || `Unit ${casketId}`} has room for ${plural(room, 'more item')}; ${wanted} ${wanted === 1 ? 'is' : 'are'} selected.`;
+    return `${label || `Unit ${casketId}`} has room for ${plural(room, 'more item')}; ${plural(wanted, 'is', 'are')} selected.`;
   });
   const consent = claimed === 'anyway' ? [...new Set(decide.map(({ claim }) => claim))] : [];
   return { count, dropped, consent, roomProblems };
@@ -85,13 +85,15 @@ export function claimLines({ decide, asOf }: StorePrecheck): { text: string; tit
       read.surface === surface && read.finishedAt ? formatRelative(read.finishedAt) : [],
     );
     const dated = times.length === 0 ? 'Never read.' : `As of ${times.join(', ')}.`;
-    return { text: `${length} ${length === 1 ? one : several}`, title: `${consequence} ${dated}` };
+    return { text: plural(length, one, several), title: `${consequence} ${dated}` };
   });
 }
 
 /** "Left out: 2 in storage, 1 trade-protected." */
 export function leftOutTitle(reasons: readonly string[]): string {
-  const counted = grouped(reasons, String).map(([reason, all]) => `${all.length} ${reason}`);
+  const counted = grouped(reasons, String).map(
+    ([reason, all]) => `${all.length.toLocaleString()} ${reason}`,
+  );
   return `Left out: ${counted.join(', ')}.`;
 }
 

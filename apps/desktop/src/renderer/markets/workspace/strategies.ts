@@ -37,7 +37,7 @@ export interface AppliedStrategy {
 
 export function appliedCaption({ id, priced, total, skipped }: AppliedStrategy): string {
   return [
-    `${STRATEGIES[id].label}: ${priced} of ${total} priced`,
-    ...skipped.map(([reason, count]) => `${count} ${reason}`),
+    `${STRATEGIES[id].label}: ${priced.toLocaleString()} of ${total.toLocaleString()} priced`,
+    ...skipped.map(([reason, count]) => `${count.toLocaleString()} ${reason}`),
   ].join(' · ');
 }
