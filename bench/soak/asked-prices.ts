@@ -5,8 +5,8 @@ export class AskedPrices {
   constructor(private readonly random: () => number) {}
 
   /** Mostly a low price for that wish, and hardly ever one that another has. */
-  ask(wish: string, mostCents = 50_000): number {
-    const cents = 20 + Math.floor(this.random() ** 3 * (mostCents - 20));
+  ask(wish: string, mostCents = 50_000, stepCents = 1): number {
+    const cents = stepCents * (20 + Math.floor(this.random() ** 3 * (mostCents - 20)));
     this.asked.add(`${wish} at ${cents}`);
     return cents;
   }

@@ -10,6 +10,7 @@ import { CsfloatJudge } from './csfloat-judge.ts';
 
 const PAINT = 282;
 const FIRST_ASSET_ID = 66_000_000_000;
+const MINUTE_MS = 60_000;
 const DAY_MS = 86_400_000;
 /** From here on CSFloat takes orders in round prices only. */
 const MOST_ORDER_CENTS = 500;
@@ -67,6 +68,20 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
       else trades.accept(id);
     }
   };
+  /** The buyer wants out once the sale was accepted, and the seller, who can't know, goes on. */
+  const changeMind = async (accountId: string, sale: Trade) => {
+    for (let tries = 0; sale.state === 'queued' && tries < 5; tries += 1) {
+      ask({ type: 'csfloat.refresh', accountId, eligibility: false });
+      await rig.clock.sleep(MINUTE_MS);
+      press(accountId, sale);
+      await rig.clock.sleep(MINUTE_MS);
+    }
+    if (!isOpenTrade(sale) || sale.verify_sale_at) return;
+    venue.buyerAsksToCancel(accountId, sale.id);
+    judge.leftAtMs.set(sale.id, venue.nowMs());
+    await rig.clock.sleep(random() * MINUTE_MS);
+    press(accountId, sale);
+  };
   /** The week that Steam may take a trade back is over. */
   const verify = (accountId: string) => {
     for (const sale of openSales(accountId)) sale.verify_sale_at &&= rig.clock.text();
@@ -120,8 +135,9 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
         else ask({ type: 'csfloat.cancel', commandId: newId(), accountId, listingId });
       }),
       saleOnCsfloat: onListing(4, (accountId, listingId) => {
-        venue.buyerBuys(accountId, listingId);
+        const sale = venue.buyerBuys(accountId, listingId);
         steam.give(accountId, newRifle());
+        if (random() < 0.4) void changeMind(accountId, sale);
       }),
       deliver: onSale(12, press),
       deliverAll: move(4, (accountId) => {
@@ -130,10 +146,7 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
         if (sales.length > 0) ask({ type: 'csfloat.deliverMany', accountId, deliveries });
       }),
       answerDelivery: onSale(8, answerOffers),
-      buyerLeaves: onSale(2, (accountId, sale) => {
-        venue.buyerAsksToCancel(accountId, sale.id);
-        judge.leftAtMs.set(sale.id, venue.nowMs());
-      }),
+      buyerLeaves: onSale(2, (accountId, sale) => void changeMind(accountId, sale)),
       // Some sellers send with CSFloat's own app.
       sentElsewhere: onSale(1, (accountId, sale) => {
         const isAtHand = steam

@@ -3,7 +3,13 @@ import type { Area } from './area.ts';
 const LONGEST_MS = 60_000;
 const LONGEST_WAIT_MS = 10 * 60_000;
 
-const BEING_SENT = "SELECT 1 FROM action WHERE state = 'RUNNING' LIMIT 1";
+/** By then the venue has answered, or nobody waits for that any more. */
+const ANSWERED_WITHIN_MS = 10 * 60_000;
+
+const BEING_SENT = `
+  SELECT attempt.id, kind || ' ' || action.id AS name FROM action
+  JOIN attempt ON attempt.action_id = action.id
+  WHERE action.state = 'RUNNING' AND finished_at IS NULL`;
 
 const LONGEST_SHUT_MS = 20 * 60_000;
 
@@ -11,7 +17,7 @@ const LONGEST_SHUT_MS = 20 * 60_000;
  * Now and then the record can't be written for a while, mostly just as a venue answers, or Steam shuts
  * the address out.
  */
-export const outages: Area = ({ rig, random }) => {
+export const outages: Area = ({ rig, random, fault }) => {
   let isDue = false;
 
   async function loseDisk(): Promise<void> {
@@ -21,10 +27,17 @@ export const outages: Area = ({ rig, random }) => {
       await rig.clock.sleep(50);
     }
     const { raw } = rig.database;
+    const sent = raw.prepare<[], { id: string; name: string }>(BEING_SENT);
+    const underWay = sent.all();
     raw.pragma('query_only = ON');
     await rig.clock.sleep(random() ** 2 * LONGEST_MS);
     // The engine may have been killed meanwhile, and its next life began with a sound disk.
     if (raw.open) raw.pragma('query_only = OFF');
+    await rig.clock.sleep(ANSWERED_WITHIN_MS);
+    const unanswered = raw.open ? sent.all().map(({ id }) => id) : [];
+    for (const { id, name } of underWay) {
+      if (unanswered.includes(id)) fault(`${name} lost its answer while the disk was full`);
+    }
   }
 
   return {

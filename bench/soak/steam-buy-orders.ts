@@ -1,12 +1,18 @@
 import { Ledger } from '#engine/db/ledger/ledger.ts';
 import { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
-import { type BuyOrder, type BuyTerms, EVENT, unitsLeft } from '#sandbox/steam/market/state.ts';
+import {
+  type BuyOrder,
+  type BuyTerms,
+  EVENT,
+  priceStepsOf,
+  unitsLeft,
+} from '#sandbox/steam/market/state.ts';
 import type { Area } from './area.ts';
 
 const NAMES = ['Fracture Case', 'Clutch Case', 'Recoil Case', 'AK-47 | Redline (Field-Tested)'];
 const REFUSALS = [ODD_ANSWERS['code-25'], ODD_ANSWERS['code-84'], ODD_ANSWERS.bare];
-const FULL_WALLET_CENTS = 20_000;
+const FULL_WALLET_STEPS = 20_000;
 
 /** Steam buy orders: none placed twice or unasked, every unit posted once, and the right money held. */
 export const steamBuyOrders: Area = ({ rig, ask, pick, random, commandId }) => {
@@ -14,8 +20,9 @@ export const steamBuyOrders: Area = ({ rig, ask, pick, random, commandId }) => {
   // Every order has a price of its own, by which it is known on both sides.
   const asked = new Map<number, string>();
   const textOf = ({ hashName, quantity }: BuyTerms) => `${quantity} ${hashName}`;
-  const freshTerms = () => {
-    const priceCents = 101 + asked.size;
+  const stepOf = (accountId: string) => priceStepsOf(market.account(accountId).wallet).stepCents;
+  const freshTerms = (accountId: string) => {
+    const priceCents = stepOf(accountId) * (101 + asked.size);
     const terms = {
       hashName: pick(NAMES) ?? '',
       priceCents,
@@ -115,10 +122,13 @@ export const steamBuyOrders: Area = ({ rig, ask, pick, random, commandId }) => {
         weight: 4,
         play({ accountName: accountId }) {
           const { wallet, confirms } = market.account(accountId);
-          const { hashName, priceCents, quantity } = freshTerms();
+          const { hashName, priceCents, quantity } = freshTerms(accountId);
           confirms.buyOrders = random() < 0.25;
           if (random() < 0.3)
-            wallet.balanceCents = Math.max(wallet.balanceCents, FULL_WALLET_CENTS);
+            wallet.balanceCents = Math.max(
+              wallet.balanceCents,
+              FULL_WALLET_STEPS * stepOf(accountId),
+            );
           const refusal = random() < 0.05 && pick(REFUSALS);
           if (refusal) web.arrange('market-buy-order', refusal);
           const command = {
@@ -164,7 +174,7 @@ export const steamBuyOrders: Area = ({ rig, ask, pick, random, commandId }) => {
       buyOrderElsewhere: {
         weight: 1,
         play({ accountName: accountId }) {
-          const terms = freshTerms();
+          const terms = freshTerms(accountId);
           const same = market.buyOrders(accountId).find((one) => one.hashName === terms.hashName);
           if (same) market.cancelBuyOrder(accountId, same.id);
           else market.placeBuyOrder(accountId, terms);

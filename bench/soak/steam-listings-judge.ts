@@ -1,7 +1,7 @@
 import { steamBucketStates } from '#engine/db/orders/listings.ts';
 import { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { EngineRig } from '#sandbox/engine-rig.ts';
-import { EVENT, type Listing } from '#sandbox/steam/market/state.ts';
+import { EVENT, type Listing, priceStepsOf } from '#sandbox/steam/market/state.ts';
 import type { AskedPrices } from './asked-prices.ts';
 
 /** The states that the record may give a listing that stands so on the market. */
@@ -60,8 +60,9 @@ export class ListingsJudge {
     const reprice = market.reprice.bind(market);
     market.reprice = (accountId, listingId, priceCents) => {
       const listing = market.listings(accountId).find(({ id }) => id === listingId);
-      if (listing) this.prices.set(listingId, [...this.pricesOf(listing), priceCents]);
+      const before = listing && this.pricesOf(listing);
       reprice(accountId, listingId, priceCents);
+      if (listing) this.prices.set(listingId, [...(before ?? []), listing.priceCents]);
     };
   }
 
@@ -120,12 +121,15 @@ export class ListingsJudge {
   }
 
   private *actions(accountId: string): Generator<string> {
-    const { listings } = this.rig.world.market.account(accountId);
+    const { listings, wallet } = this.rig.world.market.account(accountId);
+    const { stepCents } = priceStepsOf(wallet);
     const sent = this.sent(accountId);
     for (const { id, localId, priceCents } of sent) {
-      if (priceCents !== null && !this.asked.wasAsked(localId ?? '', priceCents)) {
+      if (priceCents === null) continue;
+      if (!this.asked.wasAsked(localId ?? '', priceCents))
         yield `${id} went out at ${priceCents}, which nobody asked for`;
-      }
+      if (priceCents % stepCents !== 0)
+        yield `${id} went out at ${priceCents}, off the steps of ${stepCents} of its wallet`;
     }
     // Steam refuses a second listing of an item, but the desk must not even ask for one.
     for (const assetId of new Set(sent.map((one) => one.assetId ?? ''))) {

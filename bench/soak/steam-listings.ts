@@ -1,12 +1,15 @@
 import type { SteamAccount } from '#sandbox/steam/accounts.ts';
 import { rifle, STORAGE_UNIT } from '#sandbox/steam/items.ts';
 import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
+import { priceStepsOf } from '#sandbox/steam/market/state.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
 import type { Area } from './area.ts';
 import { AskedPrices } from './asked-prices.ts';
 import { ListingsJudge } from './steam-listings-judge.ts';
 
 type Submit = CommandOf<'command.submit'>;
+
+const YEN = 8;
 
 /** Listings on the Community Market: made, repriced, taken off and sold, on the desk and beside it. */
 export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }) => {
@@ -20,7 +23,9 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
     const { confirms, wallet } = market.account(accountId);
     confirms.listings = index % 2 === 0;
     confirms.lowerPrices = (['phone', 'email', null] as const)[index % 3] ?? null;
-    wallet.maxBalanceCents = 100_000_000;
+    wallet.maxBalanceCents = 1_000_000_000;
+    // Its prices go up in whole units.
+    if (index % 3 === 2) wallet.currency = YEN;
   }
 
   /** Mostly one, up to four. */
@@ -47,7 +52,14 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
         localId === null ? [] : [{ accountId, localId, ...terms(localId) }],
       ),
     );
-  const priced = (localId: string) => ({ priceReceiveCents: prices.ask(localId) });
+  /** Who is used to cents asks for a price between two steps of the wallet. */
+  const askFor = (accountId: string, wish: string) => {
+    const { stepCents } = priceStepsOf(market.account(accountId).wallet);
+    return prices.ask(wish, undefined, random() < 0.3 ? 1 : stepCents);
+  };
+  const priced = (accountId: string) => (localId: string) => ({
+    priceReceiveCents: askFor(accountId, localId),
+  });
   const active = (accountId: string) =>
     market.listings(accountId).filter(({ state }) => state === 'active');
   const move = (weight: number, play: (accountId: string, account: SteamAccount) => void) => ({
@@ -66,11 +78,15 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
           .filter(({ asset_id }) => !listed.has(asset_id ?? ''));
         submit(
           'LIST',
-          some(free).map(({ local_id: localId }) => ({ accountId, localId, ...priced(localId) })),
+          some(free).map(({ local_id: localId }) => ({
+            accountId,
+            localId,
+            ...priced(accountId)(localId),
+          })),
         );
       }),
-      reprice: move(8, (accountId) => submitListed('REPRICE', accountId, priced)),
-      relist: move(2, (accountId) => submitListed('RELIST', accountId, priced)),
+      reprice: move(8, (accountId) => submitListed('REPRICE', accountId, priced(accountId))),
+      relist: move(2, (accountId) => submitListed('RELIST', accountId, priced(accountId))),
       delistToStore: move(1, (accountId, { items }) => {
         const unit = pick(items.filter(({ defIndex }) => defIndex === STORAGE_UNIT));
         if (unit)
@@ -109,11 +125,11 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
         const listing = market.listings(accountId).find(({ assetId }) => assetId === item.id);
         if (!listing)
           judge.madeElsewhere(
-            market.list(accountId, { assetId: item.id, priceCents: prices.ask('browser') }),
+            market.list(accountId, { assetId: item.id, priceCents: askFor(accountId, 'browser') }),
           );
         else if (random() < 0.5) market.delist(accountId, listing.id);
         else if (listing.state === 'active')
-          market.reprice(accountId, listing.id, prices.ask('browser'));
+          market.reprice(accountId, listing.id, askFor(accountId, 'browser'));
       }),
       signedOutPage: move(1, () => {
         if (random() < 0.3) web.arrange('market-history', ODD_ANSWERS['signed-out-history']);

@@ -3,10 +3,11 @@ import { openPurchases, type StorePurchaseRow } from '#engine/db/purchases/purch
 import { STORAGE_UNIT } from '#sandbox/steam/items.ts';
 import { totalCentsOf } from '#sandbox/steam/store/state.ts';
 import { isOpenPurchase } from '#shared/answers/store.ts';
+import { currencyCodeOf } from '#shared/money/currencies.ts';
 import type { Area } from './area.ts';
 
 const STEPS = ['shop-init', 'shop-finalize', 'shop-cancel'] as const;
-const UNIT_CENTS = 199;
+const UNIT_CENTS = { USD: 199, JPY: 30_000 };
 const STUCK_AFTER_MS = 2 * 60_000;
 
 const RESERVED = `
@@ -20,6 +21,9 @@ const PURCHASES = `SELECT command_id FROM work_step WHERE account_id = ? AND kin
  */
 export const store: Area = ({ rig, random, pick, commandId, ask }) => {
   const { steam, market, store: shop } = rig.world;
+
+  for (const offer of shop.state.offers)
+    if (offer.defIndex === STORAGE_UNIT) offer.prices = UNIT_CENTS;
 
   rig.checkouts.onOpen = async (window) => {
     const fate = random();
@@ -43,11 +47,13 @@ export const store: Area = ({ rig, random, pick, commandId, ask }) => {
 
   async function buy(accountId: string): Promise<void> {
     const quantity = random() < 0.2 ? 2 : 1;
+    const { wallet } = market.account(accountId);
+    const unitPriceCents = UNIT_CENTS[currencyCodeOf(wallet.currency) as keyof typeof UNIT_CENTS];
     const line = {
       entryKey: 'casket',
       defIndex: STORAGE_UNIT,
       quantity,
-      unitPriceCents: UNIT_CENTS,
+      unitPriceCents,
     };
     const request = {
       type: 'store.buy' as const,
@@ -55,7 +61,7 @@ export const store: Area = ({ rig, random, pick, commandId, ask }) => {
       accountId,
       lines: [line],
     };
-    market.account(accountId).wallet.balanceCents += quantity * UNIT_CENTS;
+    wallet.balanceCents += quantity * unitPriceCents;
     trouble();
     // Without a sheet the purchase is refused, and that is heard.
     await rig.send({ type: 'store.refresh', accountId }).catch(() => {});
