@@ -13,7 +13,7 @@ import { openReads } from './reads.ts';
 const { record, accountIds, close } = buildLargeRecord();
 const reads = openReads(record);
 
-const kinds = record.raw.prepare(`SELECT DISTINCT ${KIND} FROM item ORDER BY 1`).pluck().all();
+const kinds = reads.bare.prepare(`SELECT DISTINCT ${KIND} FROM item ORDER BY 1`).pluck().all();
 const keyOrder = (kinds as string[]).reverse();
 const someKinds = keyOrder.filter((_, index) => index % 5 === 0);
 const stickers = Array.from({ length: 500 }, (_, index) => index * 7);
@@ -28,13 +28,13 @@ function bare(
   const held = `location <> 'MISSING' ${where}`;
   const byKind = order.startsWith('place');
   const from = byKind ? `item LEFT JOIN places ON places.value = ${KIND}` : 'item';
-  const first = record.raw.prepare(`
+  const first = reads.bare.prepare(`
     WITH places AS MATERIALIZED (SELECT value, key AS place FROM json_each(?))
     SELECT ${ROW} FROM item WHERE local_id IN (
       SELECT local_id FROM ${from} WHERE ${held} ORDER BY ${order} LIMIT 101
     )
   `);
-  const totals = record.raw.prepare(`SELECT ${counts}, SUM(${UNITS}) FROM item WHERE ${held}`);
+  const totals = reads.bare.prepare(`SELECT ${counts}, SUM(${UNITS}) FROM item WHERE ${held}`);
   const places = JSON.stringify(byKind ? keyOrder : []);
   return () => [first.all(places, ...lists), totals.all(...lists)];
 }
@@ -48,13 +48,13 @@ function bareByFloat(): () => unknown {
       ORDER BY paint_wear, local_id LIMIT 101
     )`,
   );
-  const first = record.raw.prepare(`
+  const first = reads.bare.prepare(`
     SELECT ${ROW} FROM item WHERE local_id IN (
       SELECT local_id FROM (${lowest.join(' UNION ALL ')})
       ORDER BY paint_wear, account_id, local_id LIMIT 101
     )
   `);
-  const totals = record.raw.prepare(
+  const totals = reads.bare.prepare(
     `SELECT COUNT(*), SUM(${UNITS}) FROM item WHERE location <> 'MISSING'`,
   );
   return () => [first.all(), totals.all()];
@@ -110,7 +110,7 @@ for (const [name, request, barest] of pages) {
   const read = (cursor: string | null) =>
     reads.page({ type: 'inventory.page', accountIds, ...request }, cursor);
   const first = await measure(() => read(null), allMove);
-  printBeside(await measure(barest), `first page ${name}`, first);
+  printBeside(await measure(barest, everyAccountMoves), `first page ${name}`, first);
   let cursor = await read(null);
   if (cursor === null) continue;
   // The second page orders what the following ones are cut from.
@@ -125,23 +125,23 @@ for (const [name, request, barest] of pages) {
   printLater('  a later page', await measure(turnPage, stayBehind, LATER_PAGES));
 }
 
-const groups = record.raw.prepare(`
+const groups = reads.bare.prepare(`
   SELECT ${KIND}, ${SUMS} FROM item WHERE location <> 'MISSING' GROUP BY account_id, ${KIND}
 `);
-const readGroups = () => reads.ask({ type: 'inventory.groups', accountIds, pageSize: 250 });
+const readGroups = () => reads.ask({ type: 'inventory.groups', accountIds, pageSize: 1000 });
 const oneAccountMoves = () => touch(record, 'trader0', 'item');
-const allKinds = await measure(() => groups.all());
+const allKinds = await measure(() => groups.all(), everyAccountMoves);
 printBeside(allKinds, 'kinds, first page', await measure(readGroups, everyAccountMoves));
 printBeside(allKinds, '  after one account changed', await measure(readGroups, oneAccountMoves));
 printLater('  unchanged', await measure(readGroups));
 
-const positions = record.raw.prepare(POSITIONS);
+const positions = reads.bare.prepare(POSITIONS);
 const readPositions = async () => {
   for (const accountId of accountIds) {
     await reads.ask({ type: 'inventory.positions', accountIds: [accountId] });
   }
 };
-const allPositions = await measure(() => positions.all());
+const allPositions = await measure(() => positions.all(), everyAccountMoves);
 printBeside(allPositions, 'positions', await measure(readPositions, everyAccountMoves));
 printBeside(
   allPositions,
@@ -149,14 +149,14 @@ printBeside(
   await measure(readPositions, oneAccountMoves),
 );
 
-const storageUnits = record.raw.prepare(`
+const storageUnits = reads.bare.prepare(`
   SELECT unit.*, (
     SELECT SUM(quantity) FROM item
     WHERE account_id = unit.account_id AND location = 'CASKET' AND casket_id = unit.casket_id
   ) FROM storage_unit AS unit
 `);
 printBeside(
-  await measure(() => storageUnits.all()),
+  await measure(() => storageUnits.all(), everyAccountMoves),
   'storage units',
   await measure(
     () => reads.ask({ type: 'storage.page', accountIds, pageSize: 250 }),

@@ -1,9 +1,15 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import SqliteDatabase from 'better-sqlite3';
 import { type ItemType, parseItemTable } from '#catalogue/maker/table.ts';
-import type { RecordConnection } from '#engine/db/connection.ts';
+import { RecordConnection } from '#engine/db/connection.ts';
+import type { ItemRow } from '#engine/db/holdings/items.ts';
+import { replaceUnits } from '#engine/db/holdings/units.ts';
+import { insertObservation } from '#engine/db/reads/observations.ts';
+import { touch } from '#engine/db/reads/revisions.ts';
 import { type OpenDesk, openDesk } from '#sandbox/desk/open-desk.ts';
+import type { GcItem } from '#shared/venues/gc-items.ts';
 import { buildLargeRecord } from './large-record.ts';
 
 /** Makes the record's kinds those of real items, so that they have names to search for. */
@@ -33,6 +39,57 @@ export function putLargeRecord(folder: string): void {
   nameKinds(record);
   record.raw.prepare('VACUUM INTO ?').run(join(folder, 'trading.sqlite'));
   close();
+}
+
+/** The same record, to be written to as the desk's engine does. */
+export function openWalks(folder: string) {
+  const now = () => new Date().toISOString();
+  const record = new RecordConnection(new SqliteDatabase(join(folder, 'trading.sqlite')), now);
+  record.raw.pragma('synchronous = OFF');
+  const inMain = record.raw.prepare<[string], ItemRow>(
+    "SELECT * FROM item WHERE account_id = ? AND location = 'MAIN'",
+  );
+  const accountIds = record.raw.prepare<[], string>('SELECT id FROM account').pluck().all();
+  const shown = accountIds.map((accountId) => ({
+    accountId,
+    items: inMain.all(accountId).map(asShown),
+  }));
+  return {
+    /** Reads the main inventory of each account, and finds what lay there before. */
+    walkAll() {
+      for (const { accountId, items } of shown) {
+        const read = insertObservation(record, {
+          accountId,
+          surface: 'gc-inventory',
+          startedAt: now(),
+          finishedAt: now(),
+          complete: true,
+        });
+        replaceUnits(record, accountId, 'MAIN', null, items, read, true);
+      }
+    },
+    /** All that a read notices when a unit has changed. */
+    change: (accountId: string) => touch(record, accountId, 'item'),
+    close: () => record.close(),
+  };
+}
+
+/** A stored unit as the game coordinator shows it. */
+function asShown(row: ItemRow): GcItem {
+  const { v: _, ...attributes } = JSON.parse(row.attributes_json) as Record<string, number>;
+  return {
+    id: String(row.asset_id),
+    defIndex: row.def_index,
+    quality: row.quality,
+    quantity: row.quantity,
+    ...(row.paint_index !== null && { paintIndex: row.paint_index }),
+    ...(row.paint_wear !== null && { paintWear: row.paint_wear }),
+    ...(row.paint_seed !== null && { paintSeed: row.paint_seed }),
+    attributes: Object.entries(attributes).map(([defIndex, value]) => ({
+      defIndex: Number(defIndex),
+      value,
+    })),
+  };
 }
 
 /** Opens one of the built desks on a folder of its own, for as long as it is measured. */

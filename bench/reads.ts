@@ -1,6 +1,8 @@
 import { resolve } from 'node:path';
+import { serialize } from 'node:v8';
 import { Worker } from 'node:worker_threads';
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { openRecordToRead } from '#engine/db/schema/install.ts';
 import { RecordReaders } from '#engine/kernel/entry/record-reader.ts';
 import type { Page } from '#shared/answers/page.ts';
 import type { RuntimeCommand } from '#shared/commands/types.ts';
@@ -9,10 +11,17 @@ import type { RuntimeCommand } from '#shared/commands/types.ts';
 export function openReads({ raw, now }: RecordConnection) {
   const program = resolve('dist/read-thread.js');
   const readers = new RecordReaders(() => new Worker(program, { workerData: raw.name }));
-  const ask = (command: RuntimeCommand) => readers.ask({ command, now: now(), held: new Map() });
+  const bare = openRecordToRead(raw.name);
+  const ask = async (command: RuntimeCommand) => {
+    const answer = await readers.ask({ command, now: now(), held: new Map() });
+    // What the engine has to do to pass it on.
+    serialize({ ...answer });
+    return answer;
+  };
   return {
-    /** The answer as the engine passes it on. */
     ask,
+    /** For the barest SQL. As for those threads, what the engine writes has to be read anew. */
+    bare,
     /** Reads one page of a list, and answers what names the next one. */
     async page(command: RuntimeCommand, cursor: string | null): Promise<string | null> {
       const { text = '' } = await ask({ ...command, ...(cursor !== null && { cursor }) });
@@ -20,6 +29,9 @@ export function openReads({ raw, now }: RecordConnection) {
       if (nextCursor === undefined) throw new Error(`A page of ${command.type} went stale.`);
       return nextCursor;
     },
-    close: () => readers.close(),
+    close() {
+      bare.close();
+      return readers.close();
+    },
   };
 }

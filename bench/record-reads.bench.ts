@@ -19,10 +19,10 @@ const IN_SCOPE = `account_id IN (${accountIds.map((id) => `'${id}'`).join(', ')}
 
 /** The first hundred rows of a list with one that tells of more, and how many there are. */
 function bare(columns: string, from: string, order: string, joined = ''): () => unknown {
-  const first = record.raw.prepare(`
+  const first = reads.bare.prepare(`
     SELECT ${columns} FROM (SELECT * FROM ${from} ORDER BY ${order} LIMIT 101) AS o ${joined}
   `);
-  const count = record.raw.prepare(`SELECT COUNT(*) FROM ${from}`);
+  const count = reads.bare.prepare(`SELECT COUNT(*) FROM ${from}`);
   return () => [first.all(), count.all()];
 }
 
@@ -103,7 +103,7 @@ const lists: [string, RuntimeCommand, () => unknown][] = [
 for (const [name, command, barest] of lists) {
   const page = (cursor: string | null) => reads.page(command, cursor);
   const first = await measure(() => page(null), everyAccountMoves);
-  printBeside(await measure(barest), `first page of ${name}`, first);
+  printBeside(await measure(barest, everyAccountMoves), `first page of ${name}`, first);
   // The second page orders what the following ones are cut from.
   let cursor: string | null = null;
   const turnPage = async () => {
@@ -121,7 +121,7 @@ const MEMBERS = `command_member AS m JOIN command AS c ON c.id = m.command_id
   JOIN work_step AS s ON s.command_id = m.command_id AND s.account_id = m.account_id
     AND s.local_id = m.local_id
   JOIN action AS a ON a.id = s.action_id LEFT JOIN item ON item.local_id = m.local_id`;
-const work = record.raw.prepare(`
+const work = reads.bare.prepare(`
   SELECT c.*, m.*, s.*, a.kind, a.state, a.resolution, item.def_index, item.paint_index, item.quality,
     item.kit, item.paint_wear, (SELECT COUNT(*) FROM attempt WHERE action_id = a.id),
     (SELECT MAX(retry_after) FROM attempt WHERE action_id = a.id)
@@ -131,24 +131,24 @@ const work = record.raw.prepare(`
   )
   ORDER BY s.updated_at DESC LIMIT 1000
 `);
-const listed = record.raw.prepare(`
+const listed = reads.bare.prepare(`
   SELECT venue, raw_bucket, currency, COUNT(*), SUM(buyer_price_cents), SUM(price_cents)
   FROM ${LISTINGS} GROUP BY 1, 2, 3
 `);
-const book = record.raw.prepare(`
+const book = reads.bare.prepare(`
   SELECT o.*, ${seen('o')}, (SELECT command_id FROM work_step WHERE action_id = o.action_id)
   FROM venue_order AS o NOT INDEXED
   WHERE o.${IN_SCOPE} AND o.side = 'BUY' AND o.first_seen_obs IS NOT NULL AND o.gone_obs IS NULL
   ORDER BY hash_name
 `);
-const words = record.raw.prepare(`
+const words = reads.bare.prepare(`
   SELECT status, outcome, COUNT(*), (
     SELECT MIN(side) || MAX(side) FROM trade_line AS l
     WHERE l.account_id = o.account_id AND l.trade_id = o.trade_id
   ) AS flow
   FROM ${TRADES} AS o GROUP BY status, outcome, flow
 `);
-const units = record.raw.prepare(`
+const units = reads.bare.prepare(`
   SELECT account_id, unit_kind, location, SUM(quantity) FROM item WHERE ${IN_SCOPE} GROUP BY 1, 2, 3
 `);
 
@@ -161,7 +161,7 @@ const sums: [string, RuntimeCommand, { all(): unknown }][] = [
 ];
 for (const [name, command, barest] of sums) {
   const ours = await measure(() => reads.ask(command), everyAccountMoves);
-  printBeside(await measure(() => barest.all()), name, ours);
+  printBeside(await measure(() => barest.all(), everyAccountMoves), name, ours);
 }
 
 await reads.close();

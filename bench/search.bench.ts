@@ -1,16 +1,14 @@
-import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import SqliteDatabase from 'better-sqlite3';
 import type { Page } from 'puppeteer-core';
 import { openSection } from '#renderer/testing/open-section.ts';
 import { signIn } from '#sandbox/desk/sign-in.ts';
 import type { Page as RowsPage } from '#shared/answers/page.ts';
 import { print } from './figures.ts';
-import { putLargeRecord, withDesk } from './large-desk.ts';
+import { openWalks, putLargeRecord, withDesk } from './large-desk.ts';
 
 // How long a trader waits from Enter on a suggestion until the new list stands on the screen: through
 // window, shell and engine, and back. Once with three accounts that hold 3,000 items, and once with
-// ten that hold 200,000: at rest, and with accounts walked just before each search.
+// ten that hold 200,000: at rest, and with accounts changed or walked just before each search.
 
 const MEDIAN_LIMIT_MS = 100;
 const WORST_LIMIT_MS = 200;
@@ -130,21 +128,18 @@ console.log('200,000 items');
 await withDesk(
   'quiet-desk',
   async ({ page }, folder) => {
-    const raw = new SqliteDatabase(join(folder, 'trading.sqlite'));
-    // All that a read notices of a walk.
-    const walk = raw.prepare(`
-      UPDATE surface_state SET revision = revision + 1 WHERE surface = 'item' AND account_id GLOB ?
-    `);
-    for (const [state, walked] of [
-      ['at rest', ''],
-      ['one account walked before each search', 'trader3'],
-      ['every account walked before each search', '*'],
-    ]) {
+    const walks = openWalks(folder);
+    walks.walkAll();
+    for (const [state, meanwhile] of [
+      ['at rest', () => {}],
+      ['one account changed before each search', () => walks.change('trader3')],
+      ['every account walked before each search', () => walks.walkAll()],
+    ] as const) {
       console.log(` ${state}`);
       await page.reload();
-      await printWaits(page, ['trader3', 'Shelf 12'], () => void walk.run(walked));
+      await printWaits(page, ['trader3', 'Shelf 12'], meanwhile);
     }
-    raw.close();
+    walks.close();
   },
   putLargeRecord,
 );

@@ -29,6 +29,7 @@ const FAULTS_OF_CHANGES: WebFault[] = [
   'down',
   'silent',
   'late',
+  'slow',
   'cut',
   'garbled',
 ];
