@@ -8,7 +8,7 @@ import { looksForMissing } from '#engine/db/work/missing.ts';
 import { misplaced } from '#engine/db/work/place-for.ts';
 import type { ReadResult } from '#engine/kernel/context.ts';
 import type { TransferContext } from './context.ts';
-import { addRetrieval, endUnsent, sendAnew, sendOf } from './hops.ts';
+import { addRetrieval, endUnsent, retrievalsOf, sendAnew, sendOf } from './hops.ts';
 import { assetOf } from './planner.ts';
 
 const LATELY_MS = 60_000;
@@ -29,6 +29,7 @@ export async function followItems(
   if (state !== 'CONNECTED') return true;
   const { action } = sendOf(context, batch);
   await lookSince(context, accountId, observedAt ?? '');
+  if (isBeingFetched(context, batch)) return true;
   const left = whatIsLeft(context, batch);
   if (left === null) return false;
 
@@ -44,6 +45,14 @@ export async function followItems(
     if (left.held.length > 0) return true;
     endUnsent(context, batch, { error: reason, reason });
     return false;
+  });
+}
+
+/** For some seconds an item that leaves a storage unit may be shown nowhere. Its retrieval sees to it. */
+function isBeingFetched(context: TransferContext, batch: TransferBatch): boolean {
+  return retrievalsOf(context, batch).some(({ action_id }) => {
+    const state = context.database.action(action_id ?? '')?.state;
+    return state === 'RUNNING' || state === 'AWAITING_OBSERVATION';
   });
 }
 

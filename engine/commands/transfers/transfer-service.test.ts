@@ -187,6 +187,17 @@ describe('before the send', () => {
     expect(rig.leftovers()).toEqual([]);
   });
 
+  test('an item on its way out of a storage unit, which nothing shows for a while, is waited for', async () => {
+    rig.world.steam.behaviour.arrange('retrieve-item', 'silent');
+    await rig.submit([SKIN, ...STORED]);
+    for (let tenth = 0; tenth < 100; tenth += 1) {
+      await rig.clock.forward(100);
+      rig.services.transfers.schedule('ada');
+    }
+    await rig.reach('NEEDS_CONFIRMATION');
+    expect(rig.offer.senderGives).toHaveLength(3);
+  });
+
   test('a retrieval that Steam never makes fails the batch and keeps no place', async () => {
     rig.world.steam.behaviour.arrange('retrieve-item', 'lost', 100);
     await rig.submit([SKIN, ...STORED]);
