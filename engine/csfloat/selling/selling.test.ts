@@ -186,6 +186,21 @@ test('an item that was sold on Steam stays a conflict until CSFloat no longer of
   expect([await conflicts(), await listed()]).toEqual([[], []]);
 });
 
+test('a listing whose item went to its buyer ends within a minute, and is never called gone', async () => {
+  const { rig, csfloat, trades, listingId } = await withListing();
+  const offer = csfloat.deliver('anna', csfloat.buyerBuys('anna', listingId).id);
+  trades.confirm(offer.id);
+  trades.accept(offer.id);
+  await rig.until(() => rig.database.items(accountId).some((item) => item.location === 'MISSING'));
+  for (let seconds = 0; seconds < 60; seconds += 2) {
+    const page = await rig.ask({ type: 'listings.page', accountIds: [accountId] });
+    if (page.kind === 'page' && page.rows.length === 0) return;
+    expect(page).toMatchObject({ rows: [{ isItemGone: 0 }] });
+    await rig.clock.forward(2000);
+  }
+  expect.fail('CSFloat was not asked what became of the listing');
+});
+
 test('an auction is told from a listing, and its price is left alone', async () => {
   const { rig, csfloat, look, submit } = await openAnnasDesk();
   const { id } = Object.assign(csfloat.list('anna', '101', 500), { type: 'auction' });

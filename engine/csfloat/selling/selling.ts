@@ -101,11 +101,22 @@ export class CsfloatSellingService implements ProofOwner {
     this.context.ledger.observeConflicts(accountId, this.context.now());
   }
 
-  /** How a listing ended that the trader took off on CSFloat, only a read of itself can tell. */
+  /**
+   * What CSFloat should be asked unbidden: whether it sold the item that has just left, and how a
+   * listing ended that the trader took off there, which only a read of itself can tell.
+   */
   standingNeeds(accountId: string): ProofDemand[] {
     const { database, ledger, now } = this.context;
     const at = now();
-    return ledger
+    const leftAt = ledger.lastListedItemLeftAt(accountId);
+    const ofItems = leftAt
+      ? STALL_SURFACES.map((surface) => ({
+          ref: accountRef(surface),
+          startedAfter: leftAt,
+          since: leftAt,
+        }))
+      : [];
+    const ofListings = ledger
       .unexplainedListings(accountId)
       .map(listingRef)
       .map((ref) => {
@@ -114,6 +125,7 @@ export class CsfloatSellingService implements ProofOwner {
       })
       .filter(({ startedAfter }) => startedAfter <= at)
       .slice(0, MOST_ASKED_AT_ONCE);
+    return [...ofItems, ...ofListings];
   }
 
   needs(action: ActionRow): ProofNeeds {

@@ -17,6 +17,7 @@ import {
   contractsFor,
   disownListing,
   inStall,
+  lastListedItemLeftAt,
   unexplainedListings,
   unsettledContracts,
 } from './listings.ts';
@@ -53,6 +54,7 @@ export class CsfloatLedger extends RecordStore {
   readonly disownListing = on(this.record, disownListing);
   readonly inStall = on(this.record, inStall);
   readonly unexplainedListings = on(this.record, unexplainedListings);
+  readonly lastListedItemLeftAt = on(this.record, lastListedItemLeftAt);
   readonly trade = on(this.record, csfloatTrade);
   readonly departedTradeIds = on(this.record, departedTradeIds);
   readonly forgetTrade = on(this.record, forgetTrade);

@@ -4,6 +4,7 @@ import { touch } from '#engine/db/reads/revisions.ts';
 import type { OrderConfidence } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import {
+  csfloatItemJustLeftSql,
   csfloatOpenSaleSql,
   csfloatSettledSaleWordsSql,
   csfloatTradeSettledSql,
@@ -169,6 +170,20 @@ const UNEXPLAINED = sql`
 /** Listings that the stall no longer shows and nothing explained: each needs a read of its own. */
 export function unexplainedListings(record: RecordConnection, accountId: string): string[] {
   return record.statement<[object], string>(UNEXPLAINED).pluck().all({ accountId });
+}
+
+const LAST_LEFT = sql`
+  SELECT MAX(gone.finished_at)
+  FROM venue_order AS o INDEXED BY order_state_page
+  JOIN item ON item.account_id = o.account_id AND item.local_id = o.local_id
+  JOIN observation AS gone ON gone.id = item.location_obs
+  WHERE o.account_id = ? AND o.state = 'OPEN' AND o.venue = 'csfloat' AND o.side = 'SELL'
+    AND ${csfloatItemJustLeftSql(sql`o`)}
+`;
+
+/** When the last item left of which CSFloat has not said since whether it still offers it. */
+export function lastListedItemLeftAt(record: RecordConnection, accountId: string): string | null {
+  return record.statement<[string], string | null>(LAST_LEFT).pluck().get(accountId) ?? null;
 }
 
 const DISOWN = sql`

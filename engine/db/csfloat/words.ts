@@ -1,4 +1,4 @@
-import { sql } from '#engine/db/sql.ts';
+import { type Sql, sql } from '#engine/db/sql.ts';
 
 // CSFloat calls a listing a contract. A sold one still binds its item until the sale is settled,
 // so "sold" is not among the words that end it.
@@ -12,6 +12,14 @@ export const csfloatUnclosedSql = sql`(
   told.state_word NOT IN ${csfloatEndedWordsSql} AND o.confidence <> 'asserted'
   AND NOT (o.state = 'UNEXPLAINED' AND told.state_word = 'listed')
 )`;
+
+/**
+ * The item of a listing `o` has left since CSFloat last showed the listing. It may have been sold
+ * there: only the next look tells whether CSFloat still offers what is gone.
+ */
+export function csfloatItemJustLeftSql(o: Sql): Sql {
+  return sql`(item.location = 'MISSING' AND ${o}.last_seen_obs < item.location_obs) IS TRUE`;
+}
 
 /** The words after which a sale changes no more. */
 export const csfloatSettledSaleWordsSql = sql`('verified', 'failed', 'cancelled')`;

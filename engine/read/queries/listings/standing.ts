@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { csfloatItemJustLeftSql } from '#engine/db/csfloat/words.ts';
 import { walletCurrencySql } from '#engine/db/ledger/wallet-terms.ts';
 import { lastDoneSql, lastSteamPriceChangeSql } from '#engine/db/orders/last-price-change.ts';
 import { liveSellSql } from '#engine/db/orders/orders.ts';
@@ -64,7 +65,8 @@ const CSFLOAT_COLUMNS = sql`
   COALESCE(item.paint_seed, told.item_json ->> '$.paintSeed') AS paintSeed,
   NULL AS holdUntil,
   0 AS awaitingConfirmation,
-  told.state_word = 'listed' AND item.location IS 'MISSING' AS isItemGone,
+  told.state_word = 'listed' AND item.location IS 'MISSING'
+    AND NOT ${csfloatItemJustLeftSql(sql`listing`)} AS isItemGone,
   told.type IS 'auction' AS isAuction,
   told.created_at AS createdAt,
   ${lastDoneSql(sql`'CSFLOAT_REPRICE'`)} AS lastPriceChangeAt,
