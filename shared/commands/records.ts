@@ -2,7 +2,11 @@ import { z } from 'zod';
 import { accountId, command, instant, page, text } from './fields.ts';
 import { recordFilter } from './filters.ts';
 
-const recordsPage = { ...page, filter: recordFilter.optional() };
+const recordsPage = {
+  ...page,
+  filter: recordFilter.optional(),
+  direction: z.enum(['asc', 'desc']).optional(),
+};
 const oneRecord = { accountId, id: text };
 
 /** What the desk has written down: orders, market history, trades, the ledger, what happened. */

@@ -14,10 +14,16 @@ import { keysetPage } from '../paging.ts';
 import { allOf, type Query } from '../query.ts';
 import { distinctScopeAccounts } from '../scope.ts';
 
-interface RecordsRequest extends Pick<PageRequest, 'accountIds' | 'pageSize' | 'cursor'> {
+interface RecordsRequest
+  extends Pick<PageRequest, 'accountIds' | 'pageSize' | 'cursor' | 'direction'> {
   filter?:
     | { search?: string | undefined; state?: string | undefined; eventType?: number | undefined }
     | undefined;
+}
+
+/** One account follows another, unless the newest rows are wanted first: those of all together. */
+function orderOf({ direction }: RecordsRequest, time: string, id: string): string[] {
+  return direction === 'desc' ? [time, 'accountId', id] : ['accountId', time, id];
 }
 
 /** The rows of the accounts that hold every value asked for. An empty text asks for nothing. */
@@ -61,7 +67,7 @@ export function pageOrders(
       [state, sql`state`],
       [search, sql`order_id`, sql`venue_order_id`],
     ]),
-    sortKeys: ['accountId', 'openedAt', 'orderId'],
+    sortKeys: orderOf(request, 'openedAt', 'orderId'),
   });
 }
 
@@ -83,7 +89,7 @@ export function pageLedger(
       [state, sql`kind`],
       [search, sql`source_key`, sql`order_id`, sql`trade_id`, sql`listing_id`],
     ]),
-    sortKeys: ['accountId', 'occurredAt', 'sourceKey'],
+    sortKeys: orderOf(request, 'occurredAt', 'sourceKey'),
   });
 }
 
@@ -137,7 +143,7 @@ export function pageHistory(
       [eventType, sql`event_type`],
       [search, sql`event_id`, sql`listing_id`],
     ]),
-    sortKeys: ['accountId', 'occurredAt', 'sourceKey'],
+    sortKeys: orderOf(request, 'occurredAt', 'sourceKey'),
     rows: (found) =>
       (found as unknown as HistoryEvent[]).map((event) => {
         const { orderName, ...money } = record
@@ -187,7 +193,7 @@ export function pageTrades(
       sql: sql`${halves[0].sql} UNION ALL ${halves[1].sql}`,
       params: halves.flatMap((half) => half.params),
     },
-    sortKeys: ['accountId', 'occurredAt', 'rowId'],
+    sortKeys: orderOf(request, 'occurredAt', 'rowId'),
     rows: (found) =>
       (found as unknown as Omit<TradeRecordRow, 'lines'>[]).map((row) => ({
         ...row,

@@ -197,6 +197,23 @@ test('the other books find their rows by state and by number', () => {
   expect(event).toEqual({ accountId: 'anna', id: event?.id, kind: 'retention-swept', at: noon });
 });
 
+test('whoever wants the newest first gets those of all accounts together', () => {
+  const hours = { anna: [9, 12], ben: [10, 11] };
+  for (const [account_id, opened] of Object.entries(hours)) {
+    for (const hour of opened) {
+      const opened_at = noon.replace('T12', `T${String(hour).padStart(2, '0')}`);
+      putOrder(`at ${hour}`, { account_id, opened_at });
+    }
+  }
+  const request = { accountIds: ['anna', 'ben'], pageSize: 3 };
+  const idsOf = (page: ReturnType<typeof pageOrders>) => rowsOf(page).map(({ orderId }) => orderId);
+  expect(idsOf(pageOrders(record, request))).toEqual(['at 9', 'at 12', 'at 10']);
+  const newest = pageOrders(record, { ...request, direction: 'desc' });
+  expect(idsOf(newest)).toEqual(['at 12', 'at 11', 'at 10']);
+  const cursor = newest.kind === 'page' ? newest.nextCursor : null;
+  expect(idsOf(pageOrders(record, { ...request, direction: 'desc', cursor }))).toEqual(['at 9']);
+});
+
 describe('a transfer between own accounts', () => {
   let send: string;
 

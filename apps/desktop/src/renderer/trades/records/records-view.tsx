@@ -32,6 +32,7 @@ export function RecordsView({ domain, accountIds, accounts }: RecordsViewProps) 
     (cursor?: string) =>
       read({
         accountIds: [...accountIds],
+        direction: 'desc',
         filter: { ...(search && { search }), ...(state && { state }) },
         ...(cursor && { cursor }),
       }),
