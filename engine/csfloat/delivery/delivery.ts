@@ -35,6 +35,7 @@ const deliveryEvidenceSurfaces: readonly Surface[] = [
 ];
 
 const LOOKS_AGAIN_MS = 30_000;
+const REPEATS_EVERY_MS = 60_000;
 const OFFER_WATCHED_EVERY_MS = 2 * 60_000;
 
 /**
@@ -43,12 +44,17 @@ const OFFER_WATCHED_EVERY_MS = 2 * 60_000;
  */
 export class CsfloatDeliveryService {
   private readonly passes: Passes;
+  /** What a step reads is news, and news brings the next pass at once. */
+  private readonly repeatedAtMs = new Map<string, number>();
 
   constructor(
     private readonly context: CsfloatContext,
     private readonly trades: CsfloatTradesReader,
   ) {
-    this.passes = new Passes(context, (accountId) => this.concludeUnpaid(accountId));
+    this.passes = new Passes(context, async (accountId) => {
+      const repeatAtMs = await this.repeatPutOff(accountId);
+      return Math.min(repeatAtMs, await this.concludeUnpaid(accountId));
+    });
   }
 
   async readEvidence(accountId: string): Promise<void> {
@@ -100,10 +106,12 @@ export class CsfloatDeliveryService {
     );
   }
 
-  private async step(delivery: Delivery): Promise<void> {
+  /** With `onlyIf`, nothing that goes beyond the step of an earlier press. */
+  private async step(delivery: Delivery, onlyIf?: 'queued' | 'pending'): Promise<void> {
     const sale = await this.review(delivery);
     if (sale === undefined) return;
     const { state } = sale.trade;
+    if (onlyIf !== undefined && state !== onlyIf) return;
     if (state === 'queued') await acceptAlone(delivery, sale);
     else if (state === 'pending') {
       await deliverPending(delivery, sale, () => readSale(delivery, this.trades));
@@ -178,6 +186,33 @@ export class CsfloatDeliveryService {
 
   stop(): void {
     this.passes.stop();
+  }
+
+  /**
+   * Takes the step of a press again for which CSFloat or Steam had no time. The window says that this
+   * happens, and a sale that nobody accepts counts against its seller.
+   */
+  private async repeatPutOff(accountId: string): Promise<WakeAtMs> {
+    const { context } = this;
+    const { locks, ports } = context;
+    let wakeAtMs = NEVER;
+    for (const delivery of this.open(accountId)) {
+      const again = delivery.putOff();
+      if (again === undefined || delivery.isStopped() || this.passes.stopped) continue;
+      const lastMs = this.repeatedAtMs.get(delivery.commandId) ?? 0;
+      const dueAtMs = Math.max(again.atMs, lastMs + REPEATS_EVERY_MS);
+      if (dueAtMs > nowMsOf(context)) {
+        wakeAtMs = Math.min(wakeAtMs, dueAtMs);
+        continue;
+      }
+      // The account's next sign-in brings the next pass.
+      if ((await ports.auth.status(accountId)).kind !== 'authenticated') return NEVER;
+      this.repeatedAtMs.set(delivery.commandId, nowMsOf(context));
+      const repeat = () => this.step(delivery, again.saleIs);
+      await locks.run(accountId, () => blocking(delivery, repeat));
+      wakeAtMs = Math.min(wakeAtMs, nowMsOf(context) + REPEATS_EVERY_MS);
+    }
+    return wakeAtMs;
   }
 
   /**

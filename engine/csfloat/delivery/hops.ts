@@ -100,6 +100,17 @@ export class Delivery {
     return (retryAtMsOf(this.context, this.action(kind)) ?? 0) > nowMsOf(this.context);
   }
 
+  /** The step that a venue put off, by when it may be taken again and how the sale must stand then. */
+  putOff(): { atMs: number; saleIs: 'queued' | 'pending' } | undefined {
+    for (const hop of this.hops()) {
+      const atMs =
+        hop.state === 'RETRYING' ? retryAtMsOf(this.context, this.action(hop.kind)) : null;
+      if (atMs === null || hop.kind === 'CSFLOAT_CANNOT_DELIVER') continue;
+      return { atMs, saleIs: hop.kind === 'CSFLOAT_ACCEPT' ? 'queued' : 'pending' };
+    }
+    return undefined;
+  }
+
   /** The action that may be sent now. A failed one is replaced when its wait is over, or by `force`. */
   hopAction(kind: StepKind, force = false): ActionRow | undefined {
     const { context, commandId, localId, terms } = this;
