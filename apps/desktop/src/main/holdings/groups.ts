@@ -11,10 +11,26 @@ export type AskGroups = (command: CommandOf<'inventory.groups'>) => Promise<Grou
 const LARGEST_PAGE = 1000;
 const WALKS = 3;
 
-export function tooManyToOrder({ groups, cap }: NeedsFilter, order: 'name' | 'price'): Error {
-  return new Error(
-    `${groups.toLocaleString()} item types in this view, above the ${cap.toLocaleString()} that can be put in ${order} order at once. Narrow it with a search, a category or a location, or sort by float or by when it was detected.`,
-  );
+/** Every kind of a view, to be put in order. Where that can't be done, the failure says why. */
+export async function groupsToOrder(
+  ask: AskGroups,
+  accountIds: readonly string[],
+  filter: InventoryFilter | undefined,
+  order: 'name' | 'price',
+): Promise<InventoryGroupRow[]> {
+  const answer = await readGroups(ask, accountIds, filter);
+  switch (answer.kind) {
+    case 'groups':
+      return answer.groups;
+    case 'changing':
+      throw new Error(
+        `The inventory kept changing while it was being put in ${order} order. Try again in a moment.`,
+      );
+    case 'needs-filter':
+      throw new Error(
+        `${answer.groups.toLocaleString()} item types in this view, above the ${answer.cap.toLocaleString()} that can be put in ${order} order at once. Narrow it with a search, a category or a location, or sort by float or by when it was detected.`,
+      );
+  }
 }
 
 /**

@@ -1,7 +1,7 @@
 import type { KnownItems } from '#catalogue/naming/known-items.ts';
 import { enrich } from '#catalogue/naming/rows.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
-import { type AskGroups, readGroups, tooManyToOrder } from './groups.ts';
+import { type AskGroups, groupsToOrder } from './groups.ts';
 
 const COLLATOR = new Intl.Collator('en', { numeric: true, sensitivity: 'base' });
 
@@ -12,25 +12,14 @@ export async function nameOrder(
   accountIds: readonly string[],
   filter: InventoryFilter | undefined,
 ): Promise<string[]> {
-  const answer = await readGroups(ask, accountIds, filter);
-  switch (answer.kind) {
-    case 'changing':
-      throw new Error(
-        'The inventory kept changing while it was being put in name order. Try again in a moment.',
-      );
-    case 'needs-filter':
-      throw tooManyToOrder(answer, 'name');
-    case 'groups': {
-      const names = new Map<string, string>();
-      for (const group of answer.groups) {
-        if (!names.has(group.matchKey)) names.set(group.matchKey, enrich(items, group).name);
-      }
-      return [...names]
-        .sort(
-          ([key, name], [otherKey, otherName]) =>
-            COLLATOR.compare(name, otherName) || (key < otherKey ? -1 : 1),
-        )
-        .map(([key]) => key);
-    }
+  const names = new Map<string, string>();
+  for (const group of await groupsToOrder(ask, accountIds, filter, 'name')) {
+    if (!names.has(group.matchKey)) names.set(group.matchKey, enrich(items, group).name);
   }
+  return [...names]
+    .sort(
+      ([key, name], [otherKey, otherName]) =>
+        COLLATOR.compare(name, otherName) || (key < otherKey ? -1 : 1),
+    )
+    .map(([key]) => key);
 }

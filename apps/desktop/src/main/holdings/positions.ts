@@ -1,7 +1,6 @@
 import type { InventoryPositionRow } from '#shared/answers/inventory.ts';
 import type { NeedsFilter } from '#shared/answers/page.ts';
 import type { AskEngine } from '#shared/answers/table.ts';
-import type { InventoryFilter } from '#shared/commands/types.ts';
 
 /**
  * Reads what each account holds of each kind and wear, in an answer for each account: one for all of
@@ -10,16 +9,14 @@ import type { InventoryFilter } from '#shared/commands/types.ts';
 export async function readPositions(
   ask: AskEngine,
   accountIds: readonly string[],
-  filter?: InventoryFilter,
 ): Promise<{ kind: 'positions'; rows: InventoryPositionRow[] } | NeedsFilter> {
-  const view = filter && { filter };
   // Only of all accounts together can the engine say whether they hold too many kinds.
-  const scope = { accountIds: [...accountIds], pageSize: 1, ...view };
-  const summary = await ask({ type: 'inventory.groups', ...scope });
+  const scope = [...accountIds];
+  const summary = await ask({ type: 'inventory.groups', accountIds: scope, pageSize: 1 });
   if (summary.kind === 'needs-filter') return summary;
   const answers = await Promise.all(
     [...new Set(accountIds)].map((accountId) =>
-      ask({ type: 'inventory.positions', accountIds: [accountId], ...view }),
+      ask({ type: 'inventory.positions', accountIds: [accountId] }),
     ),
   );
   const rows: InventoryPositionRow[] = [];

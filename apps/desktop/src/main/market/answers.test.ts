@@ -198,6 +198,17 @@ test('"Price" orders kinds in the base currency, keeps its order from page to pa
   expect(host.status()).toMatchObject({ reads: 3, fillTotal: 0 });
 });
 
+test('"Price" tells the wears of one skin apart', async () => {
+  const { ask, accountIds, host, clock } = await openShell({
+    ada: [FIELD_TESTED, A, MINIMAL_WEAR],
+  });
+  const prices = [priceRowOf(MINIMAL_WEAR, 900), priceRowOf(A, 700), priceRowOf(FIELD_TESTED, 500)];
+  host.store.putPriceSnapshot(snapshotOf(prices), clock.text(), null);
+  expect(await ask({ type: 'inventory.page', accountIds, sort: 'price' })).toMatchObject({
+    rows: [{ name: FIELD_TESTED }, { name: A }, { name: MINIMAL_WEAR }],
+  });
+});
+
 test('a tile tells what its stickers add', async () => {
   const rifle = itemNamed('5', FIELD_TESTED);
   for (const slot of [0, 1, 2, 3]) rifle.attributes[113 + 4 * slot] = uint32(37);

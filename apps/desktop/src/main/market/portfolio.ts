@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { MarketDataHost } from '#market/host.ts';
 import { readInPieces } from '#market/pieces.ts';
 import { valuePositions } from '#market/valuation/value-positions.ts';
@@ -37,6 +38,7 @@ export async function portfolioValuation(
 
   const items = inputs ? await valueItems(host, inputs) : NOT_VALUED;
   const { valuation } = items;
+  await nextTurn();
   const answer = {
     base,
     settings: settings.currency,
@@ -84,6 +86,8 @@ async function valueItems(host: MarketDataHost, inputs: PricingInputs) {
   const curves = await readInPieces(skins, (some) => host.store.curves('steam', some));
   const valuation = await valuePositions({ ...inputs, curves });
 
+  // What follows goes through all positions a few times more. In one turn it would hold the window.
+  await nextTurn();
   const weights = weightsOf(valuation.positions);
   const weightOf = (name: string) => weights.get(name) ?? 0;
   host.hold(
@@ -92,6 +96,7 @@ async function valueItems(host: MarketDataHost, inputs: PricingInputs) {
   );
   host.curves.hold(skins.toSorted((one, other) => weightOf(other) - weightOf(one)));
 
+  await nextTurn();
   return {
     valuation,
     valued: host.valued(),

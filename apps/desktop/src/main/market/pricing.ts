@@ -4,13 +4,12 @@ import type { PriceSnapshotMeta } from '#market/store/prices.ts';
 import { positionOf } from '#market/valuation/position.ts';
 import { priceOrderKeys } from '#market/valuation/price-order.ts';
 import { type ValuationInputs, valuePositions } from '#market/valuation/value-positions.ts';
-import type { InventoryPositionRow } from '#shared/answers/inventory.ts';
+import type { InventoryGroupRow, InventoryPositionRow } from '#shared/answers/inventory.ts';
 import { baseCurrencyOf } from '#shared/answers/settings.ts';
 import type { ValuationPosition } from '#shared/answers/valuation.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
-import { bandKey } from '#shared/items/wear.ts';
-import { tooManyToOrder } from '../holdings/groups.ts';
-import { readPositions } from '../holdings/positions.ts';
+import { bandKey, WEAR_TIER_LIMITS } from '#shared/items/wear.ts';
+import { groupsToOrder } from '../holdings/groups.ts';
 import type { MarketContext } from './context.ts';
 
 export interface PricingInputs extends ValuationInputs {
@@ -55,11 +54,33 @@ export async function priceOrder(
   filter: InventoryFilter | undefined,
 ): Promise<string[]> {
   const ask = context.engineHost.invoke.bind(context.engineHost);
-  const answer = await readPositions(ask, accountIds, filter);
-  if (answer.kind === 'needs-filter') throw tooManyToOrder(answer, 'price');
+  const groups = await groupsToOrder(ask, accountIds, filter, 'price');
   // A unit costs the same whoever holds it, so one position speaks for its kind.
-  const kinds = new Map(answer.rows.map((row) => [bandKey(row.matchKey, row.wearBand), row]));
+  const kinds = new Map<string, InventoryPositionRow>();
+  await inPieces(groups, (some) => {
+    for (const group of some) {
+      for (const wear of wearsOf(group)) {
+        const key = bandKey(group.matchKey, wear.wearBand);
+        if (!kinds.has(key)) kinds.set(key, { ...group, ...wear, floats: [] });
+      }
+    }
+  });
   const inputs = await pricingInputs(context, [...kinds.values()]);
   const { positions } = await valuePositions(inputs);
   return priceOrderKeys(positions, inputs.base, inputs.fx);
+}
+
+/**
+ * The wears that a kind may be held in, as its lowest and highest floats tell. To read them from the
+ * positions would bring a float for each unit.
+ */
+function wearsOf({ minWear, maxWear }: InventoryGroupRow) {
+  if (minWear === null || maxWear === null) return [{ wearBand: null, minWear }];
+  let from = minWear;
+  return WEAR_TIER_LIMITS.flatMap(({ band, max }) => {
+    if (from >= max || from > maxWear) return [];
+    const wear = { wearBand: band, minWear: from };
+    from = max;
+    return [wear];
+  });
 }
