@@ -1,3 +1,4 @@
+import type { AnswerTo } from '#shared/answers/table.ts';
 import { type Fact, type FactsCursor, VISIBILITY_TIMEOUT_REASON } from '#shared/answers/work.ts';
 import { engine, invoke, listAccountsWhenReady, onChange } from '../../lib/engine.ts';
 import { merged } from '../../lib/merged.ts';
@@ -101,14 +102,15 @@ function venueProducer(notify: Notify): Producer {
 
 function workFailureProducer(notify: Notify): Producer {
   const raised = new Set<string>();
+  let work: AnswerTo<'work.open'> | undefined;
   return {
     surfaces: ['csfloat-inventory', 'gc-inventory'],
     poll: { everyMs: SLOW_POLL_MS },
     async read() {
       const accountIds = (await engine.listAccounts()).map(({ id }) => id);
       if (accountIds.length === 0) return;
-      const { rows } = await invoke({ type: 'work.open', accountIds });
-      for (const row of unseenFailures(rows.filter(isTimedOut), readSeenFailures())) {
+      work = await invoke({ type: 'work.open', accountIds }, work);
+      for (const row of unseenFailures(work.rows.filter(isTimedOut), readSeenFailures())) {
         if (raised.has(workKey(row))) continue;
         raised.add(workKey(row));
         notify.raise('csfloat.visibility-timeout', { accountId: row.accountId });
