@@ -35,23 +35,26 @@ export function utcOffsetLabel(zone: string, at = new Date()): string {
 
 const withOffset = (zone: string) => `${zone} (${utcOffsetLabel(zone)})`;
 
-const ZONES_AT_ONCE = 20;
+const NO_ZONES: readonly string[] = [];
 
-/** Reckoned bit by bit: hundreds of new formatters at once would hold up the page. */
-function useOffsets(zones: readonly string[]): ReadonlyMap<string, string> {
+/** Reckoned while the page has nothing else to do: it takes hundreds of formatters. */
+function useOffsets(): ReadonlyMap<string, string> {
   const [offsets, setOffsets] = useState<ReadonlyMap<string, string>>(new Map());
   useEffect(() => {
     const found = new Map<string, string>();
-    const reckon = () => {
-      for (const zone of zones.slice(found.size, found.size + ZONES_AT_ONCE)) {
+    let left: string[] | undefined;
+    const reckon = (idle: IdleDeadline) => {
+      left ??= timeZones();
+      while (left.length > 0 && idle.timeRemaining() > 0) {
+        const zone = left.pop() ?? '';
         found.set(zone, ` (${utcOffsetLabel(zone)})`);
       }
-      if (found.size === zones.length) setOffsets(found);
-      else timer = setTimeout(reckon);
+      if (left.length === 0) setOffsets(found);
+      else asked = requestIdleCallback(reckon);
     };
-    let timer = setTimeout(reckon);
-    return () => clearTimeout(timer);
-  }, [zones]);
+    let asked = requestIdleCallback(reckon);
+    return () => cancelIdleCallback(asked);
+  }, []);
   return offsets;
 }
 
@@ -82,10 +85,9 @@ const ZoneOptions = memo(function ZoneOptions({ zones, offsets }: ZoneOptionsPro
 export function TimeZonePanel() {
   const { settings, resolved, system } = useTimeZone();
   const task = useTask();
-  const [zones] = useState(timeZones);
-  const offsets = useOffsets(zones);
+  const offsets = useOffsets();
   // Hundreds of choices would hold up the page, so they wait until somebody comes for them.
-  const [isWanted, setIsWanted] = useState(false);
+  const [zones, setZones] = useState(NO_ZONES);
   const { zone: stored } = settings;
   return (
     <Panel>
@@ -98,7 +100,7 @@ export function TimeZonePanel() {
             className="time-zones"
             value={stored ?? SYSTEM}
             disabled={task.busy}
-            onApproach={() => setIsWanted(true)}
+            onApproach={() => setZones((known) => (known === NO_ZONES ? timeZones() : known))}
             onSave={(zone) =>
               task.run(() => chooseTimeZone(zone === SYSTEM ? null : zone), {
                 failed: 'The time zone could not be saved: ',
@@ -107,10 +109,10 @@ export function TimeZonePanel() {
           >
             <option value={SYSTEM}>{`Match ${systemName()} · ${withOffset(system)}`}</option>
             {/* A browser lists one name of each zone, and another may be stored. */}
-            {stored && !(isWanted && zones.includes(stored)) && (
+            {stored && !zones.includes(stored) && (
               <option value={stored}>{withOffset(stored)}</option>
             )}
-            {isWanted && <ZoneOptions zones={zones} offsets={offsets} />}
+            {zones.length > 0 && <ZoneOptions zones={zones} offsets={offsets} />}
           </SavedSelect>
         </div>
         <Caption icon="clock">
