@@ -22,6 +22,7 @@ export function PortfolioSection({ desk, state, view }: PortfolioSectionProps) {
       scope={state.scope}
       avatars={new Map(accounts.map(({ accountId, avatarRef }) => [accountId, avatarRef]))}
       onSelectAccount={(accountId) => desk.navigate({ section: 'inventory', accountId })}
+      onConnectCsfloat={(accountId) => desk.addVenue(accountId, 'csfloat')}
     />
   );
 }

@@ -14,6 +14,7 @@ interface PortfolioPageProps {
   scope: string | null;
   avatars: ReadonlyMap<string, string | null>;
   onSelectAccount: (accountId: string) => void;
+  onConnectCsfloat: (accountId: string) => void;
 }
 
 export function PortfolioPage(props: PortfolioPageProps) {
@@ -25,7 +26,7 @@ export function PortfolioPage(props: PortfolioPageProps) {
   return (
     <div className="portfolio scroll">
       <HoldingsPanel holdings={holdings} totals={totals} scope={scope} state={state} now={now} />
-      <PortfolioView {...facts} totals={totals} />
+      <PortfolioView {...facts} totals={totals} onConnectCsfloat={props.onConnectCsfloat} />
       <ValuePanel state={state} totals={totals} />
       {scope === null && holdings.length > 0 && (
         <AccountsTable {...facts} avatars={avatars} onSelectAccount={onSelectAccount} />

@@ -1,6 +1,7 @@
 import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import type { PortfolioValuation, WalletFigure } from '#shared/answers/valuation.ts';
 import { CSFLOAT_CURRENCY, currencyById } from '#shared/money/currencies.ts';
+import { Button } from '../kit/button.tsx';
 import { freshness } from '../lib/time/format.ts';
 import { plural } from '../lib/words/text.ts';
 import { type CardLine, FigureCard, ValueLine } from './figure-card.tsx';
@@ -13,6 +14,7 @@ interface PortfolioViewProps {
   totals: HoldingsTotals;
   valuation: PortfolioValuation | null;
   now: number;
+  onConnectCsfloat: (accountId: string) => void;
 }
 
 /** The currency that all Steam wallets share, if they do. */
@@ -64,6 +66,7 @@ export function PortfolioView({ holdings, totals, now, ...props }: PortfolioView
           },
         ]
       : [{ label: 'Listings', value: count(counts.listingsActive.toLocaleString()) }];
+  const [only] = holdings.length === 1 ? holdings : [];
   const keys =
     accounts > 1 ? ` A key is connected on ${csfloat.accounts} of ${accounts} accounts.` : '';
 
@@ -101,6 +104,13 @@ export function PortfolioView({ holdings, totals, now, ...props }: PortfolioView
         known={csfloat.accounts > 0}
         unknown={
           accounts === 1 ? 'No CSFloat key connected' : 'No account has a CSFloat key connected'
+        }
+        remedy={
+          only && (
+            <Button size="sm" icon="link" onClick={() => props.onConnectCsfloat(only.accountId)}>
+              Connect CSFloat
+            </Button>
+          )
         }
         tip={`Spendable is what CSFloat lets the account buy with now. Pending is sale money CSFloat is still holding.${keys}`}
         pendingTip="Proceeds from sales CSFloat has not released yet. It cannot pay for a buy order."

@@ -26,6 +26,8 @@ interface WalletCardProps {
   /** The venue's money was read at all; otherwise `unknown` stands in the figures' place. */
   known: boolean;
   unknown: string;
+  /** What helps against that. */
+  remedy?: ReactNode;
   tip: string;
   pendingTip: string;
   extra?: ReactNode;
@@ -65,7 +67,10 @@ export function WalletCard(props: WalletCardProps) {
           {props.extra}
         </>
       ) : (
-        <p className="quiet">{props.unknown}</p>
+        <div className="wallet-unknown">
+          <p className="quiet">{props.unknown}</p>
+          {props.remedy}
+        </div>
       )}
     </section>
   );
