@@ -69,7 +69,7 @@ test('a thread that is stopped leaves the last snapshot whole, and the next one 
   const kept = stopped.keep(delivery);
   await vi.waitFor(() => {
     expect(beside.prepare(`SELECT 1 FROM sqlite_schema WHERE name = ?`).all(next)).toHaveLength(1);
-  });
+  }, 30_000);
   await Promise.all([expect(kept).rejects.toThrow('ended too early'), stopped.stop()]);
   beside.close();
   expect(store.prices('steam', ['last', ...names]).size).toBe(1);

@@ -29,7 +29,6 @@ async function read<Row>(type: string, fields: object): Promise<Row[]> {
 beforeAll(async () => {
   desk = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'));
   page = desk.page;
-  page.setDefaultTimeout(PATIENCE_MS);
   for (const accountId of accountIds) await signIn(page, accountId);
   const finn = { accountIds: ['finn'] };
   await vi.waitUntil(async () => {

@@ -28,7 +28,6 @@ test('buy orders on both venues are read, found, filled, changed and cancelled',
     rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
   });
   const { page } = desk;
-  page.setDefaultTimeout(PATIENCE_MS);
   const click = (selector: string) => page.locator(selector).click();
   const refresh = () => click('.button:not([aria-disabled])::-p-text(Refresh both venues)');
   /** Each row as its name and its status. */

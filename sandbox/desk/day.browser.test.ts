@@ -35,7 +35,6 @@ test("a trader's day, by presses alone, through a crash", { timeout: 900_000 }, 
     const opened = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'), {
       prompt: true,
     });
-    opened.page.setDefaultTimeout(PATIENCE_MS);
     return opened;
   }
   let desk = await open();

@@ -16,7 +16,6 @@ let page: Page;
 beforeAll(async () => {
   desk = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'));
   page = desk.page;
-  page.setDefaultTimeout(PATIENCE_MS);
   await act(folder, 'holdPricesStill');
   await act(folder, 'setWallet', 'finn', { currency: 1, balanceCents: 5000 });
   await signInMember(page);

@@ -139,9 +139,13 @@ async function driverOf(userData: string, failed: () => string | false): Promise
   }
 }
 
+/** A slow computer needs more than the half minute that the library grants the first window. */
+const PATIENCE = { timeout: 120_000 };
+
 async function windowOf(browser: Browser): Promise<Page> {
-  const target = await browser.waitForTarget((found) => /^https?:/.test(found.url()));
+  const target = await browser.waitForTarget((found) => /^https?:/.test(found.url()), PATIENCE);
   const page = await target.page();
   if (!page) throw new Error('The window has no page.');
+  page.setDefaultTimeout(PATIENCE.timeout);
   return page;
 }

@@ -20,7 +20,6 @@ let page: Page;
 beforeAll(async () => {
   desk = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'));
   page = desk.page;
-  page.setDefaultTimeout(PATIENCE_MS);
   await signIn(page, 'cora', 'K3STR');
   await signIn(page, 'finn');
 }, PATIENCE_MS);

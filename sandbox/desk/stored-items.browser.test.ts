@@ -16,7 +16,6 @@ test('what lies in a storage unit is transferred, and something else listed on C
   const folder = mkdtempSync(join(tmpdir(), 'kestrova-stored-'));
   const desk = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'));
   const { page } = desk;
-  page.setDefaultTimeout(PATIENCE_MS);
   onTestFinished(async () => {
     desk.process.kill('SIGTERM');
     await desk.ended;

@@ -25,7 +25,6 @@ const skins = { cora: [] as Named<InventoryRow>[], finn: [] as Named<InventoryRo
 beforeAll(async () => {
   desk = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'));
   page = desk.page;
-  page.setDefaultTimeout(PATIENCE_MS);
   await signIn(page, 'cora', 'K3STR');
   await signIn(page, 'finn');
   for (const accountId of ['cora', 'finn'] as const) {

@@ -31,7 +31,6 @@ beforeAll(async () => {
     openHost(resolve('dist/sandbox/sandbox-engine.js'), ['finn', 'quinn']),
   ]);
   page = desk.page;
-  page.setDefaultTimeout(PATIENCE_MS);
   await signIn(page, 'finn');
   await press('.sidebar [title^=Inventory]');
   await shows(page, '.metrics ::-p-text(220)');
