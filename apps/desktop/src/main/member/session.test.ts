@@ -88,6 +88,18 @@ test('two presses are one attempt, which strays do not end, and which outlives a
   expect((await start()).status().state).toBe('signedIn');
 });
 
+test('a sign-in that the keyring kept closed is taken up once a person opens it', async () => {
+  const { signIn, start, encryption, opened, file } = await openDesk();
+  await signIn();
+  encryption.isAvailable.mockRejectedValue(new Error('The keyring is closed.'));
+  const session = await start();
+  expect([session.status().state, existsSync(file)]).toEqual(['signedOut', true]);
+  encryption.isAvailable.mockResolvedValue(true);
+  const pressed = await Promise.all([session.signIn(), session.signIn()]);
+  expect(pressed).toMatchObject([{ state: 'signedIn', account: { persona: 'Cora' } }, {}]);
+  expect(opened).toHaveLength(1);
+});
+
 test.each([
   ['state=STATE&state=STATE&code=x', 400, 'failed'],
   ['state=STATE&error=access_denied', 303, 'declined'],

@@ -57,6 +57,8 @@ export class MemberSession {
   #attempt: Attempt | null = null;
   /** An attempt whose server does not listen yet. */
   #beginning: Promise<void> | null = null;
+  /** The saved sign-in, for as long as it is being taken up or the keyring keeps it closed. */
+  #saved: 'unread' | Promise<void> | null = 'unread';
   #ended: KestrovaStatus['ended'] = null;
   #problem: KestrovaProblem | null = null;
 
@@ -65,12 +67,8 @@ export class MemberSession {
   }
 
   async start(): Promise<void> {
-    const { file, vault, onChange } = this.#options;
-    const record = file.read();
-    const refreshToken = await vault.get(MEMBER_REFRESH_TOKEN_KEY).catch(() => null);
-    if (refreshToken) this.#grant = { refreshToken, access: null, record, confirmed: false };
-    else if (record) file.delete();
-    onChange();
+    await this.#takeUpSaved();
+    this.#options.onChange();
   }
 
   status(): KestrovaStatus {
@@ -90,6 +88,9 @@ export class MemberSession {
 
   async signIn(): Promise<KestrovaStatus> {
     if (this.#grant) return this.status();
+    // The press may have opened the keyring, and with it the sign-in that it held back.
+    await this.#takeUpSaved();
+    if (this.#grant) return this.verify();
     if (!this.#attempt) {
       this.#beginning ??= this.#begin().finally(() => {
         this.#beginning = null;
@@ -109,6 +110,7 @@ export class MemberSession {
   }
 
   async verify(): Promise<KestrovaStatus> {
+    await this.#takeUpSaved();
     const grant = this.#grant;
     if (grant) {
       grant.confirmation ??= this.#confirm(grant).finally(() => {
@@ -142,8 +144,32 @@ export class MemberSession {
     await this.#grant?.rotation;
   }
 
+  /** A keyring that cannot be read now is read again at the next press, or within the hour. */
+  async #takeUpSaved(): Promise<void> {
+    if (this.#saved === 'unread') this.#saved = this.#readSaved();
+    await this.#saved;
+  }
+
+  async #readSaved(): Promise<void> {
+    const { file, vault } = this.#options;
+    let refreshToken: string | null;
+    try {
+      refreshToken = await vault.get(MEMBER_REFRESH_TOKEN_KEY);
+    } catch {
+      if (this.#saved) this.#saved = 'unread';
+      return;
+    }
+    // A sign-in or a sign-out that came meanwhile stands.
+    if (!this.#saved) return;
+    this.#saved = null;
+    const record = file.read();
+    if (refreshToken) this.#grant = { refreshToken, access: null, record, confirmed: false };
+    else if (record) file.delete();
+  }
+
   async #begin(): Promise<void> {
     const { issuer, onChange } = this.#options;
+    this.#saved = null;
     this.#problem = null;
     this.#ended = null;
     const [verifier, state] = [randomToken(), randomToken()];
@@ -294,6 +320,7 @@ export class MemberSession {
   }
 
   async #forget(ended: KestrovaStatus['ended']): Promise<void> {
+    this.#saved = null;
     this.#grant = null;
     this.#ended = ended;
     this.#problem = null;
