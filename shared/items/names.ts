@@ -44,25 +44,45 @@ export function wordedName(name: string): WordedName {
 /** How many typed words may be written as one in a name: "m4a1 s print stream". */
 const MOST_JOINED = 3;
 
+type IsLike = (typed: string, name: WordedName, start: number) => boolean;
+
 /**
- * Whether each typed word begins a word of the name, in any order and however either of them is
- * spaced: "ak47", "ak 47" and "AK-47" are the same. `isLike` takes typing errors as well.
+ * Tells of names whether each typed word begins a word of theirs, in any order and however either of
+ * them is spaced: "ak47", "ak 47" and "AK-47" are the same. `isLike` takes typing errors as well.
  */
-export function hasWords(
-  name: WordedName,
+function namesWith(
   typed: readonly string[],
-  isLike: (typed: string, name: WordedName, start: number) => boolean = isExact,
-): boolean {
-  const begins = (word: string) => name.starts.some((start) => isLike(word, name, start));
+  isLike: IsLike = isExact,
+): (name: WordedName) => boolean {
+  // Tens of thousands of names are asked for each letter typed, so they make nothing anew.
+  const joined = typed.map((_, from) =>
+    Array.from({ length: Math.min(MOST_JOINED, typed.length - from) }, (_, more) =>
+      typed.slice(from, from + more + 1).join(''),
+    ),
+  );
   // Up to which of the typed words all are found, one way or another.
-  const found = [true];
-  for (let from = 0; from < typed.length; from += 1) {
-    if (!found[from]) continue;
-    for (let to = from + 1; to <= Math.min(from + MOST_JOINED, typed.length); to += 1) {
-      found[to] ||= begins(typed.slice(from, to).join(''));
-    }
-  }
-  return typed.length > 0 && found[typed.length] === true;
+  const found = new Array<boolean>(typed.length + 1);
+  return (name) => {
+    found.fill(false);
+    found[0] = true;
+    joined.forEach((words, from) => {
+      if (!found[from]) return;
+      words.forEach((word, more) => {
+        found[from + more + 1] ||= begins(word, name, isLike);
+      });
+    });
+    return typed.length > 0 && found[typed.length] === true;
+  };
+}
+
+function begins(typed: string, name: WordedName, isLike: IsLike): boolean {
+  for (const start of name.starts) if (isLike(typed, name, start)) return true;
+  return false;
+}
+
+/** The same of one name. */
+export function hasWords(name: WordedName, typed: readonly string[]): boolean {
+  return namesWith(typed)(name);
 }
 
 const NUMBER = /^\d+$/;
@@ -106,12 +126,7 @@ export function rowsNamed<Row>(
 ): Row[] {
   const typed = nameWords(text);
   if (typed.length === 0) return [];
-  const whole = [typed.join('')];
-  const ways = [
-    (name: WordedName) => hasWords(name, whole),
-    (name: WordedName) => hasWords(name, typed),
-    (name: WordedName) => hasWords(name, typed, isMistyped),
-  ];
+  const ways = [namesWith([typed.join('')]), namesWith(typed), namesWith(typed, isMistyped)];
   for (const isNamed of ways) {
     const found = rows.filter((row) => isNamed(nameOf(row)));
     if (found.length > 0) return found;

@@ -44,22 +44,27 @@ function isLetter(character: string): boolean {
 
 /** The best texts, the highest score first. */
 export function fuzzyRank<T>(query: string, rows: readonly Prepared<T>[], limit: number): T[] {
-  const folded = foldText(query);
-  const hits: Hit<T>[] = [];
-  for (const { text, folded: name, value } of rows) {
-    const score = fuzzyScore(folded, name);
-    if (score !== null && score >= 0) hits.push({ rank: -score, length: name.length, text, value });
-  }
-  return best(hits, limit);
+  return ranked(query, rows, limit, null);
 }
 
 /** The same for texts that are known to have the words of the query, in whatever order and spelling. */
 export function rankNamed<T>(query: string, rows: readonly Prepared<T>[], limit: number): T[] {
+  return ranked(query, rows, limit, 0);
+}
+
+/** `unlike` is the score of a text that lacks a letter of the query; null leaves it out. */
+function ranked<T>(
+  query: string,
+  rows: readonly Prepared<T>[],
+  limit: number,
+  unlike: number | null,
+): T[] {
   const folded = foldText(query);
-  const hits = rows.flatMap(({ text, folded: name, value }): Hit<T>[] => {
-    const score = fuzzyScore(folded, name) ?? 0;
-    return score < 0 ? [] : [{ rank: -score, length: name.length, text, value }];
-  });
+  const hits: Hit<T>[] = [];
+  for (const { text, folded: name, value } of rows) {
+    const score = fuzzyScore(folded, name) ?? unlike;
+    if (score !== null && score >= 0) hits.push({ rank: -score, length: name.length, text, value });
+  }
   return best(hits, limit);
 }
 

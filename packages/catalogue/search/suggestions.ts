@@ -46,20 +46,25 @@ export function suggestionIndexOf(catalogue: CatalogueIndex): SuggestionIndex {
 }
 
 export function suggestItems(index: SuggestionIndex, text: string, limit: number): SuggestedItem[] {
-  const { named, alike } = itemsFor(index, text, limit);
+  const { named, alike } = itemsFor(index, text, limit, limit);
   return [...named, ...alike].slice(0, limit).map(suggested);
 }
 
-/** The items that the text names, and behind them those that have its letters. */
+/**
+ * The items that the text names, and behind them those that have its letters. Nobody sees the latter
+ * where enough are named, and comparing the letters of every name takes longest.
+ */
 function itemsFor(
   { items }: SuggestionIndex,
   text: string,
   limit: number,
+  enough: number,
 ): { named: NamedItem[]; alike: NamedItem[] } {
   const wordsOf = ({ value }: Prepared<NamedItem>) => value.words;
   const asked = [text, withoutWearWords(text)];
   const rows = asked.map((one) => rowsNamed(items, wordsOf, one)).find(({ length }) => length > 0);
   const named = rankNamed(text, rows ?? [], limit);
+  if (named.length >= enough) return { named, alike: [] };
   const isNamed = new Set(named);
   const alike = fuzzyRank(text, items, limit).filter((item) => !isNamed.has(item));
   return { named, alike };
@@ -82,7 +87,7 @@ export function rankByHoldings(
     index
       .named(foldSearchText(name), ({ key }) => held.has(key))
       .reduce((total, { key }) => total + (held.get(key) ?? 0), 0);
-  const { named, alike } = itemsFor(index, text, HOLDINGS_CANDIDATES);
+  const { named, alike } = itemsFor(index, text, HOLDINGS_CANDIDATES, limit);
   return [
     ...named
       .map((item) => ({ item, owned: heldOf(item.name) }))
