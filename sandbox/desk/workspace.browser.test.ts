@@ -180,6 +180,10 @@ test('a hundred items are selected, priced and sent by keyboard', {
   await tabTo('.action-tabs [role=tab]::-p-text(Stage listings)');
   await tabTo('.bulk-toggle');
   const count = (await textsOf(page, '.dock-row')).length;
+  // A row is drawn once it comes near to sight.
+  for (let next = await page.$('.dock-row:empty'); next; next = await page.$('.dock-row:empty')) {
+    await next.scrollIntoView();
+  }
   const books = () => textsOf(page, '.dock-row [title^="Lowest ask"]:enabled');
   // Steam lets a computer read only some dozens of books in a minute.
   const slowly = { ...patiently, timeout: 2 * PATIENCE_MS };
