@@ -65,6 +65,7 @@ export interface OrderRow {
   venue: 'steam' | 'csfloat';
   state: string;
   side: 'SELL' | 'BUY';
+  hashName: string | null;
   openedAt: string;
   priceCents: number | null;
   currency: number | null;

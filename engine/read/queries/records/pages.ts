@@ -51,8 +51,8 @@ export const ORDER_CURRENCY = sql`
 `;
 
 const ORDERS = sql`
-  SELECT account_id AS accountId, order_id AS orderId, venue, state, side, opened_at AS openedAt,
-    price_cents AS priceCents, ${ORDER_CURRENCY} AS currency
+  SELECT account_id AS accountId, order_id AS orderId, venue, state, side, hash_name AS hashName,
+    opened_at AS openedAt, price_cents AS priceCents, ${ORDER_CURRENCY} AS currency
   FROM venue_order
 `;
 

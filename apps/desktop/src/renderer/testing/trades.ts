@@ -199,6 +199,7 @@ export function order(orderId: string, changes: Partial<OrderRow> = {}): OrderRo
   return {
     accountId: 'north_desk',
     orderId,
+    hashName: 'Fracture Case',
     openedAt: minutesAgo(90),
     ...price,
     ...listing,

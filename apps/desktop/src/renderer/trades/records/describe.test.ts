@@ -11,7 +11,9 @@ test.each<[Partial<OrderRow>, string, string, boolean]>([
   [{ state: 'QUARANTINED' }, 'Quarantined', '$10.00 USD to receive', true],
   [{ state: 'QUARANTINED', side: 'BUY' }, 'Quarantined', '$10.00 USD each', false],
 ])('an order %j reads "%s", "%s"; closable: %s', (changes, label, amount, closable) => {
-  expect(describeOrder(order('1', changes))).toMatchObject({ state: { label }, amount, closable });
+  const reference = 'Fracture Case · Order #1';
+  const told = { state: { label }, reference, amount, closable };
+  expect(describeOrder(order('1', changes))).toMatchObject(told);
 });
 
 test('an amount without evidence is not shown, and unknown codes stay readable', () => {

@@ -52,7 +52,7 @@ export function describeOrder(row: OrderRow): RecordLine {
     sub: dated(row.openedAt),
     state: isBuy && state === 'ENDED_FILLED' ? { ...entry, label: 'Filled' } : entry,
     amount: orderAmount(row),
-    reference: `Order #${orderId}`,
+    reference: joined(row.hashName, `Order #${orderId}`),
     // The engine refuses a quarantined listing for as long as it stands on the market.
     closable: state === 'UNEXPLAINED' || (state === 'QUARANTINED' && !isBuy),
   };
