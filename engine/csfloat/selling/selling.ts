@@ -106,7 +106,9 @@ export class CsfloatSellingService implements ProofOwner {
    * listing ended that the trader took off there, which only a read of itself can tell.
    */
   standingNeeds(accountId: string): ProofDemand[] {
-    const { database, ledger, now } = this.context;
+    const { connections, database, ledger, now } = this.context;
+    // This is asked many times a second, also of accounts that have only Steam.
+    if (connections.connection(accountId) === undefined) return [];
     const at = now();
     const leftAt = ledger.lastListedItemLeftAt(accountId);
     const ofItems = leftAt
