@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { constants, deflate } from 'node:zlib';
 import type { Protocol } from 'puppeteer-core';
 import { errorText } from '#shared/errors.ts';
@@ -106,7 +107,9 @@ export class PageChannel {
 const LONGEST_UNPACKED = 20_000;
 
 /** On a thread of its own: an answer of a megabyte would hold the shell. */
-function packed(text: string): Promise<string> {
+async function packed(text: string): Promise<string> {
+  // What goes to that thread is encoded here, which takes as long as it took to write the text.
+  await nextTurn();
   return new Promise((resolve) => {
     deflate(text, { level: constants.Z_BEST_SPEED }, (error, bytes) =>
       resolve(error ? text : bytes.toString('base64')),
