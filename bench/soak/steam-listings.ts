@@ -20,7 +20,9 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
   let lastAssetId = 70_000_000;
 
   for (const [index, accountId] of rig.accountIds.entries()) {
-    const { confirms, wallet } = market.account(accountId);
+    const { confirms, wallet, asked } = market.account(accountId);
+    // Not only in a long run does Steam put changes off.
+    Object.assign(asked, { sales: 12, prices: 12 });
     confirms.listings = index % 2 === 0;
     confirms.lowerPrices = (['phone', 'email', null] as const)[index % 3] ?? null;
     wallet.maxBalanceCents = 1_000_000_000;
@@ -81,7 +83,7 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
           some(free).map(({ local_id: localId }) => ({
             accountId,
             localId,
-            ...priced(accountId)(localId),
+            priceReceiveCents: askFor(accountId, localId),
           })),
         );
       }),
