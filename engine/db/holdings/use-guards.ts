@@ -242,17 +242,17 @@ interface OwnHop {
 /** Tells what a command or hop holds itself: its own work, and the sale or listing it deals with. */
 function ownHoldings(record: RecordConnection, askedBy: string): (holder: Holder) => boolean {
   if (askedBy === '') return () => false;
-  const targets = new Set(
+  // A command may have thousands of hops, and most items no holder that would have to be looked for.
+  const isTarget = (id: string) =>
     record
       .statement<[object], OwnHop>(OWN_HOPS)
       .all({ askedBy })
-      .flatMap((hop) => [hop.target_id, hop.trade_id, hop.listing_id]),
-  );
+      .some((hop) => [hop.target_id, hop.trade_id, hop.listing_id].includes(id));
   const isOwnWork = ({ commandId, stepId }: Work) =>
     commandId === askedBy || stepId === askedBy || stepId.startsWith(`${askedBy}:`);
   return (holder) => {
     if ('work' in holder) return holder.work !== null && isOwnWork(holder.work);
-    if (holder.kind === 'csfloat-sale') return targets.has(holder.tradeId);
-    return holder.kind === 'csfloat-listing' && targets.has(holder.listingId);
+    if (holder.kind === 'csfloat-sale') return isTarget(holder.tradeId);
+    return holder.kind === 'csfloat-listing' && isTarget(holder.listingId);
   };
 }
