@@ -300,7 +300,8 @@ test('a relisted item waits for a history that cannot be read, and then goes up'
   web.calmDown();
   await rig.until(() => market.waiting('anna').length > 0, 60 * MINUTE);
   for (const { id } of market.waiting('anna')) market.confirm('anna', id);
-  await rig.until(() => hops(commandId).includes('LIST DONE'));
+  // A listing that was seen waiting for the phone is looked for again with the next regular walk.
+  await rig.until(() => hops(commandId).includes('LIST DONE'), 30 * MINUTE);
 });
 
 test('a sale of the same item from before the command ends no chain', async () => {
