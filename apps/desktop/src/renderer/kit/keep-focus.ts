@@ -9,12 +9,17 @@ const SETTLED_MS = 50;
 export function keepFocus(): () => void {
   /** What was focused last and all that stood around it, from the inside out. */
   let places: EventTarget[] = [];
+  /** The ring is for the keyboard: after a press of the mouse it would frame a whole page. */
+  let focusVisible = true;
+  const heed = ({ type }: Event) => {
+    focusVisible = type === 'keydown';
+  };
   const note = (event: FocusEvent) => {
     places = event.composedPath();
   };
   function goOn(): void {
     const around = places.slice(1, places.indexOf(document.body) + 1);
-    setTimeout(goOnFrom, SETTLED_MS, around);
+    setTimeout(goOnFrom, SETTLED_MS, around, { preventScroll: true, focusVisible });
     places = [];
   }
   // What is only hidden loses the focus as well, a moment later.
@@ -28,11 +33,15 @@ export function keepFocus(): () => void {
   const watch = new MutationObserver(() => {
     if (places[0] instanceof HTMLElement && !places[0].isConnected) goOn();
   });
+  document.addEventListener('pointerdown', heed, true);
+  document.addEventListener('keydown', heed, true);
   document.addEventListener('focusin', note);
   document.addEventListener('focusout', noteLoss);
   document.addEventListener('click', forget, true);
   watch.observe(document.body, { childList: true, subtree: true });
   return () => {
+    document.removeEventListener('pointerdown', heed, true);
+    document.removeEventListener('keydown', heed, true);
     document.removeEventListener('focusin', note);
     document.removeEventListener('focusout', noteLoss);
     document.removeEventListener('click', forget, true);
@@ -40,7 +49,7 @@ export function keepFocus(): () => void {
   };
 }
 
-function goOnFrom(places: readonly HTMLElement[]): void {
+function goOnFrom(places: readonly HTMLElement[], options: FocusOptions): void {
   for (const around of places) {
     if (document.activeElement !== document.body) return;
     if (!around.checkVisibility()) continue;
@@ -50,6 +59,6 @@ function goOnFrom(places: readonly HTMLElement[]): void {
       place.tabIndex = -1;
       place.addEventListener('blur', () => place.removeAttribute('tabindex'), { once: true });
     }
-    place.focus({ preventScroll: true });
+    place.focus(options);
   }
 }

@@ -27,12 +27,15 @@ test('the prompt tells why a sign-in failed, goes with one that holds, and never
   const page = await stage.openWindow(shell);
   await page.waitForSelector(PROMPT);
   expect(await seriousFaults(page)).toEqual([]);
+  await page.locator(`${PROMPT} ::-p-text(Sign in with Kestrova)`).click();
   await comeTo(page, shell, { state: 'signingIn' }, 'Approve it in your browser');
   await page.waitForSelector(`${PROMPT} ::-p-text(Approve the sign-in)`);
   await comeTo(page, shell, { problem: 'declined' }, 'Not signed in');
   await page.waitForSelector(`${PROMPT} ::-p-text(The sign-in was declined in the browser.)`);
   await comeTo(page, shell, { state: 'unconfirmed' }, 'has not confirmed it');
   await page.waitForSelector(PROMPT, { hidden: true });
+  await page.waitForSelector('.content:focus');
+  expect(await page.$(':focus-visible')).toBeNull();
   await comeTo(page, shell, {}, 'Not signed in');
   await page.locator('::-p-text(Add your first account)').click();
   await page.locator('::-p-text(Back to the accounts)').click();
