@@ -2,6 +2,7 @@ import { account } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { checkpoint } from '#engine/db/reads/checkpoints.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
+import { touch } from '#engine/db/reads/revisions.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
@@ -87,6 +88,8 @@ export function forgetTrade(
 ): void {
   record.transaction(() => {
     if (record.statement(FORGET).run(observationId, accountId, tradeId).changes === 0) return;
+    // Its item counts among what the account holds again.
+    touch(record, accountId, 'item');
     const payload = { tradeId, observationId };
     addEvent(record, accountId, 'csfloat-trade-forgotten', payload, record.now());
   });

@@ -12,7 +12,7 @@ import {
 } from '../testing.ts';
 import { HoldingsStore } from './holdings.ts';
 import { countMainItems, itemByAssetId, itemByLocalId } from './items.ts';
-import { localIdsOf } from './lineage.ts';
+import { localIdsOf, takeBackAlike } from './lineage.ts';
 import { setEndReason, setItemLocation } from './places.ts';
 import { markSlotSubmitted, releaseSlot, reservedMainSlots, reserveMainSlot } from './slots.ts';
 import { skin, weaponCase } from './testing.ts';
@@ -148,6 +148,19 @@ describe('a walk', () => {
     walk(read(), ...shown(changes));
     if (isNews) expect(revisionMarks(record, ['anna'])).not.toEqual(before);
     else expect(revisionMarks(record, ['anna'])).toEqual(before);
+  });
+
+  test('need not come again for a case that the market gave back to be shown', () => {
+    walk(read(), weaponCase('1'));
+    const { local_id: listed } = unit('1');
+    const since = read();
+    walk(since);
+    const back = read();
+    walk(back, weaponCase('2'));
+    const before = revisionMarks(record, ['anna']);
+    takeBackAlike(record, 'anna', listed, since, { id: back, finished_at: record.now() });
+    expect(unit('2').local_id).toBe(listed);
+    expect(revisionMarks(record, ['anna'])).not.toEqual(before);
   });
 
   test('of older news is only noted as having seen the unit', () => {

@@ -1,6 +1,7 @@
 import type { RecordConnection } from '../connection.ts';
 import { addEvent } from '../reads/events.ts';
 import type { ObservationRow } from '../reads/observations.ts';
+import { touch } from '../reads/revisions.ts';
 import { sql } from '../sql.ts';
 import { exchangeAccessories } from './accessories.ts';
 import { type ItemRow, itemByAssetId, itemByLocalId } from './items.ts';
@@ -213,6 +214,7 @@ function exchangeAssets(
   give.run({ ...one, local_id: second, location: 'MISSING', end_reason: null });
   give.run({ ...other, local_id: first });
   exchangeAccessories(record, accountId, first, second);
+  touch(record, accountId, 'item');
 }
 
 const GIVEN_UNIT = sql`

@@ -248,6 +248,5 @@ export function missUnit(
     if (wasTradedAway(record, localId)) setEndReason(record, accountId, localId, 'traded');
     const read = observation(record, accountId, observationId);
     if (read !== undefined) linkVanished(record, accountId, localId, read);
-    touch(record, accountId, 'item');
   });
 }
