@@ -186,6 +186,15 @@ test('an unknown key is looked up later each time, however often it is shown', a
   expect((await openIndex()).entry(LATER)?.marketHashNameBase).toBe('Sticker | Late');
 });
 
+test('a key that is found counts as a change also while there is no catalogue', async () => {
+  const index = newIndex();
+  expect(index.allEntries()).toEqual([]);
+  const before = index.version;
+  expect(await index.resolveMissing([COFFEE])).toMatchObject({ resolved: 1 });
+  expect(index.version).toBeGreaterThan(before);
+  expect(index.allEntries()).toHaveLength(1);
+});
+
 test('a key that was looked up while the clock ran ahead is looked up again', async () => {
   const index = await openIndex();
   await index.sync();

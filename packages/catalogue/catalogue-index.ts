@@ -282,7 +282,7 @@ export class CatalogueIndex {
       this.#misses.set(key, afterLookup(this.#misses.get(key), key, reason, now));
       counts[isAbsent ? 'missing' : 'failed'] += 1;
     }
-    if (counts.resolved > 0 && this.#revision !== null) {
+    if (counts.resolved > 0) {
       this.#version += 1;
       await this.#save();
     }
