@@ -8,10 +8,12 @@ import { looksForMissing } from '#engine/db/work/missing.ts';
 import { misplaced } from '#engine/db/work/place-for.ts';
 import type { ReadResult } from '#engine/kernel/context.ts';
 import type { TransferContext } from './context.ts';
-import { addRetrieval, endUnsent, retrievalsOf, sendAnew, sendOf } from './hops.ts';
+import { addRetrieval, endUnsent, retrievalsOf, sendAnew, sendOf, tell } from './hops.ts';
 import { assetOf } from './planner.ts';
 
 const LATELY_MS = 60_000;
+const GOES_ANEW =
+  'An item in the offer has left the account or was changed; the others go out in a new one';
 
 /**
  * Brings a batch that has yet to be sent in step with its items. Their owner may have put one away,
@@ -68,6 +70,7 @@ export async function followVoid(
 ): Promise<boolean> {
   const { database, batches, ports } = context;
   const { command_id: commandId, account_id: accountId } = batch;
+  tell(context, batch, GOES_ANEW);
   if (ports.gc.connectionStatus(accountId).state !== 'CONNECTED') return true;
   const shownAt = database.observation(accountId, offer.last_seen_obs)?.started_at ?? '';
   const look = await lookSince(context, accountId, shownAt);
