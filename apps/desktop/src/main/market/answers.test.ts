@@ -168,6 +168,17 @@ describe('the portfolio', () => {
     await clock.forward(5000);
     expect([books, await ask({ type: 'portfolio.history', accountIds })]).toEqual([[], []]);
   });
+
+  test('is not taken for read whole because another view holds less meanwhile', async () => {
+    const { valuation, host, ask, accountIds } = await openShell({ ada: [A] });
+    const hold = host.hold.bind(host);
+    vi.spyOn(host, 'hold').mockImplementationOnce((...held) => {
+      hold(...held);
+      setImmediate(() => hold([], new Set()));
+    });
+    expect(await valuation()).toMatchObject({ valued: false });
+    expect(await ask({ type: 'portfolio.history', accountIds })).toEqual([]);
+  });
 });
 
 test('"Price" orders kinds in the base currency, keeps its order from page to page, and reads nothing', async () => {

@@ -36,7 +36,7 @@ export async function portfolioValuation(
   const lastSnapshotDay = host.store.lastValuationDay(accountIds);
   const gaps = gapsIn(rows);
 
-  const items = inputs ? await valueItems(host, inputs) : NOT_VALUED;
+  const { filled, ...items } = inputs ? await valueItems(host, inputs) : NOT_VALUED;
   const { valuation } = items;
   await nextTurn();
   const answer = {
@@ -58,7 +58,7 @@ export async function portfolioValuation(
   };
   // The day's value is that of the items alone.
   const isWhole = gaps.every(({ kind }) => kind === 'wallet');
-  if (inputs && host.filled() && isWhole) {
+  if (inputs && filled && isWhole) {
     for (const { accountId } of rows) await recordValuationDay(host, accountId, inputs);
   }
   return answer;
@@ -66,6 +66,7 @@ export async function portfolioValuation(
 
 /** Of more kinds than the engine lists, nothing is priced and nothing is waited for. */
 const NOT_VALUED = {
+  filled: false,
   valuation: null,
   valued: true,
   floatValued: true,
@@ -95,12 +96,17 @@ async function valueItems(host: MarketDataHost, inputs: PricingInputs) {
     snapshot?.rows ?? new Set(),
   );
   host.curves.hold(skins.toSorted((one, other) => weightOf(other) - weightOf(one)));
+  // In a later turn another view may hold other books, and these words would be about those.
+  const reads = {
+    filled: host.filled(),
+    valued: host.valued(),
+    floatValued: host.curves.settled(),
+  };
 
   await nextTurn();
   return {
+    ...reads,
     valuation,
-    valued: host.valued(),
-    floatValued: host.curves.settled(),
     observedIn: observedInOf(valuation.positions),
     prices: meta &&
       valuation.snapshot && {
