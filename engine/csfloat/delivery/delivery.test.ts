@@ -130,6 +130,20 @@ test('a step that a venue put off is taken again without a press, and no other',
   expect(trades.offers('anna')).toHaveLength(1);
 });
 
+test('a sale that its seller accepted elsewhere meanwhile waits for the next press', async () => {
+  const { rig, csfloat, trades, web, look, submit, hops } = await openAnnasDesk();
+  const sale = csfloat.buyerBuys('anna', csfloat.list('anna', '101', 500).id);
+  await look();
+  web.arrange('csfloat-accept', json({}, 429, { 'X-RateLimit-Reset': '600' }));
+  const operationId = await submit({ type: 'csfloat.deliver', tradeId: sale.id });
+  csfloat.accept('anna', sale.id);
+  await rig.clock.forward(15 * MINUTE_MS);
+  expect(hops(operationId)).toEqual(['ACCEPT DONE', 'SEND QUEUED']);
+  expect(trades.offers('anna')).toEqual([]);
+  await rig.ask({ type: 'csfloat.deliveryRefresh', accountId, operationId });
+  expect(trades.offers('anna')).toHaveLength(1);
+});
+
 test('a send that timed out but made its offer is not repeated, and CSFloat hears of that offer', async () => {
   const { web, sale, offers, sends, press } = await accepted();
   web.arrange('trade-send', 'silent');
@@ -413,11 +427,14 @@ test('a sale is declared undeliverable only when no offer can reach the buyer', 
 
 test('no offer goes out while the declaration is open, nor on the press that made it', async () => {
   const { web, sends, press, declare } = await accepted();
+  const declared = web.watch('csfloat-cannot-deliver');
   web.arrange('csfloat-cannot-deliver', 'limited');
   await declare();
-  expect((await press(2 * MINUTE_MS))?.error).toContain('no offer is sent meanwhile');
+  expect((await press())?.error).toContain('no offer is sent meanwhile');
+  // What CSFloat put off goes out again by itself.
   web.arrange('csfloat-cannot-deliver', 'lost');
-  await declare();
+  expect((await press(90_000))?.error).toContain('no offer is sent meanwhile');
+  expect(declared).toHaveLength(2);
   web.arrange(
     'csfloat-cannot-deliver',
     json({ code: 4, message: 'buyer is able to receive trade offers' }, 400),
@@ -435,6 +452,14 @@ test('no offer goes out while CSFloat may yet act on a declaration that it never
   expect((await press())?.error).toContain('no offer is sent meanwhile');
   await press(MINUTE_MS);
   expect([sale.state, sends]).toEqual(['failed', []]);
+});
+
+test('a declaration that CSFloat never heard is told to have failed, without a press', async () => {
+  const { rig, web, view, declare } = await accepted();
+  web.arrange('csfloat-cannot-deliver', 'lost');
+  await declare();
+  await rig.clock.forward(3 * MINUTE_MS);
+  expect(view()).toMatchObject({ state: 'BLOCKED', error: 'CSFloat still shows the sale open' });
 });
 
 test('a declaration that CSFloat has acknowledged stands, though its reads lag behind', async () => {

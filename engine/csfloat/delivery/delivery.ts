@@ -4,6 +4,7 @@ import { later } from '#engine/db/instants.ts';
 import { FRESH_MS } from '#engine/db/reads/age.ts';
 import { accountRef, type Surface } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
 import type { CsfloatDeliveryView } from '#shared/answers/csfloat.ts';
 import { errorText } from '#shared/errors.ts';
 import { endStopped } from '../changes.ts';
@@ -52,8 +53,9 @@ export class CsfloatDeliveryService {
     private readonly trades: CsfloatTradesReader,
   ) {
     this.passes = new Passes(context, async (accountId) => {
-      const repeatAtMs = await this.repeatPutOff(accountId);
-      return Math.min(repeatAtMs, await this.concludeUnpaid(accountId));
+      // An offer that nobody pays for must not stand until other sales have had their steps.
+      const concludeAtMs = await this.concludeUnpaid(accountId);
+      return Math.min(concludeAtMs, await this.takeUpUnfinished(accountId));
     });
   }
 
@@ -106,12 +108,17 @@ export class CsfloatDeliveryService {
     );
   }
 
-  /** With `onlyIf`, nothing that goes beyond the step of an earlier press. */
-  private async step(delivery: Delivery, onlyIf?: 'queued' | 'pending'): Promise<void> {
+  /** With `repeated`, the hop of an earlier press, nothing that goes beyond it. */
+  private async step(delivery: Delivery, repeated?: StepRow): Promise<void> {
     const sale = await this.review(delivery);
     if (sale === undefined) return;
     const { state } = sale.trade;
-    if (onlyIf !== undefined && state !== onlyIf) return;
+    if (repeated?.kind === 'CSFLOAT_ACCEPT' && state === 'pending') {
+      // The seller has accepted it on CSFloat. To send the item is for the next press.
+      delivery.ensureHop('CSFLOAT_SEND');
+      delivery.finish('CSFLOAT_ACCEPT', sale.read);
+      return;
+    }
     if (state === 'queued') await acceptAlone(delivery, sale);
     else if (state === 'pending') {
       await deliverPending(delivery, sale, () => readSale(delivery, this.trades));
@@ -174,10 +181,14 @@ export class CsfloatDeliveryService {
     const delivery = this.known(operationId);
     await this.context.locks.run(delivery.accountId, async () => {
       if (endOfSale(delivery)) throw new Error('This delivery has already ended');
-      await readStale(this.context, delivery.accountId, ['csfloat-account-status'], 'person');
-      await declareUndeliverable(delivery, await readSale(delivery, this.trades));
-      await blocking(delivery, () => this.review(delivery));
+      await this.declare(delivery);
     });
+  }
+
+  private async declare(delivery: Delivery): Promise<void> {
+    await readStale(this.context, delivery.accountId, ['csfloat-account-status'], 'person');
+    await declareUndeliverable(delivery, await readSale(delivery, this.trades));
+    await blocking(delivery, () => this.review(delivery));
   }
 
   schedule(accountId: string): void {
@@ -192,15 +203,15 @@ export class CsfloatDeliveryService {
    * Takes the step of a press again for which CSFloat or Steam had no time. The window says that this
    * happens, and a sale that nobody accepts counts against its seller.
    */
-  private async repeatPutOff(accountId: string): Promise<WakeAtMs> {
+  private async takeUpUnfinished(accountId: string): Promise<WakeAtMs> {
     const { context } = this;
     const { locks, ports } = context;
     let wakeAtMs = NEVER;
     for (const delivery of this.open(accountId)) {
-      const again = delivery.putOff();
-      if (again === undefined || delivery.isStopped() || this.passes.stopped) continue;
+      const unfinished = delivery.unfinished();
+      if (unfinished === undefined || this.passes.stopped) continue;
       const lastMs = this.repeatedAtMs.get(delivery.commandId) ?? 0;
-      const dueAtMs = Math.max(again.atMs, lastMs + REPEATS_EVERY_MS);
+      const dueAtMs = Math.max(unfinished.atMs, lastMs + REPEATS_EVERY_MS);
       if (dueAtMs > nowMsOf(context)) {
         wakeAtMs = Math.min(wakeAtMs, dueAtMs);
         continue;
@@ -208,11 +219,19 @@ export class CsfloatDeliveryService {
       // The account's next sign-in brings the next pass.
       if ((await ports.auth.status(accountId)).kind !== 'authenticated') return NEVER;
       this.repeatedAtMs.set(delivery.commandId, nowMsOf(context));
-      const repeat = () => this.step(delivery, again.saleIs);
-      await locks.run(accountId, () => blocking(delivery, repeat));
+      await locks.run(accountId, () => blocking(delivery, () => this.repeat(delivery)));
       wakeAtMs = Math.min(wakeAtMs, nowMsOf(context) + REPEATS_EVERY_MS);
     }
     return wakeAtMs;
+  }
+
+  private async repeat(delivery: Delivery): Promise<void> {
+    // A press or a stop may have come while the account was busy.
+    const { hop, atMs } = delivery.unfinished() ?? { atMs: NEVER };
+    if (hop === undefined || atMs > nowMsOf(this.context)) return;
+    if (hop.kind !== 'CSFLOAT_CANNOT_DELIVER') await this.step(delivery, hop);
+    else if (hop.state === 'RETRYING') await this.declare(delivery);
+    else await this.review(delivery);
   }
 
   /**

@@ -100,13 +100,22 @@ export class Delivery {
     return (retryAtMsOf(this.context, this.action(kind)) ?? 0) > nowMsOf(this.context);
   }
 
-  /** The step that a venue put off, by when it may be taken again and how the sale must stand then. */
-  putOff(): { atMs: number; saleIs: 'queued' | 'pending' } | undefined {
-    for (const hop of this.hops()) {
-      const atMs =
-        hop.state === 'RETRYING' ? retryAtMsOf(this.context, this.action(hop.kind)) : null;
-      if (atMs === null || hop.kind === 'CSFLOAT_CANNOT_DELIVER') continue;
-      return { atMs, saleIs: hop.kind === 'CSFLOAT_ACCEPT' ? 'queued' : 'pending' };
+  /**
+   * What goes on without a press, and from when: a step that a venue put off, and a declaration that
+   * CSFloat never answered. While one is open, no other step can be taken.
+   */
+  unfinished(): { hop: StepRow; atMs: number } | undefined {
+    const { context } = this;
+    const declaration = this.openHop('CSFLOAT_CANNOT_DELIVER');
+    for (const hop of declaration ? [declaration] : this.hops()) {
+      const action = actionOf(context, hop);
+      const isPutOff = hop.state === 'RETRYING' && !this.isStopped();
+      const atMs = isPutOff ? retryAtMsOf(context, action) : null;
+      if (atMs !== null) return { hop, atMs };
+      const isUnheard = hop === declaration && action?.state === 'AWAITING_OBSERVATION';
+      if (isUnheard && context.database.latestAttempt(action.id)?.outcome !== 'SUBMITTED') {
+        return { hop, atMs: 0 };
+      }
     }
     return undefined;
   }
