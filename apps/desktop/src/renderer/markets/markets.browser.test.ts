@@ -186,6 +186,16 @@ test('of a thousand staged items those near sight are drawn, and the keys lead o
   await page.$eval('.dock ul', (list) => list.scrollTo({ top: list.scrollHeight }));
   await page.waitForSelector('.dock-row:last-child input');
   expect(await drawn()).toBeLessThan(100);
+
+  // Faster than rows are drawn. A price must not end up far below, where the drawn ones go on.
+  await page.focus('.dock-row input');
+  await page.evaluate(() => {
+    for (let presses = 0; presses < 20; presses += 1) {
+      const key = new KeyboardEvent('keydown', { key: 'PageDown', bubbles: true });
+      document.activeElement?.dispatchEvent(key);
+    }
+  });
+  expect(await focused()).toBeLessThan(100);
 });
 
 test('a double press that unfolds the dock leaves it open', async () => {

@@ -6,15 +6,23 @@ const fieldsOf = (row: Element) => [...row.querySelectorAll('input')];
 
 /** Leads from the price of a row to that of another, past all the controls that lie between them. */
 export function walkPrices(event: KeyboardEvent<HTMLElement>): void {
-  const { key, target, currentTarget: list } = event;
+  const { key, target } = event;
   const by = ROWS_BY_KEY[key];
-  if (by === undefined || !(target instanceof HTMLInputElement)) return;
+  const row = target instanceof HTMLInputElement && target.closest('li');
+  if (by === undefined || !row) return;
   event.preventDefault();
-  // A row whose strategy sets the price has no fields.
-  const rows = [...list.children].map(fieldsOf).filter((fields) => fields.length > 0);
-  const from = rows.findIndex((fields) => fields.includes(target));
-  const to = rows[Math.max(0, Math.min(rows.length - 1, from + by))];
-  const field = to?.[rows[from]?.indexOf(target) ?? 0];
-  field?.focus();
-  field?.select();
+  const onward = by < 0 ? 'previousElementSibling' : 'nextElementSibling';
+  let fields = fieldsOf(row);
+  const at = fields.indexOf(target);
+  let left = Math.abs(by);
+  // A row that is not drawn yet ends the way: the next price behind it may be hundreds of rows off.
+  for (let next = row[onward]; left > 0 && next?.hasChildNodes(); next = next[onward]) {
+    const found = fieldsOf(next);
+    // A row whose strategy sets the price has no fields.
+    if (found.length === 0) continue;
+    fields = found;
+    left -= 1;
+  }
+  fields[at]?.focus();
+  fields[at]?.select();
 }
