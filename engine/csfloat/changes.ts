@@ -15,6 +15,7 @@ import {
   type CsfloatContext,
   isCommandStopped,
   nowMsOf,
+  putOffUntilMs,
   termsOf,
 } from './context.ts';
 import { readAll, readNow, readStale } from './evidence.ts';
@@ -63,13 +64,13 @@ export async function sendQueued(
     if (action?.state !== 'READY') continue;
     const change = changeOf(hop);
     const execute = async () => {
-      const restsUntilMs = putOffUntilMs(context, action);
-      if (restsUntilMs !== NEVER) return restsUntilMs;
+      const againAtMs = restsUntilMs(context, action);
+      if (againAtMs !== NEVER) return againAtMs;
       const turn = await context.locks.run(accountId, () => send(context, passes, hop, change));
       if (turn === 'sent') await change.sent?.();
       return turn === 'unread'
         ? nowMsOf(context) + HELD_ASKS_AGAIN_MS
-        : putOffUntilMs(context, action);
+        : restsUntilMs(context, action);
     };
     const againAtMs = await passes.attempt(accountId, execute, { operationId: hop.id });
     if (passes.stopped) return NEVER;
@@ -80,9 +81,9 @@ export async function sendQueued(
   return wakeAtMs;
 }
 
-/** When CSFloat wants to be asked for the change again, where it would not look at it yet. */
-function putOffUntilMs(context: CsfloatContext, { id }: ActionRow): WakeAtMs {
-  const untilMs = Date.parse(context.database.latestAttempt(id)?.retry_after ?? '');
+/** When the change goes out again, where CSFloat would not look at it yet. */
+function restsUntilMs(context: CsfloatContext, action: ActionRow): WakeAtMs {
+  const untilMs = putOffUntilMs(context, action) ?? 0;
   return untilMs > nowMsOf(context) ? untilMs : NEVER;
 }
 

@@ -50,13 +50,18 @@ export function isCommandStopped({ database }: EngineContext, commandId: string)
   return database.command(commandId)?.state === 'STOPPED';
 }
 
+/** Until when the venue did not want to hear an action again, where it put off the last attempt. */
+export function putOffUntilMs(context: EngineContext, { id }: ActionRow): number | null {
+  const attempt = context.database.latestAttempt(id);
+  if (!attempt?.retry_after) return null;
+  // After the clock was set back, it would otherwise wait until that time came round again.
+  const isOfNow = attempt.started_at <= context.now();
+  return isOfNow ? Date.parse(attempt.retry_after) : nowMsOf(context);
+}
+
 /** From when an action that was refused for now may be tried again; null for any other. */
-export function retryAtMsOf(
-  { database }: EngineContext,
-  action: ActionRow | undefined,
-): number | null {
-  const retryAfter = action?.state === 'FAILED' && database.latestAttempt(action.id)?.retry_after;
-  return retryAfter ? Date.parse(retryAfter) : null;
+export function retryAtMsOf(context: EngineContext, action: ActionRow | undefined): number | null {
+  return action?.state === 'FAILED' ? putOffUntilMs(context, action) : null;
 }
 
 /** Gives a hop a new action of its own kind. */

@@ -92,7 +92,8 @@ export function provesAbsence(
   const sentAt = database.latestAttempt(action.id)?.started_at;
   if (sentAt === undefined || !provesAction(database, action, read, true)) return false;
   // A read that is dated before the attempt is from after the clock was set back.
-  return read.started_at < sentAt || read.started_at >= later(sentAt, LANDS_WITHIN_MS);
+  const since = read.started_at < sentAt ? actionAnsweredAt(database, action) : sentAt;
+  return read.started_at >= later(since, LANDS_WITHIN_MS);
 }
 
 /** Where a new listing or buy order would stand, unless it was traded away at once. */

@@ -4,7 +4,7 @@ import { classifySendFailure } from '#engine/kernel/executor/send-failures.ts';
 import type { SendWeb, WebResponse, WireRequest } from '#engine/kernel/web.ts';
 import { CSFLOAT_API_ROOT } from '#shared/hosts.ts';
 import { CsfloatBudget, routeOf } from './budget.ts';
-import { csfloatRetryWaitMs, readCsfloatRate } from './rate.ts';
+import { csfloatFallbackWaitMs, csfloatRetryWaitMs, readCsfloatRate } from './rate.ts';
 
 const csfloatRequestTimeoutMs = 30_000;
 
@@ -34,7 +34,8 @@ export type CsfloatAnswer =
 
 /** The one road to CSFloat. What would exceed its limits is refused here, as CSFloat would. */
 export class CsfloatTransport {
-  private readonly budget = new CsfloatBudget();
+  private budget = new CsfloatBudget();
+  private lastMs = 0;
 
   constructor(
     private readonly sendWeb: SendWeb,
@@ -90,7 +91,12 @@ export class CsfloatTransport {
   }
 
   private nowMs(): number {
-    return this.clock.now().getTime();
+    const nowMs = this.clock.now().getTime();
+    // After the clock was set back, CSFloat would be left alone until that time came round again.
+    // Its next answer tells anew what remains.
+    if (nowMs < this.lastMs - csfloatFallbackWaitMs) this.budget = new CsfloatBudget();
+    this.lastMs = nowMs;
+    return nowMs;
   }
 }
 

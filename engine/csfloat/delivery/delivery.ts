@@ -211,7 +211,9 @@ export class CsfloatDeliveryService {
       const unfinished = delivery.unfinished();
       if (unfinished === undefined || this.passes.stopped) continue;
       const lastMs = this.repeatedAtMs.get(delivery.commandId) ?? 0;
-      const dueAtMs = Math.max(unfinished.atMs, lastMs + REPEATS_EVERY_MS);
+      // One that is yet to come is from before the clock was set back.
+      const restsUntilMs = lastMs <= nowMsOf(context) ? lastMs + REPEATS_EVERY_MS : 0;
+      const dueAtMs = Math.max(unfinished.atMs, restsUntilMs);
       if (dueAtMs > nowMsOf(context)) {
         wakeAtMs = Math.min(wakeAtMs, dueAtMs);
         continue;

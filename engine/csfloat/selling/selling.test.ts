@@ -420,6 +420,28 @@ test('a cancel for which CSFloat has no time says when it goes out again', async
   expect([heard.length, csfloat.stall('anna')]).toEqual([2, []]);
 });
 
+test('a cancel for which CSFloat had no time goes out though the clock was set back', async () => {
+  const { rig, csfloat, web, listingId, submit, ended } = await withListing();
+  web.arrange('csfloat-delist', TOO_FAST);
+  const commandId = await submit({ type: 'csfloat.cancel', listingId });
+  await rig.clock.forward(2000);
+  rig.setDeskClock(-24 * 60 * MINUTE_MS);
+  expect(await ended(commandId, 30 * MINUTE_MS)).toEqual(['CANCEL DONE']);
+  expect(csfloat.stall('anna')).toEqual([]);
+});
+
+test.each([1, 24 * 60])(
+  'a listing that CSFloat makes late is found though the clock was set back by %i minutes',
+  async (minutes) => {
+    const { rig, web, list, ended } = await openAnnasDesk();
+    web.arrange('csfloat-list', 'slow');
+    const commandId = await list(['101']);
+    await rig.clock.forward(2000);
+    rig.setDeskClock(-minutes * MINUTE_MS);
+    expect(await ended(commandId, 30 * MINUTE_MS)).toEqual(['CREATE DONE']);
+  },
+);
+
 test('a price that CSFloat put off does not come after a later one', async () => {
   const { rig, web, listing, listingId, submit, hops, ended } = await withListing();
   web.arrange('csfloat-reprice', TOO_FAST);
