@@ -64,10 +64,13 @@ export class Lanes {
     const names = [...this.#weights.keys()];
     const statuses = store.statuses(names);
     this.#lastObservedMs = new Map();
-    for (const [name, at] of store.observedAt(names))
-      this.#lastObservedMs.set(name, Date.parse(at));
     this.#dueMs = new Map();
-    for (const { name, notBefore, lastAttempt } of statuses.values()) {
+    const isRead = (name: string) => statuses.get(name)?.kind === 'ok';
+    for (const [name, at] of store.observedAt(names.filter((name) => !isRead(name))))
+      this.#lastObservedMs.set(name, Date.parse(at));
+    for (const { name, kind, notBefore, lastAttempt } of statuses.values()) {
+      // Its book was stored with this word, so thousands of books need not be asked for their time.
+      if (kind === 'ok') this.#lastObservedMs.set(name, Date.parse(lastAttempt));
       // A rest that begins ahead of now was set before the clock was set back.
       if (notBefore === null || Date.parse(lastAttempt) > nowMs) continue;
       this.#dueMs.set(name, Date.parse(notBefore));
@@ -87,7 +90,6 @@ export class Lanes {
   #needsFill(name: string, status: NameStatus | undefined, nowMs: number): boolean {
     if (this.inFlight.has(name)) return false;
     if (status?.kind !== 'ok') return this.#isDue(name, nowMs);
-    if (!this.#lastObservedMs.has(name)) return true;
     return !this.#asked.has(name) && this.#ageMs(name, nowMs) >= trickleAfterMs;
   }
 
