@@ -134,8 +134,11 @@ export class BrowserHost implements Platform {
   }
 }
 
-/** A page in the window's colour, so that nothing flashes before the desk is drawn. */
+/**
+ * A page in the window's colour, so that nothing flashes before the desk is drawn. The browser first
+ * titles the window by this address up to its question mark, so nothing but the name stands there.
+ */
 function blankPage({ background }: WindowColours): string {
-  const style = `html{background:${background.dark}}@media(prefers-color-scheme:light){html{background:${background.light}}}`;
-  return `data:text/html,${encodeURIComponent(`<title>Kestrova</title><style>${style}</style>`)}`;
+  const style = `html{color:transparent;background:${background.dark}}@media(prefers-color-scheme:light){html{background:${background.light}}}`;
+  return `data:text/html,Kestrova?${encodeURIComponent(`<title>Kestrova</title><style>${style}</style>`)}`;
 }
