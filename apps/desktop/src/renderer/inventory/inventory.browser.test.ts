@@ -55,15 +55,15 @@ test('the list says when it is old, and stands still until it is read again', as
   const asked = shell.sent('portfolio.read').length;
   shell.notify('north_desk', 'steam-market');
   await expect.poll(() => shell.sent('portfolio.read').length).toBeGreaterThan(asked + 1);
-  expect(await page.$('.list-foot ::-p-text(Changed since)')).toBeNull();
+  expect(await page.$('.list-head ::-p-text(Out of date)')).toBeNull();
 
   shell.answer(held('one was sold'));
   shell.notify('north_desk', 'steam-market');
-  await page.waitForSelector('.list-foot ::-p-text(Changed since)');
+  await page.waitForSelector('.list-head ::-p-text(Out of date)');
   expect(shell.sent('inventory.groups')).toHaveLength(reads);
-  await page.locator('.list-foot ::-p-text(Refresh)').click();
+  await page.locator('.list-head ::-p-text(Out of date)').click();
   await page.waitForFunction(
-    () => !document.querySelector('.list-foot')?.textContent?.includes('Changed'),
+    () => !document.querySelector('.list-head')?.textContent?.includes('Out of date'),
   );
   expect(shell.sent('inventory.groups')).toHaveLength(reads + 1);
 
@@ -85,7 +85,7 @@ test('the list says when it is old, and stands still until it is read again', as
   // A list from before that answer could lack a change that the answer knows.
   expect(shell.sent('inventory.groups')).toHaveLength(reads + 1);
   answer();
-  await page.waitForSelector('.list-foot ::-p-text(Changed since)');
+  await page.waitForSelector('.list-head ::-p-text(Out of date)');
   expect(shell.sent('inventory.groups')).toHaveLength(reads + 2);
 });
 

@@ -5,17 +5,29 @@ import { Notice } from '../panels.tsx';
 interface ListHeadProps {
   total: number | null;
   noun: string;
+  /** A list that does not follow its data says when that has moved on. */
+  isOld?: boolean | undefined;
+  onRefresh: () => void;
   children?: ReactNode;
 }
 
 /** "318 records", and beside it what the view puts there. */
-export function ListHead({ total, noun, children }: ListHeadProps) {
+export function ListHead({ total, noun, isOld, onRefresh, children }: ListHeadProps) {
   return (
     <div className="list-head">
       {total === null ? (
         <span className="skeleton list-total" />
       ) : (
         `${total.toLocaleString()} ${total === 1 ? noun.replace(/s$/, '') : noun}`
+      )}
+      {isOld !== undefined && (
+        <span role="status">
+          {isOld && (
+            <Button size="sm" icon="refresh" onClick={onRefresh}>
+              Out of date: refresh
+            </Button>
+          )}
+        </span>
       )}
       {children}
     </div>
@@ -33,18 +45,13 @@ export function ListError({ error }: { error: string }) {
 
 interface RefreshButtonProps {
   loading: boolean;
-  /** A list that does not follow its data says when that has moved on. */
-  isOld?: boolean | undefined;
   onRefresh: () => void;
 }
 
-export function RefreshButton({ loading, isOld, onRefresh }: RefreshButtonProps) {
+export function RefreshButton({ loading, onRefresh }: RefreshButtonProps) {
   return (
-    <>
-      {isOld !== undefined && <span role="status">{isOld && !loading && 'Changed since'}</span>}
-      <Button size="sm" variant="ghost" icon="refresh" loading={loading} onClick={onRefresh}>
-        Refresh
-      </Button>
-    </>
+    <Button size="sm" variant="ghost" icon="refresh" loading={loading} onClick={onRefresh}>
+      Refresh
+    </Button>
   );
 }

@@ -62,10 +62,11 @@ export function PagedGrid<Row>({
   const walk = useWalk({ count: rows.length, columns, lines: linesInSight }, pages.fromTop);
   const focusedLine = Math.floor(walk.current / columns);
   const idle = !loading && error === '';
+  const refresh = () => pages.reader.refresh();
 
   return (
     <div className="list" data-tiles aria-busy={loading}>
-      <ListHead total={pages.total} noun={noun}>
+      <ListHead total={pages.total} noun={noun} isOld={isOld} onRefresh={refresh}>
         {header}
       </ListHead>
       <ListError error={error} />
@@ -127,7 +128,7 @@ export function PagedGrid<Row>({
       <div className="list-foot">
         {loading && rows.length > 0 && 'Loading more…'}
         <span className="end">
-          <RefreshButton loading={loading} isOld={isOld} onRefresh={() => pages.reader.refresh()} />
+          <RefreshButton loading={loading} onRefresh={refresh} />
         </span>
       </div>
     </div>

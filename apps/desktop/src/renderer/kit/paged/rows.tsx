@@ -79,7 +79,12 @@ export function PagedRows<Row>({
 
   return (
     <div className="list" aria-busy={loading} data-nested={nested || undefined}>
-      <ListHead total={pages.total} noun={nested ? 'in this group' : noun}>
+      <ListHead
+        total={pages.total}
+        noun={nested ? 'in this group' : noun}
+        isOld={isOld}
+        onRefresh={() => reader.refresh()}
+      >
         {header}
       </ListHead>
       <ListError error={error} />
@@ -98,7 +103,7 @@ export function PagedRows<Row>({
         )}
         <RowSpace list={list} render={render} />
       </div>
-      <Foot pages={pages} nested={nested} infinite={infinite} isOld={isOld} />
+      <Foot pages={pages} nested={nested} infinite={infinite} />
     </div>
   );
 }
@@ -107,16 +112,13 @@ interface FootProps<Row> {
   pages: Pages<Row>;
   nested: boolean;
   infinite: boolean;
-  isOld: boolean | undefined;
 }
 
-function Foot<Row>({ pages, nested, infinite, isOld }: FootProps<Row>) {
+function Foot<Row>({ pages, nested, infinite }: FootProps<Row>) {
   const { loading, reader, rows, nextCursor, shown, dropped } = pages;
   const loadingMore = loading && rows.length > 0;
   if (infinite && nested && !loadingMore && nextCursor === null) return null;
-  const refresh = !nested && (
-    <RefreshButton loading={loading} isOld={isOld} onRefresh={() => reader.refresh()} />
-  );
+  const refresh = !nested && <RefreshButton loading={loading} onRefresh={() => reader.refresh()} />;
   if (infinite) {
     return (
       <div className="list-foot">
