@@ -37,7 +37,10 @@ export function App() {
   return (
     <EngineStateContext value={state.engine}>
       <WorkProvider accountIds={view.accountIds}>
-        <NotificationProvider onNavigate={(route) => desk.navigate(route)}>
+        <NotificationProvider
+          accounts={state.accounts}
+          onNavigate={(route) => desk.navigate(route)}
+        >
           <ViewBoundary inBar>
             <NotificationStack />
           </ViewBoundary>

@@ -178,7 +178,7 @@ test('of five notifications three show, the bell has all, and an action leads to
     id,
     kind: 'BUY_ORDER_FILL',
     at: minutesAgo(1),
-    payload: {},
+    payload: { hashName: 'Fracture Case', delta: 1 },
   });
   const failed = { commandKind: 'CSFLOAT_CREATE', reason: VISIBILITY_TIMEOUT_REASON };
   const shell = shellOf({
@@ -196,6 +196,7 @@ test('of five notifications three show, the bell has all, and an action leads to
   const page = await stage.openWindow(shell, { before: ruleTime });
   await page.waitForSelector('::-p-text(+2 more · open the bell to see them all)');
   expect(await page.$$('.toast')).toHaveLength(3);
+  await page.waitForSelector('.toast ::-p-text(Fracture Case · north_desk)');
   // Each that is dismissed by keys hands the focus on.
   await press(page, '.toast .icon-button');
   await page.waitForSelector('.toast > button:focus');
@@ -212,7 +213,7 @@ test('of five notifications three show, the bell has all, and an action leads to
   await page.waitForSelector('.account-tab[aria-selected=true] ::-p-text(pier_nine)');
 });
 
-test('in the smallest window a toast covers no button of the settings, no drawer and no dialog', async () => {
+test('in the smallest window a toast covers no button of the header or the settings, no drawer and no dialog', async () => {
   const shell = shellOf({ ...busyDay(), ...afterSuspension('north_desk') });
   const page = await stage.openWindow(shell, { before: ruleTime });
   await page.setViewport({ width: 980, height: 680 });
@@ -229,6 +230,10 @@ test('in the smallest window a toast covers no button of the settings, no drawer
         })
         .map(({ textContent }) => textContent);
     });
+  await openSection(page, 'Inventory');
+  await page.waitForSelector('.page-header ::-p-text(Clear selection)');
+  await expect.poll(() => covered('.page-header .actions *'), patiently).toEqual([]);
+
   await openSection(page, 'Settings');
   await press(page, '.account-tab:nth-child(2)');
   await page.waitForSelector('::-p-text(Remove account…)');

@@ -73,10 +73,12 @@ function Group({ title, rows, onGo }: { title: string; rows: NotificationRow[]; 
 
 function Row({ row, onGo }: { row: NotificationRow; onGo: OnGo }) {
   const { kind, title, body, action } = row;
+  const subject = useNotifications().subjectOf(row);
   const content = (
     <>
       <Icon name={NOTIFICATION_KINDS[kind].icon} size={15} />
       <span className="title">{title}</span>
+      {subject && <span>{subject}</span>}
       <span className="detail">{body}</span>
       <span className="meta">
         {timeLine(row)}

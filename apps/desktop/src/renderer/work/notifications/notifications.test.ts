@@ -150,8 +150,10 @@ test('each fact is told once, across windows, and none from before the first loo
   expect(first.told()).toEqual(['csfloat.sale-reversed', 'trade.reversed']);
 
   first.stop();
-  happen('BUY_ORDER_FILL');
+  happen('BUY_ORDER_FILL', { hashName: 'Fracture Case', delta: 3 });
   await notice();
   expect(first.told()).toHaveLength(2);
-  expect((await produce(answers)).told()).toEqual(['market.buy-order-filled']);
+  expect((await produce(answers)).store.state.rows).toMatchObject([
+    { kind: 'market.buy-order-filled', accountId: 'a', item: 'Fracture Case × 3' },
+  ]);
 });

@@ -113,7 +113,7 @@ function workFailureProducer(notify: Notify): Producer {
       for (const row of unseenFailures(work.rows.filter(isTimedOut), readSeenFailures())) {
         if (raised.has(workKey(row))) continue;
         raised.add(workKey(row));
-        notify.raise('csfloat.visibility-timeout', { accountId: row.accountId });
+        notify.raise('csfloat.visibility-timeout', { accountId: row.accountId, item: row.name });
       }
     },
   };
@@ -137,7 +137,7 @@ function engineFactsProducer(notify: Notify, isRunning: () => boolean): Producer
       // What happened before the desk first read an account is no news.
       for (const fact of entry ? page.rows : []) {
         const kind = notificationOfFact(fact);
-        if (kind) notify.raise(kind, { accountId });
+        if (kind) notify.raise(kind, { accountId, item: boughtBy(fact) });
       }
       more = page.more;
       after = page.cursor;
@@ -165,6 +165,12 @@ function notificationOfFact({ kind, payload }: Fact): KindId | null {
   // Nothing came back to the account: a purchase was reversed, not a sale.
   const isPurchase = Array.isArray(assetIds) && assetIds.length === 0;
   return kind === 'trade-reversed' && !isPurchase ? 'trade.reversed' : null;
+}
+
+/** "Fracture Case × 3"; a reversed trade names no item. */
+function boughtBy({ payload: { hashName, delta } }: Fact): string | null {
+  if (typeof hashName !== 'string') return null;
+  return Number(delta) > 1 ? `${hashName} × ${Number(delta).toLocaleString()}` : hashName;
 }
 
 function releaseProducer(notify: Notify): Producer {

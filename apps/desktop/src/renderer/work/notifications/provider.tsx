@@ -7,6 +7,7 @@ import {
   useReducer,
   useState,
 } from 'react';
+import { type AccountCard, ownerName } from '../../accounts/account-card.ts';
 import type { NavigationRoute } from '../../app/sections.ts';
 import { useLatest } from '../../lib/latest.ts';
 import { useWorkPanelOpener } from '../provider.tsx';
@@ -14,6 +15,7 @@ import { startProducers } from './producers.ts';
 import {
   EMPTY_STATE,
   type NotificationOperations,
+  type NotificationRow,
   type NotificationState,
   nextToastExpiry,
   notificationsAfter,
@@ -27,17 +29,24 @@ interface NotificationApi extends NotificationOperations {
   state: NotificationState;
   /** Decides which toasts show; it moves only when one of them ends. */
   now: number;
+  /** "Fracture Case · north_desk"; nothing for what is about the whole desk. */
+  subjectOf(row: NotificationRow): string;
   navigate(route: NavigationRoute): void;
 }
 
 const NotificationContext = createContext<NotificationApi | null>(null);
 
 interface NotificationProviderProps {
+  accounts: readonly AccountCard[];
   onNavigate: (route: NavigationRoute) => void;
   children: ReactNode;
 }
 
-export function NotificationProvider({ onNavigate, children }: NotificationProviderProps) {
+export function NotificationProvider({
+  accounts,
+  onNavigate,
+  children,
+}: NotificationProviderProps) {
   const [state, dispatch] = useReducer(notificationsAfter, EMPTY_STATE);
   const [operations] = useState(() => operationsOf(dispatch));
   const [now, setNow] = useState(Date.now);
@@ -59,8 +68,15 @@ export function NotificationProvider({ onNavigate, children }: NotificationProvi
   }, [state, now]);
 
   const api = useMemo(
-    () => ({ state, now, ...operations, navigate }),
-    [state, now, operations, navigate],
+    () => ({
+      state,
+      now,
+      ...operations,
+      subjectOf: ({ item, accountId }: NotificationRow) =>
+        [item, accountId && ownerName({ accountId }, accounts)].filter(Boolean).join(' · '),
+      navigate,
+    }),
+    [state, now, operations, accounts, navigate],
   );
   return <NotificationContext value={api}>{children}</NotificationContext>;
 }

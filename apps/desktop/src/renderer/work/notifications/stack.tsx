@@ -36,8 +36,10 @@ function passFocusOn(toast: HTMLElement | null) {
   };
 }
 
-function Toast({ row: { id, kind, severity, title, body, action } }: { row: NotificationRow }) {
-  const { closeToast, navigate } = useNotifications();
+function Toast({ row }: { row: NotificationRow }) {
+  const { id, kind, severity, title, body, action } = row;
+  const { closeToast, subjectOf, navigate } = useNotifications();
+  const subject = subjectOf(row);
   return (
     <div
       ref={passFocusOn}
@@ -49,6 +51,7 @@ function Toast({ row: { id, kind, severity, title, body, action } }: { row: Noti
       <Icon name={NOTIFICATION_KINDS[kind].icon} />
       <div>
         <div className="title">{title}</div>
+        {subject && <div>{subject}</div>}
         <div className="detail">{body}</div>
         {action && (
           <Button

@@ -5,6 +5,8 @@ export interface NotificationRow extends Pick<NotificationKind, 'shape' | 'sever
   id: string;
   kind: KindId;
   accountId: string | null;
+  /** The item that it is about. */
+  item: string | null;
   body: string;
   action: NotificationKind['action'];
   raisedAt: string;
@@ -32,6 +34,7 @@ const MAX_TOASTS = 3;
 
 interface About {
   accountId?: string;
+  item?: string | null;
   variant?: string;
 }
 
@@ -83,13 +86,14 @@ function conditionKey({ kind, accountId = '' }: Telling): string {
 
 function build(kind: NotificationKind, id: string, telling: Telling): NotificationRow {
   const { shape, severity, title, action } = kind;
-  const { accountId, variant, at } = telling;
+  const { accountId, item, variant, at } = telling;
   return {
     id,
     kind: telling.kind,
     shape,
     severity,
     accountId: accountId ?? null,
+    item: item ?? null,
     title,
     body: bodyOf(kind, variant),
     action: action && { ...action, route: { ...action.route, ...(accountId && { accountId }) } },
