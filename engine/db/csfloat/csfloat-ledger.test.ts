@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { updateStep } from '#engine/db/work/steps.ts';
 import { putAction, putChain, sendAction } from '#engine/db/work/testing.ts';
 import type { CsfloatBuyOrder, CsfloatListing, CsfloatTrade } from '#shared/venues/csfloat.ts';
@@ -335,4 +335,16 @@ test('a read counts only for the connection it was made under', () => {
   stall({ generation: 2, complete: 0 });
   expect(isFresh()).toBe(false);
   expect(ledger.freshComplete('anna', 'csfloat-stall', record.now(), minute)).not.toBeNull();
+});
+
+test('on a young record too, the listed items that have left are looked for among the listings alone', () => {
+  const asked = vi.spyOn(record.raw, 'prepare');
+  ledger.lastListedItemLeftAt('anna');
+  const text = asked.mock.lastCall?.[0] ?? '';
+  const plan = record.raw.prepare(`EXPLAIN QUERY PLAN ${text}`).all('anna');
+  expect(plan).toMatchObject([
+    { detail: expect.stringContaining('SEARCH o ') },
+    { detail: expect.stringContaining('SEARCH item USING INDEX item_account_local_id') },
+    { detail: expect.stringContaining('SEARCH gone ') },
+  ]);
 });

@@ -172,11 +172,12 @@ export function unexplainedListings(record: RecordConnection, accountId: string)
   return record.statement<[object], string>(UNEXPLAINED).pluck().all({ accountId });
 }
 
+// Before a record has statistics, SQLite would go through all open orders for each item there is.
 const LAST_LEFT = sql`
   SELECT MAX(gone.finished_at)
   FROM venue_order AS o INDEXED BY order_state_page
-  JOIN item ON item.account_id = o.account_id AND item.local_id = o.local_id
-  JOIN observation AS gone ON gone.id = item.location_obs
+  CROSS JOIN item ON item.account_id = o.account_id AND item.local_id = o.local_id
+  CROSS JOIN observation AS gone ON gone.id = item.location_obs
   WHERE o.account_id = ? AND o.state = 'OPEN' AND o.venue = 'csfloat' AND o.side = 'SELL'
     AND ${csfloatItemJustLeftSql(sql`o`)}
 `;
