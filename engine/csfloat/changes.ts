@@ -1,3 +1,4 @@
+import { keyedConnection } from '#engine/db/csfloat/connections.ts';
 import { askedLongAgo } from '#engine/db/orders/asked-long-ago.ts';
 import { accountRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
@@ -248,22 +249,52 @@ export function failChange(
   });
 }
 
+/**
+ * Ends what would still be sent for commands of these kinds that were stopped, and for all of them
+ * once the account is disconnected. What is out stays to be proven.
+ */
+export function endUnsendable(
+  context: CsfloatContext,
+  accountId: string,
+  commandKinds: readonly string[],
+): void {
+  endStopped(context, accountId, commandKinds);
+  if (keyedConnection(context.database, accountId) !== undefined) return;
+  const reason = 'CSFloat was disconnected before this was sent; connect it and ask again';
+  endUnsent(context, accountId, commandKinds, () => ({ state: 'FAILED', reason }));
+}
+
 /** Ends what stopped commands of these kinds would still send. What is out stays to be proven. */
 export function endStopped(
   context: CsfloatContext,
   accountId: string,
   commandKinds: readonly string[],
 ): void {
+  endUnsent(context, accountId, commandKinds, ({ command_id }) =>
+    isCommandStopped(context, command_id)
+      ? { state: 'STOPPED', reason: 'command-stopped' }
+      : undefined,
+  );
+}
+
+function endUnsent(
+  context: CsfloatContext,
+  accountId: string,
+  commandKinds: readonly string[],
+  endOf: (hop: StepRow) => { state: 'STOPPED' | 'FAILED'; reason: string } | undefined,
+): void {
   const { database, steps, now } = context;
-  const reason = 'command-stopped';
   for (const hop of steps.openOf(accountId, commandKinds)) {
     const action = actionOf(context, hop);
     const isUnsent = action === undefined || action.state === 'READY' || action.state === 'FAILED';
     // An offer that stands is followed to its end, whoever made it.
-    if (!isUnsent || hop.offer_id !== null || !isCommandStopped(context, hop.command_id)) continue;
+    const end = isUnsent && hop.offer_id === null ? endOf(hop) : undefined;
+    if (end === undefined) continue;
     database.transaction(() => {
-      if (action?.state === 'READY') database.setActionState(action.id, 'FAILED', now(), reason);
-      steps.end(hop, { state: 'STOPPED', reason }, now());
+      if (action?.state === 'READY') {
+        database.setActionState(action.id, 'FAILED', now(), end.reason);
+      }
+      steps.end(hop, end, now());
     });
   }
 }

@@ -3,10 +3,10 @@ import type { Authority } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds, ProofOwner } from '#engine/kernel/refresh/demand.ts';
-import { awaitingProof, type Change, endStopped, followAnswer, sendQueued } from '../changes.ts';
+import { awaitingProof, type Change, endUnsendable, followAnswer, sendQueued } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
 import { readNow, readStale, staleOf } from '../evidence.ts';
-import { NEVER, Passes, type WakeAtMs } from '../passes.ts';
+import { Passes, type WakeAtMs } from '../passes.ts';
 import {
   type Asked,
   type NewOrder,
@@ -100,8 +100,7 @@ export class CsfloatBuyingService implements ProofOwner {
 
   private async advance(accountId: string): Promise<WakeAtMs> {
     const { context, passes } = this;
-    endStopped(context, accountId, buyOrderKinds);
-    if (!context.connections.connection(accountId)?.credential_ref) return NEVER;
+    endUnsendable(context, accountId, buyOrderKinds);
     return sendQueued(context, passes, accountId, buyOrderKinds, (hop) => this.changeOf(hop));
   }
 

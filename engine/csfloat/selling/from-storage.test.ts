@@ -102,7 +102,12 @@ test('a retrieve that Steam does not make is tried again, and in the end frees i
 test('a stored item is listed although Steam wanted to be left alone for longer than the wait', async () => {
   const { rig, list, ended } = await openAnnasDesk();
   rig.world.steamSites.shutOut('*', 15 * MINUTE_MS);
-  expect(await ended(await list(['201']), 30 * MINUTE_MS)).toEqual(LISTED);
+  const commandId = await list(['201']);
+  await rig.clock.forward(12 * MINUTE_MS);
+  // Nobody can say yet when it would be given up.
+  const { rows } = await rig.send({ type: 'work.open', accountIds: ['anna'] });
+  expect(rows).toMatchObject([{ memberState: 'AWAITING_VENUE', waitDeadline: null }]);
+  expect(await ended(commandId, 30 * MINUTE_MS)).toEqual(LISTED);
 });
 
 test("the wait outlasts Steam's web being down, and a stop ends it", async () => {

@@ -157,13 +157,13 @@ export class FromStorage {
     const { account_id: accountId, deadline_at: deadline } = hop;
     const shownSince = ports.gc.shownSince(accountId);
     const beginAnew = () => {
-      steps.update(hop.id, { deadline_at: deadlineOf(context, hop, now()) }, now());
+      if (deadline !== null) steps.update(hop.id, { deadline_at: null }, now());
       return nowMsOf(context) + ASKS_AGAIN_MS;
     };
     // Nobody sees the item before the desk has entered the game anew. The wait begins with that.
     if (shownSince === null) return beginAnew();
     const { operationId, assetId } = listingTermsOf(context, hop);
-    if (deadline === null || deadline <= now()) {
+    if (deadline !== null && deadline <= now()) {
       timeOut(context, hop);
       return NEVER;
     }

@@ -467,6 +467,24 @@ test('an item can be listed as soon as its lock has ended, though CSFloat was la
   expect(await ended(await list(['102']), 20 * MINUTE_MS)).toEqual(['CREATE DONE']);
 });
 
+test.each(['disconnect', 'forget'] as const)(
+  'what waits for CSFloat ends with its connection, and its items are free (%s)',
+  async (mode) => {
+    const { rig, csfloat, web, localId, look, list, submit, ended } = await openAnnasDesk();
+    const { id: listingId } = csfloat.list('anna', '102', 500);
+    await look();
+    web.arrange('csfloat-delist', TOO_FAST);
+    const commandIds = [await submit({ type: 'csfloat.cancel', listingId })];
+    void rig.engine.context.locks.run('anna', () => rig.clock.sleep(MINUTE_MS));
+    commandIds.push(await list(['101']), await list(['201']));
+    await rig.ask({ type: 'marketplace.disconnect', accountId, venue: 'csfloat', mode });
+    for (const id of commandIds) expect((await ended(id)).join()).toContain('FAILED');
+    expect(holdersOf(rig.database, accountId, localId('101'))).toEqual([]);
+    expect(holdersOf(rig.database, accountId, localId('201'))).toEqual([]);
+    expect(rig.database.reservedMainSlots(accountId)).toBe(0);
+  },
+);
+
 test('a price that waited for days is not sent any more', async () => {
   const { rig, csfloat, list, hops } = await openAnnasDesk();
   void rig.engine.context.locks.run('anna', () => rig.clock.sleep(MINUTE_MS));

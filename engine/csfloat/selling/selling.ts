@@ -6,7 +6,7 @@ import { csfloatListingLooks } from '#engine/db/work/awaited-looks.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { ProofNeeds, ProofOwner } from '#engine/kernel/refresh/demand.ts';
 import type { ProofDemand } from '#engine/kernel/refresh/due.ts';
-import { awaitingProof, endStopped, sendQueued } from '../changes.ts';
+import { awaitingProof, endUnsendable, sendQueued } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
 import { listingRef, readAll, readStale } from '../evidence.ts';
 import { NEVER, Passes, type WakeAtMs } from '../passes.ts';
@@ -151,8 +151,7 @@ export class CsfloatSellingService implements ProofOwner {
   private async advance(accountId: string): Promise<WakeAtMs> {
     const { context, passes, fromStorage, waits } = this;
     if (context.steps.openOf(accountId, csfloatListingKinds).length === 0) return NEVER;
-    endStopped(context, accountId, csfloatListingKinds);
-    if (!context.connections.connection(accountId)?.credential_ref) return NEVER;
+    endUnsendable(context, accountId, csfloatListingKinds);
     const changeOf = (hop: StepRow) => listingChangeOf(context, hop);
     const retrievalsAtMs = await fromStorage.advanceRetrievals(accountId);
     const arrivalsAtMs = await fromStorage.awaitVisibility(accountId);

@@ -11,7 +11,12 @@ import { argumentsOf, type Handlers } from './handlers.ts';
 
 /** An account's connection to CSFloat. */
 export function marketplaceHandlers(
-  { csfloatAccount, reads }: Pick<Services, 'csfloatAccount' | 'reads'>,
+  {
+    csfloatAccount,
+    csfloatBuying,
+    csfloatSelling,
+    reads,
+  }: Pick<Services, 'csfloatAccount' | 'csfloatBuying' | 'csfloatSelling' | 'reads'>,
   person: PersonReads,
   { now }: EngineContext,
 ) {
@@ -32,6 +37,9 @@ export function marketplaceHandlers(
     },
     'marketplace.disconnect': async ({ accountId, mode }) => {
       await csfloatAccount.disconnect(accountId, mode);
+      // What was to be sent with the key ends now, and holds no item any longer.
+      csfloatSelling.schedule(accountId);
+      csfloatBuying.schedule(accountId);
       return csfloatAccount.status(accountId);
     },
     'marketplace.status': ({ accountId }) => csfloatAccount.status(accountId),
