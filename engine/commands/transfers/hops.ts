@@ -228,7 +228,8 @@ export function sendAnew(context: TransferContext, batch: TransferBatch): void {
   database.transaction(() => {
     const accept = carried(context, batch, 'accept');
     overtake(context, accept, 'Offer is void');
-    if (accept) steps.update(accept.hop.id, { action_id: null }, now());
+    // Steam may have refused it by then, which says nothing of the next offer.
+    if (accept) steps.update(accept.hop.id, { state: 'STOPPED', action_id: null }, now());
     const send = sendOf(context, batch);
     renewSend(context, send);
     steps.update(send.hop.id, { state: 'QUEUED', offer_id: null, reason: null }, now());

@@ -300,6 +300,21 @@ describe('before the send', () => {
     expect([rig.database.command(COMMAND)?.state, rig.leftovers()]).toEqual(['PARTIAL', []]);
   });
 
+  test('that Steam refused to accept a void offer is not said of the one in its place', async () => {
+    await sent();
+    const refusal = { strError: 'There was an error accepting this trade offer. (26)' };
+    web.arrange('trade-accept', json(refusal, 500));
+    trades.confirm(rig.offer.id);
+    await rig.reach('ACCEPT_BLOCKED');
+    new Owner(rig.world.steam, 'ada').open(CASES[0] ?? '');
+    await rig.until(() => trades.offers('ada').length === 2);
+    await rig.ask({ type: 'session.signOut', accountId: 'ben' });
+    trades.confirm(rig.offer.id);
+    expect(await rig.reach('ACTIVE')).toBe('Waiting for the offer to arrive on the other account');
+    await rig.connect();
+    await rig.reach('DONE');
+  });
+
   test('what a stranger got of a waiting transfer is in the ledger', async () => {
     await sent([SKIN]);
     const { id } = trades.send({ from: 'ada', to: STRANGER, gives: [SKIN] });
