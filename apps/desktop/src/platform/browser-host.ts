@@ -98,7 +98,9 @@ export class BrowserHost implements Platform {
   async #openPage(program: string, options: WindowOptions): Promise<OpenedPage | string> {
     const { userData, headless, browserArgs = [] } = this.#options;
     const profile = profileFolder(program, userData);
-    await prepareProfile(profile);
+    const lastBrowser = prepareProfile(profile);
+    // To wait for nothing, too, would let the whole shell be built before the browser starts.
+    if (lastBrowser) await lastBrowser;
     const browser = new BrowserProcess({
       program,
       profile,

@@ -35,14 +35,18 @@ const FIRST_PREFERENCES = {
 const LEAVE_ROUNDS = 30;
 const LEAVE_ROUND_MS = 100;
 
-/** Makes the desk's own browser profile ready for a start. */
-export async function prepareProfile(profile: string): Promise<void> {
+/**
+ * Makes the desk's own browser profile ready for a start. Where its last browser still ends, the
+ * answer is what to wait for.
+ */
+export function prepareProfile(profile: string): Promise<void> | undefined {
   const preferences = join(profile, 'Default', 'Preferences');
   if (!existsSync(preferences)) {
     mkdirSync(join(profile, 'Default'), { recursive: true });
     writeFileSync(preferences, JSON.stringify(FIRST_PREFERENCES));
   }
-  await awaitLastBrowser(join(profile, 'SingletonLock'));
+  const lock = join(profile, 'SingletonLock');
+  return isInUse(lock) ? awaitLastBrowser(lock) : undefined;
 }
 
 /**
@@ -50,14 +54,15 @@ export async function prepareProfile(profile: string): Promise<void> {
  * browser still ends, a new one would only hand its window over to it. After a power cut, on a
  * computer that has another name meanwhile, it would ask the person what to do.
  */
+function isInUse(lock: string): boolean {
+  const [, host, pid] = /^(.*)-(\d+)$/.exec(linkAt(lock)) ?? [];
+  if (host === hostname()) return processExists(Number(pid));
+  rmSync(lock, { force: true });
+  return false;
+}
+
 async function awaitLastBrowser(lock: string): Promise<void> {
-  for (let round = 0; round < LEAVE_ROUNDS; round += 1) {
-    const [, host, pid] = /^(.*)-(\d+)$/.exec(linkAt(lock)) ?? [];
-    if (host !== hostname()) {
-      rmSync(lock, { force: true });
-      return;
-    }
-    if (!processExists(Number(pid))) return;
+  for (let round = 0; isInUse(lock) && round < LEAVE_ROUNDS; round += 1) {
     await sleep(LEAVE_ROUND_MS);
   }
 }
