@@ -60,18 +60,21 @@ export async function sendQueued(
   changeOf: (hop: StepRow) => Change,
 ): Promise<WakeAtMs> {
   let wakeAtMs = NEVER;
+  // What could not be read of the account for one change cannot be for the next of its kind. To ask
+  // for each would keep the other kinds waiting: a cancel may need nothing of it.
+  const heldKinds = new Set<StepKind>();
   for (const hop of context.steps.openOf(accountId, kinds, kinds)) {
     const action = actionOf(context, hop);
-    if (action?.state !== 'READY') continue;
+    if (action?.state !== 'READY' || heldKinds.has(hop.kind)) continue;
     const change = changeOf(hop);
     const execute = async () => {
       const againAtMs = restsUntilMs(context, action);
       if (againAtMs !== NEVER) return againAtMs;
       const turn = await context.locks.run(accountId, () => send(context, passes, hop, change));
       if (turn === 'sent') await change.sent?.();
-      return turn === 'unread'
-        ? nowMsOf(context) + HELD_ASKS_AGAIN_MS
-        : restsUntilMs(context, action);
+      if (turn !== 'unread') return restsUntilMs(context, action);
+      if (change.stale().every(({ scope }) => scope.kind === 'account')) heldKinds.add(hop.kind);
+      return nowMsOf(context) + HELD_ASKS_AGAIN_MS;
     };
     const againAtMs = await passes.attempt(accountId, execute, { operationId: hop.id });
     if (passes.stopped) return NEVER;

@@ -1,3 +1,4 @@
+import { keyedConnection } from '#engine/db/csfloat/connections.ts';
 import { later } from '#engine/db/instants.ts';
 import { accountRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
@@ -88,6 +89,7 @@ export class FromStorage {
     const { breaker } = governors.forMutation(accountId, action.kind);
     const mayGo = () =>
       ports.gc.connectionStatus(accountId).state === 'CONNECTED' &&
+      keyedConnection(database, accountId) !== undefined &&
       database.action(actionId)?.state === 'READY' &&
       !isCommandStopped(context, hop.command_id) &&
       !this.passes.stopped;
