@@ -40,15 +40,25 @@ test.each([
   },
 );
 
-test('a listing of a signed-out account says so, and goes out once it is connected', async () => {
-  const { rig, members, submit, hops } = await openDesk({ anna: loose(['1']) });
-  void rig.engine.context.locks.run('anna', () => rig.clock.sleep(1000));
-  const commandId = await submit('LIST', members(['1'], { priceReceiveCents: 500 }));
-  await rig.ask({ type: 'session.signOut', accountId: 'anna' });
-  await rig.clock.forward(10 * MINUTE_MS);
-  const { rows } = await rig.send({ type: 'work.open', accountIds: ['anna'] });
-  const reason = expect.stringContaining('signed out of Steam');
-  expect(rows).toMatchObject([{ memberState: 'QUEUED', reason }]);
-  await rig.connect();
-  await rig.until(() => hops(commandId).includes('LIST DONE'));
-});
+test.each([
+  ['LIST', 'LIST DONE'],
+  ['REPRICE', 'EDIT_PRICE AWAITING_OBSERVATION'],
+] as const)(
+  'a %s of a signed-out account says so, and goes out once it is connected',
+  async (kind, sent) => {
+    const { rig, members, submit, hops, listElsewhere } = await openDesk({ anna: loose(['1']) });
+    if (kind === 'REPRICE') {
+      await listElsewhere(['1']);
+      await rig.clock.forward(30 * MINUTE_MS);
+    }
+    void rig.engine.context.locks.run('anna', () => rig.clock.sleep(1000));
+    const commandId = await submit(kind, members(['1'], { priceReceiveCents: 500 }));
+    await rig.ask({ type: 'session.signOut', accountId: 'anna' });
+    await rig.clock.forward(10 * MINUTE_MS);
+    const { rows } = await rig.send({ type: 'work.open', accountIds: ['anna'] });
+    const reason = expect.stringContaining('signed out of Steam');
+    expect(rows).toMatchObject([{ memberState: 'QUEUED', reason }]);
+    await rig.connect();
+    await rig.until(() => hops(commandId).includes(sent));
+  },
+);

@@ -13,7 +13,10 @@ const NEED_THE_GAME = new Set([
   'CSFLOAT_CREATE',
 ]);
 
-/** The accounts that are kept out of the game, each with the sentence that tells it. */
+/** Commands that Steam's sites carry out for whoever is signed in. */
+const NEED_A_SIGN_IN = new Set(['REPRICE', 'DELIST', 'BUY_ORDER_CREATE', 'BUY_ORDER_CANCEL']);
+
+/** The accounts that are signed out or kept out of the game, each with the sentence that tells it. */
 export type HeldAccounts = ReadonlyMap<string, string | null>;
 
 const SIGNED_OUT = 'This account is signed out of Steam. Connect it, and this goes on by itself.';
@@ -32,11 +35,14 @@ export function heldAccounts(
   return held;
 }
 
-/** Says on the rows of work that waits for nothing else what keeps the account out of the game. */
+/** Says on the rows of work that waits for nothing else what keeps its account from it. */
 export function withHeldAccounts(rows: OpenWorkRow[], held: HeldAccounts): OpenWorkRow[] {
   for (const row of rows) {
-    const waits = row.memberState === 'QUEUED' && NEED_THE_GAME.has(row.commandKind);
-    if (waits && row.reason === null) row.reason = held.get(row.accountId) ?? null;
+    const sentence = held.get(row.accountId) ?? null;
+    const isKeptBack =
+      NEED_THE_GAME.has(row.commandKind) ||
+      (sentence === SIGNED_OUT && NEED_A_SIGN_IN.has(row.commandKind));
+    if (row.memberState === 'QUEUED' && isKeptBack) row.reason ??= sentence;
   }
   return rows;
 }
