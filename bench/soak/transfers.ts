@@ -79,10 +79,13 @@ export const transfers: Area = ({ rig, ask, pick, random, commandId, fault }) =>
       },
       'answer an offer on the phone': {
         weight: 5,
-        play({ accountName }) {
-          for (const offer of trades.confirmations(accountName)) {
-            if (random() < 0.9) trades.confirm(offer.id);
-            else trades.deny(offer.id);
+        play() {
+          const waiting = state.accounts.flatMap(({ accountName }) =>
+            trades.confirmations(accountName),
+          );
+          for (const { id } of waiting) {
+            if (random() < 0.9) trades.confirm(id);
+            else trades.deny(id);
           }
         },
       },
