@@ -34,17 +34,21 @@ function deskAtWork(seed: number) {
   const record = openTestRecord();
   for (const accountId of accountIds) putAccount(record, accountId);
   let serial = 0;
+  const shown = new Map<string, GcItem[]>();
 
+  function lock() {
+    const lockEnd = new Date(Date.parse(record.now()) + (dice.below(14) - 4) * DAY_MS);
+    return { tradableAfter: lockEnd.toISOString() };
+  }
   function unit(): GcItem {
     serial += 1;
-    const lockEnd = new Date(Date.parse(record.now()) + (dice.below(14) - 4) * DAY_MS);
     const skin = {
       defIndex: 1 + dice.below(4),
       paintIndex: 12,
       paintWear: dice.random(),
       paintSeed: 1,
     };
-    return { id: String(serial), quality: 4, ...skin, tradableAfter: lockEnd.toISOString() };
+    return { id: String(serial), quality: 4, ...skin, ...lock() };
   }
   const assetsOf = (accountId: string) =>
     record.raw
@@ -56,15 +60,13 @@ function deskAtWork(seed: number) {
     function walk(accountId: string) {
       const [place, casketId] = dice.pick([['MAIN', null] as const, ['CASKET', 'unit'] as const]);
       const read = putObservation(record, accountId, casketId ? 'gc-casket' : 'gc-inventory');
-      replaceUnits(
-        record,
-        accountId,
-        place,
-        casketId,
-        Array.from({ length: 12 }, unit),
-        read,
-        true,
-      );
+      const key = `${accountId} ${place}`;
+      // Most of what lay there, some of it changed, and something new.
+      const known = (shown.get(key) ?? []).slice(dice.below(3));
+      const kept = known.map((item) => (dice.random() < 0.1 ? { ...item, ...lock() } : item));
+      const items = [...kept, ...Array.from({ length: 12 - kept.length }, unit)];
+      shown.set(key, items);
+      replaceUnits(record, accountId, place, casketId, items, read, true);
     },
     function hearFromSteam(accountId: string) {
       const told = assetsOf(accountId).map((assetId) => ({
