@@ -13,7 +13,7 @@ import { assetOf } from './planner.ts';
 
 const LATELY_MS = 60_000;
 const GOES_ANEW =
-  'An item in the offer has left the account or was changed; the others go out in a new one';
+  'An item in the offer has left the account or was changed; what is left goes out in a new one';
 
 /**
  * Brings a batch that has yet to be sent in step with its items. Their owner may have put one away,
