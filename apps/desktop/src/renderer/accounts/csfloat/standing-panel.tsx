@@ -56,7 +56,7 @@ function StandingFacts({
             <Caption icon="clock">Improves in {plural(daysToImprove, 'day')}</Caption>
           )}
           {nextPenalty && (
-            <Caption icon="alert-triangle">Next offence: {nextPenalty.toLowerCase()}</Caption>
+            <Caption icon="alert-triangle">Next: {nextPenalty.toLowerCase()}</Caption>
           )}
         </div>
       )}

@@ -9,7 +9,7 @@ const MOST_RESTRICTIONS = 4;
 
 /** Best first. */
 export const STANDING_SCALE = [
-  { value: 'excellent', label: 'Excellent', tone: 'positive', nextPenalty: 'Pardoned' },
+  { value: 'excellent', label: 'Excellent', tone: 'positive', nextPenalty: 'Receive a pardon' },
   { value: 'good', label: 'Good', tone: 'positive', nextPenalty: '1 day suspension' },
   { value: 'poor', label: 'Poor', tone: 'warn', nextPenalty: '4 day suspension' },
   { value: 'at_risk', label: 'At risk', tone: 'warn', nextPenalty: 'Permanent ban' },
