@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ManualClock } from '#engine/kernel/testing/clock.ts';
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '#market/clock.ts';
 import { priceRoutes } from '#sandbox/prices/routes.ts';
@@ -65,6 +66,7 @@ setImmediate(endTurn);
 // As an open portfolio does whenever something has changed.
 for (let passedMs = 0; passedMs < DAY_MS; passedMs += 10 * MINUTE_MS) {
   host.hold(held, new Set());
+  await nextTurn();
   host.curves.hold(held.map(({ name }) => name));
   await clock.forward(10 * MINUTE_MS);
 }

@@ -95,17 +95,17 @@ async function valueItems(host: MarketDataHost, inputs: PricingInputs) {
     names.map((name) => ({ name, weightCents: weightOf(name) })),
     snapshot?.rows ?? new Set(),
   );
-  host.curves.hold(skins.toSorted((one, other) => weightOf(other) - weightOf(one)));
   // In a later turn another view may hold other books, and these words would be about those.
-  const reads = {
-    filled: host.filled(),
-    valued: host.valued(),
-    floatValued: host.curves.settled(),
-  };
+  const books = { filled: host.filled(), valued: host.valued() };
+
+  await nextTurn();
+  host.curves.hold(skins.toSorted((one, other) => weightOf(other) - weightOf(one)));
+  const floatValued = host.curves.settled();
 
   await nextTurn();
   return {
-    ...reads,
+    ...books,
+    floatValued,
     valuation,
     observedIn: observedInOf(valuation.positions),
     prices: meta &&
