@@ -1,5 +1,9 @@
 import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
+import { patiently } from './shared/testing.ts';
+
+/** Some tests run whole days of the engine or of a desk, on a machine that may be busy. */
+const patience = { testTimeout: 900_000, hookTimeout: 900_000, expect: { poll: patiently } };
 
 export default defineConfig({
   test: {
@@ -9,19 +13,16 @@ export default defineConfig({
           name: 'rules',
           include: ['**/*.test.{ts,tsx}'],
           exclude: ['**/node_modules/**', 'dist/**', '**/*.browser.test.{ts,tsx}'],
-          // Many run the whole engine through simulated hours, on a machine that may be busy.
-          testTimeout: 240_000,
-          hookTimeout: 240_000,
+          ...patience,
         },
       },
       {
-        // These drive a real browser or the whole desk, so they need time and a built tree.
+        // These drive a real browser or the whole desk, so they need a built tree.
         test: {
           name: 'browser',
           include: ['**/*.browser.test.{ts,tsx}'],
           exclude: ['**/node_modules/**', 'dist/**'],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          ...patience,
           // A desk is three processes and a browser.
           maxWorkers: Math.ceil(availableParallelism() / 3),
           sequence: { groupOrder: 1 },

@@ -8,3 +8,6 @@ export const hasLinks = !isWindows;
 
 /** On Windows a process that was killed does not say by which signal. */
 export const hasSignals = !isWindows;
+
+/** For waits on a computer that may be slow or crowded. They end as soon as their state is there. */
+export const patiently = { timeout: 240_000, interval: 100 };

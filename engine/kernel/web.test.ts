@@ -49,7 +49,7 @@ test('an answer that stalls half-way runs into the time-out, and the line is let
     stalled = response;
   });
   const failure = send(`${url}/?access_token=secret`).catch((error) => error);
-  await expect.poll(() => stalled, { timeout: 4000 }).toBeDefined();
+  await expect.poll(() => stalled).toBeDefined();
   const closed = once(stalled!, 'close');
   await clock.forward(30_000);
   expect(await failure).toMatchObject({ name: 'TransportFailure', cause: 'timeout' });

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { patiently } from '#shared/testing.ts';
 import { PriceKeeper } from './price-keeper.ts';
 import { openStore } from './store/store.ts';
 import { bookOf, priceRowOf, snapshotOf } from './testing.ts';
@@ -69,7 +70,7 @@ test('a thread that is stopped leaves the last snapshot whole, and the next one 
   const kept = stopped.keep(delivery);
   await vi.waitFor(() => {
     expect(beside.prepare(`SELECT 1 FROM sqlite_schema WHERE name = ?`).all(next)).toHaveLength(1);
-  }, 30_000);
+  }, patiently);
   await Promise.all([expect(kept).rejects.toThrow('ended too early'), stopped.stop()]);
   beside.close();
   expect(store.prices('steam', ['last', ...names]).size).toBe(1);

@@ -7,14 +7,12 @@ import { openSection } from '#renderer/testing/open-section.ts';
 import type { InventoryRow, StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { Page as RowsPage } from '#shared/answers/page.ts';
 import type { OpenWorkRow } from '#shared/answers/work.ts';
+import { patiently } from '#shared/testing.ts';
 import { act } from './door.ts';
 import { invoke, type OpenDesk, openDesk, shows } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
 
-const PATIENCE_MS = 120_000;
-
 const folder = mkdtempSync(join(tmpdir(), 'kestrova-acting-'));
-const patiently = { timeout: PATIENCE_MS, interval: 250 };
 const accountIds = ['finn', 'quinn'];
 let desk: OpenDesk;
 let page: Page;
@@ -47,7 +45,7 @@ beforeAll(async () => {
   await page.locator('.account-tab ::-p-text(All accounts)').click();
   await openSection(page, 'Inventory');
   await page.locator('::-p-aria(Tiles)').click();
-}, 2 * PATIENCE_MS);
+});
 
 afterAll(async () => {
   desk.process.kill('SIGTERM');
@@ -88,7 +86,7 @@ const HANDS = {
   },
 };
 
-describe.each(['mouse', 'keyboard'] as const)('by %s', { timeout: 3 * PATIENCE_MS }, (hand) => {
+describe.each(['mouse', 'keyboard'] as const)('by %s', (hand) => {
   const { press, choose } = HANDS[hand];
 
   /** Takes a skin and narrows the page to its pattern. Its float tells it from all others. */
@@ -114,7 +112,7 @@ describe.each(['mouse', 'keyboard'] as const)('by %s', { timeout: 3 * PATIENCE_M
       },
       /** Waits for the record, and then for the titles of the tile's badges after "Refresh". */
       async endsAs(row: Partial<InventoryRow>, badges: string[]) {
-        await expect.poll(onRecord, patiently).toMatchObject([row]);
+        await expect.poll(onRecord).toMatchObject([row]);
         await press('.list-foot .button:not([aria-disabled])');
         const titles = () =>
           page
@@ -124,7 +122,7 @@ describe.each(['mouse', 'keyboard'] as const)('by %s', { timeout: 3 * PATIENCE_M
               ),
             )
             .catch(() => null);
-        await expect.poll(titles, patiently).toEqual(badges);
+        await expect.poll(titles).toEqual(badges);
       },
     };
   }
@@ -155,7 +153,7 @@ describe.each(['mouse', 'keyboard'] as const)('by %s', { timeout: 3 * PATIENCE_M
       // Those of an earlier transfer wait for nothing.
       await act(folder, 'confirmOffer', id).catch(() => {});
     }
-    await expect.poll(syncedOffers, patiently).toBe(true);
+    await expect.poll(syncedOffers).toBe(true);
     await skin.endsAs({ accountId: 'quinn', location: 'MAIN' }, ['quinn']);
     await page.waitForSelector('.waiting-pill', { hidden: true });
   });

@@ -8,8 +8,6 @@ import { act } from './door.ts';
 import { invoke, openDesk, shows, typeOver } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
 
-const PATIENCE_MS = 120_000;
-const patiently = { timeout: PATIENCE_MS, interval: 250 };
 const accountId = 'quinn';
 
 const REDLINE = 'AK-47 | Redline (Field-Tested)';
@@ -17,9 +15,7 @@ const ASIIMOV = 'AWP | Asiimov (Field-Tested)';
 const CASE = 'Fracture Case';
 const DUNE = 'P250 | Sand Dune (Field-Tested)';
 
-test('buy orders on both venues are read, found, filled, changed and cancelled', {
-  timeout: 4 * PATIENCE_MS,
-}, async () => {
+test('buy orders on both venues are read, found, filled, changed and cancelled', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kestrova-buy-orders-'));
   const desk = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'));
   onTestFinished(async () => {
@@ -39,7 +35,7 @@ test('buy orders on both venues are read, found, filled, changed and cancelled',
       ]),
     );
   const lists = (...names: string[]) =>
-    expect.poll(async () => (await listed()).map(([name]) => name), patiently).toEqual(names);
+    expect.poll(async () => (await listed()).map(([name]) => name)).toEqual(names);
 
   const onSteam = (hashName: string, priceCents: number, quantity: number) =>
     act(folder, 'placeBuyOrderElsewhere', accountId, { hashName, priceCents, quantity });
@@ -76,7 +72,7 @@ test('buy orders on both venues are read, found, filled, changed and cancelled',
   await act(folder, 'csfloatSellerFills', accountId, redline.id);
   await act(folder, 'csfloatSellerFills', accountId, asiimov.id);
   await refresh();
-  await expect.poll(listed, patiently).toEqual([
+  await expect.poll(listed).toEqual([
     [CASE, 'Part filled'],
     [REDLINE, 'Part filled'],
   ]);

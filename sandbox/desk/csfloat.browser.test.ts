@@ -8,12 +8,9 @@ import { act } from './door.ts';
 import { invoke, openDesk } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
 
-const patiently = { timeout: 60_000, interval: 250 };
 const accountId = 'finn';
 
-test('the printed key lists and delivers through the whole desk, and stands in none of its files', {
-  timeout: 180_000,
-}, async () => {
+test('the printed key lists and delivers through the whole desk, and stands in none of its files', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kestrova-csfloat-'));
   const desk = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'));
   onTestFinished(async () => {
@@ -32,10 +29,10 @@ test('the printed key lists and delivers through the whole desk, and stands in n
 
   const skin = async () =>
     (await book('inventory')).find(({ tradable, name }) => tradable && name.endsWith('Tested)'));
-  await expect.poll(skin, patiently).toBeDefined();
+  await expect.poll(skin).toBeDefined();
   const members = [{ accountId, localId: (await skin())?.localId, priceCents: 1250 }];
   await invoke(desk.page, { type: 'csfloat.list', commandId: randomUUID(), members });
-  await expect.poll(() => book('operations'), patiently).toMatchObject([{ state: 'DONE' }]);
+  await expect.poll(() => book('operations')).toMatchObject([{ state: 'DONE' }]);
 
   const [listing] = await book('listings');
   const sale = await act(folder, 'csfloatBuyerBuys', accountId, listing?.id ?? '');

@@ -12,9 +12,6 @@ import { filesTelling, formsOf } from './leaks.ts';
 import { invoke, type OpenDesk, openDesk, pressButton, shows } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
 
-const PATIENCE_MS = 120_000;
-const patiently = { timeout: PATIENCE_MS, interval: 250 };
-
 /** Ends shell and engine at one blow. The browser goes by itself once its pipe is gone. */
 async function kill({ process: shell, ended }: OpenDesk): Promise<void> {
   const ps = ['-o', 'pid=,args=', '--ppid', String(shell.pid)];
@@ -29,7 +26,7 @@ async function kill({ process: shell, ended }: OpenDesk): Promise<void> {
 /** What the desk itself has said. Before it speaks, its sandbox prints what people are to type. */
 const wordsOf = (desk: OpenDesk) => desk.log().split('a moment after it appears.')[1];
 
-test("a trader's day, by presses alone, through a crash", { timeout: 900_000 }, async () => {
+test("a trader's day, by presses alone, through a crash", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kestrova-day-'));
   async function open(): Promise<OpenDesk> {
     const opened = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'), {
@@ -82,7 +79,7 @@ test("a trader's day, by presses alone, through a crash", { timeout: 900_000 }, 
     await lookAt('All accounts');
     await openSection(page, 'Portfolio');
     await expect
-      .poll(() => page.$eval('.figure-hero .money', (total) => total.textContent), patiently)
+      .poll(() => page.$eval('.figure-hero .money', (total) => total.textContent))
       .toBe(`≈ ${formatAmount(cents, 'USD')}`);
   }
 
@@ -122,7 +119,7 @@ test("a trader's day, by presses alone, through a crash", { timeout: 900_000 }, 
   await act(folder, 'arrange', 'market-sell', 'silent');
   await act(folder, 'arrange', 'csfloat-list', 'silent');
   await press('.dock > footer .button');
-  await expect.poll(offered, patiently).toEqual(['1234 to-confirm', '5678 listed']);
+  await expect.poll(offered).toEqual(['1234 to-confirm', '5678 listed']);
   const secrets = await act(folder, 'secrets');
   await kill(desk);
   const words = [wordsOf(desk)];

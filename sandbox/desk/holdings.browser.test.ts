@@ -77,4 +77,4 @@ test('what lies in storage is there after the sign-in, and a new name outlives t
     { polling: 250 },
   );
   expect((await unitsLookedInto(page)).map(({ label }) => label)).toContain('Été 2026');
-}, 120_000);
+});

@@ -69,7 +69,7 @@ test('a new trader finds the five most worn AK-47s kept in storage units', async
   expect(floats).toEqual([...floats].sort((one, other) => other - one));
   expect((await texts('.tile .name')).every((name) => name?.includes('AK-47'))).toBe(true);
   expect(await page.$$('.tile:not(:has([title^="In "]))')).toHaveLength(0);
-}, 60_000);
+});
 
 test('a storage unit gets a new name, and Steam shows it', async () => {
   await page.locator('::-p-text(Reset filters)').click();
@@ -87,7 +87,7 @@ test('a storage unit gets a new name, and Steam shows it', async () => {
   await page.locator('::-p-text(Show items in storage unit)').click();
   await shows(page, '.chip ::-p-text(Storage unit: Capsules 2026)');
   await shows(page, '.list-head ::-p-text(250 records)');
-}, 60_000);
+});
 
 test('"Select all" of a group takes its own copies, whatever else the search finds', async () => {
   await signIn(page, 'finn');
@@ -101,4 +101,4 @@ test('"Select all" of a group takes its own copies, whatever else the search fin
   await page.locator('[aria-label="Select all SCAR-20 | Caged"]').click();
   await shows(page, '::-p-text(3 items selected)');
   expect(await texts('.group-row .picked')).toEqual(['3 selected']);
-}, 60_000);
+});

@@ -7,9 +7,7 @@ import { act } from './door.ts';
 import { type OpenDesk, openDesk, shows } from './open-desk.ts';
 import { signIn, signInMember } from './sign-in.ts';
 
-const PATIENCE_MS = 90_000;
 const folder = mkdtempSync(join(tmpdir(), 'kestrova-items-'));
-const patiently = { timeout: PATIENCE_MS, interval: 250 };
 let desk: OpenDesk;
 let page: Page;
 
@@ -20,7 +18,7 @@ beforeAll(async () => {
   await act(folder, 'setWallet', 'finn', { currency: 1, balanceCents: 5000 });
   await signInMember(page);
   await signIn(page, 'finn');
-}, PATIENCE_MS);
+});
 
 afterAll(async () => {
   desk.process.kill('SIGTERM');
@@ -48,7 +46,7 @@ test('a staged skin is studied on its page, whose book moves with the market', a
   const float = /0\.\d{4}/.exec((await text('.dock-row .row-meta')) ?? '')?.[0];
   await press('.dock-row [aria-label^="Item page"]');
 
-  await expect.poll(() => text('.live-mark .tip-trigger'), patiently).toBe('Live');
+  await expect.poll(() => text('.live-mark .tip-trigger')).toBe('Live');
   expect(await text('.held')).toMatch(/^\d+ held/);
   expect(await page.$('.flash')).toBeNull();
   await act(folder, 'setBook', (await text('.item-head h2')) ?? '', {
@@ -64,7 +62,7 @@ test('a staged skin is studied on its page, whose book moves with the market', a
     .poll(async () => {
       await page.hover('.staged-mark > g > circle');
       return text('.curve-chart .chart-tip');
-    }, patiently)
+    })
     .toMatch(new RegExp(`${float}\\d\\$43\\.21 USD`));
 
   await page.focus('.curve-chart');
@@ -73,14 +71,14 @@ test('a staged skin is studied on its page, whose book moves with the market', a
   await page.keyboard.press('Escape');
   await page.waitForSelector('[aria-label="Reset zoom"]:disabled');
   await page.keyboard.press('Escape');
-  await expect.poll(() => text('h1'), patiently).toBe('Inventory');
+  await expect.poll(() => text('h1')).toBe('Inventory');
 
   await press('.inspector [aria-label$="on the Items page"]');
-  await expect.poll(() => text('.item-head h2'), patiently).toMatch(/^(Sticker|Charm) \| /);
+  await expect.poll(() => text('.item-head h2')).toMatch(/^(Sticker|Charm) \| /);
   await press('.items-bar > .button');
   await press('.inspector ::-p-text(Item page)');
-  await expect.poll(() => text('.items-bar > .button'), patiently).toBe('Back to Inventory');
-}, 120_000);
+  await expect.poll(() => text('.items-bar > .button')).toBe('Back to Inventory');
+});
 
 test('Escape returns to the tile far down a collection that an item was opened from', async () => {
   await press('.nav-item[title^=Items]');
@@ -94,4 +92,4 @@ test('Escape returns to the tile far down a collection that an item was opened f
   await page.keyboard.press('Escape');
   await page.waitForSelector(`${last}:focus`);
   expect(await page.$eval('.items-page', ({ scrollTop }) => scrollTop)).toBeGreaterThan(0);
-}, 120_000);
+});

@@ -26,9 +26,7 @@ function filesWith(folder: string, secret: RegExp): string[] {
     .filter((file) => secret.test(readFileSync(file, 'latin1')));
 }
 
-test('the member signs in once, gets prices and curves, and stays until the website ends it', {
-  timeout: 240_000,
-}, async () => {
+test('the member signs in once, gets prices and curves, and stays until the website ends it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kestrova-member-'));
   let desk = await openDesk(folder, PROGRAM, { prompt: true });
   onTestFinished(async () => {
@@ -47,7 +45,7 @@ test('the member signs in once, gets prices and curves, and stays until the webs
   await desk.page.waitForSelector('.member-prompt', { hidden: true });
   await shows(desk.page, '.member[title="Signed in to Kestrova as Cora"]');
   await listen();
-  await expect.poll(() => snapshotRows(folder), { timeout: 45_000 }).toBeGreaterThan(0);
+  await expect.poll(() => snapshotRows(folder)).toBeGreaterThan(0);
 
   await signIn(desk.page, 'finn');
   await pressButton(desk.page, 'Items');

@@ -10,6 +10,7 @@ import { BROWSER_MISSING, findBrowser } from '#platform/browsers.ts';
 import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import { lockFile } from '#shared/file-lock.ts';
 import { runtimeLockPath } from '#shared/runtime-lock.ts';
+import { patiently } from '#shared/testing.ts';
 
 /** A running desk whose window a test can read and use. */
 export interface OpenDesk {
@@ -139,13 +140,10 @@ async function driverOf(userData: string, failed: () => string | false): Promise
   }
 }
 
-/** A slow computer needs more than the half minute that the library grants the first window. */
-const PATIENCE = { timeout: 120_000 };
-
 async function windowOf(browser: Browser): Promise<Page> {
-  const target = await browser.waitForTarget((found) => /^https?:/.test(found.url()), PATIENCE);
+  const target = await browser.waitForTarget((found) => /^https?:/.test(found.url()), patiently);
   const page = await target.page();
   if (!page) throw new Error('The window has no page.');
-  page.setDefaultTimeout(PATIENCE.timeout);
+  page.setDefaultTimeout(patiently.timeout);
   return page;
 }

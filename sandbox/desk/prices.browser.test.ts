@@ -16,7 +16,6 @@ import { signIn, signInMember } from './sign-in.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'kestrova-prices-'));
 const accountIds = ['cora', 'finn', 'quinn'];
-const patiently = { timeout: 45_000, interval: 500 };
 let desk: OpenDesk;
 
 beforeAll(async () => {
@@ -53,7 +52,7 @@ async function worthOfAll(): Promise<string> {
 
 test("three accounts are worth, to the cent, what the sandbox's wallets and prices come to", async () => {
   await desk.page.locator('.account-tab ::-p-text(All accounts)').click();
-  await expect.poll(total, patiently).toBe(await worthOfAll());
+  await expect.poll(total).toBe(await worthOfAll());
 });
 
 test('then the page rests: its own reads call for no more', async () => {
@@ -86,10 +85,10 @@ test('a listing that sells moves the total without a press', async () => {
   const before = await total();
   const { id } = await act(folder, 'listElsewhere', 'quinn', { assetId, priceCents: 12_345 });
   await act(folder, 'buyerBuys', 'quinn', id);
-  await expect.poll(total, patiently).not.toBe(before);
+  await expect.poll(total).not.toBe(before);
   // The game tells at once that the item is gone; the wallet is read in its turn, or now.
   await invoke(desk.page, { type: 'market.sync', accountId: 'quinn' });
-  await expect.poll(total, patiently).toBe(await worthOfAll());
+  await expect.poll(total).toBe(await worthOfAll());
 });
 
 test('"Price", highest first, begins with the dearest item', async () => {
@@ -110,6 +109,6 @@ test('"Price", highest first, begins with the dearest item', async () => {
   await page.locator('[aria-label^="Ascending"]').click();
   const finish = dearest.replace(/^.*\| | \(.*$/g, '');
   await expect
-    .poll(() => page.evaluate(() => document.querySelector('.tile')?.textContent), patiently)
+    .poll(() => page.evaluate(() => document.querySelector('.tile')?.textContent))
     .toContain(finish);
 });

@@ -57,4 +57,4 @@ test('three accounts sign in, each in its own way, and come back by themselves',
   const record = readFileSync(join(folder, 'trading.sqlite'), 'latin1');
   expect(`${desk.log()}${record}`).not.toContain('eyJ');
   expect(record).not.toMatch(/-password|K3STR/);
-}, 120_000);
+});

@@ -10,7 +10,6 @@ import { invoke, type OpenDesk, openDesk, pressButton, shows } from './open-desk
 import { signIn, signInMember } from './sign-in.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'kestrova-settings-'));
-const patiently = { timeout: 45_000, interval: 250 };
 const accountIds = ['quinn', 'finn'];
 let desk: OpenDesk;
 
@@ -29,7 +28,7 @@ beforeAll(async () => {
   desk = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'));
   await signInMember(desk.page);
   for (const name of accountIds) await signIn(desk.page, name);
-}, 120_000);
+});
 
 afterAll(async () => {
   desk.process.kill('SIGTERM');
@@ -87,9 +86,7 @@ test('a key connects CSFloat, and a wrong one in its place changes nothing', asy
   expect(await page.$eval('.key-form input', ({ value }) => value)).toBe('');
 });
 
-test('nothing is left of a removed account, and the other keeps all of its own', {
-  timeout: 120_000,
-}, async () => {
+test('nothing is left of a removed account, and the other keeps all of its own', async () => {
   const { page } = desk;
   const launch = { signIn: true, cs2: true };
   for (const accountId of accountIds) {
@@ -106,7 +103,7 @@ test('nothing is left of a removed account, and the other keeps all of its own',
     .poll(async () => {
       await invoke(page, { type: 'portfolio.valuation', accountIds });
       return accountIds.map(keptOf);
-    }, patiently)
+    })
     .toEqual([all, all]);
 
   await turnTo('Overview');
@@ -121,6 +118,6 @@ test('nothing is left of a removed account, and the other keeps all of its own',
   const none = { record: false, values: false, credentials: 0, settings: false, pictures: 0 };
   expect(accountIds.map(keptOf)).toEqual([all, none]);
   await expect
-    .poll(() => invoke(page, { type: 'session.status', accountIds: ['quinn'] }), patiently)
+    .poll(() => invoke(page, { type: 'session.status', accountIds: ['quinn'] }))
     .toMatchObject([{ phase: 'CONNECTED' }]);
 });

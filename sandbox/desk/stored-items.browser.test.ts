@@ -7,12 +7,7 @@ import { act } from './door.ts';
 import { invoke, openDesk, shows } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
 
-const PATIENCE_MS = 120_000;
-const patiently = { timeout: PATIENCE_MS, interval: 250 };
-
-test('what lies in a storage unit is transferred, and something else listed on CSFloat', {
-  timeout: 3 * PATIENCE_MS,
-}, async () => {
+test('what lies in a storage unit is transferred, and something else listed on CSFloat', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kestrova-stored-'));
   const desk = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'));
   const { page } = desk;
@@ -30,7 +25,7 @@ test('what lies in a storage unit is transferred, and something else listed on C
   // A list of items does not follow what is read later.
   const stored = { type: 'inventory.page', accountIds: ['finn'], filter: { location: 'CASKET' } };
   const storedRows = async () => (await invoke<{ rows: unknown[] }>(page, stored)).rows.length;
-  await expect.poll(storedRows, patiently).toBeGreaterThan(0);
+  await expect.poll(storedRows).toBeGreaterThan(0);
   await press('.account-tab ::-p-text(finn)');
   await openSection(page, 'Inventory');
   await press('::-p-aria(Tiles)');
@@ -46,10 +41,10 @@ test('what lies in a storage unit is transferred, and something else listed on C
   await page.select('[aria-label="Destination account"]', 'quinn');
   await press('.action-detail .button:not([aria-disabled])::-p-text(Transfer 1 item)');
   const offers = () => act(folder, 'offers', 'finn');
-  await expect.poll(async () => (await offers()).length, patiently).toBe(1);
+  await expect.poll(async () => (await offers()).length).toBe(1);
   const [offer] = await offers();
   await act(folder, 'confirmOffer', offer?.id ?? '');
-  await expect.poll(async () => (await offers())[0]?.state, patiently).toBe(3);
+  await expect.poll(async () => (await offers())[0]?.state).toBe(3);
 
   await press('.tile:not(:has(.listing-mark, .tile-busy))');
   await press('.action-tabs [role=tab]::-p-text(Stage listing)');
@@ -60,5 +55,5 @@ test('what lies in a storage unit is transferred, and something else listed on C
   await press('.dock > footer .button');
   const listed = async () =>
     (await act(folder, 'csfloat', 'finn')).contracts.map(({ price, state }) => `${price} ${state}`);
-  await expect.poll(listed, patiently).toEqual(['5678 listed']);
+  await expect.poll(listed).toEqual(['5678 listed']);
 });

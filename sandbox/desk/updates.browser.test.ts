@@ -12,7 +12,6 @@ import { findWindow, invoke, openDesk, pressButton, shows, spawnDesk } from './o
 import { type Packaged, packageDesk } from './packaged.ts';
 import { signIn } from './sign-in.ts';
 
-const LONG = { timeout: 360_000 };
 const folder = mkdtempSync(join(tmpdir(), 'kestrova-updates-'));
 let shipped: Packaged;
 let old: Packaged;
@@ -24,21 +23,21 @@ beforeAll(async () => {
     packageDesk(folder, '0.2.4', '--sandbox'),
     packageDesk(folder, '0.2.5', '--sandbox'),
   ]);
-}, LONG.timeout);
-afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20 }), LONG.timeout);
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20 }));
 
 /** What the About panel comes to read. */
 const about = (page: Page) =>
-  expect.poll(() => page.$eval('.settings-page > :last-child', (panel) => panel.textContent), LONG);
+  expect.poll(() => page.$eval('.settings-page > :last-child', (panel) => panel.textContent));
 
-test('the package that ships starts outside the checkout, with its engine', LONG, async () => {
+test('the package that ships starts outside the checkout, with its engine', async () => {
   const userData = join(folder, 'shipped-data');
   // It would ask the real hosts.
   vi.stubEnv('NODE_OPTIONS', '--import=data:text/javascript,fetch=()=>Promise.reject(Error())');
   const desk = spawnDesk(userData, shipped.starter);
   vi.unstubAllEnvs();
   onTestFinished(() => void desk.process.kill());
-  await expect.poll(desk.log, LONG).toContain('Engine Runtime ready');
+  await expect.poll(desk.log).toContain('Engine Runtime ready');
   desk.process.kill('SIGTERM');
   expect(await desk.ended).toBe(0);
 });
@@ -79,7 +78,7 @@ function leastOf(schema: z.core.JSONSchema.BaseSchema): unknown {
   }
 }
 
-test('an installed desk answers or refuses every command in words of its own', LONG, async () => {
+test('an installed desk answers or refuses every command in words of its own', async () => {
   const desk = await openDesk(join(folder, 'asked-data'), old.starter);
   onTestFinished(() => void desk.process.kill());
   const said = async (record: { type: string }) =>
@@ -109,49 +108,45 @@ test('under another Node.js the starter says which one it needs', () => {
   expect(stderr).toMatch(/^Kestrova 1\.0\.0 needs Node\.js 18 for linux on x64; this is [^\n]+\n$/);
 });
 
-test(
-  'a retired version fetches the next, and is that one after a press or a quit',
-  LONG,
-  async () => {
-    const userData = join(folder, 'data');
-    const host = join(userData, 'download-host');
-    cpSync(next.published, host, { recursive: true });
-    const retire = { below: '0.2.5', reason: 'Steam has changed its market.' };
-    writeFileSync(join(host, 'desktop-policy.json'), JSON.stringify({ schema: 1, retire }));
-    const current = join(old.installed, 'current');
+test('a retired version fetches the next, and is that one after a press or a quit', async () => {
+  const userData = join(folder, 'data');
+  const host = join(userData, 'download-host');
+  cpSync(next.published, host, { recursive: true });
+  const retire = { below: '0.2.5', reason: 'Steam has changed its market.' };
+  writeFileSync(join(host, 'desktop-policy.json'), JSON.stringify({ schema: 1, retire }));
+  const current = join(old.installed, 'current');
 
-    const desk = await openDesk(userData, old.starter);
-    onTestFinished(() => void desk.process.kill());
-    await signIn(desk.page, 'finn');
-    await pressButton(desk.page, 'Settings');
-    await desk.page.locator('.settings-rail ::-p-text(General)').click();
-    await about(desk.page).toMatch(/Kestrova 0\.2\.4.*0\.2\.5 is ready to install/);
-    await about(desk.page).toContain(`This version can no longer trade${retire.reason}`);
-    // The window may be gone before the key has come up again.
-    pressButton(desk.page, 'Restart to update').catch(() => {});
-    expect(await desk.ended).toBe(0);
+  const desk = await openDesk(userData, old.starter);
+  onTestFinished(() => void desk.process.kill());
+  await signIn(desk.page, 'finn');
+  await pressButton(desk.page, 'Settings');
+  await desk.page.locator('.settings-rail ::-p-text(General)').click();
+  await about(desk.page).toMatch(/Kestrova 0\.2\.4.*0\.2\.5 is ready to install/);
+  await about(desk.page).toContain(`This version can no longer trade${retire.reason}`);
+  // The window may be gone before the key has come up again.
+  pressButton(desk.page, 'Restart to update').catch(() => {});
+  expect(await desk.ended).toBe(0);
 
-    const page = await findWindow(userData);
-    onTestFinished(() => page.close().catch(() => {}));
-    await shows(page, '::-p-text(finn)');
-    await pressButton(page, 'Settings');
-    await about(page).toContain('Kestrova 0.2.5');
-    await about(page).not.toContain('can no longer trade');
-    await page.close();
+  const page = await findWindow(userData);
+  onTestFinished(() => page.close().catch(() => {}));
+  await shows(page, '::-p-text(finn)');
+  await pressButton(page, 'Settings');
+  await about(page).toContain('Kestrova 0.2.5');
+  await about(page).not.toContain('can no longer trade');
+  await page.close();
 
-    // Another trader's copy, which closes its window instead.
-    writeFileSync(current, '0.2.4\n');
-    const otherData = join(folder, 'other-data');
-    cpSync(next.published, join(otherData, 'download-host'), { recursive: true });
-    const other = await openDesk(otherData, old.starter);
-    onTestFinished(() => void other.process.kill());
-    await shows(other.page, '::-p-text(Add your first account)');
-    await pressButton(other.page, 'Settings');
-    // On a slow machine the desk has checked by itself, and the button is gone.
-    pressButton(other.page, 'Check for updates').catch(() => {});
-    await about(other.page).toContain('0.2.5 is ready to install');
-    expect([await other.close(), readFileSync(current, 'utf8')]).toEqual([0, '0.2.5\n']);
-    const running = spawnSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).stdout;
-    expect(running).not.toContain(`--user-data-dir=${otherData}\n`);
-  },
-);
+  // Another trader's copy, which closes its window instead.
+  writeFileSync(current, '0.2.4\n');
+  const otherData = join(folder, 'other-data');
+  cpSync(next.published, join(otherData, 'download-host'), { recursive: true });
+  const other = await openDesk(otherData, old.starter);
+  onTestFinished(() => void other.process.kill());
+  await shows(other.page, '::-p-text(Add your first account)');
+  await pressButton(other.page, 'Settings');
+  // On a slow machine the desk has checked by itself, and the button is gone.
+  pressButton(other.page, 'Check for updates').catch(() => {});
+  await about(other.page).toContain('0.2.5 is ready to install');
+  expect([await other.close(), readFileSync(current, 'utf8')]).toEqual([0, '0.2.5\n']);
+  const running = spawnSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).stdout;
+  expect(running).not.toContain(`--user-data-dir=${otherData}\n`);
+});

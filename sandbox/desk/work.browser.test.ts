@@ -13,10 +13,8 @@ import { signIn } from './sign-in.ts';
 
 // Steam takes a listing every two seconds, so this is a short command.
 const LISTED_BY_EACH = 3;
-const PATIENCE_MS = 120_000;
 
 const folder = mkdtempSync(join(tmpdir(), 'kestrova-work-'));
-const patiently = { timeout: PATIENCE_MS, interval: 250 };
 let desk: OpenDesk;
 let page: Page;
 /** Skins of each account that nothing keeps from being sold or traded. */
@@ -43,7 +41,7 @@ beforeAll(async () => {
     }
   }
   await page.locator('.account-tab ::-p-text(All accounts)').click();
-}, PATIENCE_MS);
+});
 
 afterAll(async () => {
   desk.process.kill('SIGTERM');
@@ -72,9 +70,7 @@ async function readOffers(): Promise<void> {
   await invoke(page, { type: 'transfer.refresh', ...accounts });
 }
 
-test('a list command is followed from its press to its end', {
-  timeout: 3 * PATIENCE_MS,
-}, async () => {
+test('a list command is followed from its press to its end', async () => {
   // Cora's listings wait for her phone, and one of Finn's is more than his wallet may hold.
   await act(folder, 'setConfirms', 'finn', { listings: false });
   const items = [...skins.finn.splice(0, LISTED_BY_EACH), ...skins.cora.splice(0, LISTED_BY_EACH)];
@@ -92,15 +88,15 @@ test('a list command is followed from its press to its end', {
   const count = async (label: string) =>
     (await texts('.work-line > .badge')).filter((text) => text === label).length;
   const onPhone = 'On Steam, waiting for your phone confirmation';
-  await expect.poll(() => count(onPhone), patiently).toBe(LISTED_BY_EACH);
-  await expect.poll(() => count('Completed'), patiently).toBe(LISTED_BY_EACH - 1);
+  await expect.poll(() => count(onPhone)).toBe(LISTED_BY_EACH);
+  await expect.poll(() => count('Completed')).toBe(LISTED_BY_EACH - 1);
   expect((await texts('.work-line .name')).sort()).toEqual(items.map(({ name }) => name).sort());
   expect(await texts('.work-line[data-state=FAILED]')).toEqual([
     expect.stringMatching(/you receive \$50\.00 USD.*maximum wallet balance.*Failed$/),
   ]);
 
   await press('[role=tab][aria-selected=false]::-p-text(Waiting on you)');
-  await expect.poll(() => count('Confirm on phone'), patiently).toBe(LISTED_BY_EACH);
+  await expect.poll(() => count('Confirm on phone')).toBe(LISTED_BY_EACH);
   await page.keyboard.press('Escape');
   await shows(page, '.work[data-mode=waiting]:focus');
 
@@ -115,9 +111,7 @@ test('a list command is followed from its press to its end', {
   await page.keyboard.press('Escape');
 });
 
-test('a listing that vanishes without a trace is closed by hand', {
-  timeout: 3 * PATIENCE_MS,
-}, async () => {
+test('a listing that vanishes without a trace is closed by hand', async () => {
   const assetId = skins.cora.pop()?.assetId ?? '';
   const { id } = await act(folder, 'listElsewhere', 'cora', { assetId, priceCents: 1234 });
   await press('.nav-item[title^=Records]');
@@ -128,25 +122,23 @@ test('a listing that vanishes without a trace is closed by hand', {
     return (await texts('.record-row')).find((text) => text?.endsWith(amount)) ?? '';
   };
   await sync('cora', 'market.sync');
-  await expect.poll(stateOfOrder, patiently).toContain('Open');
+  await expect.poll(stateOfOrder).toContain('Open');
   await act(folder, 'loseListing', 'cora', id);
   await sync('cora', 'market.sync', 'inventory.sync', 'market.history');
-  await expect.poll(stateOfOrder, patiently).toContain('Unexplained');
+  await expect.poll(stateOfOrder).toContain('Unexplained');
 
   await press('.record-row:has([data-tone=warn]) button');
   await press('.record-endings button:last-child');
   await expect
-    .poll(() => texts('.record-row'), patiently)
+    .poll(() => texts('.record-row'))
     .toContainEqual(expect.stringContaining(`Sold${amount}`));
   await press('[role=tab]::-p-text(Ledger)');
   await page.select('[aria-label="Ledger kind"]', 'CORRECTION');
-  await expect.poll(() => texts('.record-row .name'), patiently).toEqual(['Correction']);
+  await expect.poll(() => texts('.record-row .name')).toEqual(['Correction']);
 });
 
 // Late in the file: it needs reads of the trade history, of which Steam allows one in 15 seconds.
-test('a transfer is one trade, whose stage follows by itself', {
-  timeout: 3 * PATIENCE_MS,
-}, async () => {
+test('a transfer is one trade, whose stage follows by itself', async () => {
   await press('.nav-item[title^=Trades]');
   await shows(page, '::-p-text(No trades yet)');
   const members = skins.cora
@@ -177,7 +169,7 @@ test('a transfer is one trade, whose stage follows by itself', {
   expect(copied).toContain(`Transfer command: ${transfer.commandId}\n`);
 });
 
-test("an offer's message is shown as its characters", { timeout: PATIENCE_MS }, async () => {
+test("an offer's message is shown as its characters", async () => {
   const asks = skins.finn.splice(0, 1).map(({ assetId }) => assetId ?? '');
   await act(folder, 'sendOffer', {
     from: '76561198999000001',

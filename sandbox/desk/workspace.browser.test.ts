@@ -8,13 +8,11 @@ import type { HoldingRow } from '#renderer/inventory/holding.ts';
 import { serveWindow } from '#renderer/testing/browser.ts';
 import { textsOf } from '#renderer/testing/stage.ts';
 import type { AnswerTo } from '#shared/answers/table.ts';
+import { patiently } from '#shared/testing.ts';
 import { act } from './door.ts';
 import { invoke, type OpenDesk, openDesk, shows } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
 
-const PATIENCE_MS = 120_000;
-const patiently = { timeout: PATIENCE_MS, interval: 250 };
-const long = { timeout: 2 * PATIENCE_MS };
 const accountId = 'finn';
 
 const folder = mkdtempSync(join(tmpdir(), 'kestrova-workspace-'));
@@ -41,7 +39,6 @@ beforeAll(async () => {
   vi.stubEnv('KESTROVA_WINDOW_URL', server.urlOf('index.html'));
   desk = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'));
   page = desk.page;
-  page.setDefaultTimeout(PATIENCE_MS);
   await signIn(page, 'cora', 'K3STR');
   await signIn(page, accountId);
   await act(folder, 'setConfirms', accountId, { listings: false });
@@ -54,7 +51,7 @@ beforeAll(async () => {
   }, patiently);
   const members = listed.map(({ localId }) => ({ accountId, localId, priceReceiveCents: 100 }));
   await invoke(page, { type: 'command.submit', commandId: randomUUID(), kind: 'LIST', members });
-}, 2 * PATIENCE_MS);
+});
 
 afterAll(async () => {
   vi.unstubAllEnvs();
@@ -71,9 +68,9 @@ async function press(selector: string): Promise<void> {
 
 const named = (label: string) => `[aria-label=${JSON.stringify(label)}]`;
 const reads = (selector: string, texts: unknown[]) =>
-  expect.poll(() => textsOf(page, selector), patiently).toEqual(texts);
+  expect.poll(() => textsOf(page, selector)).toEqual(texts);
 
-test('work that has not changed is not sent to the window again', long, async () => {
+test('work that has not changed is not sent to the window again', async () => {
   const command = { type: 'work.open', accountIds: [accountId] };
   const asksTwice = () =>
     page.evaluate(async (sent) => {
@@ -81,10 +78,10 @@ test('work that has not changed is not sent to the window again', long, async ()
       return (await window.trading?.invoke?.(sent, first)) === first;
     }, command);
   // The listings may still be on their way.
-  await expect.poll(asksTwice, patiently).toBe(true);
+  await expect.poll(asksTwice).toBe(true);
 });
 
-test("an extension's section, badges, panels and action have their places", long, async () => {
+test("an extension's section, badges, panels and action have their places", async () => {
   await page.locator('.account-tab ::-p-text(finn)').click();
   await page.locator('.account-tab ::-p-text(All accounts)').click();
   await press('.nav-item[title^=Inventory]');
@@ -108,7 +105,7 @@ test("an extension's section, badges, panels and action have their places", long
   await shows(page, '.inspector ::-p-text(Notes on this listing)');
 });
 
-test('a strategy lets go before a price is sent, or the price is not sent', long, async () => {
+test('a strategy lets go before a price is sent, or the price is not sent', async () => {
   const [a, b, c, d] = listed;
   if (!a || !b || !c || !d) throw new Error('Four skins are listed first.');
   const heard: string[] = [];
@@ -142,7 +139,7 @@ test('a strategy lets go before a price is sent, or the price is not sent', long
   await reads('.dock > footer .caption', ['2 to strategies']);
   await press('.dock > footer .button');
   await expect
-    .poll(() => heard, patiently)
+    .poll(() => heard)
     .toEqual([
       `release ${d.localId} to none, after 0 prices`,
       `release ${a.localId} to none, after 0 prices`,
@@ -163,9 +160,7 @@ async function tabTo(selector: string): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
-test('a hundred items are selected, priced and sent by keyboard', {
-  timeout: 4 * PATIENCE_MS,
-}, async () => {
+test('a hundred items are selected, priced and sent by keyboard', async () => {
   await page.locator('.account-tab ::-p-text(cora)').click();
   await press('.nav-item[title^=Inventory]');
   await shows(page, '.list-head');
@@ -174,7 +169,7 @@ test('a hundred items are selected, priced and sent by keyboard', {
     await page.keyboard.type(word);
     await page.keyboard.press('Enter');
   }
-  await expect.poll(() => textsOf(page, '.chip'), patiently).toHaveLength(3);
+  await expect.poll(() => textsOf(page, '.chip')).toHaveLength(3);
 
   await tabTo('.list-head .button');
   await tabTo('.action-tabs [role=tab]::-p-text(Stage listings)');
@@ -186,15 +181,14 @@ test('a hundred items are selected, priced and sent by keyboard', {
   }
   const books = () => textsOf(page, '.dock-row [title^="Lowest ask"]:enabled');
   // Steam lets a computer read only some dozens of books in a minute.
-  const slowly = { ...patiently, timeout: 2 * PATIENCE_MS };
-  await expect.poll(async () => (await books()).length, slowly).toBeGreaterThanOrEqual(100);
+  await expect.poll(async () => (await books()).length).toBeGreaterThanOrEqual(100);
   await tabTo('.strategies .button::-p-text(Undercut)');
   await shows(page, '.dock-bulk .caption');
   const priced = Number(/\d+/.exec((await textsOf(page, '.dock > footer .button')).join()));
   // A cent under the least price that Steam takes is no price.
   expect(priced).toBeGreaterThan(90);
   await tabTo('.dock > footer .button');
-  await expect.poll(() => workOf('LIST', 'cora'), patiently).toHaveLength(priced);
+  await expect.poll(() => workOf('LIST', 'cora')).toHaveLength(priced);
   expect(await textsOf(page, '.dock-row')).toHaveLength(count - priced);
 });
 
@@ -206,7 +200,7 @@ test("a section that takes the id of one of the window's own keeps it from start
   });
   await page.reload();
   await expect
-    .poll(() => failures.join(), patiently)
+    .poll(() => failures.join())
     .toContain('Extension section "store" takes the id of a page the window already has');
   expect(await textsOf(page, '#root > *')).toEqual([]);
 });

@@ -11,10 +11,6 @@ import { invoke, type OpenDesk, openDesk, shows } from '../desk/open-desk.ts';
 import { signIn } from '../desk/sign-in.ts';
 import { type OpenHost, openHost } from './open-host.ts';
 
-const PATIENCE_MS = 90_000;
-const patiently = { timeout: PATIENCE_MS, interval: 200 };
-vi.setConfig({ testTimeout: 2 * PATIENCE_MS });
-
 const folder = mkdtempSync(join(tmpdir(), 'kestrova-remote-'));
 const NORM = { chips: [{ kind: 'norm', text: 'norm<0.2', op: '<', value: 0.2 }] };
 let desk: OpenDesk;
@@ -35,7 +31,7 @@ beforeAll(async () => {
   await press('.sidebar [title^=Inventory]');
   await shows(page, '.metrics ::-p-text(220)');
   foundLocally = await assetsOf(NORM);
-}, PATIENCE_MS);
+});
 
 afterAll(async () => {
   desk.process.kill('SIGTERM');
@@ -76,13 +72,13 @@ test('an address and a token bring the accounts of the host', async () => {
   await page.type('[name=label]', 'Attic');
   await page.type('[name=token]', remote.host.token);
   await pressAndReload('Connect to host');
-  await expect.poll(accountTabs, patiently).toMatch(/finn.*quinn/i);
+  await expect.poll(accountTabs).toMatch(/finn.*quinn/i);
   expect(await page.$('.account-add')).toBeNull();
 });
 
 test('a norm chip travels as all its bands, and finds what the local engine found', async () => {
   expect(foundLocally.length).toBeGreaterThan(0);
-  await expect.poll(() => assetsOf(NORM), patiently).toEqual(foundLocally);
+  await expect.poll(() => assetsOf(NORM)).toEqual(foundLocally);
   const bands = remote.commands.flatMap((command) =>
     command.type === 'inventory.page' ? (command.filter?.wearBands?.length ?? []) : [],
   );
@@ -128,7 +124,7 @@ test("the host's page uses both channels, and keeps its text under a drawer", as
       return [x, y, width, height].map(Math.round).join();
     });
   await expect
-    .poll(async () => (await place('.foreign-page')) === (await place('.host-page')), patiently)
+    .poll(async () => (await place('.foreign-page')) === (await place('.host-page')))
     .toBe(true);
 });
 
@@ -194,7 +190,7 @@ test('a dropped line mends itself', async () => {
 test("going back closes the host's page and brings the trader's own accounts", async () => {
   await pressAndReload('Use this computer');
   await shows(page, '.account-add');
-  await expect.poll(accountTabs, patiently).toMatch(/finn/i);
+  await expect.poll(accountTabs).toMatch(/finn/i);
   expect(await accountTabs()).not.toMatch(/quinn/i);
   expect(await page.$('.foreign-page, .sidebar [title^=Notes]')).toBeNull();
   await press('.account-tab ::-p-text(inn)');

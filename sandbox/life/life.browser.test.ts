@@ -10,12 +10,9 @@ import { act } from '../desk/door.ts';
 import { invoke, openDesk } from '../desk/open-desk.ts';
 import { signIn } from '../desk/sign-in.ts';
 
-const patiently = { timeout: 90_000, interval: 250 };
 const accountId = 'quinn';
 
-test('what is listed at a good price is confirmed and sold by itself, and the wallet shows it', {
-  timeout: 240_000,
-}, async () => {
+test('what is listed at a good price is confirmed and sold by itself, and the wallet shows it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kestrova-life-'));
   const program = resolve('dist/sandbox/sandbox-desk.js');
   const desk = await openDesk(folder, program, { alive: true });
@@ -40,7 +37,7 @@ test('what is listed at a good price is confirmed and sold by itself, and the wa
         !row.steamListed,
     );
   };
-  await expect.poll(skin, patiently).toBeDefined();
+  await expect.poll(skin).toBeDefined();
   const { localId, assetId, marketHashName = '' } = (await skin()) ?? {};
   const [[askCents] = [0]] = (await act(folder, 'book', marketHashName ?? ''))?.asks ?? [];
   const members = [{ accountId, localId, priceReceiveCents: Math.round(askCents * 0.8) }];
@@ -48,15 +45,12 @@ test('what is listed at a good price is confirmed and sold by itself, and the wa
 
   const market = () => act(folder, 'market', accountId);
   await expect
-    .poll(
-      async () => (await market()).listings.find((one) => one.assetId === assetId)?.state,
-      patiently,
-    )
+    .poll(async () => (await market()).listings.find((one) => one.assetId === assetId)?.state)
     .toBe('sold');
   const walletIsShown = async () => {
     const { balanceCents } = (await market()).wallet;
     const shown = await page.$eval('.account-tab[aria-selected=true]', (tab) => tab.textContent);
     return shown?.includes(`$${(balanceCents / 100).toFixed(2)}`);
   };
-  await expect.poll(walletIsShown, patiently).toBe(true);
+  await expect.poll(walletIsShown).toBe(true);
 });

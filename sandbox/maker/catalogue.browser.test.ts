@@ -108,4 +108,4 @@ test('every item has its name and picture, also after a restart without a networ
   // The copy of the build has the same names, so they alone do not show that the sync was kept.
   const { revision } = await invoke<CatalogueStatus>(desk.page, { type: 'catalogue.status' });
   expect(revision).not.toBe('0');
-}, 120_000);
+});

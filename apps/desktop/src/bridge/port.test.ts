@@ -6,6 +6,7 @@ import {
   POST_TO_SHELL,
   RECEIVE_IN_PAGE,
 } from '#shared/page-port.ts';
+import { patiently } from '#shared/testing.ts';
 import { openPort, type PagePort, type Wire } from './port.ts';
 
 let page: Wire;
@@ -60,7 +61,7 @@ test('a removed listener hears no more, the others do', async () => {
   port.listen('news', heard);
   port.listen('news', gone)();
   tell({ kind: 'notice', channel: 'news', payload: 1 });
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(1));
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(1), patiently);
   expect(gone).not.toHaveBeenCalled();
 });
 
@@ -71,5 +72,5 @@ test('a packed answer arrives whole, and before what was sent after it', async (
   const answer: PageMessage = { kind: 'answer', id: calls[0]?.id ?? 0, value: '★ StatTrak™' };
   page[RECEIVE_IN_PAGE]?.(deflateSync(JSON.stringify(answer)).toString('base64'));
   tell({ kind: 'notice', channel: 'news', payload: 'changed' });
-  await vi.waitFor(() => expect(arrived).toEqual(['★ StatTrak™', 'changed']));
+  await vi.waitFor(() => expect(arrived).toEqual(['★ StatTrak™', 'changed']), patiently);
 });

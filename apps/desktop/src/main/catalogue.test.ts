@@ -7,6 +7,7 @@ import { writeFirstCopy } from '#catalogue/maker/write.ts';
 import { CSFLOAT_SCHEMA, itemsNamed } from '#catalogue/testing.ts';
 import { CATALOGUE_HOST } from '#shared/hosts.ts';
 import { cachedImageUrl } from '#shared/images.ts';
+import { patiently } from '#shared/testing.ts';
 import { startCatalogue } from './catalogue.ts';
 import { ImageCache } from './images/cache.ts';
 
@@ -38,7 +39,7 @@ test('behind a web filter items keep the names of the build, and the log says wh
     hasMaker: true,
     announce,
   });
-  await vi.waitFor(() => expect(announce).toHaveBeenCalledTimes(2), 10_000);
+  await vi.waitFor(() => expect(announce).toHaveBeenCalledTimes(2), patiently);
   expect(catalogue.catalogue.search('blaze')).toEqual(['1:37:4:']);
   expect(catalogue.status().stale).toBe(true);
   expect(warn).toHaveBeenCalledWith(
@@ -58,7 +59,10 @@ test('a desk that has started knows which kinds CSFloat trades, and so does the 
       hasMaker: true,
       announce() {},
     });
-    await vi.waitFor(() => expect(catalogue.csfloat.support('7:282:4:')).toBe('supported'), 10_000);
+    await vi.waitFor(
+      () => expect(catalogue.csfloat.support('7:282:4:')).toBe('supported'),
+      patiently,
+    );
     expect(await catalogue.refreshCsfloatKinds()).toMatchObject({ kind: 'current' });
   }
   expect(csfloatSchemaFetch).toHaveBeenCalledOnce();

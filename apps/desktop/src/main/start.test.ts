@@ -9,13 +9,12 @@ import type {
   WindowOptions,
   WindowState,
 } from '#platform/platform.ts';
+import { patiently } from '#shared/testing.ts';
 import type { Send } from './fetches/fetches.ts';
 import { MEMBER_REFRESH_TOKEN_KEY } from './member/session.ts';
 import type { Installation } from './release/installation.ts';
 import { startApp } from './start.ts';
 import { CredentialsVault } from './vault/vault.ts';
-
-const PATIENT = { timeout: 20_000 };
 
 /** An engine that remembers what it was asked, and answers "accounts.list" with all of it. */
 const ENGINE = `
@@ -108,7 +107,7 @@ function run(packaged = false, send: Send = nobody, hasMaker = true): Promise<un
 async function open(): Promise<{ window: PlayedWindow; ended: Promise<unknown> }> {
   const ended = run();
   const { window } = platform;
-  await vi.waitFor(() => expect(window.page).toBeDefined(), PATIENT);
+  await vi.waitFor(() => expect(window.page).toBeDefined(), patiently);
   return { window, ended };
 }
 
@@ -141,12 +140,14 @@ test('the stored choices of the trader hold from the first moment', async () => 
         type: 'csfloat.protection',
         enabled: false,
       }),
-    PATIENT,
+    patiently,
   );
 
   await window.ask({ type: 'settings.write', appearance: { theme: 'system' } });
-  await vi.waitFor(() =>
-    expect(window.setColours).toHaveBeenCalledWith(expect.objectContaining({ scheme: 'system' })),
+  await vi.waitFor(
+    () =>
+      expect(window.setColours).toHaveBeenCalledWith(expect.objectContaining({ scheme: 'system' })),
+    patiently,
   );
   platform.quit();
   await ended;
@@ -174,7 +175,7 @@ test("a quit waits for the member's new token, since the website has voided the 
 test('a build without addresses for the maker offers none of his services', async () => {
   const ended = run(true, nobody, false);
   const { window } = platform;
-  await vi.waitFor(() => expect(window.page).toBeDefined(), PATIENT);
+  await vi.waitFor(() => expect(window.page).toBeDefined(), patiently);
   expect(await window.ask({ type: 'kestrova.signIn' })).toMatchObject({ state: 'absent' });
   expect(await window.ask({ type: 'release.status' })).toMatchObject({
     hasNotes: false,

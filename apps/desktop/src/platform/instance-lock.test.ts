@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { hasSignals } from '#shared/testing.ts';
+import { hasSignals, patiently } from '#shared/testing.ts';
 import { takeInstanceLock } from './instance-lock.ts';
 
 const system = vi.hoisted(() => ({ hasWatches: true }));
@@ -29,7 +29,7 @@ test('a second launch is refused and heard by the first, until the first has gon
   const first = await takeInstanceLock(folder, heard);
   expect(heard).not.toHaveBeenCalled();
   expect(await takeInstanceLock(folder, () => {})).toBeUndefined();
-  await vi.waitFor(() => expect(heard).toHaveBeenCalled());
+  await vi.waitFor(() => expect(heard).toHaveBeenCalled(), patiently);
 
   first?.release();
   const next = await takeInstanceLock(folder, () => {});

@@ -7,6 +7,7 @@ import { pathToFileURL } from 'node:url';
 import SqliteDatabase from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { isRecordOwned } from '#sandbox/desk/open-desk.ts';
+import { patiently } from '#shared/testing.ts';
 import { LocalEngine } from './local-engine.ts';
 
 const entry = resolve('dist/engine-runtime.js');
@@ -149,11 +150,13 @@ test('a promise that nobody kept is logged without its secrets, and the engine g
   );
   const engine = localEngine(program);
   await engine.start();
-  await vi.waitFor(() =>
-    expect(console.error).toHaveBeenCalledWith(
-      'Engine Runtime:',
-      'Unhandled rejection: Error: Forgotten: steamLoginSecure=…',
-    ),
+  await vi.waitFor(
+    () =>
+      expect(console.error).toHaveBeenCalledWith(
+        'Engine Runtime:',
+        'Unhandled rejection: Error: Forgotten: steamLoginSecure=…',
+      ),
+    patiently,
   );
   expect(await engine.invoke({ type: 'accounts.list' })).toEqual([]);
 });
@@ -200,7 +203,7 @@ test('an engine whose shell has gone before it could listen does not stay behind
   const child = fork(program, [record], { execArgv: [], stdio: 'ignore' });
   processes.push(child);
   child.disconnect();
-  await vi.waitFor(() => expect(child.exitCode).toBe(0), { timeout: 20_000 });
+  await vi.waitFor(() => expect(child.exitCode).toBe(0), patiently);
   expect(isRecordOwned(userData)).toBe(false);
 });
 
@@ -213,7 +216,7 @@ test('an engine whose shell is killed ends by itself and lets go of the record',
   processes.push(running);
   const pid = Number(await new Promise((said) => running.stdout?.once('data', said)));
   running.kill('SIGKILL');
-  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), { timeout: 5000 });
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), patiently);
   expect(isRecordOwned(userData)).toBe(false);
   await localEngine().start();
 });

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { isRecordOwned } from '#sandbox/desk/open-desk.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
+import { patiently } from '#shared/testing.ts';
 import { LocalEngine, type LocalEngineOptions } from './local-engine.ts';
 
 const noCommand = { type: 'accounts.list' } as const;
@@ -166,8 +167,9 @@ test.each([
 test('what an engine prints as it breaks down is logged without its secrets', async () => {
   const engine = engineThat(`console.error("{ Cookie: 'sessionid=abc' }"); process.exit(1);`);
   await expect(engine.start()).rejects.toThrow('code 1');
-  await vi.waitFor(() =>
-    expect(console.error).toHaveBeenCalledWith('Engine Runtime:', '{ Cookie: …'),
+  await vi.waitFor(
+    () => expect(console.error).toHaveBeenCalledWith('Engine Runtime:', '{ Cookie: …'),
+    patiently,
   );
 });
 
@@ -210,7 +212,7 @@ test('clearing an account restarts the engine once and holds every other call', 
   await expect(engine.restartWithPurge({ accountId: 'bert', mode: 'reset' })).rejects.toThrow(
     'Another account is being removed or reset. Try again in a moment.',
   );
-  await vi.waitFor(() => expect(logged()).toContain('stops'));
+  await vi.waitFor(() => expect(logged()).toContain('stops'), patiently);
   const call = engine.invoke(noCommand);
   expect(await clearing).toEqual({ ok: true, accountId: 'anna', mode: 'remove', rows: 12 });
   await call;

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type HostFault, SandboxHost } from '#sandbox/host/server.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
+import { patiently } from '#shared/testing.ts';
 import type { Send } from '../fetches/fetches.ts';
 import { noticesIn } from './event-stream.ts';
 import { hostCommandValue } from './host-answers.ts';
@@ -13,7 +14,6 @@ const CHANGED: ChangeNotification = {
   surfaces: ['gc-inventory'],
   at: 'noon',
 };
-const patiently = { timeout: 10_000 };
 
 const entryOf = (id: string) => ({
   id,

@@ -6,9 +6,8 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { ForeignPageSource, PageSource, Platform } from '#platform/platform.ts';
 import { SandboxHost } from '#sandbox/host/server.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
+import { patiently } from '#shared/testing.ts';
 import { startApp } from '../start.ts';
-
-const patiently = { timeout: 15_000 };
 
 /** Notes its life and what it is asked, takes its time over a purge, and speaks as it leaves. */
 const ENGINE = `

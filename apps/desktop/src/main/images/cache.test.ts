@@ -11,6 +11,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { cachedImageUrl, EMBLEM_HOST } from '#shared/images.ts';
+import { patiently } from '#shared/testing.ts';
 import { ImageCache } from './cache.ts';
 import { looksLikeSvg } from './types.ts';
 
@@ -87,10 +88,10 @@ test('six downloads run at once, the seventh when one of them ends', async () =>
   upstream = () => new Promise((resolve) => finish.push(() => resolve(png())));
   const cache = openCache();
   const answers = ['a', 'b', 'c', 'd', 'e', 'f', 'g'].map((name) => cache.handle(picture(name)));
-  await vi.waitFor(() => expect(cache.stats().waiting).toBe(1));
+  await vi.waitFor(() => expect(cache.stats().waiting).toBe(1), patiently);
   expect(downloads).toHaveLength(6);
   finish[0]?.();
-  await vi.waitFor(() => expect(downloads).toHaveLength(7));
+  await vi.waitFor(() => expect(downloads).toHaveLength(7), patiently);
   for (const end of finish) end();
   expect((await Promise.all(answers)).every(({ status }) => status === 200)).toBe(true);
 });
@@ -182,7 +183,10 @@ test('a full folder loses what was used longest ago, and only then', async () =>
 
   await full.handle(picture('new'));
   expect(full.stats()).toMatchObject({ files: 3, bytes: 102 * MIB + 3 });
-  await vi.waitFor(() => expect(readdirSync(folder)).not.toContain(`${'b'.repeat(64)}.png`));
+  await vi.waitFor(
+    () => expect(readdirSync(folder)).not.toContain(`${'b'.repeat(64)}.png`),
+    patiently,
+  );
   expect(readdirSync(folder)).toContain('notes.txt');
 });
 
@@ -206,7 +210,7 @@ test('a picture deleted behind our back is downloaded again, and reads are noted
   now += DAY_MS + 1000;
   const used = now;
   await cache.handle(picture('a'));
-  await vi.waitFor(() => expect(statSync(file).mtimeMs).toBe(used));
+  await vi.waitFor(() => expect(statSync(file).mtimeMs).toBe(used), patiently);
   now += DAY_MS;
   await cache.handle(picture('a'));
   expect(statSync(file).mtimeMs).toBe(used);

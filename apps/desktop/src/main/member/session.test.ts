@@ -10,8 +10,6 @@ import { CredentialsVault } from '../vault/vault.ts';
 import { MEMBER_REFRESH_TOKEN_KEY } from './session.ts';
 import { createMemberAccount } from './start.ts';
 
-const PATIENT = { timeout: 20_000 };
-
 async function openDesk() {
   const userData = mkdtempSync(join(tmpdir(), 'kestrova-member-'));
   onTestFinished(() => rmSync(userData, { recursive: true }));
@@ -38,8 +36,7 @@ async function openDesk() {
   };
   const session = await start();
   const approve = () => visit(opened.at(-1)!, web.send);
-  const comesTo = (status: object) =>
-    expect.poll(() => session.status(), PATIENT).toMatchObject(status);
+  const comesTo = (status: object) => expect.poll(() => session.status()).toMatchObject(status);
   return {
     ...{ session, start, time, website, web, encryption, opened, openLink, approve, comesTo },
     file: join(userData, 'kestrova-account.json'),
@@ -200,7 +197,7 @@ test.each([
   );
   const storing =
     of === 'a rotation' ? session.bearer({ fresh: true }) : session.signIn().then(approve);
-  await expect.poll(() => store, PATIENT).toBeDefined();
+  await expect.poll(() => store).toBeDefined();
   // A second "signIn" ends the attempt when it cannot open the browser again.
   openLink.mockRejectedValue(new Error('No browser'));
   const pressed = session[press]();
@@ -212,5 +209,5 @@ test.each([
     null,
     'signedOut',
   ]);
-  await expect.poll(() => website.state.sessions, PATIENT).toEqual([]);
+  await expect.poll(() => website.state.sessions).toEqual([]);
 });

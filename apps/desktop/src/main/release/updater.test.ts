@@ -14,6 +14,7 @@ import { gzipSync } from 'node:zlib';
 import { Header, type HeaderData } from 'tar';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { UpdatePhase } from '#shared/answers/release.ts';
+import { patiently } from '#shared/testing.ts';
 import { guardedFetches } from '../fetches/fetches.ts';
 import { AutoUpdater } from './auto-updater.ts';
 import { type Release, signFeed, THIS_SYSTEM } from './feed.ts';
@@ -83,7 +84,7 @@ const current = () => readFileSync(join(root, 'current'), 'utf8').trim();
 
 async function checked(): Promise<UpdatePhase> {
   await updater.check();
-  await vi.waitFor(() => expect(updater.state().phase).not.toBe('downloading'), 20_000);
+  await vi.waitFor(() => expect(updater.state().phase).not.toBe('downloading'), patiently);
   return updater.state();
 }
 

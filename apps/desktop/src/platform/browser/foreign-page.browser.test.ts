@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { POST_TO_SHELL } from '#shared/page-port.ts';
+import { patiently } from '#shared/testing.ts';
 import { BrowserHost } from '../browser-host.ts';
 import type { DesktopWindow, PageRequest, PageResponse } from '../platform.ts';
 
@@ -11,7 +12,6 @@ import type { DesktopWindow, PageRequest, PageResponse } from '../platform.ts';
 const WINDOW = 'https://window.localhost/';
 const BOUNDS = { x: 0, y: 0, width: 300, height: 300 };
 const BRIDGE = `const say = (payload) => ${POST_TO_SHELL}(JSON.stringify({ id: 1, channel: 'say', payload }));`;
-const patiently = { timeout: 30_000 };
 
 const folder = mkdtempSync(join(tmpdir(), 'kestrova-foreign-'));
 let browser: BrowserHost | undefined;

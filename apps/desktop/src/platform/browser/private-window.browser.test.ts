@@ -68,9 +68,7 @@ test('over a real network the window has its cookies, stays within its site and 
 
   const window = await open(`${site}/begin`);
   void window.ended.then(onEnd);
-  await expect
-    .poll(() => onPostAnswered.mock.calls, { timeout: 30_000 })
-    .toEqual([[`${site}/decide`]]);
+  await expect.poll(() => onPostAnswered.mock.calls).toEqual([[`${site}/decide`]]);
   expect(onPost.mock.calls).toEqual([[`${site}/decide`, 'approved=1']]);
   expect(heard).toEqual([
     '/begin login=anna ',

@@ -117,7 +117,7 @@ test('a bar that could not be drawn once is drawn again at a press', async () =>
     await bar?.click();
     return (await page.$('.account-tab')) !== null;
   };
-  await expect.poll(isDrawnAtAPress, { timeout: 30_000 }).toBe(true);
+  await expect.poll(isDrawnAtAPress).toBe(true);
 });
 
 test('a window that cannot be drawn at all says so, and leads back from a host', async () => {
@@ -128,7 +128,7 @@ test('a window that cannot be drawn at all says so, and leads back from a host',
   });
   const page = await stage.openWindow(shell);
   await page.locator('::-p-text(Use this computer)').click();
-  await expect.poll(() => shell.sent('engine.disconnect'), { timeout: 30_000 }).toHaveLength(1);
+  await expect.poll(() => shell.sent('engine.disconnect')).toHaveLength(1);
 });
 
 test('the chosen theme is on the page before anything is drawn', async () => {
@@ -203,7 +203,7 @@ test('the whole frame works by keyboard', async () => {
   await page.keyboard.press('Enter');
   await page.waitForSelector('::-p-text(Connect this account)');
   const onScreen = () => shell.sent('refresh.scope').at(-1)?.accountIds;
-  await expect.poll(onScreen, { timeout: 30_000 }).toEqual(['north_desk']);
+  await expect.poll(onScreen).toEqual(['north_desk']);
   expect(await seriousFaults(page)).toEqual([]);
 });
 
@@ -275,7 +275,7 @@ test('the wheel of a plain mouse reaches the last of forty accounts', async () =
   expect(await last?.isIntersectingViewport()).toBe(false);
   await page.hover('.account-tab');
   await page.mouse.wheel({ deltaY: 10_000 });
-  await expect.poll(() => last?.isIntersectingViewport(), { timeout: 30_000 }).toBe(true);
+  await expect.poll(() => last?.isIntersectingViewport()).toBe(true);
 });
 
 test.each(THEME_IDS)('everybody can read and use every view in "%s"', async (theme) => {

@@ -52,7 +52,7 @@ test.each([
   await page.waitForSelector('.pick-detail');
   await page.$eval('.inspector > .flush', (picks) => picks.scrollBy({ top: 500 }));
   for (const part of [row, '.inspector-title', '.pane > .notice', '.inspector > .flush']) {
-    await expect.poll(() => isWhole(page, part), { message: part, timeout: 30_000 }).toBe(true);
+    await expect.poll(() => isWhole(page, part), { message: part }).toBe(true);
   }
   expect(await page.$eval('.inspector', (all) => all.scrollHeight - all.clientHeight)).toBe(0);
 });
@@ -66,7 +66,7 @@ test('the smallest window keeps in sight what was just picked, and lets no doubl
   await tab?.click({ count: 1, clickCount: 2 } as never);
   expect(await page.$('.action-tabs [aria-selected=true]')).toBeNull();
   const isInSight = () => tile?.isIntersectingViewport({ threshold: 0.98 });
-  await expect.poll(isInSight, { timeout: 30_000 }).toBe(true);
+  await expect.poll(isInSight).toBe(true);
 });
 
 test('a failure stays in the smallest window beside a frozen selection', async () => {
@@ -113,7 +113,7 @@ test('a list that began empty rests once it is used, also with a chip set', asyn
   const asked = shell.sent('inventory.page').length;
   const units = shell.sent('storage.page').length;
   shell.notify('north_desk', 'gc-casket');
-  await expect.poll(() => shell.sent('storage.page').length, { timeout: 30_000 }).toBe(units + 1);
+  await expect.poll(() => shell.sent('storage.page').length).toBe(units + 1);
   // A timer of the page that is longer than the one with which it gathers notices.
   await page.evaluate(() => new Promise((later) => setTimeout(later, 600)));
   expect(shell.sent('inventory.page')).toHaveLength(asked);

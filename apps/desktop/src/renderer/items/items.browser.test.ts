@@ -7,7 +7,6 @@ import { seriousFaults, setStage, textsOf } from '../testing/stage.ts';
 import { StandIn, type StandInAnswers } from '../testing/stand-in.ts';
 
 const stage = setStage();
-const patiently = { timeout: 30_000 };
 const skin = (number: number) => `[data-skin="AK-47 | Finish ${number}"]`;
 
 async function openItems(answers: StandInAnswers = {}) {
@@ -135,7 +134,7 @@ test('the charts are read and zoomed, and keep the Escape that they use', async 
     );
   expect(await turn({ deltaY: -100 }), 'left to the page').toBe(true);
   expect(await turn({ deltaY: -100, ctrlKey: true }), 'left to the page').toBe(false);
-  await expect.poll(floats, patiently).toMatch(/^0.000 0.025 0.050 0.075 /);
+  await expect.poll(floats).toMatch(/^0.000 0.025 0.050 0.075 /);
   await page.locator('[aria-label=Layers] ::-p-text(Bid)').click();
   expect(await floats()).toMatch(/^0.000 0.025/);
 
@@ -150,7 +149,7 @@ test('the charts are read and zoomed, and keep the Escape that they use', async 
   await page.waitForSelector('.zoom-box');
   await page.mouse.up();
   await page.keyboard.up('Shift');
-  await expect.poll(floats, patiently).toMatch(/^0.01 0.02 /);
+  await expect.poll(floats).toMatch(/^0.01 0.02 /);
   await page.keyboard.press('0');
   await page.click('[aria-label="Zoom in"]', { count: 2 });
   expect(await floats()).toMatch(/^0.30 /);
@@ -201,7 +200,7 @@ test('each panel says why it is empty', async () => {
   await browse(page);
   await page.locator(skin(1)).click();
   await expect
-    .poll(() => textsOf(page, '.held, .quote, .items-page .notice'), patiently)
+    .poll(() => textsOf(page, '.held, .quote, .items-page .notice'))
     .toEqual([
       'Holdings could not be read',
       'Steam sent no history.',

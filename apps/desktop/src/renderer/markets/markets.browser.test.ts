@@ -8,7 +8,6 @@ import { seriousFaults, setStage, textsOf } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 
 const stage = setStage();
-const patiently = { timeout: 20_000 };
 const items = manyHoldings(7);
 const LIVE = 'AK-47 | Redline';
 const ON_CSFLOAT = 'AWP | Asiimov';
@@ -49,7 +48,7 @@ async function press(page: Page, selector: string): Promise<void> {
 }
 
 const shows = (page: Page, selector: string, texts: unknown[]) =>
-  expect.poll(() => textsOf(page, selector), patiently).toEqual(texts);
+  expect.poll(() => textsOf(page, selector)).toEqual(texts);
 
 const receives = (name: string) => `[aria-label="You receive for ${name}"]`;
 const SEND_ALL = '.dock > footer .button';
@@ -82,7 +81,7 @@ test('listings are repriced from the dock, and come back when that is refused', 
   await shows(page, '.dock-row > .caption', Array(3).fill('Steam is not connected.'));
   await press(page, SEND_ALL);
   await page.waitForSelector('.workspace-pill', { hidden: true });
-  await expect.poll(() => shell.sent('command.submit'), patiently).toHaveLength(2);
+  await expect.poll(() => shell.sent('command.submit')).toHaveLength(2);
   const [refused, accepted] = shell.sent('command.submit');
   expect(accepted?.members).toEqual(refused?.members);
   expect(accepted?.members?.map((member) => member.priceReceiveCents)).toEqual([869, 869, 200]);
@@ -99,7 +98,7 @@ test('a refusal that comes late takes the keyboard out of no drawer', async () =
   await page.waitForSelector('.drawer:focus-within');
   // As a press beside its controls does.
   await page.focus('.drawer');
-  await expect.poll(() => answers, patiently).toHaveLength(1);
+  await expect.poll(() => answers).toHaveLength(1);
   answers[0]?.(new Error('Steam is not connected.'));
   await page.waitForSelector('.dock');
   await page.waitForSelector('.drawer:focus');
@@ -117,7 +116,7 @@ test('a refusal that comes late unfolds no dock over the one that is typed in', 
   await press(page, '.action-tabs ::-p-text(Stage listing)');
   await page.locator('.dock-row input').fill('3');
   await press(page, SEND_ALL);
-  await expect.poll(() => answers, patiently).toHaveLength(1);
+  await expect.poll(() => answers).toHaveLength(1);
 
   await openSection(page, 'Listings');
   await press(page, `[aria-label="Reprice ${COOLING}"]`);
@@ -181,7 +180,7 @@ test('of a thousand staged items those near sight are drawn, and the keys lead o
   for (const at of [8, 16, 24, 32]) {
     await page.keyboard.press('PageDown');
     expect(await focused()).toBe(at);
-    await expect.poll(drawn, patiently).toBeGreaterThan(at + 8);
+    await expect.poll(drawn).toBeGreaterThan(at + 8);
   }
   await page.$eval('.dock ul', (list) => list.scrollTo({ top: list.scrollHeight }));
   await page.waitForSelector('.dock-row:last-child input');
@@ -296,7 +295,7 @@ test('a notice renews the listings where they are scrolled to, and the inspected
   const many = manyHoldings(250);
   const { page, shell } = await openListings(many);
   await page.$eval('.tile-viewport', (list) => list.scrollTo({ top: list.scrollHeight }));
-  await expect.poll(() => shell.sent('listings.page'), patiently).toHaveLength(2);
+  await expect.poll(() => shell.sent('listings.page')).toHaveLength(2);
   // Found and pressed in one go: the tiles are drawn anew where the scroll has ended.
   await page.evaluate(() => document.querySelector<HTMLElement>('.tile')?.click());
   await page.waitForSelector('.inspector .listing-price');

@@ -84,9 +84,7 @@ test('pricing gives way to the total, which outlasts a failed read', async () =>
     'Against market value: +5%',
   ]);
   await page.locator('[data-id=portfolio-category-knives]').hover();
-  await expect
-    .poll(() => textsOf(page, '.category-ring text'), { timeout: 15_000 })
-    .toEqual(['50%', 'Knives']);
+  await expect.poll(() => textsOf(page, '.category-ring text')).toEqual(['50%', 'Knives']);
 
   shell.fail('portfolio.valuation', 'The record is busy.');
   shell.notify('pier_nine', 'steam-wallet');

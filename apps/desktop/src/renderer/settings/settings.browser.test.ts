@@ -8,14 +8,13 @@ import { StandIn } from '../testing/stand-in.ts';
 import { engineWorking, owedRow } from '../testing/work.ts';
 
 const stage = setStage();
-const patiently = { timeout: 15_000 };
 
 const press = (page: Page, name: string) =>
   page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
 const flip = (page: Page, name: string) =>
   page.locator(`::-p-aria([name="${name}"][role="checkbox"])`).click();
 const reads = (page: Page, text: string, within = '.settings-page') =>
-  expect.poll(async () => (await textsOf(page, within)).join(), patiently).toContain(text);
+  expect.poll(async () => (await textsOf(page, within)).join()).toContain(text);
 const turnTo = (page: Page, label: string) =>
   page.locator(`.settings-rail ::-p-text(${label})`).click();
 
@@ -38,7 +37,7 @@ test('each general choice is stored whole, and one that fails changes nothing', 
   await reads(page, 'The theme could not be saved: The disk is full.');
   expect(await theme()).toBe('dark');
   await page.locator('::-p-aria(Light)').click();
-  await expect.poll(theme, patiently).toBe('light');
+  await expect.poll(theme).toBe('light');
 
   await page.select('select[aria-label="Base currency"]', 'EUR');
   await reads(page, 'EUR (€), chosen here.');
@@ -52,7 +51,7 @@ test('each general choice is stored whole, and one that fails changes nothing', 
   await page.keyboard.press('Tab');
   await press(page, 'Use the defaults');
   await expect
-    .poll(() => shell.sent('settings.appliedValue').map((sent) => sent.appliedValue), patiently)
+    .poll(() => shell.sent('settings.appliedValue').map((sent) => sent.appliedValue))
     .toEqual([
       { ...DEFAULT_SETTINGS.appliedValue, mixedStickerPercent: 12.5 },
       DEFAULT_SETTINGS.appliedValue,
@@ -237,5 +236,5 @@ test('a reset that is refused cannot be confirmed, and one that fails reconnects
   await page.keyboard.press('Enter');
   await reads(page, 'The record is locked.', '[role=dialog]');
   await page.waitForSelector('[role=dialog] input:focus');
-  await expect.poll(() => shell.sent('session.connect'), patiently).toHaveLength(2);
+  await expect.poll(() => shell.sent('session.connect')).toHaveLength(2);
 });

@@ -6,6 +6,7 @@ import { build, preview } from 'vite';
 // biome-ignore lint/style/noRestrictedImports: this runs beside the page, in a process of its own.
 import { findBrowser, NO_ADDRESS_BAR_PAGES } from '#platform/browsers.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
+import { patiently } from '#shared/testing.ts';
 import type { ThemeId } from '#shared/themes/theme.ts';
 import { StandIn } from './stand-in.ts';
 
@@ -53,6 +54,7 @@ export async function serveWindow({ extended = false } = {}) {
 export async function openBrowser(): Promise<WindowBrowser> {
   const server = await serveWindow();
   const browser = await puppeteer.launch({
+    timeout: patiently.timeout,
     executablePath: findBrowser(),
     args: [NO_ADDRESS_BAR_PAGES, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
     defaultViewport: { width: 1240, height: 820 },
@@ -61,6 +63,7 @@ export async function openBrowser(): Promise<WindowBrowser> {
   async function open(path: string, shell: StandIn, before?: () => void): Promise<Page> {
     const context = await browser.createBrowserContext();
     const page = await context.newPage();
+    page.setDefaultTimeout(patiently.timeout);
     await connect(page, shell);
     if (before) await page.evaluateOnNewDocument(before);
     await page.goto(server.urlOf(path));

@@ -14,7 +14,6 @@ import {
 } from '../testing/trades.ts';
 
 const stage = setStage();
-const patiently = { timeout: 30_000 };
 
 async function open(section: string, answers: StandInAnswers) {
   const shell = new StandIn({ ...tradersDesk(), ...engineHolding([], []), ...answers });
@@ -102,17 +101,17 @@ test('a side pages on, and a notice leaves the rail where it was scrolled to', a
   await page.locator('[role=tab]::-p-text(Tiles)').click();
   await page.waitForSelector('.tile');
   await scrollToEnd(page, '.tile-viewport');
-  await expect.poll(() => shell.sent('trades.items').at(-1)?.cursor, patiently).toBe('100');
+  await expect.poll(() => shell.sent('trades.items').at(-1)?.cursor).toBe('100');
 
   const railTop = () => page.$eval('.rail .scroll', ({ scrollTop }) => scrollTop);
   await page.$eval('.rail .scroll', (list) => list.scrollTo({ top: 1000 }));
   shell.notify('north_desk', 'steam-trade-offers');
-  await expect.poll(() => shell.sent('trades.list'), patiently).toHaveLength(2);
+  await expect.poll(() => shell.sent('trades.list')).toHaveLength(2);
   await page.waitForSelector('.rail .list:not([aria-busy=true])');
   expect(await railTop()).toBe(1000);
 
   await scrollToEnd(page, '.rail .scroll');
-  await expect.poll(() => shell.sent('trades.list').at(-1)?.cursor, patiently).toBe('100');
+  await expect.poll(() => shell.sent('trades.list').at(-1)?.cursor).toBe('100');
   trades.pop();
   shell.notify('north_desk', 'steam-trade-offers');
   await page.waitForSelector('[role=tab] ::-p-text(149)');

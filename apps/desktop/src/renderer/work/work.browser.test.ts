@@ -11,7 +11,6 @@ import { StandIn, type StandInAnswers } from '../testing/stand-in.ts';
 import { busyDay, engineWorking, minutesAgo, workRow } from '../testing/work.ts';
 
 const stage = setStage();
-const patiently = { timeout: 30_000 };
 
 function shellOf(answers: StandInAnswers): StandIn {
   return new StandIn({ ...tradersDesk(), ...engineHolding(manyHoldings(5), []), ...answers });
@@ -116,7 +115,7 @@ test('a failure is red until the panel has shown it, and then never again', asyn
       refusal.opened.then(() => Promise.reject(new Error('This command has already ended.'))),
   });
   await press(page, 'button::-p-text(Remove all queued)');
-  await expect.poll(() => shell.sent('command.stop'), patiently).toHaveLength(1);
+  await expect.poll(() => shell.sent('command.stop')).toHaveLength(1);
   await page.keyboard.press('Escape');
   await page.waitForSelector('.drawer', { hidden: true });
   refusal.open();
@@ -232,16 +231,16 @@ test('in the smallest window a toast covers no button of the header or the setti
     });
   await openSection(page, 'Inventory');
   await page.waitForSelector('.page-header ::-p-text(Clear selection)');
-  await expect.poll(() => covered('.page-header .actions *'), patiently).toEqual([]);
+  await expect.poll(() => covered('.page-header .actions *')).toEqual([]);
 
   await openSection(page, 'Settings');
   await press(page, '.account-tab:nth-child(2)');
   await page.waitForSelector('::-p-text(Remove account…)');
-  await expect.poll(() => covered('.content .button'), patiently).toEqual([]);
+  await expect.poll(() => covered('.content .button')).toEqual([]);
 
   await press(page, '.work');
   await page.waitForSelector('.drawer');
-  await expect.poll(() => covered('.drawer'), patiently).toEqual([]);
+  await expect.poll(() => covered('.drawer')).toEqual([]);
   await page.keyboard.press('Escape');
   await page.waitForSelector('.drawer', { hidden: true });
 

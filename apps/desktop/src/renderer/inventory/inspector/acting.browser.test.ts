@@ -13,7 +13,6 @@ import { workRow } from '../../testing/work.ts';
 import type { HoldingRow } from '../holding.ts';
 
 const stage = setStage();
-const patiently = { timeout: 30_000 };
 const { unit } = storageUnit('north_desk', 'Redline reserve');
 const CLEAN: StorePrecheck = { asked: 1, leaveOut: [], decide: [], asOf: [], room: [], gcDown: [] };
 
@@ -110,9 +109,9 @@ test('an answer about the last pick frees no button of the next', async () => {
   });
   await press(page, tile(0));
   await press(page, tab('Store'));
-  await expect.poll(() => waiting.length, patiently).toBe(1);
+  await expect.poll(() => waiting.length).toBe(1);
   await press(page, tile(1));
-  await expect.poll(() => waiting.length, patiently).toBe(2);
+  await expect.poll(() => waiting.length).toBe(2);
   waiting[1]?.({ ...CLEAN, gcDown: ['north_desk'] });
   await page.waitForSelector('::-p-text(CS2 is not connected for north_desk)');
   waiting[0]?.(CLEAN);
@@ -156,7 +155,7 @@ test('an acceptance leaves alone what was picked meanwhile', async () => {
   await press(page, tile(0));
   await press(page, tab('Store'));
   await press(page, on('Store 1 item'));
-  await expect.poll(() => waiting.length, patiently).toBe(1);
+  await expect.poll(() => waiting.length).toBe(1);
   await press(page, tile(2));
   waiting[0]?.();
   await page.waitForSelector('.notice ::-p-text(Storing 1 item)');
@@ -383,7 +382,7 @@ test('a reprice waits for the listings, which lead to their page', async () => {
   await press(page, tile(0));
   await press(page, tab('Reprice'));
   await page.waitForSelector('::-p-text(Reading the listing…)');
-  await expect.poll(() => waiting.length, patiently).toBe(1);
+  await expect.poll(() => waiting.length).toBe(1);
   shell.answer(engineListing(listings));
   waiting[0]?.();
   await page.waitForSelector('.dock ::-p-text(AK-47 | Redline)');
@@ -397,7 +396,7 @@ test('the smallest window shows a tab and its button without scrolling', async (
   const isWhole = async (selector: string) =>
     (await page.waitForSelector(selector))?.isIntersectingViewport({ threshold: 0.98 });
   await press(page, tile(0));
-  await expect.poll(() => isWhole('.action-tabs'), patiently).toBe(true);
+  await expect.poll(() => isWhole('.action-tabs')).toBe(true);
   await press(page, tab('Store'));
-  await expect.poll(() => isWhole(on('Store 1 item')), patiently).toBe(true);
+  await expect.poll(() => isWhole(on('Store 1 item'))).toBe(true);
 });

@@ -55,7 +55,7 @@ test.each([
   const scrollAndRest = async (by: number) => {
     const before = sent();
     await page.$eval('.tile-viewport', (viewport, top) => viewport.scrollBy({ top }), by);
-    await expect.poll(sent, { timeout: 30_000 }).toBeGreaterThan(before);
+    await expect.poll(sent).toBeGreaterThan(before);
     await pause(2000);
   };
 
@@ -93,7 +93,7 @@ test('an open group makes exactly the room that its rows take', async () => {
       const next = document.querySelector('[aria-label="Expand Group 2"]')?.getBoundingClientRect();
       return Math.abs(Number(next?.top) - Number(stack?.bottom));
     });
-  await expect.poll(gap, { timeout: 30_000 }).toBeLessThan(0.5);
+  await expect.poll(gap).toBeLessThan(0.5);
 });
 
 test('a turning list turns the page at its end and shows the next from its top', async () => {
@@ -153,5 +153,5 @@ test.each([
     restsAtOnce,
   );
   await pause(500);
-  await page.waitForSelector(`[aria-label="Expand Group ${leaps.at(-1)}"]`, { timeout: 10_000 });
+  await page.waitForSelector(`[aria-label="Expand Group ${leaps.at(-1)}"]`);
 });

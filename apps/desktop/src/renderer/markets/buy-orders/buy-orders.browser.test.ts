@@ -43,9 +43,7 @@ test('a cancel is asked about first, and the keyboard keeps its place', async ()
     await press(cancel);
     await press('[aria-label^="Yes, cancel"]');
     await page.waitForSelector(`.notice ::-p-text(${notice})`);
-    await expect
-      .poll(() => shell.sent('buyOrders.read').length, { timeout: 30_000 })
-      .toBeGreaterThan(reads);
+    await expect.poll(() => shell.sent('buyOrders.read').length).toBeGreaterThan(reads);
   }
   expect(shell.sent('buyOrder.cancel')).toHaveLength(2);
 });

@@ -8,7 +8,6 @@ import { seriousFaults, setStage, textsOf } from '../../testing/stage.ts';
 import { StandIn } from '../../testing/stand-in.ts';
 
 const stage = setStage();
-const patiently = { timeout: 30_000 };
 
 const ATTIC: RemoteHostStatus = {
   kind: 'remote',
@@ -33,7 +32,7 @@ async function openPanel(page: Page): Promise<void> {
 }
 
 const reads = (page: Page, text: string) =>
-  expect.poll(async () => (await textsOf(page, '.content')).join(), patiently).toContain(text);
+  expect.poll(async () => (await textsOf(page, '.content')).join()).toContain(text);
 
 test('the engine is changed only when the outbox has sent all that was meant for the old one', async () => {
   const items = manyHoldings(7);
@@ -53,7 +52,7 @@ test('the engine is changed only when the outbox has sent all that was meant for
   await press(page, '[aria-label="Reprice AK-47 | Redline"]');
   await page.locator('[aria-label="You receive for AK-47 | Redline"]').fill('2');
   await press(page, '.dock > footer .button:enabled:not([aria-disabled])');
-  await expect.poll(() => refuse, patiently).toBeDefined();
+  await expect.poll(() => refuse).toBeDefined();
 
   await openPanel(page);
   await page.type('[name=url]', 'http://attic');
@@ -98,5 +97,5 @@ test('the panel follows the host, and the last of many pages says why it is not 
 
   await page.locator('[title="P31. A page served by Attic"]').click();
   await reads(page, 'could not be shownThe engine host no longer serves that page.');
-  await expect.poll(() => shell.sent('engine.hidePage'), patiently).not.toEqual([]);
+  await expect.poll(() => shell.sent('engine.hidePage')).not.toEqual([]);
 });
