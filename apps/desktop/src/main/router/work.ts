@@ -1,4 +1,6 @@
 import { enrichWork, type WorkRow } from '#catalogue/naming/rows.ts';
+import { inPieces } from '#market/pieces.ts';
+import type { Named } from '#shared/answers/catalogue.ts';
 import type { AnswerTo, EngineAnswerTo } from '#shared/answers/table.ts';
 import type { Answers } from './answers.ts';
 import { changeRows } from './rows.ts';
@@ -13,7 +15,14 @@ interface NamedWork {
 
 /** Work under way, and what waits for the person. */
 export function workAnswers({ engineHost, catalogue, lookUpMisses }: ShellServices) {
-  const named = <Row extends WorkRow>(rows: Row[]) => rows.map((row) => enrichWork(catalogue, row));
+  /** A busy desk has more than a thousand rows, which would hold the window in one turn. */
+  const named = async <Row extends WorkRow>(rows: Row[]) => {
+    const all: Named<Row>[] = [];
+    await inPieces(rows, (some) => {
+      for (const row of some) all.push(enrichWork(catalogue, row));
+    });
+    return all;
+  };
   let last: NamedWork | undefined;
   return {
     // The engine answers with the same record while nothing has changed. Answered with the same
