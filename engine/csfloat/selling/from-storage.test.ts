@@ -60,6 +60,16 @@ test('a stored item waits for a new look where one has grown too old', async () 
   expect(await ended(await list(['201']))).toEqual(LISTED);
 });
 
+test('a computer that slept through the end of the wait begins it anew', async () => {
+  const { rig, csfloat, list, ended } = await openAnnasDesk();
+  csfloat.account('anna').copyMaxAgeMs = 2 * MINUTE_MS;
+  const commandId = await list(['201']);
+  await rig.clock.forward(MINUTE_MS);
+  // To the desk it is an hour later at once.
+  rig.setDeskClock(60 * MINUTE_MS);
+  expect(await ended(commandId, 5 * MINUTE_MS)).toEqual(LISTED);
+});
+
 test('a read that is refused is not asked for again every few seconds', async () => {
   const { rig, csfloat, web, list, ended } = await openAnnasDesk();
   csfloat.account('anna').copyMaxAgeMs = 24 * 60 * MINUTE_MS;

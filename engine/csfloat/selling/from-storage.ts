@@ -15,7 +15,7 @@ import { readStale } from '../evidence.ts';
 import { NEVER, type Passes, type WakeAtMs } from '../passes.ts';
 import { assetChangedText } from './sending.ts';
 import { giveListingAction, listingTermsOf } from './terms.ts';
-import { deadlineOf, noteOfMember, timeOut } from './visibility.ts';
+import { deadlineOf, noteOfMember } from './visibility.ts';
 
 const ASKS_AGAIN_MS = 30_000;
 
@@ -165,10 +165,6 @@ export class FromStorage {
     // Nobody sees the item before the desk has entered the game anew. The wait begins with that.
     if (shownSince === null) return beginAnew();
     const { operationId, assetId } = listingTermsOf(context, hop);
-    if (deadline !== null && deadline <= now()) {
-      timeOut(context, hop);
-      return NEVER;
-    }
     if (database.itemByLocalId(accountId, hop.local_id ?? '')?.asset_id !== assetId) {
       this.fail(hop, assetChangedText);
       return NEVER;

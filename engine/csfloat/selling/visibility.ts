@@ -94,7 +94,7 @@ export function followRefusal(context: CsfloatContext, hop: StepRow, refusal: Re
   return true;
 }
 
-export function timeOut(context: CsfloatContext, hop: StepRow): void {
+function timeOut(context: CsfloatContext, hop: StepRow): void {
   const { database, steps, now } = context;
   const waitingSince = new Date(waitStartMs(context, hop)).toISOString();
   const { count } = database.observationsSince(hop.account_id, 'csfloat-inventory', waitingSince);
@@ -123,14 +123,20 @@ export class VenueWaits {
 
   constructor(private readonly context: CsfloatContext) {}
 
-  /** Gives a new action to those whose time has come, and ends those past their deadline. */
+  /**
+   * Gives a new action to those whose time has come. Where the computer slept through the end of a
+   * wait, or its clock was set, nobody has asked CSFloat meanwhile, and the wait begins anew.
+   */
   resumeVenueWaits(accountId: string): void {
     const { context } = this;
     const nowMs = nowMsOf(context);
     for (const { hop, action, deadlineMs } of this.waiting(accountId)) {
       const isDue = (retryAtMsOf(context, action) ?? nowMs) <= nowMs;
-      if (nowMs > deadlineMs) timeOut(context, hop);
-      else if (isDue || (deadlineMs !== NEVER && this.venueShows(hop, action))) this.retry(hop);
+      if (nowMs > deadlineMs + MINUTE_MS) {
+        const deadline = deadlineOf(context, hop, context.now());
+        context.steps.update(hop.id, { deadline_at: deadline }, context.now());
+      }
+      if (isDue || (deadlineMs !== NEVER && this.venueShows(hop, action))) this.retry(hop);
     }
   }
 
