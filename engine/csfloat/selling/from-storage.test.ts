@@ -60,6 +60,13 @@ test('a stored item waits for a new look where one has grown too old', async () 
   expect(await ended(await list(['201']))).toEqual(LISTED);
 });
 
+test('a stored item is listed although Steam at first shows an inventory from before it came out', async () => {
+  const { rig, web, list, ended } = await openAnnasDesk();
+  await rig.ask({ type: 'refresh.now', accountIds: ['anna'] });
+  web.arrange('trade-inventory', 'old', 3);
+  expect(await ended(await list(['201']))).toEqual(LISTED);
+});
+
 test('a computer that slept through the end of the wait begins it anew', async () => {
   const { rig, csfloat, list, ended } = await openAnnasDesk();
   csfloat.account('anna').copyMaxAgeMs = 2 * MINUTE_MS;

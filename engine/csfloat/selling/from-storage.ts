@@ -170,12 +170,19 @@ export class FromStorage {
       return NEVER;
     }
     const ref = accountRef('steam-trade-inventory');
-    const startedAfter = looseAt > shownSince ? looseAt : shownSince;
+    const lately = later(now(), -ASKS_AGAIN_MS);
+    const startedAfter = [looseAt, shownSince, lately].reduce((a, b) => (a > b ? a : b));
     const read = await reads.need(accountId, { ref, startedAfter, priority: 'work' });
     if (steps.step(hop.id)?.state !== 'AWAITING_OBSERVATION') return NEVER;
     // While Steam wants to be left alone, nobody has asked CSFloat yet.
     if (read.kind === 'refused') return beginAnew();
     if (isCommandStopped(context, hop.command_id)) return NEVER;
+    // Steam's web now and then shows an inventory that is older than the item's way out.
+    if (context.evidence.community(accountId, assetId)?.last_seen_obs !== read.observation.id) {
+      const until = deadline ?? deadlineOf(context, hop, now());
+      if (deadline === null) steps.update(hop.id, { deadline_at: until }, now());
+      if (now() < until) return nowMsOf(context) + ASKS_AGAIN_MS;
+    }
     try {
       database.transaction(() => {
         const listing = steps.step(operationId);
