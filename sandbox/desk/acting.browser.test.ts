@@ -34,8 +34,14 @@ beforeAll(async () => {
       ...finn,
       filter: { location: 'MAIN' },
     });
+    // What has no finish is not told apart by its pattern, be it a knife with a float.
     skins = rows.filter(
-      (row) => row.paintWear && !row.tradableAfter && !row.tradeProtectedUntil && !row.cannotTrade,
+      (row) =>
+        row.unitKind === 'individual' &&
+        row.paintWear &&
+        !row.tradableAfter &&
+        !row.tradeProtectedUntil &&
+        !row.cannotTrade,
     );
     unit = (await read<StorageUnitRow>('storage.page', finn)).find(
       ({ label }) => label === 'Crafts',
