@@ -23,6 +23,16 @@ export function storageUnit(
   return record.statement<[string, string], StorageUnitRow>(STORAGE_UNIT).get(accountId, casketId);
 }
 
+const PRESENT = sql`
+  SELECT casket_id FROM storage_unit WHERE account_id = ? AND state <> 'DISABLED'
+  ORDER BY casket_id
+`;
+
+/** The account's storage units, less those that are gone. */
+export function storageUnitIds(record: RecordConnection, accountId: string): string[] {
+  return record.statement<[string], string>(PRESENT).pluck().all(accountId);
+}
+
 const LABELLED = sql`
   SELECT * FROM storage_unit WHERE account_id = ? AND label = ? AND state <> 'DISABLED'
   ORDER BY label_obs DESC LIMIT 1
@@ -46,7 +56,7 @@ const LISTED = sql`
 `;
 
 /** A storage unit from outside: as the game lists it, or tells that it has changed. */
-export interface SeenUnit {
+interface SeenUnit {
   casketId: string;
   label: string | null;
   containsCount: number;

@@ -74,8 +74,8 @@ const INSERT = sql`
   ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
 `;
 
-// Most units of a walk lie where they lay. Leaving the columns of the indexes out of that update
-// spares rewriting seven indexes for each of them.
+// Most units of a walk lie where they lay. Leaving the columns of most indexes out of that update
+// spares rewriting those indexes for each of them.
 const STAYED = sql`
   UPDATE item SET
     quantity = ?, attributes_json = ?, tradable_after = ?, trade_protected_until = ?,

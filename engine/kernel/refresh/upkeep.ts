@@ -1,4 +1,5 @@
 import { connection } from '#engine/db/csfloat/connections.ts';
+import { storageUnitIds } from '#engine/db/holdings/storage-units.ts';
 import { hasUnendedOrder } from '#engine/db/orders/orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import {
@@ -12,7 +13,6 @@ import {
   standingSurfaces,
 } from '#engine/db/reads/surfaces.ts';
 import { type OpenSend, openTransferSends } from '#engine/db/reads/transfer-sends.ts';
-import { sql } from '#engine/db/sql.ts';
 import { casketRef } from '#engine/db/work/evidence.ts';
 import type { RefreshTier } from '#shared/answers/refresh.ts';
 import type { EngineContext } from '../context.ts';
@@ -39,15 +39,8 @@ export interface ReadCollaborators {
   sweep(accountId: string): void;
 }
 
-const STORAGE_UNITS = sql`
-  SELECT casket_id FROM storage_unit
-  WHERE account_id = ? AND state <> 'DISABLED'
-  ORDER BY casket_id
-`;
-
 export function storageUnitRefs({ database }: EngineContext, accountId: string): SurfaceRef[] {
-  const units = database.statement<[string], { casket_id: string }>(STORAGE_UNITS).all(accountId);
-  return units.map((unit) => casketRef(unit.casket_id));
+  return storageUnitIds(database, accountId).map(casketRef);
 }
 
 /** Everything that is read of an account the desk keeps current. */
