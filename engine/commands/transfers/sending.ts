@@ -3,6 +3,7 @@ import { accountRef, mainInventoryRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { endedOfferStateCodes, OFFER_LASTS_MS } from '#engine/db/trades/offers.ts';
 import type { TransferAsset, TransferBatch } from '#engine/db/trades/transfer-batches.ts';
+import { putOffUntil } from '#engine/db/work/attempts.ts';
 import { actionAnsweredAt } from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { isGcConnected } from '../context.ts';
@@ -118,10 +119,10 @@ function validateSend(context: TransferContext, batch: TransferBatch): void {
 export function followSend(context: TransferContext, batch: TransferBatch): boolean {
   const { database, steps, now } = context;
   const { hop, action } = sendOf(context, batch);
-  const putOffUntil = isFinalStep(hop) ? null : sendPutOffUntil(context, { hop, action });
-  if (putOffUntil !== null) {
+  const restsUntil = isFinalStep(hop) ? null : sendPutOffUntil(context, { hop, action });
+  if (restsUntil !== null) {
     if (hop.state !== 'RETRYING') steps.setState(hop.id, 'RETRYING', now(), OFFER_LIMIT);
-    if (putOffUntil <= now()) renewSend(context, { hop, action });
+    if (restsUntil <= now()) renewSend(context, { hop, action });
     return false;
   }
   if (action.state === 'FAILED') {
@@ -140,8 +141,7 @@ export function followSend(context: TransferContext, batch: TransferBatch): bool
 
 /** When Steam takes the offer that it has refused for now; null when it has not. */
 export function sendPutOffUntil({ database }: TransferContext, { action }: Carried): string | null {
-  if (action.state !== 'FAILED') return null;
-  return database.latestAttempt(action.id)?.retry_after ?? null;
+  return action.state === 'FAILED' ? putOffUntil(database, action.id) : null;
 }
 
 /** The request went out, and Steam's answer was lost or said nothing certain. */

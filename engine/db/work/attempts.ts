@@ -97,6 +97,15 @@ export function latestAttempt(record: RecordConnection, actionId: string): Attem
   return record.statement<[string], AttemptRow>(LATEST_ATTEMPT).get(actionId);
 }
 
+/** Until when the venue did not want to hear an action again, where it put off the last attempt. */
+export function putOffUntil(record: RecordConnection, actionId: string): string | null {
+  const attempt = latestAttempt(record, actionId);
+  if (!attempt?.retry_after) return null;
+  const now = record.now();
+  // After the clock was set back, it would otherwise wait until that time came round again.
+  return attempt.started_at <= now ? attempt.retry_after : now;
+}
+
 const ATTEMPTS = sql`SELECT * FROM attempt WHERE action_id = ? ORDER BY rowid`;
 
 export function attemptsOf(record: RecordConnection, actionId: string): AttemptRow[] {

@@ -4,7 +4,7 @@ import type { ActionRow } from './actions.ts';
 import { finishAttempt, pauseAfterNotNow, startAttempt } from './attempts.ts';
 import { createDesiredAction, currentDesiredState, upsertDesired } from './goals.ts';
 import { recordNotApplied } from './not-applied.ts';
-import { resendPlan, resendPolicyOf } from './resend.ts';
+import { resendPlan, resendPlanOf, resendPolicyOf } from './resend.ts';
 import { actionNow, look, putAction, putChain, sendAction } from './testing.ts';
 
 test.each([
@@ -98,6 +98,27 @@ test('a venue that says "not now" is asked again at growing pauses, and believed
   }
   expect(pauses).toEqual([10, 20, 40, 80, 160, 320, 640, 900, 900, 900, 900, 900]);
 });
+
+test.each([
+  ['the pause after a proof', null],
+  ['what a venue put off', '2026-03-02T14:00:00.000Z'],
+])(
+  '%s goes out when the clock was set back, and not when that time comes again',
+  (_what, until) => {
+    const hop = putChain(record, 'c1', null, ['DELIST'])[0];
+    const removal = sendAction(record, putAction(record, hop, 'REMOVE_SELL_LISTING'), 'AMBIGUOUS');
+    record.raw.prepare('UPDATE attempt SET retry_after = ?').run(until);
+    record.clock.forward(60_000);
+    notApplied(removal, 'Steam still shows the listing');
+    expect(resendPlanOf(record, actionNow(record, removal.id))).toMatchObject({
+      retryAt: until ?? '2026-03-02T12:01:05.000Z',
+    });
+    record.clock.forward(-3_600_000);
+    expect(resendPlanOf(record, actionNow(record, removal.id))).toMatchObject({
+      retryAt: record.now(),
+    });
+  },
+);
 
 test('a buy order is never sent twice', () => {
   const hop = putChain(record, 'c1', null, ['BUY_ORDER_CREATE'])[0];

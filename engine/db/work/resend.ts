@@ -1,7 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { later } from '#engine/db/instants.ts';
 import type { ActionRow } from './actions.ts';
-import { attemptCount, latestAttempt } from './attempts.ts';
+import { attemptCount, putOffUntil } from './attempts.ts';
 
 /** Who sends a change again that the venue is proven not to have taken, when, and how often. */
 type ResendPolicy =
@@ -90,6 +90,10 @@ export function resendPlanOf(
   record: RecordConnection,
   { id, kind, updated_at: provenAt }: Pick<ActionRow, 'id' | 'kind' | 'updated_at'>,
 ): ResendPlan {
-  const notBefore = latestAttempt(record, id)?.retry_after ?? null;
-  return resendPlan(resendPolicyOf(kind), attemptCount(record, id), provenAt, notBefore);
+  const notBefore = putOffUntil(record, id);
+  const plan = resendPlan(resendPolicyOf(kind), attemptCount(record, id), provenAt, notBefore);
+  const now = record.now();
+  // A pause that began later than now is from before the clock was set back.
+  const isOver = plan.kind === 'again' && provenAt > now;
+  return isOver ? { ...plan, retryAt: notBefore ?? now } : plan;
 }
