@@ -1,17 +1,16 @@
+import { later } from '#engine/db/instants.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { accountRef, mainInventoryRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { endedOfferStateCodes, OFFER_LASTS_MS } from '#engine/db/trades/offers.ts';
 import type { TransferAsset, TransferBatch } from '#engine/db/trades/transfer-batches.ts';
 import { putOffUntil } from '#engine/db/work/attempts.ts';
-import { actionAnsweredAt } from '#engine/db/work/evidence.ts';
+import { offerShownBy } from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { isGcConnected } from '../context.ts';
 import { isSignedIn, type TransferContext } from './context.ts';
 import { type Carried, renewSend, retrievalsOf, sendOf, tell, transferMessage } from './hops.ts';
 
-/** Steam may still make an offer for so long after we stopped waiting for its answer. */
-const LATE_OFFER_MS = 30_000;
 /** An item that is gone may have gone by an offer that one old page does not show yet. */
 const SURELY_NO_OFFER_MS = 10 * 60_000;
 /** The Community shows a retrieved item some time after the game does, and limits who asks often. */
@@ -153,24 +152,24 @@ export function isUnanswered({ database }: TransferContext, { action }: Carried)
 }
 
 /**
- * The walk that began so long after an unanswered send, and shows no offer that came of it. One that
- * Steam took is looked for until it must have run out.
+ * The walk that would show the offer of an unanswered send, or began so long after that, and shows none.
+ * One that Steam took is looked for until it must have run out.
  */
 export function walkWithoutOffer(
   context: TransferContext,
   batch: TransferBatch,
-  afterMs = LATE_OFFER_MS,
+  afterMs = 0,
 ): ObservationRow | undefined {
   const { database, batches } = context;
   const send = sendOf(context, batch);
   const walk = database.latestCompleteObservation(batch.account_id, 'steam-trade-offers');
   if (!walk) return undefined;
   const lastsMs = isUnanswered(context, send) ? afterMs : OFFER_LASTS_MS;
-  const dueMs = Date.parse(actionAnsweredAt(database, send.action)) + lastsMs;
+  const dueAt = later(offerShownBy(database, send.action), lastsMs);
   const isNone = batches
     .offersSaying(batch.account_id, transferMessage(batch.command_id))
     .every(({ state_code }) => endedOfferStateCodes.includes(state_code));
-  return isNone && Date.parse(walk.started_at) >= dueMs ? walk : undefined;
+  return isNone && walk.started_at >= dueAt ? walk : undefined;
 }
 
 /** Gives an unanswered send up when Steam shows no offer of it, and after that still its items. */

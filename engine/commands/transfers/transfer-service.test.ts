@@ -392,6 +392,16 @@ describe('a send without a clear answer', () => {
     },
   );
 
+  test('one that Steam makes only after the desk was killed is found', async () => {
+    const heard = web.watch('trade-send');
+    web.arrange('trade-send', 'slow');
+    void rig.send({ type: 'transfer.submit', ...rig.request([SKIN]) });
+    await rig.until(() => heard.length === 1);
+    await restart();
+    expect(trades.offers('ada')).toEqual([]);
+    await rig.reach('NEEDS_CONFIRMATION');
+  });
+
   test('one that was accepted by hand before any walk saw it is delivered', async () => {
     trades.trader('ada').confirms = false;
     web.arrange('trade-send', 'silent');

@@ -43,7 +43,7 @@ export async function declareUndeliverable(delivery: Delivery, sale: Sale): Prom
     throw new Error(`Cancel Steam offer ${standing} before declaring this sale undeliverable`);
   if (look.kind !== 'found' && delivery.action('CSFLOAT_SEND')?.state === 'AWAITING_OBSERVATION') {
     throw new Error(
-      'It is not known yet whether Steam made the offer for this sale; try again in half a minute',
+      'It is not known yet whether Steam made the offer for this sale; try again in a few minutes',
     );
   }
 

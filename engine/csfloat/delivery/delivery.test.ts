@@ -173,17 +173,39 @@ test('a send that made no offer is repeated after half a minute has shown that, 
   expect(sends).toHaveLength(3);
 });
 
-test('after a send that the engine did not outlive, the half minute counts from the restart', async () => {
+test.each([true, false])(
+  'an offer that Steam makes minutes after the press stays the only one (desk killed: %s)',
+  async (isKilled) => {
+    const { rig, trades, web, sale, id, offers, sends, press, restart } = await accepted();
+    web.arrange('trade-send', 'lost');
+    void rig.send({ type: 'csfloat.deliveryRefresh', accountId, operationId: id });
+    await rig.until(() => sends.length === 1);
+    await rig.clock.forward(isKilled ? 10_000 : 30_000);
+    if (isKilled) await restart();
+    for (let presses = 0; presses < 3; presses += 1) await press(40_000);
+    const message = `CSFloat Trade Offer Ref #${sale.id}`;
+    trades.send({ from: 'anna', to: STRANGER, gives: ['101'], message });
+    for (let presses = 0; presses < 3; presses += 1) await press(MINUTE_MS);
+    expect([sends.length, offers().length]).toEqual([1, 1]);
+    expect(sale.steam_offer.id).toBe(offers()[0]?.id);
+  },
+);
+
+test('a send that the engine did not outlive and Steam never heard is repeated after some minutes', async () => {
   const { rig, web, id, offers, sends, press, restart } = await accepted();
   web.arrange('trade-send', 'lost');
   void rig.send({ type: 'csfloat.deliveryRefresh', accountId, operationId: id });
   await rig.until(() => sends.length === 1);
-  await rig.clock.forward(10_000);
   await restart();
-  await press(22_000);
+  for (let presses = 0; presses < 4; presses += 1) await press(MINUTE_MS);
+  expect([sends.length, offers().length]).toEqual([2, 1]);
+});
+
+test('an offer that Steam has numbered is not sent again over an old page', async () => {
+  const { web, sends, press } = await accepted();
+  web.arrange('trade-offers', 'old', 9);
+  for (let presses = 0; presses < 4; presses += 1) await press(40_000);
   expect(sends).toHaveLength(1);
-  await press(10_000);
-  expect(offers()).toHaveLength(1);
 });
 
 test.each<[string, (desk: Accepted) => unknown]>([
@@ -249,6 +271,14 @@ test('nothing is sent to a buyer who asks to cancel while Steam wants no offers'
   (await rig.engine.context.governors.steamRests.turn(CHANGES)).turnedAway();
   void rig.clock.sleep(MINUTE_MS - 5000).then(() => csfloat.buyerAsksToCancel('anna', sale.id));
   expect((await press())?.error).toBe('The buyer has asked CSFloat to cancel this sale');
+  expect(sends).toEqual([]);
+});
+
+test('an offer that the seller has just sent elsewhere keeps the desk from sending another', async () => {
+  const { rig, trades, sends, press } = await accepted();
+  await rig.clock.forward(MINUTE_MS);
+  trades.send({ from: 'anna', to: STRANGER, gives: ['101'] });
+  expect((await press())?.error).toMatch(/^Item is promised to \d+ in trade offer/);
   expect(sends).toEqual([]);
 });
 
@@ -409,7 +439,7 @@ test('a sale is declared undeliverable only when no offer can reach the buyer', 
   const { trades, web, sale, id, offers, press, declare, hops } = await accepted();
   web.arrange('trade-send', 'down');
   await press();
-  await expect(declare()).rejects.toThrow('try again in half a minute');
+  await expect(declare()).rejects.toThrow('try again in a few minutes');
   web.arrange('trade-send', 'silent');
   await press(MINUTE_MS);
   const offerId = offers()[0]?.id ?? '';

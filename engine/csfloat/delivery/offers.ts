@@ -2,12 +2,15 @@ import { later } from '#engine/db/instants.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { accountRef } from '#engine/db/reads/surfaces.ts';
 import { endedOfferStateCodes, type TradeOfferRow } from '#engine/db/trades/offers.ts';
-import { actionAnsweredAt, observationWatermark, provesAction } from '#engine/db/work/evidence.ts';
+import {
+  actionAnsweredAt,
+  observationWatermark,
+  offerShownBy,
+  provesAction,
+} from '#engine/db/work/evidence.ts';
 import { CS2 } from '#shared/venues/steam-web.ts';
 import type { Delivery } from './hops.ts';
 
-/** Steam's list of offers may lag behind a send by so long. */
-const OFFER_SHOWS_WITHIN_MS = 30_000;
 /** Presses on many deliveries, close upon one another, share a read. */
 const LOOK_HOLDS_MS = 15_000;
 
@@ -25,23 +28,25 @@ export type OfferLook =
   | { kind: 'absent'; read: ObservationRow }
   | { kind: 'found'; read: ObservationRow; offers: [TradeOfferRow, ...TradeOfferRow[]] };
 
-/** Reads Steam's offers, unless that was just done, and looks for the sale's. */
+/** Reads Steam's offers, unless that was done just now and since then. */
+export async function readOffers({ context, accountId }: Delivery, since = ''): Promise<void> {
+  const { reads, now } = context;
+  const lately = later(now(), -LOOK_HOLDS_MS);
+  const startedAfter = since > lately ? since : lately;
+  const ref = accountRef('steam-trade-offers');
+  await reads.need(accountId, { ref, startedAfter, priority: 'work' });
+}
+
+/** Looks for the sale's offer among those that Steam shows. */
 export async function lookForOffer(delivery: Delivery): Promise<OfferLook> {
   const { context, accountId, terms } = delivery;
-  const { database, ledger, reads, steamTrades, now } = context;
+  const { database, ledger, steamTrades, now } = context;
   const sent = lastSend(delivery);
   const offerId = delivery.hop('CSFLOAT_SEND')?.offer_id ?? null;
   const toldId = ledger.trade(accountId, terms.tradeId)?.offer_id ?? null;
   if (!sent && offerId === null && toldId === null) return { kind: 'unsent' };
 
-  const floors = [later(now(), -LOOK_HOLDS_MS)];
-  if (sent) floors.push(sent.showsBy <= now() ? sent.showsBy : sent.answeredAt);
-  const startedAfter = new Date(Math.max(...floors.map(Date.parse))).toISOString();
-  await reads.need(accountId, {
-    ref: accountRef('steam-trade-offers'),
-    startedAfter,
-    priority: 'work',
-  });
+  await readOffers(delivery, sent && (sent.showsBy <= now() ? sent.showsBy : sent.answeredAt));
   const read = steamTrades.fresh(accountId, 'steam-trade-offers', now());
   if (read === null || (sent && !provesAction(database, sent.action, read, false))) {
     return { kind: 'unread' };
@@ -60,9 +65,9 @@ export async function lookForOffer(delivery: Delivery): Promise<OfferLook> {
   const [offer, ...others] = alive.length > 0 ? alive : matching.filter(isOurs);
   if (offer) return { kind: 'found', read, offers: [offer, ...others] };
   if (!sent) return offerId === null ? { kind: 'unsent' } : { kind: 'unresolved', read };
-  // An offer that Steam once showed under our number exists, whatever it holds.
-  const isKnown = offerId !== null && steamTrades.offer(accountId, offerId) !== undefined;
-  const isAbsent = !isKnown && sent.action.state !== 'DONE' && read.started_at >= sent.showsBy;
+  // An offer to which Steam gave a number exists, whatever an old page shows.
+  const isNumbered = offerId !== null;
+  const isAbsent = !isNumbered && sent.action.state !== 'DONE' && read.started_at >= sent.showsBy;
   return { kind: isAbsent ? 'absent' : 'unresolved', read };
 }
 
@@ -73,7 +78,7 @@ function lastSend(delivery: Delivery) {
   const attempt = action && database.latestAttempt(action.id);
   if (!action || !attempt || attempt.outcome === 'DEFINITIVELY_REJECTED') return undefined;
   const answeredAt = actionAnsweredAt(database, action);
-  const showsBy = later(answeredAt, OFFER_SHOWS_WITHIN_MS);
+  const showsBy = offerShownBy(database, action);
   return { action, answeredAt, showsBy, watermark: observationWatermark(attempt) };
 }
 

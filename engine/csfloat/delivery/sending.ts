@@ -11,6 +11,7 @@ import {
   matchesOffer,
   noOfferText,
   type OfferLook,
+  readOffers,
 } from './offers.ts';
 import {
   cancelAskedText,
@@ -149,6 +150,8 @@ async function sendOffer(
   let latest: Sale;
   do {
     await steamRests.changesOpen();
+    // An offer may have come to light since, or the seller has sent one himself: it holds the item.
+    await readOffers(delivery);
     latest = await readAgain();
   } while (steamRests.changesRestUntilMs() !== null);
   if (delivery.isStopped()) return;

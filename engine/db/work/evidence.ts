@@ -1,5 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { type ItemRow, itemByLocalId } from '#engine/db/holdings/items.ts';
+import { later } from '#engine/db/instants.ts';
 import {
   latestCompleteObservationForScope,
   type ObservationRow,
@@ -15,6 +16,7 @@ import {
 } from '#engine/db/reads/surfaces.ts';
 import type { ItemLocation } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
+import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { ActionRow } from './actions.ts';
 import { type AttemptRow, latestAttempt } from './attempts.ts';
 import { misplaced } from './place-for.ts';
@@ -39,7 +41,7 @@ export interface Unsatisfied {
   blockedUntil?: string;
 }
 
-export interface Unknown {
+interface Unknown {
   grade: 'UNKNOWN';
   /** The read that would tell. */
   want: SurfaceRef;
@@ -129,6 +131,19 @@ export function actionAnsweredAt(record: RecordConnection, action: ActionRow): s
   const { account_id: accountId } = action;
   const since = { accountId, watermark: observationWatermark(attempt), at: attempt.started_at };
   return record.statement<[object], string>(FIRST_REDATED).pluck().get(since) ?? now;
+}
+
+/** Steam's list of offers may lag behind a send by so long. */
+const OFFER_SHOWS_WITHIN_MS = 30_000;
+/** A send that Steam never answered may keep it busy for minutes, whatever became of the desk. */
+const OFFER_MADE_WITHIN_MS = 3 * 60_000;
+
+/** From when on a list of offers without the action's own shows that Steam made none. */
+export function offerShownBy(record: RecordConnection, action: ActionRow): string {
+  const { finished_at = null, response_ref = null } = latestAttempt(record, action.id) ?? {};
+  const isAnswered = finished_at !== null && parseJsonObject(response_ref).error === undefined;
+  const withinMs = isAnswered ? OFFER_SHOWS_WITHIN_MS : OFFER_MADE_WITHIN_MS;
+  return later(actionAnsweredAt(record, action), withinMs);
 }
 
 const FIRST_REDATED = sql`
