@@ -56,6 +56,7 @@ export async function acceptTogether(
   const entries = acceptances.map(({ delivery, sale, action }) => ({
     action,
     validate: () => validateOwnership(delivery, sale),
+    record: (answer: MutationAnswer) => delivery.follow(action, answer),
   }));
   const results = await executeMutationBatch(context, entries, (actions) =>
     sendTogether(
@@ -69,7 +70,6 @@ export async function acceptTogether(
       delivery.block(errorText(result));
       return [];
     }
-    delivery.follow(action, result);
     return wasRefusedInBulk(delivery) ? [] : [delivery.commandId];
   });
 }

@@ -1,7 +1,7 @@
 import { later } from '#engine/db/instants.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { pauseAfterNotNow } from '#engine/db/work/attempts.ts';
-import { errorText } from '#shared/errors.ts';
+import { errorText, isUnwritable } from '#shared/errors.ts';
 import { maskSecrets, withoutSecrets } from '#shared/secrets.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { closingWith } from '#shared/venues/said.ts';
@@ -36,7 +36,32 @@ function retryAfterInstant(
     : later(finishedAt, answer.retryAfterMs);
 }
 
-export function storeAnswer(
+/** Stores an answer with what its owner writes about it, however long the record is unwritable. */
+export async function keepAnswer(
+  context: EngineContext,
+  { id: actionId, account_id: accountId, kind: actionKind }: ActionRow,
+  attemptId: string,
+  answer: MutationAnswer,
+  record?: (answer: MutationAnswer, finishedAt: string) => void,
+): Promise<void> {
+  const finishedAt = context.now();
+  await context.writes.write(() => {
+    try {
+      context.database.transaction(() => {
+        storeAnswer(context, actionId, attemptId, answer, finishedAt);
+        record?.(answer, finishedAt);
+      });
+    } catch (error) {
+      if (record === undefined || isUnwritable(error)) throw error;
+      // The answer is worth keeping even when its owner could not make use of it.
+      storeAnswer(context, actionId, attemptId, answer, finishedAt);
+      const payload = { actionId, actionKind, message: errorText(error) };
+      context.database.addEvent(accountId, 'answer-record-error', payload, finishedAt);
+    }
+  });
+}
+
+function storeAnswer(
   context: EngineContext,
   actionId: string,
   attemptId: string,

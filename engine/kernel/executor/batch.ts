@@ -2,13 +2,15 @@ import type { ActionRow } from '#engine/db/work/actions.ts';
 import { stillReady } from '#engine/db/work/sendable.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import type { EngineContext } from '../context.ts';
-import { announceAnswer, answerOfFailure, isAmbiguousAnswer, storeAnswer } from './answers.ts';
+import { announceAnswer, answerOfFailure, isAmbiguousAnswer, keepAnswer } from './answers.ts';
 import { admit } from './executor.ts';
 
 interface BatchEntry {
   action: ActionRow;
   /** The owner's last check before the send; it throws to keep this action out. */
   validate?: () => void;
+  /** What the owner writes about the answer, in the transaction that stores it. */
+  record?: (answer: MutationAnswer) => void;
 }
 
 /**
@@ -31,6 +33,7 @@ export async function executeMutationBatch(
   // Nothing may wait until every attempt is recorded.
   const { database } = context;
   const admitted: ActionRow[] = [];
+  const records = new Map(entries.map(({ action, record }) => [action.id, record]));
   for (const { action, validate } of entries) {
     try {
       const present = stillReady(database, action.id);
@@ -55,9 +58,7 @@ export async function executeMutationBatch(
     const attemptId = attempts[index];
     const answer = answers[index];
     if (attemptId === undefined || answer === undefined) continue;
-    const finishedAt = context.now();
-    const store = () => storeAnswer(context, action.id, attemptId, answer, finishedAt);
-    await context.writes.write(store);
+    await keepAnswer(context, action, attemptId, answer, records.get(action.id));
     announceAnswer(context, action, answer);
     results.set(action.id, answer);
   }

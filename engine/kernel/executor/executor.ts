@@ -1,10 +1,9 @@
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { requireFreeItem, requireWanted } from '#engine/db/work/sendable.ts';
-import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { CircuitOpen } from '../breaker.ts';
 import type { EngineContext } from '../context.ts';
-import { announceAnswer, answerOfFailure, isAmbiguousAnswer, storeAnswer } from './answers.ts';
+import { announceAnswer, answerOfFailure, isAmbiguousAnswer, keepAnswer } from './answers.ts';
 
 interface MutationOptions {
   /** The owner's last check before the send; it throws to refuse. */
@@ -80,21 +79,7 @@ async function answered(
   const { breaker } = context.governors.forMutation(action.account_id, action.kind);
   if (tripsBreaker(answer)) breaker.failure();
   else breaker.success();
-  const finishedAt = context.now();
-  await context.writes.write(() => {
-    try {
-      context.database.transaction(() => {
-        storeAnswer(context, action.id, attemptId, answer, finishedAt);
-        record?.(answer, finishedAt);
-      });
-    } catch (error) {
-      if (record === undefined || isUnwritable(error)) throw error;
-      // The answer is worth keeping even when its owner could not make use of it.
-      storeAnswer(context, action.id, attemptId, answer, finishedAt);
-      const payload = { actionId: action.id, actionKind: action.kind, message: errorText(error) };
-      context.database.addEvent(action.account_id, 'answer-record-error', payload, finishedAt);
-    }
-  });
+  await keepAnswer(context, action, attemptId, answer, record);
   announceAnswer(context, action, answer);
   return answer;
 }
