@@ -97,6 +97,22 @@ test('a sign-in that the keyring kept closed is taken up once a person opens it'
   expect(opened).toHaveLength(1);
 });
 
+test.each(['cancelSignIn', 'signIn'] as const)(
+  'an attempt that ends by %s leaves the sign-in that the keyring keeps closed',
+  async (press) => {
+    const { signIn, start, encryption, openLink } = await openDesk();
+    await signIn();
+    encryption.isAvailable.mockRejectedValue(new Error('The keyring is closed.'));
+    const session = await start();
+    expect((await session.signIn()).state).toBe('signingIn');
+    // A second "signIn" ends the attempt when it cannot open the browser again.
+    openLink.mockRejectedValue(new Error('No browser'));
+    expect((await session[press]()).state).toBe('signedOut');
+    encryption.isAvailable.mockResolvedValue(true);
+    expect((await session.verify()).state).toBe('signedIn');
+  },
+);
+
 test.each([
   ['state=STATE&state=STATE&code=x', 400, 'failed'],
   ['state=STATE&error=access_denied', 303, 'declined'],

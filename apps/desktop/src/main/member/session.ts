@@ -24,6 +24,8 @@ interface Attempt {
   listener: CallbackListener;
   verifier: string;
   authorizeUrl: string;
+  /** Whether its token has come into the vault, in the place of any older one. */
+  stored?: Promise<boolean>;
 }
 
 /**
@@ -169,7 +171,6 @@ export class MemberSession {
 
   async #begin(): Promise<void> {
     const { issuer, onChange } = this.#options;
-    this.#saved = null;
     this.#problem = null;
     this.#ended = null;
     const [verifier, state] = [randomToken(), randomToken()];
@@ -184,6 +185,7 @@ export class MemberSession {
         pkceChallenge(verifier),
         state,
       );
+      this.#saved = null;
       this.#attempt = { listener, verifier, authorizeUrl };
       void this.#finish(this.#attempt);
     } catch {
@@ -209,9 +211,11 @@ export class MemberSession {
 
     const { refreshToken } = answer.value;
     if (this.#attempt === attempt) {
-      await vault
-        .set(MEMBER_REFRESH_TOKEN_KEY, refreshToken)
-        .catch(() => this.#end(attempt, 'storage'));
+      attempt.stored = vault.set(MEMBER_REFRESH_TOKEN_KEY, refreshToken).then(
+        () => true,
+        () => false,
+      );
+      if (!(await attempt.stored)) this.#end(attempt, 'storage');
     }
     // Nobody holds the session that the website has just opened.
     if (this.#attempt !== attempt) return issuer.revoke(refreshToken);
@@ -230,14 +234,15 @@ export class MemberSession {
     if (this.#attempt !== attempt) return;
     attempt.listener.close();
     this.#end(attempt, problem);
-    // Its token may be on its way into the vault, which works in order.
-    await this.#deleteToken();
+    // Without a token of the attempt, the vault may hold a sign-in that the keyring keeps closed.
+    if (await attempt.stored) await this.#deleteToken();
   }
 
   #end(attempt: Attempt, problem: KestrovaProblem | null): void {
     if (this.#attempt !== attempt) return;
     this.#attempt = null;
     this.#problem = problem;
+    this.#saved = 'unread';
     this.#options.onChange();
   }
 
