@@ -4,6 +4,7 @@ import { openTestRecord, putAccount, putItem, putObservation } from '../testing.
 import { type ObservedTrade, upsertExecutedTrade } from '../trades/executed.ts';
 import { type TradeLineRow, upsertTradeLine } from '../trades/lines.ts';
 import { type ObservedOffer, upsertTradeOffer } from '../trades/offers.ts';
+import { seenLine, seenOffer, seenTrade } from '../trades/testing.ts';
 import { insertCommand, insertCommandMember, setCommandMember } from '../work/commands.ts';
 import { insertStep, updateStep } from '../work/steps.ts';
 import { holdersOf } from './holders.ts';
@@ -25,47 +26,12 @@ beforeEach(() => {
 const inDays = (days: number) => new Date(Date.parse(record.now()) + days * DAY_MS).toISOString();
 
 function putOffer(values: Partial<ObservedOffer> = {}): void {
-  upsertTradeOffer(record, {
-    account_id: 'anna',
-    offer_id: '77',
-    trade_id: null,
-    counterparty_steam_id64: STRANGER,
-    direction: 'SENT',
-    state_code: 2,
-    confirmation_method: null,
-    escrow_until: null,
-    expires_at: inDays(14),
-    created_at: record.now(),
-    updated_at: record.now(),
-    message: null,
-    settlement_date: null,
-    observation_id: walk,
-    ...values,
-  });
+  const stands = { counterparty_steam_id64: STRANGER, expires_at: inDays(14) };
+  upsertTradeOffer(record, seenOffer({ observation_id: walk, ...stands, ...values }));
 }
 
 function putLine(values: Partial<TradeLineRow> = {}): void {
-  const { side = 'GIVE', asset_id: assetId = 'a1' } = values;
-  upsertTradeLine(record, {
-    account_id: 'anna',
-    line_key: `offer:77:${side}:${assetId}`,
-    trade_id: null,
-    offer_id: '77',
-    side,
-    app_id: 730,
-    context_id: '2',
-    asset_id: assetId,
-    new_asset_id: null,
-    class_id: 'c',
-    instance_id: '0',
-    quantity: 1,
-    market_hash_name: null,
-    attributes_json: '{}',
-    local_id: null,
-    candidates_json: '[]',
-    observation_id: walk,
-    ...values,
-  });
+  upsertTradeLine(record, seenLine({ observation_id: walk, ...values }));
 }
 
 function putCommand(id: string, kind: 'ACCOUNT_TRANSFER' | 'CSFLOAT_CREATE'): void {
@@ -91,19 +57,8 @@ function putTransfer(localId: string, assetId: string) {
   return insertStep(record, { ...of, kind: 'SEND' });
 }
 
-const trade = (values: Partial<ObservedTrade> = {}): ObservedTrade => ({
-  account_id: 'anna',
-  trade_id: 't1',
-  offer_id: null,
-  counterparty_steam_id64: STRANGER,
-  status_code: 3,
-  initiated_at: record.now(),
-  updated_at: null,
-  settled_at: null,
-  reverses_trade_id: null,
-  observation_id: walk,
-  ...values,
-});
+const trade = (values: Partial<ObservedTrade> = {}): ObservedTrade =>
+  seenTrade({ observation_id: walk, counterparty_steam_id64: STRANGER, ...values });
 
 const holders = () => holdersOf(record, 'anna', 'i1').map(({ kind }) => kind);
 

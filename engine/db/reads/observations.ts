@@ -1,5 +1,5 @@
 import type { RecordConnection } from '../connection.ts';
-import { sql } from '../sql.ts';
+import { type Sql, sql } from '../sql.ts';
 
 export type ScopeKind = 'account' | 'item' | 'casket' | 'listing';
 
@@ -174,34 +174,22 @@ const OF_SCOPE = sql`
 const NEWEST = sql`ORDER BY id DESC LIMIT 1`;
 const NEWEST_USABLE = sql`AND complete = 1 AND error IS NULL ${NEWEST}`;
 
-const LATEST_OF_ACCOUNT = sql`${OF_ACCOUNT} ${NEWEST}`;
-const LATEST_OF_SCOPE = sql`${OF_SCOPE} ${NEWEST}`;
-
-export function latestObservationForScope(
-  record: RecordConnection,
-  accountId: string,
-  scopeKind: ScopeKind,
-  scopeId: string | null,
-  surface?: string,
-): ObservationRow | undefined {
-  const text = scopeKind === 'account' && surface ? LATEST_OF_ACCOUNT : LATEST_OF_SCOPE;
-  return record
-    .statement<unknown[], ObservationRow>(text)
-    .get(accountId, scopeKind, scopeId, surface);
+function latestIn(which: Sql) {
+  const ofAccount = sql`${OF_ACCOUNT} ${which}`;
+  const ofScope = sql`${OF_SCOPE} ${which}`;
+  return (
+    record: RecordConnection,
+    accountId: string,
+    scopeKind: ScopeKind,
+    scopeId: string | null,
+    surface?: string,
+  ): ObservationRow | undefined =>
+    record
+      .statement<unknown[], ObservationRow>(
+        scopeKind === 'account' && surface ? ofAccount : ofScope,
+      )
+      .get(accountId, scopeKind, scopeId, surface);
 }
 
-const LATEST_WHOLE_OF_ACCOUNT = sql`${OF_ACCOUNT} ${NEWEST_USABLE}`;
-const LATEST_WHOLE_OF_SCOPE = sql`${OF_SCOPE} ${NEWEST_USABLE}`;
-
-export function latestCompleteObservationForScope(
-  record: RecordConnection,
-  accountId: string,
-  scopeKind: ScopeKind,
-  scopeId: string | null,
-  surface?: string,
-): ObservationRow | undefined {
-  const text = scopeKind === 'account' && surface ? LATEST_WHOLE_OF_ACCOUNT : LATEST_WHOLE_OF_SCOPE;
-  return record
-    .statement<unknown[], ObservationRow>(text)
-    .get(accountId, scopeKind, scopeId, surface);
-}
+export const latestObservationForScope = latestIn(NEWEST);
+export const latestCompleteObservationForScope = latestIn(NEWEST_USABLE);

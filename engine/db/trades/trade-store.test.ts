@@ -13,8 +13,9 @@ import {
 } from '../testing.ts';
 import { AssetEvidenceStore } from './evidence.ts';
 import type { ObservedTrade } from './executed.ts';
-import { offerLineKey, type TradeLineRow } from './lines.ts';
+import type { TradeLineRow } from './lines.ts';
 import type { ObservedOffer } from './offers.ts';
+import { seenLine, seenOffer, seenTrade } from './testing.ts';
 import { TradeStore } from './trade-store.ts';
 
 let record: ReturnType<typeof openTestRecord>;
@@ -28,62 +29,14 @@ beforeEach(() => {
   walk = putObservation(record, 'anna', 'steam-trade-offers');
 });
 
-const offer = (values: Partial<ObservedOffer> = {}): ObservedOffer => ({
-  account_id: 'anna',
-  offer_id: '77',
-  trade_id: null,
-  counterparty_steam_id64: '76561198000000099',
-  direction: 'SENT',
-  state_code: 2,
-  confirmation_method: null,
-  escrow_until: null,
-  expires_at: null,
-  created_at: noon,
-  updated_at: noon,
-  message: null,
-  settlement_date: null,
-  observation_id: walk,
-  ...values,
-});
+const offer = (values: Partial<ObservedOffer> = {}): ObservedOffer =>
+  seenOffer({ observation_id: walk, ...values });
 
-const trade = (values: Partial<ObservedTrade> = {}): ObservedTrade => ({
-  account_id: 'anna',
-  trade_id: 't1',
-  offer_id: null,
-  counterparty_steam_id64: '76561198000000099',
-  status_code: 3,
-  initiated_at: noon,
-  updated_at: null,
-  settled_at: null,
-  reverses_trade_id: null,
-  observation_id: walk,
-  ...values,
-});
+const trade = (values: Partial<ObservedTrade> = {}): ObservedTrade =>
+  seenTrade({ observation_id: walk, ...values });
 
-const line = (values: Partial<TradeLineRow> = {}): TradeLineRow => {
-  const row: TradeLineRow = {
-    account_id: 'anna',
-    line_key: '',
-    trade_id: null,
-    offer_id: '77',
-    side: 'GIVE',
-    app_id: 730,
-    context_id: '2',
-    asset_id: 'a1',
-    new_asset_id: null,
-    class_id: 'c',
-    instance_id: '0',
-    quantity: 1,
-    market_hash_name: null,
-    attributes_json: '{}',
-    local_id: null,
-    candidates_json: '[]',
-    observation_id: walk,
-    ...values,
-  };
-  const { trade_id: tradeId, offer_id: offerId, side, asset_id: assetId } = row;
-  return { ...row, line_key: offerLineKey({ tradeId, offerId, side, assetId }) };
-};
+const line = (values: Partial<TradeLineRow> = {}): TradeLineRow =>
+  seenLine({ observation_id: walk, ...values });
 
 const timeline = () =>
   rowsOf(record, 'SELECT event_key, status FROM trade_status_event ORDER BY rowid');

@@ -1,8 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { insertCommandMember } from '#engine/db/work/commands.ts';
 import { updateStep } from '#engine/db/work/steps.ts';
-import { putAction, putChain, sendAction } from '#engine/db/work/testing.ts';
-import { insertTransferDetail } from '#engine/db/work/transfer-details.ts';
+import { putAction, putChain, putTransferDetail, sendAction } from '#engine/db/work/testing.ts';
 import {
   noon,
   openTestRecord,
@@ -122,16 +121,7 @@ function putTransfer(): { send: string; settle: () => void } {
   record.raw.exec(`UPDATE command SET kind = 'ACCOUNT_TRANSFER' WHERE id = 't1'`);
   const action = putAction(record, hop, 'trade.send');
   const send = hop?.id ?? '';
-  insertTransferDetail(record, {
-    step_id: send,
-    account_id: 'anna',
-    destination_account_id: 'ben',
-    destination_baseline_json: '[]',
-    accepted_at: null,
-    accepted_obs: null,
-    completed_source_obs: null,
-    completed_destination_obs: null,
-  });
+  putTransferDetail(record, send);
   const settle = () => {
     record.raw.prepare(`UPDATE action SET state = 'DONE' WHERE id = ?`).run(action.id);
   };

@@ -5,6 +5,7 @@ import { type ActionRow, action, enqueueAction } from './actions.ts';
 import { finishAttempt, startAttempt } from './attempts.ts';
 import { adoptCommand } from './commands.ts';
 import { attachAction, insertStep, type StepRow, step } from './steps.ts';
+import { insertTransferDetail } from './transfer-details.ts';
 
 /** A command of anna's with one chain of hops about an item. */
 export function putChain(
@@ -26,6 +27,20 @@ export function putChain(
       now: record.now(),
     }),
   );
+}
+
+/** Makes the hop the one that sends a transfer from anna to ben. */
+export function putTransferDetail(record: RecordConnection, stepId: string): void {
+  insertTransferDetail(record, {
+    step_id: stepId,
+    account_id: 'anna',
+    destination_account_id: 'ben',
+    destination_baseline_json: '[]',
+    accepted_at: null,
+    accepted_obs: null,
+    completed_source_obs: null,
+    completed_destination_obs: null,
+  });
 }
 
 /** The READY action that carries a hop. */

@@ -13,9 +13,9 @@ import {
 } from '#engine/db/testing.ts';
 import { upsertExecutedTrade } from '#engine/db/trades/executed.ts';
 import { upsertTradeOffer } from '#engine/db/trades/offers.ts';
+import { seenOffer, seenTrade } from '#engine/db/trades/testing.ts';
 import { updateStep } from '#engine/db/work/steps.ts';
-import { putChain } from '#engine/db/work/testing.ts';
-import { insertTransferDetail } from '#engine/db/work/transfer-details.ts';
+import { putChain, putTransferDetail } from '#engine/db/work/testing.ts';
 import type { Page, StalePage } from '#shared/answers/page.ts';
 import { historyCoverage, recordDetail } from './details.ts';
 import { pageActivity, pageHistory, pageLedger, pageOrders, pageTrades } from './pages.ts';
@@ -100,33 +100,14 @@ test('what was bought cost its fee as well', () => {
 
 test('an offer and the trade it became are told side by side', () => {
   const common = {
-    account_id: 'anna',
+    offer_id: '77',
+    trade_id: 't1',
     counterparty_steam_id64: '7',
     updated_at: noon,
     observation_id: walk,
   };
-  upsertTradeOffer(record, {
-    ...common,
-    offer_id: '77',
-    trade_id: 't1',
-    direction: 'SENT',
-    state_code: 3,
-    confirmation_method: null,
-    escrow_until: null,
-    expires_at: null,
-    created_at: noon,
-    message: null,
-    settlement_date: null,
-  });
-  upsertExecutedTrade(record, {
-    ...common,
-    offer_id: '77',
-    trade_id: 't1',
-    status_code: 3,
-    initiated_at: noon,
-    settled_at: null,
-    reverses_trade_id: null,
-  });
+  upsertTradeOffer(record, seenOffer({ ...common, state_code: 3 }));
+  upsertExecutedTrade(record, seenTrade(common));
   putRow(record, 'trade_line', {
     account_id: 'anna',
     line_key: 'trade:t1:GIVE:a1',
@@ -220,16 +201,7 @@ describe('a transfer between own accounts', () => {
   beforeEach(() => {
     const [retrieve, hop] = putChain(record, 'c1', null, ['RETRIEVE', 'SEND']);
     send = hop?.id ?? '';
-    insertTransferDetail(record, {
-      step_id: send,
-      account_id: 'anna',
-      destination_account_id: 'ben',
-      destination_baseline_json: '[]',
-      accepted_at: null,
-      accepted_obs: null,
-      completed_source_obs: null,
-      completed_destination_obs: null,
-    });
+    putTransferDetail(record, send);
     updateStep(record, retrieve?.id ?? '', { state: 'DONE' }, noon);
   });
 

@@ -9,11 +9,11 @@ import {
   type TestRecord,
 } from '#engine/db/testing.ts';
 import { upsertExecutedTrade } from '#engine/db/trades/executed.ts';
-import { offerLineKey, upsertTradeLine } from '#engine/db/trades/lines.ts';
+import { upsertTradeLine } from '#engine/db/trades/lines.ts';
 import { upsertTradeOffer } from '#engine/db/trades/offers.ts';
+import { seenLine, seenOffer, seenTrade } from '#engine/db/trades/testing.ts';
 import { updateStep } from '#engine/db/work/steps.ts';
-import { putChain } from '#engine/db/work/testing.ts';
-import { insertTransferDetail } from '#engine/db/work/transfer-details.ts';
+import { putChain, putTransferDetail } from '#engine/db/work/testing.ts';
 import type { Page } from '#shared/answers/page.ts';
 import type { TradeLineIdentity, TradeListRow } from '#shared/answers/trades.ts';
 import { pageTradeItems, readTradeEntry } from './detail.ts';
@@ -49,23 +49,11 @@ function putOffer(
   status: keyof typeof OFFER,
   values: Partial<Parameters<typeof upsertTradeOffer>[1]> & { account_id?: Name } = {},
 ): void {
-  upsertTradeOffer(record, {
-    account_id: 'anna',
-    offer_id: offerId,
-    trade_id: null,
-    counterparty_steam_id64: stranger,
-    direction: 'SENT',
-    state_code: OFFER[status],
-    confirmation_method: null,
-    escrow_until: null,
-    expires_at: null,
-    created_at: noon,
-    updated_at: noon,
-    message: null,
-    settlement_date: null,
-    observation_id: walk[values.account_id ?? 'anna'],
-    ...values,
-  });
+  const seen = { offer_id: offerId, state_code: OFFER[status], ...values };
+  upsertTradeOffer(
+    record,
+    seenOffer({ observation_id: walk[values.account_id ?? 'anna'], ...seen }),
+  );
 }
 
 function putTrade(
@@ -73,19 +61,8 @@ function putTrade(
   status: keyof typeof TRADE,
   values: Partial<Parameters<typeof upsertExecutedTrade>[1]> = {},
 ): void {
-  upsertExecutedTrade(record, {
-    account_id: 'anna',
-    trade_id: tradeId,
-    offer_id: null,
-    counterparty_steam_id64: stranger,
-    status_code: TRADE[status],
-    initiated_at: noon,
-    updated_at: null,
-    settled_at: null,
-    reverses_trade_id: null,
-    observation_id: walk.anna,
-    ...values,
-  });
+  const seen = { trade_id: tradeId, status_code: TRADE[status], ...values };
+  upsertExecutedTrade(record, seenTrade({ observation_id: walk.anna, ...seen }));
 }
 
 function putLine(
@@ -95,26 +72,8 @@ function putLine(
   values: Partial<Parameters<typeof upsertTradeLine>[1]> = {},
 ): void {
   const { offerId = null, tradeId = null } = of;
-  upsertTradeLine(record, {
-    account_id: 'anna',
-    line_key: offerLineKey({ tradeId, offerId, side, assetId }),
-    trade_id: tradeId,
-    offer_id: offerId,
-    side,
-    app_id: 730,
-    context_id: '2',
-    asset_id: assetId,
-    new_asset_id: null,
-    class_id: 'c',
-    instance_id: '0',
-    quantity: 1,
-    market_hash_name: null,
-    attributes_json: '{}',
-    local_id: null,
-    candidates_json: '[]',
-    observation_id: walk.anna,
-    ...values,
-  });
+  const seen = { offer_id: offerId, trade_id: tradeId, side, asset_id: assetId, ...values };
+  upsertTradeLine(record, seenLine({ observation_id: walk.anna, ...seen }));
 }
 
 /** A CSFloat trade of anna's, which she sold unless the other party did. */
@@ -141,16 +100,7 @@ function putCsfloatTrade(
 function putTransfer(offerId: string | null): string {
   const [hop] = putChain(record, 'c1', null, ['SEND']);
   record.raw.exec(`UPDATE work_step SET id = 'c1:anna:send'`);
-  insertTransferDetail(record, {
-    step_id: 'c1:anna:send',
-    account_id: 'anna',
-    destination_account_id: 'ben',
-    destination_baseline_json: '[]',
-    accepted_at: null,
-    accepted_obs: null,
-    completed_source_obs: null,
-    completed_destination_obs: null,
-  });
+  putTransferDetail(record, 'c1:anna:send');
   updateStep(record, 'c1:anna:send', { state: 'AWAITING_OBSERVATION', offer_id: offerId }, noon);
   return hop?.command_id ?? '';
 }
