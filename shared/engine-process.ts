@@ -11,7 +11,7 @@ export type CheckoutOutcome = z.infer<typeof checkoutOutcome>;
 
 const purgeMode = z.enum(['remove', 'reset']);
 /** "remove" deletes an account from the trading record, "reset" only what was recorded of it. */
-export type PurgeMode = z.infer<typeof purgeMode>;
+type PurgeMode = z.infer<typeof purgeMode>;
 
 export interface PurgeRequest {
   mode: PurgeMode;

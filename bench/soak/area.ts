@@ -17,7 +17,7 @@ export interface Table {
   fault(sentence: string): void;
 }
 
-export interface Move {
+interface Move {
   /** How often, beside the others. */
   weight: number;
   play(account: SteamAccount): void;

@@ -1,7 +1,7 @@
 import type { RecordConnection } from './connection.ts';
 import { placeholders, sql } from './sql.ts';
 
-export interface AccountRow {
+interface AccountRow {
   id: string;
   steam_id64: string;
   account_name: string;

@@ -18,7 +18,6 @@ import {
   mainItems,
   movesOutWith,
 } from './holdings/items.ts';
-import { setItemLocation } from './holdings/places.ts';
 import {
   markSlotSubmitted,
   releaseSlot,
@@ -26,11 +25,10 @@ import {
   reserveMainSlot,
 } from './holdings/slots.ts';
 import { storageUnit } from './holdings/storage-units.ts';
-import { marketplaceProtection, setMarketplaceProtection } from './protection.ts';
+import { setMarketplaceProtection } from './protection.ts';
 import { advanceCheckpoint, checkpoint } from './reads/checkpoints.ts';
 import { addEvent, addEventOnce, events } from './reads/events.ts';
 import {
-  failingSince,
   insertObservation,
   latestCompleteObservation,
   latestObservation,
@@ -51,8 +49,6 @@ import {
   inFlightAction,
   setActionParams,
   setActionState,
-  unexplainedAttempt,
-  unresolvedInFlight,
 } from './work/actions.ts';
 import {
   attemptsOf,
@@ -70,14 +66,12 @@ import {
   setCommandState,
 } from './work/commands.ts';
 import {
-  captureMatchingDraft,
   deleteDraft,
   draft,
   draftCounts,
   draftMembers,
   excludeDraftMembers,
   insertDraft,
-  insertDraftMember,
   insertDraftMembers,
 } from './work/drafts.ts';
 import {
@@ -127,14 +121,12 @@ export class TradingDatabase extends RecordConnection {
   readonly ensureAccount = on(this, ensureAccount);
   readonly knownAccountIds = on(this, knownAccountIds);
   readonly addCredentialRef = on(this, addCredentialRef);
-  readonly marketplaceProtection = on(this, marketplaceProtection);
   readonly setMarketplaceProtection = on(this, setMarketplaceProtection);
   readonly insertObservation = on(this, insertObservation);
   readonly observation = on(this, observation);
   readonly latestObservation = on(this, latestObservation);
   readonly latestCompleteObservation = on(this, latestCompleteObservation);
   readonly observationsSince = on(this, observationsSince);
-  readonly failingSince = on(this, failingSince);
   readonly previousCompleteObservation = on(this, previousCompleteObservation);
   readonly touch = on(this, touch);
   readonly addEvent = on(this, addEvent);
@@ -143,7 +135,6 @@ export class TradingDatabase extends RecordConnection {
   readonly checkpoint = on(this, checkpoint);
   readonly advanceCheckpoint = on(this, advanceCheckpoint);
 
-  readonly setItemLocation = on(this, setItemLocation);
   readonly itemByLocalId = on(this, itemByLocalId);
   readonly itemByAssetId = on(this, itemByAssetId);
   readonly items = on(this, items);
@@ -169,8 +160,6 @@ export class TradingDatabase extends RecordConnection {
   readonly enqueueAction = on(this, enqueueAction);
   readonly inFlight = on(this, inFlight);
   readonly inFlightAction = on(this, inFlightAction);
-  readonly unresolvedInFlight = on(this, unresolvedInFlight);
-  readonly unexplainedAttempt = on(this, unexplainedAttempt);
   readonly action = on(this, action);
   readonly actions = on(this, actions);
   readonly setActionParams = on(this, setActionParams);
@@ -201,11 +190,9 @@ export class TradingDatabase extends RecordConnection {
   readonly setCommandMember = on(this, setCommandMember);
   readonly insertDraft = on(this, insertDraft);
   readonly draft = on(this, draft);
-  readonly insertDraftMember = on(this, insertDraftMember);
   readonly insertDraftMembers = on(this, insertDraftMembers);
   readonly deleteDraft = on(this, deleteDraft);
   readonly draftMembers = on(this, draftMembers);
   readonly draftCounts = on(this, draftCounts);
   readonly excludeDraftMembers = on(this, excludeDraftMembers);
-  readonly captureMatchingDraft = on(this, captureMatchingDraft);
 }

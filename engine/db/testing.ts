@@ -5,7 +5,7 @@ import type { Sql } from './sql.ts';
 export const noon = '2026-03-02T12:00:00.000Z';
 
 /** A clock that stands still until a test moves it. */
-export class TestClock {
+class TestClock {
   private instant: number;
 
   constructor(start: string = noon) {

@@ -4,7 +4,7 @@ import { type PriceDocument, readPriceDocument } from './source/price-snapshot.t
 import type { MarketStore } from './store/store.ts';
 
 /** What the maker has sent. */
-export interface PriceDelivery {
+interface PriceDelivery {
   document: PriceDocument;
   fetchedAt: string;
   etag: string | null;

@@ -10,7 +10,7 @@ const OPENED_GRAFFITI = 1349;
 const CHARGES_LEFT = 232;
 
 /** How many items of each type lie in one place. */
-export type Holdings = Partial<Record<ItemType, number>>;
+type Holdings = Partial<Record<ItemType, number>>;
 
 export interface Trader {
   inventory: Holdings;

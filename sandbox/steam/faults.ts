@@ -21,7 +21,7 @@ export type Operation =
  * `lost`: nothing happens. `silent`: it happens and nobody says so. `late`: the answer comes
  * after most callers have stopped waiting.
  */
-export type Fault = 'lost' | 'silent' | 'late';
+type Fault = 'lost' | 'silent' | 'late';
 
 const LATE_MS = 90_000;
 

@@ -75,6 +75,6 @@ export function gapsIn(rows: readonly AccountHoldings[]): HoldingsGap[] {
   return gaps;
 }
 
-export function unreadStoredItems(counts: HoldingsCounts): number {
+function unreadStoredItems(counts: HoldingsCounts): number {
   return Math.max(0, counts.storedItems - counts.itemsCrated - counts.commodityCrated);
 }

@@ -1,7 +1,6 @@
 import { strategyAuthorityProblem } from '#engine/db/holdings/authority.ts';
-import { type ItemRow, isTradeProtected } from '#engine/db/holdings/items.ts';
+import { casketQuantity, type ItemRow, isTradeProtected } from '#engine/db/holdings/items.ts';
 import { isCannotTradeRow } from '#engine/db/holdings/keys.ts';
-import { casketQuantity } from '#engine/db/holdings/stacks.ts';
 import { type ItemUse, itemUseRefusal, namingItem } from '#engine/db/holdings/use-guards.ts';
 import { communityEvidence } from '#engine/db/trades/evidence.ts';
 import { looksForMissing } from '#engine/db/work/missing.ts';

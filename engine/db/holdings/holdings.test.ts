@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test } from 'vitest';
+import type { GcItem } from '#shared/venues/gc-items.ts';
 import { insertObservation } from '../reads/observations.ts';
 import { revisionMarks } from '../reads/revisions.ts';
 import {
@@ -10,21 +11,19 @@ import {
   rowsOf,
   type TestRecord,
 } from '../testing.ts';
-import { HoldingsStore } from './holdings.ts';
-import { countMainItems, itemByAssetId, itemByLocalId } from './items.ts';
-import { localIdsOf, takeBackAlike } from './lineage.ts';
+import { releaseSettledListingReservations, releaseUnit } from './allocations.ts';
+import { casketQuantity, countMainItems, itemByAssetId, itemByLocalId } from './items.ts';
+import { linkTradeLine, localIdsOf, takeBackAlike } from './lineage.ts';
 import { setEndReason, setItemLocation } from './places.ts';
 import { markSlotSubmitted, releaseSlot, reservedMainSlots, reserveMainSlot } from './slots.ts';
 import { skin, weaponCase } from './testing.ts';
-import { missUnit } from './units.ts';
+import { missUnit, replaceUnits, upsertUnit } from './units.ts';
 
 let record: TestRecord;
-let holdings: HoldingsStore;
 beforeEach(() => {
   record = openTestRecord();
   putAccount(record, 'anna');
   putAccount(record, 'ben');
-  holdings = new HoldingsStore(record);
 });
 
 /** A read of the main inventory that began `begun` milliseconds after the clock's time. */
@@ -106,8 +105,8 @@ describe('where a unit lies', () => {
 });
 
 describe('a walk', () => {
-  const walk = (observation: number, ...items: Parameters<HoldingsStore['replaceUnits']>[3]) =>
-    holdings.replaceUnits('anna', 'MAIN', null, items, observation, true);
+  const walk = (observation: number, ...items: GcItem[]) =>
+    replaceUnits(record, 'anna', 'MAIN', null, items, observation, true);
 
   test('keeps known units, adds new ones and misses what it no longer sees', () => {
     walk(read(), skin('1'), weaponCase('2', { quantity: 20 }));
@@ -171,25 +170,21 @@ describe('a walk', () => {
     walk(read('anna', 1000, 6));
     expect(unit('1').location).toBe('MAIN');
     const event = read('anna', 2000, 7, 'gc-event');
-    holdings.upsertUnit('anna', skin('1'), event, 'CASKET', '9');
+    upsertUnit(record, 'anna', skin('1'), event, 'CASKET', '9');
     expect(unit('1')).toMatchObject({ location: 'MAIN', last_seen_obs: old });
   });
 
   test('of a storage unit misses only what lay in it', () => {
     walk(read(), weaponCase('1'));
     const contents = [weaponCase('2'), weaponCase('3')];
-    holdings.replaceUnits('anna', 'CASKET', '9', contents, read(), true);
-    holdings.replaceUnits('anna', 'CASKET', '9', contents.slice(1), read(), true);
+    replaceUnits(record, 'anna', 'CASKET', '9', contents, read(), true);
+    replaceUnits(record, 'anna', 'CASKET', '9', contents.slice(1), read(), true);
     expect(rowsOf(record, 'SELECT asset_id, location, casket_id FROM item ORDER BY 1')).toEqual([
       { asset_id: '1', location: 'MAIN', casket_id: null },
       { asset_id: '2', location: 'MISSING', casket_id: '9' },
       { asset_id: '3', location: 'CASKET', casket_id: '9' },
     ]);
-    expect(holdings.casketQuantity('anna', '9')).toBe(1);
-    expect(holdings.commodityStacks('anna')).toMatchObject([
-      { location: 'CASKET', casket_id: '9', quantity: 1 },
-      { location: 'MAIN', casket_id: '', quantity: 1 },
-    ]);
+    expect(casketQuantity(record, 'anna', '9')).toBe(1);
   });
 });
 
@@ -197,7 +192,7 @@ describe('what a unit became', () => {
   const lineage = () =>
     rowsOf(record, 'SELECT account_id, from_local_id, to_local_id, evidence FROM item_lineage');
   const see = (accountId: string, assetId: string) =>
-    holdings.upsertUnit(accountId, skin(assetId), read(accountId), 'MAIN');
+    upsertUnit(record, accountId, skin(assetId), read(accountId), 'MAIN');
 
   test('is suggested by the one vanished unit that looked like it, never by two', () => {
     const [first, other] = [see('anna', '1'), see('anna', '2')];
@@ -223,8 +218,8 @@ describe('what a unit became', () => {
     skin(assetId, { attributes: [{ defIndex: 113, value: kit }] });
 
   test('is told by a whole walk, however often the item got a new asset id', () => {
-    const walk = (...items: Parameters<HoldingsStore['replaceUnits']>[3]) =>
-      holdings.replaceUnits('anna', 'MAIN', null, items, read(), true);
+    const walk = (...items: GcItem[]) =>
+      replaceUnits(record, 'anna', 'MAIN', null, items, read(), true);
     walk(skin('1'), weaponCase('9'));
     const { local_id: localId } = unit('1');
     walk(scratched('2', 55), weaponCase('9'));
@@ -244,7 +239,7 @@ describe('what a unit became', () => {
 
   test('is told as well when the new asset is seen before the old one is missed', () => {
     const localId = see('anna', '1');
-    holdings.upsertUnit('anna', scratched('2', 55), read(), 'CASKET', '9');
+    upsertUnit(record, 'anna', scratched('2', 55), read(), 'CASKET', '9');
     missUnit(record, 'anna', localId, read());
     expect(unit('2')).toMatchObject({ local_id: localId, location: 'CASKET', casket_id: '9' });
     expect(unit('1')).toMatchObject({ location: 'MISSING', casket_id: null });
@@ -288,7 +283,7 @@ describe('what a unit became', () => {
         quantity: 1,
         observation_id,
       });
-      holdings.linkTradeLine('1', '8', observation_id, record.now());
+      linkTradeLine(record, '1', '8', observation_id, record.now());
     };
     if (first === 'trade line') line();
     const heir = see('ben', '8');
@@ -297,7 +292,7 @@ describe('what a unit became', () => {
       { account_id: 'ben', from_local_id: given, to_local_id: heir, evidence: 'trade-receipt' },
     ]);
     // The giver's next walk finds the unit gone, and by then the desk knows why.
-    holdings.replaceUnits('anna', 'MAIN', null, [], read(), true);
+    replaceUnits(record, 'anna', 'MAIN', null, [], read(), true);
     expect(unit('1')).toMatchObject({ location: 'MISSING', end_reason: 'traded' });
   });
 });
@@ -305,14 +300,14 @@ describe('what a unit became', () => {
 describe('units claimed for a command', () => {
   beforeEach(() => {
     const observation = read();
-    for (const id of ['1', '2']) holdings.upsertUnit('anna', weaponCase(id), observation, 'MAIN');
+    for (const id of ['1', '2']) upsertUnit(record, 'anna', weaponCase(id), observation, 'MAIN');
     record.raw.exec(`UPDATE item SET reserved_command = 'c1'`);
   });
 
   test('are given back only by that command', () => {
-    holdings.releaseUnit('anna', unit('1').local_id, 'c2');
+    releaseUnit(record, 'anna', unit('1').local_id, 'c2');
     expect(unit('1').reserved_command).toBe('c1');
-    holdings.releaseUnit('anna', unit('1').local_id, 'c1');
+    releaseUnit(record, 'anna', unit('1').local_id, 'c1');
     expect(unit('1').reserved_command).toBeNull();
   });
 
@@ -351,7 +346,7 @@ describe('units claimed for a command', () => {
         });
       }
     });
-    holdings.releaseSettledListingReservations('anna');
+    releaseSettledListingReservations(record, 'anna');
     expect([unit('1').reserved_command, unit('2').reserved_command]).toEqual([null, 'c1']);
   });
 });

@@ -75,6 +75,23 @@ export function countMainItems(record: RecordConnection, accountId: string): num
   return record.statement<[string], number>(MAIN_UNITS).pluck().get(accountId) ?? 0;
 }
 
+const CASKET_QUANTITY = sql`
+  SELECT COALESCE(SUM(quantity), 0) FROM item
+  WHERE account_id = ? AND location = 'CASKET' AND casket_id = ?
+`;
+
+/** The same of a storage unit, as far as the desk has looked into it. */
+export function casketQuantity(
+  record: RecordConnection,
+  accountId: string,
+  casketId: string,
+): number {
+  return (
+    record.statement<[string, string], number>(CASKET_QUANTITY).pluck().get(accountId, casketId) ??
+    0
+  );
+}
+
 const MOVE_OUT = sql`
   SELECT 1 FROM action INDEXED BY action_ready
   WHERE account_id = ? AND state IN ('RUNNING', 'AWAITING_OBSERVATION') AND target_id = ?

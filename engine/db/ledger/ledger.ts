@@ -12,7 +12,6 @@ import {
   lastUnexplainedMovement,
   postEconomicEvent,
 } from './postings.ts';
-import { insertWalletSnapshot } from './wallet-terms.ts';
 
 export class Ledger extends RecordStore {
   readonly postEconomicEvent = on(this.record, postEconomicEvent);
@@ -20,7 +19,6 @@ export class Ledger extends RecordStore {
   readonly economicEvent = on(this.record, economicEvent);
   readonly economicEvents = on(this.record, economicEvents);
   readonly lastUnexplainedMovement = on(this.record, lastUnexplainedMovement);
-  readonly insertWalletSnapshot = on(this.record, insertWalletSnapshot);
   readonly recordBuyOrderFill = on(this.record, recordBuyOrderFill);
   readonly settleBuyOrderReservation = on(this.record, settleBuyOrderReservation);
   readonly externalOrderCommitmentCents = on(this.record, externalOrderCommitmentCents);

@@ -21,14 +21,6 @@ export function steamBuyOrder(
   return record.statement<[string, string], VenueOrderRow>(BUY_ORDER).get(accountId, buyOrderId);
 }
 
-const BUY_ORDERS = sql`
-  SELECT * FROM venue_order WHERE ${STEAM_BUY} AND venue_order_id IS NOT NULL ${OLDEST_FIRST}
-`;
-
-export function steamBuyOrders(record: RecordConnection, accountId: string): VenueOrderRow[] {
-  return record.statement<[string], VenueOrderRow>(BUY_ORDERS).all(accountId);
-}
-
 const COUNT_STANDING = sql`SELECT COUNT(*) FROM venue_order WHERE ${STEAM_BUY} AND ${STANDS}`;
 
 /** Counts the orders that are only on their way, too. */

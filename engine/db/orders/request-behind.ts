@@ -4,7 +4,7 @@ import { earliestOnSteamClock } from './market-history.ts';
 import { hasEnded, type VenueOrderRow } from './orders.ts';
 
 /** A listing that Steam shows, or the sale of one, which no order of the book is known to be. */
-export interface FoundListing {
+interface FoundListing {
   assetId: string | null;
   /** What its seller receives. */
   priceCents: number | null;

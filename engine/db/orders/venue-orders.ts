@@ -6,7 +6,6 @@ import {
   openSteamBuyOrders,
   recordSteamBuyOrderStatus,
   steamBuyOrder,
-  steamBuyOrders,
 } from './buy-orders.ts';
 import {
   endBoughtUp,
@@ -85,7 +84,6 @@ export class VenueOrders extends RecordStore {
   readonly historyFacts = on(this.record, historyFacts);
 
   readonly steamBuyOrder = on(this.record, steamBuyOrder);
-  readonly steamBuyOrders = on(this.record, steamBuyOrders);
   readonly openSteamBuyOrders = on(this.record, openSteamBuyOrders);
   readonly countStandingSteamBuyOrders = on(this.record, countStandingSteamBuyOrders);
   readonly buyOrdersMissingFrom = on(this.record, buyOrdersMissingFrom);

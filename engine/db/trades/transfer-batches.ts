@@ -269,7 +269,6 @@ export class TransferBatches extends RecordStore {
   readonly batches = on(this.record, batches);
   readonly open = on(this.record, openBatches);
   readonly batch = on(this.record, transferBatch);
-  readonly words = on(this.record, words);
   readonly assets = on(this.record, assets);
   readonly setAsset = on(this.record, setAsset);
   readonly detail = on(this.record, transferDetail);

@@ -11,7 +11,7 @@ import { type StepRow, steps } from '#engine/db/work/steps.ts';
 import { citations, nameSql, withoutForeignKeys } from './deletions.ts';
 
 /** "reset" keeps the account with its sign-in and its CSFloat connection. */
-export type PurgeMode = 'remove' | 'reset';
+type PurgeMode = 'remove' | 'reset';
 
 interface AccountPurgeResult {
   accountId: string;

@@ -116,14 +116,6 @@ export function isUnresolved(inFlight: ActionRow): boolean {
   return inFlight.state === 'READY' || inFlight.resolved_by_obs === null;
 }
 
-export function unresolvedInFlight(
-  record: RecordConnection,
-  accountId: string,
-  resourceKey: string,
-): boolean {
-  return inFlightActions(record, accountId, resourceKey).some(isUnresolved);
-}
-
 /** Whether something was sent that no observation has explained. */
 export function unexplainedAttempt(
   record: RecordConnection,

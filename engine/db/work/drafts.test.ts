@@ -2,13 +2,12 @@ import { beforeEach, expect, test } from 'vitest';
 import { openTestRecord, putAccount, putItem, type TestRecord } from '../testing.ts';
 import { command, commandMembers, insertCommandMember, setCommandState } from './commands.ts';
 import {
-  captureMatchingDraft,
   draft,
   draftCounts,
   draftMembers,
   excludeDraftMembers,
   insertDraft,
-  insertDraftMember,
+  insertDraftMembers,
 } from './drafts.ts';
 import { putAction, putChain } from './testing.ts';
 
@@ -21,39 +20,29 @@ beforeEach(() => {
   insertDraft(record, 'd1', ['anna', 'ben'], undefined, record.now(), false);
 });
 
-test('a capture takes what is held, or what is held in one place', () => {
-  putItem(record, 'anna', 'ak');
-  putItem(record, 'anna', 'cases', { quantity: 20, location: 'CASKET', casket_id: 'unit' });
-  putItem(record, 'anna', 'sold', { location: 'MISSING' });
-  putItem(record, 'ben', 'awp');
-  expect(captureMatchingDraft(record, 'd1', ['anna', 'ben'])).toEqual({ handles: 3, quantity: 22 });
-  expect(draftCounts(record, 'd1')).toEqual({ handles: 3, quantity: 22 });
-
+test('a draft tells its members as they were captured, and how many units they stand for', () => {
+  const cases = {
+    accountId: 'anna',
+    localId: 'cases',
+    quantity: 20,
+    location: 'CASKET',
+    casketId: 'unit',
+  } as const;
   insertDraft(record, 'd2', ['anna'], { location: 'CASKET' }, record.now(), true);
-  captureMatchingDraft(record, 'd2', ['anna'], { location: 'CASKET' });
-  expect(draftMembers(record, 'd2')).toEqual([
-    {
-      accountId: 'anna',
-      memberId: 'cases',
-      localId: 'cases',
-      quantity: 20,
-      location: 'CASKET',
-      casketId: 'unit',
-    },
-  ]);
+  insertDraftMembers(record, 'd2', [cases, { accountId: 'ben', localId: 'awp', quantity: 1 }]);
+  expect(draftCounts(record, 'd2')).toEqual({ handles: 2, quantity: 21 });
+  expect(draftMembers(record, 'd2')[0]).toEqual({ ...cases, memberId: 'cases' });
   expect(draft(record, 'd2')).toMatchObject({ kind: 'SELECTION', preparing: 1, revision: 1 });
 });
 
 test('members are read page by page, account by account', () => {
-  for (const [accountId, localId] of [
-    ['ben', 'a'],
-    ['anna', 'c'],
-    ['anna', 'b'],
-  ] as const) {
-    insertDraftMember(record, 'd1', { accountId, localId, quantity: 1 });
-  }
-  insertDraftMember(record, 'd1', { accountId: 'ben', stackKey: 'stack', quantity: 4 });
-  insertDraftMember(record, 'd1', { accountId: 'ben', quantity: 1 });
+  insertDraftMembers(record, 'd1', [
+    { accountId: 'ben', localId: 'a', quantity: 1 },
+    { accountId: 'anna', localId: 'c', quantity: 1 },
+    { accountId: 'anna', localId: 'b', quantity: 1 },
+    { accountId: 'ben', stackKey: 'stack', quantity: 4 },
+    { accountId: 'ben', quantity: 1 },
+  ]);
   const page = (after: [string, string], limit: number) =>
     draftMembers(record, 'd1', { after, limit }).map((member) => member.memberId);
   expect(page(['', ''], 2)).toEqual(['b', 'c']);
@@ -62,7 +51,7 @@ test('members are read page by page, account by account', () => {
 });
 
 test('taking members out makes the revision that a window has shown outdated', () => {
-  insertDraftMember(record, 'd1', { accountId: 'anna', localId: 'ak', quantity: 1 });
+  insertDraftMembers(record, 'd1', [{ accountId: 'anna', localId: 'ak', quantity: 1 }]);
   const exclude = () =>
     excludeDraftMembers(record, 'd1', [
       { accountId: 'anna', memberId: 'ak' },

@@ -51,14 +51,6 @@ export function endCapture(record: RecordConnection, id: string): void {
   record.statement(CAPTURED).run(id);
 }
 
-export function insertDraftMember(
-  record: RecordConnection,
-  commandId: string,
-  input: DraftMemberInput,
-): void {
-  insertDraftMembers(record, commandId, [input]);
-}
-
 export function insertDraftMembers(
   record: RecordConnection,
   commandId: string,
@@ -161,38 +153,4 @@ export function excludeDraftMembers(
     }
     record.statement(RAISE_REVISION).run(commandId);
   });
-}
-
-const HELD_ITEMS = sql`
-  SELECT local_id, quantity, location, casket_id FROM item
-  WHERE account_id = @accountId AND location <> 'MISSING'
-    AND (@location IS NULL OR location = @location)
-`;
-
-/** Puts everything the accounts hold, or hold in one place, into a draft. */
-export function captureMatchingDraft(
-  record: RecordConnection,
-  commandId: string,
-  accountIds: readonly string[],
-  filter: { location?: ItemLocation } = {},
-): DraftCounts {
-  type Row = {
-    local_id: string;
-    quantity: number;
-    location: ItemLocation;
-    casket_id: string | null;
-  };
-  const captured = { handles: 0, quantity: 0 };
-  for (const accountId of accountIds) {
-    const held = record
-      .statement<[object], Row>(HELD_ITEMS)
-      .all({ accountId, location: filter.location ?? null })
-      .map(({ local_id: localId, casket_id: casketId, quantity, location }) => {
-        return { accountId, localId, quantity, location, casketId };
-      });
-    insertDraftMembers(record, commandId, held);
-    captured.handles += held.length;
-    captured.quantity += held.reduce((sum, { quantity }) => sum + quantity, 0);
-  }
-  return captured;
 }

@@ -6,7 +6,7 @@ import { sql } from '#engine/db/sql.ts';
 import { noteLateFailure, setCommandMember, settleCommand } from './commands.ts';
 import { hops, type StepRow, settleStep } from './steps.ts';
 
-export interface HopEnd {
+interface HopEnd {
   state: 'DONE' | 'FAILED' | 'STOPPED';
   reason?: string | null | undefined;
   /** What showed it. */

@@ -7,7 +7,7 @@ export interface ItemMove {
 }
 
 /** How an item lies to a move: still to be moved, there already, in another storage unit, or gone. */
-export type MovePlace = 'to-do' | 'done' | 'elsewhere' | 'gone';
+type MovePlace = 'to-do' | 'done' | 'elsewhere' | 'gone';
 
 /** The one answer to where an item should be and whether it is there, as far as the record knows. */
 export function placeFor({ kind, casketId }: ItemMove, item: ItemRow | undefined): MovePlace {

@@ -337,11 +337,9 @@ test('a transfer takes a frozen selection as it was seen, up to its bound', asyn
   const add = (from: number, to: number) =>
     database.transaction(() => {
       for (let member = from; member < to; member += 1) {
-        database.insertDraftMember(uuid, {
-          accountId: 'anna',
-          localId: `item-${member}`,
-          quantity: 1,
-        });
+        database.insertDraftMembers(uuid, [
+          { accountId: 'anna', localId: `item-${member}`, quantity: 1 },
+        ]);
       }
     });
   add(0, 6200);

@@ -16,7 +16,7 @@ import { storeHandlers } from './store.ts';
 import { transferHandlers } from './transfers.ts';
 
 /** The shell has checked the command against its record before it gets here. */
-export type Route = (command: { type: string }, known?: string) => Promise<unknown>;
+type Route = (command: { type: string }, known?: string) => Promise<unknown>;
 
 /** With `readElsewhere`, what the record alone answers is asked there and not on this thread. */
 export function engineCommandRouter(

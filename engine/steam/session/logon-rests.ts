@@ -22,7 +22,7 @@ interface Rest {
 }
 
 /** Steam must not be asked for a logon now. Nobody asked it. */
-export class LogonsRest extends Error {}
+class LogonsRest extends Error {}
 
 /** Until when Steam takes no logons, also over a restart of the desk. It is loaded before it is asked. */
 export class LogonRests {

@@ -38,7 +38,7 @@ export interface MarketAccount {
   history: HistoryEvent[];
 }
 
-export interface Wallet {
+interface Wallet {
   balanceCents: number;
   delayedBalanceCents: number;
   maxBalanceCents: number;

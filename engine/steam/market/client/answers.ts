@@ -18,7 +18,7 @@ const submitted = (evidence: string, raw: unknown): MutationAnswer => ({
   raw,
 });
 
-export const ambiguous = (cause: AmbiguousCause, raw: unknown): AmbiguousAnswer => ({
+const ambiguous = (cause: AmbiguousCause, raw: unknown): AmbiguousAnswer => ({
   kind: 'AMBIGUOUS',
   cause,
   raw,

@@ -4,7 +4,7 @@ import { walletCurrencyOf } from '#shared/money/currencies.ts';
 import { countIn } from '#shared/venues/order-book.ts';
 import type { MarketHistoryEvent } from '#shared/venues/steam-market.ts';
 
-export interface HistoryMoney {
+interface HistoryMoney {
   kind: 'MARKET_SALE' | 'EXTERNAL_PURCHASE';
   amountCents: number | null;
   feeCents: number | null;

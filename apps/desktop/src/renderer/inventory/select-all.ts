@@ -7,7 +7,7 @@ import type { FrozenSelection } from './selection.ts';
 export const HIGHLIGHT_CAP = 1000;
 const LARGEST_PAGE = 250;
 
-export type Selected =
+type Selected =
   | { kind: 'rows'; rows: HoldingRow[] }
   /** `rows` are those that were read before it was plain that there are too many. */
   | { kind: 'frozen'; rows: HoldingRow[]; manifest: FrozenSelection };

@@ -74,14 +74,14 @@ export function withRow(
   return { rows };
 }
 
-export interface Press {
+interface Press {
   /** Ctrl, Meta or the check button. */
   toggle: boolean;
   /** Shift. */
   range: boolean;
 }
 
-export interface Pressed {
+interface Pressed {
   selection: InventorySelection;
   /** The tile that the next range counts from. */
   anchor: string | null;

@@ -5,7 +5,7 @@ export interface SortOption<Id extends string> {
   desc: string;
 }
 
-export type Direction = 'asc' | 'desc';
+type Direction = 'asc' | 'desc';
 
 /** How a list is ordered just now. */
 export interface Order<Sort extends string> {

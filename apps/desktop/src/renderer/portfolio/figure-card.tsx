@@ -51,7 +51,7 @@ export function Amounts({ line }: { line: string }) {
 }
 
 /** The quiet line under a figure: the same money in its other form, and what is left out of it. */
-export function Beside({ value: { beside, missing = [], notes = [] } }: { value: ShownValue }) {
+function Beside({ value: { beside, missing = [], notes = [] } }: { value: ShownValue }) {
   if (!beside && missing.length === 0) return null;
   const line = (
     <>

@@ -1,6 +1,6 @@
 export type Comparison = '>' | '>=' | '<' | '<=' | '=';
-export type Quality = 'stattrak' | 'souvenir' | 'normal';
-export type LockKind = 'market' | 'trade';
+type Quality = 'stattrak' | 'souvenir' | 'normal';
+type LockKind = 'market' | 'trade';
 export type Accessory = 'sticker' | 'charm';
 
 export type ChipKind =

@@ -19,7 +19,7 @@ export interface SuggestionRow {
   fill?: string;
 }
 
-export const GROUP: Readonly<Record<ChipKind, string>> = {
+const GROUP: Readonly<Record<ChipKind, string>> = {
   wear: 'Wear',
   float: 'Float',
   norm: 'Float',

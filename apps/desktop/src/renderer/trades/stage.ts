@@ -69,7 +69,7 @@ export function hadReversalPeriod({ settlesAt, acceptedAt }: TradeEntry): boolea
   return settlesAt !== null && (!acceptedAt || Date.parse(settlesAt) > Date.parse(acceptedAt));
 }
 
-export interface StateLine {
+interface StateLine {
   headline: string;
   detail: string | null;
   tone: StateTone;

@@ -86,7 +86,7 @@ export function emptySideText(side: TradeSide, { origin }: Trade, peer: string |
     : 'Nothing goes out in this trade.';
 }
 
-export interface TradeOrigin {
+interface TradeOrigin {
   title: string;
   detail: string | null;
   icon: GlyphName;

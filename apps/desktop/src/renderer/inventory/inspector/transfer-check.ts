@@ -9,7 +9,7 @@ const ASK_REUSE_MS = 60_000;
 /** About which accounts Steam was last asked, and when. */
 export type AskMemo = { current: { scope: string; at: number } | null };
 
-export interface Transfer {
+interface Transfer {
   /** The accounts that send. */
   sources: readonly string[];
   request: Omit<CommandOf<'transfer.submit'>, 'type' | 'commandId'>;

@@ -3,7 +3,7 @@ import { useLatest } from '../../lib/latest.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import { useNewest } from '../../lib/use-newest.ts';
 
-export type Check<Answer> =
+type Check<Answer> =
   | { kind: 'unasked' | 'asking' }
   | { kind: 'answered'; answer: Answer }
   | { kind: 'failed'; reason: string };

@@ -9,7 +9,7 @@ import { engine } from '../engine.ts';
 import { createStore, useStore } from '../store.ts';
 import { paint } from './palette.ts';
 
-export interface Appearance {
+interface Appearance {
   /** What the trader chose; "system" leaves the theme to the operating system. */
   preference: ThemePreference;
   theme: Theme;

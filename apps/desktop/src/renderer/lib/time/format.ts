@@ -13,7 +13,7 @@ const DATE_ONLY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short', 
 const CLOCK: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' };
 
 /** The instant in the chosen time zone; a value that is no time is shown as it came. */
-export function formatInZone(value: Instant, options: Intl.DateTimeFormatOptions): string {
+function formatInZone(value: Instant, options: Intl.DateTimeFormatOptions): string {
   const date = new Date(value);
   return Number.isNaN(date.getTime()) ? String(value) : inZone(options).format(date);
 }

@@ -9,7 +9,7 @@ export function wearVariable(code: WearCode): string {
 
 const TIERS = WEAR_TIER_LIMITS.map((tier) => ({ ...tier, variable: wearVariable(tier.code) }));
 
-export type WearTier = (typeof TIERS)[number];
+type WearTier = (typeof TIERS)[number];
 
 export function wearTier(float: number | null | undefined): WearTier | null {
   if (float === null || float === undefined) return null;

@@ -19,8 +19,6 @@ export const LOCATION = {
   MISSING: { label: 'Missing', tone: 'warn', icon: 'alert-circle' },
 } satisfies LabelTable;
 
-export const LISTED: LabelEntry = { label: 'Listed' };
-
 /** Why the catalogue could not name a row. */
 export const UNRESOLVED_REASON: Readonly<Record<string, string>> = {
   'not-in-revision': 'Not in the current catalogue. It may be newer than the last update.',

@@ -1,5 +1,5 @@
 /** What the window needs of a row of open work to tell how far it is. */
-export interface WorkState {
+interface WorkState {
   memberState: string;
   actionKind?: string | null;
   retryCause?: string | null;

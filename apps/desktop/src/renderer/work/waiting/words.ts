@@ -28,7 +28,7 @@ function surfaceLabel(surface: string): string {
   return OBSERVATION_SURFACE[surface] ?? `the ${humanize(surface).toLowerCase()} walk`;
 }
 
-export function isPriceChange({ kind }: OwedRow): boolean {
+function isPriceChange({ kind }: OwedRow): boolean {
   return kind === 'LISTING_PRICE_CHANGE';
 }
 
