@@ -30,6 +30,8 @@ export interface Change {
   stale(): SurfaceRef[];
   /** Whether one of these has failed, where not every stale one has. The desk makes it again by itself. */
   isUnread?(): boolean;
+  /** Steam has yet to show the change's own item, which is no reason for the others to wait. */
+  isUnseen?(): boolean;
   /** Something that the change cannot do without is away, and will wake it when it is back. */
   isWaiting?(): boolean;
   /** Throws the sentence that fails the hop. */
@@ -73,7 +75,8 @@ export async function sendQueued(
       const turn = await context.locks.run(accountId, () => send(context, passes, hop, change));
       if (turn === 'sent') await change.sent?.();
       if (turn !== 'unread') return restsUntilMs(context, action);
-      if (change.stale().every(({ scope }) => scope.kind === 'account')) heldKinds.add(hop.kind);
+      const isOfAccount = change.stale().every(({ scope }) => scope.kind === 'account');
+      if (isOfAccount && change.isUnseen?.() !== true) heldKinds.add(hop.kind);
       return nowMsOf(context) + HELD_ASKS_AGAIN_MS;
     };
     const againAtMs = await passes.attempt(accountId, execute, { operationId: hop.id });

@@ -3,6 +3,7 @@ import { casketRef } from '#engine/db/work/evidence.ts';
 import { ObservationRequired } from '#engine/db/work/preconditions.ts';
 import { anna, eventsOf, openAnnasDesk } from '#sandbox/csfloat/testing.ts';
 import { steamItem } from '#sandbox/steam/items.ts';
+import { Owner } from '#sandbox/steam/owner.ts';
 import { VenueWaits } from './visibility.ts';
 
 const MINUTE_MS = 60_000;
@@ -125,6 +126,44 @@ test('a stored item is listed although Steam wanted to be left alone for longer 
   const { rows } = await rig.send({ type: 'work.open', accountIds: ['anna'] });
   expect(rows).toMatchObject([{ memberState: 'AWAITING_VENUE', waitDeadline: null }]);
   expect(await ended(commandId, 30 * MINUTE_MS)).toEqual(LISTED);
+});
+
+test.each([
+  ['from a storage unit', '201', 'trade-inventory'],
+  ['from the inventory', '101', 'csfloat-list'],
+])(
+  'an item %s that its owner changes before it is listed goes up under its new id',
+  async (_from, id, route) => {
+    const { rig, csfloat, steam, web, list, ended } = await openAnnasDesk();
+    web.misfortune = ({ name }) => (name === route ? 'limited' : undefined);
+    const commandId = await list([id]);
+    await rig.until(() =>
+      steam.account('anna').items.some((one) => one.id === id && !one.casketId),
+    );
+    const owner = new Owner(steam, 'anna');
+    owner.play(true);
+    await rig.clock.forward(MINUTE_MS);
+    const changed = owner.sticker(id);
+    owner.play(false);
+    web.calmDown();
+    expect((await ended(commandId, 60 * MINUTE_MS)).at(-1)).toBe('CREATE DONE');
+    expect(csfloat.stall('anna')).toMatchObject([{ item: { asset_id: changed } }]);
+  },
+);
+
+test('a changed item that Steam does not show yet keeps no other from being listed', async () => {
+  const { rig, csfloat, steam, web, list, ended } = await openAnnasDesk();
+  web.arrange('csfloat-list', 'limited');
+  const commandId = await list(['101', '102']);
+  expect(csfloat.stall('anna')).toEqual([]);
+  const owner = new Owner(steam, 'anna');
+  owner.sticker('101');
+  await rig.until(() => csfloat.stall('anna').length === 1, 5 * MINUTE_MS);
+  await rig.clock.forward(20 * MINUTE_MS);
+  expect(csfloat.stall('anna')).toHaveLength(1);
+  owner.play(true);
+  owner.play(false);
+  expect(await ended(commandId)).toEqual(['CREATE DONE', 'CREATE DONE']);
 });
 
 test("the wait outlasts Steam's web being down, and a stop ends it", async () => {

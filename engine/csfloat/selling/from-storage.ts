@@ -13,7 +13,6 @@ import { outdatedPriceOf } from '../changes.ts';
 import { actionOf, type CsfloatContext, isCommandStopped, nowMsOf } from '../context.ts';
 import { readStale } from '../evidence.ts';
 import { NEVER, type Passes, type WakeAtMs } from '../passes.ts';
-import { assetChangedText } from './sending.ts';
 import { giveListingAction, listingTermsOf } from './terms.ts';
 import { deadlineOf, noteOfMember } from './visibility.ts';
 
@@ -164,11 +163,7 @@ export class FromStorage {
     };
     // Nobody sees the item before the desk has entered the game anew. The wait begins with that.
     if (shownSince === null) return beginAnew();
-    const { operationId, assetId } = listingTermsOf(context, hop);
-    if (database.itemByLocalId(accountId, hop.local_id ?? '')?.asset_id !== assetId) {
-      this.fail(hop, assetChangedText);
-      return NEVER;
-    }
+    const { operationId } = listingTermsOf(context, hop);
     const ref = accountRef('steam-trade-inventory');
     const lately = later(now(), -ASKS_AGAIN_MS);
     const startedAfter = [looseAt, shownSince, lately].reduce((a, b) => (a > b ? a : b));
@@ -177,6 +172,8 @@ export class FromStorage {
     // While Steam wants to be left alone, nobody has asked CSFloat yet.
     if (read.kind === 'refused') return beginAnew();
     if (isCommandStopped(context, hop.command_id)) return NEVER;
+    // Its owner may have changed it since, which gives it another id.
+    const assetId = database.itemByLocalId(accountId, hop.local_id ?? '')?.asset_id ?? '';
     // Steam's web now and then shows an inventory that is older than the item's way out.
     if (context.evidence.community(accountId, assetId)?.last_seen_obs !== read.observation.id) {
       const until = deadline ?? deadlineOf(context, hop, now());

@@ -1,3 +1,4 @@
+import { accountRef } from '#engine/db/reads/surfaces.ts';
 import { fieldsOf } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { csfloatListingLooks } from '#engine/db/work/awaited-looks.ts';
@@ -10,38 +11,41 @@ import { listingRef, readNow, staleOf } from '../evidence.ts';
 import { type Edit, isEditUnread, staleOfEdit, validateEdit } from './admission.ts';
 import { CsfloatListingPolicy } from './policy.ts';
 import { judge } from './proof.ts';
-import { listingTermsOf } from './terms.ts';
+import { followAsset, listingTermsOf } from './terms.ts';
 import { followRefusal, inventoryWait } from './visibility.ts';
 
 const changedText = 'Connection changed; review the listing command';
-
-export const assetChangedText = 'Item asset changed; submit a new selection';
 
 /** How a queued listing hop is checked and sent. */
 export function listingChangeOf(context: CsfloatContext, hop: StepRow): Change {
   return hop.kind === 'CSFLOAT_CREATE' ? creation(context, hop) : edition(context, hop);
 }
 
-function creation(context: CsfloatContext, hop: StepRow): Change {
-  const { ports, steps, now } = context;
-  const { account_id: accountId } = hop;
-  const terms = listingTermsOf(context, hop);
-  const unit = { accountId, localId: hop.local_id ?? '', priceCents: terms.priceCents ?? 0 };
+function creation(context: CsfloatContext, queued: StepRow): Change {
+  const { database, evidence, ports, steps, now } = context;
+  const { account_id: accountId } = queued;
+  const { priceCents } = listingTermsOf(context, queued);
+  const unit = { accountId, localId: queued.local_id ?? '', priceCents: priceCents ?? 0 };
+  let hop = queued;
+  // What its owner has changed has a new id, of which Steam's web has yet to speak.
+  const isUnseen = () => {
+    const item = database.itemByLocalId(accountId, unit.localId);
+    return item?.location === 'MAIN' && !evidence.community(accountId, item.asset_id ?? '');
+  };
   return {
     changedText,
-    stale: () => staleOf(context, accountId, csfloatListingLooks),
+    stale: () => [
+      ...staleOf(context, accountId, csfloatListingLooks),
+      ...(isUnseen() ? [accountRef('steam-trade-inventory')] : []),
+    ],
+    isUnseen,
     isWaiting: () => ports.gc.connectionStatus(accountId).state !== 'CONNECTED',
     check() {
-      const assetId = new CsfloatListingPolicy(context).validate(unit, hop.id);
-      if (assetId !== terms.assetId) throw new Error(assetChangedText);
+      hop = followAsset(context, hop, new CsfloatListingPolicy(context).validate(unit, hop.id));
     },
     async send(ref) {
-      const answer = await ports.csfloat.listings.create(
-        accountId,
-        ref,
-        terms.assetId,
-        unit.priceCents,
-      );
+      const { assetId } = listingTermsOf(context, hop);
+      const answer = await ports.csfloat.listings.create(accountId, ref, assetId, unit.priceCents);
       return inventoryWait(context, hop, answer);
     },
     record(answer, action) {

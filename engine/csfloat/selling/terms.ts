@@ -1,5 +1,5 @@
 import type { StepKind } from '#engine/db/schema/alphabets.ts';
-import type { StepRow } from '#engine/db/work/steps.ts';
+import { type StepRow, stepParams } from '#engine/db/work/steps.ts';
 import { type Admitted, type CsfloatContext, giveAction, termsOf } from '../context.ts';
 
 /** The kinds of the commands, and of the hops that speak to CSFloat. */
@@ -22,6 +22,22 @@ export interface ListingTerms extends Admitted {
 }
 
 export const listingTermsOf = termsOf<ListingTerms>;
+
+/**
+ * The hop with the asset id that its item has now. One that its owner has changed since is new to
+ * CSFloat too, and waits for it anew.
+ */
+export function followAsset(
+  { steps, now }: CsfloatContext,
+  hop: StepRow,
+  assetId: string,
+): StepRow {
+  const params = stepParams<ListingTerms>(hop);
+  if (params?.assetId === assetId) return hop;
+  const changes = { params_json: JSON.stringify({ ...params, assetId }), deadline_at: null };
+  steps.update(hop.id, changes, now());
+  return { ...hop, ...changes };
+}
 
 /** An item has one change under way at a time; a listing of an unknown item stands in for it. */
 export function giveListingAction(context: CsfloatContext, hop: StepRow): void {
