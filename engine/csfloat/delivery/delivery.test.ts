@@ -558,6 +558,27 @@ test('several sales are accepted in one request, and each alone once that was re
   expect(sales.map(({ state }) => state)).toEqual(['pending', 'pending', 'pending']);
 });
 
+test('an acceptance that CSFloat put off goes on though the desk ended with its answer', async () => {
+  const { rig, csfloat, web, look, restart } = await openAnnasDesk();
+  const sales = ['101', '102'].map((id) =>
+    csfloat.buyerBuys('anna', csfloat.list('anna', id, 500).id),
+  );
+  await look();
+  web.arrange('csfloat-accept', json({}, 429, { 'X-RateLimit-Reset': '600' }));
+  let isAnswered = false;
+  rig.engine.context.signals.subscribe(({ kind }) => {
+    if (kind !== 'mutation-settled' || isAnswered) return;
+    isAnswered = true;
+    rig.restart();
+  });
+  const deliveries = sales.map(({ id }) => ({ commandId: randomUUID(), tradeId: id }));
+  void rig.send({ type: 'csfloat.deliverMany', accountId, deliveries });
+  await rig.until(() => isAnswered);
+  await restart();
+  await rig.clock.forward(20 * MINUTE_MS);
+  expect(sales.map(({ state }) => state)).toContain('pending');
+});
+
 test('sales that CSFloat does not accept together are accepted one by one', async () => {
   const { rig, csfloat, web, look } = await openAnnasDesk();
   csfloat.account('anna').acceptsTogether = false;
