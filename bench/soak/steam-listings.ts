@@ -1,5 +1,5 @@
 import type { SteamAccount } from '#sandbox/steam/accounts.ts';
-import { rifle, STORAGE_UNIT } from '#sandbox/steam/items.ts';
+import { isFreeItem, rifle, STORAGE_UNIT } from '#sandbox/steam/items.ts';
 import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
 import { priceStepsOf } from '#sandbox/steam/market/state.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
@@ -125,11 +125,13 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
         const item = pick(items.filter((one) => one.defIndex === 7 && one.casketId === null));
         if (!item) return;
         const listing = market.listings(accountId).find(({ assetId }) => assetId === item.id);
-        if (!listing)
+        if (!listing) {
+          // Steam's own pages do not offer to sell what is locked.
+          if (!isFreeItem(item, market.nowMs())) return;
           judge.madeElsewhere(
             market.list(accountId, { assetId: item.id, priceCents: askFor(accountId, 'browser') }),
           );
-        else if (random() < 0.5) market.delist(accountId, listing.id);
+        } else if (random() < 0.5) market.delist(accountId, listing.id);
         else if (listing.state === 'active')
           market.reprice(accountId, listing.id, askFor(accountId, 'browser'));
       }),
