@@ -15,7 +15,6 @@ export function actsOf(world: SandboxWorld) {
     secrets: secretsOf(world),
     arrange: (route: string, fault: WebFault, times?: number) => web.arrange(route, fault, times),
     give: (accountName: string, item: SteamItem) => steam.give(accountName, item),
-    take: (accountName: string, itemId: string) => steam.take(accountName, itemId),
     /** A listing goes with its item, and the market history says nothing of it. */
     loseListing(accountName: string, listingId: string) {
       const listing = world.market.listings(accountName).find(({ id }) => id === listingId);
@@ -24,7 +23,7 @@ export function actsOf(world: SandboxWorld) {
       steam.take(accountName, listing.assetId);
     },
     endMemberSessions: () => world.website.endSessions(),
-    ...marketActs(world.market, web),
+    ...marketActs(world.market),
     ...priceActs(world.prices, steam),
     ...tradeActs(world.trades),
     ...csfloatActs(world.csfloat),

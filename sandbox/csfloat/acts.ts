@@ -7,12 +7,8 @@ export function csfloatActs(csfloat: SimulatedCsfloat) {
     csfloat: csfloat.account.bind(csfloat),
     setOnCsfloat: (accountName: string, changes: Partial<CsfloatAccount>) =>
       Object.assign(csfloat.account(accountName), changes),
-    listOnCsfloat: csfloat.list.bind(csfloat),
-    delistOnCsfloat: csfloat.delist.bind(csfloat),
     placeBuyOrderOnCsfloat: csfloat.placeBuyOrder.bind(csfloat),
-    cancelBuyOrderOnCsfloat: csfloat.cancelBuyOrder.bind(csfloat),
     csfloatBuyerBuys: csfloat.buyerBuys.bind(csfloat),
-    csfloatSaleEnds: csfloat.endSale.bind(csfloat),
     csfloatSellerFills: csfloat.sellerFills.bind(csfloat),
   };
 }

@@ -1,6 +1,6 @@
 import { marketNameOf } from '../steam/market/names.ts';
 import type { SteamWorld } from '../steam/world.ts';
-import type { PricesState, SimulatedPrices } from './prices.ts';
+import type { SimulatedPrices } from './prices.ts';
 import type { Ladder } from './trading.ts';
 
 /** What a test in another process can do to the prices, and ask of them. */
@@ -12,9 +12,6 @@ export function priceActs(prices: SimulatedPrices, steam: SteamWorld) {
     },
     book: (name: string, currency?: number) => prices.book(name, currency),
     holdPricesStill: () => prices.holdStill(),
-    setPrices: (
-      changes: Partial<Pick<PricesState, 'visitorCurrency' | 'followsEgress' | 'rates'>>,
-    ) => void Object.assign(prices.state, changes),
     /** All that the account owns, at the middle of each book as it stands now, in US cents. */
     worthOfItems: (accountName: string) =>
       steam.account(accountName).items.reduce((cents, item) => {

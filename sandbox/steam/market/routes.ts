@@ -37,8 +37,6 @@ export const ODD_ANSWERS = {
   }),
 };
 
-export type OddAnswer = keyof typeof ODD_ANSWERS;
-
 const replied = ({ status, body }: Reply) => json(body, status);
 
 export function marketRoutes(market: SimulatedMarket): Route[] {
