@@ -1,5 +1,5 @@
 // `npm start`: installs what is missing, builds, and opens the desk.
-// `npm run sandbox`: the same over a simulated Steam, with accounts to sign in to.
+// `npm run sandbox`: the same over a simulated Steam and CSFloat, with accounts to sign in to.
 // `npm run sandbox -- --host`: and a remote engine host to connect to.
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';

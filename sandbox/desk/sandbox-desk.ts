@@ -36,7 +36,7 @@ function hostOf({ host, hostname, pathname }: URL): Send {
   return host === DOWNLOAD_HOST ? downloads : web;
 }
 
-// The desk as it ships, over an engine whose Steam is simulated. Tests can drive its window.
+// The desk as it ships, over an engine whose venues are simulated. Tests can drive its window.
 await launchDesk({
   built,
   windowFolder: join(built, 'sandbox', 'window'),
