@@ -34,7 +34,7 @@ export async function buildPrograms(programs, into, version) {
   );
 }
 
-/** The thread that reads the record stands beside every program that is an engine. */
+/** The program of the threads that read the record stands beside every one that is an engine. */
 const readThread = { 'read-thread': join(root, 'engine/kernel/entry/read-thread.ts') };
 
 const parts = {

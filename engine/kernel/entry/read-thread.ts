@@ -8,7 +8,7 @@ import { handlersFromRecord } from '../router/from-record.ts';
 import type { HeldAccounts } from '../router/held-work.ts';
 import type { AnsweredRead, AskedRead } from './record-reader.ts';
 
-// The thread that reads the record for the window. It starts before the record is open, which an
+// A thread that reads the record for the window. It starts before the record is open, which an
 // older version's may take long to become, and so opens it with the first read.
 
 let now = '';

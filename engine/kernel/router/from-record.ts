@@ -28,7 +28,7 @@ export class JsonAnswer {
 
 /**
  * Every command that the record alone answers. They change nothing, so any connection will do:
- * the desk has one for them on a thread of their own, and a test the engine's.
+ * the desk has two for them, each on a thread of its own, and a test the engine's.
  */
 export function handlersFromRecord(
   record: RecordConnection,
