@@ -115,7 +115,7 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
         const picked = new Set([pick(rifles), random() < 0.3 ? pick(rifles) : undefined]);
         const members = [...picked].flatMap((item) =>
           item?.asset_id
-            ? [{ accountId, localId: item.local_id, priceCents: prices.ask(item.asset_id) }]
+            ? [{ accountId, localId: item.local_id, priceCents: prices.ask(item.local_id) }]
             : [],
         );
         if (members.length > 0) ask({ type: 'csfloat.list', commandId: newId(), members });
