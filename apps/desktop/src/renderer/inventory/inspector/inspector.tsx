@@ -1,3 +1,4 @@
+import { useSyncExternalStore } from 'react';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import { ownerName } from '../../accounts/account-card.ts';
 import { Button } from '../../kit/button.tsx';
@@ -24,6 +25,14 @@ import { type ActingProps, useActing } from './use-acting.ts';
 
 const FROZEN_HINT =
   'The frozen selection is still held. To act on all of it, show Tiles, reach one of its items with Tab and the arrow keys, and press Enter. A click would replace it.';
+
+/** So narrow a window has its inspector below the list, as its style sheets say. */
+const narrow = globalThis.matchMedia?.('(width <= 1100px)');
+
+function followWidth(onChange: () => void): () => void {
+  narrow.addEventListener('change', onChange);
+  return () => narrow.removeEventListener('change', onChange);
+}
 
 interface ItemInspectorProps extends ActingProps {
   pick: Picked;
@@ -67,6 +76,48 @@ function SingleItem(props: ItemInspectorProps & TabProps & { row: HoldingRow }) 
   const { row, acting, pick, accountIds, accounts, units, onOpenItem } = props;
   const unit = unitOfItem(row, units);
   const hasPage = !isStorageUnit(row) && !isDisplayOnly(row) && row.marketable !== 0;
+  const isBelowList = useSyncExternalStore(followWidth, () => narrow.matches);
+  const market = row.marketHashName && (
+    <section key="market">
+      <InspectorMarket
+        accountId={row.accountId}
+        marketHashName={row.marketHashName}
+        paintWear={row.paintWear}
+        phase={row.skinPhase}
+        onOpenItem={hasPage ? onOpenItem : undefined}
+      />
+    </section>
+  );
+  const actions = (
+    <Actions key="actions" acting={acting}>
+      {(pick.frozen || acting.busy) && (
+        <div className="pick-state">
+          {pick.frozen && (
+            <Badge
+              icon="lock"
+              title="This selection is frozen: a later inventory change will not add to it."
+            >
+              Frozen
+            </Badge>
+          )}
+          {acting.busy && <InspectorBusy several={false} />}
+          {pick.frozen && (
+            <Tip
+              wide
+              content="The tabs are those that this item allows. For those of another, show Tiles, reach it with Tab and the arrow keys, and press Enter."
+            >
+              <span className="hint">This one stands for all {plural(pick.count, 'item')}.</span>
+            </Tip>
+          )}
+        </div>
+      )}
+      {unit && (
+        <Button icon="search" onClick={() => props.onShowUnit(unit)}>
+          Show items in storage unit
+        </Button>
+      )}
+    </Actions>
+  );
   return (
     <>
       <InspectorHero
@@ -83,45 +134,8 @@ function SingleItem(props: ItemInspectorProps & TabProps & { row: HoldingRow }) 
           />
         }
       />
-      {row.marketHashName && (
-        <section>
-          <InspectorMarket
-            accountId={row.accountId}
-            marketHashName={row.marketHashName}
-            paintWear={row.paintWear}
-            phase={row.skinPhase}
-            onOpenItem={hasPage ? onOpenItem : undefined}
-          />
-        </section>
-      )}
-      <Actions acting={acting}>
-        {(pick.frozen || acting.busy) && (
-          <div className="pick-state">
-            {pick.frozen && (
-              <Badge
-                icon="lock"
-                title="This selection is frozen: a later inventory change will not add to it."
-              >
-                Frozen
-              </Badge>
-            )}
-            {acting.busy && <InspectorBusy several={false} />}
-            {pick.frozen && (
-              <Tip
-                wide
-                content="The tabs are those that this item allows. For those of another, show Tiles, reach it with Tab and the arrow keys, and press Enter."
-              >
-                <span className="hint">This one stands for all {plural(pick.count, 'item')}.</span>
-              </Tip>
-            )}
-          </div>
-        )}
-        {unit && (
-          <Button icon="search" onClick={() => props.onShowUnit(unit)}>
-            Show items in storage unit
-          </Button>
-        )}
-      </Actions>
+      {/* Not by the style sheet alone: Tab goes where the eye does. */}
+      {isBelowList ? [actions, market] : [market, actions]}
       <section>
         <InspectorWear row={row} />
         <Place
