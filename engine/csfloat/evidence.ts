@@ -19,8 +19,8 @@ export const evidenceMaxAgeMs = 4 * 60_000;
 /** By so much CSFloat's clock may lag behind ours. */
 const createdAfterSlackMs = 60_000;
 
-/** A request runs for half a minute at most, and CSFloat may act on it for as long again. */
-const LANDS_WITHIN_MS = 60_000;
+/** For so long CSFloat may act on a request that nobody waits for any more. A second would buy twice. */
+const LANDS_WITHIN_MS = 2 * 60_000;
 
 export const listingRef = (id: string): SurfaceRef => ({
   surface: 'csfloat-listing',

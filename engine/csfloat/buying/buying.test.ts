@@ -87,9 +87,12 @@ test.each([
 });
 
 test('an order that CSFloat places late is not called missing, or a second would follow', async () => {
-  const { csfloat, web, submit, ended } = await openAnnasDesk();
-  web.arrange('csfloat-order', 'slow');
-  expect(await ended(await submit(create))).toEqual(['BUY_ORDER_CREATE DONE']);
+  const { rig, csfloat, web, submit, ended } = await openAnnasDesk();
+  web.arrange('csfloat-order', 'lost');
+  const commandId = await submit(create);
+  await rig.clock.forward(100_000);
+  csfloat.placeBuyOrder('anna', { market_hash_name: NAME, price: 400, qty: 1 });
+  expect(await ended(commandId)).toEqual(['BUY_ORDER_CREATE DONE']);
   expect(csfloat.account('anna').buyOrders).toHaveLength(1);
 });
 
