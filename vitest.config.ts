@@ -23,7 +23,7 @@ export default defineConfig({
           include: ['**/*.browser.test.{ts,tsx}'],
           exclude: ['**/node_modules/**', 'dist/**'],
           ...patience,
-          // A desk is three processes and a browser.
+          // A desk is two processes and a browser.
           maxWorkers: Math.ceil(availableParallelism() / 3),
           sequence: { groupOrder: 1 },
         },

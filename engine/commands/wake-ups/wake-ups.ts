@@ -84,7 +84,7 @@ export class WakeUps {
     this.alarms.stop();
   }
 
-  /** Carries a few of the waiting commands at once, and the next as each of them ends. */
+  /** Carries some dozens of the waiting commands at once, and the next as each of them ends. */
   private takeUp(accountId: string, backlog: Backlog): void {
     while (backlog.carried < CARRIED_AT_ONCE && !this.inFlight.stopped) {
       // They are taken up anew when the account is back.
