@@ -65,11 +65,10 @@ test('a thread that is stopped leaves the last snapshot whole, and the next one 
   const store = openStore(file, new Date(at), vi.fn());
   store.putPriceSnapshot(snapshotOf([priceRowOf('last', 5)]), at, null);
   const beside = new Sqlite(file);
-  const next = 'price_snapshot_next';
   const stopped = new PriceKeeper(store, program);
   const kept = stopped.keep(delivery);
   await vi.waitFor(() => {
-    expect(beside.prepare(`SELECT 1 FROM sqlite_schema WHERE name = ?`).all(next)).toHaveLength(1);
+    expect(beside.prepare('SELECT 1 FROM price_snapshot_next LIMIT 1').all()).toHaveLength(1);
   }, patiently);
   await Promise.all([expect(kept).rejects.toThrow('ended too early'), stopped.stop()]);
   beside.close();
@@ -83,7 +82,8 @@ test('a thread that is stopped leaves the last snapshot whole, and the next one 
 test('a file that the thread finds spoilt is put aside, and takes the next prices', async () => {
   const whole = openStore(file, new Date(at), vi.fn());
   for (const name of names.slice(0, 500)) whole.putBook(name, bookOf(5), at);
-  whole.putPriceSnapshot(delivery.document, at, null);
+  // The second has the first lie aside, where the thread begins.
+  for (const _ of ['first', 'second']) whole.putPriceSnapshot(delivery.document, at, null);
   whole.close();
   // Behind the pages that hold the tables' names.
   writeFileSync(file, readFileSync(file).fill(7, 1_000_000));

@@ -12,23 +12,26 @@ export interface PriceSnapshotMeta extends Omit<PriceSnapshot, 'currency' | 'row
   fetchedAt: string;
 }
 
-const BEGIN_NEXT = `
-  DROP TABLE IF EXISTS price_snapshot_next;
-  ${priceRowsTable('price_snapshot_next')}
+/** So many rows are written or forgotten within a few milliseconds. */
+const ROWS_AT_ONCE = 250;
+
+const BEGIN_NEXT = priceRowsTable('price_snapshot_next');
+const FORGET_ROWS = `
+  DELETE FROM price_snapshot_next
+  WHERE rowid IN (SELECT rowid FROM price_snapshot_next LIMIT ${ROWS_AT_ONCE})
 `;
 const PUT_ROW = `INSERT INTO price_snapshot_next VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`;
 const TAKE_NEXT = `
-  DROP TABLE price_snapshot;
+  ALTER TABLE price_snapshot RENAME TO price_snapshot_last;
   ALTER TABLE price_snapshot_next RENAME TO price_snapshot;
+  ALTER TABLE price_snapshot_last RENAME TO price_snapshot_next;
 `;
 const PUT_META = `REPLACE INTO price_snapshot_meta VALUES (?, ?, ?, ?, ?, ?, ?, ?)`;
 
-/** So many rows are written within a few milliseconds. */
-const ROWS_AT_ONCE = 250;
-
 /**
- * Stores the rows aside, a few at a time, and then has them take the place of the last ones: others
- * who write to the file wait for a few milliseconds, in which `rest` leaves it to them.
+ * Stores the rows aside, a few at a time, and then has them change places with the last ones: others
+ * who write to the file wait for a few milliseconds, in which `rest` leaves it to them. Those that lie
+ * aside are forgotten as slowly, since to drop their table would take as long as to read it.
  */
 export function putPriceSnapshot(
   database: Database,
@@ -38,6 +41,8 @@ export function putPriceSnapshot(
   rest: () => void = () => {},
 ): void {
   database.exec(BEGIN_NEXT);
+  const forgetRows = database.prepare(FORGET_ROWS);
+  while (forgetRows.run().changes > 0) rest();
   const putRow = database.prepare(PUT_ROW);
   const putRows = database.transaction((some: readonly PriceRow[]) => {
     for (const row of some) {
@@ -57,8 +62,10 @@ export function putPriceSnapshot(
       );
     }
   });
-  for (let start = 0; start < rows.length; start += ROWS_AT_ONCE) {
-    putRows(rows.slice(start, start + ROWS_AT_ONCE));
+  // In the order of their index, of which a few rows then change few pages.
+  const sorted = rows.toSorted((one, other) => (one.name < other.name ? -1 : 1));
+  for (let start = 0; start < sorted.length; start += ROWS_AT_ONCE) {
+    putRows(sorted.slice(start, start + ROWS_AT_ONCE));
     rest();
   }
   database.transaction(() => {
