@@ -128,10 +128,10 @@ for (const [name, request, barest] of pages) {
 const groups = reads.bare.prepare(`
   SELECT ${KIND}, ${SUMS} FROM item WHERE location <> 'MISSING' GROUP BY account_id, ${KIND}
 `);
-const readGroups = () => reads.ask({ type: 'inventory.groups', accountIds, pageSize: 1000 });
+const readGroups = () => reads.ask({ type: 'inventory.groups', accountIds });
 const oneAccountMoves = () => touch(record, 'trader0', 'item');
 const allKinds = await measure(() => groups.all(), everyAccountMoves);
-printBeside(allKinds, 'kinds, first page', await measure(readGroups, everyAccountMoves));
+printBeside(allKinds, 'kinds', await measure(readGroups, everyAccountMoves));
 printBeside(allKinds, '  after one account changed', await measure(readGroups, oneAccountMoves));
 printLater('  unchanged', await measure(readGroups));
 

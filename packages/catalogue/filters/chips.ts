@@ -46,11 +46,11 @@ export function resolveChips(catalogue: CatalogueIndex, query: ChipQuery): Resol
   const applied = textsOf(chips, 'applied').map((text) => ({
     kits: appliedFromKeys(catalogue.search(text)),
   }));
-  const wanted = matchKeys && new Set(matchKeys);
+  const wanted = () => matchKeys && new Set(matchKeys);
   return {
     ...(matchKeys && { matchKeys }),
     ...(norms.length > 0 && {
-      wearBands: wearBandsForNorms(catalogue.floatEntries(), norms, wanted),
+      wearBands: wearBandsForNorms(catalogue.floatEntries(), norms, wanted()),
     }),
     ...(applied.length > 0 && { applied }),
   };
@@ -122,8 +122,8 @@ function containsFolded(text: string, part: string): boolean {
 }
 
 function hasQuality(name: string, quality: ItemQuality): boolean {
-  const isStatTrak = /stattrak/i.test(name);
-  const isSouvenir = /souvenir/i.test(name);
+  const isStatTrak = name.includes('StatTrak');
+  const isSouvenir = name.includes('Souvenir');
   if (quality === 'normal') return !isStatTrak && !isSouvenir;
   return quality === 'stattrak' ? isStatTrak : isSouvenir;
 }

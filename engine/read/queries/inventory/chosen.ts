@@ -51,8 +51,13 @@ export function choiceOf(
   return { filter, name: sha256Json(filter), now, asOf, sieve: sieveOf(filter, now) };
 }
 
-/** The chosen units of one account by kind, where they can be had without asking the record. */
-export function kindsAtHand(
+/** Whether the chosen units of one account can be had without asking the record. */
+export function isAtHand(record: RecordConnection, accountId: string, { sieve }: Choice): boolean {
+  return sieve !== null && recalled(record, accountId, EVERYTHING) !== undefined;
+}
+
+/** Those units by kind, if so. */
+function kindsAtHand(
   record: RecordConnection,
   accountId: string,
   { sieve }: Choice,

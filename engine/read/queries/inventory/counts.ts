@@ -4,8 +4,8 @@ import { sql } from '#engine/db/sql.ts';
 import type { PageTotals } from '#shared/answers/page.ts';
 import { rowsOf } from '../query.ts';
 import { remembered } from '../remembered.ts';
-import { type Choice, chosenUnits, kindsAtHand } from './chosen.ts';
-import { quantityOf } from './held.ts';
+import { type Choice, chosenUnits, isAtHand } from './chosen.ts';
+import { groupsOf } from './groups.ts';
 import { hasInventoryFilter, queryUnits, unitsSql } from './units.ts';
 
 interface Kind {
@@ -41,12 +41,11 @@ export function inventoryCounts(
   for (const account of accounts) {
     const count = (): Kind[] => {
       if (!filtered) return record.statement<[object], Kind>(EVERYTHING).all({ account });
-      const atHand = kindsAtHand(record, account, choice);
-      if (atHand) {
-        return atHand.map(({ matchKey, units }) => ({
+      if (isAtHand(record, account, choice)) {
+        return groupsOf(record, account, choice).map(({ matchKey, handles, quantity }) => ({
           matchKey,
-          rows: units.length,
-          quantity: quantityOf(units),
+          rows: handles,
+          quantity,
         }));
       }
       const columns = sql`${itemIdentitySql} AS matchKey, ${ROWS_AND_UNITS}`;

@@ -7,7 +7,7 @@ import type {
 import type { NeedsFilter, Page, StalePage } from '#shared/answers/page.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { WEAR_TIER_LIMITS, wearBandOf } from '#shared/items/wear.ts';
-import { answerPage, openPage, type PageRequest } from '../page.ts';
+import { openPage, type PageRequest, pageOf } from '../page.ts';
 import { remembered } from '../remembered.ts';
 import { distinctScopeAccounts, inventoryFingerprint } from '../scope.ts';
 import { type Choice, choiceOf, chosenKinds } from './chosen.ts';
@@ -68,6 +68,26 @@ function positionsOf(accountId: string, kind: HeldKind): InventoryPositionRow[] 
   });
 }
 
+/** What the account holds of each chosen kind. */
+export function groupsOf(
+  record: RecordConnection,
+  accountId: string,
+  choice: Choice,
+): InventoryGroupRow[] {
+  return sumsOf(record, accountId, choice, 'groups', groupOf);
+}
+
+function sumsOf<Sum>(
+  record: RecordConnection,
+  accountId: string,
+  choice: Choice,
+  name: string,
+  sum: (accountId: string, kind: HeldKind) => Sum,
+): Sum[] {
+  const derive = () => chosenKinds(record, accountId, choice).map((kind) => sum(accountId, kind));
+  return remembered(record, accountId, `${name} ${choice.name}`, derive, choice.asOf);
+}
+
 /** The rows that the chosen kinds of each account are summed to, or the news that they are too many. */
 function sumKinds<Row>(
   record: RecordConnection,
@@ -76,16 +96,16 @@ function sumKinds<Row>(
   name: string,
   rowsOf: (accountId: string, kind: HeldKind) => Row | Row[],
 ): { kind: 'sums'; rows: Row[]; groups: number } | NeedsFilter {
-  const sums = accounts.map((account) => {
-    const derive = () => chosenKinds(record, account, choice).map((kind) => rowsOf(account, kind));
-    return remembered(record, account, `${name} ${choice.name}`, derive, choice.asOf);
-  });
+  const sums = accounts.map((account) => sumsOf(record, account, choice, name, rowsOf));
   const groups = sums.reduce((all, { length }) => all + length, 0);
   if (groups > groupCap) return { kind: 'needs-filter', groups, cap: groupCap };
   return { kind: 'sums', rows: sums.flat(2) as Row[], groups };
 }
 
-/** One page of what each account holds of each kind. */
+/**
+ * One page of what each account holds of each kind, or without a size all of it: the shell, which
+ * knows the names, can put nothing less in their order.
+ */
 export function pageInventoryGroups(
   record: RecordConnection,
   request: Pick<PageRequest, 'accountIds' | 'pageSize' | 'cursor'> & {
@@ -95,7 +115,8 @@ export function pageInventoryGroups(
 ): Page<InventoryGroupRow> | StalePage | NeedsFilter {
   const page = openPage(record, 'inventory-groups', request, 2, LARGEST_PAGE);
   if (page === null) return staleGroups;
-  const { accounts, size, after } = page;
+  const { accounts, after } = page;
+  const size = request.pageSize ?? groupCap;
   const sums = sumKinds(record, accounts, choiceOf(request, now), 'groups', groupOf);
   if (sums.kind === 'needs-filter') return sums;
   const groups = sums.rows;
@@ -106,7 +127,7 @@ export function pageInventoryGroups(
   const start = after ? groups.findIndex(isBehind) : 0;
   const rows = start < 0 ? [] : groups.slice(start, start + size);
   const last = start >= 0 && start + size < groups.length ? rows.at(-1) : undefined;
-  return answerPage(page, rows, last ? [last.accountId, last.matchKey] : null, {
+  return pageOf(page, rows, last ? [last.accountId, last.matchKey] : null, {
     handles: groups.reduce((total, { handles }) => total + handles, 0),
     quantity: quantityOf(groups),
     groups: groups.length,

@@ -35,6 +35,8 @@ export interface HeldUnit {
   heldBack: boolean;
   /** What Steam Community says of its asset; null when it has not said. */
   marketable: 0 | 1 | null;
+  hasSticker: boolean;
+  hasCharm: boolean;
 }
 
 /** Units of one account that share a match key, and with it definition, paint and quality. */
@@ -99,14 +101,23 @@ const SOLD = sql`
     AND sale.seller_steam_id = (SELECT steam_id64 FROM account WHERE id = sale.account_id)
 `;
 
+const CARRIERS = sql`
+  SELECT DISTINCT unit.rowid
+  FROM item_accessory AS applied CROSS JOIN item AS unit INDEXED BY item_account_local_id
+    ON unit.account_id = applied.account_id AND unit.local_id = applied.local_id
+  WHERE applied.account_id = ? AND applied.kind = ?
+`;
+
 const HELD_BACK_HERE = sql`WITH scope AS (SELECT ? AS account_id) ${heldBackSql}`;
 
-/** Few units are listed, and of few Steam Community says anything, so both are gathered first. */
+/** Few units are listed, carry something or are told of by Steam Community, so all these are gathered first. */
 function toldByVenues(record: RecordConnection, accountId: string) {
   const listedOn = (venue: ListingVenue) => {
     const listings = JSON.stringify(standingListings(record, [accountId], venue));
     return new Set(valuesOf<number>(record, { sql: listedUnitsSql, params: [listings] }));
   };
+  const carriersOf = (kind: 'sticker-slot' | 'charm-slot') =>
+    new Set(valuesOf<number>(record, { sql: CARRIERS, params: [accountId, kind] }));
   type Evidence = Pick<HeldUnit, 'number' | 'marketable'>;
   const evidence = rowsOf<Evidence>(record, { sql: MARKETABLE, params: [accountId] });
   return {
@@ -115,6 +126,8 @@ function toldByVenues(record: RecordConnection, accountId: string) {
     sold: new Set(valuesOf<number>(record, { sql: SOLD, params: [accountId] })),
     heldBack: new Set(valuesOf<number>(record, { sql: HELD_BACK_HERE, params: [accountId] })),
     marketable: new Map(evidence.map(({ number, marketable }) => [number, marketable])),
+    stickers: carriersOf('sticker-slot'),
+    charms: carriersOf('charm-slot'),
   };
 }
 
@@ -153,5 +166,7 @@ function unitOf(row: UnitRow, told: ReturnType<typeof toldByVenues>): HeldUnit {
     protectedUntil,
     heldBack: told.heldBack.has(number),
     marketable: told.marketable.get(number) ?? null,
+    hasSticker: told.stickers.has(number),
+    hasCharm: told.charms.has(number),
   };
 }

@@ -23,6 +23,8 @@ const FILTERS: InventoryFilter[] = [
   { tradableOnly: true },
   { lock: 'market' },
   { listed: true },
+  { applied: [{ slot: 'sticker-slot' }], matchKeys: kinds },
+  { applied: [{ slot: 'charm-slot' }, { slot: 'sticker-slot' }] },
   { location: 'CASKET', maxWear: 0.5 },
   { wearBands: [{ matchKeys: kinds.slice(1), minWear: 0.2, maxWear: 0.8 }] },
   { excludeMatchKeys: kinds.slice(0, 2) },
@@ -40,6 +42,11 @@ function deskAtWork(seed: number) {
     const lockEnd = new Date(Date.parse(record.now()) + (dice.below(14) - 4) * DAY_MS);
     return { tradableAfter: lockEnd.toISOString() };
   }
+  /** Some carry a sticker, a charm or both. */
+  function accessories() {
+    const kits = [113, 299].filter(() => dice.random() < 0.4);
+    return { attributes: kits.map((defIndex) => ({ defIndex, value: 7 })) };
+  }
   function unit(): GcItem {
     serial += 1;
     const skin = {
@@ -48,7 +55,7 @@ function deskAtWork(seed: number) {
       paintWear: dice.random(),
       paintSeed: 1,
     };
-    return { id: String(serial), quality: 4, ...skin, ...lock() };
+    return { id: String(serial), quality: 4, ...skin, ...lock(), ...accessories() };
   }
   const assetsOf = (accountId: string) =>
     record.raw
@@ -63,7 +70,9 @@ function deskAtWork(seed: number) {
       const key = `${accountId} ${place}`;
       // Most of what lay there, some of it changed, and something new.
       const known = (shown.get(key) ?? []).slice(dice.below(3));
-      const kept = known.map((item) => (dice.random() < 0.1 ? { ...item, ...lock() } : item));
+      const kept = known.map((item) =>
+        dice.random() < 0.1 ? { ...item, ...lock(), ...accessories() } : item,
+      );
       const items = [...kept, ...Array.from({ length: 12 - kept.length }, unit)];
       shown.set(key, items);
       replaceUnits(record, accountId, place, casketId, items, read, true);
@@ -105,6 +114,7 @@ function deskAtWork(seed: number) {
 const byKey = (rows: InventoryRow[]) => new Map(rows.map((row) => [row.rowKey, row]));
 
 afterEach(() => {
+  vi.useRealTimers();
   vi.restoreAllMocks();
 });
 
@@ -156,7 +166,9 @@ test.each(['pageInventory', 'pageInventoryGroups'] as const)(
     const { record, write } = deskAtWork(1);
     const views = new Views(record, record.now);
     for (let round = 0; round < 12; round += 1) write();
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
     views[list]({ accountIds, filter: { maxWear: 0.9 } });
+    vi.runAllTimers();
     for (let turn = 0; turn < 50; turn += 1) await new Promise(setImmediate);
     const asked = vi.spyOn(record.raw, 'prepare');
     views[list]({ accountIds, filter: { minWear: 0.2 } });

@@ -14,8 +14,12 @@ export type Sieve = (kinds: readonly HeldKind[]) => HeldKind[];
 export function sieveOf(filter: InventoryFilter, now: string): Sieve | null {
   const { location, casketId, listed, matchKeys, minWear, maxWear, paintSeed, wearBands, ...more } =
     filter;
-  const { tradableOnly, lock, excludeMatchKeys, excludeCannotTrade, ...rest } = more;
-  if (hasInventoryFilter(rest)) return null;
+  const { tradableOnly, lock, excludeMatchKeys, excludeCannotTrade, applied = [], ...rest } = more;
+  // Which stickers a unit carries only the record knows.
+  if (hasInventoryFilter(rest) || applied.some((wanted) => 'kits' in wanted)) return null;
+  const slots = applied.flatMap((wanted) => ('slot' in wanted ? wanted.slot : []));
+  const needsSticker = slots.includes('sticker-slot');
+  const needsCharm = slots.includes('charm-slot');
 
   const individualOnly = hasWearFilter(filter);
   const lockOf = ({ tradableAfter, protectedUntil }: HeldUnit) => {
@@ -32,7 +36,9 @@ export function sieveOf(filter: InventoryFilter, now: string): Sieve | null {
     (paintSeed === undefined || unit.seed === paintSeed) &&
     (!excludeCannotTrade || !unit.cannotTrade) &&
     (!tradableOnly || !(unit.cannotTrade || unit.heldBack || lockOf(unit))) &&
-    (lock === undefined || lockOf(unit) === lock);
+    (lock === undefined || lockOf(unit) === lock) &&
+    (!needsSticker || unit.hasSticker) &&
+    (!needsCharm || unit.hasCharm);
   const named = matchKeys && new Set(matchKeys);
   const excluded = new Set(excludeMatchKeys);
   const bands = wearBands && bandsByKind(wearBands);

@@ -4,6 +4,7 @@ import { type Sql, sql } from '#engine/db/sql.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { Page, StalePage } from '#shared/answers/page.ts';
 import { bandKeySql } from '#shared/items/wear.ts';
+import { appliedAccessoryClauses } from '../applied.ts';
 import { type KeyRow, keysetPage, mergedRows, type Place, rowsInOrder } from '../paging.ts';
 import { distinctScopeAccounts, sha256Json } from '../scope.ts';
 import { type Choice, choiceOf, chosenUnits, type InventoryPageRequest } from './chosen.ts';
@@ -166,8 +167,10 @@ function nextByKind(
   keyOrder: readonly string[],
 ): KeyRow[] | undefined {
   const { record, accounts, choice, descending, after, count } = wanted;
+  // Only named kinds are sought, and of their few units each is asked what it carries.
+  const { matchKeys, applied = [], ...others } = choice.filter;
+  const named = matchKeys && new Set(matchKeys);
   const order = { keys: SORT_KEYS[sort], descending };
-  const named = choice.filter.matchKeys && new Set(choice.filter.matchKeys);
   const kinds = keyOrder.flatMap((name, place) => {
     const matchKey = sort === 'kinds' ? name.slice(0, name.lastIndexOf('@')) : name;
     // Or all units of the kinds before the first named one would be looked at in vain.
@@ -177,7 +180,11 @@ function nextByKind(
   const start = after === undefined ? 0 : kinds.findIndex(([, , place]) => place === after[1]);
   if (start < 0) return undefined;
 
-  const chosen = selectUnits(accounts, choice.filter, choice.now);
+  const unit = { accountId: sql`item.account_id`, localId: sql`item.local_id` };
+  const chosen = appliedAccessoryClauses(applied, unit).reduce(
+    (units, carries) => andWhere(units, carries.sql, ...carries.params),
+    selectUnits(accounts, others, choice.now),
+  );
   const ofKind = andWhere(
     { ...chosen, from: sql`sought CROSS JOIN item INDEXED BY item_identity_match` },
     sql`(${itemIdentitySql}) = sought.match_key AND (${NAMES[sort]}) = sought.name`,
