@@ -1,4 +1,14 @@
+import type { Page } from './page.ts';
 import type { WorkAuthority } from './work.ts';
+
+/** One page of what accounts hold. */
+export interface InventoryPage<Row> extends Page<Row> {
+  /**
+   * The `itemsRevision` that each account had when the page was read, one after the other. An engine
+   * host may not tell them.
+   */
+  itemsRevisions?: string[];
+}
 
 /** One unit, or one stack of units that stand in for one another. */
 export interface InventoryRow {

@@ -33,6 +33,7 @@ import type { EngineHostStatus, HostPage } from './engine-host.ts';
 import type {
   HoldingAuthority,
   InventoryGroupRow,
+  InventoryPage,
   InventoryPositions,
   InventoryRow,
   ItemAccessories,
@@ -95,6 +96,7 @@ import type {
 } from './work.ts';
 
 type Paged<Row> = Page<Row> | StalePage;
+type PagedInventory<Row> = InventoryPage<Row> | StalePage;
 
 /** A row as the record has it, column by column. No page of the desk reads its fields. */
 type StoredRow = object;
@@ -130,8 +132,8 @@ export interface EngineAnswers {
   'buyOrders.refresh': Record<string, { STEAM?: boolean; CSFLOAT?: boolean }>;
 
   'inventory.accessories': ItemAccessories[];
-  'inventory.groups': Paged<InventoryGroupRow> | NeedsFilter;
-  'inventory.page': Paged<InventoryRow>;
+  'inventory.groups': PagedInventory<InventoryGroupRow> | NeedsFilter;
+  'inventory.page': PagedInventory<InventoryRow>;
   'inventory.positions': InventoryPositions | NeedsFilter;
   'inventory.read': StoredRow[];
   'storage.contentsPage': Paged<InventoryRow>;
@@ -244,8 +246,8 @@ export interface EngineAnswers {
 /** What the shell answers itself, and what it answers with names and prices added. */
 export interface ShellAnswers {
   'inventory.accessories': (AccessoryFields & { localId: string })[];
-  'inventory.groups': Paged<Named<InventoryGroupRow>> | NeedsFilter;
-  'inventory.page': Paged<Named<InventoryRow> & Partial<AccessoryFields>>;
+  'inventory.groups': PagedInventory<Named<InventoryGroupRow>> | NeedsFilter;
+  'inventory.page': PagedInventory<Named<InventoryRow> & Partial<AccessoryFields>>;
   'listings.page': Paged<Named<ListingRow> & Partial<AccessoryFields>>;
   'buyOrders.read': WithRows<BuyOrdersBook, NamedBuyOrder>;
   'work.open': { rows: Named<OpenWorkRow>[] };

@@ -44,8 +44,10 @@ export const holdingsCommands = [
   }),
   command('inventory.groups', 'local', {
     ...page,
-    // More than the engine answers at once: the shell puts such a page together.
     pageSize: z.int().min(1).max(1000).optional(),
+    // The engine knows no names: the shell asks it for all groups, and puts them in these orders.
+    sort: z.enum(['name', 'count']).optional(),
+    direction: z.enum(['asc', 'desc']).optional(),
     filter,
   }),
   command('inventory.positions', 'local', { accountIds: accountScope, filter }),

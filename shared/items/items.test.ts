@@ -2,6 +2,7 @@ import Database from 'better-sqlite3';
 import { expect, test } from 'vitest';
 import { sql } from '#engine/db/sql.ts';
 import { kitOf, unpaintedMatchKey } from './keys.ts';
+import { compareNames } from './names.ts';
 import { bandKey, bandKeySql, type WearBand, wearBandSql } from './wear.ts';
 
 test.each<[number | null, WearBand | null]>([
@@ -60,4 +61,13 @@ test('a kind without paint leaves the place of its paint empty', () => {
   const sticker = { defIndex: 1209, quality: 4 };
   expect(unpaintedMatchKey({ ...sticker, kit: '113=1337' })).toBe('1209::4:113=1337');
   expect(unpaintedMatchKey(sticker)).toBe('1209::4:');
+});
+
+test('names stand in the order a person expects', () => {
+  expect(['Case 10', 'case 9', 'Émile', 'Emile 2'].sort(compareNames)).toEqual([
+    'case 9',
+    'Case 10',
+    'Émile',
+    'Emile 2',
+  ]);
 });

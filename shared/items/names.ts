@@ -1,3 +1,8 @@
+const collator = new Intl.Collator('en', { numeric: true, sensitivity: 'base' });
+
+/** Orders item names as a person would: digits by their value, without regard to case and accents. */
+export const compareNames = collator.compare;
+
 /** A name as a search reads it: its words written one after the other, and where each begins. */
 export interface WordedName {
   letters: string;

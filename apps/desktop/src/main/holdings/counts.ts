@@ -87,8 +87,8 @@ export class HoldingsCounts {
     const { generation } = set;
     try {
       const answer = await readGroups(this.#ask, [...set.accounts]);
-      if (answer.kind === 'changing') return;
-      set.counts = answer.kind === 'groups' ? countOf(answer.groups) : null;
+      if (answer.kind === 'stale-page') return;
+      set.counts = answer.kind === 'page' ? countOf(answer.rows) : null;
       set.current = set.generation === generation;
     } catch {
       set.retryAt = this.#now() + HOLDINGS_RETRY_MS;

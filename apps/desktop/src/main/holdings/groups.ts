@@ -1,5 +1,4 @@
 import type { InventoryGroupRow } from '#shared/answers/inventory.ts';
-import type { NeedsFilter, StalePage } from '#shared/answers/page.ts';
 import type { EngineAnswers } from '#shared/answers/table.ts';
 import type { CommandOf, InventoryFilter } from '#shared/commands/types.ts';
 
@@ -7,8 +6,6 @@ type GroupsAnswer = EngineAnswers['inventory.groups'];
 
 export type AskGroups = (command: CommandOf<'inventory.groups'>) => Promise<GroupsAnswer>;
 
-/** The engine answers with no more at once. */
-const LARGEST_PAGE = 1000;
 const WALKS = 3;
 
 /** Every kind of a view, to be put in order. Where that can't be done, the failure says why. */
@@ -20,9 +17,9 @@ export async function groupsToOrder(
 ): Promise<InventoryGroupRow[]> {
   const answer = await readGroups(ask, accountIds, filter);
   switch (answer.kind) {
-    case 'groups':
-      return answer.groups;
-    case 'changing':
+    case 'page':
+      return answer.rows;
+    case 'stale-page':
       throw new Error(
         `The inventory kept changing while it was being put in ${order} order. Try again in a moment.`,
       );
@@ -34,37 +31,39 @@ export async function groupsToOrder(
 }
 
 /**
- * Reads every kind that the accounts hold. A walk ends when the holdings change under it, and
- * begins again; "changing" after three of them.
+ * Reads every kind that the accounts hold, as one page. The desk's own engine answers them at once,
+ * and an engine host page by page. Such a walk ends when the holdings change under it, and begins
+ * again; after three of them the page is stale.
  */
 export async function readGroups(
   ask: AskGroups,
   accountIds: readonly string[],
   filter?: InventoryFilter,
-): Promise<{ kind: 'groups'; groups: InventoryGroupRow[] } | NeedsFilter | { kind: 'changing' }> {
-  for (let walk = 0; walk < WALKS; walk += 1) {
-    const answer = await readPages(ask, {
-      type: 'inventory.groups',
-      accountIds: [...accountIds],
-      pageSize: LARGEST_PAGE,
-      ...(filter && { filter }),
-    });
-    if (answer.kind !== 'stale-page') return answer;
+): Promise<GroupsAnswer> {
+  const command: CommandOf<'inventory.groups'> = {
+    type: 'inventory.groups',
+    accountIds: [...accountIds],
+    ...(filter && { filter }),
+  };
+  let answer = await readPages(ask, command);
+  for (let walk = 1; walk < WALKS && answer.kind === 'stale-page'; walk += 1) {
+    answer = await readPages(ask, command);
   }
-  return { kind: 'changing' };
+  return answer;
 }
 
 async function readPages(
   ask: AskGroups,
   command: CommandOf<'inventory.groups'>,
-): Promise<{ kind: 'groups'; groups: InventoryGroupRow[] } | NeedsFilter | StalePage> {
-  const groups: InventoryGroupRow[] = [];
-  let cursor: string | null = null;
-  do {
-    const page: GroupsAnswer = await ask({ ...command, ...(cursor && { cursor }) });
-    if (page.kind !== 'page') return page;
-    groups.push(...page.rows);
-    cursor = page.nextCursor;
-  } while (cursor);
-  return { kind: 'groups', groups };
+): Promise<GroupsAnswer> {
+  const first = await ask(command);
+  if (first.kind !== 'page') return first;
+  const rows = [...first.rows];
+  for (let cursor = first.nextCursor; cursor; ) {
+    const next = await ask({ ...command, cursor });
+    if (next.kind !== 'page') return next;
+    rows.push(...next.rows);
+    cursor = next.nextCursor;
+  }
+  return { ...first, rows, nextCursor: null, hasNext: false };
 }

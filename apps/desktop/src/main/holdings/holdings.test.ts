@@ -4,6 +4,7 @@ import type { InventoryGroupRow } from '#shared/answers/inventory.ts';
 import type { Page } from '#shared/answers/page.ts';
 import { withAccessories } from './accessories.ts';
 import { HoldingsCounts } from './counts.ts';
+import { groupPager, nameGroup } from './group-list.ts';
 import type { AskGroups } from './groups.ts';
 import { nameOrder } from './name-order.ts';
 
@@ -160,6 +161,58 @@ describe('the order of names', () => {
     holdings.groups = Array.from({ length: 5001 }, (_, index) => group(String(index)));
     await expect(order()).rejects.toThrow(/^5.001 item types in this view, above the 5.000 that/);
   });
+});
+
+describe('the list of groups', () => {
+  const items = itemsNamed('AK-47 | Redline', 'Chroma Case', 'Chroma 2 Case', 'Chroma 3 Case');
+  const keyOf = (name: string) =>
+    items.catalogue.allEntries().find((entry) => entry.marketHashNameBase === name)?.key ?? '';
+  const held = (name: string, more: object = {}) =>
+    ({ ...group(keyOf(name)), accountId: 'anna', maxWear: null, ...more }) as InventoryGroupRow;
+  const told = (rows: readonly InventoryGroupRow[]) =>
+    rows.map((row) => `${nameGroup(items, row).name} ${row.accountId}`);
+
+  test.each([
+    ['one wear', { minWear: 0.2, maxWear: 0.3 }, 'AK-47 | Redline (Field-Tested)'],
+    ['several', { minWear: 0.1, maxWear: 0.2 }, 'AK-47 | Redline'],
+  ])('names one of %s after what its copies share', (_what, wears, name) => {
+    expect(nameGroup(items, held('AK-47 | Redline', wears)).name).toBe(name);
+  });
+
+  test.each([
+    ['name', 'asc', 'Chroma 2 Case anna, Chroma 2 Case ben, Chroma 3 Case anna, Chroma Case anna'],
+    ['name', 'desc', 'Chroma Case anna, Chroma 3 Case anna, Chroma 2 Case anna, Chroma 2 Case ben'],
+    [
+      'count',
+      'desc',
+      'Chroma 2 Case ben, Chroma 2 Case anna, Chroma 3 Case anna, Chroma Case anna',
+    ],
+  ] as const)(
+    'stands in the order of %s, %s, from page to page',
+    async (sort, direction, order) => {
+      holdings.groups = [
+        held('Chroma Case'),
+        held('Chroma 3 Case'),
+        held('Chroma 2 Case', { accountId: 'ben', quantity: 5 }),
+        held('Chroma 2 Case'),
+      ];
+      const read = groupPager(items, holdings.ask);
+      const command = {
+        type: 'inventory.groups' as const,
+        accountIds: ['anna', 'ben'],
+        sort,
+        direction,
+      };
+      const first = (await read({ ...command, pageSize: 1 })) as Page<InventoryGroupRow>;
+      const rest = (await read({ ...command, cursor: String(first.nextCursor) })) as typeof first;
+      expect(told([...first.rows, ...rest.rows]).join(', ')).toBe(order);
+      expect([first.hasNext, rest.hasNext, rest.nextCursor]).toEqual([true, false, null]);
+
+      // Cut from another view, the next page would leave some out.
+      await read({ ...command, accountIds: ['ben'] });
+      expect(await read({ ...command, cursor: '1' })).toMatchObject({ kind: 'stale-page' });
+    },
+  );
 });
 
 test('a page keeps the accessories it could read when a later batch fails', async () => {

@@ -1,9 +1,8 @@
 import type { KnownItems } from '#catalogue/naming/known-items.ts';
 import { enrich } from '#catalogue/naming/rows.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
+import { compareNames } from '#shared/items/names.ts';
 import { type AskGroups, groupsToOrder } from './groups.ts';
-
-const COLLATOR = new Intl.Collator('en', { numeric: true, sensitivity: 'base' });
 
 /** The match keys of a view in the order of their names, which the engine does not know. */
 export async function nameOrder(
@@ -19,7 +18,7 @@ export async function nameOrder(
   return [...names]
     .sort(
       ([key, name], [otherKey, otherName]) =>
-        COLLATOR.compare(name, otherName) || (key < otherKey ? -1 : 1),
+        compareNames(name, otherName) || (key < otherKey ? -1 : 1),
     )
     .map(([key]) => key);
 }

@@ -1,7 +1,9 @@
 import { resolveFilter } from '#catalogue/filters/filters.ts';
 import { enrich, type UnnamedRow } from '#catalogue/naming/rows.ts';
+import type { InventoryGroupRow } from '#shared/answers/inventory.ts';
 import type { CommandOf, InventoryFilter } from '#shared/commands/types.ts';
 import { describeAccessories, withAccessories } from '../holdings/accessories.ts';
+import { groupPager, nameGroup } from '../holdings/group-list.ts';
 import { nameOrder } from '../holdings/name-order.ts';
 import { priceOrder } from '../market/pricing.ts';
 import type { Answers } from './answers.ts';
@@ -12,6 +14,8 @@ import type { ShellServices } from './services.ts';
 export function inventoryAnswers(services: ShellServices) {
   const { engineHost, catalogue, lookUpMisses } = services;
   const ask = engineHost.invoke.bind(engineHost);
+
+  const pageGroups = groupPager(catalogue, ask);
 
   let lastFilter: { asked: string; resolved: InventoryFilter | undefined } | null = null;
   /** A chip can stand for most of the catalogue, so later pages keep what it meant for the first. */
@@ -45,11 +49,14 @@ export function inventoryAnswers(services: ShellServices) {
       const answer = await engineHost.invoke(await ordered(resolved(command)));
       return changeRows(answer, (rows) => describeItems(services, rows));
     },
-    'inventory.groups': async (command) =>
-      changeRows(await engineHost.invoke(resolved(command)), (rows) => {
+    'inventory.groups': async (command) => {
+      const asked = resolved(command);
+      const name = command.sort ? nameGroup : enrich<InventoryGroupRow>;
+      return changeRows(await (command.sort ? pageGroups(asked) : ask(asked)), (rows) => {
         lookUpMisses();
-        return rows.map((row) => enrich(catalogue, row));
-      }),
+        return rows.map((row) => name(catalogue, row));
+      });
+    },
     'inventory.positions': (command) => engineHost.invoke(resolved(command)),
     'selection.matching': (command) => {
       const filter = resolveFilter(catalogue.catalogue, command.filter) ?? {};

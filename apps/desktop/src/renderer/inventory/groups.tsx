@@ -27,10 +27,14 @@ interface InventoryGroupsProps extends HoldingsViewProps {
 export function InventoryGroups(props: InventoryGroupsProps) {
   const { queryScope, filter, revision, order, isFiltered, openKey, onRead } = props;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another revision reads anew
-  const load = useCallback(async () => {
-    await onRead();
-    return readGroups(queryScope, filter, order);
-  }, [queryScope, filter, order, revision, onRead]);
+  const load = useCallback(
+    (cursor?: string) => {
+      const read = readGroups(queryScope, filter, order, cursor);
+      if (!cursor) onRead(read);
+      return read;
+    },
+    [queryScope, filter, order, revision, onRead],
+  );
   const toggle = useLatest((group: GroupRow) => {
     const key = groupKey(group);
     props.onOpen(key === openKey ? null : key);
@@ -43,6 +47,7 @@ export function InventoryGroups(props: InventoryGroupsProps) {
       rowKey={groupKey}
       onRows={(_, total) => props.onListed(total)}
       infinite
+      whole
       isOld={props.isOld}
       header={props.header}
       expandedKey={openKey ?? undefined}

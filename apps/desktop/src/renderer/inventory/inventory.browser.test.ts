@@ -1,7 +1,7 @@
 import type { KeyInput, Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import { accountEntry, deskOf, holdings } from '../testing/fixtures.ts';
-import { engineHolding, manyHoldings, storageUnit } from '../testing/holdings.ts';
+import { engineHolding, groupsOf, manyHoldings, pageOf, storageUnit } from '../testing/holdings.ts';
 import { openSection } from '../testing/open-section.ts';
 import { seriousFaults, setStage } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
@@ -45,8 +45,10 @@ test('"Select all" of a group takes that account and that kind alone', async () 
 
 test('the list says when it is old, and stands still until it is read again', async () => {
   const shell = shellWith(300);
+  const list = pageOf(groupsOf(manyHoldings(300)), 100);
   const held = (itemsRevision: string) => ({
     'portfolio.read': () => [holdings('north_desk', { itemsRevision })],
+    'inventory.groups': () => ({ ...list, itemsRevisions: [itemsRevision] }),
   });
   shell.answer(held('as it was read'));
   const page = await openInventory(shell);
@@ -67,26 +69,50 @@ test('the list says when it is old, and stands still until it is read again', as
   );
   expect(shell.sent('inventory.groups')).toHaveLength(reads + 1);
 
-  // A notice may overtake the answer that tells what was held as the list was read.
-  const before = shell.sent('portfolio.read').length;
+  // A notice may overtake a list that does not know of that change yet.
   let answer = () => {};
-  const late = held('one was sold')['portfolio.read']();
+  const late = held('one was sold')['inventory.groups']();
   shell.answer({
-    'portfolio.read': () =>
+    'inventory.groups': () =>
       new Promise((resolve) => {
         answer = () => resolve(late);
       }),
   });
   await page.locator('.list-foot ::-p-text(Refresh)').click();
-  await expect.poll(() => shell.sent('portfolio.read').length).toBe(before + 1);
+  await expect.poll(() => shell.sent('inventory.groups').length).toBe(reads + 2);
   shell.answer(held('another was sold'));
   shell.notify('north_desk', 'steam-market');
-  await expect.poll(() => shell.sent('portfolio.read').length).toBe(before + 3);
-  // A list from before that answer could lack a change that the answer knows.
-  expect(shell.sent('inventory.groups')).toHaveLength(reads + 1);
   answer();
   await page.waitForSelector('.list-head ::-p-text(Out of date)');
   expect(shell.sent('inventory.groups')).toHaveLength(reads + 2);
+});
+
+test('the first groups are shown at once, and all others follow without a scroll', async () => {
+  const kinds = manyHoldings(120).map((row, index) => ({ ...row, matchKey: `kind ${index}` }));
+  const { 'inventory.groups': read, ...others } = engineHolding(kinds);
+  let answer = () => {};
+  const isFree = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  const shell = new StandIn({
+    ...deskOf(accounts),
+    ...others,
+    'inventory.groups': async (command) => {
+      if (command.cursor) await isFree;
+      return read?.(command) as never;
+    },
+  });
+  const page = await openInventory(shell);
+  await page.waitForSelector('.group-row');
+  const rowsFit = (count: number) =>
+    page.waitForFunction(
+      (height) => document.querySelector('.row-space')?.clientHeight === height,
+      {},
+      64 * count,
+    );
+  await rowsFit(50);
+  answer();
+  await rowsFit(kinds.length);
 });
 
 test('above a thousand rows the selection is frozen after one page', async () => {

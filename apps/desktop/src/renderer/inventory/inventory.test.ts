@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { setUpByAccount, venueOffer } from '../lib/marketplaces.ts';
-import { compareNames } from '../lib/words/names.ts';
 import {
   type ActionKind,
   actionContext,
@@ -10,6 +9,7 @@ import {
   unavailableVenues,
   venuesFor,
 } from './actions.ts';
+import { groupName } from './group-order.ts';
 import { isDisplayOnly, lockOf } from './holding.ts';
 import {
   EMPTY_SELECTION,
@@ -236,13 +236,11 @@ test.each<[string, InventoryFilter, InventoryFilter, boolean]>([
   ]);
 });
 
-test('names stand in the order a person expects', () => {
-  expect(['Case 10', 'case 9', 'Émile', 'Emile 2'].sort(compareNames)).toEqual([
-    'case 9',
-    'Case 10',
-    'Émile',
-    'Emile 2',
-  ]);
+test.each([
+  [1, 'Storage Unit'],
+  [2, 'Storage Units'],
+])('a group of %i storage units is called "%s"', (quantity, name) => {
+  expect(groupName({ defIndex: 1201, quantity, name: 'Storage Unit' })).toBe(name);
 });
 
 test('a venue is offered once the standing of every account is known', () => {

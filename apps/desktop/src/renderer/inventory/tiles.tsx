@@ -56,15 +56,16 @@ export function InventoryTiles({
   const anchor = useRef<string | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another revision reads anew
   const load = useCallback(
-    async (cursor?: string) => {
-      if (!cursor) await onRead();
-      return invoke({
+    (cursor?: string) => {
+      const read = invoke({
         type: 'inventory.page',
         accountIds: [...queryScope],
         filter,
         ...order,
         ...(cursor && { cursor }),
       });
+      if (!cursor) onRead(read);
+      return read;
     },
     [queryScope, filter, order, revision, onRead],
   );

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import type { StorageUnitRow } from '#shared/answers/inventory.ts';
+import type { InventoryPage, StorageUnitRow } from '#shared/answers/inventory.ts';
+import type { StalePage } from '#shared/answers/page.ts';
 import { engine, invoke, onChange } from '../lib/engine.ts';
 import { merged } from '../lib/merged.ts';
 import { useNewest } from '../lib/use-newest.ts';
@@ -73,37 +74,36 @@ export function useFirstLook(
   return [look, onListed];
 }
 
+export type ListRead = Promise<InventoryPage<unknown> | StalePage>;
+
 /**
  * Whether what the accounts hold has changed since their list was read: it stands still under a
- * trader's hand, and shows an item that was sold meanwhile as if it were there. Call the second
- * part as a read begins, and wait for it: what they hold is looked up first, so that no change
- * after the read can pass for one before it.
+ * trader's hand, and shows an item that was sold meanwhile as if it were there. Hand each read of
+ * the list to the second part.
  */
 export function useChangedSince(
   accountIds: readonly string[],
-): [isOld: boolean, onRead: () => Promise<unknown>] {
+): [isOld: boolean, onRead: (read: ListRead) => void] {
   const [isOld, setIsOld] = useState(false);
-  const ask = useCallback(async () => {
-    const rows = await engine.readPortfolio(accountIds);
-    return rows.map(({ itemsRevision }) => itemsRevision).join();
-  }, [accountIds]);
-  /** What they held before the list was read; a notice may come before that is answered. */
-  const asRead = useRef<Promise<string | null>>(Promise.resolve(null));
-  const onRead = useCallback(() => {
-    asRead.current = ask().catch(() => null);
+  const latest = useRef<ListRead>(undefined);
+  const onRead = useCallback((read: ListRead) => {
+    latest.current = read;
     setIsOld(false);
-    return asRead.current;
-  }, [ask]);
+  }, []);
   useEffect(() => {
     const compare = merged(async () => {
-      const read = asRead.current;
-      const [before, now] = await Promise.all([read, ask()]);
-      if (asRead.current === read) setIsOld(before !== null && now !== before);
+      const read = latest.current;
+      // A notice may overtake the list, which then knows of that change already.
+      const list = await read;
+      if (list?.kind !== 'page' || !list.itemsRevisions) return;
+      const now = await engine.readPortfolio(accountIds);
+      const isSame = now.every((row, at) => row.itemsRevision === list.itemsRevisions?.[at]);
+      if (latest.current === read) setIsOld(!isSame);
     });
     return engine.subscribeToChanges((notice) => {
       if (accountIds.includes(notice.accountId)) compare();
     });
-  }, [accountIds, ask]);
+  }, [accountIds]);
   return [isOld, onRead];
 }
 

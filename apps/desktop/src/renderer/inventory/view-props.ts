@@ -4,6 +4,7 @@ import type { InventoryFilter } from '#shared/commands/types.ts';
 import type { AccountCard } from '../accounts/account-card.ts';
 import type { HoldingRow } from './holding.ts';
 import type { InventorySelection } from './selection.ts';
+import type { ListRead } from './use-page-facts.ts';
 
 /** What the page gives either layout of its list. */
 export interface HoldingsViewProps {
@@ -16,8 +17,8 @@ export interface HoldingsViewProps {
   isFiltered: boolean;
   /** Another value reads the list anew: new names may put items in another order. */
   revision: string;
-  /** Called as a read of the list begins. */
-  onRead: () => Promise<unknown>;
+  /** Given each read of the list as it begins. */
+  onRead: (read: ListRead) => void;
   /** What the accounts hold has changed since then. */
   isOld: boolean;
   /** Told how much a read found in all. */

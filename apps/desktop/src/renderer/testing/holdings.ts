@@ -1,5 +1,6 @@
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
+import { compareNames } from '#shared/items/names.ts';
 import type { GroupRow } from '../inventory/group-order.ts';
 import type { HoldingRow } from '../inventory/holding.ts';
 import { holding } from '../inventory/testing.ts';
@@ -121,8 +122,13 @@ export function engineHolding(
       }
       return pageOf(found, pageSize, cursor);
     },
-    'inventory.groups': ({ accountIds, filter, pageSize = DEFAULT_PAGE, cursor }) =>
-      pageOf(groupsOf(matching(accountIds, filter)), pageSize, cursor),
+    'inventory.groups': ({ accountIds, filter, pageSize = DEFAULT_PAGE, cursor }) => {
+      const groups = groupsOf(matching(accountIds, filter)).sort(
+        (one, other) =>
+          compareNames(one.name, other.name) || compareNames(one.accountId, other.accountId),
+      );
+      return pageOf(groups, pageSize, cursor);
+    },
     'inventory.detail': ({ accountId, id }) => ({
       local_id: id,
       account_id: accountId,

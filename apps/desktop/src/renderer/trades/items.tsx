@@ -1,5 +1,6 @@
 import { type CSSProperties, useCallback, useMemo, useRef, useState } from 'react';
 import type { NamedTradeDetail } from '#shared/answers/named.ts';
+import { compareNames } from '#shared/items/names.ts';
 import { Icon } from '../kit/icon.tsx';
 import { ItemTile, TileBadge } from '../kit/items/tile.tsx';
 import { TileWear, WearRange } from '../kit/items/wear.tsx';
@@ -13,7 +14,6 @@ import { PagedRows } from '../kit/paged/rows.tsx';
 import { useTabIndex } from '../kit/paged/walk.tsx';
 import { Empty, SectionTitle } from '../kit/panels.tsx';
 import { invoke } from '../lib/engine.ts';
-import { compareNames } from '../lib/words/names.ts';
 import { plural } from '../lib/words/text.ts';
 import { GoneBadge } from './item-inspector.tsx';
 import {

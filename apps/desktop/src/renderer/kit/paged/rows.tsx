@@ -31,6 +31,8 @@ interface PagedRowsProps<Row> {
   nested?: boolean;
   /** Pages gather under one another instead of being turned. */
   infinite?: boolean;
+  /** All pages are read one after another, also while nobody scrolls. */
+  whole?: boolean;
   noun?: string;
 }
 
@@ -49,6 +51,7 @@ export function PagedRows<Row>({
   viewportCap = 480,
   nested = false,
   infinite = false,
+  whole = false,
   noun = 'records',
 }: PagedRowsProps<Row>) {
   const viewport = useRef<HTMLDivElement>(null);
@@ -69,7 +72,9 @@ export function PagedRows<Row>({
     : rows.length === 0
       ? Math.min(EMPTY_HEIGHT, viewportCap)
       : Math.min(cap, space);
-  const loadMore = useLoadMore(pages, viewport, height + space, infinite);
+  // What is in sight is drawn before the rest is read.
+  const readsOn = whole && !sight.hasLeapt;
+  const loadMore = useLoadMore(pages, viewport, height + space, infinite, readsOn);
 
   function onScroll(): void {
     sight.onScroll();

@@ -134,22 +134,27 @@ function inSteps(offset: number, step: number): number {
   return Math.floor(offset / step) * step;
 }
 
-/** Asks for the next page when the scroll has come near the end; answers the test to run on a scroll. */
+/**
+ * Asks for the next page when the scroll has come near the end, or with `anywhere` wherever it is;
+ * answers the test to run on a scroll.
+ */
 export function useLoadMore<Row>(
   { reader, rows, nextCursor, loading, halted }: Pages<Row>,
   viewport: RefObject<HTMLElement | null>,
   layout: number,
   enabled = true,
+  anywhere = false,
 ): () => void {
   const loadMore = () => {
     const element = viewport.current;
     if (!enabled || element === null || nextCursor === null) return;
-    if (nearEnd(element.scrollTop, element.clientHeight, element.scrollHeight)) reader.next();
+    const { scrollTop, clientHeight, scrollHeight } = element;
+    if (anywhere || nearEnd(scrollTop, clientHeight, scrollHeight)) reader.next();
   };
   // A page that did not come is asked for again only when the person scrolls.
   // biome-ignore lint/correctness/useExhaustiveDependencies: what moves the end of the list
   useEffect(() => {
     if (!halted) loadMore();
-  }, [rows.length, layout, nextCursor, loading]);
+  }, [rows.length, layout, nextCursor, loading, anywhere]);
   return loadMore;
 }
