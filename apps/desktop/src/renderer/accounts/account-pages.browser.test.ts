@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { busyDesk } from '../testing/desks.ts';
+import { accountEntry, deskOf } from '../testing/fixtures.ts';
 import { openSection } from '../testing/open-section.ts';
 import { pressByKeys } from '../testing/press-by-keys.ts';
 import { setStage, textsOf } from '../testing/stage.ts';
@@ -24,6 +25,14 @@ test.each([
     await page.waitForFunction(() => !document.querySelector('.settings-page [aria-busy]'));
     await page.waitForSelector('.settings:focus-within, [role=dialog]:focus-within');
   }
+});
+
+test('whoever asks to connect CSFloat types the key at once', async () => {
+  const page = await stage.openWindow(new StandIn(deskOf([accountEntry('north_desk')])));
+  await page.locator('.account-tab ::-p-text(north_desk)').click();
+  await page.waitForSelector('::-p-text(Connect CSFloat)');
+  await pressByKeys(page, 'Connect CSFloat');
+  await page.waitForSelector('[placeholder="Paste your developer key"]:focus');
 });
 
 test("an account's figures stand in the base currency as well, once that is wanted", async () => {

@@ -54,8 +54,9 @@ function goOnFrom(places: readonly HTMLElement[], options: FocusOptions): void {
     if (document.activeElement !== document.body) return;
     if (!around.checkVisibility()) continue;
     // Where a whole section or page has gone, the keyboard goes on in the one that is shown.
-    const place = around.querySelector<HTMLElement>('[data-focus-home]') ?? around;
-    if (!place.hasAttribute('tabindex')) {
+    const homes = around.querySelectorAll<HTMLElement>('[data-focus-home]:not(:disabled)');
+    const place = [...homes].at(-1) ?? around;
+    if (place.tabIndex < 0 && !place.hasAttribute('tabindex')) {
       place.tabIndex = -1;
       place.addEventListener('blur', () => place.removeAttribute('tabindex'), { once: true });
     }

@@ -122,6 +122,8 @@ export function MarketplacePanel({
               autoComplete="off"
               spellCheck={false}
               disabled={busy}
+              // Who presses "Connect CSFloat" has come for this field.
+              data-focus-home={!hasKey(status) || undefined}
               onChange={({ target }) => setKey(target.value)}
             />
           </Field>
