@@ -13,14 +13,17 @@ export function rowsContaining<Row extends { haystack: string }>(
     for (const word of wordsIn(row.haystack)) addTo(rowsByWord, word, row);
   }
   const words = [...rowsByWord.keys()].sort();
+  const rowsWith = (some: readonly string[]) =>
+    some.reduce((rows, word) => rows + (rowsByWord.get(word)?.length ?? 0), 0);
 
   return (text, isWanted) => {
     const [first = '', ...later] = wordsIn(text);
-    const longest = later.reduce((one, other) => (other.length > one.length ? other : one), '');
-    // The first word of the text may end a longer one. Any later word begins one of the row's.
-    const possible = longest
-      ? wordsBeginningWith(words, longest)
-      : words.filter((word) => word.includes(first));
+    // The first word of the text may end a longer one. Any later word begins one of the row's, and
+    // the rarest leaves least to read: thousands of stickers are "holo" or "foil".
+    const [rarest] = later
+      .map((word) => wordsBeginningWith(words, word))
+      .sort((one, other) => rowsWith(one) - rowsWith(other));
+    const possible = rarest ?? words.filter((word) => word.includes(first));
     const found = new Set<Row>();
     for (const word of possible) {
       for (const row of rowsByWord.get(word) ?? []) {
