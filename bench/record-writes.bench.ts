@@ -37,7 +37,7 @@ function read(record: RecordConnection): number {
   });
 }
 
-/** Two skins in three units, every third of them with stickers; the rest are cases. */
+/** Two skins in three units, every other one with stickers; the rest are cases. */
 const units: GcItem[] = Array.from({ length: UNITS }, (_, index) =>
   index % 3 === 2
     ? { id: String(40_000_000_000 + index), defIndex: 4000 + (index % 50), quality: 4 }
