@@ -51,7 +51,7 @@ export function nameGroup(items: KnownItems, group: InventoryGroupRow): Named<In
 
 const compareTexts = (left: string, right: string) => (left < right ? -1 : left > right ? 1 : 0);
 
-export function inGroupOrder(
+function inGroupOrder(
   items: KnownItems,
   groups: readonly InventoryGroupRow[],
   { sort, direction }: Pick<GroupsCommand, 'sort' | 'direction'>,
