@@ -50,9 +50,23 @@ export const ORDER_CURRENCY = sql`
   COALESCE(currency, IIF(venue = 'steam', ${walletCurrencySql(sql`venue_order`)}, NULL))
 `;
 
+/**
+ * What a listing sold for, by the history. It may have sold at a new price before a walk showed
+ * that price, and the order keeps the one that was last seen.
+ */
+export const ORDER_PRICE = sql`
+  COALESCE(IIF(venue = 'steam' AND side = 'SELL' AND state = 'ENDED_FILLED', (
+    SELECT sale.amount_cents FROM economic_event AS sale
+    WHERE sale.account_id = venue_order.account_id
+      AND sale.source_key > 'market-history:' || venue_order.venue_order_id || ':'
+      AND sale.source_key < 'market-history:' || venue_order.venue_order_id || ';'
+      AND sale.kind = 'MARKET_SALE' AND sale.amount_basis = 'EVIDENCED'
+  ), NULL), price_cents)
+`;
+
 const ORDERS = sql`
   SELECT account_id AS accountId, order_id AS orderId, venue, state, side, hash_name AS hashName,
-    opened_at AS openedAt, price_cents AS priceCents, ${ORDER_CURRENCY} AS currency
+    opened_at AS openedAt, ${ORDER_PRICE} AS priceCents, ${ORDER_CURRENCY} AS currency
   FROM venue_order
 `;
 

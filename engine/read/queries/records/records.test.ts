@@ -151,6 +151,22 @@ test("a Steam listing that names no currency is in that of the account's wallet"
   expect(recordDetail(record, 'orders', 'anna', 'o1')).toMatchObject({ currency: 3 });
 });
 
+test('a listing that sold before its new price was seen is told at what it brought', () => {
+  putOrder('o1', { venue_order_id: '4710', price_cents: 436, currency: 1, state: 'ENDED_FILLED' });
+  const money = { accountId: 'anna', kind: 'MARKET_SALE', quantity: 1, currency: 1 } as const;
+  const event = { ...money, occurredAt: noon, observationId: walk };
+  // Of another listing, whose number begins alike.
+  for (const [listingId, amountCents] of [
+    ['47101', 999],
+    ['4710', 140],
+  ] as const) {
+    const sourceKey = `market-history:${listingId}:1`;
+    postEconomicEvent(record, { ...event, sourceKey, listingId, amountCents }, noon);
+  }
+  expect(rowsOf(pageOrders(record, mine))).toMatchObject([{ priceCents: 140 }]);
+  expect(recordDetail(record, 'orders', 'anna', 'o1')).toMatchObject({ price_cents: 140 });
+});
+
 test('the other books find their rows by state and by number', () => {
   putOrder('o1', { venue_order_id: '4710' });
   putOrder('o2', { state: 'ENDED_FILLED', opened_at: '2026-03-01T00:00:00.000Z' });
