@@ -333,6 +333,16 @@ test('the offer to a buyer who asks to cancel is withdrawn without a press', asy
   expect(sends).toHaveLength(1);
 });
 
+test('so is one whose answer the desk did not outlive', async () => {
+  const { rig, csfloat, web, sale, id, offers, restart } = await accepted();
+  web.arrange('trade-send', 'silent');
+  void rig.send({ type: 'csfloat.deliveryRefresh', accountId, operationId: id });
+  await rig.until(() => offers().length === 1);
+  await restart();
+  csfloat.buyerAsksToCancel('anna', sale.id);
+  await rig.until(() => offers()[0]?.state === OFFER.cancelled, 5 * MINUTE_MS);
+});
+
 test('a sale that CSFloat had lost for a while is delivered anew', async () => {
   const { csfloat, look, submit, sale, id, offers, press, ended } = await accepted();
   await press();

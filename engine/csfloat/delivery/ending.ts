@@ -76,7 +76,9 @@ async function takeOfferBack(delivery: Delivery, send: StepRow): Promise<boolean
 export function isOfferOut(delivery: Delivery): boolean {
   const { context, accountId } = delivery;
   const send = delivery.openHop(SEND);
-  if (send?.state !== 'AWAITING_OBSERVATION') return false;
+  // Where the engine stopped while the request was out, only the action tells of it.
+  const states = [send?.state, delivery.action(SEND)?.state];
+  if (!send || !states.includes('AWAITING_OBSERVATION')) return false;
   const offer = context.steamTrades.offer(accountId, send.offer_id ?? '');
   return offer === undefined || isCancellable(offer);
 }
