@@ -64,8 +64,16 @@ const LINES_OF_TRADE = sql`
   SELECT * FROM trade_line WHERE account_id = ? AND trade_id = ? ORDER BY side, line_key
 `;
 
+// Once the trade is done, its own lines name the offer too, and say more.
 const LINES_OF_OFFER = sql`
-  SELECT * FROM trade_line WHERE account_id = ? AND offer_id = ? ORDER BY side, line_key
+  SELECT * FROM trade_line AS line
+  WHERE account_id = ? AND offer_id = ? AND (trade_id IS NOT NULL OR NOT EXISTS (
+    SELECT 1 FROM trade_line AS traded
+    WHERE traded.account_id = line.account_id AND traded.asset_id = line.asset_id
+      AND traded.offer_id = line.offer_id AND traded.side = line.side
+      AND traded.trade_id IS NOT NULL
+  ))
+  ORDER BY side, line_key
 `;
 
 export function tradeLines(

@@ -27,8 +27,8 @@ const ROWS = {
   `,
   orders: sql`
     SELECT account_id, order_id, venue, side, state, confidence, opened_at,
-      ${ORDER_PRICE} AS price_cents, ${ORDER_CURRENCY} AS currency, local_id, asset_id, hash_name, venue_order_id, action_id,
-      ended_at, end_reason
+      ${ORDER_PRICE} AS price_cents, ${ORDER_CURRENCY} AS currency, local_id, asset_id,
+      hash_name, venue_order_id, action_id, ended_at, end_reason
     FROM venue_order WHERE account_id = ? AND order_id = ?
   `,
   history: sql`

@@ -180,8 +180,9 @@ const TRADE_OFFERS = sql`
   FROM trade_offer
 `;
 
+// Both an offer and the trade that came of it have a line for each item.
 const LINE_COUNT = sql`
-  SELECT COUNT(*) FROM trade_line
+  SELECT COUNT(DISTINCT side || asset_id) FROM trade_line
   WHERE account_id = @accountId
     AND ((@kind = 'trade' AND trade_id = @rowId) OR (@kind = 'offer' AND offer_id = @rowId))
 `;

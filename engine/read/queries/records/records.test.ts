@@ -12,8 +12,9 @@ import {
   type TestRecord,
 } from '#engine/db/testing.ts';
 import { upsertExecutedTrade } from '#engine/db/trades/executed.ts';
+import { upsertTradeLine } from '#engine/db/trades/lines.ts';
 import { upsertTradeOffer } from '#engine/db/trades/offers.ts';
-import { seenOffer, seenTrade } from '#engine/db/trades/testing.ts';
+import { seenLine, seenOffer, seenTrade } from '#engine/db/trades/testing.ts';
 import { updateStep } from '#engine/db/work/steps.ts';
 import { putChain, putTransferDetail } from '#engine/db/work/testing.ts';
 import type { Page, StalePage } from '#shared/answers/page.ts';
@@ -135,6 +136,21 @@ test('an offer and the trade it became are told side by side', () => {
     lines: [{ side: 'GIVE', assetId: 'a1' }],
   });
   expect(recordDetail(record, 'trades', 'anna', '77')).toMatchObject({ kind: 'offer', lines: [] });
+});
+
+test('an offer that became a trade tells of each of its items once', () => {
+  const common = { counterparty_steam_id64: '7', updated_at: noon, observation_id: walk };
+  upsertTradeOffer(record, seenOffer({ ...common, offer_id: '77', state_code: 3 }));
+  upsertTradeLine(record, seenLine({ observation_id: walk }));
+  upsertTradeLine(record, seenLine({ observation_id: walk, asset_id: 'a2' }));
+  const traded = { observation_id: walk, trade_id: 't1', new_asset_id: 'b1' };
+  upsertTradeLine(record, seenLine(traded));
+  expect(rowsOf(pageTrades(record, mine))).toMatchObject([{ kind: 'offer', lines: 2 }]);
+  const detail = recordDetail(record, 'trades', 'anna', '77');
+  expect(detail?.lines.map((line) => [line.assetId, line.newAssetId])).toEqual([
+    ['a2', null],
+    ['a1', 'b1'],
+  ]);
 });
 
 test("a Steam listing that names no currency is in that of the account's wallet", () => {
