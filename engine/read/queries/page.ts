@@ -63,22 +63,12 @@ export function openPage(
 
 /** The answer to it. `next` is the place of the last row when others follow. */
 export function answerPage<Row>(
-  page: OpenPage,
-  rows: Row[],
-  next: CursorValue[] | null,
-  total: PageTotals,
-): Page<Row> {
-  return boundResponse(pageOf(page, rows, next, total));
-}
-
-/** The same of any length, which the window cannot take in one piece. */
-export function pageOf<Row>(
   { binding, revision }: OpenPage,
   rows: Row[],
   next: CursorValue[] | null,
   total: PageTotals,
 ): Page<Row> {
-  return {
+  return boundResponse({
     kind: 'page',
     requestId: randomUUID(),
     revision,
@@ -86,5 +76,5 @@ export function pageOf<Row>(
     nextCursor: next && encodePageCursor({ binding, after: next }),
     hasNext: next !== null,
     total,
-  };
+  });
 }

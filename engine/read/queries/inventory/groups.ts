@@ -7,7 +7,7 @@ import type {
 import type { NeedsFilter, Page, StalePage } from '#shared/answers/page.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { WEAR_TIER_LIMITS, wearBandOf } from '#shared/items/wear.ts';
-import { openPage, type PageRequest, pageOf } from '../page.ts';
+import { answerPage, openPage, type PageRequest } from '../page.ts';
 import { remembered } from '../remembered.ts';
 import { distinctScopeAccounts, inventoryFingerprint } from '../scope.ts';
 import { type Choice, choiceOf, chosenKinds } from './chosen.ts';
@@ -103,8 +103,8 @@ function sumKinds<Row>(
 }
 
 /**
- * One page of what each account holds of each kind, or without a size all of it: the shell, which
- * knows the names, can put nothing less in their order.
+ * One page of what each account holds of each kind. Without a size it is as long as an answer may be
+ * that the engine's thread has to pass on: who puts them in order needs all of them.
  */
 export function pageInventoryGroups(
   record: RecordConnection,
@@ -116,7 +116,7 @@ export function pageInventoryGroups(
   const page = openPage(record, 'inventory-groups', request, 2, LARGEST_PAGE);
   if (page === null) return staleGroups;
   const { accounts, after } = page;
-  const size = request.pageSize ?? groupCap;
+  const size = request.pageSize ?? LARGEST_PAGE;
   const sums = sumKinds(record, accounts, choiceOf(request, now), 'groups', groupOf);
   if (sums.kind === 'needs-filter') return sums;
   const groups = sums.rows;
@@ -127,7 +127,7 @@ export function pageInventoryGroups(
   const start = after ? groups.findIndex(isBehind) : 0;
   const rows = start < 0 ? [] : groups.slice(start, start + size);
   const last = start >= 0 && start + size < groups.length ? rows.at(-1) : undefined;
-  return pageOf(page, rows, last ? [last.accountId, last.matchKey] : null, {
+  return answerPage(page, rows, last ? [last.accountId, last.matchKey] : null, {
     handles: groups.reduce((total, { handles }) => total + handles, 0),
     quantity: quantityOf(groups),
     groups: groups.length,

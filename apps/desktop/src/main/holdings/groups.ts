@@ -31,9 +31,9 @@ export async function groupsToOrder(
 }
 
 /**
- * Reads every kind that the accounts hold, as one page. The desk's own engine answers them at once,
- * and an engine host page by page. Such a walk ends when the holdings change under it, and begins
- * again; after three of them the page is stale.
+ * Reads every kind that the accounts hold, as one page. Each engine says itself how many it answers
+ * at once. A walk ends when the holdings change under it, and begins again; after three of them the
+ * page is stale.
  */
 export async function readGroups(
   ask: AskGroups,
