@@ -4,10 +4,11 @@ import { join, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ManualClock } from '#engine/kernel/testing/clock.ts';
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '#market/clock.ts';
+import { snapshotDocument } from '#sandbox/prices/documents.ts';
 import { priceRoutes } from '#sandbox/prices/routes.ts';
 import { startMarketIn } from '#sandbox/prices/shell.ts';
 import { allWares } from '#sandbox/prices/wares.ts';
-import { type HeardRequest, SimulatedWeb } from '#sandbox/web/simulated-web.ts';
+import { type HeardRequest, json, SimulatedWeb } from '#sandbox/web/simulated-web.ts';
 import { newWorldState, SandboxWorld } from '#sandbox/world.ts';
 import { percentile, print } from './figures.ts';
 
@@ -40,6 +41,8 @@ for (const route of priceRoutes(world.prices, world.market, world.website)) {
   };
   web.mount({ ...route, answer });
 }
+// Made once, since what 24 of them leave behind would be cleared away in turns that count as the shell's.
+web.arrange('price-snapshot', json(snapshotDocument(world.prices, startMs)), 24);
 const books = web.watch('order-book');
 const curves = web.watch('float-curve');
 const snapshots = web.watch('price-snapshot');
