@@ -138,7 +138,7 @@ function Welcome({ state, onAddAccount }: ViewProps) {
 }
 
 function Inventory({ desk, state, view, workspaces }: ContentProps) {
-  const { scope, selection } = state;
+  const { scope, selection, inventoryChips } = state;
   return (
     <>
       {scope !== null && <AccountHoldings state={state} accountId={scope} />}
@@ -146,6 +146,8 @@ function Inventory({ desk, state, view, workspaces }: ContentProps) {
         {...view}
         selection={selection}
         onSelection={(next) => desk.change({ selection: next })}
+        narrowedTo={inventoryChips}
+        onNarrow={(chips) => desk.change({ inventoryChips: chips })}
         connections={state.connections}
         venues={state.venues}
         onStage={(holdings) => workspaces.listing.stage(stageItems(holdings))}

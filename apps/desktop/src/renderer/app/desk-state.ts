@@ -58,6 +58,8 @@ export interface DeskState {
   venues: ReadonlyMap<string, MarketplaceStatus>;
   /** What is picked of the holdings; it outlives the inventory page. */
   selection: InventorySelection;
+  /** What the inventory is narrowed to; it outlives a visit to an item's page. */
+  inventoryChips: readonly SearchChip[];
   /** The listing that the listings page is to open on. */
   listingFocus: ListingRow | null;
   /** Accounts whose connect request is out. */
@@ -92,6 +94,7 @@ const INITIAL_STATE: DeskState = {
   connections: [],
   venues: new Map(),
   selection: EMPTY_SELECTION,
+  inventoryChips: [],
   listingFocus: null,
   connecting: new Set(),
   queued: new Set(),

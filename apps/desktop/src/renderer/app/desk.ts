@@ -217,7 +217,8 @@ export class Desk extends DeskStore {
 
   pickSection(entry: Pick<SectionEntry, 'id' | 'perAccount'>): void {
     if (entry.id === 'items') this.changeItemView({ from: null });
-    this.change({ section: entry.id });
+    const isNew = entry.id !== this.state.section;
+    this.change({ section: entry.id, ...(isNew && { inventoryChips: [] }) });
     if (!entry.perAccount || this.state.scope !== null) return;
     const listed = accountIdsOf(this.state);
     const accountId = listed.find((id) => id === this.#lastAccount) ?? listed[0];
@@ -265,7 +266,11 @@ export class Desk extends DeskStore {
   choose(scope: string | null): void {
     this.#lastAccount = scope ?? this.#lastAccount;
     const hasNoAccount = scope === null && shownSection(this.state).perAccount;
-    this.change({ scope, ...(hasNoAccount && { section: 'portfolio' }) });
+    this.change({
+      scope,
+      ...(scope !== this.state.scope && { inventoryChips: [] }),
+      ...(hasNoAccount && { section: 'portfolio' }),
+    });
     this.#tellScope();
   }
 

@@ -12,6 +12,7 @@ import { sentenceOf } from '../lib/sentence.ts';
 import { useStableList } from '../lib/stable-list.ts';
 import { plural } from '../lib/words/text.ts';
 import { busyKeysFromWork } from '../lib/words/work.ts';
+import type { SearchChip } from '../search/chip.ts';
 import { FilterBar } from '../search/filter-bar.tsx';
 import { chipsToFilter } from '../search/filters.ts';
 import { useScopedChips } from '../search/scoped-chips.ts';
@@ -67,6 +68,9 @@ interface InventoryViewProps
   accountIds: readonly string[];
   selection: InventorySelection;
   onSelection: (selection: InventorySelection) => void;
+  /** The chips that it opens with. */
+  narrowedTo: readonly SearchChip[];
+  onNarrow: (chips: readonly SearchChip[]) => void;
   onOpenItem: (marketHashName: string) => void;
 }
 
@@ -76,6 +80,8 @@ export function InventoryView({
   accounts,
   selection,
   onSelection,
+  narrowedTo,
+  onNarrow,
   ...forInspector
 }: InventoryViewProps) {
   const [layout, setLayout] = useState<Layout>(() =>
@@ -96,6 +102,7 @@ export function InventoryView({
   const { accountIds, chips, setChips, queryScope, scopeAccounts } = useScopedChips(
     shownIds,
     searchable,
+    narrowedTo,
   );
   const filter = useMemo(() => chipsToFilter(chips), [chips]);
   const pick = pickOf(selection, subject);
@@ -120,6 +127,11 @@ export function InventoryView({
     if (selection.manifest) return;
     setSubject((row) => (row && selection.rows.has(selectionKey(row)) ? row : null));
   }, [selection]);
+
+  function narrow(next: readonly SearchChip[]): void {
+    setChips(next);
+    onNarrow(next);
+  }
 
   async function selectAll(scope: readonly string[], matching: InventoryFilter): Promise<void> {
     setSelecting(true);
@@ -155,7 +167,7 @@ export function InventoryView({
 
   function showUnit(unit: StorageUnitRow): void {
     const { accountId, casketId } = unit;
-    setChips([{ kind: 'unit', text: unitName(unit), accountId, casketId }]);
+    narrow([{ kind: 'unit', text: unitName(unit), accountId, casketId }]);
   }
 
   // A press may choose an item and its selection at once.
@@ -264,7 +276,7 @@ export function InventoryView({
         <div className="toolbar">
           <FilterBar
             chips={chips}
-            onChange={setChips}
+            onChange={narrow}
             accounts={scopeAccounts}
             units={unitsInView}
             holdingsOf={queryScope}
@@ -288,7 +300,7 @@ export function InventoryView({
             <span className="hint">Downloading item names…</span>
           )}
           {isFiltered && (
-            <Button variant="ghost" icon="filter" onClick={() => setChips([])}>
+            <Button variant="ghost" icon="filter" onClick={() => narrow([])}>
               Reset filters
             </Button>
           )}

@@ -43,6 +43,23 @@ test('"Select all" of a group takes that account and that kind alone', async () 
   });
 });
 
+test('the way back from an item leads to the list as it was narrowed, any other to all of it', async () => {
+  const page = await openInventory(shellWith(3));
+  await page.type('[role=combobox]', 'redline');
+  await page.keyboard.press('Enter');
+  const chip = '[aria-label^="Remove filter"]';
+  await page.waitForSelector(chip);
+  await page.locator('[aria-label="Expand AK-47 | Redline"]').click();
+  await page.locator('.group-stack [aria-label="Inspect AK-47 | Redline"]').click();
+  await page.locator('.inspector ::-p-text(Item page)').click();
+  await page.locator('::-p-text(Back to Inventory)').click();
+  await page.waitForSelector(chip);
+  await openSection(page, 'Portfolio');
+  await openSection(page, 'Inventory');
+  await page.waitForSelector('.group-row');
+  expect(await page.$(chip)).toBeNull();
+});
+
 test('the list says when it is old, and stands still until it is read again', async () => {
   const shell = shellWith(300);
   const list = pageOf(groupsOf(manyHoldings(300)), 100);
