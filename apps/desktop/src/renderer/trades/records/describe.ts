@@ -29,7 +29,8 @@ export interface RecordLine {
   id: string;
   icon: GlyphName;
   title: string;
-  sub: string;
+  /** Says how long ago it was, anew at each look. */
+  readonly sub: string;
   state?: LabelEntry;
   amount?: string;
   reference?: string;
@@ -49,7 +50,9 @@ export function describeOrder(row: OrderRow): RecordLine {
     id: orderId,
     icon: isBuy ? 'shopping-cart' : 'tag',
     title: ORDER_SIDE[side],
-    sub: dated(row.openedAt),
+    get sub() {
+      return dated(row.openedAt);
+    },
     state: isBuy && state === 'ENDED_FILLED' ? { ...entry, label: 'Filled' } : entry,
     amount: orderAmount(row),
     reference: joined(row.hashName, `Order #${orderId}`),
@@ -74,7 +77,9 @@ export function describeMarketEvent(row: HistoryRow): RecordLine {
     id: row.sourceKey,
     icon: event?.icon ?? 'history',
     title: event?.label ?? `Event ${eventType}`,
-    sub: dated(row.occurredAt),
+    get sub() {
+      return dated(row.occurredAt);
+    },
     amount: amountCents === null ? undefined : formatAmount(amountCents, row.currency),
     reference: joined(row.hashName, listingId && `Listing #${listingId}`),
   };
@@ -88,11 +93,10 @@ export function describeTradeRecord(row: TradeRecordRow): RecordLine {
     id: row.rowId,
     icon: isOffer ? 'send' : 'arrow-left-right',
     title: isOffer ? 'Trade offer' : 'Executed trade',
-    sub: joined(
-      counterparty && `with Steam ID ${counterparty}`,
-      plural(row.lines, 'item'),
-      dated(row.occurredAt),
-    ),
+    get sub() {
+      const partner = counterparty && `with Steam ID ${counterparty}`;
+      return joined(partner, plural(row.lines, 'item'), dated(row.occurredAt));
+    },
     state: stateLabel(TRADE_STATUS, row.status),
     reference: offerId ? `Offer #${offerId}` : undefined,
   };
@@ -111,7 +115,9 @@ export function describeLedgerEvent(row: LedgerPageRow): RecordLine {
     id: row.sourceKey,
     icon,
     title: label,
-    sub: joined(row.quantity > 0 && plural(row.quantity, 'item'), dated(row.occurredAt)),
+    get sub() {
+      return joined(row.quantity > 0 && plural(row.quantity, 'item'), dated(row.occurredAt));
+    },
     amount:
       kind === 'BUY_ORDER_FILL' && amountCents === null
         ? 'priced as purchases'
