@@ -273,6 +273,16 @@ test('a delist is asked about first, and a refusal of Steam is not called a succ
   expect(shell.sent('listing.remove')).toMatchObject([{ listingId: 'listing-item-0' }]);
 });
 
+test('below the list Tab goes to what can be done to a listing before it goes to the prices', async () => {
+  const { page } = await openListings();
+  await page.setViewport({ width: 980, height: 640 });
+  await page.locator('.tile .name').click();
+  await page.waitForSelector('.inspector ::-p-text(Item page)');
+  await page.focus('.inspector-picture');
+  await page.keyboard.press('Tab');
+  await page.waitForSelector('.listing-actions :focus');
+});
+
 test('the filters follow the summary, and a venue that is gone is no longer chosen', async () => {
   const { page, shell } = await openListings();
   await shows(page, '.notice .title', ['1 listing is waiting for you to confirm on your phone']);

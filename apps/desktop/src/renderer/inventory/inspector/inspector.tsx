@@ -1,4 +1,3 @@
-import { useSyncExternalStore } from 'react';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import { ownerName } from '../../accounts/account-card.ts';
 import { Button } from '../../kit/button.tsx';
@@ -6,6 +5,7 @@ import { Icon } from '../../kit/icon.tsx';
 import { InspectorAccessories } from '../../kit/items/accessories.tsx';
 import { Badge } from '../../kit/marks.tsx';
 import { Empty } from '../../kit/panels.tsx';
+import { useIsBelowList } from '../../kit/split/below.ts';
 import { Tip } from '../../kit/tip.tsx';
 import { extensions } from '../../lib/extensions/supplied.ts';
 import { plural } from '../../lib/words/text.ts';
@@ -25,14 +25,6 @@ import { type ActingProps, useActing } from './use-acting.ts';
 
 const FROZEN_HINT =
   'The frozen selection is still held. To act on all of it, show Tiles, reach one of its items with Tab and the arrow keys, and press Enter. A click would replace it.';
-
-/** So narrow a window has its inspector below the list, as its style sheets say. */
-const narrow = globalThis.matchMedia?.('(width <= 1100px)');
-
-function followWidth(onChange: () => void): () => void {
-  narrow.addEventListener('change', onChange);
-  return () => narrow.removeEventListener('change', onChange);
-}
 
 interface ItemInspectorProps extends ActingProps {
   pick: Picked;
@@ -76,7 +68,7 @@ function SingleItem(props: ItemInspectorProps & TabProps & { row: HoldingRow }) 
   const { row, acting, pick, accountIds, accounts, units, onOpenItem } = props;
   const unit = unitOfItem(row, units);
   const hasPage = !isStorageUnit(row) && !isDisplayOnly(row) && row.marketable !== 0;
-  const isBelowList = useSyncExternalStore(followWidth, () => narrow.matches);
+  const isBelowList = useIsBelowList();
   const market = row.marketHashName && (
     <section key="market">
       <InspectorMarket

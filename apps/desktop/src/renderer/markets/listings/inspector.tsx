@@ -7,6 +7,7 @@ import { TileBusy } from '../../kit/items/tile.tsx';
 import { VenueMark } from '../../kit/logos.tsx';
 import { Badge, Caption, StatusBadge } from '../../kit/marks.tsx';
 import { FactDetails, type FactGroup, knownFacts, MONO, NO_COPY } from '../../kit/record/facts.tsx';
+import { useIsBelowList } from '../../kit/split/below.ts';
 import { extensions } from '../../lib/extensions/supplied.ts';
 import { VENUE_ID, VENUE_NAME } from '../../lib/marketplaces.ts';
 import { formatDateTime, formatRelative } from '../../lib/time/format.ts';
@@ -41,6 +42,18 @@ const venueName = ({ venue }: ListingRow) => VENUE_NAME[VENUE_ID[venue]];
 export function ListingInspector(props: ListingInspectorProps) {
   const { row, account, multiAccount, onOpenItem } = props;
   const { accountId, hashName, currency, receiveCents, unresolved } = row;
+  const isBelowList = useIsBelowList();
+  const market = hashName && (
+    <InspectorMarket
+      key="market"
+      accountId={accountId}
+      marketHashName={hashName}
+      paintWear={row.paintWear}
+      phase={row.skinPhase}
+      onOpenItem={onOpenItem}
+    />
+  );
+  const actions = <Actions key="actions" {...props} />;
   return (
     <>
       <InspectorHero
@@ -71,16 +84,7 @@ export function ListingInspector(props: ListingInspectorProps) {
         <StateLine row={row} />
         <RepriceNotes row={row} />
         {unresolved && <Caption icon="info">{UNRESOLVED_REASON[unresolved] ?? unresolved}</Caption>}
-        {hashName && (
-          <InspectorMarket
-            accountId={accountId}
-            marketHashName={hashName}
-            paintWear={row.paintWear}
-            phase={row.skinPhase}
-            onOpenItem={onOpenItem}
-          />
-        )}
-        <Actions {...props} />
+        {isBelowList ? [actions, market] : [market, actions]}
       </section>
       <section>
         <InspectorWear row={row} />
