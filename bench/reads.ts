@@ -24,8 +24,8 @@ export function openReads({ raw, now }: RecordConnection) {
     bare,
     /** Reads one page of a list, and answers what names the next one. */
     async page(command: RuntimeCommand, cursor: string | null): Promise<string | null> {
-      const { text = '' } = await ask({ ...command, ...(cursor !== null && { cursor }) });
-      const { nextCursor }: Partial<Page<unknown>> = JSON.parse(text);
+      const { text } = await ask({ ...command, ...(cursor !== null && { cursor }) });
+      const { nextCursor }: Partial<Page<unknown>> = JSON.parse(new TextDecoder().decode(text));
       if (nextCursor === undefined) throw new Error(`A page of ${command.type} went stale.`);
       return nextCursor;
     },

@@ -68,8 +68,8 @@ const messageToShell = z.discriminatedUnion('kind', [
     kind: z.literal('response'),
     id,
     ok: z.boolean(),
-    /** The answer as JSON, which keeps null and an absent field apart. */
-    text: z.string().optional(),
+    /** The answer as JSON, which keeps null and an absent field apart; a long one in bytes. */
+    text: z.union([z.string(), z.instanceof(Uint8Array)]).optional(),
     /** Of that text, where the shell has named the one it knows. */
     digest: z.string().optional(),
     error: z.string().optional(),

@@ -27,8 +27,9 @@ function answerTo(asked: AskedRead): AnsweredRead {
   try {
     handlers ??= openHandlers();
     const value = handlers.get(command.type)?.(command as never);
-    const text = JSON.stringify(value);
-    if (known === undefined) return { id, ok: true, text, digest: undefined };
+    const json: string | undefined = JSON.stringify(value);
+    const text = json === undefined ? undefined : new TextEncoder().encode(json);
+    if (text === undefined || known === undefined) return { id, ok: true, text, digest: undefined };
     const digest = createHash('sha256').update(text).digest('hex');
     return { id, ok: true, text: digest === known ? undefined : text, digest };
   } catch (error) {
@@ -36,4 +37,8 @@ function answerTo(asked: AskedRead): AnsweredRead {
   }
 }
 
-parentPort?.on('message', (asked: AskedRead) => parentPort?.postMessage(answerTo(asked)));
+parentPort?.on('message', (asked: AskedRead) => {
+  const answer = answerTo(asked);
+  const handedOver = answer.ok && answer.text ? [answer.text.buffer] : [];
+  parentPort?.postMessage(answer, handedOver);
+});

@@ -46,10 +46,12 @@ function buy(localId: string): void {
   touch(record, 'anna', 'item');
 }
 
+const jsonIn = (text: Uint8Array | undefined) => new TextDecoder().decode(text);
+
 const ask = (type: string, request: object, held: RecordRead['held'] = new Map()) =>
   readers
     .ask({ command: { type, ...request }, now: noon, held })
-    .then(({ text }) => text && JSON.parse(text));
+    .then(({ text }) => text && JSON.parse(jsonIn(text)));
 
 const heldItems = () => ask('inventory.page', { accountIds: ['anna'] }).then((page) => page.total);
 
@@ -76,12 +78,15 @@ test('an answer that is known is told by its digest alone, until it changes', as
     held: new Map(),
   };
   const first = await readers.ask({ ...read, known: '' });
-  expect(first).toMatchObject({ text: '[]', digest: expect.any(String) });
+  expect([jsonIn(first.text), first.digest]).toEqual(['[]', expect.any(String)]);
   const { digest } = first;
   expect(await readers.ask({ ...read, known: digest })).toEqual({ text: undefined, digest });
   buy('knife');
   const next = await readers.ask({ ...read, known: digest });
-  expect([next.text, next.digest === digest]).toEqual([expect.stringContaining('knife'), false]);
+  expect([jsonIn(next.text), next.digest === digest]).toEqual([
+    expect.stringContaining('knife'),
+    false,
+  ]);
 });
 
 test('a thread that ends is replaced, and what waits is asked again', async () => {

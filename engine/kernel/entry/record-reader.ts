@@ -10,8 +10,7 @@ export interface AskedRead extends RecordRead {
 
 /** What comes back. */
 export type AnsweredRead =
-  | { id: number; ok: true; text: string | undefined; digest: string | undefined }
-  | { id: number; ok: false; error: string };
+  ({ id: number; ok: true } & JsonAnswer) | { id: number; ok: false; error: string };
 
 interface Waiting {
   asked: AskedRead;

@@ -17,11 +17,12 @@ export interface RecordRead {
 
 /**
  * An answer as JSON, which whoever passes it on need not read. The text is absent where it stands for
- * nothing, and where its digest is the known one.
+ * nothing, and where its digest is the known one. It comes in bytes, since a thread hands those over,
+ * where a long text would be made anew on the thread that takes it.
  */
 export class JsonAnswer {
   constructor(
-    readonly text: string | undefined,
+    readonly text: Uint8Array<ArrayBuffer> | undefined,
     readonly digest: string | undefined,
   ) {}
 }

@@ -297,7 +297,8 @@ export class LocalEngine {
 }
 
 function readAnswer({ text }: Answer): unknown {
-  return text === undefined ? undefined : JSON.parse(text);
+  if (text === undefined) return undefined;
+  return JSON.parse(typeof text === 'string' ? text : new TextDecoder().decode(text));
 }
 
 function endingText(expected: boolean, ready: boolean, code: number | string): string {
