@@ -158,8 +158,9 @@ export class Views extends RecordStore {
 
   /** Account by account, so that a read that is asked for meanwhile waits for one at most. */
   private async refill(): Promise<void> {
-    for (const accountId of this.lately) {
-      this.lately.delete(accountId);
+    const accountIds = [...this.lately];
+    this.lately.clear();
+    for (const accountId of accountIds) {
       await nextTurn();
       this.asOfNow(holdEverything)(accountId);
     }
