@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { SteamConnection } from '#shared/answers/accounts.ts';
 import { type OpenDesk, openDesk } from './open-desk.ts';
-import { signIn } from './sign-in.ts';
+import { addAccount, signIn } from './sign-in.ts';
 
 const PROGRAM = resolve('dist/sandbox/sandbox-desk.js');
 
@@ -42,7 +42,7 @@ test('three accounts sign in, each in its own way, and come back by themselves',
   await signIn(page, 'cora', 'K3STR');
   // Finn sees the request on his phone.
   await signIn(page, 'finn');
-  await page.locator('.account-add').click();
+  await addAccount(page);
   await page.locator('::-p-aria(QR code)').click();
   await page.locator('::-p-aria(Show QR code)').click();
   await page.waitForSelector('[role=dialog]', { hidden: true });

@@ -1,9 +1,20 @@
 import type { Page } from 'puppeteer-core';
 import { invoke } from './open-desk.ts';
 
+/**
+ * Opens the sign-in. The button moves on while the bar learns more of the last account, so it is
+ * pressed through itself: a pointer may come too late for it.
+ */
+export async function addAccount(page: Page): Promise<void> {
+  const button = await page.waitForSelector(
+    '::-p-text(Add your first account), .account-add:enabled',
+  );
+  await button?.evaluate((it) => (it as HTMLElement).click());
+}
+
 /** Signs an account of the sandbox in as a person does; who needs no code has the phone approve. */
 export async function signIn(page: Page, accountName: string, code?: string): Promise<void> {
-  await page.locator('::-p-text(Add your first account), .account-add').click();
+  await addAccount(page);
   await page.waitForSelector('[role=dialog] input:focus');
   await page.keyboard.type(accountName);
   await page.keyboard.press('Tab');
