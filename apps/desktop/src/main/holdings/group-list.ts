@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { KnownItems } from '#catalogue/naming/known-items.ts';
 import { enrich } from '#catalogue/naming/rows.ts';
 import type { Named } from '#shared/answers/catalogue.ts';
@@ -13,24 +14,26 @@ const USUAL_PAGE = 100;
 
 /**
  * Pages of a view's groups in an order that their names decide. Later pages are cut from what was put
- * in order for the first.
+ * in order for the first, which their cursor names.
  */
 export function groupPager(items: KnownItems, ask: AskGroups): AskGroups {
-  let last: { view: string; list: InventoryPage<InventoryGroupRow> } | null = null;
+  let last: InventoryPage<InventoryGroupRow> | null = null;
   return async ({ cursor, pageSize = USUAL_PAGE, ...asked }) => {
-    const view = JSON.stringify(asked);
     if (!cursor) {
       const answer = await readGroups(ask, asked.accountIds, asked.filter);
       if (answer.kind !== 'page') return answer;
-      last = { view, list: { ...answer, rows: inGroupOrder(items, answer.rows, asked) } };
+      const rows = inGroupOrder(items, answer.rows, asked);
+      last = { ...answer, requestId: randomUUID(), rows };
     }
-    if (last?.view !== view) return { kind: 'stale-page', reason: 'another view was read since' };
-    const { list } = last;
-    const start = Number(cursor ?? 0);
+    const [requestId, place = 0] = cursor ? cursor.split(' ') : [last?.requestId];
+    if (last === null || last.requestId !== requestId) {
+      return { kind: 'stale-page', reason: 'the groups were put in order anew since' };
+    }
+    const start = Number(place);
     const end = start + pageSize;
-    const hasNext = end < list.rows.length;
-    const nextCursor = hasNext ? String(end) : null;
-    return { ...list, rows: list.rows.slice(start, end), hasNext, nextCursor };
+    const hasNext = end < last.rows.length;
+    const nextCursor = hasNext ? `${requestId} ${end}` : null;
+    return { ...last, rows: last.rows.slice(start, end), hasNext, nextCursor };
   };
 }
 

@@ -210,9 +210,31 @@ describe('the list of groups', () => {
 
       // Cut from another view, the next page would leave some out.
       await read({ ...command, accountIds: ['ben'] });
-      expect(await read({ ...command, cursor: '1' })).toMatchObject({ kind: 'stale-page' });
+      const late = await read({ ...command, cursor: String(first.nextCursor) });
+      expect(late).toMatchObject({ kind: 'stale-page' });
     },
   );
+
+  test('goes on only behind the read that its page came from, whichever was answered last', async () => {
+    const answers: (() => void)[] = [];
+    const read = groupPager(items, async (command) => {
+      const answer = await holdings.ask(command);
+      await new Promise<void>((resolve) => answers.push(resolve));
+      return answer;
+    });
+    const command = { type: 'inventory.groups' as const, accountIds: ['anna'], pageSize: 1 };
+    holdings.groups = [held('Chroma Case'), held('Chroma 2 Case')];
+    const earlier = read(command);
+    holdings.groups = [held('Chroma 3 Case'), held('Chroma 2 Case')];
+    const shown = read(command);
+    await expect.poll(() => answers.length).toBe(2);
+    answers[1]?.();
+    const { nextCursor } = (await shown) as Page<InventoryGroupRow>;
+    answers[0]?.();
+    await earlier;
+    const next = await read({ ...command, cursor: String(nextCursor) });
+    expect(next).toMatchObject({ kind: 'stale-page' });
+  });
 });
 
 test('a page keeps the accessories it could read when a later batch fails', async () => {
