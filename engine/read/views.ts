@@ -136,14 +136,16 @@ export class Views extends RecordStore {
    * The same for a list that a trader searches again and again. Who only narrows it never comes by
    * the whole, so what walks have put out of memory is read back behind the answer.
    */
-  private searched<Request extends Search, Answer extends object>(
+  private searched<Request extends Search, Answer extends { kind: string }>(
     read: (record: RecordConnection, request: Request, now: string) => Answer,
-  ): (request: Request) => Answer & { itemsRevisions: string[] } {
-    const answerTo = this.asOfNow((record, request: Request, now) => ({
-      ...read(record, request, now),
+  ): (request: Request) => Answer {
+    const answerTo = this.asOfNow((record, request: Request, now) => {
+      const answer = read(record, request, now);
+      if (answer.kind !== 'page') return answer;
       // Read in the same moment, so that no later change can pass for one that the list shows.
-      itemsRevisions: request.accountIds.map((accountId) => markOf(record, accountId)),
-    }));
+      const itemsRevisions = request.accountIds.map((accountId) => markOf(record, accountId));
+      return { ...answer, itemsRevisions };
+    });
     return (request) => {
       const answer = answerTo(request);
       if (hasInventoryFilter(request.filter ?? {})) {

@@ -1,9 +1,12 @@
 import { beforeEach, expect, test } from 'vitest';
 import { TradingDatabase } from '#engine/db/database.ts';
+import { touch } from '#engine/db/reads/revisions.ts';
 import { putAccount, putItem } from '#engine/db/testing.ts';
 import { adoptCommand } from '#engine/db/work/commands.ts';
 import { putAction, putChain, sendAction } from '#engine/db/work/testing.ts';
+import { encodePageCursor } from '#engine/read/queries/cursor.ts';
 import { AlreadyListening } from '#engine/steam/holdings/inventory.ts';
+import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import { runtimeCommandTypes } from '#shared/commands/vocabulary.ts';
 import { errorText } from '#shared/errors.ts';
 import { TradingEngine } from '../engine.ts';
@@ -111,6 +114,22 @@ test('accounts come with their picture, whatever the letters of its name', async
     { id: 'bert', hasSession: false, avatarRef: null },
   ]);
 });
+
+test.each(['inventory.page', 'inventory.groups'])(
+  'a page of %s tells the state of each account as the portfolio does, and nothing else does',
+  async (type) => {
+    touch(engine.context.database, 'bert', 'item');
+    const accountIds = ['bert', 'anna'];
+    const held = (await ask({ type: 'portfolio.read', accountIds })) as AccountHoldings[];
+    const [bert, anna] = held.map(({ itemsRevision }) => itemsRevision);
+    expect(bert).not.toBe(anna);
+    expect(await ask({ type, accountIds })).toMatchObject({ itemsRevisions: [bert, anna] });
+
+    const cursor = encodePageCursor({ binding: 'another question', after: ['', ''] });
+    const stale = { kind: 'stale-page', reason: expect.any(String) };
+    expect(await ask({ type, accountIds, cursor })).toEqual(stale);
+  },
+);
 
 test.each([
   ['inventory.page', { sort: 'name' }, 'sorted by name'],
