@@ -104,6 +104,36 @@ test('the list says when it is old, and stands still until it is read again', as
   expect(shell.sent('inventory.groups')).toHaveLength(reads + 2);
 });
 
+test('a list of other accounts is not called old for what those before it held', async () => {
+  const shell = shellWith(300);
+  const list = pageOf(groupsOf(manyHoldings(300)), 100);
+  let answer = () => {};
+  let isFree = Promise.resolve();
+  shell.answer({
+    'inventory.groups': ({ accountIds }) => ({ ...list, itemsRevisions: accountIds }),
+    'portfolio.read': async ({ accountIds }) => {
+      await isFree;
+      return accountIds.map((accountId) => holdings(accountId, { itemsRevision: accountId }));
+    },
+  });
+  const page = await openInventory(shell);
+  await page.waitForSelector('.group-row');
+  isFree = new Promise((resolve) => {
+    answer = resolve;
+  });
+  const asked = shell.sent('portfolio.read').length;
+  shell.notify('north_desk', 'gc-inventory');
+  await expect.poll(() => shell.sent('portfolio.read').length).toBe(asked + 2);
+  shell.notify('north_desk', 'gc-inventory');
+  await page.type('[role=combobox]', 'pier_nine');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => shell.sent('inventory.groups').at(-1)?.accountIds).toEqual(['pier_nine']);
+  answer();
+  await expect.poll(() => shell.sent('portfolio.read').length).toBe(asked + 4);
+  await page.waitForSelector('.list[aria-busy=false]');
+  expect(await page.$('.list-head ::-p-text(Out of date)')).toBeNull();
+});
+
 test('the first groups are shown at once, and all others follow without a scroll', async () => {
   const kinds = manyHoldings(120).map((row, index) => ({ ...row, matchKey: `kind ${index}` }));
   const { 'inventory.groups': read, ...others } = engineHolding(kinds);

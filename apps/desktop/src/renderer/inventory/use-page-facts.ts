@@ -85,20 +85,23 @@ export function useChangedSince(
   accountIds: readonly string[],
 ): [isOld: boolean, onRead: (read: ListRead) => void] {
   const [isOld, setIsOld] = useState(false);
-  const latest = useRef<ListRead>(undefined);
-  const onRead = useCallback((read: ListRead) => {
-    latest.current = read;
-    setIsOld(false);
-  }, []);
+  const latest = useRef<{ scope: readonly string[]; read: ListRead }>(undefined);
+  const onRead = useCallback(
+    (read: ListRead) => {
+      latest.current = { scope: accountIds, read };
+      setIsOld(false);
+    },
+    [accountIds],
+  );
   useEffect(() => {
     const compare = merged(async () => {
-      const read = latest.current;
+      const shown = latest.current;
       // A notice may overtake the list, which then knows of that change already.
-      const list = await read;
-      if (list?.kind !== 'page' || !list.itemsRevisions) return;
-      const now = await engine.readPortfolio(accountIds);
+      const list = await shown?.read;
+      if (!shown || list?.kind !== 'page' || !list.itemsRevisions) return;
+      const now = await engine.readPortfolio(shown.scope);
       const isSame = now.every((row, at) => row.itemsRevision === list.itemsRevisions?.[at]);
-      if (latest.current === read) setIsOld(!isSame);
+      if (latest.current === shown) setIsOld(!isSame);
     });
     return engine.subscribeToChanges((notice) => {
       if (accountIds.includes(notice.accountId)) compare();
