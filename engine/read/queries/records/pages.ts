@@ -45,23 +45,27 @@ function rowsWith(
   return { sql: sql`${select} WHERE ${where.sql}`, params: where.params };
 }
 
-/** An order from before its currency was kept has that of the account's wallet. */
-export const ORDER_CURRENCY = sql`
-  COALESCE(currency, IIF(venue = 'steam', ${walletCurrencySql(sql`venue_order`)}, NULL))
-`;
-
-/**
- * What a listing sold for, by the history. It may have sold at a new price before a walk showed
- * that price, and the order keeps the one that was last seen.
- */
-export const ORDER_PRICE = sql`
-  COALESCE(IIF(venue = 'steam' AND side = 'SELL' AND state = 'ENDED_FILLED', (
-    SELECT sale.amount_cents FROM economic_event AS sale
+/** What the history says of the sale of a listing; null for any other order. */
+const ofSale = (column: Sql) => sql`
+  IIF(venue = 'steam' AND side = 'SELL' AND state = 'ENDED_FILLED', (
+    SELECT ${column} FROM economic_event AS sale
     WHERE sale.account_id = venue_order.account_id
       AND sale.source_key > 'market-history:' || venue_order.venue_order_id || ':'
       AND sale.source_key < 'market-history:' || venue_order.venue_order_id || ';'
       AND sale.kind = 'MARKET_SALE' AND sale.amount_basis = 'EVIDENCED'
-  ), NULL), price_cents)
+  ), NULL)
+`;
+
+/**
+ * A listing may have sold at a new price before a walk showed that price, and the order keeps the one
+ * that was last seen.
+ */
+export const ORDER_PRICE = sql`COALESCE(${ofSale(sql`sale.amount_cents`)}, price_cents)`;
+
+/** An order from before its currency was kept has that of the account's wallet. */
+export const ORDER_CURRENCY = sql`
+  COALESCE(${ofSale(sql`sale.currency`)}, currency,
+    IIF(venue = 'steam', ${walletCurrencySql(sql`venue_order`)}, NULL))
 `;
 
 const ORDERS = sql`

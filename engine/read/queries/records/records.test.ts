@@ -169,7 +169,8 @@ test("a Steam listing that names no currency is in that of the account's wallet"
 
 test('a listing that sold before its new price was seen is told at what it brought', () => {
   putOrder('o1', { venue_order_id: '4710', price_cents: 436, currency: 1, state: 'ENDED_FILLED' });
-  const money = { accountId: 'anna', kind: 'MARKET_SALE', quantity: 1, currency: 1 } as const;
+  // The wallet got another currency meanwhile.
+  const money = { accountId: 'anna', kind: 'MARKET_SALE', quantity: 1, currency: 3 } as const;
   const event = { ...money, occurredAt: noon, observationId: walk };
   // Of another listing, whose number begins alike.
   for (const [listingId, amountCents] of [
@@ -179,8 +180,9 @@ test('a listing that sold before its new price was seen is told at what it broug
     const sourceKey = `market-history:${listingId}:1`;
     postEconomicEvent(record, { ...event, sourceKey, listingId, amountCents }, noon);
   }
-  expect(rowsOf(pageOrders(record, mine))).toMatchObject([{ priceCents: 140 }]);
-  expect(recordDetail(record, 'orders', 'anna', 'o1')).toMatchObject({ price_cents: 140 });
+  expect(rowsOf(pageOrders(record, mine))).toMatchObject([{ priceCents: 140, currency: 3 }]);
+  const detail = recordDetail(record, 'orders', 'anna', 'o1');
+  expect(detail).toMatchObject({ price_cents: 140, currency: 3 });
 });
 
 test('the other books find their rows by state and by number', () => {
