@@ -104,6 +104,27 @@ test('the list says when it is old, and stands still until it is read again', as
   expect(shell.sent('inventory.groups')).toHaveLength(reads + 2);
 });
 
+test('a read that fails leaves the list as old as it was', async () => {
+  const shell = shellWith(300);
+  const list = { ...pageOf(groupsOf(manyHoldings(300)), 100), itemsRevisions: ['as it was read'] };
+  shell.answer({
+    'portfolio.read': () => [holdings('north_desk', { itemsRevision: 'one was sold' })],
+    'inventory.groups': () => list,
+  });
+  const page = await openInventory(shell);
+  await page.waitForSelector('.group-row');
+  shell.notify('north_desk', 'steam-market');
+  const isOld = '.list-head ::-p-text(Out of date)';
+  await page.waitForSelector(isOld);
+  shell.fail('inventory.groups', 'The disk is busy.');
+  await page.locator(isOld).click();
+  await page.waitForSelector('::-p-text(The disk is busy.)');
+  expect(await page.$(isOld)).not.toBeNull();
+  shell.mend('inventory.groups');
+  await page.locator(isOld).click();
+  await page.waitForSelector(isOld, { hidden: true });
+});
+
 test('a list of other accounts is not called old for what those before it held', async () => {
   const shell = shellWith(300);
   const list = pageOf(groupsOf(manyHoldings(300)), 100);

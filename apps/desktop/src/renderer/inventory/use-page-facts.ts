@@ -76,6 +76,11 @@ export function useFirstLook(
 
 export type ListRead = Promise<InventoryPage<unknown> | StalePage>;
 
+/** The accounts of a list, and the states in which it shows them. */
+interface ShownList extends Pick<InventoryPage<unknown>, 'itemsRevisions'> {
+  accountIds: readonly string[];
+}
+
 /**
  * Whether what the accounts hold has changed since their list was read: it stands still under a
  * trader's hand, and shows an item that was sold meanwhile as if it were there. Hand each read of
@@ -85,23 +90,32 @@ export function useChangedSince(
   accountIds: readonly string[],
 ): [isOld: boolean, onRead: (read: ListRead) => void] {
   const [isOld, setIsOld] = useState(false);
-  const latest = useRef<{ scope: readonly string[]; read: ListRead }>(undefined);
+  const latest = useRef<Promise<ShownList | undefined>>(undefined);
   const onRead = useCallback(
     (read: ListRead) => {
-      latest.current = { scope: accountIds, read };
-      setIsOld(false);
+      // Until a read brings a page, and where it brings none, the list shows what it did.
+      const before = latest.current;
+      const shown = read.then(
+        (list) => {
+          if (list.kind !== 'page') return before;
+          if (latest.current === shown) setIsOld(false);
+          return { accountIds, itemsRevisions: list.itemsRevisions };
+        },
+        () => before,
+      );
+      latest.current = shown;
     },
     [accountIds],
   );
   useEffect(() => {
     const compare = merged(async () => {
-      const shown = latest.current;
+      const read = latest.current;
       // A notice may overtake the list, which then knows of that change already.
-      const list = await shown?.read;
-      if (!shown || list?.kind !== 'page' || !list.itemsRevisions) return;
-      const now = await engine.readPortfolio(shown.scope);
-      const isSame = now.every((row, at) => row.itemsRevision === list.itemsRevisions?.[at]);
-      if (latest.current === shown) setIsOld(!isSame);
+      const shown = await read;
+      if (!shown?.itemsRevisions) return;
+      const now = await engine.readPortfolio(shown.accountIds);
+      const isSame = now.every((row, at) => row.itemsRevision === shown.itemsRevisions?.[at]);
+      if (latest.current === read) setIsOld(!isSame);
     });
     return engine.subscribeToChanges((notice) => {
       if (accountIds.includes(notice.accountId)) compare();
