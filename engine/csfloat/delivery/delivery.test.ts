@@ -173,11 +173,16 @@ test('a send that made no offer is repeated after half a minute has shown that, 
   expect(sends).toHaveLength(3);
 });
 
-test.each([true, false])(
-  'an offer that Steam makes minutes after the press stays the only one (desk killed: %s)',
-  async (isKilled) => {
+test.each([
+  ['no answer', 'lost', false],
+  ['no answer, and a kill', 'lost', true],
+  ["the gateway's time-out", json({}, 504), false],
+  ["Steam's own time-out", json({ strError: 'Please try again later. (16)' }, 500), false],
+] as const)(
+  'an offer that Steam makes minutes after %s stays the only one',
+  async (_what, answer, isKilled) => {
     const { rig, trades, web, sale, id, offers, sends, press, restart } = await accepted();
-    web.arrange('trade-send', 'lost');
+    web.arrange('trade-send', answer);
     void rig.send({ type: 'csfloat.deliveryRefresh', accountId, operationId: id });
     await rig.until(() => sends.length === 1);
     await rig.clock.forward(isKilled ? 10_000 : 30_000);

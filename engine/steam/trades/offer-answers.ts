@@ -50,11 +50,12 @@ export function classifyOfferAnswer(
   if (isFull || says('sent too many trade offers')) {
     return { ...refused('offer-limit'), retryAfterMs: OFFER_LIMIT_RETRY_MS };
   }
-  if (
-    code === CODE.timeout ||
-    code === CODE.serviceUnavailable ||
-    says("unable to contact the game's item server")
-  ) {
+  // Who asked within Steam has stopped waiting, and it may still be done: that is no answer.
+  if (status === 504 || code === CODE.timeout) {
+    const unanswered = { ...raw, error: 'steam-timed-out' };
+    return { kind: 'AMBIGUOUS', cause: 'timeout', said, raw: unanswered };
+  }
+  if (code === CODE.serviceUnavailable || says("unable to contact the game's item server")) {
     return ambiguous('transport');
   }
   if (failed) return ambiguous('unclassified');
