@@ -28,10 +28,8 @@ import { NEVER, type Passes, type WakeAtMs } from './passes.ts';
 export interface Change {
   /** What must be read again before `check` can pass. */
   stale(): SurfaceRef[];
-  /** Whether one of these has failed, where not every stale one has. The desk makes it again by itself. */
+  /** Whether a look is still to tell, where `stale` alone does not say it. The desk looks again by itself. */
   isUnread?(): boolean;
-  /** Steam has yet to show the change's own item, which is no reason for the others to wait. */
-  isUnseen?(): boolean;
   /** Something that the change cannot do without is away, and will wake it when it is back. */
   isWaiting?(): boolean;
   /** Throws the sentence that fails the hop. */
@@ -45,7 +43,7 @@ export interface Change {
   sent?(): Promise<unknown>;
 }
 
-const HELD_ASKS_AGAIN_MS = 60_000;
+export const HELD_ASKS_AGAIN_MS = 60_000;
 
 class Held extends Error {}
 class Refused extends Error {}
@@ -75,8 +73,9 @@ export async function sendQueued(
       const turn = await context.locks.run(accountId, () => send(context, passes, hop, change));
       if (turn === 'sent') await change.sent?.();
       if (turn !== 'unread') return restsUntilMs(context, action);
-      const isOfAccount = change.stale().every(({ scope }) => scope.kind === 'account');
-      if (isOfAccount && change.isUnseen?.() !== true) heldKinds.add(hop.kind);
+      const unread = change.stale();
+      const isOfAccount = unread.every(({ scope }) => scope.kind === 'account');
+      if (unread.length > 0 && isOfAccount) heldKinds.add(hop.kind);
       return nowMsOf(context) + HELD_ASKS_AGAIN_MS;
     };
     const againAtMs = await passes.attempt(accountId, execute, { operationId: hop.id });

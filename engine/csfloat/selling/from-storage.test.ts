@@ -151,19 +151,22 @@ test.each([
   },
 );
 
-test('a changed item that Steam does not show yet keeps no other from being listed', async () => {
+test('changed items that Steam does not show yet keep no other from being listed, and ask for one look', async () => {
   const { rig, csfloat, steam, web, list, ended } = await openAnnasDesk();
   web.arrange('csfloat-list', 'limited');
-  const commandId = await list(['101', '102']);
+  const commandId = await list(['101', '102', '103', '104']);
   expect(csfloat.stall('anna')).toEqual([]);
   const owner = new Owner(steam, 'anna');
-  owner.sticker('101');
+  for (const id of ['101', '102', '103']) owner.sticker(id);
   await rig.until(() => csfloat.stall('anna').length === 1, 5 * MINUTE_MS);
+  const asked = web.watch('trade-inventory');
   await rig.clock.forward(20 * MINUTE_MS);
   expect(csfloat.stall('anna')).toHaveLength(1);
+  // One look a minute, of two pages.
+  expect(asked.length).toBeLessThanOrEqual(40);
   owner.play(true);
   owner.play(false);
-  expect(await ended(commandId)).toEqual(['CREATE DONE', 'CREATE DONE']);
+  expect(new Set(await ended(commandId))).toEqual(new Set(['CREATE DONE']));
 });
 
 test("the wait outlasts Steam's web being down, and a stop ends it", async () => {

@@ -1,13 +1,13 @@
-import { accountRef } from '#engine/db/reads/surfaces.ts';
+import { accountRef, latestOfRef } from '#engine/db/reads/surfaces.ts';
 import { fieldsOf } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { csfloatListingLooks } from '#engine/db/work/awaited-looks.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { returnedCsfloatListing } from '../api/outcomes.ts';
-import { type Change, followAnswer } from '../changes.ts';
+import { type Change, followAnswer, HELD_ASKS_AGAIN_MS } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
-import { listingRef, readNow, staleOf } from '../evidence.ts';
+import { isCurrent, listingRef, readNow, staleOf } from '../evidence.ts';
 import { type Edit, isEditUnread, staleOfEdit, validateEdit } from './admission.ts';
 import { CsfloatListingPolicy } from './policy.ts';
 import { judge } from './proof.ts';
@@ -32,13 +32,17 @@ function creation(context: CsfloatContext, queued: StepRow): Change {
     const item = database.itemByLocalId(accountId, unit.localId);
     return item?.location === 'MAIN' && !evidence.community(accountId, item.asset_id ?? '');
   };
+  const stale = () => {
+    const ref = accountRef('steam-trade-inventory');
+    const latest = latestOfRef(database, accountId, ref);
+    // All that wait for Steam's web so share a look.
+    const isLookDue = isUnseen() && !isCurrent(context, latest, HELD_ASKS_AGAIN_MS);
+    return [...staleOf(context, accountId, csfloatListingLooks), ...(isLookDue ? [ref] : [])];
+  };
   return {
     changedText,
-    stale: () => [
-      ...staleOf(context, accountId, csfloatListingLooks),
-      ...(isUnseen() ? [accountRef('steam-trade-inventory')] : []),
-    ],
-    isUnseen,
+    stale,
+    isUnread: () => stale().length > 0 || isUnseen(),
     isWaiting: () => ports.gc.connectionStatus(accountId).state !== 'CONNECTED',
     check() {
       hop = followAsset(context, hop, new CsfloatListingPolicy(context).validate(unit, hop.id));
