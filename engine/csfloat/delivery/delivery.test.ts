@@ -348,6 +348,18 @@ test('so is one whose answer the desk did not outlive', async () => {
   await rig.until(() => offers()[0]?.state === OFFER.cancelled, 5 * MINUTE_MS);
 });
 
+test('a buyer who asks to cancel before any offer was made keeps the desk from looking without end', async () => {
+  const { rig, csfloat, web, sale, press, view } = await accepted();
+  web.arrange('trade-send', 'lost');
+  await press();
+  csfloat.buyerAsksToCancel('anna', sale.id);
+  await rig.clock.forward(10 * MINUTE_MS);
+  expect(view()?.error).toBe('The buyer has asked CSFloat to cancel this sale');
+  const looks = web.watch('trade-offers');
+  await rig.clock.forward(60 * MINUTE_MS);
+  expect(looks.length).toBeLessThan(10);
+});
+
 test('a sale that CSFloat had lost for a while is delivered anew', async () => {
   const { csfloat, look, submit, sale, id, offers, press, ended } = await accepted();
   await press();

@@ -9,7 +9,7 @@ import { nowMsOf } from '../context.ts';
 import type { Delivery } from './hops.ts';
 import { isDead, lookForOffer } from './offers.ts';
 import { cancelAskedText } from './sale.ts';
-import { adopt } from './sending.ts';
+import { adopt, settleSend } from './sending.ts';
 
 const SEND = 'CSFLOAT_SEND';
 const CANCEL_AGAIN_AFTER_MS = 60_000;
@@ -35,16 +35,15 @@ export async function conclude(
 
 /** The buyer of an open sale wants out, and CSFloat lets him go only when no offer stands. */
 export async function letBuyerGo(delivery: Delivery): Promise<void> {
-  const { context, accountId } = delivery;
   const send = delivery.openHop(SEND);
   if (send === undefined) return;
   if (!(await takeOfferBack(delivery, send))) {
     delivery.block(`${cancelAskedText}; the Steam offer is being cancelled`);
     return;
   }
+  const look = await settleSend(delivery);
   // He may have accepted it all the same.
-  const offer = context.steamTrades.offer(accountId, delivery.hop(SEND)?.offer_id ?? '');
-  if (isDead(offer)) delivery.block(cancelAskedText);
+  if (look.kind !== 'found' || isDead(look.offers[0])) delivery.block(cancelAskedText);
 }
 
 /** The item should not go to the buyer any more. Answers whether no offer is left to accept. */
