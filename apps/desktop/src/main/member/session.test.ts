@@ -113,6 +113,19 @@ test.each(['cancelSignIn', 'signIn'] as const)(
   },
 );
 
+test('a sign-in cancelled while the keyring asks a person is not the one that the next press takes up', async () => {
+  const { session, encryption, opened, approve, token } = await openDesk();
+  let open = (_sealed: Buffer) => {};
+  encryption.encrypt.mockReturnValueOnce(new Promise((answer) => (open = answer)));
+  await session.signIn();
+  await approve();
+  await expect.poll(() => encryption.encrypt.mock.calls).toHaveLength(1);
+  const pressed = Promise.all([session.cancelSignIn(), session.signIn()]);
+  open(Buffer.from(encryption.encrypt.mock.calls[0]?.[0] ?? ''));
+  expect((await pressed)[1]).toMatchObject({ state: 'signingIn', ended: null });
+  expect([opened.length, await token()]).toEqual([2, null]);
+});
+
 test.each([
   ['state=STATE&state=STATE&code=x', 400, 'failed'],
   ['state=STATE&error=access_denied', 303, 'declined'],

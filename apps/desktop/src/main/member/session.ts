@@ -59,7 +59,7 @@ export class MemberSession {
   #attempt: Attempt | null = null;
   /** An attempt whose server does not listen yet. */
   #beginning: Promise<void> | null = null;
-  /** The saved sign-in, for as long as it is being taken up or the keyring keeps it closed. */
+  /** The saved sign-in, while it is taken up or put away, or the keyring keeps it closed. */
   #saved: 'unread' | Promise<void> | null = 'unread';
   #ended: KestrovaStatus['ended'] = null;
   #problem: KestrovaProblem | null = null;
@@ -234,8 +234,16 @@ export class MemberSession {
     if (this.#attempt !== attempt) return;
     attempt.listener.close();
     this.#end(attempt, problem);
+    if (!attempt.stored) return;
+    // Until its token is out of the vault again, nobody may take that up.
+    this.#saved = this.#clear(attempt.stored);
+    await this.#saved;
+  }
+
+  async #clear(stored: Promise<boolean>): Promise<void> {
     // Without a token of the attempt, the vault may hold a sign-in that the keyring keeps closed.
-    if (await attempt.stored) await this.#deleteToken();
+    if (await stored) await this.#deleteToken();
+    if (this.#saved) this.#saved = 'unread';
   }
 
   #end(attempt: Attempt, problem: KestrovaProblem | null): void {
