@@ -12,6 +12,8 @@ import type { StageRound, Turn } from '../stages/round.ts';
 import { sendToMarket } from '../stages/sends.ts';
 import { awaitsConfirmation } from './withdrawals.ts';
 
+const LONGEST_HOLD_MS = 60 * 60_000;
+
 /** Does what can be done now for an EDIT_PRICE hop. The caller holds the account's lock. */
 export async function advancePriceEdit(
   context: CommandContext,
@@ -48,7 +50,9 @@ function waitsForHold(
   listing: SteamListingRow | undefined,
 ): boolean {
   const readyAt = listing?.reprice_ready_at;
-  if (readyAt == null || readyAt <= context.now()) return false;
+  const now = context.now();
+  // Steam's cooldown takes minutes. A longer one is from before the clock was set back.
+  if (readyAt == null || readyAt <= now || readyAt > later(now, LONGEST_HOLD_MS)) return false;
   wakeAt(context, hop, readyAt);
   return true;
 }
@@ -83,8 +87,10 @@ async function withdrawIfDue(context: CommandContext, hopId: string): Promise<vo
   const hop = steps.step(hopId);
   const change = hop && work.actionOf(hop);
   if (hop === undefined || !awaitsConfirmation(change)) return;
-  const deadline = hop.deadline_at ?? later(now, PRICE_EDIT_DEADLINE_MS);
-  if (hop.deadline_at === null) steps.update(hopId, { deadline_at: deadline }, now);
+  const latest = later(now, PRICE_EDIT_DEADLINE_MS);
+  // After the clock was set back, the time begins anew.
+  const deadline = hop.deadline_at !== null && hop.deadline_at < latest ? hop.deadline_at : latest;
+  if (hop.deadline_at !== deadline) steps.update(hopId, { deadline_at: deadline }, now);
   if (deadline > now) wakeAt(context, hop, deadline);
   else await withdrawals.withdrawOverdue(change);
 }

@@ -99,6 +99,24 @@ test.each([
   }
 });
 
+test('a cooldown ends in its time though the clock was set back', async () => {
+  const desk = await openDesk();
+  desk.web.arrange('market-reprice', COOLDOWN);
+  const change = await desk.submit('REPRICE', 1100);
+  await desk.rig.until(() => desk.edits.length === 1);
+  await desk.rig.clock.forward(SECOND);
+  desk.rig.setDeskClock(-24 * 60 * MINUTE);
+  expect(await change.ended(30 * MINUTE)).toEqual(DONE);
+});
+
+test('a lower price that nobody confirms is taken back though the clock was set back', async () => {
+  const desk = await openDesk();
+  const change = await desk.lower();
+  await desk.rig.clock.forward(MINUTE);
+  desk.rig.setDeskClock(-24 * 60 * MINUTE);
+  expect(await change.ended(130 * MINUTE)).toEqual([['FAILED', 'not-confirmed']]);
+});
+
 test('a lower price that Steam puts off is not taken back for that', async () => {
   const desk = await openDesk();
   desk.market.account(accountId).confirms.lowerPrices = null;
