@@ -134,7 +134,7 @@ export class TransferService {
           throw new Error(
             offer
               ? 'The offer of this transfer is no longer open, so there is nothing to cancel'
-              : 'Steam does not show the offer of this transfer yet; cancel it in a moment',
+              : 'Steam does not show the offer of this transfer yet; try again in a few minutes',
           );
         }
         addReply(context, batch, 'cancel', offer.offer_id);
