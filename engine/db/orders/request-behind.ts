@@ -43,10 +43,14 @@ export function requestBehind(
   { assetId, priceCents, at }: FoundListing,
 ): VenueOrderRow | undefined {
   if (assetId === null) return undefined;
+  const now = record.now();
+  // One sent later than now is from before the clock was set back, and its time says nothing.
+  const canBe = ({ sentAt }: UnboundRequest) =>
+    sentAt !== null && (earliestOnSteamClock(sentAt) <= at || sentAt > now);
   const candidates = record
     .statement<[string, string], UnboundRequest>(UNBOUND_REQUESTS)
     .all(accountId, assetId)
-    .filter(({ sentAt }) => sentAt !== null && earliestOnSteamClock(sentAt) <= at);
+    .filter(canBe);
   const standing = candidates.find(
     (row) => !hasEnded(row) && (row.wasTaken || row.price_cents === priceCents),
   );

@@ -146,6 +146,18 @@ test.each([
   },
 );
 
+test('a listing is known for ours though the clock was set back while its request was out', async () => {
+  const desk = await openMarketDesk();
+  desk.rig.setDeskClock(60 * MINUTE);
+  await desk.lookAtAll();
+  desk.web.arrange('market-sell', 'silent');
+  const change = await desk.submit('LIST', 1000);
+  await desk.rig.clock.forward(2 * SECOND);
+  desk.rig.setDeskClock(0);
+  expect(await change.ended()).toEqual(DONE);
+  expect(desk.sellOrders()).toEqual(['OPEN proven']);
+});
+
 test('a listing whose answer died with the engine is proven, and later ends as any other', async () => {
   const desk = await openMarketDesk();
   const heard = desk.web.watch('market-sell');
