@@ -37,13 +37,13 @@ export function nameWords(text: string): string[] {
 export function wordedName(name: string): WordedName {
   const folded = name.toLowerCase();
   const nicknames = NICKNAMES.flatMap(([named, nickname]) => (named.test(folded) ? nickname : []));
-  const starts: number[] = [];
-  let letters = '';
-  for (const word of [...nameWords(name), ...nicknames]) {
-    starts.push(letters.length);
-    letters += word;
-  }
-  return { letters, starts };
+  const words = [...nameWords(name), ...nicknames];
+  let end = 0;
+  const starts = words.map((word) => {
+    end += word.length;
+    return end - word.length;
+  });
+  return { letters: words.join(''), starts };
 }
 
 /** How many typed words may be written as one in a name: "m4a1 s print stream". */
