@@ -61,9 +61,12 @@ function itemsFor(
   enough: number,
 ): { named: NamedItem[]; alike: NamedItem[] } {
   const wordsOf = ({ value }: Prepared<NamedItem>) => value.words;
-  const asked = [text, withoutWearWords(text)];
-  const rows = asked.map((one) => rowsNamed(items, wordsOf, one)).find(({ length }) => length > 0);
-  const named = rankNamed(text, rows ?? [], limit);
+  const rows = rowsNamed(items, wordsOf, text);
+  const named = rankNamed(
+    text,
+    rows.length > 0 ? rows : rowsNamed(items, wordsOf, withoutWearWords(text)),
+    limit,
+  );
   if (named.length >= enough) return { named, alike: [] };
   const isNamed = new Set(named);
   const alike = fuzzyRank(text, items, limit).filter((item) => !isNamed.has(item));
