@@ -21,8 +21,9 @@ export function reconcileDelivery(
     batches.detail(batch.send_step_id) ?? {};
   const [source, destination] = sides.map((accountId) => {
     const walk = batches.fresh(accountId, 'gc-inventory', now());
-    const isLater =
-      walk && acceptedAt && walk.id > (acceptedObs ?? 0) && walk.started_at > acceptedAt;
+    if (!walk || !acceptedAt || walk.id <= (acceptedObs ?? 0)) return undefined;
+    // One stored later and dated earlier is from after the clock was set back.
+    const isLater = walk.started_at > acceptedAt || walk.finished_at < acceptedAt;
     return isLater ? walk.id : undefined;
   });
   if (source === undefined || destination === undefined) return;

@@ -402,6 +402,23 @@ describe('a send without a clear answer', () => {
     await rig.reach('NEEDS_CONFIRMATION');
   });
 
+  test.each([null, 'silent'] as const)(
+    'one that was out (%s) when the clock was set back is delivered within minutes',
+    async (fault) => {
+      rig.setDeskClock(DAY_MS);
+      await rig.ask({ type: 'refresh.now', accountIds: rig.accountIds });
+      await rig.refresh();
+      trades.trader('ada').confirms = false;
+      const heard = web.watch('trade-send');
+      if (fault) web.arrange('trade-send', fault);
+      void rig.send({ type: 'transfer.submit', ...rig.request([SKIN]) });
+      await rig.until(() => heard.length === 1);
+      await rig.clock.forward(1500);
+      rig.setDeskClock(0);
+      await rig.reach('DONE');
+    },
+  );
+
   test('one that was accepted by hand before any walk saw it is delivered', async () => {
     trades.trader('ada').confirms = false;
     web.arrange('trade-send', 'silent');
