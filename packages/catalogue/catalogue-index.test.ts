@@ -1,6 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { CATALOGUE_HOST } from '#shared/hosts.ts';
 import { CatalogueIndex } from './catalogue-index.ts';
@@ -277,4 +278,45 @@ test('a document is asked for in one place only', () => {
   expect(() => catalogueUrl('en', '../../../member/v1/x')).toThrow(
     'catalogue: path escapes the catalogue namespace',
   );
+});
+
+test('who searches while the catalogue is opened waits for all of it', async () => {
+  const index = newIndex();
+  void index.open();
+  await index.prepare();
+  expect(index.search('redline')).toContain(REDLINE);
+});
+
+test('what takes long is made between the turns of others, and whole for whoever comes earlier', async () => {
+  const index = await openIndex();
+  await index.sync();
+  let steps = 0;
+  const keys = index.deriveGradually(function* () {
+    const found: string[] = [];
+    for (const { key } of index.allEntries()) {
+      steps += 1;
+      found.push(key);
+      // Longer than one turn may take.
+      const endMs = performance.now() + 10;
+      while (performance.now() < endMs);
+      yield;
+    }
+    return found;
+  });
+  const all = index.allEntries().map(({ key }) => key);
+  const preparation = index.prepare();
+  await nextTurn();
+  expect(steps).toBeLessThan(all.length);
+  expect(keys()).toEqual(all);
+  expect(steps).toBe(all.length);
+
+  published = edition('6', TABLE.slice(0, 3));
+  await index.sync();
+  await preparation;
+  await index.prepare();
+  const fewer = index.allEntries().map(({ key }) => key);
+  expect(fewer.length).toBeLessThan(all.length);
+  expect(steps).toBe(all.length + fewer.length);
+  expect(keys()).toEqual(fewer);
+  expect(steps).toBe(all.length + fewer.length);
 });

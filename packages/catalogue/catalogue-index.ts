@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { CatalogueStatus, Rarity } from '#shared/answers/catalogue.ts';
 import { rowsNamed, type WordedName, wordedName } from '#shared/items/names.ts';
 import {
@@ -7,6 +8,7 @@ import {
 } from './documents.ts';
 import type { CatalogueCollection, CatalogueEntry, CatalogueGeneration } from './entries.ts';
 import type { CatalogueFiles } from './files.ts';
+import { Gradual, type Steps } from './gradual.ts';
 import {
   afterLookup,
   type CatalogueMiss,
@@ -34,6 +36,19 @@ export interface SearchRow {
   category: string;
 }
 
+function* searchRowsOf(entries: readonly CatalogueEntry[]): Steps<readonly SearchRow[]> {
+  const rows: SearchRow[] = [];
+  for (const { key, marketHashNameBase, phase, category } of entries) {
+    const text = `${marketHashNameBase} ${phase ?? ''} ${category}`;
+    rows.push({ key, haystack: foldText(text), words: wordedName(text), category });
+    yield;
+  }
+  return rows;
+}
+
+/** For so long the thread is kept from the window at a time. */
+const TURN_MS = 4;
+
 interface CatalogueIndexOptions {
   source: CatalogueSource;
   store: CatalogueFiles;
@@ -58,6 +73,10 @@ export class CatalogueIndex {
   #stale = false;
 
   #version = 0;
+  /** Each may need those before it. */
+  readonly #gradual: (() => Gradual<unknown>)[] = [];
+  #preparation: Promise<void> | null = null;
+  #opening: Promise<void> = Promise.resolve();
   #writes: Promise<unknown> = Promise.resolve();
 
   constructor({ source, store, firstCopy, now }: CatalogueIndexOptions) {
@@ -67,7 +86,12 @@ export class CatalogueIndex {
     this.#now = now ?? (() => new Date());
   }
 
-  async open(): Promise<void> {
+  open(): Promise<void> {
+    this.#opening = this.#open();
+    return this.#opening;
+  }
+
+  async #open(): Promise<void> {
     for (const miss of await this.#store.loadMisses()) this.#misses.set(miss.key, miss);
     const generation = (await this.#store.load()) ?? (await this.#firstCopy());
     if (generation) this.adopt(generation);
@@ -115,6 +139,32 @@ export class CatalogueIndex {
     };
   }
 
+  /**
+   * The same for what takes so long that it would hold the window. `prepare` makes it beforehand;
+   * whoever reads it earlier gets all of it nonetheless.
+   */
+  deriveGradually<T>(compute: () => Steps<T>): () => T {
+    const derived = this.derive(() => new Gradual(compute()));
+    this.#gradual.push(derived);
+    return () => derived().whole();
+  }
+
+  /** Resolves once nothing that is derived from the present catalogue takes long any more. */
+  prepare(): Promise<void> {
+    this.#preparation ??= this.#prepareAll().finally(() => {
+      this.#preparation = null;
+    });
+    return this.#preparation;
+  }
+
+  async #prepareAll(): Promise<void> {
+    await this.#opening;
+    // The catalogue may change between two turns, so each looks at all of them.
+    const isReadyBy = (untilMs: number) =>
+      this.#gradual.every((derived) => derived().goOn(untilMs));
+    while (!isReadyBy(performance.now() + TURN_MS)) await nextTurn();
+  }
+
   // Lookups
 
   entry(key: string): CatalogueEntry | null {
@@ -144,12 +194,7 @@ export class CatalogueIndex {
       .map(({ key }) => key),
   );
 
-  readonly searchRows = this.derive((): readonly SearchRow[] =>
-    this.allEntries().map(({ key, marketHashNameBase, phase, category }) => {
-      const text = `${marketHashNameBase} ${phase ?? ''} ${category}`;
-      return { key, haystack: foldText(text), words: wordedName(text), category };
-    }),
-  );
+  readonly searchRows = this.deriveGradually(() => searchRowsOf(this.allEntries()));
 
   readonly categories = this.derive((): readonly string[] =>
     [...new Set(this.allEntries().map(({ category }) => category))].filter(Boolean).sort(),

@@ -33,12 +33,16 @@ export class ItemCatalogue implements KnownItems {
       now,
     });
     this.csfloat = new CsfloatKinds({ folder, fetch: fetchCsfloatSchema, now });
-    this.names = this.catalogue.derive(() => nameIndexOf(this.catalogue));
+    this.names = this.catalogue.deriveGradually(() => nameIndexOf(this.catalogue));
     this.search = new CatalogueSearch(this.catalogue);
   }
 
   async open(): Promise<void> {
     await Promise.all([this.catalogue.open(), this.csfloat.open()]);
+  }
+
+  prepare(): Promise<void> {
+    return this.catalogue.prepare();
   }
 
   sync(): Promise<SyncResult> {

@@ -1,6 +1,7 @@
 import type { CatalogueIndex } from '../catalogue-index.ts';
 import type { CsfloatKinds } from '../csfloat-kinds.ts';
 import type { CatalogueEntry } from '../entries.ts';
+import type { Steps } from '../gradual.ts';
 import { addTo } from '../lists.ts';
 import { foldText } from '../text.ts';
 import { QUALITY_ORDER, qualityOf, stripQuality, stripWearSuffix } from './names.ts';
@@ -22,10 +23,10 @@ export interface NameIndex {
   qualities: ReadonlyMap<string, readonly string[]>;
 }
 
-export function nameIndexOf(catalogue: CatalogueIndex): NameIndex {
+export function* nameIndexOf(catalogue: CatalogueIndex): Steps<NameIndex> {
   const entries = new Map<string, CatalogueEntry>();
   const keys = new Map<string, string[]>();
-  const qualities = new Map<string, Set<string>>();
+  const qualities = new Map<string, string[]>();
   for (const entry of catalogue.allEntries()) {
     const name = foldText(entry.marketHashNameBase);
     const kept = entries.get(name);
@@ -33,20 +34,17 @@ export function nameIndexOf(catalogue: CatalogueIndex): NameIndex {
     addTo(keys, name, entry.key);
 
     const plain = foldText(stripQuality(entry.marketHashNameBase));
-    const names = qualities.get(plain) ?? new Set();
-    qualities.set(plain, names.add(entry.marketHashNameBase));
+    if (!qualities.get(plain)?.includes(entry.marketHashNameBase)) {
+      addTo(qualities, plain, entry.marketHashNameBase);
+    }
+    yield;
   }
   const rank = (name: string) => QUALITY_ORDER.indexOf(qualityOf(name));
-  return {
-    entries,
-    keys,
-    qualities: new Map(
-      [...qualities].map(([plain, names]) => [
-        plain,
-        [...names].sort((one, other) => rank(one) - rank(other)),
-      ]),
-    ),
-  };
+  for (const names of qualities.values()) {
+    names.sort((one, other) => rank(one) - rank(other));
+    yield;
+  }
+  return { entries, keys, qualities };
 }
 
 export function entryByName({ names }: KnownItems, name: string | null): CatalogueEntry | null {

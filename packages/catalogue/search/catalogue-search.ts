@@ -1,3 +1,4 @@
+import type { AccessoryFamily } from '#shared/answers/accessories.ts';
 import type {
   AccessoryChoice,
   CollectionTile,
@@ -10,6 +11,7 @@ import type { CommandOf } from '#shared/commands/types.ts';
 import type { CatalogueIndex } from '../catalogue-index.ts';
 import type { CatalogueEntry } from '../entries.ts';
 import { resolveChips } from '../filters/chips.ts';
+import type { Steps } from '../gradual.ts';
 import { ACCESSORY_FAMILIES, ACCESSORY_QUALITY } from '../naming/accessories.ts';
 import { displayNameOf } from '../naming/names.ts';
 import { pictureOf } from '../pictures.ts';
@@ -46,9 +48,9 @@ export class CatalogueSearch {
 
   constructor(catalogue: CatalogueIndex) {
     this.#catalogue = catalogue;
-    this.#suggestions = catalogue.derive(() => suggestionIndexOf(catalogue));
-    this.#browse = catalogue.derive(() => browseIndexOf(catalogue));
-    this.#accessories = catalogue.derive(() => accessoryIndexOf(catalogue));
+    this.#suggestions = catalogue.deriveGradually(() => suggestionIndexOf(catalogue));
+    this.#browse = catalogue.deriveGradually(() => browseIndexOf(catalogue));
+    this.#accessories = catalogue.deriveGradually(() => accessoryIndexOf(catalogue));
   }
 
   suggest({ text, limit = LIMIT, browse = false, held }: SuggestQuery): Suggestions {
@@ -133,18 +135,31 @@ function rarityKeyword({ id, name }: { id: string; name: string }): SuggestedKey
 
 type AccessoryRow = Prepared<{ id: number; name: string; entry: CatalogueEntry }>;
 
-function accessoryIndexOf(catalogue: CatalogueIndex) {
-  const familyOf = (family: keyof typeof ACCESSORY_FAMILIES): AccessoryRow[] => {
-    const { defIndex, attribute } = ACCESSORY_FAMILIES[family];
-    const start = `${defIndex}::${ACCESSORY_QUALITY}:${attribute}=`;
-    return catalogue.allEntries().flatMap((entry) => {
-      if (!entry.key.startsWith(start)) return [];
-      // A charm with a highlight goes on after its number, and cannot be asked for by it.
-      const id = Number(entry.key.slice(start.length));
-      if (!Number.isSafeInteger(id)) return [];
-      const name = displayNameOf(entry);
-      return prepareText(name, { id, name, entry });
-    });
+function* accessoryIndexOf(
+  catalogue: CatalogueIndex,
+): Steps<Readonly<Record<AccessoryFamily, readonly AccessoryRow[]>>> {
+  return {
+    sticker: yield* accessoriesOf(catalogue, 'sticker'),
+    patch: yield* accessoriesOf(catalogue, 'patch'),
+    charm: yield* accessoriesOf(catalogue, 'charm'),
   };
-  return { sticker: familyOf('sticker'), patch: familyOf('patch'), charm: familyOf('charm') };
+}
+
+function* accessoriesOf(
+  catalogue: CatalogueIndex,
+  family: AccessoryFamily,
+): Steps<readonly AccessoryRow[]> {
+  const { defIndex, attribute } = ACCESSORY_FAMILIES[family];
+  const start = `${defIndex}::${ACCESSORY_QUALITY}:${attribute}=`;
+  const rows: AccessoryRow[] = [];
+  for (const entry of catalogue.allEntries()) {
+    yield;
+    if (!entry.key.startsWith(start)) continue;
+    // A charm with a highlight goes on after its number, and cannot be asked for by it.
+    const id = Number(entry.key.slice(start.length));
+    if (!Number.isSafeInteger(id)) continue;
+    const name = displayNameOf(entry);
+    rows.push(prepareText(name, { id, name, entry }));
+  }
+  return rows;
 }

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { Gradual } from '../gradual.ts';
 import { addEntries, allItems, emptyItems, itemsNamed } from '../testing.ts';
 import { foldText } from '../text.ts';
 import { fuzzyRank, fuzzyScore, prepareText, wordGrade, wordsOf } from './ranking.ts';
@@ -77,7 +78,7 @@ describe('over the whole game', () => {
 
   test('a name is found in the same entries as by reading them all', () => {
     const rows = catalogue.searchRows();
-    const containing = rowsContaining(rows);
+    const containing = new Gradual(rowsContaining(rows)).whole();
     const some = rows.filter((_, row) => row % 97 === 0).map(({ haystack }) => haystack);
     // From the middle of a word to the middle of another, and a single one.
     const texts = [...some, 'ker | g', 'tom ak-47 | r', 'tm ak-47', 'knif', 'nothing like it'];

@@ -2,6 +2,7 @@ import type { Rarity, SuggestedItem } from '#shared/answers/catalogue.ts';
 import { rowsNamed, type WordedName, wordedName } from '#shared/items/names.ts';
 import type { CatalogueIndex, SearchRow } from '../catalogue-index.ts';
 import type { CatalogueEntry } from '../entries.ts';
+import type { Steps } from '../gradual.ts';
 import { displayNameOf, withoutWearWords } from '../naming/names.ts';
 import { pictureOf } from '../pictures.ts';
 import { foldSearchText } from '../text.ts';
@@ -26,17 +27,22 @@ interface SuggestionIndex {
   rarities: readonly Prepared<Rarity>[];
 }
 
-export function suggestionIndexOf(catalogue: CatalogueIndex): SuggestionIndex {
-  const items = new Map<string, NamedItem>();
+export function* suggestionIndexOf(catalogue: CatalogueIndex): Steps<SuggestionIndex> {
+  const items = new Map<string, Prepared<NamedItem>>();
   for (const entry of catalogue.allEntries()) {
     const name = displayNameOf(entry);
     const item = items.get(name);
-    if (item) item.keys += 1;
-    else items.set(name, { name, words: wordedName(name), first: entry, keys: 1 });
+    if (item) {
+      item.value.keys += 1;
+    } else {
+      const value = { name, words: wordedName(name), first: entry, keys: 1 };
+      items.set(name, prepareText(name, value));
+    }
+    yield;
   }
   return {
-    items: [...items.values()].map((item) => prepareText(item.name, item)),
-    named: rowsContaining(catalogue.searchRows()),
+    items: [...items.values()],
+    named: yield* rowsContaining(catalogue.searchRows()),
     collections: catalogue
       .collectionList()
       .map((collection) => prepareText(collection.name, collection)),

@@ -1,3 +1,4 @@
+import type { Steps } from '../gradual.ts';
 import { addTo } from '../lists.ts';
 import { wordsIn } from './ranking.ts';
 
@@ -5,12 +6,13 @@ import { wordsIn } from './ranking.ts';
  * Answers which of the wanted rows contain a text, where reading them all for each of hundreds of
  * texts would keep a person waiting. Rows and texts are folded.
  */
-export function rowsContaining<Row extends { haystack: string }>(
+export function* rowsContaining<Row extends { haystack: string }>(
   rows: readonly Row[],
-): (text: string, isWanted: (row: Row) => boolean) => Row[] {
+): Steps<(text: string, isWanted: (row: Row) => boolean) => Row[]> {
   const rowsByWord = new Map<string, Row[]>();
   for (const row of rows) {
     for (const word of wordsIn(row.haystack)) addTo(rowsByWord, word, row);
+    yield;
   }
   const words = [...rowsByWord.keys()].sort();
   const rowsWith = (some: readonly string[]) =>

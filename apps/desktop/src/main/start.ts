@@ -47,6 +47,9 @@ interface DeskOptions {
   windowFolder?: string;
 }
 
+/** By then the window has been drawn. A search that comes earlier has its index made at once. */
+const PREPARE_AFTER_MS = 3000;
+
 type Ending = 'quit' | 'restart';
 
 /**
@@ -159,7 +162,10 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
   });
   updater.start();
 
-  const announceCatalogue = () => notices.announce('catalogue');
+  const announceCatalogue = () => {
+    notices.announce('catalogue');
+    setTimeout(() => background(catalogue.prepare()), PREPARE_AFTER_MS).unref();
+  };
   const catalogue = startCatalogue({
     userData,
     firstCopy,

@@ -6,13 +6,24 @@ export function catalogueAnswers({ catalogue, holdingsCounts }: ShellServices) {
   return {
     'catalogue.status': () => catalogue.status(),
     'catalogue.suggest': async ({ accountIds, ...query }) => {
-      if (!accountIds) return search.suggest(query);
-      const { counts, pending } = await holdingsCounts.get(accountIds);
+      const held = accountIds && (await holdingsCounts.get(accountIds));
+      await catalogue.prepare();
+      if (!held) return search.suggest(query);
+      const { counts, pending } = held;
       const suggestions = search.suggest({ ...query, held: counts });
       return pending ? { ...suggestions, pending } : suggestions;
     },
-    'catalogue.skins': (query) => search.skins(query),
-    'catalogue.collections': () => search.collectionTiles(),
-    'catalogue.accessories': (query) => search.accessories(query),
+    'catalogue.skins': async (query) => {
+      await catalogue.prepare();
+      return search.skins(query);
+    },
+    'catalogue.collections': async () => {
+      await catalogue.prepare();
+      return search.collectionTiles();
+    },
+    'catalogue.accessories': async (query) => {
+      await catalogue.prepare();
+      return search.accessories(query);
+    },
   } satisfies Answers;
 }

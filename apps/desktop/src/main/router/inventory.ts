@@ -19,9 +19,11 @@ export function inventoryAnswers(services: ShellServices) {
 
   let lastFilter: { asked: string; resolved: InventoryFilter | undefined } | null = null;
   /** A chip can stand for most of the catalogue, so later pages keep what it meant for the first. */
-  function resolved<Command extends { filter?: InventoryFilter; cursor?: string | null }>(
+  async function resolved<Command extends { filter?: InventoryFilter; cursor?: string | null }>(
     command: Command,
-  ): Command {
+  ): Promise<Command> {
+    // What nobody searches has no need of an index, and at the start it would wait for one.
+    if (command.filter?.chips?.length) await catalogue.prepare();
     const asked = JSON.stringify(command.filter ?? {});
     if (!command.cursor || lastFilter?.asked !== asked) {
       lastFilter = { asked, resolved: resolveFilter(catalogue.catalogue, command.filter) };
@@ -46,19 +48,20 @@ export function inventoryAnswers(services: ShellServices) {
 
   return {
     'inventory.page': async (command) => {
-      const answer = await engineHost.invoke(await ordered(resolved(command)));
+      const answer = await engineHost.invoke(await ordered(await resolved(command)));
       return changeRows(answer, (rows) => describeItems(services, rows));
     },
     'inventory.groups': async (command) => {
-      const asked = resolved(command);
+      const asked = await resolved(command);
       const name = command.sort ? nameGroup : enrich<InventoryGroupRow>;
       return changeRows(await (command.sort ? pageGroups(asked) : ask(asked)), (rows) => {
         lookUpMisses();
         return rows.map((row) => name(catalogue, row));
       });
     },
-    'inventory.positions': (command) => engineHost.invoke(resolved(command)),
-    'selection.matching': (command) => {
+    'inventory.positions': async (command) => engineHost.invoke(await resolved(command)),
+    'selection.matching': async (command) => {
+      await catalogue.prepare();
       const filter = resolveFilter(catalogue.catalogue, command.filter) ?? {};
       return engineHost.invoke({ ...command, filter });
     },

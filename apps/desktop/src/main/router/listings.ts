@@ -10,19 +10,22 @@ import type { ShellServices } from './services.ts';
 /** What is for sale and what is asked for, on both venues. */
 export function listingAnswers(services: ShellServices) {
   const { engineHost, catalogue } = services;
-  const resolved = <Command extends { filter?: ListingFilter }>(command: Command) =>
-    withFilter(command, resolveListingFilter(catalogue.catalogue, command.filter));
+  const resolved = async <Command extends { filter?: ListingFilter }>(command: Command) => {
+    if (command.filter?.chips?.length) await catalogue.prepare();
+    return withFilter(command, resolveListingFilter(catalogue.catalogue, command.filter));
+  };
 
   return {
     'listings.page': async (command) =>
-      changeRows(await engineHost.invoke(resolved(command)), (rows) =>
+      changeRows(await engineHost.invoke(await resolved(command)), (rows) =>
         describeItems(services, rows),
       ),
-    'listings.summary': (command) => engineHost.invoke(resolved(command)),
+    'listings.summary': async (command) => engineHost.invoke(await resolved(command)),
 
     // The engine answers all orders. Which of them a filter means is said here, row by row.
     'buyOrders.read': async ({ filter, ...command }) =>
-      changeRows(await engineHost.invoke(command), (rows) => {
+      changeRows(await engineHost.invoke(command), async (rows) => {
+        await catalogue.prepare();
         const named = rows.map((row) => enrichBuyOrder(catalogue, row));
         return markBuyOrderMatches(catalogue, named, filter);
       }),

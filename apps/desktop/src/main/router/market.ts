@@ -5,8 +5,11 @@ import type { Answers } from './answers.ts';
 import type { ShellServices } from './services.ts';
 
 /** What an item costs, and what the accounts are worth. */
-export function marketAnswers(services: MarketContext & Pick<ShellServices, 'hasMaker'>) {
-  const { host } = services.market;
+export function marketAnswers(
+  services: MarketContext & Pick<ShellServices, 'catalogue' | 'hasMaker'>,
+) {
+  const { catalogue, market } = services;
+  const { host } = market;
   return {
     'portfolio.valuation': async ({ accountIds }) => {
       const answer = await portfolioValuation(services, accountIds);
@@ -16,10 +19,16 @@ export function marketAnswers(services: MarketContext & Pick<ShellServices, 'has
     'portfolio.history': ({ accountIds }) => host.store.valuationSnapshots(accountIds),
     'market.status': () => host.status(),
     'market.fx': () => host.store.latestFx(),
-    'item.page': ({ name, accountIds }) => itemPage(services, name, accountIds),
+    'item.page': async ({ name, accountIds }) => {
+      await catalogue.prepare();
+      return itemPage(services, name, accountIds);
+    },
     'item.watch': ({ name, accountId }) => itemWatch(services, name, accountId),
     'item.history': ({ name }) => host.ensureHistory(name),
     'item.curve': ({ name, venue = 'steam' }) => host.ensureCurve(venue, name),
-    'item.variants': ({ name, accountIds }) => itemVariants(services, name, accountIds),
+    'item.variants': async ({ name, accountIds }) => {
+      await catalogue.prepare();
+      return itemVariants(services, name, accountIds);
+    },
   } satisfies Answers;
 }

@@ -21,7 +21,7 @@ export interface ShellServices {
   readonly notifications: NotificationsStateStore;
   catalogue: Pick<
     ItemCatalogue,
-    'catalogue' | 'csfloat' | 'names' | 'search' | 'status' | 'version'
+    'catalogue' | 'csfloat' | 'names' | 'prepare' | 'search' | 'status' | 'version'
   >;
   market: MarketContext['market'];
   images: Pick<ImageCache, 'forget'>;

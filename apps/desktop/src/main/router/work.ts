@@ -17,6 +17,8 @@ interface NamedWork {
 export function workAnswers({ engineHost, catalogue, lookUpMisses }: ShellServices) {
   /** A busy desk has more than a thousand rows, which would hold the window in one turn. */
   const named = async <Row extends WorkRow>(rows: Row[]) => {
+    // Only what has no item of its own is looked up by its name.
+    if (rows.some(({ hashName }) => hashName !== null)) await catalogue.prepare();
     const all: Named<Row>[] = [];
     await inPieces(rows, (some) => {
       for (const row of some) all.push(enrichWork(catalogue, row));
