@@ -128,6 +128,19 @@ test('a stored item is listed although Steam wanted to be left alone for longer 
   expect(await ended(commandId, 30 * MINUTE_MS)).toEqual(LISTED);
 });
 
+test.each([20, 200])(
+  'a stored item is listed in time though the clock was set back %i seconds after the press',
+  async (seconds) => {
+    const { rig, look, list, ended } = await openAnnasDesk();
+    rig.setDeskClock(24 * 60 * MINUTE_MS);
+    await look();
+    const commandId = await list(['201']);
+    await rig.clock.forward(seconds * 1000);
+    rig.setDeskClock(0);
+    expect(await ended(commandId, 15 * MINUTE_MS)).toEqual(LISTED);
+  },
+);
+
 test.each([
   ['from a storage unit', '201', 'trade-inventory'],
   ['from the inventory', '101', 'csfloat-list'],

@@ -176,8 +176,10 @@ export class FromStorage {
     const assetId = database.itemByLocalId(accountId, hop.local_id ?? '')?.asset_id ?? '';
     // Steam's web now and then shows an inventory that is older than the item's way out.
     if (context.evidence.community(accountId, assetId)?.last_seen_obs !== read.observation.id) {
-      const until = deadline ?? deadlineOf(context, hop, now());
-      if (deadline === null) steps.update(hop.id, { deadline_at: until }, now());
+      const latest = deadlineOf(context, hop, now());
+      // After the clock was set back, the wait begins anew.
+      const until = deadline !== null && deadline < latest ? deadline : latest;
+      if (deadline !== until) steps.update(hop.id, { deadline_at: until }, now());
       if (now() < until) return nowMsOf(context) + ASKS_AGAIN_MS;
     }
     try {

@@ -132,7 +132,9 @@ export class VenueWaits {
     const nowMs = nowMsOf(context);
     for (const { hop, action, deadlineMs } of this.waiting(accountId)) {
       const isDue = (retryAtMsOf(context, action) ?? nowMs) <= nowMs;
-      if (nowMs > deadlineMs + MINUTE_MS) {
+      const isPast = nowMs > deadlineMs + MINUTE_MS;
+      const isTooFar = deadlineMs > nowMs + scheduleOf(context, hop).deadlineMs;
+      if (isPast || (isTooFar && deadlineMs !== NEVER)) {
         const deadline = deadlineOf(context, hop, context.now());
         context.steps.update(hop.id, { deadline_at: deadline }, context.now());
       }
