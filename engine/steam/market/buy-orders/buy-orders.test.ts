@@ -354,6 +354,20 @@ describe('a cancel', () => {
     expect(sent).toHaveLength(Math.min(lost + 1, 4));
   });
 
+  test('that Steam never heard goes out again within minutes though the clock was set back', async () => {
+    const { rig, web, market, lookAtAll, create, cancel, ended, standingId } = await openDesk();
+    rig.setDeskClock(24 * HOUR);
+    await lookAtAll();
+    await create();
+    await ended();
+    web.arrange('market-buy-order-cancel', 'lost');
+    await cancel(standingId());
+    await rig.clock.forward(5000);
+    rig.setDeskClock(0);
+    expect(await ended('BUY_ORDER_CANCEL', 5 * MINUTE)).toEqual(['DONE', null]);
+    expect(market.buyOrders(accountId)).toEqual([]);
+  });
+
   test('that the last unit beat says so', async () => {
     const { web, market, cancel, ended, orders, reserved, id } = await openStanding();
     web.arrange('market-buy-order-cancel', 'cut');

@@ -31,10 +31,10 @@ export class BuyOrderProof {
   }
 
   needs(action: ActionRow): ProofNeeds {
-    // For an order that waited for the phone this is when the wait ended, not when Steam answered.
-    const walks = [{ ref: marketRef, startedAfter: action.updated_at }];
+    const startedAfter = this.waitsSince(action);
+    const walks = [{ ref: marketRef, startedAfter }];
     const walk = this.context.database.latestObservation(action.account_id, 'steam-market');
-    const wasMissed = walk?.complete === 1 && walk.started_at >= action.updated_at;
+    const wasMissed = walk?.complete === 1 && walk.started_at >= startedAfter;
     if (action.kind === 'CREATE_BUY_ORDER' && wasMissed) {
       walks.push({ ref: marketHistoryRef, startedAfter: walk.finished_at });
     }
@@ -51,11 +51,18 @@ export class BuyOrderProof {
     }
     const kinds = ['CREATE_BUY_ORDER', 'CANCEL_BUY_ORDER'];
     for (const action of database.awaitingActionsOfKinds(accountId, kinds)) {
-      if (walk.finished_at < action.updated_at) continue;
+      if (walk.finished_at < this.waitsSince(action)) continue;
       if (action.kind === 'CREATE_BUY_ORDER') this.judgeCreate(action, walk);
       else this.judgeCancel(action, walk);
       this.work.mirror(action.id, now());
     }
+  }
+
+  /** For an order that waited for the phone this is when the wait ended, not when Steam answered. */
+  private waitsSince(action: ActionRow): string {
+    const { database, now } = this.context;
+    // A time that is yet to come is from before the clock was set back.
+    return action.updated_at <= now() ? action.updated_at : actionAnsweredAt(database, action);
   }
 
   private judgeAwaited(action: ActionRow, walk: ObservationRow): void {
