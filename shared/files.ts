@@ -1,5 +1,5 @@
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { open, rename, rm } from 'node:fs/promises';
+import { open, rename, rm, writeFile } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 interface WholeFileOptions {
@@ -85,7 +85,7 @@ export function replaceFileSync(
 /** `replaceFileSync` for callers that must not hold up the event loop. */
 export async function replaceFile(
   file: string,
-  content: string | Uint8Array,
+  content: string | Uint8Array | Iterable<string>,
   { suffix, ownerOnly }: WholeFileOptions,
 ): Promise<void> {
   const temporary = file + suffix;
@@ -93,7 +93,7 @@ export async function replaceFile(
   try {
     const handle = await open(temporary, 'wx', ownerOnly ? OWNER_ONLY : SHARED);
     try {
-      await handle.writeFile(content);
+      await writeFile(handle, content);
       await handle.sync();
     } finally {
       await handle.close();

@@ -320,3 +320,15 @@ test('what takes long is made between the turns of others, and whole for whoever
   expect(keys()).toEqual(fewer);
   expect(steps).toBe(all.length + fewer.length);
 });
+
+test.each([0, 100, 201])('a catalogue of %s items is read back as it was stored', async (size) => {
+  const { entries, ...rest } = generationOf(published);
+  const [first] = entries;
+  const stored = {
+    ...rest,
+    entries: Array.from({ length: size }, (_, paint) => ({ ...first!, key: `7:${paint}:4:` })),
+  };
+  const files = new CatalogueFiles(folder);
+  await files.save(stored);
+  expect(await files.load()).toEqual(stored);
+});

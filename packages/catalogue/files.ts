@@ -20,7 +20,7 @@ export class CatalogueFiles {
   }
 
   save(generation: CatalogueGeneration): Promise<void> {
-    return writeJson(this.#folder, 'generation.json', generation);
+    return writeWhole(this.#folder, 'generation.json', jsonOf(generation));
   }
 
   async loadMisses(): Promise<CatalogueMiss[]> {
@@ -32,6 +32,19 @@ export class CatalogueFiles {
   saveMisses(misses: CatalogueMiss[]): Promise<void> {
     return writeJson(this.#folder, 'misses.json', misses);
   }
+}
+
+/** So many entries become text in a millisecond. */
+const PIECE = 100;
+
+/** Made while it is written: at once, so many entries would hold the window for a third of a second. */
+function* jsonOf({ entries, ...rest }: CatalogueGeneration): Iterable<string> {
+  yield `${asciiJson(rest).slice(0, -1)},"entries":[`;
+  for (let start = 0; start < entries.length; start += PIECE) {
+    const list = asciiJson(entries.slice(start, start + PIECE)).slice(1, -1);
+    yield start === 0 ? list : `,${list}`;
+  }
+  yield ']}';
 }
 
 /**
@@ -108,7 +121,11 @@ export function asciiJson(value: unknown): string {
   );
 }
 
-export async function writeJson(folder: string, name: string, value: unknown): Promise<void> {
+export function writeJson(folder: string, name: string, value: unknown): Promise<void> {
+  return writeWhole(folder, name, asciiJson(value));
+}
+
+async function writeWhole(folder: string, name: string, text: string | Iterable<string>) {
   await mkdir(folder, { recursive: true });
-  await replaceFile(join(folder, name), asciiJson(value), { suffix: uniqueSuffix() });
+  await replaceFile(join(folder, name), text, { suffix: uniqueSuffix() });
 }
