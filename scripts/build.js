@@ -109,6 +109,8 @@ export async function buildDesk(names = deskParts, { into = join(root, 'dist'), 
   for (const name of names) {
     if (!(name in parts)) throw new Error(`The desk has no part called "${name}".`);
   }
+  // Whoever has had Vite load a module finds "development" here, and React would be built slow.
+  process.env.NODE_ENV = 'production';
   await Promise.all(names.map((name) => parts[name](into, version)));
 }
 

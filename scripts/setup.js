@@ -95,13 +95,10 @@ function installFromDebian(names) {
 }
 
 async function requireBrowser() {
-  const nodeEnv = process.env.NODE_ENV;
   const { runnerImport } = await import('vite');
   const { module } = await runnerImport(join(root, 'apps/desktop/src/platform/browsers.ts'), {
     configFile: false,
   });
-  // Vite leaves "development" behind, and the window would then be built in its slow form.
-  if (nodeEnv === undefined) delete process.env.NODE_ENV;
   if (module.findBrowser()) return;
   installFromDebian(['chromium']);
   if (!module.findBrowser()) stop(module.BROWSER_MISSING);

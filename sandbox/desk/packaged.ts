@@ -25,10 +25,7 @@ export async function packageDesk(
   }
   const out = join(folder, version);
   const command = ['scripts/package.js', `--key=${key}`, `--out=${out}`, `--version=${version}`];
-  // Under a test runner the build would take the window for one that is being tested.
-  await promisify(execFile)(process.execPath, [...command, ...switches], {
-    env: { ...process.env, NODE_ENV: 'production' },
-  });
+  await promisify(execFile)(process.execPath, [...command, ...switches]);
   const installed = join(out, 'Kestrova');
   return {
     installed,

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
@@ -40,6 +40,15 @@ test('the package that ships starts outside the checkout, with its engine', asyn
   await expect.poll(desk.log).toContain('Engine Runtime ready');
   desk.process.kill('SIGTERM');
   expect(await desk.ended).toBe(0);
+});
+
+test('the package holds the window in its fast form, which names no folder of its maker', () => {
+  const assets = join(shipped.installed, 'versions/1.0.0/window/assets');
+  const scripts = readdirSync(assets).filter((name) => name.endsWith('.js'));
+  const telling = scripts.filter((name) =>
+    readFileSync(join(assets, name), 'utf8').includes(process.cwd()),
+  );
+  expect([scripts.length > 0, telling]).toEqual([true, []]);
 });
 
 const uuid = '00000000-0000-4000-8000-000000000001';
