@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { CatalogueGeneration } from '#catalogue/entries.ts';
 import { ItemCatalogue } from '#catalogue/item-catalogue.ts';
 import { writeFirstCopy } from '#catalogue/maker/write.ts';
@@ -8,11 +9,13 @@ import { nameAccessory } from '#catalogue/naming/accessories.ts';
 import { enrich } from '#catalogue/naming/rows.ts';
 import { CatalogueSource } from '#catalogue/source.ts';
 import { percentile, print } from './figures.ts';
+import { measure } from './measure.ts';
 
 // What a trader waits for when names appear and while they type, over every item of the game,
 // beside the barest program that does the same: one parse of the file, one plain map, one filter.
 
 const PAGE = 250;
+const LONGEST_TURN_MS = 25;
 
 const userData = mkdtempSync(join(tmpdir(), 'kestrova-bench-'));
 const folder = join(userData, 'catalogue');
@@ -59,8 +62,20 @@ printTimes(
   await timesOf(rounds.slice(0, 21), parse),
 );
 
-const items = newCatalogue();
-await items.open();
+let items = newCatalogue();
+const { medianMs, heldMs } = await measure(
+  () => items.prepare(),
+  async () => {
+    items = newCatalogue();
+    await items.open();
+    // What the opening leaves behind is cleared away before the desk gets to this.
+    await sleep(100);
+  },
+);
+print(
+  `making what searches look into         ${medianMs.toFixed(0)} ms at the median, shell held for at most ${heldMs.toFixed(1)} ms`,
+  heldMs > LONGEST_TURN_MS && `hold the shell for at most ${LONGEST_TURN_MS} ms`,
+);
 const { entries } = parse();
 
 const byKey = new Map(entries.map((entry) => [entry.key, entry]));
