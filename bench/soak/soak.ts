@@ -30,6 +30,7 @@ const FAULTS_OF_CHANGES: WebFault[] = [
   'silent',
   'late',
   'slow',
+  'overdue',
   'cut',
   'garbled',
 ];

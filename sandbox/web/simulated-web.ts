@@ -20,6 +20,8 @@ export interface Route {
   path: string | RegExp;
   /** Where several routes share a path: whether the request is this one's. */
   isFor?(request: RouteRequest): boolean;
+  /** How long the venue may take over a request before anything happens. */
+  takesUpToMs?: number;
   answer(request: RouteRequest): WireResponse;
 }
 
@@ -38,10 +40,11 @@ export interface Gate {
  * Nothing happens, and the answer never comes (`lost`), is 429 (`limited`), 502 (`down`), or what
  * the same reader was told last time (`old`). Or it happens, and the answer never comes (`silent`),
  * comes after everyone stopped waiting (`late`), breaks off (`cut`), or is 502 (`garbled`). Or it
- * happens only once everyone has stopped waiting (`slow`).
+ * happens only once everyone has stopped waiting (`slow`), also who waited within the venue, who then
+ * answers 504 (`overdue`).
  */
 export type WebFault =
-  'lost' | 'limited' | 'down' | 'old' | 'silent' | 'late' | 'slow' | 'cut' | 'garbled';
+  'lost' | 'limited' | 'down' | 'old' | 'silent' | 'late' | 'slow' | 'overdue' | 'cut' | 'garbled';
 
 export interface HeardRequest extends RouteRequest {
   route: string;
@@ -50,7 +53,9 @@ export interface HeardRequest extends RouteRequest {
 
 const LATE_MS = 90_000;
 const SLOW_MS = 45_000;
+const GATEWAY_WAITS_MS = 20_000;
 const BAD_GATEWAY = '<html><body><h1>502 Bad Gateway</h1></body></html>';
+const GATEWAY_TIMEOUT = '<html><body><h1>504 Gateway Time-out</h1></body></html>';
 
 export function json(value: unknown, status = 200, headers: HeadersInit = {}): WireResponse {
   return { status, headers: new Headers(headers), body: JSON.stringify(value) };
@@ -157,7 +162,13 @@ export class SimulatedWeb {
     const fate = index < 0 ? this.misfortune(route) : this.arranged.splice(index, 1)[0]?.fate;
     await this.clock.sleep(this.latencyMs / 2);
     if (fate === 'limited') gate?.shutOut(route.name);
-    if (fate === 'slow') await this.clock.sleep(SLOW_MS);
+    const { takesUpToMs = SLOW_MS } = route;
+    if (fate === 'overdue') {
+      void this.clock.sleep(takesUpToMs).then(() => this.answer(route, request));
+      await this.clock.sleep(GATEWAY_WAITS_MS);
+      return page(GATEWAY_TIMEOUT, 504);
+    }
+    if (fate === 'slow') await this.clock.sleep(takesUpToMs);
     const given = typeof fate === 'object' ? fate : this.answer(route, request, fate);
     const answer = given && (gate?.dressed(request, given) ?? given);
     await this.clock.sleep(fate === 'late' ? LATE_MS : this.latencyMs / 2);

@@ -21,6 +21,7 @@ const MOST_LIVE_OFFERS_TO_ONE = 5;
 const INVENTORY_HOLDS = 1000;
 const MOST_ITEMS_OF_A_PAGE = 1000;
 const PROTECTED_CONTEXT = '16';
+const OFFER_TAKES_UP_TO_MS = 170_000;
 
 type Change = (
   trades: SimulatedTrades,
@@ -79,7 +80,7 @@ export function tradeRoutes(trades: SimulatedTrades): Route[] {
     api('trade-offers', 'GetTradeOffers', offersPage),
     api('trade-history', 'GetTradeHistory', historyPage),
     api('trade-holds', 'GetTradeHoldDurations', holdsPage),
-    change('trade-send', '/tradeoffer/new/send', send),
+    { ...change('trade-send', '/tradeoffer/new/send', send), takesUpToMs: OFFER_TAKES_UP_TO_MS },
     change('trade-accept', /^\/tradeoffer\/(\d+)\/accept$/, accept),
     change('trade-cancel', /^\/tradeoffer\/(\d+)\/cancel$/, cancel),
   ];
