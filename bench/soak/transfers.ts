@@ -9,6 +9,7 @@ import type { Area } from './area.ts';
 
 const PAINT = 44;
 const SEED = 7;
+const WEAR = 8;
 const STORED_AT_FIRST = 60;
 const FIRST_ASSET_ID = 64_000_000_000;
 
@@ -23,7 +24,7 @@ export const transfers: Area = ({ rig, ask, pick, random, commandId, fault }) =>
   const newItem = (casketId: string | null = null) => {
     made += 1;
     const id = String(FIRST_ASSET_ID + made);
-    const attributes = { 6: float(PAINT), [SEED]: float(made), 8: float(0.2) };
+    const attributes = { 6: float(PAINT), [SEED]: float(made), [WEAR]: float(0.2) };
     return made % 2
       ? steamItem(id, 7, { casketId, attributes })
       : steamItem(id, 4001, { casketId });
@@ -166,7 +167,10 @@ function judgeSkins({ database, world }: EngineRig): string[] {
   const owned = world.state.accounts.flatMap(({ accountName, items }) =>
     items
       .filter(({ attributes }) => attributes[6] === float(PAINT))
-      .map(({ id, attributes }) => `${attributes[SEED]} as ${id} with ${accountName}`),
+      .map(
+        ({ id, attributes }) =>
+          `${attributes[SEED]}:${attributes[WEAR]} as ${id} with ${accountName}`,
+      ),
   );
   const recorded = world.state.accounts.flatMap(({ accountName }) =>
     database
@@ -174,13 +178,16 @@ function judgeSkins({ database, world }: EngineRig): string[] {
       // What is for sale may be with the market.
       .filter((item) => item.paint_index === PAINT && item.location !== 'MISSING')
       .filter((item) => item.end_reason === null)
-      .map((item) => `${float(item.paint_seed ?? 0)} as ${item.asset_id} with ${accountName}`),
+      .map(({ asset_id, paint_seed, paint_wear }) => {
+        const looks = `${float(paint_seed ?? 0)}:${float(paint_wear ?? 0)}`;
+        return `${looks} as ${asset_id} with ${accountName}`;
+      }),
   );
-  const patterns = recorded.map((skin) => skin.split(' ')[0]);
+  const looks = recorded.map((skin) => skin.split(' ')[0]);
   return [
     ...differences(owned, recorded).map((fault) => `skin ${fault}`),
     ...recorded
-      .filter((_, at) => patterns.indexOf(patterns[at]) < at)
+      .filter((_, at) => looks.indexOf(looks[at]) < at)
       .map((skin) => `skin ${skin} is on two accounts`),
   ];
 }

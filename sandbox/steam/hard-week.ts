@@ -17,6 +17,7 @@ const DROPS = 50;
 const BACK_WITHIN_MS = 20 * MINUTE_MS;
 /** A look into a storage unit that failed too often is left to the hourly look at their list. */
 const LOOKED_INTO_WITHIN_MS = 90 * MINUTE_MS;
+const CONNECTED = 'CONNECTED with 1 clients';
 const STORAGE_ID = '102';
 const LOOSE = 'the inventory';
 
@@ -53,9 +54,14 @@ export async function faultsOfHardWeek(seed: number): Promise<string[]> {
   await liveThroughWeek(world, clock, new Dice(seed).random, async (withStored) => {
     for (const { accountName, items } of accounts) {
       const note = (fault: string) => faults.push(`${clock.text()} ${accountName} ${fault}`);
-      const { phase } = await sessions.connection(accountName);
-      const clients = world.linesOf(accountName).length;
-      if (phase !== 'CONNECTED' || clients !== 1) note(`is ${phase} with ${clients} clients`);
+      const standing = async () => {
+        const { phase } = await sessions.connection(accountName);
+        return `${phase} with ${world.linesOf(accountName).length} clients`;
+      };
+      // The desk leaves the game now and then to enter it anew, which takes seconds.
+      if ((await standing()) !== CONNECTED) await clock.forward(MINUTE_MS);
+      const stands = await standing();
+      if (stands !== CONNECTED) note(`is ${stands}`);
       const counts = (place: string) => withStored || place.endsWith(LOOSE);
       const owned = whereabouts(items).filter(counts).join(', ');
       const recorded = recordedWhereabouts(database, accountName).filter(counts).join(', ');
@@ -77,7 +83,7 @@ async function liveThroughWeek(
   const passedMs = () => clock.now().getTime() - startMs;
   const drops = Array.from({ length: DROPS }, () => random() * WEEK_MS).sort((a, b) => a - b);
   for (const [index, dropMs] of drops.entries()) {
-    await clock.forward(dropMs - passedMs());
+    await clock.forward(Math.max(0, dropMs - passedMs()));
     // Steam never gives an item the number of another.
     trade(world, random, String(1000 + index));
     await misfortune(world, clock, random, String(2000 + index));

@@ -10,6 +10,8 @@ import { float, type SteamItem, steamItem, uint32 } from '../items.ts';
 const PAINT = 6;
 const PAINT_SEED = 7;
 const WEAR = 8;
+/** Its multiples, without their whole part, lie evenly apart. */
+const GOLDEN_RATIO = (Math.sqrt(5) - 1) / 2;
 /** What an item is whose name the game does not know: a case. */
 const ANY_ITEM = 4001;
 
@@ -56,11 +58,11 @@ export function itemNamed(id: string, hashName: string): SteamItem {
   if (parts.paint !== null) item.attributes[PAINT] = float(parts.paint);
   const tier = WEAR_TIER_LIMITS.find(({ label }) => label === wearSuffixOf(hashName));
   if (tier) {
-    const seed = Number(BigInt(id) % 1000n);
     const least = Math.max(WEAR_TIER_LIMITS[tier.band - 1]?.max ?? 0, entry.min_float ?? 0);
     const most = Math.min(tier.max, entry.max_float ?? 1);
-    item.attributes[PAINT_SEED] = float(seed);
-    item.attributes[WEAR] = float(least + (most - least) * ((((seed * 37) % 1000) + 0.5) / 1000));
+    item.attributes[PAINT_SEED] = float(Number(id) % 1000);
+    // Like real ones, no two skins have both the same pattern and the same wear.
+    item.attributes[WEAR] = float(least + (most - least) * ((Number(id) * GOLDEN_RATIO) % 1));
   }
   return item;
 }
