@@ -4,7 +4,15 @@ import { setActionState } from './actions.ts';
 import { stopCommand } from './chain-ends.ts';
 import { command, insertCommandMember, setCommandMember, setCommandState } from './commands.ts';
 import { resolveAction, reviveRefusedAction } from './resolution.ts';
-import { hopNow, look, putAction, putChain, sendAction, senderOf } from './testing.ts';
+import {
+  hopNow,
+  look,
+  putAction,
+  putChain,
+  putTransferDetail,
+  sendAction,
+  senderOf,
+} from './testing.ts';
 import { WorkSteps } from './work-steps.ts';
 
 let record: TestRecord;
@@ -259,16 +267,7 @@ test('a transfer and a purchase keep what only they have', () => {
   putAccount(record, 'ben');
   const [hop] = putChain(record, 'c1', null, ['SEND']);
   const stepId = hop?.id ?? '';
-  work.insertTransferDetail({
-    step_id: stepId,
-    account_id: 'anna',
-    destination_account_id: 'ben',
-    destination_baseline_json: '[]',
-    accepted_at: null,
-    accepted_obs: null,
-    completed_source_obs: null,
-    completed_destination_obs: null,
-  });
+  putTransferDetail(record, stepId);
   const seen = look(record, 'steam-trade-offers');
   work.updateTransferDetail(stepId, { accepted_at: now(), accepted_obs: seen });
   work.updateTransferDetail(stepId, {});
