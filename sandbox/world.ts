@@ -23,7 +23,7 @@ import { SteamWorld } from './steam/world.ts';
 import { SimulatedWeb } from './web/simulated-web.ts';
 
 /** Count it up when a world that was put away before could no longer go on. */
-export const WORLD_EDITION = 2;
+export const WORLD_EDITION = 3;
 
 /** All that the venues know. Plain data, so that the world can be put away and taken up again. */
 export interface WorldState {

@@ -2,9 +2,9 @@ import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { WireRequest } from '#engine/kernel/web.ts';
 import { CSFLOAT_API_ROOT } from '#shared/hosts.ts';
 import type { Fields } from '#shared/json.ts';
-import { json, type Route } from '../web/simulated-web.ts';
+import { json, page, type Route } from '../web/simulated-web.ts';
 import type { SimulatedCsfloat } from './csfloat.ts';
-import type { CsfloatAccount } from './state.ts';
+import type { CsfloatAccount, Limit } from './state.ts';
 
 const { host, pathname: root } = new URL(CSFLOAT_API_ROOT);
 
@@ -42,9 +42,15 @@ export function gateOf(csfloat: SimulatedCsfloat) {
     host,
     path: new RegExp(`^${root}${path.replace(':id', '(\\d+)')}$`),
     answer({ headers, url, body, captures }) {
+      const { address } = csfloat.state.limits;
+      // Whoever guards the door knows nothing of accounts, and names no limit.
+      if (!count(csfloat, 'address', address, name).isWithin) return page('Too Many Requests', 429);
       const accountName = csfloat.ownerOf(headers.get('authorization'));
       if (accountName === undefined) return json({ code: 1, message: 'invalid api key' }, 401);
-      const { rate, isWithin } = count(csfloat, accountName, name);
+      const { routes, pool } = csfloat.state.limits;
+      const own = routes[name];
+      const key = own ? `${accountName} ${name}` : 'pool';
+      const { rate, isWithin } = count(csfloat, key, own ?? pool, name);
       if (!isWithin) return json({ code: 20, message: 'too many requests' }, 429, rate);
       const account = csfloat.account(accountName);
       const asked = { id: captures[0] ?? '', query: url.searchParams, body: parseJsonObject(body) };
@@ -58,11 +64,13 @@ export function gateOf(csfloat: SimulatedCsfloat) {
   });
 }
 
-function count(csfloat: SimulatedCsfloat, accountName: string, route: string) {
-  const { limits, windows, tooFast } = csfloat.state;
-  const own = limits.routes[route];
-  const { requests, windowMs } = own ?? limits.pool;
-  const key = own ? `${accountName} ${route}` : 'pool';
+function count(
+  csfloat: SimulatedCsfloat,
+  key: string,
+  { requests, windowMs }: Limit,
+  route: string,
+) {
+  const { windows, tooFast } = csfloat.state;
   const nowMs = csfloat.nowMs();
   const running = windows[key];
   const window =

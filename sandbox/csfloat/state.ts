@@ -75,7 +75,7 @@ export interface CsfloatAccount {
   trades: Trade[];
 }
 
-interface Limit {
+export interface Limit {
   requests: number;
   windowMs: number;
 }
@@ -84,10 +84,10 @@ export interface CsfloatState {
   lastId: number;
   accounts: Record<string, CsfloatAccount>;
   /**
-   * The pool that all accounts share, by route what each account may ask beside it, and how many
-   * listings of a stall it may ask for at once.
+   * By route what each account may ask, the pool that all accounts share on any other route, what one
+   * address may ask in all, and how many listings of a stall anyone may ask for at once.
    */
-  limits: { pool: Limit; routes: Record<string, Limit>; stallPage: number };
+  limits: { routes: Record<string, Limit>; pool: Limit; address: Limit; stallPage: number };
   windows: Record<string, { used: number; endsAtMs: number }>;
   /** The routes of the requests that were refused for their pace. */
   tooFast: string[];
@@ -116,23 +116,33 @@ export function csfloatAccount(accountName: string): CsfloatAccount {
 }
 
 export function emptyCsfloat(): CsfloatState {
+  const shortly = (requests: number) => ({ requests, windowMs: 5 * MINUTE_MS });
   const hourly = (requests: number) => ({ requests, windowMs: HOUR_MS });
+  const daily = (requests: number) => ({ requests, windowMs: 24 * HOUR_MS });
   return {
     lastId: 0,
     accounts: {},
     limits: {
-      pool: { requests: 50_000, windowMs: 24 * HOUR_MS },
-      stallPage: 500,
       routes: {
+        'csfloat-me': daily(20_000),
         'csfloat-settings': hourly(20),
-        'csfloat-inventory': { requests: 120, windowMs: 24 * HOUR_MS },
+        'csfloat-standing': daily(20_000),
+        'csfloat-inventory': daily(120),
+        'csfloat-stall': shortly(200),
+        'csfloat-listing': hourly(2000),
+        'csfloat-list': hourly(500),
         'csfloat-reprice': hourly(200),
         'csfloat-delist': hourly(200),
+        'csfloat-orders': shortly(200),
         'csfloat-order': hourly(200),
         'csfloat-order-edit': hourly(200),
-        'csfloat-trades': { requests: 100, windowMs: 5 * MINUTE_MS },
+        'csfloat-order-cancel': hourly(200),
+        'csfloat-trades': shortly(100),
         'csfloat-accept': hourly(200),
       },
+      pool: daily(50_000),
+      address: shortly(1000),
+      stallPage: 500,
     },
     windows: {},
     tooFast: [],

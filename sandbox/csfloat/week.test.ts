@@ -15,8 +15,10 @@ test('in a week of four busy accounts under tight limits, CSFloat never has to r
   const { limits, tooFast } = csfloat.state;
   // Far less than the desk would like to ask.
   limits.pool = { requests: 60, windowMs: 6 * HOUR_MS };
-  limits.routes['csfloat-trades'] = { requests: 8, windowMs: 6 * HOUR_MS };
-  limits.routes['csfloat-inventory'] = { requests: 3, windowMs: 24 * HOUR_MS };
+  limits.routes = {
+    'csfloat-trades': { requests: 8, windowMs: 6 * HOUR_MS },
+    'csfloat-inventory': { requests: 3, windowMs: 24 * HOUR_MS },
+  };
   const heard = web.watch();
   for (const accountId of names) await connectKey(rig, accountId);
   for (let hour = 0; hour < 7 * 24; hour += 1) {

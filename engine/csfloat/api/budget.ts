@@ -31,40 +31,42 @@ export function routeOf(accountId: string, method: string, pathname: string): Cs
   };
 }
 
-/** What CSFloat last told of the pool that most routes of all accounts share. */
-interface Pool {
+/** Requests that CSFloat counts together, as it last told of them. */
+interface Allowance {
   limit: number | null;
   remaining: number | null;
-  resetAtMs: number | null;
-  toldAtMs: number;
+  /** When all of it is there again. */
+  refillsAtMs: number;
+  /** Until when nothing at all may go out. */
+  restsUntilMs: number;
 }
 
+/** The end may be told as a span, in whole seconds. */
+const SAME_END_WITHIN_MS = 2000;
+
 /**
- * CSFloat's rate limits, kept on our side so that it never has to enforce them: one pool that most
- * routes of all accounts share, and an allowance of each account on every other route.
+ * CSFloat's rate limits, kept on our side so that it never has to enforce them. Each route of each
+ * account goes by what it was told itself. Some routes may draw on a pool that all accounts share:
+ * they are told the same limit with the same end, and what one hears of it holds for the others.
  */
 export class CsfloatBudget {
   private readonly sharedRoutes = new Set(csfloatSharedRoutes);
-  private pool: Pool | null = null;
-  /** Until when the routes of the pool rest, whatever remains of it. */
-  private poolRestsUntilMs = 0;
-  /** The same of the routes that stand for themselves, and until when their last tenth is kept. */
-  private readonly routesRestUntilMs = new Map<string, number>();
-  private readonly routesKeptUntilMs = new Map<string, number>();
+  private readonly allowances = new Map<string, Allowance>();
+  /** The last that any of the shared routes was told. */
+  private pool: Allowance | undefined;
+  /** Until when the shared routes rest because one of them was too fast. */
+  private sharedRestUntilMs = 0;
 
   /** Until when the request must stay at home; null when it may go. */
   blockedUntilMs(route: CsfloatRoute, essential: boolean, nowMs: number): number | null {
-    if (this.sharedRoutes.has(route.name)) {
-      if (this.poolRestsUntilMs > nowMs) return this.poolRestsUntilMs;
-      // The reserve is kept for what a buyer waits for.
-      if (!essential && this.isInReserve(nowMs)) {
-        return Math.max(this.pool?.resetAtMs ?? 0, nowMs + csfloatFallbackWaitMs);
-      }
-    }
-    const restsUntilMs = this.routesRestUntilMs.get(route.cooldownKey) ?? 0;
-    const keptUntilMs = this.routesKeptUntilMs.get(route.cooldownKey) ?? 0;
-    const blockedUntilMs = essential ? restsUntilMs : Math.max(restsUntilMs, keptUntilMs);
-    return blockedUntilMs > nowMs ? blockedUntilMs : null;
+    const isShared = this.sharedRoutes.has(route.name);
+    if (isShared && this.sharedRestUntilMs > nowMs) return this.sharedRestUntilMs;
+    const own = running(this.allowances.get(route.cooldownKey), nowMs);
+    if (own) return heldUntilMs(own, essential, nowMs);
+    const pool = isShared ? running(this.pool, nowMs) : undefined;
+    if (!pool || essential || heldUntilMs(pool, essential, nowMs) === null) return null;
+    // It may as well have a limit of its own. The others soon tell of theirs.
+    return nowMs + csfloatFallbackWaitMs;
   }
 
   observe(route: CsfloatRoute, status: number, rate: CsfloatRate, nowMs: number): void {
@@ -76,40 +78,37 @@ export class CsfloatBudget {
     const namesLimit = limit !== null || rate.remaining !== null || resetAtMs !== null;
     const remaining = rate.remaining ?? (isRefused && namesLimit ? 0 : null);
     const waitedMs = nowMs + (retryAfterMs ?? csfloatFallbackWaitMs);
-    const refilledMs = Math.max(waitedMs, resetAtMs ?? 0);
-    if (isRefused || remaining === 0) {
-      const restsUntilMs = remaining === 0 ? refilledMs : waitedMs;
-      if (isShared) this.poolRestsUntilMs = Math.max(this.poolRestsUntilMs, restsUntilMs);
-      else this.routesRestUntilMs.set(route.cooldownKey, restsUntilMs);
+    const isTooFast = isRefused && remaining !== 0;
+    if (isTooFast && isShared) {
+      this.sharedRestUntilMs = Math.max(this.sharedRestUntilMs, waitedMs);
     }
-    if (!isShared && isLow({ limit, remaining })) {
-      this.routesKeptUntilMs.set(route.cooldownKey, refilledMs);
-    }
-    if (!isShared || (isRefused && !namesLimit)) return;
-    const before = this.pool;
-    // What remained of a window that has ended says nothing of this one.
-    const remained = this.hasPoolEnded(nowMs) ? null : (before?.remaining ?? null);
-    this.pool = {
-      limit: limit ?? before?.limit ?? null,
-      remaining: remaining ?? remained,
-      resetAtMs: resetAtMs ?? before?.resetAtMs ?? null,
-      toldAtMs: nowMs,
-    };
-  }
+    if (!namesLimit && (isShared || !isRefused)) return;
 
-  private isInReserve(nowMs: number): boolean {
-    return this.pool !== null && isLow(this.pool) && !this.hasPoolEnded(nowMs);
-  }
-
-  /** In the reserve little goes out that could bring better news, so a window needs an end. */
-  private hasPoolEnded(nowMs: number): boolean {
-    if (this.pool === null) return true;
-    const { resetAtMs, toldAtMs } = this.pool;
-    const lastNewsMs = Math.max(toldAtMs, this.poolRestsUntilMs);
-    return nowMs >= (resetAtMs ?? lastNewsMs + csfloatFallbackWaitMs);
+    const spentUntilMs = remaining === 0 ? Math.max(waitedMs, resetAtMs ?? 0) : 0;
+    // An answer from before the refusal may come after it.
+    const before = running(this.allowances.get(route.cooldownKey), nowMs)?.restsUntilMs ?? 0;
+    const restsUntilMs = Math.max(before, isTooFast ? waitedMs : spentUntilMs);
+    // In the reserve little goes out that could bring better news, so it needs an end.
+    const refillsAtMs = resetAtMs ?? Math.max(restsUntilMs, nowMs) + csfloatFallbackWaitMs;
+    const told = { limit, remaining, refillsAtMs, restsUntilMs };
+    const pool = running(this.pool, nowMs);
+    const isOfPool =
+      pool?.limit === limit && Math.abs(pool.refillsAtMs - refillsAtMs) <= SAME_END_WITHIN_MS;
+    const allowance = isShared && isOfPool ? Object.assign(pool, told) : told;
+    this.allowances.set(route.cooldownKey, allowance);
+    if (isShared) this.pool = allowance;
   }
 }
 
-function isLow({ limit, remaining }: Pick<CsfloatRate, 'limit' | 'remaining'>): boolean {
-  return remaining !== null && remaining <= Math.floor((limit ?? 0) * csfloatReserveShare);
+function running(allowance: Allowance | undefined, nowMs: number): Allowance | undefined {
+  const endsAtMs = Math.max(allowance?.refillsAtMs ?? 0, allowance?.restsUntilMs ?? 0);
+  return endsAtMs > nowMs ? allowance : undefined;
+}
+
+/** The reserve is kept for what a buyer waits for. */
+function heldUntilMs(allowance: Allowance, essential: boolean, nowMs: number): number | null {
+  const { limit, remaining, refillsAtMs, restsUntilMs } = allowance;
+  if (restsUntilMs > nowMs) return restsUntilMs;
+  const isLow = remaining !== null && remaining <= Math.floor((limit ?? 0) * csfloatReserveShare);
+  return isLow && !essential ? refillsAtMs : null;
 }

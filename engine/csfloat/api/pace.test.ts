@@ -60,3 +60,34 @@ test.each([
     expect(trades.offers('anna')).toHaveLength(1);
   },
 );
+
+test('the spent limit of one route keeps no sale waiting', async () => {
+  const { rig, csfloat, look, list, hops, submit } = await openAnnasDesk();
+  const sale = csfloat.buyerBuys('anna', csfloat.list('anna', '101', 500).id);
+  await look();
+  const endsAtMs = rig.clock.now().getTime() + DAY_MS;
+  csfloat.state.windows['anna csfloat-list'] = { used: 500, endsAtMs };
+  const listing = await list(['103']);
+  await rig.clock.forward(10 * 60_000);
+  expect(hops(listing)).toEqual([expect.stringContaining('CREATE RETRYING')]);
+  await submit({ type: 'csfloat.deliver', tradeId: sale.id });
+  expect(sale.state).toBe('pending');
+});
+
+test('an address that may ask little still lists and delivers', async () => {
+  const { rig, csfloat, trades, look, list, ended, submit } = await openAnnasDesk();
+  const sale = csfloat.buyerBuys('anna', csfloat.list('anna', '101', 500).id);
+  await look();
+  csfloat.state.limits.address = { requests: 15, windowMs: 5 * 60_000 };
+  expect(await ended(await list(['102', '103']), 30 * 60_000)).toEqual([
+    'CREATE DONE',
+    'CREATE DONE',
+  ]);
+  const press = () => submit({ type: 'csfloat.deliver', tradeId: sale.id });
+  await press();
+  await rig.clock.forward(10 * 60_000);
+  expect(sale.state).toBe('pending');
+  await press();
+  await rig.clock.forward(10 * 60_000);
+  expect(trades.offers('anna')).toHaveLength(1);
+});

@@ -84,7 +84,8 @@ test('the last tenth of the pool is for essential requests, for every account, u
     await send('/users/76561198000000002/stall?limit=50', { accountId: 'bert' }),
   ).toMatchObject({
     status: 429,
-    waitMs: 600_000,
+    // It may yet turn out to have a limit of its own.
+    waitMs: 60_000,
   });
   expect(await goesOut('/trades/9', { essential: true })).toBe(true);
   expect(await goesOut('/me/inventory')).toBe(true);
@@ -134,6 +135,19 @@ test.each([
     expect(await goesOut('/me/trades')).toBe(true);
   },
 );
+
+test('a route that is told a limit of its own takes nothing from the others', async () => {
+  await answered('/me', 200, left(40_000, 50_000, 80_000));
+  await answered('/listings/5', 429, left(0, 200, 3600));
+  expect(await goesOut('/listings/5', { essential: true })).toBe(false);
+  expect(await goesOut('/me')).toBe(true);
+  // Another account's first request may be for the same limit, and waits for news or a buyer.
+  expect(await goesOut('/listings/5', { accountId: 'bert' })).toBe(false);
+  await answered('/me', 200, left(39_999, 50_000, 80_000));
+  expect(await goesOut('/listings/5', { accountId: 'bert' })).toBe(true);
+  await clock.forward(3_600_000);
+  expect(await goesOut('/listings/5')).toBe(true);
+});
 
 const NOW_MS = Date.parse('2026-03-02T12:00:00Z');
 

@@ -249,6 +249,7 @@ test.each([
   ['silent', /^CREATE DONE$/, 1],
   ['garbled', /^CREATE DONE$/, 1],
   ['slow', /^CREATE DONE$/, 1],
+  ['overdue', /^CREATE DONE$/, 1],
   ['lost', NOTHING_LISTED, 0],
   ['down', NOTHING_LISTED, 0],
 ] as const)(
@@ -310,7 +311,7 @@ test.each([
 
 test('while CSFloat is away the queue waits, and goes on with new evidence when it is back', async () => {
   const { rig, csfloat, web, list, hops, ended } = await openAnnasDesk();
-  web.arrange('csfloat-list', json({}, 429, { 'X-RateLimit-Reset': '300' }));
+  web.arrange('csfloat-list', json({}, 429, { 'Retry-After': '300' }));
   const commandId = await list(['101', '102']);
   await rig.clock.forward(1000);
   web.misfortune = ({ name }) => (name.startsWith('csfloat') ? 'down' : undefined);
@@ -390,6 +391,7 @@ test.each([
   ],
   ['csfloat-delist', 'silent', 'CANCEL DONE'],
   ['csfloat-delist', 'slow', 'CANCEL DONE'],
+  ['csfloat-delist', 'overdue', 'CANCEL DONE'],
   [
     'csfloat-reprice',
     'lost',
@@ -397,6 +399,7 @@ test.each([
   ],
   ['csfloat-reprice', 'cut', 'REPRICE DONE'],
   ['csfloat-reprice', 'slow', 'REPRICE DONE'],
+  ['csfloat-reprice', 'overdue', 'REPRICE DONE'],
 ] as const)('%s that meets "%s" goes out once and ends %s', async (route, fault, end) => {
   const { rig, web, listingId, submit, ended } = await withListing();
   const heard = web.watch(route);
