@@ -1,8 +1,10 @@
 import type { Route, RouteRequest } from '../web/simulated-web.ts';
 import { proceedsOf, type SimulatedCsfloat } from './csfloat.ts';
 import { type Call, gateOf, Refusal } from './gate.ts';
-import { isOpenTrade } from './state.ts';
+import { isOpenTrade, type Trade } from './state.ts';
 
+/** What CSFloat writes for a time that there is none of. */
+const NO_TIME = '0001-01-01T00:00:00Z';
 const LEAST_PRICE_CENTS = 3;
 /** Here any price from this on is far above the usual. */
 const SUSPICIOUS_PRICE_CENTS = 500_000;
@@ -32,10 +34,10 @@ function accountRoutes(csfloat: SimulatedCsfloat): Route[] {
           has_api_key: true,
           has_2fa: true,
           know_your_customer: account.isIdentified ? 'approved' : 'none',
-          extension_setup_at: null,
+          extension_setup_at: NO_TIME,
           away: account.away,
           stall_public: account.stallPublic,
-          suspended_until: account.suspendedUntil ?? undefined,
+          suspended_until: account.suspendedUntil ?? NO_TIME,
           statistics: {
             total_sales: verified.length,
             total_purchases: account.trades.length - sales.length,
@@ -68,9 +70,15 @@ function accountRoutes(csfloat: SimulatedCsfloat): Route[] {
         recent_restrictions: failed.map(({ created_at }) => ({ created_at, category: 'trade' })),
       };
     }),
-    route('csfloat-inventory', 'GET', '/me/inventory', ({ accountName }) =>
-      csfloat.inventory(accountName),
-    ),
+    route('csfloat-inventory', 'GET', '/me/inventory', ({ accountName }) => {
+      const listings = new Map(
+        csfloat.stall(accountName).map(({ id, item }) => [item.asset_id, id]),
+      );
+      return csfloat
+        .inventory(accountName)
+        .filter(({ tradable }) => tradable === 1)
+        .map((item) => ({ ...item, listing_id: listings.get(item.asset_id) }));
+    }),
   ];
 }
 
@@ -151,7 +159,7 @@ function buyOrderRoutes(csfloat: SimulatedCsfloat): Route[] {
       const terms = { market_hash_name: String(call.body.market_hash_name), ...termsOf(call) };
       const { hybrid_properties: _, ...order } = csfloat.placeBuyOrder(call.accountName, terms);
       // As the real one does, it answers before the order has a time.
-      return { ...order, created_at: '0001-01-01T00:00:00Z' };
+      return { ...order, created_at: NO_TIME };
     }),
     route('csfloat-order-edit', 'PATCH', '/buy-orders/:id', (call) => {
       const order = orderOf(call);
@@ -181,7 +189,8 @@ function tradeRoutes(csfloat: SimulatedCsfloat): Route[] {
     const start = Number(query.get('page')) * limit;
     const page = trades.slice(start, start + limit);
     // The buyer's token comes with the single trade alone.
-    return { trades: page.map(({ trade_token: _, ...told }) => told), count: trades.length };
+    const told = page.map(toldTrade).map(({ trade_token: _, ...rest }) => rest);
+    return { trades: told, count: trades.length };
   };
   return [
     ...['csfloat-trades', 'csfloat-past-trades'].map((name) => ({
@@ -191,7 +200,7 @@ function tradeRoutes(csfloat: SimulatedCsfloat): Route[] {
       isFor: ({ url }: RouteRequest) =>
         /queued|pending/.test(url.search) === (name === 'csfloat-trades'),
     })),
-    route('csfloat-trade', 'GET', '/trades/:id', tradeOf),
+    route('csfloat-trade', 'GET', '/trades/:id', (call) => toldTrade(tradeOf(call))),
     route('csfloat-accept', 'POST', '/trades/bulk/accept', ({ accountName, account, body }) => {
       const ids: string[] = Array.isArray(body.trade_ids) ? body.trade_ids : [];
       const isQueued = (id: string) =>
@@ -211,11 +220,10 @@ function tradeRoutes(csfloat: SimulatedCsfloat): Route[] {
       const { accountName, account, body } = call;
       for (const trade of account.trades.filter(({ state }) => state === 'pending')) {
         const offer = csfloat.offersOf(accountName, trade).find(({ id }) => id === body.offer_id);
-        if (offer === undefined) continue;
-        Object.assign(trade.steam_offer, { id: offer.id, state: offer.state });
-        return { message: 'successfully updated offer state' };
+        if (offer) Object.assign(trade.steam_offer, { id: offer.id, state: offer.state });
       }
-      throw new Refusal(400, 15, 'the trade is not in pending state');
+      // It says so of any number.
+      return { message: 'successfully updated offer state' };
     }),
     route('csfloat-cannot-deliver', 'POST', '/trades/:id/cannot-deliver', (call) => {
       if (!isOpenTrade(tradeOf(call)))
@@ -225,9 +233,20 @@ function tradeRoutes(csfloat: SimulatedCsfloat): Route[] {
   ];
 }
 
+/** What there is nothing of yet, CSFloat tells as nought. */
+function toldTrade(trade: Trade): Trade {
+  const nothing = { id: '0', state: 0, deadline_at: NO_TIME };
+  return {
+    accepted_at: NO_TIME,
+    verify_sale_at: NO_TIME,
+    ...trade,
+    steam_offer: { ...nothing, ...trade.steam_offer },
+  };
+}
+
 function priceOf(asked: unknown): number {
   if (typeof asked === 'number' && asked >= LEAST_PRICE_CENTS) return asked;
-  throw new Refusal(422, 6, 'Below the minimum allowed price.');
+  throw new Refusal(422, 6, 'minimum allowed price is $0.03 USD');
 }
 
 function requireUnsuspended(csfloat: SimulatedCsfloat, { suspendedUntil }: Call['account']): void {

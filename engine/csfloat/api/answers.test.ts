@@ -71,11 +71,19 @@ test('what CSFloat leaves out or garbles, where it may, reads as not said', () =
   ]);
 });
 
-test('a time that a sale does not have yet reads as not said', () => {
+test('a time and an offer that there are not yet read as not said', () => {
   const never = '0001-01-01T00:00:00Z';
-  const times = { accepted_at: never, verify_sale_at: never, steam_offer: { deadline_at: never } };
+  const steam_offer = { id: '0', state: 0, deadline_at: never };
+  const times = { accepted_at: never, verify_sale_at: never, steam_offer };
   const [read] = toCsfloatTradeList({ trades: [{ ...trade, ...times }], count: 1 })?.trades ?? [];
-  expect(read).toMatchObject({ acceptedAt: null, verifySaleAt: null, deadlineAt: null });
+  expect(read).toMatchObject({
+    acceptedAt: null,
+    verifySaleAt: null,
+    deadlineAt: null,
+    offerId: null,
+  });
+  const me = toCsfloatMe({ user: { steam_id: ANNA, suspended_until: never } });
+  expect(me?.flags).toEqual({ suspended_until: null });
 });
 
 test('an order made by an expression has no name, and leaves the book readable', () => {

@@ -1,6 +1,7 @@
 import { fieldsOf } from '#engine/db/stored-json.ts';
 import { type Fields, isObject } from '#shared/json.ts';
 import type { CsfloatMe } from '#shared/venues/csfloat.ts';
+import { isToldTime } from './records.ts';
 
 const csfloatSteamIdKeys = ['steam_id', 'steamid', 'steam_id64', 'steamid64', 'id'];
 
@@ -54,10 +55,13 @@ export function toCsfloatMe(answered: unknown): CsfloatMe | null {
   };
 }
 
-/** A copy without tokens, e-mail and payment details, however deep they lie. */
+/**
+ * A copy without tokens, e-mail and payment details, however deep they lie. A suspension or setup that
+ * never was has no time.
+ */
 function withoutPrivate(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(withoutPrivate);
-  if (!isObject(value)) return value;
+  if (!isObject(value)) return typeof value === 'string' && !isToldTime(value) ? null : value;
   return Object.fromEntries(
     Object.entries(value).flatMap(([key, member]) => {
       if (key === 'stripe_connect') {

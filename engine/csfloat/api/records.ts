@@ -33,7 +33,7 @@ const instant = z
   .regex(/^\d{4}-\d\d-\d\dT/)
   .pipe(date);
 /** Where CSFloat has no time to tell, it writes the first instant of the year 1. */
-const isToldTime = (time: string) => !time.startsWith('0001-');
+export const isToldTime = (time: string) => !time.startsWith('0001-');
 const toldInstant = instant.refine(isToldTime);
 
 const orNull = <Value>(schema: z.ZodType<Value>) => schema.nullable().catch(null);
@@ -180,7 +180,12 @@ export const toCsfloatBuyOrderPage = parserOf(
 
 const steamOffer = z.preprocess(
   fieldsOf,
-  z.object({ id: orNull(digits), state: orNull(z.int()), deadline_at: orNull(toldInstant) }),
+  // As it writes the year 1 for no time, it may write 0 for an offer that nobody has made yet.
+  z.object({
+    id: orNull(digits.refine((id) => id !== '0')),
+    state: orNull(z.int()),
+    deadline_at: orNull(toldInstant),
+  }),
 );
 
 const trade = z

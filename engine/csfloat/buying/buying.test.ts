@@ -96,15 +96,22 @@ test('an order that CSFloat places late is not called missing, or a second would
   expect(csfloat.account('anna').buyOrders).toHaveLength(1);
 });
 
-test('an order that was out when the engine stopped is found after the restart', async () => {
-  const { rig, csfloat, web, submit, ended, restart } = await openAnnasDesk();
-  web.arrange('csfloat-order', 'silent');
-  const commandId = await submit(create);
-  await rig.clock.forward(1000);
-  await restart();
-  expect(await ended(commandId)).toEqual(['BUY_ORDER_CREATE DONE']);
-  expect(csfloat.account('anna').buyOrders).toHaveLength(1);
-});
+test.each([
+  ['silent', 1000],
+  ['overdue', 1000],
+  ['overdue', 30_000],
+] as const)(
+  'an order that was out (%s) when the engine stopped is found after the restart',
+  async (fault, afterMs) => {
+    const { rig, csfloat, web, submit, ended, restart } = await openAnnasDesk();
+    web.arrange('csfloat-order', fault);
+    const commandId = await submit(create);
+    await rig.clock.forward(afterMs);
+    await restart();
+    expect(await ended(commandId)).toEqual(['BUY_ORDER_CREATE DONE']);
+    expect(csfloat.account('anna').buyOrders).toHaveLength(1);
+  },
+);
 
 test('an edit keeps the filters, and of new ones the slots of the stickers that stay', async () => {
   const filters = {
@@ -149,8 +156,10 @@ test.each([
   ['edit', 'down', false, 'FAILED: A CSFloat read after the change still showed the old terms'],
   ['edit', 'lost', true, 'FAILED: The order left the CSFloat book before the change was seen'],
   ['edit', 'garbled', false, 'DONE'],
+  ['edit', 'overdue', false, 'DONE'],
   ['cancel', 'down', false, 'FAILED: A CSFloat read after the cancel still showed the order open'],
   ['cancel', 'silent', false, 'DONE'],
+  ['cancel', 'overdue', false, 'DONE'],
 ] as const)(
   'an order whose %s meets "%s" (filled: %s) ends %s',
   async (change, fault, fills, end) => {

@@ -502,14 +502,17 @@ test('no offer goes out while the declaration is open, nor on the press that mad
   expect(sends).toHaveLength(1);
 });
 
-test('no offer goes out while CSFloat may yet act on a declaration that it never answered', async () => {
-  const { web, sale, sends, press, declare } = await accepted();
-  web.arrange('csfloat-cannot-deliver', 'slow');
-  await declare();
-  expect((await press())?.error).toContain('no offer is sent meanwhile');
-  await press(MINUTE_MS);
-  expect([sale.state, sends]).toEqual(['failed', []]);
-});
+test.each(['slow', 'overdue'] as const)(
+  'no offer goes out while CSFloat may yet act on a declaration (%s)',
+  async (fault) => {
+    const { web, sale, sends, press, declare } = await accepted();
+    web.arrange('csfloat-cannot-deliver', fault);
+    await declare();
+    expect((await press())?.error).toContain('no offer is sent meanwhile');
+    await press(MINUTE_MS);
+    expect([sale.state, sends]).toEqual(['failed', []]);
+  },
+);
 
 test('a declaration that CSFloat never heard is told to have failed, without a press', async () => {
   const { rig, web, view, declare } = await accepted();
