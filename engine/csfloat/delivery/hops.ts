@@ -182,11 +182,11 @@ export class Delivery {
     });
   }
 
-  /** The trade shows that what an open hop was for has happened. */
+  /** The trade shows that what a hop was for has happened, though the venue may have refused it. */
   finish(kind: StepKind, read: ObservationRow): void {
     const { database, steps, now } = this.context;
-    const hop = this.openHop(kind);
-    if (hop === undefined) return;
+    const hop = this.hop(kind);
+    if (hop === undefined || hop.state === 'DONE' || hop.state === 'STOPPED') return;
     const action = actionOf(this.context, hop);
     database.transaction(() => {
       if (action?.state === 'AWAITING_OBSERVATION' && provesAction(database, action, read, false)) {

@@ -39,15 +39,21 @@ export function csfloatDeliveryStatus(
   };
 }
 
-/** The hop a person needs to hear of: a way out being taken, a failure, the send, else the last. */
+/**
+ * The hop a person needs to hear of: a way out being taken, a failure, the send, else the last. What
+ * failed before the offer went out all the same is past.
+ */
 function focusOf(hops: readonly StepRow[]): StepRow | undefined {
+  const send = hops.find((hop) => hop.kind === 'CSFLOAT_SEND' && !isFinalStep(hop));
+  const isPast = ({ updated_at }: StepRow) =>
+    send?.state === 'AWAITING_OBSERVATION' && send.updated_at > updated_at;
+  const hasFailed = (hop: StepRow) => hop.state === 'FAILED' && !isPast(hop);
   return (
     hops.find(
-      (hop) =>
-        hop.kind === 'CSFLOAT_CANNOT_DELIVER' && (hop.state === 'FAILED' || !isFinalStep(hop)),
+      (hop) => hop.kind === 'CSFLOAT_CANNOT_DELIVER' && (hasFailed(hop) || !isFinalStep(hop)),
     ) ??
-    hops.findLast((hop) => hop.state === 'FAILED') ??
-    hops.find((hop) => hop.kind === 'CSFLOAT_SEND' && !isFinalStep(hop)) ??
+    hops.findLast(hasFailed) ??
+    send ??
     hops.at(-1)
   );
 }
