@@ -187,19 +187,22 @@ function tradeRoutes(csfloat: SimulatedCsfloat): Route[] {
     const trades = account.trades.filter(({ state }) => states.includes(state)).toReversed();
     const limit = Number(query.get('limit'));
     const start = Number(query.get('page')) * limit;
-    const page = trades.slice(start, start + limit);
-    // The buyer's token comes with the single trade alone.
-    const told = page.map(toldTrade).map(({ trade_token: _, ...rest }) => rest);
-    return { trades: told, count: trades.length };
+    return { trades: trades.slice(start, start + limit).map(toldTrade), count: trades.length };
+  };
+  /** Without the buyer's token. */
+  const slimTradesOf = (call: Call) => {
+    const { trades, count } = tradesOf(call);
+    return { trades: trades.map(({ trade_token: _, ...told }) => told), count };
   };
   return [
     ...['csfloat-trades', 'csfloat-past-trades'].map((name) => ({
-      ...route('csfloat-trades', 'GET', '/me/trades/slim', tradesOf),
+      ...route('csfloat-trades', 'GET', '/me/trades/slim', slimTradesOf),
       // One route with two names, so that the open trades can be told while the past cannot.
       name,
       isFor: ({ url }: RouteRequest) =>
         /queued|pending/.test(url.search) === (name === 'csfloat-trades'),
     })),
+    route('csfloat-full-trades', 'GET', '/me/trades', tradesOf),
     route('csfloat-trade', 'GET', '/trades/:id', (call) => toldTrade(tradeOf(call))),
     route('csfloat-accept', 'POST', '/trades/bulk/accept', ({ accountName, account, body }) => {
       const ids: string[] = Array.isArray(body.trade_ids) ? body.trade_ids : [];

@@ -205,6 +205,20 @@ test('open trades must be whole and our own', async () => {
   expect(ledger.trade('anna', sale.id)).toBeUndefined();
 });
 
+test('where the quick list of trades leaves out what we need, the full one is read', async () => {
+  const { rig, csfloat, web, listed, ledger, trades } = await open(2);
+  const [queued, past] = listed.map(({ id }) => csfloat.buyerBuys('anna', id));
+  csfloat.endSale('anna', past?.id ?? '');
+  const slim = (sale = queued) =>
+    json({ trades: [{ id: sale?.id, state: sale?.state }], count: 1 });
+  web.arrange('csfloat-trades', slim());
+  web.arrange('csfloat-past-trades', slim(past));
+  expect(await trades()).toMatchObject({ complete: 1, total_expected: 1 });
+  await rig.during(rig.services.csfloatTradeHistory.sync('anna', () => false));
+  const words = [queued, past].map((sale) => ledger.trade('anna', sale?.id ?? '')?.state_word);
+  expect(words).toEqual(['queued', 'cancelled']);
+});
+
 test('the past is read page by page, each trade once, and without what cannot be read', async () => {
   const { rig, csfloat, web, listed } = await open(1);
   const sold = csfloat.buyerBuys('anna', listed[0]?.id ?? '');
