@@ -155,14 +155,17 @@ export class SimulatedMarket {
 
   // What strangers do.
 
-  /** `paid` is for a buyer whose wallet has another currency. */
-  buyerBuys(accountName: string, listingId: string, paid?: Price): void {
+  /**
+   * `paid` is for a buyer whose wallet has another currency. Steam rounds the price in that one, so the
+   * seller may receive more than was asked.
+   */
+  buyerBuys(accountName: string, listingId: string, paid?: Price, receivedCents?: number): void {
     const account = this.account(accountName);
     const listing = this.listing(accountName, listingId);
     if (listing.state !== 'active') throw new Error(`Listing ${listingId} is not for sale yet.`);
     listing.state = 'sold';
-    account.wallet.balanceCents += listing.priceCents;
-    this.note(account, EVENT.sold, listing, paid ?? askedFor(listing));
+    account.wallet.balanceCents += receivedCents ?? listing.priceCents;
+    this.note(account, EVENT.sold, listing, paid ?? askedFor(listing), receivedCents);
     if (listing.needsItem && !listing.kept) this.steam.take(accountName, listing.assetId);
   }
 
@@ -273,10 +276,12 @@ export class SimulatedMarket {
     type: HistoryEvent['type'],
     listing: Listing,
     paid: Price | null = null,
+    receivedCents?: number,
   ): void {
     const { id: listingId, assetId, hashName, createdMs: listedMs } = listing;
     const [atMs, asked] = [this.nowMs(), askedFor(listing)];
-    account.history.push({ type, atMs, listingId, assetId, hashName, listedMs, asked, paid });
+    const event = { type, atMs, listingId, assetId, hashName, listedMs, asked, paid };
+    account.history.push({ ...event, ...(receivedCents !== undefined && { receivedCents }) });
   }
 
   private listing(accountName: string, listingId: string): Listing {

@@ -120,7 +120,8 @@ export function historyPage(
   };
 }
 
-function purchaseOf({ listingId, atMs, assetId, asked, paid, isTakenBack }: HistoryEvent) {
+function purchaseOf(event: HistoryEvent) {
+  const { listingId, atMs, assetId, asked, paid, receivedCents, isTakenBack } = event;
   if (paid === null) return undefined;
   return {
     listingid: listingId,
@@ -134,7 +135,7 @@ function purchaseOf({ listingId, atMs, assetId, asked, paid, isTakenBack }: Hist
     paid_amount: paid.cents,
     paid_fee: paid.feeCents,
     currencyid: String(currencyId(paid.currency)),
-    received_amount: asked.cents,
+    received_amount: receivedCents ?? asked.cents,
     received_currencyid: String(currencyId(asked.currency)),
   };
 }
@@ -153,7 +154,8 @@ function pastListingOf({ listingId, type, assetId, asked, paid }: HistoryEvent) 
 
 /** QueryMyHistory: the same events, in milliseconds and with the time of their listing. */
 export function historyQuery(account: MarketAccount, start: number, count: number): Reply {
-  if (start >= (account.historyQueryDepth ?? Number.POSITIVE_INFINITY)) {
+  const isTooDeep = start >= (account.historyQueryDepth ?? Number.POSITIVE_INFINITY);
+  if (isTooDeep || count > (start === 0 ? 50 : 25)) {
     return { status: 400, body: { data: { eResult: RESULT.invalidParameter } } };
   }
   const rgEvents = newestEvents(account, start, count).map((event) => {

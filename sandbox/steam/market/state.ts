@@ -118,6 +118,8 @@ export interface HistoryEvent {
   asked: Price;
   /** In the buyer's currency; null where nothing was sold. */
   paid: Price | null;
+  /** What the seller got, where that is not what was asked. */
+  receivedCents?: number;
   /** Steam has undone the sale. */
   isTakenBack?: true;
 }

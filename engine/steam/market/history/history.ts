@@ -230,7 +230,8 @@ export class MarketHistoryService {
       if (this.book.byVenueId(accountId, 'steam', sale.listingId)) continue;
       const request = this.book.requestBehind(accountId, {
         assetId: sale.assetId ?? null,
-        priceCents: moneyOf(sale)?.amountCents ?? null,
+        // What it brought may differ, where the buyer paid in another currency.
+        priceCents: askedCentsOf(sale),
         at: sale.occurredAt,
       });
       const action = database.action(request?.action_id ?? '');
@@ -251,10 +252,13 @@ export class MarketHistoryService {
       const { assetId = null, eventType, listingId, occurredAt } = event;
       if (eventType !== historyEventTypes.cancelled) continue;
       if (this.book.byVenueId(accountId, 'steam', listingId)) continue;
-      const priceCents = countIn(fieldsOf(event.raw.listing).original_price);
       // The item may have been taken off another listing just before it was sent.
       const at = earliestOnSteamClock(occurredAt);
-      const request = this.book.requestBehind(accountId, { assetId, priceCents, at });
+      const request = this.book.requestBehind(accountId, {
+        assetId,
+        priceCents: askedCentsOf(event),
+        at,
+      });
       const action = database.action(request?.action_id ?? '');
       if (request === undefined || action?.state !== 'AWAITING_OBSERVATION') continue;
       this.book.bindUnseenListing(accountId, request.order_id, listingId, hashNameOf(event));
@@ -314,4 +318,9 @@ export class MarketHistoryService {
   private announce({ account_id: accountId, side, state }: VenueOrderRow): void {
     this.context.signals.emit({ kind: 'order-changed', accountId, side, state });
   }
+}
+
+/** What the seller of a listing asked to receive. */
+function askedCentsOf({ raw }: MarketHistoryEvent): number | null {
+  return countIn(fieldsOf(raw.listing).original_price);
 }
