@@ -50,6 +50,7 @@ test("a price that Steam states is done at once, and a walk begun earlier doesn'
 test.each([
   ['a raise that was lost is sent again', 1100, 'lost', 1, [2, 0], DONE],
   ['a raise that took effect unanswered is not', 1100, 'silent', 1, [1, 0], DONE],
+  ['nor is one that Steam makes late', 1100, 'overdue', 1, [1, 0], DONE],
   [
     'a raise is given up after two sends',
     1100,
@@ -59,6 +60,7 @@ test.each([
     [['FAILED', 'Steam still shows the listing at its old price after 2 attempts']],
   ],
   ['an unanswered lowering is withdrawn', 900, 'silent', 1, [1, 1], [['FAILED', 'unanswered']]],
+  ['so is one that Steam makes late', 900, 'overdue', 1, [1, 1], [['FAILED', 'unanswered']]],
   [
     'an edit that is not available ends',
     900,
@@ -170,6 +172,17 @@ test.each([
   expect(desk.discards).toHaveLength(1);
   expect(await change.ended()).toEqual([['STOPPED', 'command-stopped']]);
   expect([change.member(), desk.listing.pendingPriceCents]).toEqual(['STOPPED', null]);
+});
+
+test('a lower price that Steam makes after its command was stopped is withdrawn', async () => {
+  const desk = await openDesk();
+  desk.web.arrange('market-reprice', 'overdue');
+  const change = await desk.submit('REPRICE', 900);
+  await desk.rig.until(() => change.action()?.state === 'AWAITING_OBSERVATION');
+  await change.stop();
+  expect(await change.ended()).toEqual([['STOPPED', 'command-stopped']]);
+  await desk.rig.clock.forward(10 * MINUTE);
+  expect(desk.listing).toMatchObject({ priceCents: 1000, pendingPriceCents: null });
 });
 
 test('a stop that comes after the confirmation says that the price has changed', async () => {

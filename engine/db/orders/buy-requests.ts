@@ -1,10 +1,10 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { recordBuyOrderFill } from '#engine/db/ledger/buy-orders.ts';
-import { sql } from '#engine/db/sql.ts';
+import { type Sql, sql } from '#engine/db/sql.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { type AttemptRow, attemptsOf } from '#engine/db/work/attempts.ts';
-import { actionAnsweredAt, observationWatermark } from '#engine/db/work/evidence.ts';
+import { actionAnsweredAt, marketShowsBy, observationWatermark } from '#engine/db/work/evidence.ts';
 import { endOrder, type OrderDecision } from './endings.ts';
 import { earliestOnSteamClock, historyEventTypes } from './market-history.ts';
 import { orderByAction, orderByVenueId, unendedSql, type VenueOrderRow } from './orders.ts';
@@ -78,25 +78,42 @@ const PURCHASES = sql`
   WHERE account_id = @account_id AND event_type = @bought AND occurred_at >= @since
 `;
 
-const ANY_PURCHASE = sql`SELECT 1 ${PURCHASES} LIMIT 1`;
+const ANY_PURCHASE = sql`
+  SELECT 1 ${PURCHASES} AND (hash_name IS NULL OR hash_name = @hashName) LIMIT 1
+`;
 
 /** Counts from the first post: a confirmation can place the order before it is posted again. */
-export function mayHaveBought(record: RecordConnection, action: ActionRow): boolean {
+export function mayHaveBought(
+  record: RecordConnection,
+  action: ActionRow,
+  { hash_name: hashName }: VenueOrderRow,
+): boolean {
   const since = earliestOnSteamClock(
     attemptsOf(record, action.id)[0]?.started_at ?? action.created_at,
   );
-  const asked = { account_id: action.account_id, bought: historyEventTypes.bought, since };
+  const asked = {
+    account_id: action.account_id,
+    bought: historyEventTypes.bought,
+    since,
+    hashName,
+  };
   return record.statement<[object]>(ANY_PURCHASE).get(asked) !== undefined;
 }
 
-// What was bought after a walk had missed the order was bought by something else.
-const UNITS_BEFORE_MISSED = sql`
-  SELECT COUNT(*) ${PURCHASES} AND hash_name = @hash_name AND occurred_at <= (
+const missedAfter = (instant: Sql) => sql`
+  (
     SELECT finished_at FROM observation INDEXED BY observation_account_surface
     WHERE account_id = @account_id AND surface = 'steam-market' AND id > @watermark
-      AND complete = 1 AND started_at > @answeredAt
+      AND complete = 1 AND started_at > ${instant}
     ORDER BY id LIMIT 1
   )
+`;
+
+// What was bought after a walk had missed the order was bought by something else, unless Steam could
+// still place the order then.
+const UNITS_BEFORE_MISSED = sql`
+  SELECT COUNT(*) ${PURCHASES} AND hash_name = @hash_name
+    AND occurred_at <= COALESCE(${missedAfter(sql`@shownBy`)}, ${missedAfter(sql`@answeredAt`)})
 `;
 
 // Steam takes one order for an item: where it took ours, an earlier one had ended.
@@ -136,6 +153,7 @@ export function wasBoughtUp(
     since: boughtFrom(record, request, attempt),
     watermark: observationWatermark(attempt),
     answeredAt: actionAnsweredAt(record, action),
+    shownBy: marketShowsBy(record, action),
     wasTaken: Number(namedBuyOrder(attempt) !== null),
   };
   const units = record.statement<[object], number>(UNITS_BEFORE_MISSED).pluck().get(asked) ?? 0;

@@ -16,7 +16,7 @@ import {
 } from '#engine/db/reads/surfaces.ts';
 import type { ItemLocation } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
-import { parseJsonObject } from '#engine/db/stored-json.ts';
+import { fieldsOf, parseJsonObject } from '#engine/db/stored-json.ts';
 import type { ActionRow } from './actions.ts';
 import { type AttemptRow, latestAttempt } from './attempts.ts';
 import { misplaced } from './place-for.ts';
@@ -133,17 +133,37 @@ export function actionAnsweredAt(record: RecordConnection, action: ActionRow): s
   return record.statement<[object], string>(FIRST_REDATED).pluck().get(since) ?? now;
 }
 
+/** A change that Steam never answered may keep it busy for minutes, whatever became of the desk. */
+const MADE_WITHIN_MS = 3 * 60_000;
 /** Steam's list of offers may lag behind a send by so long. */
 const OFFER_SHOWS_WITHIN_MS = 30_000;
-/** A send that Steam never answered may keep it busy for minutes, whatever became of the desk. */
-const OFFER_MADE_WITHIN_MS = 3 * 60_000;
 
 /** From when on a list of offers without the action's own shows that Steam made none. */
 export function offerShownBy(record: RecordConnection, action: ActionRow): string {
   const { finished_at = null, response_ref = null } = latestAttempt(record, action.id) ?? {};
   const isAnswered = finished_at !== null && parseJsonObject(response_ref).error === undefined;
-  const withinMs = isAnswered ? OFFER_SHOWS_WITHIN_MS : OFFER_MADE_WITHIN_MS;
+  const withinMs = isAnswered ? OFFER_SHOWS_WITHIN_MS : MADE_WITHIN_MS;
   return later(actionAnsweredAt(record, action), withinMs);
+}
+
+/**
+ * From when on a walk of the market without a change's effect shows that Steam did not make it. Its
+ * pages may lag by `withinMs` behind a change that it answered.
+ */
+export function marketShowsBy(record: RecordConnection, action: ActionRow, withinMs = 0): string {
+  const attempt = latestAttempt(record, action.id);
+  const isAnswered = attempt !== undefined && isAnsweredByMarket(attempt);
+  return later(actionAnsweredAt(record, action), isAnswered ? withinMs : MADE_WITHIN_MS);
+}
+
+/** Steam's code for a bad buy order, and for one of which it has not heard whether it was placed. */
+const NOT_HEARD_BACK = 8;
+
+/** What stands in front of Steam answers too, and says nothing of what becomes of the change. */
+function isAnsweredByMarket({ outcome, response_ref, retry_after, said }: AttemptRow): boolean {
+  if (outcome === 'SUBMITTED' || retry_after !== null) return true;
+  const { body, success } = parseJsonObject(response_ref);
+  return success !== NOT_HEARD_BACK && (said !== null || fieldsOf(body).data !== undefined);
 }
 
 const FIRST_REDATED = sql`

@@ -1,11 +1,26 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
+import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { closingWith } from '#shared/venues/said.ts';
 import { type ActionRow, action, setActionState } from './actions.ts';
 import { latestAttempt } from './attempts.ts';
+import { marketShowsBy } from './evidence.ts';
 import { suspendGoal } from './goals.ts';
 import { type ResendPlan, resendPlanOf, resendPolicyOf } from './resend.ts';
 import { resolveAction } from './resolution.ts';
+
+/**
+ * Whether Steam may still act on the last send of a change that may be sent several times. Another
+ * one does no harm and need not wait for that, but only then has the change failed.
+ */
+export function mayStillBeMade(
+  record: RecordConnection,
+  action: ActionRow,
+  walk: ObservationRow,
+): boolean {
+  const isLast = resendPlanOf(record, action).kind === 'exhausted';
+  return isLast && walk.started_at < marketShowsBy(record, action);
+}
 
 interface NotAppliedOptions {
   /** Takes the place of the sentence that ends the action. */

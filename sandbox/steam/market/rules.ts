@@ -173,7 +173,10 @@ export function createBuyOrder(
   const { leastCents, stepCents } = priceStepsOf(wallet);
   const isPrice = terms.priceCents >= leastCents && terms.priceCents % stepCents === 0;
   if (!isPrice || Number(form.get('currency')) !== wallet.currency) {
-    return refusal(RESULT.fail, 'Sorry! We had trouble hearing back from the Steam servers.');
+    return refusal(
+      RESULT.invalidParameter,
+      'Sorry! We had trouble hearing back from the Steam servers about your order. Double check whether or not your order has actually been created or filled. If not, then please try again later.',
+    );
   }
   if (earlier?.state === 'placed' || standing.some((order) => order.hashName === hashName)) {
     return refusal(RESULT.duplicateRequest, 'You already have an active buy order for this item.');

@@ -117,6 +117,7 @@ test('an order holds the money of the units it has left, until it ends', async (
 describe('an order without a clear answer', () => {
   test.each([
     ['silent', ['DONE', null], 600],
+    ['overdue', ['DONE', null], 600],
     ['lost', NEVER_SHOWN, 0],
     [json({ success: 1, buy_orderid: '5' }), NEVER_SHOWN, 0],
     [json({ success: 2 }), ['FAILED', 'steam-code-2'], 0],

@@ -6,8 +6,8 @@ import { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { freshnessOf, marketHistoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { actionAnsweredAt, provesAction } from '#engine/db/work/evidence.ts';
-import { recordNotApplied } from '#engine/db/work/not-applied.ts';
+import { actionAnsweredAt, marketShowsBy, provesAction } from '#engine/db/work/evidence.ts';
+import { mayStillBeMade, recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
@@ -114,9 +114,10 @@ export class BuyOrderProof {
     if (!history || !isFresh || history.id < walk.id || history.started_at < walk.finished_at) {
       return 'proof-to-come';
     }
-    if (!this.orders.mayHaveBought(action)) {
+    const isTooEarly = walk.started_at < marketShowsBy(database, action);
+    if (!this.orders.mayHaveBought(action, request)) {
       // Just after a change Steam may show an old page, and the trader would order a second time.
-      if (!this.wasMissedBefore(action, walk)) return 'proof-to-come';
+      if (isTooEarly || !this.wasMissedBefore(action, walk)) return 'proof-to-come';
       recordNotApplied(database, action, walk.id, 'Steam never showed the buy order');
       return 'decided';
     }
@@ -127,6 +128,7 @@ export class BuyOrderProof {
       signals.emit({ kind: 'order-changed', accountId, side: 'BUY', state: 'FILLED' });
       return 'decided';
     }
+    if (isTooEarly) return 'proof-to-come';
     const reason = 'a purchase in the attempt window may be this order';
     database.addEventOnce(accountId, 'buy-order-create-unresolved', { actionId, reason }, now());
     return 'undecidable';
@@ -143,7 +145,8 @@ export class BuyOrderProof {
     const { buyOrderId } = database.actionParams<{ buyOrderId: string }>(action);
     const order = this.orders.steamBuyOrder(action.account_id, buyOrderId);
     if (order && !hasEnded(order)) {
-      if (order.state !== 'UNEXPLAINED' && provesAction(database, action, walk, true)) {
+      const isShown = order.state !== 'UNEXPLAINED' && provesAction(database, action, walk, true);
+      if (isShown && !mayStillBeMade(database, action, walk)) {
         recordNotApplied(database, action, walk.id, 'Steam still shows the buy order');
       }
     } else if (order && (order.filled ?? 0) >= order.quantity) {

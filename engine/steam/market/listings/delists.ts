@@ -11,7 +11,7 @@ import {
   observationWatermark,
   provesAction,
 } from '#engine/db/work/evidence.ts';
-import { recordNotApplied } from '#engine/db/work/not-applied.ts';
+import { mayStillBeMade, recordNotApplied } from '#engine/db/work/not-applied.ts';
 import type { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
@@ -92,6 +92,7 @@ export class Delists {
     if (listing === undefined || !provesAction(database, action, walk, true)) return;
     if (listing.gone_obs === null) {
       if (listing.last_seen_obs !== walk.id) return;
+      if (mayStillBeMade(database, action, walk)) return;
       recordNotApplied(database, action, walk.id, 'Steam still shows the listing');
       return;
     }

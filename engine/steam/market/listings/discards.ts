@@ -7,6 +7,7 @@ import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { marketRef } from '#engine/db/reads/surfaces.ts';
 import { fieldsOf, parseJson } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
+import { marketShowsBy } from '#engine/db/work/evidence.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
@@ -85,11 +86,14 @@ export class Discards {
     });
   }
 
-  /** Before this many milliseconds since the epoch the discard is not sent again. */
+  /** Before this many milliseconds since the epoch the discard is not sent. */
   dueAt(discard: ActionRow): number {
-    const attempts = this.context.database.attemptsOf(discard.id);
+    const { database } = this.context;
+    const attempts = database.attemptsOf(discard.id);
     const last = attempts.at(-1);
-    if (last === undefined) return Number.NEGATIVE_INFINITY;
+    const change = this.changeOf(discard);
+    // Steam would forget nothing, and then make a change that it has not answered.
+    if (last === undefined) return change ? Date.parse(marketShowsBy(database, change)) : 0;
     const backoffMs = discardBackoffMs[Math.min(attempts.length, discardBackoffMs.length) - 1] ?? 0;
     return Date.parse(last.finished_at ?? last.started_at) + backoffMs;
   }

@@ -43,6 +43,7 @@ test('refused, listed again, shown, delisted and gone, the item can be listed a 
 test.each([
   ['silent', 1, 1, DONE],
   ['cut', 1, 1, DONE],
+  ['overdue', 1, 1, DONE],
   ['lost', 1, 2, DONE],
   ['down', 2, 2, [['FAILED', 'Steam never showed the listing after 2 attempts']]],
 ] as const)(
@@ -124,6 +125,18 @@ test('a listing that sells before any walk sees it is found in the history, not 
   expect(desk.sellOrders()).toEqual(['ENDED_NOT_APPLIED proven', 'ENDED_FILLED proven']);
 });
 
+test('a sale that nobody saw listed is found by what was asked, though a foreign buyer paid more', async () => {
+  const desk = await openMarketDesk();
+  desk.web.arrange('market-sell', 'cut');
+  desk.web.onChange = () => {
+    const paid = { currency: 37, cents: 600_000, feeCents: 90_000 };
+    desk.market.buyerBuys(accountId, standingId(desk), paid, 1010);
+  };
+  expect(await (await desk.submit('LIST', 1000)).ended()).toEqual(DONE);
+  expect(desk.sellOrders()).toEqual(['ENDED_FILLED proven']);
+  expect(desk.rows(`SELECT amount_cents FROM economic_event`)).toEqual([{ amount_cents: 1010 }]);
+});
+
 test.each([
   ['said yes', undefined],
   ['was not heard', 'cut'],
@@ -197,12 +210,14 @@ test.each([0, 12.5, LARGEST_CENTS + 1])('%d cents are no price', async (cents) =
 });
 
 test.each([
-  [3, { state: 'DONE', reason: null }],
-  [4, { state: 'FAILED', reason: 'Steam still shows the listing after 4 attempts' }],
-])('a delist that Steam misses %i times is sent four times', async (misses, end) => {
+  ['misses', 'down', { state: 'FAILED', reason: 'Steam still shows the listing after 4 attempts' }],
+  ['hears', undefined, { state: 'DONE', reason: null }],
+  ['makes late', 'overdue', { state: 'DONE', reason: null }],
+] as const)('of four sends of a delist Steam %s the last', async (_how, fate, end) => {
   const desk = await openListedDesk();
   const heard = desk.web.watch('market-delist');
-  desk.web.arrange('market-delist', 'down', misses);
+  desk.web.arrange('market-delist', 'down', 3);
+  if (fate) desk.web.arrange('market-delist', fate);
   await desk.rig.ask({ type: 'listing.remove', accountId, listingId: desk.listingId });
   expect([await loneEnd(desk), heard.length]).toEqual([end, 4]);
 });

@@ -11,7 +11,7 @@ import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { marketRef } from '#engine/db/reads/surfaces.ts';
 import { parseJson } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { actionAnsweredAt, provesAction } from '#engine/db/work/evidence.ts';
+import { actionAnsweredAt, marketShowsBy, provesAction } from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import type { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
@@ -80,7 +80,8 @@ export class PriceProof {
       database.resolveAction(change, walk.id, true, this.context.now());
       return;
     }
-    if (awaitsPerson || !isAfterAnswer) return;
+    const isTooEarly = !isAfterAnswer || walk.started_at < marketShowsBy(database, change);
+    if (awaitsPerson || isTooEarly) return;
 
     const { venueCode } = this.answerOf(change);
     const refusal = finalRefusals.get(venueCode);

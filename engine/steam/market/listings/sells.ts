@@ -7,7 +7,12 @@ import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { mainInventoryRef, marketHistoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { actionAnsweredAt, evidenceGrade, provesAction } from '#engine/db/work/evidence.ts';
+import {
+  actionAnsweredAt,
+  evidenceGrade,
+  marketShowsBy,
+  provesAction,
+} from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { misplaced } from '#engine/db/work/place-for.ts';
 import {
@@ -252,7 +257,7 @@ export class Sells {
     const { database } = this.context;
     const isTaken = database.latestAttempt(action.id)?.outcome === 'SUBMITTED';
     const withinMs = isTaken ? TAKEN_IS_SHOWN_WITHIN_MS : SHOWN_WITHIN_MS;
-    return later(actionAnsweredAt(database, action), withinMs);
+    return marketShowsBy(database, action, withinMs);
   }
 
   /**
