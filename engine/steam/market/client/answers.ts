@@ -116,11 +116,11 @@ export function priceChangeAnswer(
 ): MutationAnswer {
   const { eResult, eUpdateResult } = fieldsOf(data);
   if (!Number.isInteger(eResult)) return ambiguous('malformed', raw);
+  const { confirmation, priceReceiveCents, cooldownSeconds } = readPriceChangeAnswer(raw);
   if (eResult !== RESULT.ok) {
-    return { ...ambiguous('unclassified', raw), ...priceNotNow(eResult) };
+    return { ...ambiguous('unclassified', raw), ...priceNotNow(eResult, cooldownSeconds) };
   }
   if (!Number.isInteger(eUpdateResult)) return ambiguous('malformed', raw);
-  const { confirmation, priceReceiveCents, cooldownSeconds } = readPriceChangeAnswer(raw);
   if (eUpdateResult === RESULT.ok) {
     if (confirmation !== null) return submitted('price-change-awaiting-confirmation', raw);
     if (priceReceiveCents === askedCents) return submitted('price-updated', raw);
@@ -129,7 +129,7 @@ export function priceChangeAnswer(
     const retryAfterMs = cooldownSeconds * 1000;
     return { kind: 'DEFINITIVELY_REJECTED', reason: 'cooldown', retryAfterMs, raw };
   }
-  return { ...ambiguous('unclassified', raw), ...priceNotNow(eUpdateResult) };
+  return { ...ambiguous('unclassified', raw), ...priceNotNow(eUpdateResult, cooldownSeconds) };
 }
 
 export function discardAnswer(data: unknown, raw: JsonAnswer): MutationAnswer {
