@@ -37,6 +37,13 @@ test('a second launch is refused and heard by the first, until the first has gon
   next?.release();
 });
 
+test('a desk that is opened while the one before closes takes its place', async () => {
+  const first = await takeInstanceLock(folder, () => first?.release());
+  const next = await takeInstanceLock(folder, () => {});
+  expect(next).toBeDefined();
+  next?.release();
+});
+
 test('rubbish in the file of the lock keeps no desk shut, and lets no second one in', async () => {
   writeFileSync(join(folder, 'open-desk.sqlite'), 'rubbish '.repeat(500));
   const lock = await takeInstanceLock(folder, () => {});
