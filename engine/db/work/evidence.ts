@@ -134,7 +134,7 @@ export function actionAnsweredAt(record: RecordConnection, action: ActionRow): s
 }
 
 /** A change that Steam never answered may keep it busy for minutes, whatever became of the desk. */
-const MADE_WITHIN_MS = 3 * 60_000;
+export const MADE_WITHIN_MS = 3 * 60_000;
 /** Steam's list of offers may lag behind a send by so long. */
 const OFFER_SHOWS_WITHIN_MS = 30_000;
 

@@ -37,6 +37,9 @@ export const ODD_ANSWERS = {
   }),
 };
 
+/** So late Steam may still make a change that nobody waits for any more. */
+const CHANGE_TAKES_UP_TO_MS = 110_000;
+
 const replied = ({ status, body }: Reply) => json(body, status);
 
 export function marketRoutes(market: SimulatedMarket): Route[] {
@@ -62,8 +65,8 @@ export function marketRoutes(market: SimulatedMarket): Route[] {
     name: string,
     path: Route['path'],
     change: (accountName: string, form: URLSearchParams, captures: string[]) => Reply,
-  ) =>
-    route(
+  ): Route => ({
+    ...route(
       name,
       'POST',
       path,
@@ -73,11 +76,14 @@ export function marketRoutes(market: SimulatedMarket): Route[] {
         return replied(change(accountName, fields, request.captures));
       },
       ODD_ANSWERS.bare,
-    );
+    ),
+    takesUpToMs: CHANGE_TAKES_UP_TO_MS,
+  });
   const action = (name: string, m: string, change: typeof updatePrice): Route => ({
     ...route(name, 'POST', '/market/actions', (accountName, { body }) =>
       replied(change(market, accountName, JSON.parse(body).mp)),
     ),
+    takesUpToMs: CHANGE_TAKES_UP_TO_MS,
     isFor: ({ body }) => JSON.parse(body).m === m,
   });
   const rangeOf = ({ url }: RouteRequest) =>

@@ -1,3 +1,4 @@
+import { later } from '#engine/db/instants.ts';
 import {
   type DiscardReason,
   listingWorkErrors,
@@ -7,7 +8,7 @@ import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { marketRef } from '#engine/db/reads/surfaces.ts';
 import { fieldsOf, parseJson } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { marketShowsBy } from '#engine/db/work/evidence.ts';
+import { MADE_WITHIN_MS, marketShowsBy } from '#engine/db/work/evidence.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
@@ -19,9 +20,6 @@ export const DISCARD = 'DISCARD_SELL_LISTING_PRICE_CHANGE';
 const SUFFIX = ':discard';
 const discardSendLimit = 4;
 const discardBackoffMs = [30_000, 120_000, 600_000];
-/** A request runs for 30 seconds at most, and Steam may act on it for as long again. */
-const discardLateLandingMs = 60_000;
-const LANDING_AFTER_ANSWER_MS = 30_000;
 const INTERRUPTED = 'process-interrupted-before-outcome';
 
 export const noSendHeard = `Steam answered none of the ${discardSendLimit} sends of this discard; the lower price may still be waiting for its confirmation`;
@@ -119,12 +117,10 @@ export class Discards {
       .attemptsOf(discard.id)
       .findLast(({ outcome, response_ref }) => !isHeard(outcome, parseJson(response_ref)));
     if (returnedAt === null || unheard === undefined) return returnedAt;
-    const endMs = Math.max(
-      Date.parse(returnedAt),
-      Date.parse(unheard.started_at) + discardLateLandingMs,
-      Date.parse(unheard.finished_at ?? unheard.started_at) + LANDING_AFTER_ANSWER_MS,
-    );
-    return new Date(endMs).toISOString();
+    const lastLandsAt = later(unheard.finished_at ?? unheard.started_at, MADE_WITHIN_MS);
+    // Of several sends the last one may have been heard.
+    if (lastLandsAt > returnedAt) return lastLandsAt;
+    return returnedAt;
   }
 
   needs(discard: ActionRow | undefined): ProofNeeds {
