@@ -5,7 +5,8 @@ import { Alarms } from './alarms.ts';
 
 const toBox = { destinationCasketId: BOX };
 const priced = { priceReceiveCents: 500 };
-const MINUTE = 60_000;
+const SECOND = 1000;
+const MINUTE = 60 * SECOND;
 
 test('of the times set for one key only the earliest rings', async () => {
   const clock = new ManualClock();
@@ -226,6 +227,37 @@ test('listings wait while their account is signed out, and each goes out once wh
   await rig.until(() => state(commandId) === 'COMPLETE');
   expect(rig.world.market.listings('anna')).toHaveLength(12);
   expect(sentAtMs('CREATE_SELL_LISTING')).toHaveLength(12);
+});
+
+test('nothing is tried for an account whose sign-in Steam took back, until somebody signs in', async () => {
+  const { rig, members, submit, state, sentAtMs } = await openDesk({ anna: loose(ids(12)) });
+  const accountId = 'anna';
+  const kind = 'UPDATE_SELL_LISTING_PRICE';
+  const repriced = () =>
+    rig.world.market.listings(accountId).filter(({ priceCents }) => priceCents === 600).length;
+  const listed = await submit('LIST', members(ids(12), priced));
+  await rig.until(() => state(listed) === 'COMPLETE');
+  // Until then Steam takes no new price.
+  await rig.clock.forward(10 * MINUTE);
+  const commandId = await submit('REPRICE', members(ids(12), { priceReceiveCents: 600 }));
+  await rig.until(() => repriced() === 2);
+  rig.world.steam.revokeSignIns(accountId);
+  await rig.clock.forward(SECOND);
+  const tried = sentAtMs(kind).length;
+  await rig.clock.forward(10 * MINUTE);
+  expect(sentAtMs(kind)).toHaveLength(tried);
+  const { rows } = await rig.ask({ type: 'work.open', accountIds: [accountId] });
+  expect(rows.filter(({ memberState }) => memberState === 'QUEUED').at(-1)?.reason).toBe(
+    'This account is signed out of Steam. Connect it, and this goes on by itself.',
+  );
+
+  const code = await rig.ask({ type: 'auth.beginQr', accountId });
+  rig.world.steam.approve(accountId, code.challengeUrl);
+  await rig.clock.forward(10 * SECOND);
+  await rig.ask({ type: 'auth.pollQr', sessionHandle: code.sessionHandle });
+  await rig.connect();
+  await rig.until(() => state(commandId) === 'COMPLETE');
+  expect([repriced(), sentAtMs(kind).length]).toEqual([12, 12]);
 });
 
 test('a listing that is asked of a signed-out account is refused, not kept for later', async () => {

@@ -24,12 +24,12 @@ export function engineCommandRouter(
   readElsewhere?: (read: RecordRead) => Promise<JsonAnswer>,
 ): Route {
   const person = new PersonReads(context, services.reads, settler);
-  const { auth, gc } = context.ports;
+  const { gc } = context.ports;
   const heldAmong = (accountIds: readonly string[] = []) =>
     heldAccounts(
       accountIds,
       (accountId) => gc.connectionStatus(accountId),
-      (accountId) => auth.isSignedOut(accountId),
+      (accountId) => services.sessions.isSignedOut(accountId),
     );
   const fromRecord = handlersFromRecord(context.database, views, heldAmong);
   const all: Required<Handlers> = {

@@ -99,8 +99,10 @@ export class SessionSupervisor {
     return this.supervised.has(accountId);
   }
 
+  /** Only a person brings the account back, who signed it out or has to sign in anew. */
   isSignedOut(accountId: string): boolean {
-    return this.context.ports.auth.isSignedOut(accountId);
+    const { auth } = this.context.ports;
+    return auth.isSignedOut(accountId) || auth.rejection(accountId) !== null;
   }
 
   isReentering(accountId: string): boolean {
