@@ -281,18 +281,18 @@ test('a sale that Steam takes back is no income, whether it was posted or not', 
     await lookAtAll();
   };
   const posted = () =>
-    rows<{ kind: string }>('SELECT kind FROM economic_event ORDER BY rowid').map(
-      ({ kind }) => kind,
-    );
+    rows('SELECT kind, amount_cents AS cents, currency FROM economic_event ORDER BY rowid');
+  const { priceCents } = market.listings(accountId)[0] ?? {};
+  const sale = { kind: 'MARKET_SALE', cents: priceCents, currency: 1 };
   await sell(desk.listingId);
-  expect(posted()).toEqual(['MARKET_SALE']);
+  expect(posted()).toEqual([sale]);
   market.takeBackSale(accountId, desk.listingId);
   const other = market.list(accountId, { assetId: '102', priceCents: 500 });
   market.buyerBuys(accountId, other.id);
   market.takeBackSale(accountId, other.id);
   await lookAtAll();
   await lookAtAll();
-  expect(posted()).toEqual(['MARKET_SALE', 'CORRECTION']);
+  expect(posted()).toEqual([sale, { ...sale, kind: 'CORRECTION', cents: -(priceCents ?? 0) }]);
 });
 
 test('a listing that ended because its item was traded away is explained by the trade', async () => {

@@ -185,10 +185,16 @@ export class MarketHistoryService {
   ): void {
     const now = this.context.now();
     for (const { eventId, listingId } of events) {
-      const posted = `market-history:${eventId}`;
-      if (this.ledger.economicEvent(accountId, posted) === undefined) continue;
-      const correction = { sourceKey: `${posted}:taken-back`, correctsSourceKey: posted };
+      const correctsSourceKey = `market-history:${eventId}`;
+      const posted = this.ledger.economicEvent(accountId, correctsSourceKey);
+      if (posted === undefined) continue;
+      const { kind, amount_cents, fee_cents, currency } = posted;
+      // With a purchase its fee comes back, too.
+      const feeCents = kind === 'EXTERNAL_PURCHASE' ? (fee_cents ?? 0) : 0;
+      const amountCents = amount_cents === null ? null : -(amount_cents + feeCents);
+      const sourceKey = `${correctsSourceKey}:taken-back`;
       const about = { accountId, listingId, occurredAt: now, quantity: 1, observationId };
+      const correction = { sourceKey, correctsSourceKey, amountCents, currency };
       this.ledger.postEconomicEvent({ ...about, ...correction, kind: 'CORRECTION' }, now);
     }
   }
