@@ -104,6 +104,8 @@ test('a purchase is sent as the game sends it, holds its money, and is paid once
   expect([ledger(), wallet().balanceCents, money().reservedCents]).toEqual([[[2, 398]], 602, 0]);
   expect([heard('shop-init').length, rig.database.command(id)?.state]).toEqual([1, 'COMPLETE']);
   await expect(cancel(id)).rejects.toThrow('Purchase is already completed');
+  const { rows } = await rig.ask({ type: 'work.open', accountIds: [accountId] });
+  expect(rows).toMatchObject([{ memberState: 'COMPLETE', hashName: 'casket × 2' }]);
   // The wallet that was read before the purchase no longer says what can be spent.
   await rig.clock.forward(10_000);
   expect(money().availableCents).toBe(602);

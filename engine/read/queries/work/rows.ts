@@ -59,6 +59,12 @@ const NAME_OF_BUY_ORDER = sql`
     END
 `;
 
+// Of the steps of a store purchase only the first says what is bought.
+const NAME_OF_PURCHASE = sql`
+  SELECT begun.params_json ->> '$.hashName' FROM work_step AS begun
+  WHERE c.kind = 'STORE_PURCHASE' AND begun.id = c.id || ':STORE_INIT'
+`;
+
 // A stack has no item of its own, so its units say what it is made of.
 const ofStack = (value: Sql): Sql => sql`
   IIF(m.stack_key IS NULL, NULL, (
@@ -93,7 +99,7 @@ const ROWS = sql`
     COALESCE(${itemIdentitySql}, ${ofStack(STACK_KEY)}, '') AS matchKey,
     IIF(
       m.local_id IS NULL AND s.local_id IS NULL,
-      COALESCE(s.params_json ->> '$.hashName', (${NAME_OF_BUY_ORDER})),
+      COALESCE(s.params_json ->> '$.hashName', (${NAME_OF_BUY_ORDER}), (${NAME_OF_PURCHASE})),
       NULL
     ) AS hashName,
     a.resolution, (${ATTEMPTS}) AS attempts, (${RETRY_AFTER}) AS retryAfter,
