@@ -38,6 +38,11 @@ export function storedHistory(database: Database, name: string): StoredHistory |
   return { ...row, points };
 }
 
+/** What a curve says of an item's worth. */
+export interface FairCurve extends Omit<StoredCurve, 'doc'> {
+  doc: Omit<CurveDocument, 'lowestAsk' | 'highestBid' | 'listings'> | null;
+}
+
 const PUT_CURVE = `REPLACE INTO curve VALUES (?, ?, ?, ?, ?)`;
 
 /** A curve without a document says that the maker has none. */
@@ -58,17 +63,29 @@ export function touchCurve(database: Database, venue: CurveVenue, name: string, 
   database.prepare(TOUCH_CURVE).run(at, venue, name);
 }
 
-const CURVES = `
-  SELECT venue, name, fetched_at AS fetchedAt, etag, IFNULL(doc_json, 'null') AS doc
+const curvesWith = (doc: string) => `
+  SELECT venue, name, fetched_at AS fetchedAt, etag, IFNULL(${doc}, 'null') AS doc
   FROM curve WHERE venue = ? AND name ${IN_LIST}
 `;
+const CURVES = curvesWith('doc_json');
+const FAIR_CURVES = curvesWith(
+  `json_remove(doc_json, '$.lowestAsk', '$.highestBid', '$.listings')`,
+);
 
-export function storedCurves(database: Database, venue: CurveVenue, names: readonly string[]) {
-  const rows = database
-    .prepare<[string, string], Packed<StoredCurve, 'doc'>>(CURVES)
-    .all(venue, listOf(names));
-  return byName<StoredCurve>(rows.map((row) => ({ ...row, doc: JSON.parse(row.doc) })));
-}
+const curvesBy =
+  (query: string) => (database: Database, venue: CurveVenue, names: readonly string[]) => {
+    const rows = database
+      .prepare<[string, string], Packed<StoredCurve, 'doc'>>(query)
+      .all(venue, listOf(names));
+    return byName<StoredCurve>(rows.map((row) => ({ ...row, doc: JSON.parse(row.doc) })));
+  };
+
+export const storedCurves = curvesBy(CURVES);
+
+/** Without what only a chart draws, which of a thousand curves would fill the memory for nothing. */
+export const fairCurves: (
+  ...given: Parameters<typeof storedCurves>
+) => ReadonlyMap<string, FairCurve> = curvesBy(FAIR_CURVES);
 
 const CURVE_TIMES = `SELECT name, fetched_at FROM curve WHERE venue = ? AND name ${IN_LIST}`;
 

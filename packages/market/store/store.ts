@@ -16,6 +16,7 @@ import {
 } from './books.ts';
 import {
   curveTimes,
+  fairCurves,
   latestFx,
   putCurve,
   putFx,
@@ -89,6 +90,7 @@ export class MarketStore {
   readonly curves = this.#query(storedCurves);
   readonly curve = (venue: CurveVenue, name: string) =>
     this.curves(venue, [name]).get(name) ?? null;
+  readonly fairCurves = this.#query(fairCurves);
   readonly curveTimes = this.#query(curveTimes);
   readonly putFx = this.#query(putFx);
   readonly latestFx = this.#query(latestFx);

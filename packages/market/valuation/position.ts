@@ -1,12 +1,13 @@
 import type { Named } from '#shared/answers/catalogue.ts';
 import type { InventoryPositionRow } from '#shared/answers/inventory.ts';
-import type { NameStatus, ObservedBook, StoredCurve } from '#shared/answers/market-data.ts';
+import type { NameStatus, ObservedBook } from '#shared/answers/market-data.ts';
 import type { UnpricedReason, ValuationPosition } from '#shared/answers/valuation.ts';
 import { currencyByCode, SNAPSHOT_CURRENCY } from '#shared/money/currencies.ts';
 import { sellerReceivesFor } from '#shared/money/fees.ts';
 import { centsOfUnits, priceAtFloat } from '#shared/money/prices.ts';
 import type { BookLevel } from '#shared/venues/order-book.ts';
 import type { PriceRow } from '../source/price-snapshot.ts';
+import type { FairCurve } from '../store/documents.ts';
 
 const STORAGE_UNIT = 1201;
 
@@ -105,7 +106,7 @@ interface FloatValue {
 /** Each unit at its own float. None unless every unit has one. */
 export function floatValueOf(
   { quantity, floats }: ValuationPosition,
-  curve: StoredCurve | undefined,
+  curve: FairCurve | undefined,
 ): FloatValue | null {
   const doc = curve?.doc;
   const vertices = doc?.fairPrice?.vertices;

@@ -1,4 +1,3 @@
-import type { StoredCurve } from '#shared/answers/market-data.ts';
 import type {
   CategoryValue,
   KindsAndUnits,
@@ -14,6 +13,7 @@ import { currencyById, currencyCodeOf } from '#shared/money/currencies.ts';
 import { LARGEST_CENTS } from '#shared/money/fees.ts';
 import { bookUnitPrice } from '#shared/money/prices.ts';
 import { inPieces } from '../pieces.ts';
+import type { FairCurve } from '../store/documents.ts';
 import {
   floatValueOf,
   liquidationOf,
@@ -26,7 +26,7 @@ export interface ValuationInputs extends MarketEvidence {
   positions: readonly ValuationPosition[];
   fx: FxRates | null;
   base: string;
-  curves?: ReadonlyMap<string, StoredCurve>;
+  curves?: ReadonlyMap<string, FairCurve>;
 }
 
 interface Found {

@@ -84,7 +84,7 @@ async function valueItems(host: MarketDataHost, inputs: PricingInputs) {
       ),
     ),
   ];
-  const curves = await readInPieces(skins, (some) => host.store.curves('steam', some));
+  const curves = await readInPieces(skins, (some) => host.store.fairCurves('steam', some));
   const valuation = await valuePositions({ ...inputs, curves });
 
   // What follows goes through all positions a few times more. In one turn it would hold the window.
