@@ -28,6 +28,8 @@ const LATE_MS = 90_000;
 /** How Steam behaves today: a little slow, and as unreliable as it was told to be. */
 export class Behaviour {
   latencyMs = 150;
+  /** Since its last update the game refuses clients of an older version. */
+  oldestGameClient = 0;
   /** Whether the game coordinator's welcome brings what the account owns. */
   sendsInventory = true;
   /** Called once an operation has had its effect, before anyone hears of it. */

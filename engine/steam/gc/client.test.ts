@@ -230,6 +230,13 @@ test('a game coordinator that stays silent is given two tries', async () => {
   expect(gc.connectionStatus('anna').state).toBe('DISCONNECTED');
 });
 
+test('a game that was updated refuses the desk, and the desk says what helps', async () => {
+  world.behaviour.oldestGameClient = 9_000_000;
+  expect(await connect(70_000)).toMatch(
+    /turned this desk away \(Version mismatch\). After an update of CS2/,
+  );
+});
+
 test('one reader follows the account over drops, refusals and new clients', async () => {
   await connect();
   const heard: { kind: string; generation: number }[] = [];

@@ -177,9 +177,11 @@ export class GcSession {
       events.push({ kind: 'disconnected', reason: String(reason), generation });
       waits.end(new Error('GC disconnected'));
     });
-    client.on('error', (error) => {
-      standing.note(`the CS2 Game Coordinator dropped the session: ${error.message}`);
-      this.greeting?.reject(error);
+    client.on('error', ({ message }) => {
+      const words = message.replace('Logon Fatal Error: ', '');
+      const why = `it turned this desk away (${words}). After an update of CS2 the desk may need one as well`;
+      standing.note(`the CS2 Game Coordinator dropped the session: ${why}`);
+      this.greeting?.reject(new Error(why));
       // After a refusal for good the client never greets the game again.
       this.retire();
     });

@@ -48,7 +48,9 @@ export class GameServer implements Coordinator {
     if (!account || !this.isPlayed) return;
     if (type === MESSAGE.hello) {
       const isHeard = await world.behaviour.perform('coordinator-greeting');
-      if (isHeard && !this.isDeaf) this.welcome();
+      const { version = 0 } = read<{ version?: number }>('CMsgClientHello', body);
+      if (version < world.behaviour.oldestGameClient) this.refuse('Version mismatch', 1);
+      else if (isHeard && !this.isDeaf) this.welcome();
       return;
     }
     if (!this.isWelcome) return;
@@ -98,6 +100,7 @@ export class GameServer implements Coordinator {
 
   refuse(message: string, code: number): void {
     const fields = { message, errorcode: code };
+    this.isWelcome = true;
     this.tell(MESSAGE.refusal, write('CMsgGCCStrike15_v2_ClientLogonFatalError', fields));
     this.isWelcome = false;
   }
