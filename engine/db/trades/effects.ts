@@ -28,7 +28,8 @@ export function postTradeEffects(
     }
     const unproven = assetsOnTheirWay(record, trade);
     for (const line of lines) {
-      if (!unproven.has(line.asset_id)) postTradeEffect(record, trade, line);
+      if (unproven.has(line.asset_id) || undoesUnposted(record, line)) continue;
+      postTradeEffect(record, trade, line);
     }
   });
 }
@@ -83,6 +84,18 @@ const ON_THEIR_WAY = sql`
 function assetsOnTheirWay(record: RecordConnection, trade: ExecutedTradeRow): Set<string> {
   const sides = { accountId: trade.account_id, otherSteamId64: trade.counterparty_steam_id64 };
   return new Set(record.statement<[object], string>(ON_THEIR_WAY).pluck().all(sides));
+}
+
+const UNDONE_LINE = sql`
+  SELECT line_key FROM trade_line INDEXED BY trade_line_new_asset
+  WHERE new_asset_id = @asset_id AND account_id = @account_id AND asset_id = @new_asset_id
+    AND side <> @side AND trade_id IS NOT NULL
+`;
+
+/** Steam undoes a trade by another. What the ledger never saw go need not come back in it. */
+function undoesUnposted(record: RecordConnection, line: TradeLineRow): boolean {
+  const undone = record.statement<[TradeLineRow], string>(UNDONE_LINE).pluck().get(line);
+  return undone !== undefined && economicEvent(record, line.account_id, undone) === undefined;
 }
 
 function postingOf(line: TradeLineRow) {

@@ -64,7 +64,8 @@ export class HistoryWalk {
     let recorded = 0;
     const walked = { accountId, surface, startedAt, pagesWalked, totalExpected, error };
     const observationId = concludeWalk(this.context, walked, (id) => {
-      recorded = trades.filter((trade) => {
+      // The oldest first, as one may undo another.
+      recorded = trades.toReversed().filter((trade) => {
         const fromThePast = this.stored === null || this.past.has(trade);
         return this.store.storeExecutedTrade(accountId, trade, id, fromThePast);
       }).length;

@@ -149,18 +149,24 @@ export class SimulatedTrades {
 
   // What Steam does.
 
-  /** Every item goes back to who gave it, under yet another id. */
+  /**
+   * Every item goes back to who gave it: by a new trade and under its old id when one of the two wants
+   * that, and under yet another id when Steam does it by itself.
+   */
   reverse(tradeId: string, status: 11 | 12 = TRADE.reversed): void {
     this.catchUp();
     const trade = this.state.trades.find(({ id }) => id === tradeId);
     if (trade?.status !== TRADE.complete && trade?.status !== TRADE.escrow) {
       throw new Error(`The simulated Steam has no trade ${tradeId} that could be undone.`);
     }
+    const isDelivered = trade.status === TRADE.complete;
     for (const { item, fromId, toId } of movesOf(trade)) {
       const newId = trade.newIds[item.id];
       if (newId !== undefined) this.takeFrom(toId, newId);
-      this.giveTo(fromId, item, null);
+      if (status === TRADE.reversed) this.handTo(fromId, structuredClone(item));
+      else this.giveTo(fromId, item, null);
     }
+    if (status === TRADE.reversed && isDelivered) this.bookReturn(trade);
     const offer = this.state.offers.find((one) => one.tradeId === tradeId);
     if (offer?.state === OFFER.escrow) this.turn(offer, OFFER.cancelled);
     Object.assign(trade, { status, modifiedMs: this.nowMs() });
@@ -234,6 +240,18 @@ export class SimulatedTrades {
     return trade;
   }
 
+  private bookReturn({ newIds, senderGives, recipientGives, ...sides }: Trade): void {
+    const asReceived = (items: SteamItem[]) =>
+      items.map((item) => ({ ...structuredClone(item), id: newIds[item.id] ?? item.id }));
+    const exchange = {
+      ...sides,
+      senderGives: asReceived(recipientGives),
+      recipientGives: asReceived(senderGives),
+    };
+    const back = this.book(exchange, this.nowMs(), TRADE.complete);
+    for (const [id, newId] of Object.entries(newIds)) back.newIds[newId] = id;
+  }
+
   private deliver(trade: Trade): void {
     const { protectionDays } = this.state;
     trade.status = TRADE.complete;
@@ -258,9 +276,13 @@ export class SimulatedTrades {
       const until = uint32(Math.ceil(protectedUntilMs / 1000));
       Object.assign(arrived.attributes, { [TRADABLE_AFTER]: until, [TRADE_PROTECTED]: until });
     }
-    const account = this.steam.accountOf(steamId64);
-    if (account) this.steam.give(account.accountName, arrived);
+    this.handTo(steamId64, arrived);
     return arrived.id;
+  }
+
+  private handTo(steamId64: string, item: SteamItem): void {
+    const account = this.steam.accountOf(steamId64);
+    if (account) this.steam.give(account.accountName, item);
   }
 
   private exchangeOf({ from, to, gives = [], asks = [] }: OfferTerms): Exchange {
