@@ -540,6 +540,25 @@ describe('while the offer lives', () => {
     expect(heard).toHaveLength(4);
   });
 
+  test.each([
+    ['trade-send', 'DONE', 1],
+    ['trade-accept', 'DONE', 1],
+    ['trade-cancel', 'ENDED', 0],
+  ] as const)(
+    'a %s that Steam does after it has answered 504 is %s',
+    async (route, state, moved) => {
+      web.arrange(route, 'overdue');
+      const sends = web.watch('trade-send');
+      await sent([SKIN]);
+      if (route === 'trade-cancel') await rig.cancel();
+      else trades.confirm(rig.offer.id);
+      await rig.reach(state);
+      await rig.clock.forward(10 * MINUTE_MS);
+      expect([sends.length, trades.offers('ada').length, bens().length]).toEqual([1, 1, moved]);
+      expect(rig.leftovers()).toEqual([]);
+    },
+  );
+
   test('an accept that Steam refuses is not repeated, and a cancel ends the batch', async () => {
     await sent();
     web.arrange('trade-accept', json({ strError: 'No. (26)' }, 500));
