@@ -207,6 +207,21 @@ describe('an order without a clear answer', () => {
     },
   );
 
+  test('that Steam places minutes late and fills at once is known as filled, beside other purchases', async () => {
+    const { web, market, create, ended, reserved, orders, fillAtOnce } = await openDesk();
+    const posts = web.watch('market-buy-order');
+    web.arrange('market-buy-order', 'overdue');
+    fillAtOnce(3);
+    await create();
+    market.purchase(accountId, 'Clutch Case', 90);
+    expect([await ended(), reserved(), orders()]).toEqual([
+      ['DONE', null],
+      0,
+      ['ENDED_FILLED 3/3'],
+    ]);
+    expect(posts).toHaveLength(1);
+  });
+
   test('that a purchase may explain keeps its money for a day, and no longer', async () => {
     const desk = await openDesk();
     const { rig, web, market, create, action, ended, reserved, orders, events } = desk;
