@@ -3,6 +3,7 @@ import { unendedSql } from '#engine/db/orders/orders.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import { sql } from '#engine/db/sql.ts';
 import { postEconomicEvent } from './postings.ts';
+import { ofWalletMoneySql } from './wallet-terms.ts';
 
 // A reservation keeps money away from later orders until a walk has explained the request.
 const HOLDS_MONEY = sql`state IN ('ACTIVE', 'SUBMITTED_UNOBSERVED')`;
@@ -100,7 +101,7 @@ const EXTERNAL_COMMITMENT = sql`
   SELECT COALESCE(SUM(price_cents * (quantity - COALESCE(filled, 0))), 0)
   FROM venue_order
   WHERE account_id = ? AND venue = 'steam' AND side = 'BUY' AND first_seen_obs IS NOT NULL
-    AND ${unendedSql(sql`venue_order`)}
+    AND ${unendedSql(sql`venue_order`)} AND ${ofWalletMoneySql(sql`venue_order`)}
     AND NOT EXISTS (
       SELECT 1 FROM reservation
       WHERE reservation.account_id = venue_order.account_id AND ref_kind = 'BUY_ORDER'

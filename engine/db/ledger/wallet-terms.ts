@@ -18,6 +18,11 @@ export function walletCurrencySql(row: Sql): Sql {
   )`;
 }
 
+/** Orders from before the wallet got another currency draw on none of its money. */
+export function ofWalletMoneySql(order: Sql): Sql {
+  return sql`COALESCE(${order}.currency = ${walletCurrencySql(order)}, TRUE)`;
+}
+
 const LATEST_WALLET = sql`
   SELECT currency, market_minimum_cents AS marketMinimumCents,
     currency_increment_cents AS incrementCents

@@ -92,6 +92,7 @@ describe('the holdings of an account', () => {
     order('asked', { first_seen_obs: null, price_cents: 900 });
     order('over', { state: 'ENDED_FILLED' });
     order('elsewhere', { venue: 'csfloat' });
+    order('in yen', { currency: 8, price_cents: 90_000 });
     const reserved = { account_id: 'anna', ref_kind: 'BUY_ORDER_ACTION', ref_id: 'asked' };
     putRow(record, 'reservation', { ...reserved, amount_cents: 4500, state: 'ACTIVE' });
     expect(holdings()).toMatchObject({
@@ -102,9 +103,9 @@ describe('the holdings of an account', () => {
       externalCommitmentCents: 300,
       availableToCommitCents: 5200,
       commitmentHeadroomCents: 5200,
-      openOrderCount: 2,
+      openOrderCount: 3,
       buyOrderOpenCents: 300,
-      counts: { buyOrdersActive: 1, csfloatBuyOrdersActive: 1 },
+      counts: { buyOrdersActive: 2, csfloatBuyOrdersActive: 1 },
     });
     const careful = { multiple: 10, safety: 0.5, reserveCents: 20_000, maxOpenOrders: 7 };
     expect(accountHoldings(record, 'anna', () => careful)).toMatchObject({

@@ -2,6 +2,7 @@ import { account } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { currentStatus } from '#engine/db/csfloat/connections.ts';
 import { externalOrderCommitmentCents, reservedWalletCents } from '#engine/db/ledger/buy-orders.ts';
+import { ofWalletMoneySql } from '#engine/db/ledger/wallet-terms.ts';
 import {
   type BuyOrderAdmissionHook,
   buyOrderAdmissionPolicy,
@@ -125,7 +126,7 @@ const BUY_ORDERS = sql`
     COUNT(*) FILTER (WHERE venue = 'steam') AS placed,
     COUNT(first_seen_obs) FILTER (WHERE venue = 'steam') AS seen,
     COALESCE(SUM(price_cents * (quantity - filled)) FILTER (
-      WHERE venue = 'steam' AND first_seen_obs IS NOT NULL
+      WHERE venue = 'steam' AND first_seen_obs IS NOT NULL AND ${ofWalletMoneySql(sql`venue_order`)}
     ), 0) AS openCents,
     COUNT(first_seen_obs) FILTER (WHERE venue = 'csfloat' AND gone_obs IS NULL) AS onCsfloat
   FROM venue_order
