@@ -1,5 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import { App } from './app/app.tsx';
+import { Desk } from './app/desk.ts';
 import { LastResort } from './app/last-resort.tsx';
 import { ViewBoundary } from './kit/view-boundary.tsx';
 import { startAppearance } from './lib/appearance/store.ts';
@@ -14,9 +15,13 @@ const root = document.getElementById('root');
 if (!root) throw new Error('Renderer root element is missing');
 
 // Nothing is drawn before its theme, its currency, its time zone and what is staged are known.
-await Promise.all([startAppearance(), startCurrency(), startTime(), startStaged()]);
+const drawable = Promise.all([startAppearance(), startCurrency(), startTime(), startStaged()]);
+// Asks for the accounts meanwhile, so that the first drawing mostly has them.
+const desk = new Desk();
+desk.start();
+await drawable;
 createRoot(root).render(
   <ViewBoundary help={<LastResort />}>
-    <App />
+    <App desk={desk} />
   </ViewBoundary>,
 );

@@ -17,7 +17,7 @@ import { NotificationProvider } from '../work/notifications/provider.tsx';
 import { NotificationStack } from '../work/notifications/stack.tsx';
 import { WorkProvider } from '../work/provider.tsx';
 import { Content } from './content.tsx';
-import { Desk } from './desk.ts';
+import type { Desk } from './desk.ts';
 import { type DeskState, isRemote, standingOf, type ViewScope } from './desk-state.ts';
 import { Header } from './header.tsx';
 import { shownSection } from './host-pages.ts';
@@ -27,9 +27,7 @@ import { useViewScope } from './use-view-scope.ts';
 import { useWorkspaces } from './use-workspaces.ts';
 
 /** The frame that every screen sits in. */
-export function App() {
-  const [desk] = useState(() => new Desk());
-  useEffect(() => desk.start(), [desk]);
+export function App({ desk }: { desk: Desk }) {
   useEffect(keepFocus, []);
   useEffect(keepSecondHalf, []);
   const state = useStore(desk.store);

@@ -45,16 +45,12 @@ export class Desk extends DeskStore {
   #lastAccount: string | null = null;
   #poll: ReturnType<typeof setInterval> | undefined;
 
-  /** Answers the operation that stops it. */
-  start(): () => void {
-    const unsubscribe = engine.subscribeToChanges((notice) => this.#hear(notice));
+  /** It then runs for as long as the window has its page. */
+  start(): void {
+    engine.subscribeToChanges((notice) => this.#hear(notice));
     void this.#readSettings();
     void this.#readEngineStatus();
     void this.#readAccounts();
-    return () => {
-      unsubscribe();
-      clearInterval(this.#poll);
-    };
   }
 
   async #readSettings(): Promise<void> {

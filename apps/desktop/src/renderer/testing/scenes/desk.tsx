@@ -1,4 +1,5 @@
 import { App } from '../../app/app.tsx';
+import { Desk } from '../../app/desk.ts';
 import { accountEntry, deskOf } from '../fixtures.ts';
 import { engineHolding, groupsOf, manyHoldings, pageOf } from '../holdings.ts';
 import { picture } from '../item-fixtures.ts';
@@ -22,5 +23,10 @@ Object.assign(window, {
   }),
 });
 
+const desk = new Desk();
+desk.start();
+
 /** The whole window over one account, each of whose `?rows=` items is of a kind of its own. */
-export default App;
+export default function Scene() {
+  return <App desk={desk} />;
+}
