@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { startApp } from '#main/start.ts';
 import { BrowserHost } from '#platform/browser-host.ts';
-import { findBrowser, NO_ADDRESS_BAR_PAGES } from '#platform/browsers.ts';
+import { findBrowser, NOTHING_AHEAD } from '#platform/browsers.ts';
 import type { DesktopWindow, Platform } from '#platform/platform.ts';
 import { POST_TO_SHELL } from '#shared/page-port.ts';
 import { percentile, print } from './figures.ts';
@@ -81,7 +81,7 @@ async function showBlankPage(userDataDir: string): Promise<void> {
     pipe: true,
     headless: true,
     userDataDir,
-    args: [NO_ADDRESS_BAR_PAGES, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
+    args: [NOTHING_AHEAD, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
   });
   const [page] = await browser.pages();
   await page?.goto('data:text/html,');

@@ -74,5 +74,9 @@ export function isSnap(program: string): boolean {
   return statSync(file).size < LONGEST_SCRIPT && readFileSync(file, 'utf8').includes('/snap/bin/');
 }
 
-/** The browser loads two pages for each window's address bar beforehand, also where it shows none. */
-export const NO_ADDRESS_BAR_PAGES = '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup';
+/**
+ * The browser starts things ahead of need, just while the desk's page wants the processor: two pages
+ * for each window's address bar, also where it shows none, and a process for whatever page comes next.
+ */
+export const NOTHING_AHEAD =
+  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,SpareRendererForSitePerProcess';

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
-import { NO_ADDRESS_BAR_PAGES } from '../browsers.ts';
+import { NOTHING_AHEAD } from '../browsers.ts';
 import { BrowserConnection } from './connection.ts';
 
 const QUIET = [
@@ -10,7 +10,7 @@ const QUIET = [
   '--disable-component-update',
   '--disable-sync',
   '--disable-default-apps',
-  NO_ADDRESS_BAR_PAGES,
+  NOTHING_AHEAD,
   // A window that others cover still shows the desk: only a minimised one counts as hidden.
   '--disable-backgrounding-occluded-windows',
   // Lets the window forbid a foreign page to take the keyboard.

@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import puppeteer, { type Page } from 'puppeteer-core';
 import { build, preview } from 'vite';
 // biome-ignore lint/style/noRestrictedImports: this runs beside the page, in a process of its own.
-import { findBrowser, NO_ADDRESS_BAR_PAGES } from '#platform/browsers.ts';
+import { findBrowser, NOTHING_AHEAD } from '#platform/browsers.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import { patiently } from '#shared/testing.ts';
 import type { ThemeId } from '#shared/themes/theme.ts';
@@ -56,7 +56,7 @@ export async function openBrowser(): Promise<WindowBrowser> {
   const browser = await puppeteer.launch({
     timeout: patiently.timeout,
     executablePath: findBrowser(),
-    args: [NO_ADDRESS_BAR_PAGES, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
+    args: [NOTHING_AHEAD, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
     defaultViewport: { width: 1240, height: 820 },
   });
 
