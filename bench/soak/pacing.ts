@@ -2,6 +2,7 @@ import type { TradingDatabase } from '#engine/db/database.ts';
 import { accountRef, type Surface } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import type { AttemptRow } from '#engine/db/work/attempts.ts';
+import { observationWatermark } from '#engine/db/work/evidence.ts';
 import type { EngineRig } from '#sandbox/engine-rig.ts';
 import type { Area } from './area.ts';
 import { tooManyRequests, type VenueRequest } from './limits.ts';
@@ -120,7 +121,8 @@ function placesOf({ kind, params_json }: ActionRow): [surface: Surface, scopeId:
 
 /**
  * Tells which actions were sent again though no whole look at the right place lay between. A look
- * counts when it began after the venue had answered, or after the engine had lost the answer.
+ * counts when it began after the venue had answered, or after the engine had lost the answer. Where
+ * the clock was set back in between, the order of the record tells.
  */
 function unprovenResends({ raw }: TradingDatabase, startsMs: readonly number[]): string[] {
   const resent = raw.prepare<[], ActionRow>(
@@ -129,19 +131,26 @@ function unprovenResends({ raw }: TradingDatabase, startsMs: readonly number[]):
   const attemptsOf = raw.prepare<[string], AttemptRow>(
     'SELECT * FROM attempt WHERE action_id = ? ORDER BY rowid',
   );
-  const look = raw.prepare(
+  const look = raw.prepare<[object]>(
     `SELECT 1 FROM observation
-     WHERE account_id = ? AND surface = ? AND COALESCE(scope_id, '') = ? AND complete = 1
-       AND started_at >= ? AND finished_at <= ?`,
+     WHERE account_id = @accountId AND surface = @surface AND COALESCE(scope_id, '') = @scopeId
+       AND complete = 1 AND id > @idAfter AND id <= @idBefore
+       AND (started_at >= @lostAt OR finished_at < @sentAt)`,
   );
   return resent.all().flatMap((action) =>
     attemptsOf.all(action.id).flatMap((before, index, attempts) => {
       const again = attempts[index + 1];
       if (!again || before.outcome === 'DEFINITIVELY_REJECTED') return [];
       const lostMs = startsMs.find((startMs) => startMs >= Date.parse(before.started_at)) ?? 0;
-      const after = before.finished_at ?? new Date(lostMs).toISOString();
+      const span = {
+        accountId: action.account_id,
+        sentAt: before.started_at,
+        lostAt: before.finished_at ?? new Date(lostMs).toISOString(),
+        idAfter: observationWatermark(before),
+        idBefore: observationWatermark(again),
+      };
       return placesOf(action)
-        .filter((place) => !look.get(action.account_id, ...place, after, again.started_at))
+        .filter(([surface, scopeId]) => !look.get({ ...span, surface, scopeId }))
         .map(
           ([surface]) =>
             `${action.kind} ${action.id} went out again before ${surface} was looked at`,

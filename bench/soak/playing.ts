@@ -30,15 +30,19 @@ export const playing: Area = ({ rig, random, fault }) => {
     new Player(world, accountName, new Dice(Math.floor(random() * 2 ** 32)));
 
   let isNight = false;
-  const act = (player: Player, { accountName }: SteamAccount) => {
-    if (isNight) return;
+  const act = (player: Player, { accountName }: SteamAccount): string | undefined => {
+    if (isNight) return undefined;
     // What Steam left unanswered is proven by counting, and a unit would be taken for this one.
     const moved = player.act(openPurchases(rig.database, accountName).length === 0);
     if (moved !== undefined) wishes.movedByHand(moved);
+    return moved;
   };
-  const evening = (account: SteamAccount) => {
+  const evening = async (account: SteamAccount) => {
     const player = playerOf(account);
-    return player.play(EVENING_MS, () => act(player, account));
+    const moved: (string | undefined)[] = [];
+    await player.play(EVENING_MS, () => moved.push(act(player, account)));
+    // Until now nobody could tell the desk, whatever it was asked for meanwhile.
+    for (const id of moved) if (id !== undefined) wishes.movedByHand(id);
   };
 
   return {
