@@ -1,4 +1,4 @@
-import { describeStanding } from '../accounts/connection.ts';
+import { accountAction, describeStanding } from '../accounts/connection.ts';
 import { InventoryView } from '../inventory/inventory-view.tsx';
 import { Button } from '../kit/button.tsx';
 import { PageHeader } from '../kit/paged/page-header.tsx';
@@ -141,7 +141,7 @@ function Inventory({ desk, state, view, workspaces }: ContentProps) {
   const { scope, selection, inventoryChips } = state;
   return (
     <>
-      {scope !== null && <AccountHoldings state={state} accountId={scope} />}
+      {scope !== null && <AccountHoldings desk={desk} state={state} accountId={scope} />}
       <InventoryView
         {...view}
         selection={selection}
@@ -217,11 +217,23 @@ function NoAccounts({ section, state, onAddAccount }: ViewProps & { section: Sec
   );
 }
 
+interface AccountHoldingsProps {
+  desk: Desk;
+  state: DeskState;
+  accountId: string;
+}
+
 /** What one account holds, and why its inventory cannot be read just now. */
-function AccountHoldings({ state, accountId }: { state: DeskState; accountId: string }) {
+function AccountHoldings({ desk, state, accountId }: AccountHoldingsProps) {
   const row = state.holdings.find((candidate) => candidate.accountId === accountId);
   const held = row && heldCounts(row.counts);
-  const connection = describeStanding(standingOf(state, accountId));
+  const standing = standingOf(state, accountId);
+  const connection = describeStanding(standing);
+  const account = state.accounts.find((card) => card.accountId === accountId);
+  const { phase, hasSavedCredential = false } = standing.connection ?? {};
+  const wantsSignIn =
+    phase !== undefined &&
+    accountAction(phase, hasSavedCredential, standing.connecting) === 'sign-in';
   const count = (value = 0) => value.toLocaleString();
   return (
     <>
@@ -246,6 +258,18 @@ function AccountHoldings({ state, accountId }: { state: DeskState; accountId: st
           role="status"
           tone={connection.tone === 'blocked' ? 'warn' : 'unknown'}
           title={`Inventory needs a CS2 Game Coordinator session: ${connection.label}`}
+          action={
+            account &&
+            wantsSignIn &&
+            !isRemote(state) && (
+              <Button
+                size="sm"
+                onClick={() => desk.change({ signingIn: { kind: 'account', account } })}
+              >
+                Sign in
+              </Button>
+            )
+          }
         >
           {connection.detail}
         </Notice>

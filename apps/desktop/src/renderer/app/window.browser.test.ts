@@ -207,6 +207,20 @@ test('the whole frame works by keyboard', async () => {
   expect(await seriousFaults(page)).toEqual([]);
 });
 
+test('an account whose sign-in has ended is signed in again from where its inventory says so', async () => {
+  const ended = steamConnection('north_desk', { phase: 'EXPIRED', steam: { kind: 'signed-out' } });
+  const shell = new StandIn({
+    ...deskOf([accountEntry('north_desk')]),
+    'session.connect': () => ended,
+    'session.status': () => [ended],
+  });
+  const page = await stage.openWindow(shell);
+  await page.locator('.account-tab ::-p-text(north_desk)').click();
+  await openSection(page, 'Inventory');
+  await page.locator('.notice .button ::-p-text(Sign in)').click();
+  await page.waitForSelector('[role=dialog] ::-p-text(Sign in as north_desk)');
+});
+
 test.each([
   ['goes on where it stood', null, true],
   ['stays away after a press beside everything', '.page-header h1', false],
