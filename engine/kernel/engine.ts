@@ -96,7 +96,8 @@ export class TradingEngine {
         walkers: walkersOf(built, database),
         settled: settler.settled.bind(settler),
         handshake: (accountId) => sessions.handshake(accountId),
-        supervises: (accountId) => sessions.supervises(accountId),
+        supervises: (accountId) =>
+          sessions.supervises(accountId) && !sessions.isSignedOut(accountId),
         demand: proofDemandOf(built, database),
         isBackfilling: (accountId, surface) => histories[surface]?.(accountId) === true,
         hasListingTimes: (accountId) => listingTimes.enabled(accountId),

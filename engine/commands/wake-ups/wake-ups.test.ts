@@ -250,6 +250,8 @@ test('nothing is tried for an account whose sign-in Steam took back, until someb
   expect(rows.filter(({ memberState }) => memberState === 'QUEUED').at(-1)?.reason).toBe(
     'This account is signed out of Steam. Connect it, and this goes on by itself.',
   );
+  const [reads] = await rig.ask({ type: 'refresh.status', accountIds: [accountId] });
+  expect(reads?.reason).not.toBe('gc-disconnected');
 
   const code = await rig.ask({ type: 'auth.beginQr', accountId });
   rig.world.steam.approve(accountId, code.challengeUrl);
