@@ -6,6 +6,7 @@ import { openRecordToRead } from '#engine/db/schema/install.ts';
 import { RecordReaders } from '#engine/kernel/entry/record-reader.ts';
 import type { Page } from '#shared/answers/page.ts';
 import type { RuntimeCommand } from '#shared/commands/types.ts';
+import { sentCommandOf } from '#shared/engine-process.ts';
 
 /** Asks the record as the engine has it asked, on a thread of its own. */
 export function openReads({ raw, now }: RecordConnection) {
@@ -13,7 +14,11 @@ export function openReads({ raw, now }: RecordConnection) {
   const readers = new RecordReaders(() => new Worker(program, { workerData: raw.name }));
   const bare = openRecordToRead(raw.name);
   const ask = async (command: RuntimeCommand) => {
-    const answer = await readers.ask({ command, now: now(), held: new Map() });
+    const answer = await readers.ask({
+      command: sentCommandOf(command),
+      now: now(),
+      held: new Map(),
+    });
     // What the engine has to do to pass it on.
     serialize({ ...answer });
     return answer;

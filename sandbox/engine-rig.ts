@@ -13,6 +13,7 @@ import type { Wire } from '#engine/kernel/web.ts';
 import type { EngineAnswerTo } from '#shared/answers/table.ts';
 import type { RuntimeCommand } from '#shared/commands/types.ts';
 import { runtimeCommandSchema } from '#shared/commands/vocabulary.ts';
+import { sentCommandOf } from '#shared/engine-process.ts';
 import type { SteamAccount } from './steam/accounts.ts';
 import { CheckoutWindows } from './steam/store/checkout-windows.ts';
 import { signedInVault } from './steam/testing.ts';
@@ -131,7 +132,7 @@ export class EngineRig {
   send<Command extends RuntimeCommand>(command: Command): Promise<EngineAnswerTo<Command['type']>> {
     const { life } = this;
     return life.whileAlive(async () => {
-      const answer = await life.route(runtimeCommandSchema.parse(command));
+      const answer = await life.route(sentCommandOf(runtimeCommandSchema.parse(command)));
       return answer === undefined ? answer : JSON.parse(JSON.stringify(answer));
     });
   }

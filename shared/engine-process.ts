@@ -24,6 +24,30 @@ const purgeResult = z.discriminatedUnion('ok', [
 ]);
 export type PurgeResult = z.infer<typeof purgeResult>;
 
+/**
+ * A command on its way to whoever carries it out. A search may name most items of the game, so it
+ * travels as JSON, which those between need not read.
+ */
+const sentCommand = z.object({
+  type: z.string(),
+  accountIds: z.array(z.string()).optional(),
+  json: z.string(),
+});
+export type SentCommand = z.infer<typeof sentCommand>;
+
+export function sentCommandOf(command: {
+  type: string;
+  accountIds?: readonly string[];
+  [field: string]: unknown;
+}): SentCommand {
+  const { type, accountIds } = command;
+  return {
+    type,
+    ...(accountIds && { accountIds: [...accountIds] }),
+    json: JSON.stringify(command),
+  };
+}
+
 const id = z.number();
 const TEN_MINUTES_MS = 600_000;
 
@@ -35,7 +59,7 @@ const messageToEngine = z.discriminatedUnion('kind', [
   z.object({
     kind: z.literal('request'),
     id,
-    command: z.looseObject({ type: z.string() }),
+    command: sentCommand,
     /** The digest of the last answer to the same command, which need not be sent again. */
     known: z.string().optional(),
   }),

@@ -26,7 +26,7 @@ function answerTo(asked: AskedRead): AnsweredRead {
   ({ now, held } = asked);
   try {
     handlers ??= openHandlers();
-    const value = handlers.get(command.type)?.(command as never);
+    const value = handlers.get(command.type)?.(JSON.parse(command.json) as never);
     const json: string | undefined = JSON.stringify(value);
     const text = json === undefined ? undefined : new TextEncoder().encode(json);
     if (text === undefined || known === undefined) return { id, ok: true, text, digest: undefined };

@@ -7,6 +7,7 @@ import { RecordConnection } from '#engine/db/connection.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import { openRecord, openRecordToRead } from '#engine/db/schema/install.ts';
 import { noon, putAccount, putItem } from '#engine/db/testing.ts';
+import { sentCommandOf } from '#shared/engine-process.ts';
 import type { RecordRead } from '../router/from-record.ts';
 import { RecordReaders } from './record-reader.ts';
 
@@ -50,7 +51,7 @@ const jsonIn = (text: Uint8Array | undefined) => new TextDecoder().decode(text);
 
 const ask = (type: string, request: object, held: RecordRead['held'] = new Map()) =>
   readers
-    .ask({ command: { type, ...request }, now: noon, held })
+    .ask({ command: sentCommandOf({ type, ...request }), now: noon, held })
     .then(({ text }) => text && JSON.parse(jsonIn(text)));
 
 const heldItems = () => ask('inventory.page', { accountIds: ['anna'] }).then((page) => page.total);
@@ -73,7 +74,7 @@ test('a read that fails says why, and the next one is answered', async () => {
 
 test('an answer that is known is told by its digest alone, until it changes', async () => {
   const read = {
-    command: { type: 'inventory.read', accountId: 'anna' },
+    command: sentCommandOf({ type: 'inventory.read', accountId: 'anna' }),
     now: noon,
     held: new Map(),
   };

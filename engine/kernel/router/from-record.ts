@@ -1,5 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import type { Views } from '#engine/read/views.ts';
+import type { SentCommand } from '#shared/engine-process.ts';
 import type { Handlers } from './handlers.ts';
 import type { HeldAccounts } from './held-work.ts';
 import { inventoryHandlers } from './inventory.ts';
@@ -8,7 +9,7 @@ import { recordHandlers } from './records.ts';
 
 /** A command that the record answers, with all that the answer depends on beside the record. */
 export interface RecordRead {
-  command: { type: string };
+  command: SentCommand;
   now: string;
   held: HeldAccounts;
   /** The digest of an answer that whoever asks has already. */

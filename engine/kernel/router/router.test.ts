@@ -8,6 +8,7 @@ import { encodePageCursor } from '#engine/read/queries/cursor.ts';
 import { AlreadyListening } from '#engine/steam/holdings/inventory.ts';
 import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import { runtimeCommandTypes } from '#shared/commands/vocabulary.ts';
+import { sentCommandOf } from '#shared/engine-process.ts';
 import { errorText } from '#shared/errors.ts';
 import { TradingEngine } from '../engine.ts';
 import type { EnginePorts } from '../ports.ts';
@@ -80,7 +81,7 @@ function worded(argument: unknown): string {
 }
 
 const ask = (command: { type: string; [field: string]: unknown }) =>
-  engineCommandRouter(engine)(command);
+  engineCommandRouter(engine)(sentCommandOf(command));
 
 const uuid = '00000000-0000-4000-8000-000000000001';
 const gcSession = [
@@ -333,9 +334,11 @@ test('whether an item may be listed twice is told by the engine, which alone kee
   const ofRecordAlone = () => Promise.reject(new Error('The record does not know.'));
   const route = engineCommandRouter(engine, ofRecordAlone);
   const turnOff = { type: 'csfloat.protection', enabled: false };
-  await route(turnOff);
+  await route(sentCommandOf(turnOff));
   const overview = { type: 'csfloat.overview', accountId: 'anna' };
-  expect(await route(overview)).toMatchObject({ policy: { preventDuplicates: false } });
+  expect(await route(sentCommandOf(overview))).toMatchObject({
+    policy: { preventDuplicates: false },
+  });
 });
 
 test('nobody gives up the delivery of another account', async () => {

@@ -1,3 +1,4 @@
+import type { SentCommand } from '#shared/engine-process.ts';
 import type { TradingEngine } from '../engine.ts';
 import { PersonReads } from '../person-reads.ts';
 import { accountHandlers } from './accounts.ts';
@@ -16,7 +17,7 @@ import { storeHandlers } from './store.ts';
 import { transferHandlers } from './transfers.ts';
 
 /** The shell has checked the command against its record before it gets here. */
-type Route = (command: { type: string }, known?: string) => Promise<unknown>;
+type Route = (command: SentCommand, known?: string) => Promise<unknown>;
 
 /** With `readElsewhere`, what the record alone answers is asked there and not on this thread. */
 export function engineCommandRouter(
@@ -53,13 +54,13 @@ export function engineCommandRouter(
   };
   const handlers = new Map<string, (command: never) => unknown>(Object.entries(all));
 
-  return async (command: { type: string; accountIds?: readonly string[] }, known) => {
+  return async (command, known) => {
     if (readElsewhere && Object.hasOwn(fromRecord, command.type)) {
       const held = heldAmong(command.accountIds);
       return readElsewhere({ command, now: context.now(), held, known });
     }
     const handler = handlers.get(command.type);
     if (!handler) throw new Error(`The Engine Runtime has no handler for "${command.type}"`);
-    return handler(command as never);
+    return handler(JSON.parse(command.json) as never);
   };
 }

@@ -22,7 +22,7 @@ const ENGINE = `
   process.on('message', ({ kind, id, command }) => {
     if (kind === 'shutdown') process.exit();
     if (kind !== 'request') return;
-    if (command.type !== 'accounts.list') asked.push(command);
+    if (command.type !== 'accounts.list') asked.push(JSON.parse(command.json));
     process.send({ kind: 'response', id, ok: true, text: JSON.stringify(asked) });
   });
   process.send({ kind: 'ready' });

@@ -196,7 +196,7 @@ test('an engine that does not stop is killed, and its lock goes with it', async 
 const clearsAccounts = `
   on.request = ({ id, command }) => {
     log((purge ?? 'plain') + ' ' + command.type);
-    const refusal = command.accountId === 'busy' ? 'A transfer is still in progress.' : null;
+    const refusal = JSON.parse(command.json).accountId === 'busy' ? 'A transfer is still in progress.' : null;
     post({ kind: 'response', id, ok: true, text: JSON.stringify({ refusal }) });
   };
 `;

@@ -10,7 +10,7 @@ import type {
   PurgeRequest,
   PurgeResult,
 } from '#shared/engine-process.ts';
-import { purgeSwitch } from '#shared/engine-process.ts';
+import { purgeSwitch, sentCommandOf } from '#shared/engine-process.ts';
 import { errorText } from '#shared/errors.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import { awaitRuntimeLockRelease, runtimeLockPath } from '#shared/runtime-lock.ts';
@@ -149,7 +149,7 @@ export class LocalEngine {
     this.#sequence += 1;
     const id = this.#sequence;
     return new Promise((resolve, reject) => {
-      run.process.post({ kind: 'request', id, command, known });
+      run.process.post({ kind: 'request', id, command: sentCommandOf(command), known });
       this.#pending.set(id, { resolve, reject });
     });
   }
