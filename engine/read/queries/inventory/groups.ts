@@ -15,6 +15,8 @@ import { type HeldKind, quantityOf } from './held.ts';
 
 const groupCap = 5000;
 const LARGEST_PAGE = 1000;
+/** Its answer stays within a mebibyte, and few of them hold all that may be summed. */
+const UNSIZED_PAGE = 2500;
 
 const staleGroups: StalePage = {
   kind: 'stale-page',
@@ -116,7 +118,7 @@ export function pageInventoryGroups(
   const page = openPage(record, 'inventory-groups', request, 2, LARGEST_PAGE);
   if (page === null) return staleGroups;
   const { accounts, after } = page;
-  const size = request.pageSize ?? LARGEST_PAGE;
+  const size = request.pageSize ?? UNSIZED_PAGE;
   const sums = sumKinds(record, accounts, choiceOf(request, now), 'groups', groupOf);
   if (sums.kind === 'needs-filter') return sums;
   const groups = sums.rows;

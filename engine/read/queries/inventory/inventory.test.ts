@@ -229,6 +229,12 @@ describe('kinds', () => {
     const full = groups({ pageSize: 1 }) as Page<InventoryGroupRow>;
     expect(full.total.groups).toBe(5000);
     expect(groups({ pageSize: 1000 })).toMatchObject({ rows: { length: 1000 }, hasNext: true });
+    const half = groups() as Page<InventoryGroupRow>;
+    expect(half.rows).toHaveLength(2500);
+    expect(groups({ cursor: half.nextCursor })).toMatchObject({
+      rows: { length: 2500 },
+      hasNext: false,
+    });
     expect(() => groups({ pageSize: 1001 })).toThrow('pageSize must be between 1 and 1000');
     put('one more', { paint_index: 5000 });
     touch(record, 'anna', 'item');
