@@ -15,6 +15,7 @@ import { percentile, print } from './figures.ts';
 // A day of the shell's market data with 2,000 held skins and the window shown, none of them taken
 // from the snapshot: how often Steam and the maker are asked, and how long the shell is held.
 
+const SECOND_MS = 1000;
 const KINDS = 2000;
 const LONGEST_TURN_MS = 25;
 /** Steam lets so few books be read until an hour has passed without a refusal. */
@@ -66,12 +67,16 @@ const { host, stop } = startMarketIn(
 );
 turnStart = performance.now();
 setImmediate(endTurn);
-// As an open portfolio does whenever something has changed.
-for (let passedMs = 0; passedMs < DAY_MS; passedMs += 10 * MINUTE_MS) {
-  host.hold(held, new Set());
-  await nextTurn();
-  host.curves.hold(held.map(({ name }) => name));
-  await clock.forward(10 * MINUTE_MS);
+for (let passedMs = 0; passedMs < DAY_MS; passedMs += SECOND_MS) {
+  // As an open portfolio does whenever something has changed.
+  if (passedMs % (10 * MINUTE_MS) === 0) {
+    host.hold(held, new Set());
+    await nextTurn();
+    host.curves.hold(held.map(({ name }) => name));
+  }
+  await clock.forward(SECOND_MS);
+  // The thread that writes has a time of its own, and would fall hours behind. It does this last.
+  await host.store.write('forgetValuations', 'nobody');
 }
 isOver = true;
 await Promise.all([stop(), clock.forward(1000)]);

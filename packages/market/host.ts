@@ -38,6 +38,8 @@ interface HostOptions extends ClientOptions {
   /** Something that a window may show has changed: a book, a curve, the rates, the pace. */
   onChange(): void;
   log: Log;
+  /** The program that writes to the store in a thread of its own. */
+  priceThread: string | undefined;
 }
 
 /** The shell's one owner of market data. It is started once and stopped once. */
@@ -67,6 +69,7 @@ export class MarketDataHost {
     this.#options = options;
     this.clock = clock;
     const store = openStore(join(userData, MARKET_DB_FILE), clock.now(), log);
+    store.writeBeside(options.priceThread);
     this.store = store;
 
     const seed = readSeed(join(userData, MARKET_SEED_FILE));
@@ -230,7 +233,7 @@ export class MarketDataHost {
       };
       if (parsed.kind !== 'ok') return stored;
       const fetchedAt = this.#now();
-      this.store.putHistory(name, parsed.value, fetchedAt);
+      await this.store.write('putHistory', name, parsed.value, fetchedAt);
       return { name, fetchedAt, ...parsed.value };
     });
   }
@@ -263,15 +266,15 @@ export class MarketDataHost {
     }
     if (status === 429) return { outcome: 'rate-limited', retryAfterSeconds };
     if (status === 304 && stored) {
-      this.store.touchCurve(venue, name, this.#now());
+      await this.store.write('touchCurve', venue, name, this.#now());
       return { outcome: 'unchanged' };
     }
     switch (parsed.kind) {
       case 'ok':
-        this.store.putCurve(venue, name, parsed.value, this.#now(), etag);
+        await this.store.write('putCurve', venue, name, parsed.value, this.#now(), etag);
         return { outcome: 'stored' };
       case 'absent':
-        this.store.putCurve(venue, name, null, this.#now(), null);
+        await this.store.write('putCurve', venue, name, null, this.#now(), null);
         return { outcome: 'absent' };
       case 'unknown':
         return { outcome: 'unavailable' };
@@ -299,7 +302,7 @@ export class MarketDataHost {
       log(`fx-rates.json was not read: ${parsed.kind === 'absent' ? 'absent' : parsed.detail}`);
       return false;
     }
-    this.store.putFx(parsed.value, this.#now());
+    await this.store.write('putFx', parsed.value, this.#now());
     // On a first start the window asks before the rates are here, and would go on without any.
     onChange();
     return true;

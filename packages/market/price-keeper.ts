@@ -1,19 +1,13 @@
-import { Worker } from 'node:worker_threads';
 import { isDamagedDatabase } from '#shared/errors.ts';
 import { type PriceDocument, readPriceDocument } from './source/price-snapshot.ts';
 import type { MarketStore } from './store/store.ts';
+import { WriteThread } from './store/write-thread.ts';
 
 /** What the maker has sent. */
 interface PriceDelivery {
   document: PriceDocument;
   fetchedAt: string;
   etag: string | null;
-}
-
-/** What the thread is started with. */
-export interface PriceThreadData extends PriceDelivery {
-  /** The store's file. */
-  file: string;
 }
 
 /** Stores the snapshot in the place of the last one, or says why it could not be read. */
@@ -35,7 +29,7 @@ export function keepPrices(
 export class PriceKeeper {
   readonly #store: MarketStore;
   readonly #program: string | undefined;
-  #thread: Worker | undefined;
+  #thread: WriteThread | undefined;
   #isStopped = false;
 
   /** Without the thread's program, snapshots are stored here. */
@@ -49,7 +43,7 @@ export class PriceKeeper {
     if (this.#isStopped) throw new Error('The market data has closed.');
     if (!this.#program || !file) return keepPrices(this.#store, delivery);
     try {
-      return await this.#keepInThread(this.#program, { ...delivery, file });
+      return await this.#keepInThread(new WriteThread(this.#program, file), delivery);
     } catch (error) {
       if (isDamagedDatabase(error)) this.#store.beginAnew(error);
       throw error;
@@ -62,25 +56,17 @@ export class PriceKeeper {
     await this.#thread?.terminate();
   }
 
-  #keepInThread(program: string, workerData: PriceThreadData): Promise<string | null> {
-    return new Promise((resolve, reject) => {
-      const { document } = workerData;
-      // To copy so much would hold the shell, so it is handed over.
-      const transferList = Array.isArray(document) ? document.map(({ buffer }) => buffer) : [];
-      const thread = new Worker(program, { workerData, transferList });
-      this.#thread = thread;
-      // Only its end tells that it has let go of the file.
-      let end = () => reject(new Error('The thread that stores prices ended too early.'));
-      thread.once('message', (fault: string | null) => {
-        end = () => resolve(fault);
-      });
-      thread.once('error', (error) => {
-        end = () => reject(error);
-      });
-      thread.once('exit', () => {
-        this.#thread = undefined;
-        end();
-      });
-    });
+  async #keepInThread(thread: WriteThread, delivery: PriceDelivery): Promise<string | null> {
+    const { document } = delivery;
+    // To copy so much would hold the shell, so it is handed over.
+    const handedOver = Array.isArray(document) ? document.map(({ buffer }) => buffer) : [];
+    this.#thread = thread;
+    try {
+      const fault = await thread.write({ write: 'keepPrices', given: [delivery] }, handedOver);
+      return typeof fault === 'string' ? fault : null;
+    } finally {
+      // Only its end lets go of the file, and of the memory that so long a document takes.
+      await thread.terminate();
+    }
   }
 }

@@ -69,7 +69,7 @@ export class PriceSnapshotRefresher {
     const { store, keeper, clock, onChange, log } = this.#with;
     const now = clock.now().toISOString();
     if (status === 304) {
-      store.touchPriceSnapshot('steam', now);
+      await store.write('touchPriceSnapshot', 'steam', now);
     } else if (parsed.kind === 'ok') {
       const fault = await keeper.keep({ document: parsed.value, fetchedAt: now, etag });
       if (fault === null) onChange();

@@ -203,10 +203,10 @@ export class BookScheduler {
       this.#reads += 1;
       this.#lastLatencyMs = answer.latencyMs;
       this.#countFailures(answer);
-      this.#keep(name, answer);
+      await this.#keep(name, answer);
     } catch (error) {
       try {
-        this.#keepFailure(name, `read failed: ${errorText(error)}`, OPTIONS.unknownRetryMs);
+        await this.#keepFailure(name, `read failed: ${errorText(error)}`, OPTIONS.unknownRetryMs);
       } catch {
         // The store is what failed. The name rests all the same, until the next holdings come.
       }
@@ -228,7 +228,9 @@ export class BookScheduler {
   }
 
   #keepPace(learned: LearnedPace | null): void {
-    if (learned) this.#with.store.putBookPace(learned);
+    if (!learned) return;
+    // For this run it holds, also where it cannot be stored.
+    void this.#with.store.write('putBookPace', learned).catch(() => {});
   }
 
   /** A stop does not reset the count: after it, one more failure stops everything again. */
@@ -245,31 +247,37 @@ export class BookScheduler {
     }
   }
 
-  #keep(name: string, { parsed, latencyMs }: MarketAnswer<OrderBook>): void {
+  async #keep(name: string, { parsed, latencyMs }: MarketAnswer<OrderBook>): Promise<void> {
     const { store } = this.#with;
     const nowMs = this.#nowMs();
     if (parsed.kind === 'unknown') {
       const waitMs = OPTIONS.unknownRetryMs * 2 ** (store.status(name)?.attempts ?? 0);
-      this.#keepFailure(name, parsed.detail, Math.min(waitMs, DAY_MS));
+      await this.#keepFailure(name, parsed.detail, Math.min(waitMs, DAY_MS));
       return;
     }
     if (parsed.kind === 'ok') {
-      store.putBook(name, parsed.value, isoTime(nowMs));
+      await store.write('putBook', name, parsed.value, isoTime(nowMs));
       this.#lanes.observed(name, nowMs);
     } else {
       const dueMs = nowMs + OPTIONS.absentRetryMs;
-      store.markAbsent(name, isoTime(nowMs), isoTime(dueMs));
+      await store.write('markAbsent', name, isoTime(nowMs), isoTime(dueMs));
       this.#lanes.restUntil(name, dueMs);
     }
     this.#emit({ kind: parsed.kind === 'ok' ? 'book' : 'absent', name });
     this.#govern(latencyMs);
   }
 
-  #keepFailure(name: string, detail: string, waitMs: number): void {
+  async #keepFailure(name: string, detail: string, waitMs: number): Promise<void> {
     const nowMs = this.#nowMs();
     this.#lanes.restUntil(name, nowMs + waitMs);
     this.#emit({ kind: 'unknown', name, detail });
-    this.#with.store.markUnknown(name, isoTime(nowMs), detail, isoTime(nowMs + waitMs));
+    await this.#with.store.write(
+      'markUnknown',
+      name,
+      isoTime(nowMs),
+      detail,
+      isoTime(nowMs + waitMs),
+    );
   }
 
   #govern(latencyMs: number): void {

@@ -137,7 +137,7 @@ export function prepareSchema(database: Database): void {
   const found = (hasVersion && database.prepare<[], number | null>(VERSION).pluck().get()) || 0;
   if (found > MARKET_SCHEMA_VERSION) throw new MarketSchemaNewerError(found);
   database.pragma('journal_mode = WAL');
-  // Waiting for the disk at each book would hold the shell; a power cut costs the last few reads.
+  // No book is worth waiting for the disk: a power cut costs the last few reads.
   database.pragma('synchronous = NORMAL');
   database.transaction(() => {
     database.exec(SCHEMA);

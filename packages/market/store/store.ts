@@ -1,6 +1,6 @@
 import Sqlite, { type Database } from 'better-sqlite3';
 import type { CurveVenue } from '#shared/answers/market-data.ts';
-import { isDamagedDatabase } from '#shared/errors.ts';
+import { isDamagedDatabase, isUnwritable } from '#shared/errors.ts';
 import { fileStamp, moveAside, moveSync } from '#shared/files.ts';
 import type { Log } from '../log.ts';
 import {
@@ -33,6 +33,7 @@ import {
   putValuationSnapshot,
   valuationSnapshots,
 } from './valuations.ts';
+import { type Change, WriteThread } from './write-thread.ts';
 
 /** Opens another store in the place of one whose file was found to be spoilt. */
 type Renew = (damage: unknown) => MarketStore;
@@ -41,6 +42,8 @@ type Renew = (damage: unknown) => MarketStore;
 export class MarketStore {
   #database: Database;
   readonly #renew: Renew | undefined;
+  #writer: string | undefined;
+  #thread: WriteThread | undefined;
 
   private constructor(database: Database, renew?: Renew) {
     this.#database = database;
@@ -67,8 +70,39 @@ export class MarketStore {
     return this.#database.memory ? null : this.#database.name;
   }
 
+  /** Has this program make the changes of `write` from now on, in a thread of its own. */
+  writeBeside(program: string | undefined): void {
+    this.#writer = program;
+  }
+
   close(): void {
+    // No thread is to open the file again for a write that comes too late.
+    this.#writer = undefined;
+    this.#thread?.close();
     this.#database.close();
+  }
+
+  /**
+   * Changes the store without holding the desk, which SQLite would have wait for the disk now and then.
+   * Ends once every reader finds the change.
+   */
+  async write<Name extends Change>(
+    write: Name,
+    ...given: Parameters<MarketStore[Name]>
+  ): Promise<void> {
+    const { file } = this;
+    const writeHere = () => {
+      Reflect.apply(this[write], this, given);
+    };
+    if (!this.#writer || !file) return writeHere();
+    if (!this.#thread?.isAlive) this.#thread = new WriteThread(this.#writer, file);
+    try {
+      await this.#thread.write({ write, given });
+    } catch (error) {
+      if (isUnwritable(error)) throw error;
+      // The thread has ended, or has found the file spoilt, which makes way for another here.
+      writeHere();
+    }
   }
 
   readonly putBook = this.#query(putBook);
@@ -108,6 +142,8 @@ export class MarketStore {
   /** Has a new file take the place of a spoilt one. False when there is no other to be had. */
   beginAnew(damage: unknown): boolean {
     if (!this.#renew) return false;
+    this.#thread?.close();
+    this.#thread = undefined;
     this.#database.close();
     this.#database = this.#renew(damage).#database;
     return true;

@@ -159,6 +159,14 @@ async function recordValuationDay(
     unitsUnpriced: units.unpriced,
     fxAsOf: inputs.fx?.asOf ?? null,
   };
-  host.store.putValuationSnapshot({ ...figure, basis: 'mid' }, marketValue.subtotals);
-  host.store.putValuationSnapshot({ ...figure, basis: 'liquidation' }, liquidation.subtotals);
+  await host.store.write(
+    'putValuationSnapshot',
+    { ...figure, basis: 'mid' },
+    marketValue.subtotals,
+  );
+  await host.store.write(
+    'putValuationSnapshot',
+    { ...figure, basis: 'liquidation' },
+    liquidation.subtotals,
+  );
 }

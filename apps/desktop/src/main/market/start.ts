@@ -23,7 +23,7 @@ interface MarketStart {
   /** Tells the window that prices may have changed. */
   announce(): void;
   clock?: Clock;
-  /** The program that stores price snapshots in a thread of its own. */
+  /** The program that stores prices in threads of its own. */
   priceThread?: string;
 }
 
@@ -48,6 +48,7 @@ export function startMarket(start: MarketStart): Market {
     onChange,
     clock,
     log,
+    priceThread: start.priceThread,
   });
   host.start();
 

@@ -16,7 +16,9 @@ export function accountAnswers(services: ShellServices) {
     if (!result.ok) return result;
     await forget('settings', () => services.settings.forgetAccount(accountId));
     await forget('notifications watermark', () => services.notifications.forgetAccount(accountId));
-    await forget('value history', () => services.market.host.store.forgetValuations(accountId));
+    await forget('value history', () =>
+      services.market.host.store.write('forgetValuations', accountId),
+    );
     if (avatar) await forget('picture', () => services.images.forget(avatar));
     return result;
   }
