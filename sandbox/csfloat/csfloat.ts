@@ -270,6 +270,8 @@ function isSold({ asset_id, float_value, paint_seed }: ToldItem, item: SteamItem
 }
 
 function end(account: CsfloatAccount, trade: Trade, state: 'cancelled' | 'failed'): void {
+  const isPaidBack = trade.seller_id === STRANGER && trade.contract.state !== 'refunded';
+  if (isPaidBack) account.balanceCents += trade.contract.price;
   trade.state = state;
   trade.contract.state = 'refunded';
   const contract = account.contracts.find(({ id }) => id === trade.contract_id);
