@@ -69,7 +69,8 @@ async function waitFor(page: Page, text: string, meanwhile: () => void): Promise
   const wait = await page.waitForFunction(() => Reflect.get(window, 'waits').pop(), {
     polling: 20,
   });
-  await page.keyboard.press('Backspace');
+  // A text may have become several chips.
+  await page.locator('::-p-text(Reset filters)').click();
   await listStands(page);
   return wait.jsonValue();
 }
