@@ -6,6 +6,7 @@ import { json } from '#sandbox/web/simulated-web.ts';
 const DONE = [['DONE', null]];
 const refusedWith = (code: number) => json({ data: { eResult: 1, eUpdateResult: code } });
 const COOLDOWN = json({ data: { eResult: 1, eUpdateResult: 84, csecCooldown: 120 } });
+const ONLY_COOLDOWN = json({ data: { eResult: 84, csecCooldown: 120 } });
 
 async function openDesk() {
   const desk = await openListedDesk();
@@ -79,6 +80,7 @@ test.each([
   ],
   ['a raise that Steam puts off is sent until it is taken', 1100, refusedWith(10), 5, [6, 0], DONE],
   ['a cooldown is waited out', 1100, COOLDOWN, 1, [2, 0], DONE],
+  ['so is one that stands in place of the result', 1100, ONLY_COOLDOWN, 3, [4, 0], DONE],
   [
     'a second cooldown is not',
     1100,
