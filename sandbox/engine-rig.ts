@@ -128,6 +128,13 @@ export class EngineRig {
     return [...this.world.steam.accounts.keys()];
   }
 
+  /** What the record calls an item, on whichever account it is. Its owner may give it another asset id. */
+  localIdOf(assetId: string): string | undefined {
+    return this.accountIds
+      .map((accountId) => this.database.itemByAssetId(accountId, assetId)?.local_id)
+      .find((localId) => localId !== undefined);
+  }
+
   /** Sends a command as the shell would, and lets no time pass. A killed engine never answers. */
   send<Command extends RuntimeCommand>(command: Command): Promise<EngineAnswerTo<Command['type']>> {
     const { life } = this;

@@ -78,11 +78,7 @@ export class CsfloatJudge {
   private hearPrice({ route, body, captures: [id] }: HeardRequest): void {
     if (!PRICED.has(route)) return;
     const { asset_id, market_hash_name, quantity, price, max_price } = JSON.parse(body);
-    // The owner may have changed the item since, which then has another asset id.
-    const item = this.rig.accountIds
-      .map((accountId) => this.rig.database.itemByAssetId(accountId, asset_id ?? ''))
-      .find((one) => one !== undefined);
-    const about = id ?? item?.local_id ?? market_hash_name;
+    const about = id ?? this.rig.localIdOf(asset_id ?? '') ?? market_hash_name;
     const cents = price ?? max_price;
     if (!this.prices.wasAsked(quantity ? `${quantity} ${about}` : about, cents)) {
       this.fault(`${route} of ${about} went out at ${cents}, which nobody asked for`);

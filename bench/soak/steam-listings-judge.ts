@@ -45,7 +45,7 @@ export class ListingsJudge {
   /** By listing: every price it was made with or given. */
   private readonly prices = new Map<string, number[]>();
   private readonly elsewhere = new Set<string>();
-  /** How often the desk has asked Steam to list an asset. */
+  /** How often the desk has asked Steam to list an item, by what the record calls it. */
   private readonly requests = new Map<string, number>();
 
   constructor(
@@ -54,8 +54,10 @@ export class ListingsJudge {
   ) {
     const { market, web } = rig.world;
     web.listeners.add(({ route, body }) => {
-      const assetId = route === 'market-sell' && new URLSearchParams(body).get('assetid');
-      if (assetId) this.requests.set(assetId, (this.requests.get(assetId) ?? 0) + 1);
+      if (route !== 'market-sell') return;
+      const assetId = new URLSearchParams(body).get('assetid') ?? '';
+      const item = rig.localIdOf(assetId) ?? assetId;
+      this.requests.set(item, (this.requests.get(item) ?? 0) + 1);
     });
     const reprice = market.reprice.bind(market);
     market.reprice = (accountId, listingId, priceCents) => {
@@ -132,14 +134,15 @@ export class ListingsJudge {
         yield `${id} went out at ${priceCents}, off the steps of ${stepCents} of its wallet`;
     }
     // Steam refuses a second listing of an item, but the desk must not even ask for one.
-    for (const assetId of new Set(sent.map((one) => one.assetId ?? ''))) {
-      const attempts = sent.reduce(
-        (sum, one) => sum + (one.assetId === assetId ? one.attempts : 0),
+    const creations = sent.filter(({ kind }) => kind === 'CREATE_SELL_LISTING');
+    for (const localId of new Set(creations.map((one) => one.localId ?? ''))) {
+      const attempts = creations.reduce(
+        (sum, one) => sum + (one.localId === localId ? one.attempts : 0),
         0,
       );
-      const requests = this.requests.get(assetId) ?? 0;
+      const requests = this.requests.get(localId) ?? 0;
       if (requests > attempts)
-        yield `${assetId} was sent ${requests} times in ${attempts} attempts`;
+        yield `${localId} was sent ${requests} times in ${attempts} attempts`;
     }
     const madeBy = new Map<string, Listing[]>();
     for (const listing of listings.filter(({ id }) => !this.elsewhere.has(id))) {
