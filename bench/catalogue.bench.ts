@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { CatalogueGeneration } from '#catalogue/entries.ts';
+import type { CatalogueEntry } from '#catalogue/entries.ts';
 import { ItemCatalogue } from '#catalogue/item-catalogue.ts';
 import { writeFirstCopy } from '#catalogue/maker/write.ts';
 import { nameAccessory } from '#catalogue/naming/accessories.ts';
@@ -29,7 +29,7 @@ const newCatalogue = () =>
     fetchCsfloatSchema: noNetwork,
     firstCopy: '',
   });
-const parse = (): CatalogueGeneration =>
+const parse = (): { entries: Pick<CatalogueEntry, 'key' | 'marketHashNameBase'>[] } =>
   JSON.parse(readFileSync(join(folder, 'generation.json'), 'utf8'));
 
 /** How long the work takes for each of the things it is done with. */

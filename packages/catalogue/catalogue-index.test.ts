@@ -260,13 +260,20 @@ test('texts are found without their accents, in one category or in all', async (
 
 const { collectionId: _, ...ofAnotherBuild } = generationOf(edition('9')).entries[0]!;
 
-test.each(['[]', '{"entries":[]}', JSON.stringify({ revision: '9', entries: [ofAnotherBuild] })])(
-  'a stored catalogue of another form, %s, gives way to the copy of the build',
-  async (text) => {
-    writeFileSync(join(folder, 'generation.json'), text);
-    expect((await openIndex()).status()).toMatchObject({ revision: '0', entries: 2 });
-  },
-);
+test.each([
+  '[]',
+  '{"entries":[]}',
+  JSON.stringify(generationOf(edition('9'))),
+  JSON.stringify({
+    revision: '9',
+    entries: [{ ...ofAnotherBuild, rarity: null, image: null }],
+    rarities: [],
+    images: [],
+  }),
+])('a stored catalogue of another form, %s, gives way to the copy of the build', async (text) => {
+  writeFileSync(join(folder, 'generation.json'), text);
+  expect((await openIndex()).status()).toMatchObject({ revision: '0', entries: 2 });
+});
 
 test('a document is asked for in one place only', () => {
   expect(catalogueUrl('en-US', 'index.json')).toBe(
@@ -323,10 +330,12 @@ test('what takes long is made between the turns of others, and whole for whoever
 
 test.each([0, 100, 201])('a catalogue of %s items is read back as it was stored', async (size) => {
   const { entries, ...rest } = generationOf(published);
-  const [first] = entries;
   const stored = {
     ...rest,
-    entries: Array.from({ length: size }, (_, paint) => ({ ...first!, key: `7:${paint}:4:` })),
+    entries: Array.from({ length: size }, (_, paint) => ({
+      ...entries[paint % entries.length]!,
+      key: `7:${paint}:4:`,
+    })),
   };
   const files = new CatalogueFiles(folder);
   await files.save(stored);

@@ -34,17 +34,53 @@ export class CatalogueFiles {
   }
 }
 
+/** An entry names its rarity and its picture by their places in the lists of all. */
+interface StoredEntry extends Omit<CatalogueEntry, 'rarity' | 'image'> {
+  rarity: number | null;
+  image: number | null;
+}
+
+/**
+ * Tens of thousands of entries have the same few rarities and pictures. Repeated for each of them, they
+ * would be half of what every start has to read and keep in memory.
+ */
+interface StoredGeneration extends Omit<CatalogueGeneration, 'entries'> {
+  entries: StoredEntry[];
+  rarities: Rarity[];
+  images: string[];
+}
+
 /** So many entries become text in a millisecond. */
 const PIECE = 100;
 
 /** Made while it is written: at once, so many entries would hold the window for a third of a second. */
 function* jsonOf({ entries, ...rest }: CatalogueGeneration): Iterable<string> {
+  const rarities = new Map<string, number>();
+  const images = new Map<string, number>();
+  const storedForm = ({ rarity, image, ...entry }: CatalogueEntry): StoredEntry => ({
+    ...entry,
+    rarity: rarity && placeOf(asciiJson(rarity), rarities),
+    image: image === null ? null : placeOf(image, images),
+  });
   yield `${asciiJson(rest).slice(0, -1)},"entries":[`;
-  for (let start = 0; start < entries.length; start += PIECE) {
-    const list = asciiJson(entries.slice(start, start + PIECE)).slice(1, -1);
-    yield start === 0 ? list : `,${list}`;
-  }
+  yield* piecesOf(entries, storedForm);
+  yield `],"rarities":[${[...rarities.keys()]}],"images":[`;
+  yield* piecesOf([...images.keys()], (image) => image);
   yield ']}';
+}
+
+function* piecesOf<T>(list: readonly T[], storedForm: (element: T) => unknown): Iterable<string> {
+  for (let start = 0; start < list.length; start += PIECE) {
+    const piece = asciiJson(list.slice(start, start + PIECE).map(storedForm)).slice(1, -1);
+    yield start === 0 ? piece : `,${piece}`;
+  }
+}
+
+/** A text that is new takes the next place. */
+function placeOf(text: string, places: Map<string, number>): number {
+  const place = places.get(text) ?? places.size;
+  places.set(text, place);
+  return place;
 }
 
 /**
@@ -52,11 +88,24 @@ function* jsonOf({ entries, ...rest }: CatalogueGeneration): Iterable<string> {
  * next sync brings it again, while half of it would fail every search until then.
  */
 export async function readGeneration(file: string): Promise<CatalogueGeneration | null> {
-  const stored = (await readJson(file)) as Partial<CatalogueGeneration> | null;
-  const { revision, fetchedAt = '', etag = null, entries, collections = [] } = stored ?? {};
-  if (typeof revision !== 'string') return null;
-  if (!isListOf(ENTRY, entries) || !isListOf(COLLECTION, collections)) return null;
-  return { revision, fetchedAt, etag, entries, collections };
+  const stored = (await readJson(file)) as Partial<StoredGeneration> | null;
+  const { revision, fetchedAt = '', etag = null, collections = [] } = stored ?? {};
+  const { entries, rarities, images } = stored ?? {};
+  if (typeof revision !== 'string' || !isListOf(isCollection, collections)) return null;
+  if (!isListOf(isEntry, entries) || !isListOf(isRarity, rarities)) return null;
+  if (!isListOf(isText, images)) return null;
+  const at = <T>(list: readonly T[], place: number | null) =>
+    place === null ? null : (list[place] ?? null);
+  return {
+    revision,
+    fetchedAt,
+    etag,
+    collections,
+    // Not copied: that would take longer than to read them.
+    entries: entries.map((entry) =>
+      Object.assign(entry, { rarity: at(rarities, entry.rarity), image: at(images, entry.image) }),
+    ),
+  };
 }
 
 type Check = (value: unknown) => boolean;
@@ -69,39 +118,41 @@ const orNull =
   (value) =>
     value === null || check(value);
 
-const RARITY: Form<Rarity> = { id: isText, name: isText, colour: isText };
+const isRarity = hasForm<Rarity>({ id: isText, name: isText, colour: isText });
 
-const ENTRY: Form<CatalogueEntry> = {
+const isEntry = hasForm<StoredEntry>({
   key: isText,
   marketHashNameBase: isText,
   wearSuffixed: isBoolean,
   category: isText,
-  rarity: orNull((rarity) => hasForm(RARITY, rarity)),
+  rarity: orNull(isNumber),
   collectionId: orNull(isText),
   phase: orNull(isText),
   minFloat: orNull(isNumber),
   maxFloat: orNull(isNumber),
-  image: orNull(isText),
+  image: orNull(isNumber),
   marketable: orNull(isBoolean),
-};
+});
 
-const COLLECTION: Form<CatalogueCollection> = {
+const isCollection = hasForm<CatalogueCollection>({
   id: isText,
   name: isText,
   image: orNull(isText),
   releaseDate: orNull(isText),
-};
+});
 
-function hasForm<T>(form: Form<T>, value: unknown): value is T {
-  if (!isObject(value)) return false;
-  for (const field in form) {
-    if (!form[field](value[field])) return false;
-  }
-  return true;
+function hasForm<T>(form: Form<T>): (value: unknown) => value is T {
+  return (value): value is T => {
+    if (!isObject(value)) return false;
+    for (const field in form) {
+      if (!form[field](value[field])) return false;
+    }
+    return true;
+  };
 }
 
-function isListOf<T>(form: Form<T>, list: T[] | undefined): list is T[] {
-  return Array.isArray(list) && list.every((element) => hasForm(form, element));
+function isListOf<T>(is: (value: unknown) => value is T, list: unknown): list is T[] {
+  return Array.isArray(list) && list.every(is);
 }
 
 export async function readJson(file: string): Promise<unknown> {
@@ -114,7 +165,7 @@ export async function readJson(file: string): Promise<unknown> {
 }
 
 /** Plain ASCII, for one ★ makes megabytes of text twice as wide in memory and slower to read. */
-export function asciiJson(value: unknown): string {
+function asciiJson(value: unknown): string {
   return JSON.stringify(value).replace(
     /[\u0080-\uffff]/g,
     (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { sha256Hex } from '../documents.ts';
-import { asciiJson } from '../files.ts';
+import { CatalogueFiles } from '../files.ts';
 import { emblemUrl } from './emblems.ts';
 import { generationOf, type PublishedCatalogue, publishCatalogue } from './publish.ts';
 import { allItemRows } from './table.ts';
@@ -23,8 +23,7 @@ export async function writePublishedCatalogue(table: string, folder: string): Pr
 export async function writeFirstCopy(table: string, folder: string): Promise<void> {
   const generatedAt = new Date().toISOString();
   const published = await publish(table, { revision: FIRST_REVISION, generatedAt });
-  const generation = asciiJson(generationOf(published));
-  writeAll(folder, new Map([['generation.json', generation]]));
+  await new CatalogueFiles(folder).save(generationOf(published));
   // The desk looks for a picture under the digest of its address.
   const pictures = [...published.emblems].map(
     ([name, svg]) => [`${sha256Hex(emblemUrl(name))}.svg`, svg] as const,

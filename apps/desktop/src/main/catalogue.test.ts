@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { readGeneration } from '#catalogue/files.ts';
+import { CatalogueFiles, readGeneration } from '#catalogue/files.ts';
 import { writeFirstCopy } from '#catalogue/maker/write.ts';
 import { CSFLOAT_SCHEMA, itemsNamed } from '#catalogue/testing.ts';
 import { CATALOGUE_HOST } from '#shared/hosts.ts';
@@ -23,13 +23,13 @@ afterEach(() => {
 test('behind a web filter items keep the names of the build, and the log says what helps', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   vi.spyOn(console, 'info').mockReturnValue();
-  writeFileSync(
-    join(folder, 'generation.json'),
-    JSON.stringify({
-      revision: '0',
-      entries: itemsNamed('Desert Eagle | Blaze').catalogue.allEntries(),
-    }),
-  );
+  await new CatalogueFiles(folder).save({
+    revision: '0',
+    fetchedAt: '',
+    etag: null,
+    entries: [...itemsNamed('Desert Eagle | Blaze').catalogue.allEntries()],
+    collections: [],
+  });
   const filter = async () => new Response('<!DOCTYPE html>', { status: 403 });
   const announce = vi.fn();
   const catalogue = startCatalogue({
