@@ -1,3 +1,4 @@
+import { setFlagsFromString } from 'node:v8';
 import { Worker } from 'node:worker_threads';
 import SqliteDatabase from 'better-sqlite3';
 import { TradingDatabase } from '#engine/db/database.ts';
@@ -28,6 +29,8 @@ const REFUSED_GRACE_MS = 10_000;
 /** Runs the engine in this process until its shell ends it, or is gone. */
 export async function runEngine(openVenues: OpenVenues): Promise<void> {
   process.title = 'Kestrova Engine Runtime';
+  // Or this thread waits for helpers to clear its memory, which the threads that read keep busy.
+  setFlagsFromString('--no-parallel-scavenge');
   const channel = new ParentChannel(process);
   const runtime = new EngineRuntime(channel, openVenues);
   process.on('exit', () => runtime.close());
