@@ -80,7 +80,7 @@ test.each([
   ],
   ['a raise that Steam puts off is sent until it is taken', 1100, refusedWith(10), 5, [6, 0], DONE],
   ['a cooldown is waited out', 1100, COOLDOWN, 1, [2, 0], DONE],
-  ['so is one that stands in place of the result', 1100, ONLY_COOLDOWN, 3, [4, 0], DONE],
+  ['so is one that stands in place of the result', 1100, ONLY_COOLDOWN, 1, [2, 0], DONE],
   [
     'a second cooldown is not',
     1100,

@@ -115,21 +115,19 @@ export function priceChangeAnswer(
   askedCents: number,
 ): MutationAnswer {
   const { eResult, eUpdateResult } = fieldsOf(data);
-  if (!Number.isInteger(eResult)) return ambiguous('malformed', raw);
-  const { confirmation, priceReceiveCents, cooldownSeconds } = readPriceChangeAnswer(raw);
-  if (eResult !== RESULT.ok) {
-    return { ...ambiguous('unclassified', raw), ...priceNotNow(eResult, cooldownSeconds) };
-  }
-  if (!Number.isInteger(eUpdateResult)) return ambiguous('malformed', raw);
-  if (eUpdateResult === RESULT.ok) {
+  const isWhole = Number.isInteger(eResult === RESULT.ok ? eUpdateResult : eResult);
+  if (!isWhole) return ambiguous('malformed', raw);
+  const { venueCode, confirmation, priceReceiveCents, cooldownSeconds } =
+    readPriceChangeAnswer(raw);
+  if (venueCode === RESULT.ok) {
     if (confirmation !== null) return submitted('price-change-awaiting-confirmation', raw);
     if (priceReceiveCents === askedCents) return submitted('price-updated', raw);
   }
-  if (eUpdateResult === RESULT.limitExceeded && cooldownSeconds !== null && cooldownSeconds >= 0) {
+  if (venueCode === RESULT.limitExceeded && cooldownSeconds !== null && cooldownSeconds >= 0) {
     const retryAfterMs = cooldownSeconds * 1000;
     return { kind: 'DEFINITIVELY_REJECTED', reason: 'cooldown', retryAfterMs, raw };
   }
-  return { ...ambiguous('unclassified', raw), ...priceNotNow(eUpdateResult, cooldownSeconds) };
+  return { ...ambiguous('unclassified', raw), ...priceNotNow(venueCode) };
 }
 
 export function discardAnswer(data: unknown, raw: JsonAnswer): MutationAnswer {

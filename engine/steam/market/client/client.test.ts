@@ -166,6 +166,26 @@ describe('a change is refused only by an answer that proves it', () => {
     expect(heard).toHaveLength(1);
   });
 
+  test.each([
+    [
+      { eResult: 1, eUpdateResult: 84, csecCooldown: 30 },
+      { reason: 'cooldown', retryAfterMs: 30_000 },
+    ],
+    [
+      { eResult: 84, csecCooldown: 30 },
+      { reason: 'cooldown', retryAfterMs: 30_000 },
+    ],
+    // Taken for a time, the 0 would have the price sent again without a pause and without end.
+    [
+      { eResult: 1, eUpdateResult: 10, csecCooldown: 0 },
+      { kind: 'AMBIGUOUS', retryAfterMs: null },
+    ],
+  ])('only the cooldown of a price says when it is over, case %#', async (data, answer) => {
+    const { ask, web } = openMarket();
+    web.arrange('market-reprice', json({ data }));
+    expect(await ask(calls['market-reprice'] as Call<MutationAnswer>)).toMatchObject(answer);
+  });
+
   test('and by terms that are never sent', async () => {
     const { ask, web } = openMarket();
     const heard = web.watch();

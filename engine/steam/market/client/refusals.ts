@@ -14,12 +14,11 @@ export function saleNotNow(said: string | undefined): NotNow {
   return SALES_PUT_OFF.find(([words]) => said?.includes(words))?.[1] ?? {};
 }
 
-/** Steam's codes for a price change that it would take later. With the last it may say when. */
-const PRICES_PUT_OFF = new Set([10, 40, 44, 84]);
+/** Steam's codes for a price change that it would take later. */
+const PRICES_PUT_OFF = new Set<number | null>([10, 40, 44, 84]);
 
-export function priceNotNow(code: unknown, cooldownSeconds: number | null): NotNow {
-  if (!PRICES_PUT_OFF.has(code as number)) return {};
-  return { retryAfterMs: cooldownSeconds === null ? null : cooldownSeconds * 1000 };
+export function priceNotNow(code: number | null): NotNow {
+  return PRICES_PUT_OFF.has(code) ? { retryAfterMs: null } : {};
 }
 
 /** After too many purchases that nobody confirmed, Steam wants a few minutes of peace. */
