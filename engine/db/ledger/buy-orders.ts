@@ -117,6 +117,12 @@ export function externalOrderCommitmentCents(record: RecordConnection, accountId
 const RESERVED = sql`
   SELECT COALESCE(SUM(amount_cents), 0) FROM reservation
   WHERE account_id = ? AND ref_kind <> 'MAIN_SLOT' AND ${HOLDS_MONEY}
+    AND NOT EXISTS (
+      SELECT 1 FROM venue_order
+      WHERE ref_kind = 'BUY_ORDER' AND venue_order.account_id = reservation.account_id
+        AND venue = 'steam' AND venue_order_id = ref_id
+        AND NOT ${ofWalletMoneySql(sql`venue_order`)}
+    )
 `;
 
 export function reservedWalletCents(record: RecordConnection, accountId: string): number {

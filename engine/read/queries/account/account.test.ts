@@ -93,8 +93,14 @@ describe('the holdings of an account', () => {
     order('over', { state: 'ENDED_FILLED' });
     order('elsewhere', { venue: 'csfloat' });
     order('in yen', { currency: 8, price_cents: 90_000 });
-    const reserved = { account_id: 'anna', ref_kind: 'BUY_ORDER_ACTION', ref_id: 'asked' };
-    putRow(record, 'reservation', { ...reserved, amount_cents: 4500, state: 'ACTIVE' });
+    order('ours in yen', { currency: 8, price_cents: 90_000 });
+    const reserve = (ref_kind: string, ref_id: string, amount_cents: number) =>
+      putRow(record, 'reservation', {
+        ...{ account_id: 'anna', state: 'ACTIVE' },
+        ...{ ref_kind, ref_id, amount_cents },
+      });
+    reserve('BUY_ORDER_ACTION', 'asked', 4500);
+    reserve('BUY_ORDER', 'ours in yen', 270_000);
     expect(holdings()).toMatchObject({
       currency: 3,
       walletMinimumCents: 2,
@@ -103,9 +109,9 @@ describe('the holdings of an account', () => {
       externalCommitmentCents: 300,
       availableToCommitCents: 5200,
       commitmentHeadroomCents: 5200,
-      openOrderCount: 3,
+      openOrderCount: 4,
       buyOrderOpenCents: 300,
-      counts: { buyOrdersActive: 2, csfloatBuyOrdersActive: 1 },
+      counts: { buyOrdersActive: 3, csfloatBuyOrdersActive: 1 },
     });
     const careful = { multiple: 10, safety: 0.5, reserveCents: 20_000, maxOpenOrders: 7 };
     expect(accountHoldings(record, 'anna', () => careful)).toMatchObject({
