@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import { serialize } from 'node:v8';
+import { serialize, setFlagsFromString } from 'node:v8';
 import { Worker } from 'node:worker_threads';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { openRecordToRead } from '#engine/db/schema/install.ts';
@@ -10,6 +10,8 @@ import { sentCommandOf } from '#shared/engine-process.ts';
 
 /** Asks the record as the engine has it asked, on a thread of its own. */
 export function openReads({ raw, now }: RecordConnection) {
+  // The engine's own thread clears its memory this way.
+  setFlagsFromString('--no-parallel-scavenge');
   const program = resolve('dist/read-thread.js');
   const readers = new RecordReaders(() => new Worker(program, { workerData: raw.name }));
   const bare = openRecordToRead(raw.name);
