@@ -169,6 +169,16 @@ describe('the portfolio', () => {
     expect([books, await ask({ type: 'portfolio.history', accountIds })]).toEqual([[], []]);
   });
 
+  test('is told also where its day cannot be kept', async () => {
+    const { valuation, host, clock, setPrice } = await openShell({ ada: [A] });
+    setPrice(A, 1100);
+    await valuation();
+    await clock.forward(5000);
+    const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' });
+    vi.spyOn(host.store, 'write').mockRejectedValue(full);
+    expect(await valuation()).toMatchObject({ valued: true, valuation: { kinds: { priced: 1 } } });
+  });
+
   test('is not taken for read whole because another view holds less meanwhile', async () => {
     const { valuation, host, ask, accountIds } = await openShell({ ada: [A] });
     const hold = host.hold.bind(host);

@@ -59,7 +59,12 @@ export async function portfolioValuation(
   // The day's value is that of the items alone.
   const isWhole = gaps.every(({ kind }) => kind === 'wallet');
   if (inputs && filled && isWhole) {
-    for (const { accountId } of rows) await recordValuationDay(host, accountId, inputs);
+    try {
+      for (const { accountId } of rows) await recordValuationDay(host, accountId, inputs);
+    } catch (error) {
+      // A full disk keeps nobody from seeing what the accounts are worth now.
+      console.warn('The value of the day was not stored', error);
+    }
   }
   return answer;
 }
