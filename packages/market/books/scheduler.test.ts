@@ -115,6 +115,17 @@ test('a stale book is part of the fill only the first time in a run', async () =
   expect(scheduler.status()).toMatchObject({ fillQueued: 0, lastEvent: 'fill-complete' });
 });
 
+test('a book that failed rests, also when holdings come while that is being stored', async () => {
+  const { clock, store, oracle, hold, run, names, ago } = openScheduler();
+  store.putBook('A', bookOf(5), ago(20 * MINUTE_MS));
+  oracle.books.set('A', { kind: 'status', status: 400 });
+  vi.spyOn(store, 'write').mockImplementationOnce(async () => hold({ A: 1 }));
+  hold({ A: 1 });
+  void run();
+  await clock.forward(MINUTE_MS);
+  expect(names()).toBe('A');
+});
+
 test('a view is served once for all who ask, not again within five seconds, and serves the fill too', async () => {
   const { scheduler, clock, line, hold, run, names, told } = openScheduler();
   line.takesMs = 1000;

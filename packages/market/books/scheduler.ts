@@ -268,16 +268,16 @@ export class BookScheduler {
   }
 
   async #keepFailure(name: string, detail: string, waitMs: number): Promise<void> {
+    const { store } = this.#with;
     const nowMs = this.#nowMs();
-    this.#lanes.restUntil(name, nowMs + waitMs);
+    const dueMs = nowMs + waitMs;
     this.#emit({ kind: 'unknown', name, detail });
-    await this.#with.store.write(
-      'markUnknown',
-      name,
-      isoTime(nowMs),
-      detail,
-      isoTime(nowMs + waitMs),
-    );
+    try {
+      await store.write('markUnknown', name, isoTime(nowMs), detail, isoTime(dueMs));
+    } finally {
+      // Not before: holdings that come meanwhile take all rests from the store, which lacks this one.
+      this.#lanes.restUntil(name, dueMs);
+    }
   }
 
   #govern(latencyMs: number): void {
