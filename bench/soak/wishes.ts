@@ -98,10 +98,13 @@ export class Wishes {
       const end = endOf.get(last) ?? '';
       const askedAt = this.rig.recorded(last.askedMs);
       if (end === 'stopped' || raw.prepare(LATER_WORK).get({ ...last, askedAt })) return [];
-      const place = this.placeOtherThan(serial, last);
-      if (place === undefined || EXCUSES.test(end)) return [];
+      const found = this.placeOtherThan(serial, last);
+      if (found === undefined || EXCUSES.test(end)) return [];
+      const { owner, casketId } = found;
+      // An earlier transfer had delivered it by then.
+      if (owner !== last.accountId && end.endsWith('is no longer on the account')) return [];
       return [
-        `${last.localId} is ${place}, not ${Object.values(last.place).join(' ')} as ${last.commandId} asked: ${end}`,
+        `${last.localId} is with ${owner} in ${casketId}, not ${Object.values(last.place).join(' ')} as ${last.commandId} asked: ${end}`,
       ];
     });
   }
@@ -142,7 +145,7 @@ export class Wishes {
   private placeOtherThan(
     asked: number,
     { accountId, localId, askedMs, place }: Wish,
-  ): string | undefined {
+  ): { owner: string | undefined; casketId: string | null } | undefined {
     const { csfloat, market, state } = this.rig.world;
     // Of items that are all alike, the desk may take one that has arrived for one that came back.
     const row = this.rig.database.itemByLocalId(accountId, localId);
@@ -173,7 +176,7 @@ export class Wishes {
             );
       }
     };
-    return isThere() ? undefined : `with ${owner} in ${item.casketId}`;
+    return isThere() ? undefined : { owner, casketId: item.casketId };
   }
 
   /** Gives a number to every item that has none yet. Whatever becomes of the item, it keeps that. */
