@@ -12,15 +12,21 @@ test('in a week of four busy accounts under tight limits, CSFloat never has to r
     ...names.map((name, index) => steamAccount(name, index + 1, { items: [rifle(`${index}01`)] })),
   );
   const { csfloat, web } = rig.world;
-  const { limits, tooFast } = csfloat.state;
+  const { limits, windows, tooFast } = csfloat.state;
   // Far less than the desk would like to ask.
-  limits.pool = { requests: 60, windowMs: 6 * HOUR_MS };
   limits.routes = {
     'csfloat-trades': { requests: 8, windowMs: 6 * HOUR_MS },
     'csfloat-inventory': { requests: 3, windowMs: 24 * HOUR_MS },
   };
-  const heard = web.watch();
   for (const accountId of names) await connectKey(rig, accountId);
+  const heard = web.watch();
+  // Others spend most of the pool.
+  let poolEndsAtMs = 0;
+  web.listeners.add(({ atMs }) => {
+    if (poolEndsAtMs > atMs) return;
+    poolEndsAtMs = atMs + 6 * HOUR_MS;
+    windows.pool = { used: limits.pool.requests - 60, endsAtMs: poolEndsAtMs };
+  });
   for (let hour = 0; hour < 7 * 24; hour += 1) {
     for (const name of names)
       void rig.services.reads.ensureFresh(name, [...csfloatSurfaces], 'person');

@@ -31,7 +31,7 @@ export function routeOf(accountId: string, method: string, pathname: string): Cs
   };
 }
 
-/** Requests that CSFloat counts together, as it last told of them. */
+/** What a route of an account was last told of its limit. */
 interface Allowance {
   limit: number | null;
   remaining: number | null;
@@ -41,18 +41,15 @@ interface Allowance {
   restsUntilMs: number;
 }
 
-/** The end may be told as a span, in whole seconds. */
-const SAME_END_WITHIN_MS = 2000;
-
 /**
  * CSFloat's rate limits, kept on our side so that it never has to enforce them. Each route of each
  * account goes by what it was told itself. Some routes may draw on a pool that all accounts share:
- * they are told the same limit with the same end, and what one hears of it holds for the others.
+ * those that were told nothing yet go by what others heard of it.
  */
 export class CsfloatBudget {
   private readonly sharedRoutes = new Set(csfloatSharedRoutes);
   private readonly allowances = new Map<string, Allowance>();
-  /** The last that any of the shared routes was told. */
+  /** The last that any route was told of a limit so large. */
   private pool: Allowance | undefined;
   /** Until when the shared routes rest because one of them was too fast. */
   private sharedRestUntilMs = 0;
@@ -71,7 +68,8 @@ export class CsfloatBudget {
 
   observe(route: CsfloatRoute, status: number, rate: CsfloatRate, nowMs: number): void {
     const { limit, resetAtMs, retryAfterMs } = rate;
-    if ((limit ?? 0) >= csfloatSharedLimitFloor) this.sharedRoutes.add(route.name);
+    const namesPool = (limit ?? 0) >= csfloatSharedLimitFloor;
+    if (namesPool) this.sharedRoutes.add(route.name);
     const isShared = this.sharedRoutes.has(route.name);
     const isRefused = status === 429;
     // A refusal that names no limit says "too fast", and nothing of what is left.
@@ -90,13 +88,9 @@ export class CsfloatBudget {
     const restsUntilMs = Math.max(before, isTooFast ? waitedMs : spentUntilMs);
     // In the reserve little goes out that could bring better news, so it needs an end.
     const refillsAtMs = resetAtMs ?? Math.max(restsUntilMs, nowMs) + csfloatFallbackWaitMs;
-    const told = { limit, remaining, refillsAtMs, restsUntilMs };
-    const pool = running(this.pool, nowMs);
-    const isOfPool =
-      pool?.limit === limit && Math.abs(pool.refillsAtMs - refillsAtMs) <= SAME_END_WITHIN_MS;
-    const allowance = isShared && isOfPool ? Object.assign(pool, told) : told;
+    const allowance = { limit, remaining, refillsAtMs, restsUntilMs };
     this.allowances.set(route.cooldownKey, allowance);
-    if (isShared) this.pool = allowance;
+    if (namesPool) this.pool = allowance;
   }
 }
 

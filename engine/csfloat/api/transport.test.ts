@@ -141,12 +141,20 @@ test('a route that is told a limit of its own takes nothing from the others', as
   await answered('/listings/5', 429, left(0, 200, 3600));
   expect(await goesOut('/listings/5', { essential: true })).toBe(false);
   expect(await goesOut('/me')).toBe(true);
-  // Another account's first request may be for the same limit, and waits for news or a buyer.
-  expect(await goesOut('/listings/5', { accountId: 'bert' })).toBe(false);
-  await answered('/me', 200, left(39_999, 50_000, 80_000));
   expect(await goesOut('/listings/5', { accountId: 'bert' })).toBe(true);
   await clock.forward(3_600_000);
   expect(await goesOut('/listings/5')).toBe(true);
+});
+
+test('accounts that began to list in the same second do not hold each other back', async () => {
+  const list = { method: 'POST' } as const;
+  next = async () => json({}, 200, left(450, 500, 3600));
+  await send('/listings', { ...list, accountId: 'bert' });
+  next = async () => json({}, 200, left(0, 500, 3600));
+  await send('/listings', list);
+  next = async () => json({});
+  expect(await goesOut('/listings', list)).toBe(false);
+  expect(await goesOut('/listings', { ...list, accountId: 'bert' })).toBe(true);
 });
 
 const NOW_MS = Date.parse('2026-03-02T12:00:00Z');
