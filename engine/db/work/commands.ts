@@ -8,6 +8,7 @@ import {
   openStepStatesSql,
 } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
+import { step } from './steps.ts';
 
 /** What a person or a strategy submitted at once. */
 export interface CommandRow {
@@ -78,6 +79,12 @@ const COMMAND = sql`SELECT * FROM command WHERE id = ?`;
 
 export function command(record: RecordConnection, id: string): CommandRow | undefined {
   return record.statement<[string], CommandRow>(COMMAND).get(id);
+}
+
+/** Whether somebody stopped the command of an action's hop, if it has one. */
+export function isOfStoppedCommand(record: RecordConnection, hopId: string | null): boolean {
+  const hop = hopId === null ? undefined : step(record, hopId);
+  return hop !== undefined && command(record, hop.command_id)?.state === 'STOPPED';
 }
 
 // A command that was ended is no longer being prepared, or the next start would reject it for that.

@@ -4,6 +4,7 @@ import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { closingWith } from '#shared/venues/said.ts';
 import { type ActionRow, action, setActionState } from './actions.ts';
 import { latestAttempt } from './attempts.ts';
+import { isOfStoppedCommand } from './commands.ts';
 import { marketShowsBy } from './evidence.ts';
 import { suspendGoal } from './goals.ts';
 import { type ResendPlan, resendPlanOf, resendPolicyOf } from './resend.ts';
@@ -18,7 +19,8 @@ export function mayStillBeMade(
   action: ActionRow,
   walk: ObservationRow,
 ): boolean {
-  const isLast = resendPlanOf(record, action).kind === 'exhausted';
+  const isLast =
+    resendPlanOf(record, action).kind === 'exhausted' || isOfStoppedCommand(record, action.step_id);
   return isLast && walk.started_at < marketShowsBy(record, action);
 }
 

@@ -230,6 +230,19 @@ test('a lone delist whose listing sold first ends, and says so', async () => {
   expect(desk.sellOrders()).toEqual(['ENDED_FILLED proven']);
 });
 
+test('a delist that Steam makes after its command was stopped is known as made', async () => {
+  const desk = await openListedDesk();
+  desk.web.arrange('market-delist', 'overdue');
+  const change = await desk.submit('RELIST', 1100);
+  await desk.rig.until(() => change.action()?.state === 'RUNNING');
+  await change.stop();
+  expect(await change.ended()).toEqual([
+    ['DONE', null],
+    ['STOPPED', 'command-stopped'],
+  ]);
+  expect(desk.market.listings(accountId)).toEqual([]);
+});
+
 test('the delist of an item that no inventory of the desk shows is proven by the history', async () => {
   const desk = await openMarketDesk((market) =>
     market.list(accountId, { assetId: '900', priceCents: 5 }),

@@ -11,6 +11,7 @@ import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { parseJson } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
+import { isOfStoppedCommand } from '#engine/db/work/commands.ts';
 import type { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
@@ -139,11 +140,12 @@ export class PriceAnswers {
   }
 
   private awaitConfirmation(change: ActionRow, at: string): void {
+    const { database } = this.context;
     this.holdEdits(change, later(at, PRICE_CHANGE_COOLDOWN_MS));
-    this.context.database.awaitConfirmationOf(change.id, at);
+    database.awaitConfirmationOf(change.id, at);
     if (change.step_id === null) return;
     this.steps.update(change.step_id, { deadline_at: later(at, PRICE_EDIT_DEADLINE_MS) }, at);
-    if (this.isStopped(change)) this.discards.queue(change, 'stopped');
+    if (isOfStoppedCommand(database, change.step_id)) this.discards.queue(change, 'stopped');
   }
 
   private coolDown(change: ActionRow, at: string, waitMs: number): void {
@@ -152,7 +154,7 @@ export class PriceAnswers {
     if (database.definiteRefusals(change.id) >= priceChangeCooldownRefusalLimit) {
       const error = 'Steam refused the price change twice for its price-change cooldown';
       database.setActionState(change.id, 'FAILED', at, error);
-    } else if (!this.isStopped(change)) {
+    } else if (!isOfStoppedCommand(database, change.step_id)) {
       database.reviveRefusedAction(change.id, at);
     } else {
       database.setActionState(change.id, 'FAILED', at, listingWorkErrors.stopped);
@@ -165,11 +167,6 @@ export class PriceAnswers {
 
   private holdEdits(change: ActionRow, until: string): void {
     this.book.setRepriceReadyAt(change.account_id, this.paramsOf(change).listingId, until);
-  }
-
-  private isStopped({ step_id }: ActionRow): boolean {
-    const hop = step_id === null ? undefined : this.steps.step(step_id);
-    return hop !== undefined && this.context.database.command(hop.command_id)?.state === 'STOPPED';
   }
 
   private paramsOf(change: ActionRow): PriceChangeParams {
