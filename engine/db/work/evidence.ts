@@ -102,14 +102,14 @@ export function provesAction(
 }
 
 /**
- * Whether a read that was stored after the attempt had begun is all dated before it. Then the clock
+ * Whether a read that was stored after something had begun is all dated before it. Then the clock
  * was set back in between, and the order of the record tells what the dates can't.
  */
-function beganAfterSetBack(
+export function beganAfterSetBack(
   { started_at, finished_at }: Pick<ObservationRow, 'started_at' | 'finished_at'>,
-  attempt: AttemptRow,
+  earlier: Pick<AttemptRow | ObservationRow, 'started_at'>,
 ): boolean {
-  return started_at <= finished_at && finished_at < attempt.started_at;
+  return started_at <= finished_at && finished_at < earlier.started_at;
 }
 
 /**

@@ -11,7 +11,12 @@ import {
   marketRef,
   type SurfaceRef,
 } from '#engine/db/reads/surfaces.ts';
-import { evidenceGrade, locationGrade, provesAction } from '#engine/db/work/evidence.ts';
+import {
+  beganAfterSetBack,
+  evidenceGrade,
+  locationGrade,
+  provesAction,
+} from '#engine/db/work/evidence.ts';
 
 /** How long a gone listing waits for a history that cannot be read: two turns of an idle account. */
 const HISTORY_PATIENCE_MS = 2 * 3_600_000;
@@ -166,7 +171,9 @@ function ofGone(order: VenueOrderRow, evidence: Evidence): Ending | undefined {
 
 function isWalkLateEnough(order: VenueOrderRow, { database, market }: Evidence): boolean {
   const firstSeen = database.observation(order.account_id, order.first_seen_obs);
-  if (firstSeen === undefined || market.started_at <= firstSeen.finished_at) return false;
+  if (firstSeen === undefined) return false;
+  const isLater = market.started_at > firstSeen.finished_at || beganAfterSetBack(market, firstSeen);
+  if (!isLater) return false;
   const action = order.action_id === null ? undefined : database.action(order.action_id);
   if (action === undefined || provesAction(database, action, market, true)) return true;
   // An answer that an engine stop cut off never comes, but the listing was seen to arrive.

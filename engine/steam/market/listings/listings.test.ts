@@ -243,6 +243,12 @@ test('a delist that Steam makes after its command was stopped is known as made',
   expect(desk.market.listings(accountId)).toEqual([]);
 });
 
+test('an item is listed anew though the clock was set back since its listing was seen', async () => {
+  const desk = await openListedDesk();
+  desk.rig.setDeskClock(-24 * 60 * MINUTE);
+  expect(await (await desk.submit('RELIST', 1100)).ended()).toEqual([...DONE, ...DONE]);
+});
+
 test('the delist of an item that no inventory of the desk shows is proven by the history', async () => {
   const desk = await openMarketDesk((market) =>
     market.list(accountId, { assetId: '900', priceCents: 5 }),
