@@ -21,6 +21,7 @@ import { newWorldState, SandboxWorld } from './world.ts';
 
 const MINUTE_MS = 60_000;
 const STEP_MS = 200;
+const POLL_MS = 2000;
 
 const never = () => new Promise<never>(() => {});
 
@@ -173,6 +174,19 @@ export class EngineRig {
   async connect(): Promise<void> {
     const connect = (accountId: string) => this.send({ type: 'session.connect', accountId });
     await this.during(Promise.all(this.accountIds.map(connect)));
+  }
+
+  /** The account's person signs it in anew as the window has it, with a code that the phone scans. */
+  async signIn(accountId: string): Promise<void> {
+    const { challengeUrl, sessionHandle } = await this.send({ type: 'auth.beginQr', accountId });
+    this.world.steam.approve(accountId, challengeUrl);
+    let kind: string;
+    do {
+      await this.clock.sleep(POLL_MS);
+      ({ kind } = await this.send({ type: 'auth.pollQr', sessionHandle }));
+    } while (kind === 'pending');
+    if (kind !== 'confirmed') throw new Error(`The sign-in is ${kind}.`);
+    await this.send({ type: 'session.connect', accountId });
   }
 
   /** The process ends in the middle of whatever it does, and another opens the same record. */

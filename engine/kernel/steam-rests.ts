@@ -1,6 +1,6 @@
 import { restAfterRefusalsMs } from '#shared/venues/steam-web.ts';
 import type { Clock } from './clock.ts';
-import { TransportFailure } from './executor/send-failures.ts';
+import { CameToNothing } from './executor/send-failures.ts';
 
 /** All changes are one route: who sells too fast may not delist either. */
 export const CHANGES = 'changes';
@@ -20,10 +20,10 @@ interface Rest {
 
 export const STEAM_RESTS = 'Steam asked this computer to wait';
 
-/** Steam turned a request away at its front door, so nothing came of it. */
-export class SteamTurnedAway extends TransportFailure {
-  constructor(readonly retryAfterMs: number) {
-    super(STEAM_RESTS, 'transport');
+/** Steam turned a request away at its front door. */
+export class SteamTurnedAway extends CameToNothing {
+  constructor(retryAfterMs: number) {
+    super(STEAM_RESTS, retryAfterMs);
   }
 }
 

@@ -70,6 +70,20 @@ describe('while Steam wants no changes from this computer', () => {
   });
 });
 
+test('a sign-in that Steam takes back while an offer waits for its turn costs it nothing but time', async () => {
+  const heard = web.watch('trade-send');
+  const { bucket } = rig.engine.context.governors.forMutation('ada', 'trade.send');
+  while (bucket.has()) bucket.debit();
+  void rig.send({ type: 'transfer.submit', ...rig.request([SKIN]) });
+  await rig.clock.forward(1000);
+  rig.world.steam.revokeSignIns('ada');
+  await rig.clock.forward(30 * MINUTE_MS);
+  expect(heard).toEqual([]);
+  await rig.during(rig.signIn('ada'));
+  await rig.reach('NEEDS_CONFIRMATION');
+  expect(heard).toHaveLength(1);
+});
+
 describe('a transfer that goes well', () => {
   test('two sources send one offer each, stored items first come out, and both ledgers say so', async () => {
     const heard = web.watch('trade-send', 'trade-accept');

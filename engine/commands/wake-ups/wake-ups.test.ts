@@ -253,11 +253,7 @@ test('nothing is tried for an account whose sign-in Steam took back, until someb
   const [reads] = await rig.ask({ type: 'refresh.status', accountIds: [accountId] });
   expect(reads?.reason).not.toBe('gc-disconnected');
 
-  const code = await rig.ask({ type: 'auth.beginQr', accountId });
-  rig.world.steam.approve(accountId, code.challengeUrl);
-  await rig.clock.forward(10 * SECOND);
-  await rig.ask({ type: 'auth.pollQr', sessionHandle: code.sessionHandle });
-  await rig.connect();
+  await rig.during(rig.signIn(accountId));
   await rig.until(() => state(commandId) === 'COMPLETE');
   expect([repriced(), sentAtMs(kind).length]).toEqual([12, 12]);
 });

@@ -130,6 +130,27 @@ test('a step that a venue put off is taken again without a press, and no other',
   expect(trades.offers('anna')).toHaveLength(1);
 });
 
+test('an offer that a lost sign-in kept from leaving goes out by itself once somebody signs in', async () => {
+  const { rig, web, offers, press, sends } = await accepted();
+  const { steam } = rig.world;
+  const checks = web.watch('trade-holds');
+  let isLost = false;
+  web.listeners.add(({ route }) => {
+    // The last look before the offer leaves.
+    if (route !== 'csfloat-trade' || checks.length === 0 || isLost) return;
+    isLost = true;
+    // The desk hears of it only where it logs on again.
+    steam.dropLine(accountId);
+    steam.revokeSignIns(accountId);
+  });
+  await press();
+  await rig.clock.forward(30 * MINUTE_MS);
+  expect(sends).toEqual([]);
+  await rig.during(rig.signIn(accountId));
+  await rig.clock.forward(10 * MINUTE_MS);
+  expect([sends.length, offers().length]).toEqual([1, 1]);
+});
+
 test('a sale that its seller accepted elsewhere meanwhile waits for the next press', async () => {
   const { rig, csfloat, trades, web, look, submit, hops } = await openAnnasDesk();
   const sale = csfloat.buyerBuys('anna', csfloat.list('anna', '101', 500).id);

@@ -17,6 +17,7 @@ import {
   giveAction,
   isCommandStopped,
   nowMsOf,
+  putOffUntilMs,
   retryAtMsOf,
   termsOf,
 } from '../context.ts';
@@ -101,16 +102,18 @@ export class Delivery {
   }
 
   /**
-   * What goes on without a press, and from when: a step that a venue put off, and a declaration that
-   * CSFloat never answered. While one is open, no other step can be taken.
+   * What goes on without a press, and from when: a step that a venue put off or that never left, and a
+   * declaration that CSFloat never answered. While one is open, no other step can be taken.
    */
   unfinished(): { hop: StepRow; atMs: number } | undefined {
     const { context } = this;
     const declaration = this.openHop('CSFLOAT_CANNOT_DELIVER');
     for (const hop of declaration ? [declaration] : this.hops()) {
       const action = actionOf(context, hop);
-      const isPutOff = hop.state === 'RETRYING' && !this.isStopped();
-      const atMs = isPutOff ? retryAtMsOf(context, action) : null;
+      // Steam's offers are still to show that nothing came of it, or have just done so.
+      const isUnproven = action?.state === 'AWAITING_OBSERVATION' || action?.state === 'READY';
+      const isPutOff = (hop.state === 'RETRYING' || isUnproven) && !this.isStopped();
+      const atMs = action && isPutOff ? putOffUntilMs(context, action) : null;
       if (atMs !== null) return { hop, atMs };
       const isUnheard = hop === declaration && action?.state === 'AWAITING_OBSERVATION';
       if (isUnheard && context.database.latestAttempt(action.id)?.outcome !== 'SUBMITTED') {

@@ -6,12 +6,11 @@ import { maskSecrets, withoutSecrets } from '#shared/secrets.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { closingWith } from '#shared/venues/said.ts';
 import type { EngineContext } from '../context.ts';
-import { SteamTurnedAway } from '../steam-rests.ts';
-import { classifySendFailure } from './send-failures.ts';
+import { CameToNothing, classifySendFailure } from './send-failures.ts';
 
 /** A send that threw may still have reached the venue. */
 export function answerOfFailure(error: unknown): MutationAnswer {
-  if (error instanceof SteamTurnedAway) {
+  if (error instanceof CameToNothing) {
     const { message, retryAfterMs } = error;
     return { kind: 'AMBIGUOUS', cause: 'transport', retryAfterMs, raw: message };
   }

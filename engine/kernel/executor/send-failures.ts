@@ -11,6 +11,16 @@ export class TransportFailure extends Error {
   }
 }
 
+/** Nothing came of the request, and the same may go out again after a while. */
+export class CameToNothing extends TransportFailure {
+  constructor(
+    message: string,
+    readonly retryAfterMs: number,
+  ) {
+    super(message, 'transport');
+  }
+}
+
 /** For a client that cannot read what the venue answered. */
 export class MalformedResponse extends Error {
   override readonly name = 'MalformedResponse';

@@ -1,5 +1,6 @@
 import { parseJson } from '#engine/db/stored-json.ts';
 import type { Clock } from '#engine/kernel/clock.ts';
+import { CameToNothing } from '#engine/kernel/executor/send-failures.ts';
 import type { AuthPort, WebSession } from '#engine/kernel/ports.ts';
 import { CHANGES, type SteamRests, SteamTurnedAway } from '#engine/kernel/steam-rests.ts';
 import {
@@ -8,6 +9,7 @@ import {
   type WebRequest,
   type WebResponse,
 } from '#engine/kernel/web.ts';
+import { errorText } from '#shared/errors.ts';
 import { STEAM_MARKET_HOST } from '#shared/hosts.ts';
 import { isObject } from '#shared/json.ts';
 import { type SteamRequest, steamHeaders } from '#shared/venues/steam-web.ts';
@@ -27,6 +29,9 @@ interface PageRequest extends SteamRead, Asked {
 /** Without it, Steam leads each look at the market through another page first. */
 const MARKET_ENTRANCE = /^webTradeEligibility=/;
 
+/** Whoever is signed out meanwhile is waited for by the owner of the change. */
+const NO_SESSION_REST_MS = 60_000;
+
 /** A session that is newer than this is not what Steam means with a 403. */
 const RENEWED_LATELY_MS = 10 * 60_000;
 
@@ -44,9 +49,15 @@ export class SignedInWeb {
     private readonly clock: Clock,
   ) {}
 
-  /** For a change, which is never sent a second time here. */
   session(accountId: string): Promise<WebSession> {
     return this.auth.getWebSession(accountId);
+  }
+
+  /** For a change, which is never sent a second time here. Without a session it has not left at all. */
+  sessionForChange(accountId: string): Promise<WebSession> {
+    return this.session(accountId).catch((error) => {
+      throw new CameToNothing(errorText(error), NO_SESSION_REST_MS);
+    });
   }
 
   /** Reads with the account's session, and once more with a new one if Steam refuses it. */

@@ -1,5 +1,6 @@
 import { parseJson } from '#engine/db/stored-json.ts';
 import { answerOfFailure } from '#engine/kernel/executor/answers.ts';
+import { CameToNothing } from '#engine/kernel/executor/send-failures.ts';
 import type { TradePort, WebSession } from '#engine/kernel/ports.ts';
 import { SteamTurnedAway } from '#engine/kernel/steam-rests.ts';
 import type { WebResponse } from '#engine/kernel/web.ts';
@@ -184,7 +185,7 @@ export class TradeClient implements TradePort {
     form: Record<string, string>,
   ): Promise<MutationAnswer> {
     try {
-      const session = await this.web.session(accountId);
+      const session = await this.web.sessionForChange(accountId);
       const { status, body } = await this.web.post(session, {
         url: `${STEAM_COMMUNITY}${page}${operation}${query}`,
         from: `${page}${query}`,
@@ -195,7 +196,7 @@ export class TradeClient implements TradePort {
       });
       return classifyOfferAnswer(operation, status, parseJson(body));
     } catch (error) {
-      if (error instanceof SteamTurnedAway) return answerOfFailure(error);
+      if (error instanceof CameToNothing) return answerOfFailure(error);
       const raw = { operation, error: 'trade-transport-failed' };
       return { kind: 'AMBIGUOUS', cause: 'transport', raw };
     }

@@ -234,7 +234,7 @@ export class MarketClient implements MarketPort {
     accountId: string,
     send: (session: WebSession) => Promise<MutationAnswer>,
   ): Promise<MutationAnswer> {
-    return send(await this.web.session(accountId)).catch(answerOfFailure);
+    return send(await this.web.sessionForChange(accountId)).catch(answerOfFailure);
   }
 
   private post(session: WebSession, path: string, form: Form, from: string) {
