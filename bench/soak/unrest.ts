@@ -4,6 +4,7 @@ import type { Area } from './area.ts';
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
+const PATIENCE_MS = 5 * MINUTE_MS;
 const RECENT = 4;
 
 type Submit = CommandOf<'command.submit'>;
@@ -35,6 +36,19 @@ export const unrest: Area = ({ rig, ask, asked, pick, random, commandId }) => {
     ask({ type: 'command.submit', commandId: commandId(), kind, members: again, force: true });
   };
 
+  /** The desk may be killed over it, or Steam not answer. Then the person begins anew. */
+  const signInAtLast = async (accountId: string) => {
+    const signedIn = () =>
+      Promise.race([
+        rig.signIn(accountId).then(
+          () => true,
+          () => false,
+        ),
+        rig.clock.sleep(PATIENCE_MS).then(() => false),
+      ]);
+    while (!(await signedIn())) await rig.clock.sleep(PATIENCE_MS);
+  };
+
   return {
     moves: {
       signOut: {
@@ -43,6 +57,14 @@ export const unrest: Area = ({ rig, ask, asked, pick, random, commandId }) => {
           ask({ type: 'session.signOut', accountId });
           const awayMs = random() * (random() < 0.5 ? 5000 : HOUR_MS);
           void rig.clock.sleep(awayMs).then(() => ask({ type: 'session.connect', accountId }));
+        },
+      },
+      takeSignInBack: {
+        weight: 1,
+        play({ accountName: accountId }) {
+          rig.world.steam.revokeSignIns(accountId);
+          const noticedMs = random() * (random() < 0.5 ? 10 * MINUTE_MS : 4 * HOUR_MS);
+          void rig.clock.sleep(noticedMs).then(() => signInAtLast(accountId));
         },
       },
       pressTwice: {
