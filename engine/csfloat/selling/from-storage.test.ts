@@ -61,6 +61,23 @@ test('a stored item waits for a new look where one has grown too old', async () 
   expect(await ended(await list(['201']))).toEqual(LISTED);
 });
 
+test('a stored item that its owner fetches between two tries is listed', async () => {
+  const { rig, steam, list, ended } = await openAnnasDesk();
+  steam.behaviour.arrange('retrieve-item', 'lost', 2);
+  const commandId = await list(['201']);
+  const isToBeSentAgain = () =>
+    rig.database.raw
+      .prepare(
+        "SELECT COUNT(*) FROM attempt JOIN action ON action.id = action_id WHERE state = 'READY'",
+      )
+      .pluck()
+      .get() === 2;
+  await rig.until(isToBeSentAgain);
+  void new Owner(steam, 'anna').fetch('201');
+  expect(await ended(commandId)).toEqual(LISTED);
+  expect(rig.database.reservedMainSlots('anna')).toBe(0);
+});
+
 test('a stored item is listed although Steam at first shows an inventory from before it came out', async () => {
   const { rig, web, list, ended } = await openAnnasDesk();
   await rig.ask({ type: 'refresh.now', accountIds: ['anna'] });

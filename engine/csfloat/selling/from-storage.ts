@@ -4,6 +4,7 @@ import { accountRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { casketRef, locationGrade } from '#engine/db/work/evidence.ts';
+import { placeFor } from '#engine/db/work/place-for.ts';
 import { ObservationRequired } from '#engine/db/work/preconditions.ts';
 import { resendPlanOf } from '#engine/db/work/resend.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
@@ -98,6 +99,17 @@ export class FromStorage {
       this.failRetrieve(hop, tooOld);
       return NEVER;
     }
+    const item = database.itemByLocalId(accountId, action.target_id);
+    const { casketId = '' } = listingTermsOf(context, hop);
+    // The game made the move late, or the item's owner has fetched it.
+    if (item && placeFor({ kind: 'RETRIEVE_FROM_CASKET', casketId }, item) === 'done') {
+      database.transaction(() => {
+        database.resolveAction(action, item.location_obs, true, now());
+        database.releaseSlot(accountId, actionId, true);
+        steps.reflectAction(hop, now());
+      });
+      return NEVER;
+    }
     const plan = resendPlanOf(database, action);
     if (plan.kind === 'again' && plan.retryAt > now()) return Date.parse(plan.retryAt);
 
@@ -111,7 +123,6 @@ export class FromStorage {
       if (
         locationGrade(database, accountId, action.target_id, 'CASKET', now()).grade !== 'SATISFIED'
       ) {
-        const { casketId = '' } = listingTermsOf(context, hop);
         await look(casketRef(casketId));
       }
       await readStale(context, accountId, ['gc-inventory'], 'work');
