@@ -67,6 +67,10 @@ export const unrest: Area = ({ rig, ask, asked, pick, random, commandId }) => {
           void rig.clock.sleep(noticedMs).then(() => signInAtLast(accountId));
         },
       },
+      endWebSessions: {
+        weight: 1,
+        play: ({ accountName }) => rig.world.steam.endWebSessions(accountName),
+      },
       pressTwice: {
         weight: 3,
         play() {

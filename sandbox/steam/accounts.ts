@@ -18,6 +18,8 @@ export interface SteamAccount {
   items: SteamItem[];
   /** Sign-ins from before this moment were taken back. */
   signInsFromMs: number;
+  /** Cookies from before this moment have ended, though the sign-in has not. */
+  cookiesFromMs?: number;
   /** Steam wants a Guard code although the sign-in is valid. */
   wantsCodeAgain: boolean;
   /** The game that runs on another computer of this account. */

@@ -27,5 +27,6 @@ export function accountOfAccessToken(
   const { sub, iat, exp } = claimsOf(token);
   const account = steam.accountOf(sub);
   const isValid = account && exp * 1000 > steam.clock.now().getTime();
-  return isValid && iat * 1000 >= account.signInsFromMs ? account : undefined;
+  const fromMs = Math.max(account?.signInsFromMs ?? 0, account?.cookiesFromMs ?? 0);
+  return isValid && iat * 1000 >= fromMs ? account : undefined;
 }

@@ -80,6 +80,11 @@ export class SteamWorld {
     for (const line of this.linesOf(accountName)) line.expel(RESULT.revoked);
   }
 
+  /** Steam takes none of the account's present cookies any more, and says nothing of it on the line. */
+  endWebSessions(accountName: string): void {
+    this.account(accountName).cookiesFromMs = this.clock.now().getTime();
+  }
+
   /** Another computer starts a game on the account, or ends it. */
   playElsewhere(accountName: string, appId: number | null): void {
     const account = this.account(accountName);

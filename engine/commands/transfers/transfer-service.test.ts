@@ -84,6 +84,17 @@ test('a sign-in that Steam takes back while an offer waits for its turn costs it
   expect(heard).toHaveLength(1);
 });
 
+test('an offer that Steam leads to its sign-in page goes out once more, with a new session', async () => {
+  const heard = web.watch('trade-send');
+  const { bucket } = rig.engine.context.governors.forMutation('ada', 'trade.send');
+  while (bucket.has()) bucket.debit();
+  void rig.send({ type: 'transfer.submit', ...rig.request([SKIN]) });
+  await rig.clock.forward(1000);
+  rig.world.steam.endWebSessions('ada');
+  await rig.reach('NEEDS_CONFIRMATION');
+  expect(heard).toHaveLength(2);
+});
+
 describe('a transfer that goes well', () => {
   test('two sources send one offer each, stored items first come out, and both ledgers say so', async () => {
     const heard = web.watch('trade-send', 'trade-accept');

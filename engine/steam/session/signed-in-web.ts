@@ -32,6 +32,8 @@ const MARKET_ENTRANCE = /^webTradeEligibility=/;
 /** Whoever is signed out meanwhile is waited for by the owner of the change. */
 const NO_SESSION_REST_MS = 60_000;
 
+const SESSION_REFUSED = 'Steam led the request to its sign-in page';
+
 /** A session that is newer than this is not what Steam means with a 403. */
 const RENEWED_LATELY_MS = 10 * 60_000;
 
@@ -102,14 +104,17 @@ export class SignedInWeb {
     }
   }
 
-  post(
+  async post(
     session: WebSession,
     { url, body, timeoutMs, redirect, ...request }: Asked & Pick<WebRequest, 'body' | 'redirect'>,
   ): Promise<WebResponse> {
     const headers = steamHeaders({ ...request, cookies: this.cookiesOf(session) });
     const change = { method: 'POST', url, headers, body, timeoutMs, redirect } as const;
     // It was checked just now. After another rest it would have to be checked again.
-    return this.send(session, change, timeoutMs);
+    const response = await this.send(session, change, timeoutMs);
+    // The next read has the session replaced.
+    if (sendsToLogin(response)) throw new CameToNothing(SESSION_REFUSED, NO_SESSION_REST_MS);
+    return response;
   }
 
   /** The Web API knows no cookies: a token in the address says who asks. */

@@ -92,7 +92,7 @@ test('an offer goes out as Steam’s own page sends it, and only the verdict is 
   });
 });
 
-test.each([redirect('/login/home/'), 'silent', 'cut'] as const)(
+test.each([redirect('/market/'), 'silent', 'cut'] as const)(
   'a send that meets %j is sent once and tells no address',
   async (fate) => {
     const heard = rig.world.web.watch('trade-send');
@@ -105,6 +105,14 @@ test.each([redirect('/login/home/'), 'silent', 'cut'] as const)(
     expect(heard).toHaveLength(1);
   },
 );
+
+test('a send that Steam leads to its sign-in page came to nothing', async () => {
+  rig.world.web.arrange('trade-send', redirect('/login/home/'));
+  expect(await rig.during(trade.sendOffer('ada', offer()))).toMatchObject({
+    kind: 'AMBIGUOUS',
+    retryAfterMs: 60_000,
+  });
+});
 
 test.each<Partial<OfferRequest>>([
   { give: [] },

@@ -3,7 +3,7 @@ import { answerOfFailure } from '#engine/kernel/executor/answers.ts';
 import { CameToNothing } from '#engine/kernel/executor/send-failures.ts';
 import type { TradePort, WebSession } from '#engine/kernel/ports.ts';
 import { SteamTurnedAway } from '#engine/kernel/steam-rests.ts';
-import type { WebResponse } from '#engine/kernel/web.ts';
+import { redirectTarget, type WebResponse } from '#engine/kernel/web.ts';
 import { STEAM_API_HOST, STEAM_MARKET_HOST } from '#shared/hosts.ts';
 import { accountIdFromSteamId64, steamId64FromAccountId } from '#shared/steam-id.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
@@ -186,15 +186,16 @@ export class TradeClient implements TradePort {
   ): Promise<MutationAnswer> {
     try {
       const session = await this.web.sessionForChange(accountId);
-      const { status, body } = await this.web.post(session, {
+      const response = await this.web.post(session, {
         url: `${STEAM_COMMUNITY}${page}${operation}${query}`,
         from: `${page}${query}`,
         posts: 'form',
         body: String(new URLSearchParams({ ...form, sessionid: session.sessionId })),
         timeoutMs,
-        redirect: 'error',
+        redirect: 'manual',
       });
-      return classifyOfferAnswer(operation, status, parseJson(body));
+      if (redirectTarget(response)) throw new Error('Steam led the request elsewhere');
+      return classifyOfferAnswer(operation, response.status, parseJson(response.body));
     } catch (error) {
       if (error instanceof CameToNothing) return answerOfFailure(error);
       const raw = { operation, error: 'trade-transport-failed' };
