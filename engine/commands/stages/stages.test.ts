@@ -80,6 +80,19 @@ test('items of whose way out of storage the game tells late are not given up as 
   expect(hops(commandId)).toEqual(times(8, 'RETRIEVE DONE'));
 });
 
+test('neither is one that a look misses in its storage unit before it is asked for again', async () => {
+  const { rig, members, submit, hops } = await openDesk({ anna: inUnit(BOX, ids(2)) });
+  const { behaviour } = rig.world.steam;
+  behaviour.arrange('retrieve-item', 'lost');
+  behaviour.arrange('retrieve-item', 'late');
+  const commandId = await submit('RETRIEVE', members(['1']));
+  await rig.clock.forward(14_000);
+  // The next one has the storage unit looked into anew.
+  await submit('RETRIEVE', members(['2']));
+  await rig.clock.forward(6 * MINUTE);
+  expect(hops(commandId)).toEqual(['RETRIEVE DONE']);
+});
+
 test('an item that is traded away while it waits for its turn fails alone', async () => {
   const { rig, members, submit, hops } = await openDesk({ anna: loose(ids(20)) });
   const all = members(ids(20), toBox);

@@ -1,7 +1,7 @@
 import { type ItemMove, misplaced, placeFor } from '#engine/db/work/place-for.ts';
 import type { CommandContext } from '../context.ts';
 import { reflect } from './reflect.ts';
-import { type StageRound, searchFor, type Turn } from './round.ts';
+import { noteForProof, type StageRound, searchFor, type Turn } from './round.ts';
 
 /**
  * Deals with a move whose item no longer lies where the move begins, and answers whether it was one.
@@ -39,9 +39,13 @@ export function settleStrayed(context: CommandContext, round: StageRound, turn: 
       if (kind === 'RETRIEVE_FROM_CASKET') return arrived();
       return end(() => steps.refuse(action.id, misplaced(item), now()));
     case 'gone':
-      return (
-        searchFor(context, round, item, casketId) ||
-        end(() => steps.refuse(action.id, misplaced(item), now()))
-      );
+      if (searchFor(context, round, item, casketId)) return true;
+      if (database.latestAttempt(action.id) === undefined) {
+        return end(() => steps.refuse(action.id, misplaced(item), now()));
+      }
+      // The game may have made the move when it was last asked, and tell minutes late where the item is.
+      round.inFlight += 1;
+      noteForProof(context, round, turn);
+      return end(() => database.setActionState(action.id, 'AWAITING_OBSERVATION', now()));
   }
 }
