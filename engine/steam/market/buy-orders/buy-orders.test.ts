@@ -326,6 +326,27 @@ describe('an order that Steam wants confirmed', () => {
     expect(market.buyOrders(accountId)).toHaveLength(1);
   });
 
+  test.each(['a lost sign-in', 'a rest'])(
+    'and that %s kept from being posted again can still go on',
+    async (what) => {
+      const { rig, web, market, create, goOn, action, ended } = await openDesk(askThePhone);
+      const { id } = await create();
+      market.confirm(accountId);
+      if (what === 'a rest') web.arrange('market-buy-order', 'limited');
+      else {
+        rig.world.steam.dropLine(accountId);
+        rig.world.steam.revokeSignIns(accountId);
+      }
+      await goOn(id);
+      await rig.clock.forward(10 * MINUTE);
+      if (what === 'a lost sign-in') await rig.during(rig.signIn(accountId));
+      expect(action(id)).toMatchObject({ state: 'READY', resolution: 'AWAITING_CONFIRMATION' });
+      await goOn(id);
+      expect(await ended()).toEqual(['DONE', null]);
+      expect(market.buyOrders(accountId)).toHaveLength(1);
+    },
+  );
+
   test('is not called absent where it may have bought before it was posted again', async () => {
     const { rig, web, market, create, goOn, action, events } = await openDesk(askThePhone);
     const { id } = await create();
