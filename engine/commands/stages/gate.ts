@@ -1,4 +1,5 @@
 import { type Obstacle, obstaclesTo } from '#engine/db/holdings/use-guards.ts';
+import { mayComeBack } from '#engine/db/holdings/with-market.ts';
 import { later } from '#engine/db/instants.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
 import { placeFor } from '#engine/db/work/place-for.ts';
@@ -48,5 +49,6 @@ export function hopGate(
     if (work.actionOf(previous)?.resolution !== 'OBSERVED_APPLIED') return { kind: 'wait' };
   }
   if (isThere) return reached;
+  if (mayComeBack(database, accountId, localId)) return { kind: 'wait' };
   return item?.asset_id && item.location === 'MAIN' ? { kind: 'ready' } : taken;
 }

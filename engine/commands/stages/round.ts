@@ -1,4 +1,5 @@
 import type { ItemRow } from '#engine/db/holdings/items.ts';
+import { mayComeBack } from '#engine/db/holdings/with-market.ts';
 import {
   mainInventoryRef,
   marketRef,
@@ -89,14 +90,22 @@ export interface Turn {
   action: ActionRow;
 }
 
-/** Has the places looked into where a missing item may still be. Answers whether there are any. */
+/**
+ * Has the places looked into where a missing item may still be. Answers whether there are any. What was
+ * taken off the market may come back only after hours.
+ */
 export function searchFor(
   context: CommandContext,
   round: StageRound,
   item: ItemRow,
   casketId?: string,
 ): boolean {
-  const looks = looksForMissing(context.database, item, casketId);
+  const { database } = context;
+  const isAwaited = mayComeBack(database, item.account_id, item.local_id);
+  const looks = [
+    ...(isAwaited ? [mainInventoryRef] : []),
+    ...looksForMissing(database, item, casketId),
+  ];
   // Without the game nobody can look. The command is taken up again once it is back.
   if (isGcConnected(context, item.account_id)) round.searches.add(...looks);
   return looks.length > 0;

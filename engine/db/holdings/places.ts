@@ -88,10 +88,11 @@ export function setItemLocation(
 
 const END = sql`
   UPDATE item SET end_reason = ?
-  WHERE account_id = ? AND local_id = ? AND location = 'MISSING' AND end_reason IS NULL
+  WHERE account_id = ? AND local_id = ? AND location = 'MISSING'
+    AND (end_reason IS NULL OR end_reason = 'listed')
 `;
 
-/** Says why a missing unit left. The first reason stands. */
+/** Says why a missing unit left. The first reason stands, but for the guess that the market has it. */
 export function setEndReason(
   record: RecordConnection,
   accountId: string,

@@ -14,9 +14,15 @@ import {
   stableKeyOf,
   tradeProtectionEnd,
 } from './keys.ts';
-import { linkArrival, linkKnownReceipts, linkVanished, wasTradedAway } from './lineage.ts';
+import {
+  linkArrival,
+  linkKnownReceipts,
+  linkVanished,
+  takeBack,
+  wasTradedAway,
+} from './lineage.ts';
 import { mayPlace, setEndReason, setItemLocation } from './places.ts';
-import { leaveWithMarket } from './with-market.ts';
+import { leaveWithMarket, missedSinceListed } from './with-market.ts';
 
 /** One read of one place, and the reads that placed its units before, each fetched once. */
 interface Sighting {
@@ -173,7 +179,7 @@ function storeNew(record: RecordConnection, sighting: Sighting, item: GcItem): s
   insertAccessories(record, accountId, rowId, item, read.id);
   const localId = individual
     ? linkArrival(record, accountId, rowId, stableKey, item.id, read)
-    : rowId;
+    : takeBack(record, accountId, rowId, read);
   linkKnownReceipts(record, accountId, localId, item.id, read.id, read.finished_at);
   return localId;
 }
@@ -246,6 +252,7 @@ export function missUnit(
     if (leaveWithMarket(record, accountId, localId)) return;
     setItemLocation(record, accountId, localId, observationId, 'MISSING', casketId);
     if (wasTradedAway(record, localId)) setEndReason(record, accountId, localId, 'traded');
+    else missedSinceListed(record, accountId, localId);
     const read = observation(record, accountId, observationId);
     if (read !== undefined) linkVanished(record, accountId, localId, read);
   });

@@ -1,12 +1,17 @@
 import type { RecordConnection } from '../connection.ts';
-import { liveSellSql } from '../orders/orders.ts';
+import { later } from '../instants.ts';
+import { liveSellSql, type VenueOrderRow } from '../orders/orders.ts';
 import { touch } from '../reads/revisions.ts';
 import { sql } from '../sql.ts';
 
 // Steam may keep an item that is for sale, and give it back under a new asset id. By all that a
 // trader can see it is still his and listed, so it stays in the main inventory, with this word beside
-// it, for as long as its listing stands.
+// it, for as long as its listing stands. On a missing item the word says that the market may still
+// give it back.
 const WITH_MARKET = sql`'listed'`;
+
+/** What the market gives back may take hours when Steam is unwell. */
+const COMES_BACK_WITHIN_MS = 24 * 3_600_000;
 
 const HAS_LISTING = sql`
   EXISTS (
@@ -30,9 +35,50 @@ export function leaveWithMarket(
   return record.statement(LEAVE).run(accountId, localId).changes > 0;
 }
 
+const MISS = sql`
+  UPDATE item SET end_reason = ${WITH_MARKET}
+  WHERE account_id = ? AND local_id = ? AND location = 'MISSING' AND end_reason IS NULL
+    AND EXISTS (
+      SELECT 1 FROM venue_order AS listing INDEXED BY order_resource
+      WHERE listing.account_id = item.account_id AND listing.local_id = item.local_id
+        AND listing.venue = 'steam' AND listing.side = 'SELL'
+        AND listing.first_seen_obs > item.last_seen_obs
+    )
+`;
+
+/** Notes that a missing item was for sale since it was last seen, so that it may have left by that. */
+export function missedSinceListed(
+  record: RecordConnection,
+  accountId: string,
+  localId: string,
+): void {
+  record.statement(MISS).run(accountId, localId);
+}
+
+const LAST_LISTING = sql`
+  SELECT listing.state, listing.ended_at
+  FROM item
+  JOIN venue_order AS listing INDEXED BY order_resource
+    ON listing.account_id = item.account_id AND listing.local_id = item.local_id
+      AND listing.venue = 'steam' AND listing.side = 'SELL' AND listing.first_seen_obs IS NOT NULL
+  WHERE item.account_id = ? AND item.local_id = ?
+    AND item.location = 'MISSING' AND item.end_reason = ${WITH_MARKET}
+  ORDER BY listing.first_seen_obs DESC LIMIT 1
+`;
+
+/** Whether a missing item is one that the market has not given back yet, as far as anyone can tell. */
+export function mayComeBack(record: RecordConnection, accountId: string, localId: string): boolean {
+  const last = record
+    .statement<[string, string], Pick<VenueOrderRow, 'state' | 'ended_at'>>(LAST_LISTING)
+    .get(accountId, localId);
+  if (last === undefined || last.state === 'ENDED_FILLED') return false;
+  return last.ended_at === null || later(last.ended_at, COMES_BACK_WITHIN_MS) > record.now();
+}
+
 const JOIN = sql`
   UPDATE item SET location = 'MAIN', casket_id = NULL, end_reason = ${WITH_MARKET}
-  WHERE account_id = @accountId AND location = 'MISSING' AND end_reason IS NULL AND local_id IN (
+  WHERE account_id = @accountId AND location = 'MISSING'
+    AND (end_reason IS NULL OR end_reason = ${WITH_MARKET}) AND local_id IN (
     SELECT local_id FROM venue_order AS listing
     WHERE listing.account_id = @accountId AND listing.venue = 'steam'
       AND ${liveSellSql(sql`listing`)}
@@ -40,7 +86,7 @@ const JOIN = sql`
 `;
 
 const PART = sql`
-  UPDATE item SET location = 'MISSING', end_reason = NULL, location_obs = @observationId
+  UPDATE item SET location = 'MISSING', location_obs = @observationId
   WHERE account_id = @accountId AND location = 'MAIN' AND end_reason = ${WITH_MARKET}
     AND NOT ${HAS_LISTING}
 `;

@@ -94,9 +94,13 @@ export class SimulatedMarket {
 
   delist(accountName: string, listingId: string): void {
     const listing = this.listing(accountName, listingId);
-    this.withdraw(this.account(accountName), listing);
+    const account = this.account(accountName);
+    this.withdraw(account, listing);
     const { kept } = listing;
-    if (kept) this.steam.give(accountName, { ...kept, id: this.nextId('asset') });
+    if (!kept) return;
+    const giveBack = () => this.steam.give(accountName, { ...kept, id: this.nextId('asset') });
+    if (account.returnsAfterMs === 0) giveBack();
+    else void this.steam.clock.sleep(account.returnsAfterMs).then(giveBack);
   }
 
   reprice(accountName: string, listingId: string, priceCents: number): void {

@@ -27,6 +27,8 @@ export interface MarketAccount {
    * account has one rule or the other.
    */
   keepsItems: boolean;
+  /** When Steam is unwell, what was taken off the market comes back only after hours. */
+  returnsAfterMs: number;
   /** The older market page has the wallet in a variable, the newer in the data of a query. */
   walletPage: 'variable' | 'query';
   /** QueryMyHistory refuses pages that start here or deeper. */
@@ -148,6 +150,7 @@ export function marketAccount(): MarketAccount {
     asked: { sales: 0, prices: 0 },
     isGoodDay: false,
     keepsItems: false,
+    returnsAfterMs: 0,
     walletPage: 'variable',
     historyQueryDepth: null,
     listings: [],

@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { mayComeBack } from '#engine/db/holdings/with-market.ts';
 import { isAtPhoneLimit } from '#engine/db/orders/phone-limit.ts';
 import { readBudgetVerdict } from '#engine/db/reads/budgets.ts';
 import { awaitedLook } from '#engine/db/work/awaited-looks.ts';
@@ -6,6 +7,8 @@ import { attemptLimit, resendPlan, resendPolicyOf } from '#engine/db/work/resend
 import type { OpenWorkRow } from '#shared/answers/work.ts';
 import { boundResponse, distinctScopeAccounts, isWithinBound } from '../scope.ts';
 import { type ShownWork, type StoredWork, workRows } from './rows.ts';
+
+const WAITS_FOR_RETURN = 'Waiting for Steam to give the item back after its listing ended';
 
 /** All that is under way for the accounts, and what has just ended. */
 export function pageOpenWork(
@@ -26,7 +29,10 @@ export function pageOpenWork(
       awaitedLook(record, work, now),
     );
   const rows = workRows(record, accounts, now).map((work) => {
-    if (work.memberState === 'QUEUED') work.reason ??= waitsForLook(work);
+    if (work.memberState === 'QUEUED') {
+      const isAwaited = mayComeBack(record, work.accountId, work.localId ?? '');
+      work.reason ??= isAwaited ? WAITS_FOR_RETURN : waitsForLook(work);
+    }
     const waits =
       work.actionKind === 'UPDATE_SELL_LISTING_PRICE'
         ? waitsOfPrice(work, now)

@@ -72,6 +72,50 @@ test.each(cases)(
   },
 );
 
+test.each(['a rifle', 'a case'] as const)(
+  '%s that its owner saw leave while he played is listed anew beside another that came',
+  async (what) => {
+    const { rig, submit, members, state } = await openDesk({ anna: [ITEMS[what]] });
+    const { market, steam } = rig.world;
+    market.account('anna').keepsItems = true;
+    const owner = new Owner(steam, 'anna');
+    const item = members([ITEMS[what].id]);
+    const price = (priceReceiveCents: number) =>
+      item.map((member) => ({ ...member, priceReceiveCents }));
+    owner.play(true);
+    await rig.clock.forward(MINUTE);
+    await submit('LIST', price(500));
+    await rig.clock.forward(10 * MINUTE);
+    expect(market.listings('anna')).toMatchObject([{ priceCents: 500 }]);
+    const commandId = await submit('RELIST', price(700), { force: true });
+    await rig.clock.forward(30 * MINUTE);
+    steam.give('anna', steamItem('999', 4001));
+    owner.play(false);
+    await rig.until(() => state(commandId) === 'COMPLETE');
+    expect(market.listings('anna')).toMatchObject([{ priceCents: 700 }]);
+  },
+);
+
+test.each(['a rifle', 'a case'] as const)(
+  '%s that Steam gives back only after hours is listed anew and then stored',
+  async (what) => {
+    const { rig, submit, market, item, price, done, within } = await listed(what, true);
+    market.account('anna').returnsAfterMs = 5 * 60 * MINUTE;
+    const relist = await submit('RELIST', price(700), { force: true });
+    await rig.clock.forward(60 * MINUTE);
+    const { rows } = await rig.ask({ type: 'work.open', accountIds: ['anna'] });
+    expect(rows[0]?.reason).toBe('Waiting for Steam to give the item back after its listing ended');
+    await rig.clock.forward(5 * 60 * MINUTE);
+    await done(relist);
+    expect(market.listings('anna')).toMatchObject([{ priceCents: 700 }]);
+    const stored = item.map((member) => ({ ...member, destinationCasketId: BOX }));
+    const store = await submit('DELIST_TO_STORE', stored);
+    await rig.clock.forward(6 * 60 * MINUTE);
+    await done(store);
+    expect([market.listings('anna'), within(BOX).length]).toEqual([[], 1]);
+  },
+);
+
 test('a case is listed anew although Steam never answered that it took it off the market', async () => {
   const { rig, submit, market, price, done } = await listed('a case', true);
   rig.world.web.arrange('market-delist', 'silent');

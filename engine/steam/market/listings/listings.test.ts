@@ -273,7 +273,8 @@ test('a lone delist that was never sent fails with the next start, and frees its
 test('a relist whose item leaves between its hops ends, and does not wait for it for ever', async () => {
   const desk = await openListedDesk();
   desk.web.onChange = () => desk.rig.world.steam.take(accountId, RIFLE);
-  expect(await (await desk.submit('RELIST', 1200)).ended(60 * MINUTE)).toEqual([
+  // For all that anyone can tell, the market may have kept it and give it back after hours.
+  expect(await (await desk.submit('RELIST', 1200)).ended(25 * 60 * MINUTE)).toEqual([
     ['DONE', null],
     ['FAILED', 'Item is no longer on the account'],
   ]);
