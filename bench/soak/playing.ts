@@ -8,6 +8,8 @@ import { Wishes } from './wishes.ts';
 
 const EVENING_MS = 2 * 3_600_000;
 
+const LATE_RETURN_MS = 3 * 3_600_000;
+
 // A sale that Steam takes back brings its item home, so that was gone indeed.
 const GIVEN_UP = `
   SELECT hop.kind || ' ' || hop.id FROM work_step AS hop
@@ -57,6 +59,14 @@ export const playing: Area = ({ rig, random, fault }) => {
       'the owner changes an item': {
         weight: 4,
         play: (account) => act(playerOf(account), account),
+      },
+      'Steam gives back late, or in time again': {
+        weight: 1,
+        play({ accountName }) {
+          const market = world.market.account(accountName);
+          if (!market.keepsItems) return;
+          market.returnsAfterMs = market.returnsAfterMs === 0 ? LATE_RETURN_MS : 0;
+        },
       },
     },
     windDown() {
