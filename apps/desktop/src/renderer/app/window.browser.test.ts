@@ -332,3 +332,34 @@ test('in the smallest window with the navigation pinned, no bar takes a second l
     }
   }
 });
+
+test('a new element does not have the whole page styled anew, which would slow every list', async () => {
+  const shell = new StandIn({ ...tradersDesk(), ...engineHolding(manyHoldings(60), []) });
+  const page = await stage.openWindow(shell);
+  await openSection(page, 'Inventory');
+  await page.waitForSelector('.group-row');
+  await page.tracing.start({ categories: ['disabled-by-default-devtools.timeline'] });
+  const elements = await page.evaluate(() => {
+    // The frame's own work is done first, and none comes between.
+    document.body.getBoundingClientRect();
+    console.timeStamp('adding');
+    document.querySelector('.list-foot')?.append(document.createElement('span'));
+    document.body.getBoundingClientRect();
+    console.timeStamp('added');
+    return document.querySelectorAll('*').length;
+  });
+  const trace = new TextDecoder().decode(await page.tracing.stop());
+  const events: TraceEvent[] = JSON.parse(trace).traceEvents;
+  const at = (what: string) => Number(events.find(({ args }) => args.data?.message === what)?.ts);
+  const styled = events
+    .filter(({ name, ts }) => name === 'UpdateLayoutTree' && ts > at('adding') && ts < at('added'))
+    .map(({ args }) => Number(args.elementCount));
+  expect(styled).not.toEqual([]);
+  expect(Math.max(...styled)).toBeLessThan(elements / 4);
+});
+
+interface TraceEvent {
+  name: string;
+  ts: number;
+  args: { elementCount?: number; data?: { message?: string } };
+}
