@@ -82,7 +82,9 @@ export class SteamWorld {
 
   /** Steam takes none of the account's present cookies any more, and says nothing of it on the line. */
   endWebSessions(accountName: string): void {
-    this.account(accountName).cookiesFromMs = this.clock.now().getTime();
+    // Cookies tell only the second in which they were given.
+    const second = Math.floor(this.clock.now().getTime() / 1000);
+    this.account(accountName).cookiesFromMs = second * 1000;
   }
 
   /** Another computer starts a game on the account, or ends it. */

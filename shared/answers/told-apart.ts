@@ -5,5 +5,10 @@ export const SIGN_IN_GONE = 'is no longer active';
 export const SIGN_IN_TIMED_OUT = 'Steam login timed out';
 export const NO_SAVED_SIGN_IN = 'No refresh token stored';
 export const SAVED_SIGN_IN_REJECTED = 'Steam rejected the stored client refresh token';
+/** Why a change did not leave, or came to nothing, that is sent again by itself. */
+export const NO_SESSION =
+  'This account had no connection to Steam. Connect it, and this goes out by itself.';
+export const SESSION_ENDED =
+  "Steam had ended the account's web session. This goes out again with a new one.";
 /** What the engine's process is called, wherever it is away. */
 export const ENGINE = 'Engine Runtime';

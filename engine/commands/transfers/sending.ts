@@ -2,11 +2,14 @@ import { later } from '#engine/db/instants.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { accountRef, mainInventoryRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
+import { parseJson } from '#engine/db/stored-json.ts';
 import { endedOfferStateCodes, OFFER_LASTS_MS } from '#engine/db/trades/offers.ts';
 import type { TransferAsset, TransferBatch } from '#engine/db/trades/transfer-batches.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
 import { putOffUntil } from '#engine/db/work/attempts.ts';
 import { offerShownBy } from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
+import { whyNothing } from '#engine/kernel/executor/answers.ts';
 import { isGcConnected } from '../context.ts';
 import { isSignedIn, type TransferContext } from './context.ts';
 import { type Carried, renewSend, retrievalsOf, sendOf, tell, transferMessage } from './hops.ts';
@@ -120,7 +123,8 @@ export function followSend(context: TransferContext, batch: TransferBatch): bool
   const { hop, action } = sendOf(context, batch);
   const restsUntil = isFinalStep(hop) ? null : sendPutOffUntil(context, { hop, action });
   if (restsUntil !== null) {
-    if (hop.state !== 'RETRYING') steps.setState(hop.id, 'RETRYING', now(), OFFER_LIMIT);
+    const reason = whyNothingCame(context, action) ?? OFFER_LIMIT;
+    if (hop.state !== 'RETRYING') steps.setState(hop.id, 'RETRYING', now(), reason);
     if (restsUntil <= now()) renewSend(context, { hop, action });
     return false;
   }
@@ -130,12 +134,17 @@ export function followSend(context: TransferContext, batch: TransferBatch): bool
     return false;
   }
   if (hop.state !== 'AWAITING_OBSERVATION') {
-    const reason = isUnanswered(context, { hop, action })
+    const asked = isUnanswered(context, { hop, action })
       ? 'Steam did not say whether it made the offer; the desk is looking for it'
       : 'Waiting for Steam to show the offer';
+    const reason = whyNothingCame(context, action) ?? asked;
     steps.setState(hop.id, 'AWAITING_OBSERVATION', now(), reason);
   }
   return database.latestAttempt(action.id) !== undefined;
+}
+
+function whyNothingCame({ database }: TransferContext, { id }: ActionRow): string | null {
+  return whyNothing(parseJson(database.latestAttempt(id)?.response_ref));
 }
 
 /** When Steam takes the offer that it has refused for now; null when it has not. */

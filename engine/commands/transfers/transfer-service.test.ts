@@ -15,6 +15,7 @@ import {
   TransferRig,
 } from '#sandbox/steam/trades/transfer-rig.ts';
 import { json, type SimulatedWeb } from '#sandbox/web/simulated-web.ts';
+import { NO_SESSION } from '#shared/answers/told-apart.ts';
 
 const MINUTE_MS = 60_000;
 const DAY_MS = 86_400_000;
@@ -79,6 +80,8 @@ test('a sign-in that Steam takes back while an offer waits for its turn costs it
   rig.world.steam.revokeSignIns('ada');
   await rig.clock.forward(30 * MINUTE_MS);
   expect(heard).toEqual([]);
+  const { rows } = await rig.ask({ type: 'work.open', accountIds: ['ada'] });
+  expect(rows.map(({ reason }) => reason)).toEqual([NO_SESSION]);
   await rig.during(rig.signIn('ada'));
   await rig.reach('NEEDS_CONFIRMATION');
   expect(heard).toHaveLength(1);

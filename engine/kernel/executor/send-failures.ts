@@ -11,11 +11,13 @@ export class TransportFailure extends Error {
   }
 }
 
-/** Nothing came of the request, and the same may go out again after a while. */
+/** Nothing came of the request, and the same may go out again after a while. Its sentence tells why. */
 export class CameToNothing extends TransportFailure {
   constructor(
     message: string,
     readonly retryAfterMs: number,
+    /** What lay behind it, for the record only. */
+    readonly detail?: string,
   ) {
     super(message, 'transport');
   }

@@ -19,7 +19,8 @@ const NEED_A_SIGN_IN = new Set(['REPRICE', 'DELIST', 'BUY_ORDER_CREATE', 'BUY_OR
 /** The accounts that are signed out or kept out of the game, each with the sentence that tells it. */
 export type HeldAccounts = ReadonlyMap<string, string | null>;
 
-const SIGNED_OUT = 'This account is signed out of Steam. Connect it, and this goes on by itself.';
+export const SIGNED_OUT =
+  'This account is signed out of Steam. Connect it, and this goes on by itself.';
 
 export function heldAccounts(
   accountIds: readonly string[],
@@ -42,7 +43,9 @@ export function withHeldAccounts(rows: OpenWorkRow[], held: HeldAccounts): OpenW
     const isKeptBack =
       NEED_THE_GAME.has(row.commandKind) ||
       (sentence === SIGNED_OUT && NEED_A_SIGN_IN.has(row.commandKind));
-    if (row.memberState === 'QUEUED' && isKeptBack) row.reason ??= sentence;
+    if (row.memberState !== 'QUEUED' || !isKeptBack) continue;
+    // Whatever look it waits for comes with the sign-in.
+    row.reason = sentence === SIGNED_OUT ? sentence : (row.reason ?? sentence);
   }
   return rows;
 }

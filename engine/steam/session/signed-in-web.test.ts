@@ -18,11 +18,11 @@ test('a change that was checked does not leave minutes later, when others have m
   const web = new SignedInWeb(auth, sendWeb, new SteamRests(clock), clock);
   const change = () =>
     web
-      .post(session, {
+      .change('anna', () => ({
         url: 'https://steamcommunity.com/market/sellitem/',
         timeoutMs: 20_000,
         redirect: 'follow',
-      })
+      }))
       .catch((error) => error);
   void change();
   await clock.forward(2 * MINUTE);

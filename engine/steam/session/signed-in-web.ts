@@ -9,10 +9,11 @@ import {
   type WebRequest,
   type WebResponse,
 } from '#engine/kernel/web.ts';
+import { NO_SESSION, SESSION_ENDED } from '#shared/answers/told-apart.ts';
 import { errorText } from '#shared/errors.ts';
 import { STEAM_MARKET_HOST } from '#shared/hosts.ts';
 import { isObject } from '#shared/json.ts';
-import { type SteamRequest, steamHeaders } from '#shared/venues/steam-web.ts';
+import { STEAM_COMMUNITY, type SteamRequest, steamHeaders } from '#shared/venues/steam-web.ts';
 
 export interface SteamRead extends SteamRequest {
   /** How long it waits in its place while Steam rests. Some minutes, unless a person looks on. */
@@ -20,6 +21,8 @@ export interface SteamRead extends SteamRequest {
 }
 
 type Asked = SteamRequest & Pick<WebRequest, 'url' | 'timeoutMs'>;
+
+type Change = Asked & Pick<WebRequest, 'body' | 'redirect'>;
 
 interface PageRequest extends SteamRead, Asked {
   /** Throws unless the reader may go on to `target`. `asked` is where it has been, in order. */
@@ -32,7 +35,7 @@ const MARKET_ENTRANCE = /^webTradeEligibility=/;
 /** Whoever is signed out meanwhile is waited for by the owner of the change. */
 const NO_SESSION_REST_MS = 60_000;
 
-const SESSION_REFUSED = 'Steam led the request to its sign-in page';
+const LOOK_TIMEOUT_MS = 30_000;
 
 /** A session that is newer than this is not what Steam means with a 403. */
 const RENEWED_LATELY_MS = 10 * 60_000;
@@ -55,24 +58,36 @@ export class SignedInWeb {
     return this.auth.getWebSession(accountId);
   }
 
-  /** For a change, which is never sent a second time here. Without a session it has not left at all. */
-  sessionForChange(accountId: string): Promise<WebSession> {
-    return this.session(accountId).catch((error) => {
-      throw new CameToNothing(errorText(error), NO_SESSION_REST_MS);
+  /**
+   * Sends a change once. Where nothing can have come of it, since no session was to be had or Steam had
+   * ended it, that is a `CameToNothing`.
+   */
+  async change(accountId: string, asked: (session: WebSession) => Change): Promise<WebResponse> {
+    const session = await this.session(accountId).catch((error) => {
+      throw new CameToNothing(NO_SESSION, NO_SESSION_REST_MS, errorText(error));
     });
+    const response = await this.post(session, asked(session));
+    const isRefused =
+      sendsToLogin(response) || (isSilentRefusal(response) && (await this.isEnded(session)));
+    if (!isRefused) return response;
+    // To look what became of the change with the same one, would only show what a visitor sees.
+    await this.renew(accountId, session).catch(() => {});
+    throw new CameToNothing(SESSION_ENDED, NO_SESSION_REST_MS);
   }
 
   /** Reads with the account's session, and once more with a new one if Steam refuses it. */
   async read(
     accountId: string,
     ask: (session: WebSession) => Promise<WebResponse>,
+    /** Whether a page that anybody may see was made for a visitor. */
+    isForVisitor: (body: string) => boolean = () => false,
   ): Promise<WebResponse> {
     const session = await this.session(accountId);
     const response = await ask(session);
-    const wasRenewed = response.status === 403 && this.isRenewedLately(session);
-    if (!isSessionRefused(response) || wasRenewed) return response;
-    this.renewedAtMs.set(session.steamId64, this.nowMs());
-    return ask(await this.auth.getWebSession(accountId, session));
+    // Either may have another cause, and then no new session helps.
+    const isDoubtful = response.status === 403 || isForVisitor(response.body);
+    const isRefused = isDoubtful ? !this.isRenewedLately(session) : isSessionRefused(response);
+    return isRefused ? ask(await this.renew(accountId, session)) : response;
   }
 
   /**
@@ -104,23 +119,39 @@ export class SignedInWeb {
     }
   }
 
-  async post(
-    session: WebSession,
-    { url, body, timeoutMs, redirect, ...request }: Asked & Pick<WebRequest, 'body' | 'redirect'>,
-  ): Promise<WebResponse> {
-    const headers = steamHeaders({ ...request, cookies: this.cookiesOf(session) });
-    const change = { method: 'POST', url, headers, body, timeoutMs, redirect } as const;
-    // It was checked just now. After another rest it would have to be checked again.
-    const response = await this.send(session, change, timeoutMs);
-    // The next read has the session replaced.
-    if (sendsToLogin(response)) throw new CameToNothing(SESSION_REFUSED, NO_SESSION_REST_MS);
-    return response;
-  }
-
   /** The Web API knows no cookies: a token in the address says who asks. */
   askApi(session: WebSession, url: string, timeoutMs: number): Promise<WebResponse> {
     const headers = steamHeaders({});
     return this.send(session, { method: 'GET', url, headers, timeoutMs, redirect: 'follow' });
+  }
+
+  private post(
+    session: WebSession,
+    { url, body, timeoutMs, redirect, ...request }: Change,
+  ): Promise<WebResponse> {
+    const headers = steamHeaders({ ...request, cookies: this.cookiesOf(session) });
+    const change = { method: 'POST', url, headers, body, timeoutMs, redirect } as const;
+    // It was checked just now. After another rest it would have to be checked again.
+    return this.send(session, change, timeoutMs);
+  }
+
+  private renew(accountId: string, refused: WebSession): Promise<WebSession> {
+    this.renewedAtMs.set(refused.steamId64, this.nowMs());
+    return this.auth.getWebSession(accountId, refused);
+  }
+
+  /** Whether Steam asks the session's holder to sign in. False also where it can't be asked. */
+  private async isEnded(session: WebSession): Promise<boolean> {
+    const url = `${STEAM_COMMUNITY}/profiles/${session.steamId64}/tradeoffers/privacy`;
+    const headers = steamHeaders({ from: '/my/tradeoffers/', cookies: this.cookiesOf(session) });
+    const look = {
+      method: 'GET',
+      url,
+      headers,
+      timeoutMs: LOOK_TIMEOUT_MS,
+      redirect: 'manual',
+    } as const;
+    return this.send(session, look, 0).then(sendsToLogin, () => false);
   }
 
   /**
@@ -171,13 +202,20 @@ export class SignedInWeb {
   }
 }
 
+/** Whether Steam leads to its sign-in page, or has led the request there. */
 export function sendsToLogin(response: WebResponse): boolean {
-  const target = redirectTarget(response);
-  return target?.origin === new URL(response.url).origin && target.pathname.startsWith('/login');
+  const asked = new URL(response.url);
+  const { origin, pathname } = redirectTarget(response) ?? asked;
+  return origin === asked.origin && pathname.startsWith('/login');
+}
+
+/** So Steam answers a form of a visitor's, and one that it can't read. */
+function isSilentRefusal({ status, body }: WebResponse): boolean {
+  return (status === 400 || status === 401) && ['', '[]', '{}', 'null'].includes(body.trim());
 }
 
 function isSessionRefused(response: WebResponse): boolean {
-  return response.status === 401 || response.status === 403 || sendsToLogin(response);
+  return response.status === 401 || sendsToLogin(response);
 }
 
 /**

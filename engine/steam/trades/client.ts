@@ -185,15 +185,14 @@ export class TradeClient implements TradePort {
     form: Record<string, string>,
   ): Promise<MutationAnswer> {
     try {
-      const session = await this.web.sessionForChange(accountId);
-      const response = await this.web.post(session, {
+      const response = await this.web.change(accountId, ({ sessionId }) => ({
         url: `${STEAM_COMMUNITY}${page}${operation}${query}`,
         from: `${page}${query}`,
         posts: 'form',
-        body: String(new URLSearchParams({ ...form, sessionid: session.sessionId })),
+        body: String(new URLSearchParams({ ...form, sessionid: sessionId })),
         timeoutMs,
         redirect: 'manual',
-      });
+      }));
       if (redirectTarget(response)) throw new Error('Steam led the request elsewhere');
       return classifyOfferAnswer(operation, response.status, parseJson(response.body));
     } catch (error) {

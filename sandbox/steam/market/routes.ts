@@ -28,6 +28,8 @@ export const ODD_ANSWERS = {
   /** To someone whom it takes for a visitor: a listings page that succeeds and shows nothing. */
   'signed-out-listings': json(listingsPage(marketAccount(), 0, 100)),
   'signed-out-history': json(historyPage(marketAccount(), '', 0, 500)),
+  /** The same of the market's front page, which tells a visitor of no wallet. */
+  'signed-out-market': page('<script>var g_rgWalletInfo = {"wallet_currency":1};</script>'),
   login: redirect('/login/home/?goto=market%2F'),
   bare: json([], 400),
   'code-25': json({ success: RESULT.limitExceeded }),
@@ -108,7 +110,13 @@ export function marketRoutes(market: SimulatedMarket): Route[] {
       }),
       isFor: ({ url }) => url.searchParams.get('q') === 'QueryMyHistory',
     },
-    route('market-wallet', 'GET', '/market/', (name) => page(marketPage(market.account(name)))),
+    route(
+      'market-wallet',
+      'GET',
+      '/market/',
+      (name) => page(marketPage(market.account(name))),
+      ODD_ANSWERS['signed-out-market'],
+    ),
     route('market-billing', 'GET', '/market/userbillinginfo', (name) =>
       json({ wallet_info: walletInfo(market.account(name)) }),
     ),

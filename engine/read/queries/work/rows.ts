@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import {
@@ -39,6 +40,13 @@ const ATTEMPTS = sql`
 
 const RETRY_AFTER = sql`
   SELECT retry_after FROM attempt WHERE attempt.action_id = a.id ORDER BY attempt.rowid DESC LIMIT 1
+`;
+
+// A change that never left, or came to nothing, has no hop that would tell why.
+const CAME_TO_NOTHING = sql`
+  SELECT response_ref ->> '$.cameToNothing'
+  FROM attempt WHERE attempt.action_id = a.id AND s.state IN ${openStepStatesSql}
+  ORDER BY attempt.rowid DESC LIMIT 1
 `;
 
 const REPRICE_READY = sql`
@@ -95,7 +103,8 @@ const ROWS = sql`
       m.price_receive_cents
     ) AS priceReceiveCents,
     a.kind AS actionKind, a.state AS actionState,
-    COALESCE(s.updated_at, c.created_at) AS updatedAt, ${workReasonSql} AS reason,
+    COALESCE(s.updated_at, c.created_at) AS updatedAt,
+    COALESCE(${workReasonSql}, (${CAME_TO_NOTHING})) AS reason,
     COALESCE(${itemIdentitySql}, ${ofStack(STACK_KEY)}, '') AS matchKey,
     IIF(
       m.local_id IS NULL AND s.local_id IS NULL,

@@ -6,6 +6,7 @@ import { accountId, MINUTE, openMarketDesk } from '#sandbox/steam/market/desk.ts
 import type { SimulatedMarket } from '#sandbox/steam/market/market.ts';
 import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
 import { json } from '#sandbox/web/simulated-web.ts';
+import { SESSION_ENDED } from '#shared/answers/told-apart.ts';
 
 const HOUR = 60 * MINUTE;
 const NEVER_SHOWN = ['FAILED', 'Steam never showed the buy order'];
@@ -143,6 +144,19 @@ describe('an order without a clear answer', () => {
     expect([posts.length, reserved()]).toEqual([3, 600]);
     const [first, second] = posts.map(({ atMs }) => atMs);
     expect(second! - first!).toBeGreaterThanOrEqual(5 * MINUTE);
+  });
+
+  test('is sent until Steam hears it where each try meets a web session that has ended', async () => {
+    const { rig, web, market, create, ended, rows } = await openDesk();
+    const posts = web.watch('market-buy-order');
+    web.listeners.add(({ route }) => {
+      if (route === 'market-buy-order' && posts.length <= 3)
+        rig.world.steam.endWebSessions(accountId);
+    });
+    await create();
+    expect(rows('SELECT reason FROM work_step')).toEqual([{ reason: SESSION_ENDED }]);
+    expect(await ended('BUY_ORDER_CREATE', HOUR)).toEqual(['DONE', null]);
+    expect([posts.length, market.buyOrders(accountId).length]).toEqual([4, 1]);
   });
 
   test('is not sent again when its price was asked for long ago', async () => {
@@ -326,13 +340,14 @@ describe('an order that Steam wants confirmed', () => {
     expect(market.buyOrders(accountId)).toHaveLength(1);
   });
 
-  test.each(['a lost sign-in', 'a rest'])(
+  test.each(['a lost sign-in', 'an ended web session', 'a rest'])(
     'and that %s kept from being posted again can still go on',
     async (what) => {
       const { rig, web, market, create, goOn, action, ended } = await openDesk(askThePhone);
       const { id } = await create();
       market.confirm(accountId);
       if (what === 'a rest') web.arrange('market-buy-order', 'limited');
+      else if (what === 'an ended web session') rig.world.steam.endWebSessions(accountId);
       else {
         rig.world.steam.dropLine(accountId);
         rig.world.steam.revokeSignIns(accountId);

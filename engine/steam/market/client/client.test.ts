@@ -273,6 +273,32 @@ test.each(['variable', 'query'] as const)(
   },
 );
 
+test.each<[string, Call<MutationAnswer>, WebFault | WireResponse | undefined]>([
+  ['a bare 400', (port) => port.createSellListing('ann', '1', 1000), undefined],
+  ['its sign-in page', (port) => port.createSellListing('ann', '1', 1000), ODD_ANSWERS.login],
+  ['a bare 400', (port) => port.createBuyOrder('ann', order), undefined],
+  ['its sign-in page', (port) => port.updateListingPrice('ann', '7', 900, 1), undefined],
+])('a change that meets %s once its web session has ended came to nothing', async (...terms) => {
+  const [, change, fate] = terms;
+  const { rig, ask, web } = openMarket();
+  await ask(wallet);
+  rig.world.steam.endWebSessions('ann');
+  await rig.clock.forward(1000);
+  const heard = web.watch('market-sell', 'market-buy-order', 'market-reprice');
+  if (fate) web.arrange('market-sell', fate);
+  expect(await ask(change)).toMatchObject({ kind: 'AMBIGUOUS', retryAfterMs: 60_000 });
+  await rig.clock.forward(60_000);
+  expect(await ask(change)).not.toHaveProperty('retryAfterMs');
+  expect(new Set(heard.map(({ headers }) => headers.get('cookie'))).size).toBe(2);
+});
+
+test('a bare 400 within a session that stands says nothing certain', async () => {
+  const { ask, web } = openMarket();
+  web.arrange('market-sell', ODD_ANSWERS.bare);
+  const answer = await ask((port) => port.createSellListing('ann', '1', 1000));
+  expect(answer).toEqual({ kind: 'AMBIGUOUS', cause: 'unclassified', raw: [] });
+});
+
 test('the market minimum is asked for seldom, and outlives a read that fails', async () => {
   const { rig, ask, market, web } = openMarket();
   const account = market.account('ann');

@@ -29,7 +29,12 @@ import {
   readListingsPage,
   readTradeFeeTaxRate,
 } from './pages.ts';
-import { type PriceSteps, readBillingSteps, readWalletPage } from './wallet-page.ts';
+import {
+  isVisitorsPage,
+  type PriceSteps,
+  readBillingSteps,
+  readWalletPage,
+} from './wallet-page.ts';
 
 const MARKET = `${STEAM_COMMUNITY}/market`;
 
@@ -103,7 +108,9 @@ export class MarketClient implements MarketPort {
   }
 
   async getWallet(accountId: string): Promise<MarketWallet> {
-    const { status, body } = await this.get(accountId, `${MARKET}/`, FROM_MARKET);
+    const asked = { ...FROM_MARKET, url: `${MARKET}/`, timeoutMs: TIMEOUT_MS, checkRedirect };
+    const look = (session: WebSession) => this.web.getPage(session, asked);
+    const { status, body } = await this.web.read(accountId, look, isVisitorsPage);
     if (!isSuccess(status)) throw new Error(`wallet market page failed: HTTP ${status}`);
     const wallet = readWalletPage(body);
     const isStated = wallet.marketMinimumCents !== undefined || wallet.incrementCents !== undefined;
@@ -124,25 +131,28 @@ export class MarketClient implements MarketPort {
 
   async createSellListing(accountId: string, assetId: string, priceReceiveCents: number) {
     if (!isPrice(priceReceiveCents)) return refused(NO_PRICE);
-    return this.change(accountId, async (session) => {
-      const form = {
-        appid: CS2,
-        contextid: 2,
-        assetid: assetId,
-        amount: 1,
-        price: priceReceiveCents,
-      };
-      const page = `/profiles/${session.steamId64}/inventory`;
-      return sellAnswer(jsonOf(await this.post(session, 'sellitem/', form, page)));
-    });
+    const form = {
+      appid: CS2,
+      contextid: 2,
+      assetid: assetId,
+      amount: 1,
+      price: priceReceiveCents,
+    };
+    const page = ({ steamId64 }: WebSession) => `/profiles/${steamId64}/inventory`;
+    return this.post(accountId, 'sellitem/', form, page, (response) =>
+      sellAnswer(jsonOf(response)),
+    );
   }
 
   removeListing(accountId: string, listingId: string) {
-    return this.change(accountId, async (session) => {
-      const path = `removelisting/${encodeURIComponent(listingId)}`;
-      const { status, body } = await this.post(session, path, {}, '/market/');
-      return removalAnswer(status, body);
-    });
+    const path = `removelisting/${encodeURIComponent(listingId)}`;
+    return this.post(
+      accountId,
+      path,
+      {},
+      () => '/market/',
+      ({ status, body }) => removalAnswer(status, body),
+    );
   }
 
   async updateListingPrice(
@@ -188,17 +198,24 @@ export class MarketClient implements MarketPort {
       confirmation: confirmationId ?? 0,
     };
     const page = `/market/listings/${CS2}/${encodeURIComponent(marketHashName)}`;
-    return this.change(accountId, async (session) => {
-      const response = await this.post(session, 'createbuyorder/', form, page);
-      return buyOrderAnswer(jsonOf(response), confirmationId !== undefined);
-    });
+    return this.post(
+      accountId,
+      'createbuyorder/',
+      form,
+      () => page,
+      (response) => buyOrderAnswer(jsonOf(response), confirmationId !== undefined),
+    );
   }
 
   cancelBuyOrder(accountId: string, buyOrderId: string) {
-    return this.change(accountId, async (session) => {
-      const form = { buy_orderid: buyOrderId };
-      return cancelAnswer(jsonOf(await this.post(session, 'cancelbuyorder/', form, '/market/')));
-    });
+    const form = { buy_orderid: buyOrderId };
+    return this.post(
+      accountId,
+      'cancelbuyorder/',
+      form,
+      () => '/market/',
+      (response) => cancelAnswer(jsonOf(response)),
+    );
   }
 
   /** Never fails. Steps that were known outlive a read that tells none. */
@@ -230,22 +247,24 @@ export class MarketClient implements MarketPort {
     });
   }
 
-  private async change(
+  private post(
     accountId: string,
-    send: (session: WebSession) => Promise<MutationAnswer>,
+    path: string,
+    form: Form,
+    from: (session: WebSession) => string,
+    judge: (response: WebResponse) => MutationAnswer,
   ): Promise<MutationAnswer> {
-    return send(await this.web.sessionForChange(accountId)).catch(answerOfFailure);
-  }
-
-  private post(session: WebSession, path: string, form: Form, from: string) {
-    return this.web.post(session, {
-      url: `${MARKET}/${path}`,
-      from,
-      posts: 'form',
-      body: encoded({ sessionid: session.sessionId, ...form }),
-      timeoutMs: TIMEOUT_MS,
-      redirect: 'follow',
-    });
+    return this.web
+      .change(accountId, (session) => ({
+        url: `${MARKET}/${path}`,
+        from: from(session),
+        posts: 'form',
+        body: encoded({ sessionid: session.sessionId, ...form }),
+        timeoutMs: TIMEOUT_MS,
+        redirect: 'follow',
+      }))
+      .then(judge)
+      .catch(answerOfFailure);
   }
 
   private marketMutation(
@@ -253,16 +272,16 @@ export class MarketClient implements MarketPort {
     action: { m: string; mp: unknown[] },
     judge: (data: unknown, raw: JsonAnswer) => MutationAnswer,
   ): Promise<MutationAnswer> {
-    return this.change(accountId, async (session) => {
-      const { status, body } = await this.web.post(session, {
+    return this.web
+      .change(accountId, () => ({
         ...ACTION,
         url: `${MARKET}/actions`,
         body: JSON.stringify(action),
         timeoutMs: TIMEOUT_MS,
         redirect: 'manual',
-      });
-      return actionAnswer(status, body, judge);
-    });
+      }))
+      .then(({ status, body }) => actionAnswer(status, body, judge))
+      .catch(answerOfFailure);
   }
 }
 

@@ -25,13 +25,18 @@ export function readWalletPage(html: string): PageWallet {
   throw new Error('wallet info missing from market page');
 }
 
+/** Who is not signed in gets the variable too, without a wallet in it. */
+export function isVisitorsPage(html: string): boolean {
+  const assigned = WALLET_INFO.exec(html)?.[1];
+  return assigned !== undefined && fieldsOf(parseJson(assigned)).wallet_balance === undefined;
+}
+
 function walletOfInfo(info: Fields): PageWallet {
   const wallet = {
     balanceCents: Number(info.wallet_balance),
     delayedBalanceCents: Number(info.wallet_delayed_balance ?? 0),
     currency: Number(info.wallet_currency),
   };
-  // A visitor who is not signed in gets the variable too, without a wallet in it.
   if (Object.values(wallet).some(Number.isNaN)) {
     throw new Error('wallet info missing from market page');
   }

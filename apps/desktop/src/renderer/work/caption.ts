@@ -1,3 +1,4 @@
+import { NO_SESSION, SESSION_ENDED } from '#shared/answers/told-apart.ts';
 import type { StateTone } from '../lib/words/states.ts';
 import { capitalise } from '../lib/words/text.ts';
 import {
@@ -27,6 +28,7 @@ export function workCaption(
   if (reason && reason !== sharedReason && isFailedWork(row)) {
     return { tone: 'warn', text: failureReason(reason, row) };
   }
+  if (reason === NO_SESSION || reason === SESSION_ENDED) return { tone: 'warn', text: reason };
   const retry = () => retryPhrase(row, venueOfWork(row), now);
   if (isHeldForCooldown(row) || row.retryCause === PHONE_LIMIT_CAUSE) {
     return { tone: 'accent', text: retry() };
