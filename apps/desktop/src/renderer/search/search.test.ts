@@ -13,7 +13,7 @@ import { parse } from './grammar.ts';
 import { chipLabel } from './label.ts';
 import { visibleChips } from './scoped-chips.ts';
 import { completions, distinctSuggestions, ownedSuggestions } from './suggest.ts';
-import { typedRows } from './suggestions.ts';
+import { inOrder, ownedRows, typedRows } from './suggestions.ts';
 
 const chipsOf = (...texts: string[]) => texts.flatMap((text) => parse(text).chips);
 const unit = (text: string, accountId: string): SearchChip => ({
@@ -160,6 +160,18 @@ test('own storage units are offered by how well their names fit what is left of 
   expect(offered('ft knives')).toEqual(['Knives', 'Old knives']);
   expect(offered('k')).toEqual(['knife box', 'Knives']);
 });
+
+test.each(['Shelf 12', 'Knives'])(
+  'a storage unit named "%s" comes first for that very text',
+  (label) => {
+    const scope = { units: [{ label, accountId: 'a', casketId: '1' }], accounts: [] };
+    const offered = (text: string) =>
+      inOrder(text, { typed: typedRows(text), owned: ownedRows(text, scope), known: [] });
+    expect(offered(`${label.toLowerCase()} `)[0]).toMatchObject({ kind: 'unit', label });
+    expect(offered(label).filter(({ kind }) => kind === 'unit')).toHaveLength(1);
+    expect(offered('shelf 1 knives')[0]?.kind).not.toBe('unit');
+  },
+);
 
 test('a rarity that was typed and suggested is shown once, with the catalogue id', () => {
   const typed = { id: 1, chip: { kind: 'rarity', text: 'Covert' } as SearchChip };

@@ -4,7 +4,7 @@ import type { ChipKind, SearchChip } from './chip.ts';
 import { addChip } from './edit.ts';
 import { fold, parse, tokenise } from './grammar.ts';
 import { chipLabel } from './label.ts';
-import { completions, type OwnedScope, ownedSuggestions } from './suggest.ts';
+import { completions, distinctSuggestions, type OwnedScope, ownedSuggestions } from './suggest.ts';
 
 /** One line of the suggestion list: taking it adds its chips, or puts a text into the box. */
 export interface SuggestionRow {
@@ -179,6 +179,17 @@ function keywordRow(keyword: SuggestedKeyword): SuggestionRow {
   const chip: SearchChip =
     keyword.kind === 'rarity' ? { kind, text, rarityId: keyword.rarityId } : { kind, text };
   return chipRow(`keyword:${kind}:${text}`, label, chip);
+}
+
+/** All that was found for a text, once and in order. A storage unit of that very name comes first. */
+export function inOrder(
+  text: string,
+  { typed, owned, known }: Record<'typed' | 'owned' | 'known', readonly SuggestionRow[]>,
+): SuggestionRow[] {
+  const wordsOf = (name: string) => tokenise(name).join(' ');
+  const isNamed = ({ kind, label }: SuggestionRow) =>
+    kind === 'unit' && wordsOf(label) === wordsOf(text);
+  return distinctSuggestions([...owned.filter(isNamed), ...typed, ...owned, ...known]);
 }
 
 export interface SuggestionGroup {

@@ -4,11 +4,12 @@ import { invoke } from '../lib/engine.ts';
 import { useStableList } from '../lib/stable-list.ts';
 import { useNewest } from '../lib/use-newest.ts';
 import type { ChipKind } from './chip.ts';
-import { distinctSuggestions, type OwnedScope } from './suggest.ts';
+import type { OwnedScope } from './suggest.ts';
 import {
   browseRows,
   catalogueRows,
   grouped,
+  inOrder,
   ownedRows,
   type SuggestionGroup,
   typedRows,
@@ -46,7 +47,7 @@ export function useSuggestions(
   const groups = useMemo(() => {
     if (text.trim() === '') return [];
     const known = answer === null ? [] : browse ? browseRows(answer) : catalogueRows(answer, text);
-    const rows = distinctSuggestions([...typed, ...owned, ...known]);
+    const rows = inOrder(text, { typed, owned, known });
     return grouped(rows.filter(({ kind }) => kinds?.includes(kind) ?? true));
   }, [text, typed, owned, answer, browse, kinds]);
   return { groups, isAnswered: asked === text.trim() };
