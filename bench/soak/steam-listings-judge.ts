@@ -40,6 +40,18 @@ const SENT = `
     AND action.kind IN ('CREATE_SELL_LISTING', 'REMOVE_SELL_LISTING', 'UPDATE_SELL_LISTING_PRICE')
   GROUP BY action.id ORDER BY firstAt`;
 
+/** Price changes that failed on an answer by which Steam only puts them off. */
+const PUT_OFF_AT_LAST = `
+  SELECT action.id, error FROM action JOIN attempt ON attempt.rowid = (
+    SELECT MAX(rowid) FROM attempt WHERE action_id = action.id
+  )
+  WHERE account_id = ? AND kind = 'UPDATE_SELL_LISTING_PRICE' AND state = 'FAILED'
+    AND response_ref ->> '$.body.data.eUpdateResult' IN (10, 40, 44, 84)`;
+
+/** Why such a change need not be tried again: people have done otherwise, or it was paused twice. */
+const OVERTAKEN =
+  /superseded|command-stopped|sold during|sold while|left the market|no longer on|not live on|already at that price|neither the price|refused the price change twice/;
+
 /** Holds the record of listings, their changes and their money against what the market did. */
 export class ListingsJudge {
   /** By listing: every price it was made with or given. */
@@ -160,6 +172,16 @@ export class ListingsJudge {
       // A listing that its owner took off before any walk looks like one that never was.
       const known = made.slice(0, -1).filter(({ id }) => this.book().steamListing(accountId, id));
       if (known.length > 0) yield `${actionId} listed its item ${made.length} times`;
+    }
+    for (const { id, state: end, error } of creations) {
+      // One whose owner has given it another price is told as such.
+      if (end !== 'FAILED' || /^(It is|This item was already) listed/.test(error ?? '')) continue;
+      const stands = madeBy.get(id)?.find(({ state }) => state === 'active' || state === 'sold');
+      if (stands) yield `${id} failed with "${error}", and Steam listed its item as ${stands.id}`;
+    }
+    const putOff = this.rig.database.raw.prepare<[string], Sent>(PUT_OFF_AT_LAST).all(accountId);
+    for (const { id, error } of putOff) {
+      if (!OVERTAKEN.test(error ?? '')) yield `${id} failed with "${error}" when Steam put it off`;
     }
     for (const action of sent.filter(({ state }) => state === 'DONE')) {
       const listing = listings.find(({ id }) => id === action.listingId);

@@ -132,8 +132,12 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
             market.list(accountId, { assetId: item.id, priceCents: askFor(accountId, 'browser') }),
           );
         } else if (random() < 0.5) market.delist(accountId, listing.id);
-        else if (listing.state === 'active')
+        else if (listing.state === 'active') {
           market.reprice(accountId, listing.id, askFor(accountId, 'browser'));
+          // Who then has a better idea on the desk meets Steam's pause.
+          const localId = rig.localIdOf(item.id);
+          if (localId) submit('REPRICE', [{ accountId, localId, ...priced(accountId)(localId) }]);
+        }
       }),
       signedOutPage: move(1, () => {
         if (random() < 0.3) web.arrange('market-history', ODD_ANSWERS['signed-out-history']);
