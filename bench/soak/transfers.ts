@@ -15,6 +15,12 @@ const FIRST_ASSET_ID = 64_000_000_000;
 
 const TRANSFERS = "SELECT id FROM command WHERE kind = 'ACCOUNT_TRANSFER'";
 
+/** How often an offer with this message was sent, as the record has it. */
+const ATTEMPTS = `
+  SELECT COUNT(*) FROM attempt JOIN action ON action.id = attempt.action_id
+  WHERE kind = 'trade.send' AND params_json ->> '$.message' = @message
+    OR kind = 'CSFLOAT_SEND' AND @message = 'CSFloat Trade Offer Ref #' || (params_json ->> '$.tradeId')`;
+
 /** Transfers between own accounts, and offers of strangers beside them. */
 export const transfers: Area = ({ rig, ask, pick, random, commandId, fault }) => {
   const { trades, steam, state } = rig.world;
@@ -46,6 +52,13 @@ export const transfers: Area = ({ rig, ask, pick, random, commandId, fault }) =>
   const cancel = ({ command_id, account_id }: { command_id: string; account_id: string }) =>
     ask({ type: 'transfer.cancel', commandId: command_id, accountId: account_id });
 
+  /** How often the desk has asked Steam for an offer, by its message, which names its transfer or sale. */
+  const requests = new Map<string, number>();
+  rig.world.web.listeners.add(({ route, body }) => {
+    if (route !== 'trade-send') return;
+    const message = new URLSearchParams(body).get('tradeoffermessage') ?? '';
+    requests.set(message, (requests.get(message) ?? 0) + 1);
+  });
   rig.world.web.listeners.add(({ route, captures: [offerId] }) => {
     const offer = trades.state.offers.find(({ id }) => id === offerId);
     if (route !== 'trade-accept' || offer === undefined) return;
@@ -136,7 +149,12 @@ export const transfers: Area = ({ rig, ask, pick, random, commandId, fault }) =>
       }
     },
 
-    judge: () => [...judgeBatches(rig), ...judgeSkins(rig), ...judgeLedgers(rig)],
+    judge: () => [
+      ...judgeBatches(rig),
+      ...judgeRequests(rig, requests),
+      ...judgeSkins(rig),
+      ...judgeLedgers(rig),
+    ],
   };
 };
 
@@ -159,6 +177,17 @@ function judgeBatches({ database, world }: EngineRig): string[] {
     return isRight
       ? []
       : [`transfer ${command_id} of ${account_id} is ${state}; offers: [${states}]`];
+  });
+}
+
+/** Steam is asked for an offer only by an attempt on record. */
+function judgeRequests({ database }: EngineRig, requests: ReadonlyMap<string, number>): string[] {
+  const attemptsOf = database.raw.prepare<[object], number>(ATTEMPTS).pluck();
+  return [...requests].flatMap(([message, times]) => {
+    const attempts = attemptsOf.get({ message }) ?? 0;
+    return times > attempts
+      ? [`the offer "${message}" was sent ${times} times in ${attempts} attempts`]
+      : [];
   });
 }
 
