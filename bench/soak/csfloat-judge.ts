@@ -21,6 +21,15 @@ const SENT_TWICE = `
     AND attempt.outcome IS NOT 'DEFINITIVELY_REJECTED'
   GROUP BY hop.id HAVING COUNT(*) > 1`;
 
+/** Changes that were given up for a new key, though nobody had connected one since they were asked for. */
+const KEY_UNCHANGED = `
+  SELECT hop.kind || ' ' || hop.id FROM work_step AS hop
+  WHERE account_id = ? AND reason LIKE 'Connection changed%' AND NOT EXISTS (
+    SELECT 1 FROM event
+    WHERE account_id = hop.account_id AND kind = 'marketplace-connected'
+      AND payload_json ->> '$.generation' > hop.params_json ->> '$.generation'
+  )`;
+
 const PRICED = new Set(['csfloat-list', 'csfloat-reprice', 'csfloat-order', 'csfloat-order-edit']);
 
 const LISTED = `
@@ -151,6 +160,8 @@ export class CsfloatJudge {
     if (String(book) !== String(open)) yield `the buy orders are ${open}, on record ${book}`;
     for (const id of database.raw.prepare(SENT_TWICE).pluck().all(accountId))
       yield `${id} went out twice`;
+    for (const change of database.raw.prepare(KEY_UNCHANGED).pluck().all(accountId))
+      yield `${change} was given up for a new key, and there is none`;
     const listed = database.raw.prepare<[string], { listingId: string; assetId: string }>(LISTED);
     for (const { listingId, assetId } of listed.all(accountId)) {
       const isThere = contracts.some(
