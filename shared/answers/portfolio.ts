@@ -21,6 +21,14 @@ export interface HoldingsCounts {
   storedItems: number;
 }
 
+/** What listings and buy orders come to that are still in a currency which the wallet had before. */
+export interface EarlierMoney {
+  currency: number;
+  listedReceiveCents: number;
+  onHoldReceiveCents: number;
+  buyOrderOpenCents: number;
+}
+
 /** The money and the counts of one account, as "portfolio.read" answers them. */
 export interface AccountHoldings {
   accountId: string;
@@ -51,6 +59,8 @@ export interface AccountHoldings {
   onHoldReceiveCents: number;
   awaitingConfirmationReceiveCents: number;
   buyOrderOpenCents: number;
+  /** Absent where all is in the wallet's currency. */
+  earlierMoney?: EarlierMoney[];
   counts: HoldingsCounts;
   /** Another one once a list of the account's items would show something else. */
   itemsRevision: string;

@@ -278,6 +278,14 @@ describe('wallets', () => {
     });
   });
 
+  test('take in what is still listed in the currency that a wallet had before', () => {
+    const money = { listedReceiveCents: 90, onHoldReceiveCents: 0, buyOrderOpenCents: 0 };
+    const moved = { ...account('ada', 1, 0), earlierMoney: [{ currency: EUR, ...money }] };
+    const entries = walletsByCurrency([moved], 'USD', fx);
+    expect(entries.map(({ listings }) => listings.cents)).toEqual([90, 320]);
+    expect(observedInBaseOf(entries, 'USD').listings).toMatchObject({ cents: 420, complete: true });
+  });
+
   test("an account's total is whole only when its items are known", async () => {
     const { positions } = await value([held('A', 2)], { A: bookOf(100) });
     expect(accountValues(rows.slice(0, 2), positions, 'USD', fx)).toMatchObject([

@@ -1,4 +1,4 @@
-import type { AccountHoldings } from '#shared/answers/portfolio.ts';
+import type { AccountHoldings, EarlierMoney } from '#shared/answers/portfolio.ts';
 import {
   type AccountValue,
   type CurrencyWallets,
@@ -15,7 +15,7 @@ import {
 } from '#shared/money/amounts.ts';
 import { currencyById } from '#shared/money/currencies.ts';
 
-/** What one account has on one venue. */
+/** What one account has on one venue, in one currency. */
 interface Purse {
   accountId: string;
   currency: number | null;
@@ -26,24 +26,31 @@ function pursesOf(holdings: AccountHoldings): Purse[] {
   const { accountId, currency, wallet, csfloatWallet } = holdings;
   const steam = wallet?.balanceCents ?? 0;
   const steamPending = wallet?.delayedBalanceCents ?? 0;
-  const { listedReceiveCents: listed, onHoldReceiveCents: onHold } = holdings;
   const onSteam = {
     steam,
     steamPending,
     wallets: steam + steamPending,
     reserved: holdings.reservedCents,
-    listed,
-    onHold,
-    listings: listed + onHold,
-    buyOrders: holdings.buyOrderOpenCents,
+    ...onMarket(holdings),
   };
   const purses: Purse[] = [{ accountId, currency, cents: onSteam }];
+  for (const money of holdings.earlierMoney ?? []) {
+    purses.push({ accountId, currency: money.currency, cents: onMarket(money) });
+  }
   if (csfloatWallet) {
     const { availableCents: csfloat, pendingCents: csfloatPending } = csfloatWallet;
     const cents = { csfloat, csfloatPending, wallets: csfloat + csfloatPending };
     purses.push({ accountId, currency: csfloatWallet.currency, cents });
   }
   return purses;
+}
+
+function onMarket({
+  listedReceiveCents: listed,
+  onHoldReceiveCents: onHold,
+  buyOrderOpenCents: buyOrders,
+}: Omit<EarlierMoney, 'currency'>) {
+  return { listed, onHold, listings: listed + onHold, buyOrders };
 }
 
 function eachFigure<Value>(of: (figure: WalletFigure) => Value): Record<WalletFigure, Value> {

@@ -156,6 +156,28 @@ describe('the holdings of an account', () => {
     });
   });
 
+  test('what is listed in the currency from before the wallet got another is told beside the rest', () => {
+    putWallet();
+    list('1', 'ACTIVE', { currency: 3 });
+    list('2', 'ACTIVE', { currency: 37, price_cents: 90_000 });
+    list('3', 'ON_HOLD', { currency: 37, price_cents: 5000 });
+    order('4', { currency: 37, price_cents: 1000 });
+    expect(holdings()).toMatchObject({
+      listedReceiveCents: 87,
+      onHoldReceiveCents: 0,
+      buyOrderOpenCents: 0,
+      earlierMoney: [
+        {
+          currency: 37,
+          listedReceiveCents: 90_000,
+          onHoldReceiveCents: 5000,
+          buyOrderOpenCents: 3000,
+        },
+      ],
+      counts: { listingsActive: 2, listingsOnHold: 1, buyOrdersActive: 1 },
+    });
+  });
+
   test('a CSFloat balance counts only as long as its connection stands', () => {
     const connections = new VenueConnectionStore(record);
     const connect = (generation: number) =>

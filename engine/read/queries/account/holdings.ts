@@ -12,7 +12,7 @@ import { unendedSql } from '#engine/db/orders/orders.ts';
 import { latestObservation } from '#engine/db/reads/observations.ts';
 import type { SteamBucket } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
-import type { AccountHoldings, EvidenceStamp } from '#shared/answers/portfolio.ts';
+import type { AccountHoldings, EarlierMoney, EvidenceStamp } from '#shared/answers/portfolio.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import { listedUnitsSql, standingListings } from '../listings/standing.ts';
 import { markOf, remembered } from '../remembered.ts';
@@ -32,7 +32,12 @@ export function accountHoldings(
   const policy = buyOrderAdmissionPolicy(admission, accountId);
   const capCents = wallet && commitmentCapCents(wallet.balanceCents, policy);
   const buyOrders = standingBuyOrders(record, accountId);
-  const listings = listingsByBucket(record, accountId, wallet?.currency ?? null);
+  const listings = standingListingSums(record, accountId, wallet?.currency ?? null);
+  const earlierMoney = earlierMoneyOf(listings, buyOrders);
+  const ofWallet = (bucket: SteamBucket) =>
+    sumOf(listings, 'receiveCents', (sum) => sum.bucket === bucket && sum.earlier === null);
+  const listingsIn = (bucket: SteamBucket) =>
+    sumOf(listings, 'listings', (sum) => sum.bucket === bucket);
   const units = unitsOf(record, accountId);
   return {
     accountId,
@@ -62,20 +67,21 @@ export function accountHoldings(
     reserveCents: policy.reserveCents,
     commitmentCapCents: capCents,
     commitmentHeadroomCents: capCents === null ? null : capCents - committedCents,
-    openOrderCount: buyOrders.placed,
+    openOrderCount: sumOf(buyOrders, 'placed'),
     openOrderCap: Number.isFinite(policy.maxOpenOrders) ? policy.maxOpenOrders : null,
-    listedReceiveCents: listings.ACTIVE.receiveCents,
-    onHoldReceiveCents: listings.ON_HOLD.receiveCents,
-    awaitingConfirmationReceiveCents: listings.PENDING_CONFIRMATION.receiveCents,
-    buyOrderOpenCents: buyOrders.openCents,
+    listedReceiveCents: ofWallet('ACTIVE'),
+    onHoldReceiveCents: ofWallet('ON_HOLD'),
+    awaitingConfirmationReceiveCents: ofWallet('PENDING_CONFIRMATION'),
+    buyOrderOpenCents: sumOf(buyOrders, 'openCents', ({ earlier }) => earlier === null),
+    ...(earlierMoney.length > 0 && { earlierMoney }),
     counts: {
       ...units,
       fungibleUnits: units.commodityMain + units.commodityCrated,
-      listingsActive: listings.ACTIVE.listings,
-      listingsOnHold: listings.ON_HOLD.listings,
-      listingsAwaitingConfirmation: listings.PENDING_CONFIRMATION.listings,
-      buyOrdersActive: buyOrders.seen,
-      csfloatBuyOrdersActive: buyOrders.onCsfloat,
+      listingsActive: listingsIn('ACTIVE'),
+      listingsOnHold: listingsIn('ON_HOLD'),
+      listingsAwaitingConfirmation: listingsIn('PENDING_CONFIRMATION'),
+      buyOrdersActive: sumOf(buyOrders, 'seen'),
+      csfloatBuyOrdersActive: sumOf(buyOrders, 'onCsfloat'),
       ...storageOf(record, accountId),
     },
     itemsRevision: markOf(record, accountId),
@@ -120,56 +126,83 @@ function stampOf(
   return { observedAt: latest?.finished_at ?? null, settled: latest?.complete === 1 };
 }
 
+/** The currency from before the wallet got another, where the money is still in that. */
+interface OfCurrency {
+  earlier: number | null;
+}
+
 // An order that Steam was asked for counts before any walk has shown it, but holds no money yet.
 const BUY_ORDERS = sql`
   SELECT
+    IIF(venue = 'csfloat' OR ${ofWalletMoneySql(sql`venue_order`)}, NULL, currency) AS earlier,
     COUNT(*) FILTER (WHERE venue = 'steam') AS placed,
     COUNT(first_seen_obs) FILTER (WHERE venue = 'steam') AS seen,
     COALESCE(SUM(price_cents * (quantity - filled)) FILTER (
-      WHERE venue = 'steam' AND first_seen_obs IS NOT NULL AND ${ofWalletMoneySql(sql`venue_order`)}
+      WHERE venue = 'steam' AND first_seen_obs IS NOT NULL
     ), 0) AS openCents,
     COUNT(first_seen_obs) FILTER (WHERE venue = 'csfloat' AND gone_obs IS NULL) AS onCsfloat
   FROM venue_order
   WHERE account_id = ? AND side = 'BUY' AND ${unendedSql(sql`venue_order`)}
+  GROUP BY earlier
 `;
 
-type BuyOrders = Record<'placed' | 'seen' | 'openCents' | 'onCsfloat', number>;
-
-function standingBuyOrders(record: RecordConnection, accountId: string): BuyOrders {
-  return record.statement<[string], BuyOrders>(BUY_ORDERS).get(accountId) as BuyOrders;
+interface BuyOrders extends OfCurrency {
+  placed: number;
+  seen: number;
+  openCents: number;
+  onCsfloat: number;
 }
 
-// After the wallet has got another currency, listings from before are not of its money.
+function standingBuyOrders(record: RecordConnection, accountId: string): BuyOrders[] {
+  return record.statement<[string], BuyOrders>(BUY_ORDERS).all(accountId);
+}
+
 const LISTINGS = sql`
-  SELECT told.raw_bucket AS bucket, COUNT(*) AS listings,
-    SUM(IIF(COALESCE(listing.currency = @currency, TRUE), listing.price_cents, 0)) AS receiveCents
+  SELECT told.raw_bucket AS bucket,
+    IIF(COALESCE(listing.currency = @currency, TRUE), NULL, listing.currency) AS earlier,
+    COUNT(*) AS listings, SUM(listing.price_cents) AS receiveCents
   FROM json_each(@standing) AS standing
   CROSS JOIN venue_order AS listing ON listing.rowid = standing.value
   JOIN steam_order AS told
     ON told.account_id = listing.account_id AND told.order_id = listing.order_id
-  GROUP BY bucket
+  GROUP BY bucket, earlier
 `;
 
-interface Listed {
+interface Listed extends OfCurrency {
+  bucket: SteamBucket;
   listings: number;
   receiveCents: number;
 }
 
-function listingsByBucket(
+function standingListingSums(
   record: RecordConnection,
   accountId: string,
   currency: number | null,
-): Record<SteamBucket, Listed> {
-  const none: Listed = { listings: 0, receiveCents: 0 };
-  const found = record
-    .statement<[object], Listed & { bucket: SteamBucket }>(LISTINGS)
-    .all({ standing: JSON.stringify(standingListings(record, [accountId], 'STEAM')), currency });
-  return {
-    ACTIVE: none,
-    ON_HOLD: none,
-    PENDING_CONFIRMATION: none,
-    ...Object.fromEntries(found.map((listed) => [listed.bucket, listed])),
-  };
+): Listed[] {
+  const standing = JSON.stringify(standingListings(record, [accountId], 'STEAM'));
+  return record.statement<[object], Listed>(LISTINGS).all({ standing, currency });
+}
+
+function sumOf<Key extends string, Row extends Record<Key, number>>(
+  rows: readonly Row[],
+  key: Key,
+  isMeant: (row: Row) => boolean = () => true,
+): number {
+  return rows.filter(isMeant).reduce((sum, row) => sum + row[key], 0);
+}
+
+function earlierMoneyOf(listings: readonly Listed[], orders: readonly BuyOrders[]): EarlierMoney[] {
+  const currencies = new Set([...listings, ...orders].flatMap(({ earlier }) => earlier ?? []));
+  return [...currencies].map((currency) => {
+    const listedIn = (bucket: SteamBucket) =>
+      sumOf(listings, 'receiveCents', (sum) => sum.earlier === currency && sum.bucket === bucket);
+    return {
+      currency,
+      listedReceiveCents: listedIn('ACTIVE'),
+      onHoldReceiveCents: listedIn('ON_HOLD'),
+      buyOrderOpenCents: sumOf(orders, 'openCents', ({ earlier }) => earlier === currency),
+    };
+  });
 }
 
 // An individual unit is one unit, so the index alone counts them.

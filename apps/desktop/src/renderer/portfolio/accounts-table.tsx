@@ -83,6 +83,14 @@ function AccountRow(props: TableProps & { row: AccountHoldings }) {
       />
       <td className="number">
         <Money cents={row.listedReceiveCents + row.onHoldReceiveCents} currency={currency} />
+        {row.earlierMoney?.map((money) => (
+          <div key={money.currency}>
+            <Money
+              cents={money.listedReceiveCents + money.onHoldReceiveCents}
+              currency={money.currency}
+            />
+          </div>
+        ))}
         <div className="hint">
           {plural(counts.listingsActive + counts.listingsOnHold, 'listing')}
         </div>

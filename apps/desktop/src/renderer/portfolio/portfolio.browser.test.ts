@@ -115,6 +115,26 @@ test('money held for orders shows also where its currency has no rate', async ()
   expect(await linesOf(page, 'Steam wallet')).toEqual(["Held for this app's orders: 12.50 kr SEK"]);
 });
 
+test('listings in the currency that a wallet had before are summed beside the others', async () => {
+  const before = { currency: 3, listedReceiveCents: 900, onHoldReceiveCents: 0 };
+  const moved = holdings('north_desk', {
+    ...wallet(0),
+    listedReceiveCents: 500,
+    earlierMoney: [{ ...before, buyOrderOpenCents: 0 }],
+    counts: { listingsActive: 2 },
+  });
+  const accounts = [accountEntry('north_desk'), accountEntry('pier_nine')];
+  const page = await stage.openWindow(
+    new StandIn(deskOf(accounts, [moved, holdings('pier_nine', wallet(0))])),
+  );
+  await page.waitForSelector('[aria-label="Listed"] .money');
+  expect(await textsOf(page, '[aria-label="Listed"] .value')).toEqual(['≈ $15.00 USD']);
+  expect(await textsOf(page, '.by-account tbody tr:first-child td:nth-child(5) .money')).toEqual([
+    '$5.00 USD',
+    '9,00€ EUR',
+  ]);
+});
+
 test('listings of an unread wallet are not worth zero, and no answer is no empty desk', async () => {
   const changes = { currency: null, wallet: null, listedReceiveCents: 700 };
   const unread = holdings('reserve_01', { ...changes, counts: { listingsActive: 14 } });
