@@ -7,6 +7,7 @@ import { Owner } from '#sandbox/steam/owner.ts';
 import { OFFER } from '#sandbox/steam/trades/state.ts';
 import { STRANGER } from '#sandbox/steam/trades/trades.ts';
 import { json } from '#sandbox/web/simulated-web.ts';
+import { NO_SESSION } from '#shared/answers/told-apart.ts';
 
 const MINUTE_MS = 60_000;
 const accountId = 'anna';
@@ -131,7 +132,7 @@ test('a step that a venue put off is taken again without a press, and no other',
 });
 
 test('an offer that a lost sign-in kept from leaving goes out by itself once somebody signs in', async () => {
-  const { rig, web, offers, press, sends } = await accepted();
+  const { rig, web, offers, press, sends, view } = await accepted();
   const { steam } = rig.world;
   const checks = web.watch('trade-holds');
   let isLost = false;
@@ -145,7 +146,7 @@ test('an offer that a lost sign-in kept from leaving goes out by itself once som
   });
   await press();
   await rig.clock.forward(30 * MINUTE_MS);
-  expect(sends).toEqual([]);
+  expect([sends.length, view()?.error]).toEqual([0, NO_SESSION]);
   await rig.during(rig.signIn(accountId));
   await rig.clock.forward(10 * MINUTE_MS);
   expect([sends.length, offers().length]).toEqual([1, 1]);
