@@ -119,16 +119,44 @@ export function chosenUnits(
   accountId: string,
   choice: Choice,
 ): UnitSelection {
-  const { filter, name, now, asOf } = choice;
-  if (!hasInventoryFilter(filter)) return selectUnits([accountId], filter, now);
+  const few = fewUnits(record, accountId, choice);
+  return few === null
+    ? selectUnits([accountId], choice.filter, choice.now)
+    : unitsNumbered([few], choice.now);
+}
+
+/** Those of several accounts: the few of all of them together, and the many of each by themselves. */
+export function chosenParts(
+  record: RecordConnection,
+  accounts: readonly string[],
+  choice: Choice,
+): UnitSelection[] {
+  const few: string[] = [];
+  const parts = accounts.flatMap((account) => {
+    const own = fewUnits(record, account, choice);
+    if (own === null) return [selectUnits([account], choice.filter, choice.now)];
+    few.push(own);
+    return [];
+  });
+  return few.length > 0 ? [unitsNumbered(few, choice.now), ...parts] : parts;
+}
+
+/** The row numbers of the account's chosen units, unless they are many. */
+function fewUnits(record: RecordConnection, accountId: string, choice: Choice): string | null {
+  if (!hasInventoryFilter(choice.filter)) return null;
   const find = () => findFew(record, accountId, choice);
-  const few = remembered(record, accountId, `units ${name}`, find, asOf);
-  if (few === null) return selectUnits([accountId], filter, now);
-  const named = { ...selectUnits([accountId], {}, now), from: sql`few CROSS JOIN item` };
+  return remembered(record, accountId, `units ${choice.name}`, find, choice.asOf);
+}
+
+/** The units with the row numbers of those lists. */
+function unitsNumbered(lists: readonly string[], now: string): UnitSelection {
+  const named = { ...selectUnits([], {}, now), from: sql`few CROSS JOIN item` };
   return withList(
     { ...named, where: { sql: sql`item.rowid = few.number`, params: [] } },
-    sql`few AS MATERIALIZED (SELECT value AS number FROM json_each(?))`,
-    few,
+    sql`few AS MATERIALIZED (
+      SELECT unit.value AS number FROM json_each(?) AS list CROSS JOIN json_each(list.value) AS unit
+    )`,
+    `[${lists.join()}]`,
   );
 }
 

@@ -115,11 +115,13 @@ export function pageInventoryGroups(
   },
   now: string,
 ): Page<InventoryGroupRow> | StalePage | NeedsFilter {
-  const page = openPage(record, 'inventory-groups', request, 2, LARGEST_PAGE);
+  const choice = choiceOf(request, now);
+  const asked = { ...request, filter: { name: choice.name } };
+  const page = openPage(record, 'inventory-groups', asked, 2, LARGEST_PAGE);
   if (page === null) return staleGroups;
   const { accounts, after } = page;
   const size = request.pageSize ?? UNSIZED_PAGE;
-  const sums = sumKinds(record, accounts, choiceOf(request, now), 'groups', groupOf);
+  const sums = sumKinds(record, accounts, choice, 'groups', groupOf);
   if (sums.kind === 'needs-filter') return sums;
   const groups = sums.rows;
   const isBehind = ({ accountId, matchKey }: InventoryGroupRow) => {

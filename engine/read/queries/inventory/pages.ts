@@ -20,12 +20,12 @@ export function pageInventory(
     return pageInventorySorted(record, { ...request, sort }, now);
   }
   const order = ORDERS[sort];
+  const choice = choiceOf(request, now);
   // These orders have one direction, whatever the request says.
-  const asked = { ...request, sort, direction: undefined };
+  const asked = { ...request, filter: { name: choice.name }, sort, direction: undefined };
   const page = openPage(record, 'inventory', asked, 1 + order.keys.length);
   if (page === null) return staleSortedPage;
   const { accounts, size, after } = page;
-  const choice = choiceOf(request, now);
 
   // Counting the units of named kinds takes longer than finding a page of them.
   const counted = filter?.matchKeys === undefined;

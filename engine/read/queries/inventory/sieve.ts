@@ -39,18 +39,26 @@ export function sieveOf(filter: InventoryFilter, now: string): Sieve | null {
     (lock === undefined || lockOf(unit) === lock) &&
     (!needsSticker || unit.hasSticker) &&
     (!needsCharm || unit.hasCharm);
-  const named = matchKeys && new Set(matchKeys);
-  const excluded = new Set(excludeMatchKeys);
-  const bands = wearBands && bandsByKind(wearBands);
+  const make = () => {
+    const named = matchKeys && new Set(matchKeys);
+    const excluded = new Set(excludeMatchKeys);
+    const bands = wearBands && bandsByKind(wearBands);
 
-  return keeping(({ matchKey, units }) => {
-    if (named && !named.has(matchKey)) return [];
-    const passing = units.filter(passes);
-    const passed = excluded.has(matchKey)
-      ? passing.filter(({ marketable }) => marketable === 1)
-      : passing;
-    return bands ? passed.filter(liesIn(bands.get(matchKey) ?? [])) : passed;
-  });
+    return keeping(({ matchKey, units }) => {
+      if (named && !named.has(matchKey)) return [];
+      const passing = units.filter(passes);
+      const passed = excluded.has(matchKey)
+        ? passing.filter(({ marketable }) => marketable === 1)
+        : passing;
+      return bands ? passed.filter(liesIn(bands.get(matchKey) ?? [])) : passed;
+    });
+  };
+  // A filter may name most kinds of the game, and where its sums are remembered nothing is sieved.
+  let sieve: Sieve | undefined;
+  return (kinds) => {
+    sieve ??= make();
+    return sieve(kinds);
+  };
 }
 
 /** Lets the units with those row numbers through. */

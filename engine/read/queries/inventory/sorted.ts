@@ -7,7 +7,7 @@ import { bandKeySql } from '#shared/items/wear.ts';
 import { appliedAccessoryClauses } from '../applied.ts';
 import { type KeyRow, keysetPage, mergedRows, type Place, rowsInOrder } from '../paging.ts';
 import { distinctScopeAccounts, sha256Json } from '../scope.ts';
-import { type Choice, choiceOf, chosenUnits, type InventoryPageRequest } from './chosen.ts';
+import { type Choice, choiceOf, chosenParts, type InventoryPageRequest } from './chosen.ts';
 import { inventoryCounts } from './counts.ts';
 import {
   andWhere,
@@ -72,8 +72,7 @@ export function pageInventorySorted(
   const keyOrder = [...new Set(request.keyOrder)];
   const byKind = sort === 'keys' || sort === 'kinds';
   const places = JSON.stringify(byKind ? keyOrder : []);
-  const { filter } = choice;
-  const bound = byKind ? { ...filter, keyOrder: sha256Json(keyOrder) } : filter;
+  const bound = { name: choice.name, ...(byKind && { keyOrder: sha256Json(keyOrder) }) };
   return keysetPage<InventoryRow>(
     record,
     { ...request, filter: bound },
@@ -114,7 +113,7 @@ function partsOf(
   // No index leads to what was seen first. Over more than a few accounts, reading all units as they
   // are stored is quicker than being led to each of them.
   if (sort !== 'seen' || accounts.length < 3 || hasInventoryFilter(choice.filter)) {
-    return accounts.map((account) => chosenUnits(record, account, choice));
+    return chosenParts(record, accounts, choice);
   }
   const last = record.statement<[], number | null>(LAST_UNIT).pluck().get() ?? 0;
   const units = { ...selectUnits(accounts, {}, choice.now), from: sql`item NOT INDEXED` };
@@ -169,10 +168,13 @@ function nextByKind(
   const { record, accounts, choice, descending, after, count } = wanted;
   // Only named kinds are sought, and of their few units each is asked what it carries.
   const { matchKeys, applied = [], ...others } = choice.filter;
-  const named = matchKeys && new Set(matchKeys);
+  const kindOf = (name: string) => (sort === 'kinds' ? name.slice(0, name.lastIndexOf('@')) : name);
+  const ordered = new Set(keyOrder.map(kindOf));
+  // A filter may name most kinds of the game, and only those in the order matter.
+  const named = matchKeys && new Set(matchKeys.filter((key) => ordered.has(key)));
   const order = { keys: SORT_KEYS[sort], descending };
   const kinds = keyOrder.flatMap((name, place) => {
-    const matchKey = sort === 'kinds' ? name.slice(0, name.lastIndexOf('@')) : name;
+    const matchKey = kindOf(name);
     // Or all units of the kinds before the first named one would be looked at in vain.
     return named?.has(matchKey) === false ? [] : [[matchKey, name, place]];
   });
@@ -195,7 +197,7 @@ function nextByKind(
   `;
   const found: KeyRow[] = [];
   let next = start;
-  for (let some = 8; next < kinds.length && some <= MOST_KINDS; some *= 4) {
+  for (let some = 2; next < kinds.length && some <= MOST_KINDS; some *= 4) {
     const few = JSON.stringify(kinds.slice(next, next + some));
     const query = queryUnits(withList(ofKind, SOUGHT, few), columns);
     found.push(...rowsInOrder(record, query, order, after, count - found.length));
