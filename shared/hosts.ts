@@ -20,4 +20,6 @@ export const STEAM_API_HOST = 'api.steampowered.com';
 export const STEAM_STORE_DOMAIN = 'steampowered.com';
 export const STEAM_STORE_HOST = `store.${STEAM_STORE_DOMAIN}`;
 export const STEAM_CHECKOUT_HOST = `checkout.${STEAM_STORE_DOMAIN}`;
+/** Where Steam leads a browser whose cookies have ended, to be given new ones. */
+export const STEAM_LOGIN_HOST = `login.${STEAM_STORE_DOMAIN}`;
 export const STEAM_HELP_HOST = `help.${STEAM_STORE_DOMAIN}`;

@@ -1,4 +1,6 @@
-import type { RouteRequest } from '../web/simulated-web.ts';
+import type { WireResponse } from '#engine/kernel/web.ts';
+import { STEAM_LOGIN_HOST } from '#shared/hosts.ts';
+import { type RouteRequest, redirect } from '../web/simulated-web.ts';
 import type { SteamAccount } from './accounts.ts';
 import { claimsOf } from './tokens.ts';
 import type { SteamWorld } from './world.ts';
@@ -17,6 +19,13 @@ export function accountOfCookies(
   request: RouteRequest,
 ): SteamAccount | undefined {
   return accountOfAccessToken(steam, cookieOf(request, 'steamLoginSecure')?.split('||')[1]);
+}
+
+/** Where a visitor is led: one with cookies that have ended by way of the page that renews them. */
+export function signInPage(request: RouteRequest): WireResponse {
+  return cookieOf(request, 'steamLoginSecure') === undefined
+    ? redirect('/login/home/')
+    : redirect(`https://${STEAM_LOGIN_HOST}/jwt/refresh`);
 }
 
 export function accountOfAccessToken(

@@ -11,7 +11,7 @@ import {
 } from '#engine/kernel/web.ts';
 import { NO_SESSION, SESSION_ENDED } from '#shared/answers/told-apart.ts';
 import { errorText } from '#shared/errors.ts';
-import { STEAM_MARKET_HOST } from '#shared/hosts.ts';
+import { STEAM_LOGIN_HOST, STEAM_MARKET_HOST } from '#shared/hosts.ts';
 import { isObject } from '#shared/json.ts';
 import { STEAM_COMMUNITY, type SteamRequest, steamHeaders } from '#shared/venues/steam-web.ts';
 
@@ -205,8 +205,8 @@ export class SignedInWeb {
 /** Whether Steam leads to its sign-in page, or has led the request there. */
 export function sendsToLogin(response: WebResponse): boolean {
   const asked = new URL(response.url);
-  const { origin, pathname } = redirectTarget(response) ?? asked;
-  return origin === asked.origin && pathname.startsWith('/login');
+  const { host, origin, pathname } = redirectTarget(response) ?? asked;
+  return host === STEAM_LOGIN_HOST || (origin === asked.origin && pathname.startsWith('/login'));
 }
 
 /** So Steam answers a form of a visitor's, and one that it can't read. */

@@ -1,10 +1,10 @@
 import type { WireResponse } from '#engine/kernel/web.ts';
 import { STEAM_API_HOST, STEAM_MARKET_HOST } from '#shared/hosts.ts';
-import { json, page, type Route, type RouteRequest, redirect } from '../../web/simulated-web.ts';
+import { json, page, type Route, type RouteRequest } from '../../web/simulated-web.ts';
 import type { SteamAccount } from '../accounts.ts';
 import { communityItems } from '../community.ts';
 import { RESULT } from '../results.ts';
-import { accountOfAccessToken, accountOfCookies, cookieOf } from '../web-sessions.ts';
+import { accountOfAccessToken, accountOfCookies, cookieOf, signInPage } from '../web-sessions.ts';
 import {
   historyPage,
   holdsPage,
@@ -44,7 +44,7 @@ export function tradeRoutes(trades: SimulatedTrades): Route[] {
     path,
     answer(request) {
       const account = accountOfCookies(steam, request);
-      return account ? answer(account, request) : redirect('/login/home/');
+      return account ? answer(account, request) : signInPage(request);
     },
   });
   const change = (name: string, path: Route['path'], act: Change) =>
