@@ -146,9 +146,14 @@ test('the pill opens what waits on the trader, by account', async () => {
   expect(await textsOf(page, '.command .title')).toEqual(['north_desk', 'pier_nine']);
   expect(await seriousFaults(page)).toEqual([]);
 
-  shell.answer(engineWorking());
-  shell.notify('pier_nine', 'steam-market');
-  await page.waitForSelector('::-p-text(Nothing is waiting on you)');
+  for (const surface of ['steam-market', 'steam-market-history', 'steam-trade-offers']) {
+    shell.answer(engineWorking());
+    shell.notify('pier_nine', surface);
+    await page.waitForSelector('::-p-text(Nothing is waiting on you)');
+    shell.answer(busyDay());
+    shell.notify('pier_nine', surface);
+    await page.waitForSelector('::-p-text(you receive $1.23 USD)');
+  }
 });
 
 test('"nothing" is said only once the engine has said so', async () => {

@@ -6,7 +6,8 @@ import { merged } from '../../lib/merged.ts';
 import { useStableList } from '../../lib/stable-list.ts';
 import { type Reading, useScopedRead } from '../scoped-read.ts';
 
-const SURFACES = ['steam-market', 'steam-trade-offers'];
+// The history alone tells that a listing was sold while its new price waited.
+const SURFACES = ['steam-market', 'steam-market-history', 'steam-trade-offers'];
 
 export type OwedRow = Named<WaitingRow>;
 export type WaitingCoverage = WaitingAnswer['coverage'][number];
