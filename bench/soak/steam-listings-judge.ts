@@ -48,9 +48,9 @@ const PUT_OFF_AT_LAST = `
   WHERE account_id = ? AND kind = 'UPDATE_SELL_LISTING_PRICE' AND state = 'FAILED'
     AND response_ref ->> '$.body.data.eUpdateResult' IN (10, 40, 44, 84)`;
 
-/** Why such a change need not be tried again: people have done otherwise, or it was paused twice. */
+/** Why such a change is not tried again: people have done otherwise, a day is over, or it was paused twice. */
 const OVERTAKEN =
-  /superseded|command-stopped|sold during|sold while|left the market|no longer on|not live on|already at that price|neither the price|refused the price change twice/;
+  /superseded|command-stopped|sold while|left the market|not live on|no longer on|already at that price|neither the price|ask again|refused the price change twice/;
 
 /** Holds the record of listings, their changes and their money against what the market did. */
 export class ListingsJudge {
@@ -179,8 +179,10 @@ export class ListingsJudge {
       const stands = madeBy.get(id)?.find(({ state }) => state === 'active' || state === 'sold');
       if (stands) yield `${id} failed with "${error}", and Steam listed its item as ${stands.id}`;
     }
-    const putOff = this.rig.database.raw.prepare<[string], Sent>(PUT_OFF_AT_LAST).all(accountId);
-    for (const { id, error } of putOff) {
+    const putOff = this.rig.database.raw.prepare<[string], Pick<Sent, 'id' | 'error'>>(
+      PUT_OFF_AT_LAST,
+    );
+    for (const { id, error } of putOff.all(accountId)) {
       if (!OVERTAKEN.test(error ?? '')) yield `${id} failed with "${error}" when Steam put it off`;
     }
     for (const action of sent.filter(({ state }) => state === 'DONE')) {
