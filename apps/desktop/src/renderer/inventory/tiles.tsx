@@ -84,6 +84,8 @@ export function InventoryTiles({
     }
   });
 
+  const choose = useLatest(onSubject);
+
   return (
     <PagedGrid
       label="Inventory"
@@ -107,7 +109,7 @@ export function InventoryTiles({
           focused={selectionKey(row) === subjectKey}
           busy={itemIsBusy(busyKeys, row)}
           onPress={press}
-          onSubject={onSubject}
+          onSubject={choose}
           onDetail={onDetail}
         />
       )}

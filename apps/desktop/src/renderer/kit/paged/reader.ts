@@ -36,6 +36,9 @@ export interface PagedView<Row> {
 
 const KEPT_PAGES = 8;
 
+/** Shown together with what was read, or each list would be drawn twice. */
+const HAS_READ = { loading: false, halted: false, error: '' } as const;
+
 /**
  * Reads the pages of one list. Only the latest question may change what is shown: an answer that
  * a newer one or another loader has overtaken is dropped.
@@ -138,11 +141,11 @@ export class PageReader<Row> {
   private async readAgain(load: PageLoader<Row>, isLatest: () => boolean): Promise<boolean> {
     const count = () => Math.max(this.store.read().pages.length, this.wanted);
     const pages = await readPages(load, count, isLatest);
-    if (pages) this.show({ ...this.store.read(), pages });
+    if (pages) this.show({ ...this.store.read(), ...HAS_READ, pages });
     return pages !== null;
   }
 
-  /** `work` answers whether it brought anything. */
+  /** `work` shows what it brings, and answers whether it brought anything. */
   private async ask(
     work: (load: PageLoader<Row>, isLatest: () => boolean) => Promise<boolean>,
   ): Promise<void> {
@@ -151,20 +154,18 @@ export class PageReader<Row> {
     this.ticket += 1;
     const ticket = this.ticket;
     const isLatest = () => ticket === this.ticket;
-    let halted = true;
     let error = '';
     this.change({ loading: true });
     try {
-      halted = !(await work(load, isLatest));
+      if (await work(load, isLatest)) return;
     } catch (failure) {
       error = sentenceOf(failure) || String(failure);
-    } finally {
-      if (isLatest()) this.change({ loading: false, halted, error });
     }
+    if (isLatest()) this.change({ loading: false, halted: true, error });
   }
 
   private land(page: LoadedPage<Row>, follows: boolean): void {
-    const view = this.store.read();
+    const view = { ...this.store.read(), ...HAS_READ };
     if (!follows) {
       this.wanted = 0;
       this.show({ ...view, pages: [page], shown: 0, dropped: 0, fromTop: view.fromTop + 1 });
