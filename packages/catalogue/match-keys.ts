@@ -15,6 +15,7 @@ export const MUSIC_ATTRIBUTE = 166;
 interface MatchKeyParts {
   def: number;
   paint: number | null;
+  quality: number;
   /** Attribute → value, for what tells kinds of one definition apart. */
   kit: ReadonlyMap<number, number>;
 }
@@ -25,7 +26,7 @@ export function isId(text: string): boolean {
 }
 
 export function parseMatchKey(matchKey: string): MatchKeyParts | null {
-  const [def = '', paint = '', , kit, ...rest] = matchKey.split(':');
+  const [def = '', paint = '', quality, kit, ...rest] = matchKey.split(':');
   if (kit === undefined || rest.length > 0 || !isId(def) || (paint && !isId(paint))) {
     return null;
   }
@@ -34,5 +35,10 @@ export function parseMatchKey(matchKey: string): MatchKeyParts | null {
     const [attribute = '', value = ''] = piece.split('=');
     if (isId(attribute) && isId(value)) attributes.set(Number(attribute), Number(value));
   }
-  return { def: Number(def), paint: paint ? Number(paint) : null, kit: attributes };
+  return {
+    def: Number(def),
+    paint: paint ? Number(paint) : null,
+    quality: Number(quality),
+    kit: attributes,
+  };
 }

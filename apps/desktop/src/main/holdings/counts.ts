@@ -5,7 +5,7 @@ const HOLDINGS_WAIT_MS = 250;
 const HOLDINGS_RETRY_MS = 30_000;
 
 /** Match key → how many the accounts hold. */
-type Counts = ReadonlyMap<string, number>;
+export type Counts = ReadonlyMap<string, number>;
 
 interface AccountSet {
   accounts: ReadonlySet<string>;
@@ -49,6 +49,12 @@ export class HoldingsCounts {
     return { counts: set.counts, pending: set.loading !== null };
   }
 
+  /** The present counts, where none have to be read for it. */
+  known(accountIds: readonly string[]): Counts | null {
+    const set = this.#sets.get(idOf(accountIds));
+    return set?.current ? set.counts : null;
+  }
+
   forget(accountId: string): void {
     for (const set of this.#sets.values()) {
       if (!set.accounts.has(accountId)) continue;
@@ -64,10 +70,9 @@ export class HoldingsCounts {
   }
 
   #setOf(accountIds: readonly string[]): AccountSet {
-    const accounts = new Set(accountIds);
-    const id = [...accounts].sort().join('\0');
+    const id = idOf(accountIds);
     const set = this.#sets.get(id) ?? {
-      accounts,
+      accounts: new Set(accountIds),
       counts: null,
       current: false,
       loading: null,
@@ -94,6 +99,10 @@ export class HoldingsCounts {
       set.retryAt = this.#now() + HOLDINGS_RETRY_MS;
     }
   }
+}
+
+function idOf(accountIds: readonly string[]): string {
+  return [...new Set(accountIds)].sort().join('\0');
 }
 
 function countOf(groups: readonly { matchKey: string; quantity: number }[]): Counts {

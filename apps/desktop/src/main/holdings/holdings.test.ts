@@ -140,7 +140,7 @@ describe('counts of what accounts hold', () => {
 
 describe('the order of names', () => {
   const items = itemsNamed('AK-47 | Redline', 'AWP | Dragon Lore', 'Sticker | Crown (Foil)');
-  const order = () => nameOrder(items, holdings.ask, ['ada'], undefined);
+  const order = () => nameOrder(items, holdings.ask, null, ['ada'], undefined);
 
   test('has each kind once, numbers by their size, whatever the case', async () => {
     holdings.groups = [
@@ -153,6 +153,22 @@ describe('the order of names', () => {
     ];
     holdings.moves = 2;
     expect(await order()).toEqual(['7:282:4:', '9:344:4:', '3:1:4:', '20:1:4:', '1209::4:113=37']);
+  });
+
+  test('needs no read where it is known what the accounts hold', async () => {
+    holdings.groups = [group('1209::4:113=37'), group('9:344:4:'), group('7:282:4:')];
+    const orderOf = (matchKeys?: string[]) =>
+      nameOrder(items, holdings.ask, counts.known(['ada']), ['ada'], matchKeys && { matchKeys });
+    expect(counts.known(['ada'])).toBeNull();
+    await counts.get(['ada']);
+    holdings.asked = 0;
+    expect(await orderOf()).toEqual(['7:282:4:', '9:344:4:', '1209::4:113=37']);
+    expect(await orderOf(['9:344:4:', '60:1:4:', '7:282:4:'])).toEqual(['7:282:4:', '9:344:4:']);
+    expect(holdings.asked).toBe(0);
+
+    counts.forget('ada');
+    holdings.groups.push(group('20:1:4:'));
+    expect(await orderOf()).toContain('20:1:4:');
   });
 
   test('is not given while the holdings move, nor for too many kinds', async () => {

@@ -12,7 +12,7 @@ import type { ShellServices } from './services.ts';
 
 /** Holdings are searched for and put in order by names and prices, which the engine does not know. */
 export function inventoryAnswers(services: ShellServices) {
-  const { engineHost, catalogue, lookUpMisses } = services;
+  const { engineHost, catalogue, holdingsCounts, lookUpMisses } = services;
   const ask = engineHost.invoke.bind(engineHost);
 
   const pageGroups = groupPager(catalogue, ask);
@@ -39,7 +39,7 @@ export function inventoryAnswers(services: ShellServices) {
     const view = JSON.stringify([sort, accountIds, filter]);
     if (!cursor || cachedKeyOrder?.view !== view) {
       const keyOrder = await (sort === 'name'
-        ? nameOrder(catalogue, ask, accountIds, filter)
+        ? nameOrder(catalogue, ask, holdingsCounts.known(accountIds), accountIds, filter)
         : priceOrder(services, accountIds, filter));
       cachedKeyOrder = { view, keyOrder };
     }
