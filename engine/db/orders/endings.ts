@@ -40,6 +40,22 @@ export function endOrder(
   });
 }
 
+/** By these words the lists know a sale that is none any more. */
+export const SALE_REVERSED = 'Steam reversed the sale';
+
+const NOTE_REVERSAL = sql`
+  UPDATE venue_order SET end_reason = @reason
+  WHERE account_id = @accountId AND venue = 'steam' AND venue_order_id = @listingId
+    AND side = 'SELL' AND state = 'ENDED_FILLED' AND end_reason IS NOT @reason
+`;
+
+/** To all work the listing stays sold, since its item comes back as another. */
+export function noteReversal(record: RecordConnection, accountId: string, listingId: string): void {
+  const reversed = { accountId, listingId, reason: SALE_REVERSED };
+  const { changes } = record.statement<[object]>(NOTE_REVERSAL).run(reversed);
+  if (changes > 0) touch(record, accountId, 'venue_order');
+}
+
 const RELEASE_REQUEST_MONEY = sql`
   UPDATE reservation SET state = 'RELEASED'
   WHERE account_id = ? AND ref_kind = 'BUY_ORDER_ACTION' AND ref_id = ?

@@ -16,7 +16,13 @@ import {
   reserveForRequest,
   wasBoughtUp,
 } from './buy-requests.ts';
-import { closeOrder, endNotApplied, endOrder, releaseRequestMoney } from './endings.ts';
+import {
+  closeOrder,
+  endNotApplied,
+  endOrder,
+  noteReversal,
+  releaseRequestMoney,
+} from './endings.ts';
 import {
   observeSteamListings,
   priceChangeSentSince,
@@ -106,5 +112,6 @@ export class VenueOrders extends RecordStore {
   readonly bindUnseenListing = on(this.record, bindUnseenListing);
   readonly endNotApplied = on(this.record, endNotApplied);
   readonly end = on(this.record, endOrder);
+  readonly noteReversal = on(this.record, noteReversal);
   readonly close = on(this.record, closeOrder);
 }

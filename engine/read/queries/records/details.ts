@@ -14,7 +14,7 @@ import type {
 } from '#shared/answers/records.ts';
 import { readOutcome } from '../coverage.ts';
 import { boundResponse, distinctScopeAccounts } from '../scope.ts';
-import { LEDGER_ROW, ORDER_CURRENCY, ORDER_PRICE } from './pages.ts';
+import { LEDGER_ROW, ORDER_CURRENCY, ORDER_PRICE, ORDER_STATE } from './pages.ts';
 
 export type RecordDomain = keyof RecordDetails;
 
@@ -26,7 +26,7 @@ const ROWS = {
     FROM item WHERE account_id = ? AND local_id = ?
   `,
   orders: sql`
-    SELECT account_id, order_id, venue, side, state, confidence, opened_at,
+    SELECT account_id, order_id, venue, side, ${ORDER_STATE} AS state, confidence, opened_at,
       ${ORDER_PRICE} AS price_cents, ${ORDER_CURRENCY} AS currency, local_id, asset_id,
       hash_name, venue_order_id, action_id, ended_at, end_reason
     FROM venue_order WHERE account_id = ? AND order_id = ?

@@ -1,5 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { walletCurrencySql } from '#engine/db/ledger/wallet-terms.ts';
+import { SALE_REVERSED } from '#engine/db/orders/endings.ts';
+import { sqlList } from '#engine/db/schema/alphabets.ts';
 import { placeholders, type Sql, sql } from '#engine/db/sql.ts';
 import type { Page, StalePage } from '#shared/answers/page.ts';
 import type {
@@ -68,8 +70,16 @@ export const ORDER_CURRENCY = sql`
     IIF(venue = 'steam', ${walletCurrencySql(sql`venue_order`)}, NULL))
 `;
 
+/** The record keeps a sale that Steam has reversed among the sales. */
+export const ORDER_STATE = sql`
+  IIF(
+    state = 'ENDED_FILLED' AND end_reason = ${sqlList([SALE_REVERSED])},
+    'ENDED_VOIDED_BY_VENUE', state
+  )
+`;
+
 const ORDERS = sql`
-  SELECT account_id AS accountId, order_id AS orderId, venue, state, side, hash_name AS hashName,
+  SELECT account_id AS accountId, order_id AS orderId, venue, ${ORDER_STATE} AS state, side, hash_name AS hashName,
     opened_at AS openedAt, ${ORDER_PRICE} AS priceCents, ${ORDER_CURRENCY} AS currency
   FROM venue_order
 `;

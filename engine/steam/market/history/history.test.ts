@@ -293,10 +293,8 @@ test('a sale that Steam takes back is no income, whether it was posted or not', 
   await lookAtAll();
   await lookAtAll();
   expect(posted()).toEqual([sale, { ...sale, kind: 'CORRECTION', cents: -(priceCents ?? 0) }]);
-  expect(desk.row()).toMatchObject({
-    state: 'ENDED_VOIDED_BY_VENUE',
-    end_reason: 'Steam reversed the sale',
-  });
+  const orders = await desk.rig.ask({ type: 'orders.page', accountIds: [accountId] });
+  expect(orders).toMatchObject({ rows: [{ state: 'ENDED_VOIDED_BY_VENUE' }] });
 });
 
 test('a listing that ended because its item was traded away is explained by the trade', async () => {

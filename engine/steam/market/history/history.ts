@@ -18,12 +18,6 @@ import { coverageOf, HistoryWalk, isBackfillPending, type MarketHistoryCoverage 
 
 const { surface } = marketHistoryRef;
 
-const UNDONE = {
-  state: 'ENDED_VOIDED_BY_VENUE',
-  confidence: 'proven',
-  reason: 'Steam reversed the sale',
-} as const;
-
 /** The Community Market history of each account, and what it says of the orders that have left. */
 export class MarketHistoryService {
   private readonly book: VenueOrders;
@@ -84,7 +78,9 @@ export class MarketHistoryService {
         this.bindSales(accountId, sales, id);
         this.endTakenOff(accountId, walk.events, id);
         this.correctProvisionalEnds(accountId, sales, id);
-        this.endTakenBack(accountId, takenBack, id);
+        for (const { eventType, listingId } of takenBack) {
+          if (eventType === historyEventTypes.sold) book.noteReversal(accountId, listingId);
+        }
       },
     });
     return observationId;
@@ -293,20 +289,6 @@ export class MarketHistoryService {
       const isProvisional =
         order?.side === 'SELL' && hasEnded(order) && order.confidence === 'probable';
       return isProvisional ? [{ orderId: order.order_id, ...soldByHistory(observationId) }] : [];
-    });
-    this.decideOrders(accountId, decisions);
-  }
-
-  /** An order that Steam undid was sold, and is no more. */
-  private endTakenBack(
-    accountId: string,
-    events: readonly MarketHistoryEvent[],
-    evidence: number,
-  ): void {
-    const decisions = events.flatMap(({ eventType, listingId }) => {
-      const order = this.book.byVenueId(accountId, 'steam', listingId);
-      const wasSold = eventType === historyEventTypes.sold && order?.state === 'ENDED_FILLED';
-      return wasSold ? [{ orderId: order.order_id, ...UNDONE, evidence }] : [];
     });
     this.decideOrders(accountId, decisions);
   }
