@@ -8,9 +8,9 @@ import { snapshotDocument } from '#sandbox/prices/documents.ts';
 import { priceRoutes } from '#sandbox/prices/routes.ts';
 import { startMarketIn } from '#sandbox/prices/shell.ts';
 import { allWares } from '#sandbox/prices/wares.ts';
-import { type HeardRequest, json, SimulatedWeb } from '#sandbox/web/simulated-web.ts';
+import { json, SimulatedWeb } from '#sandbox/web/simulated-web.ts';
 import { newWorldState, SandboxWorld } from '#sandbox/world.ts';
-import { percentile, print } from './figures.ts';
+import { print } from './figures.ts';
 
 // A day of the shell's market data with 2,000 held skins and the window shown, none of them taken
 // from the snapshot: how often Steam and the maker are asked, and how long the shell is held.
@@ -44,16 +44,26 @@ for (const route of priceRoutes(world.prices, world.market, world.website)) {
 }
 // Made once, since what 24 of them leave behind would be cleared away in turns that count as the shell's.
 web.arrange('price-snapshot', json(snapshotDocument(world.prices, startMs)), 24);
-const books = web.watch('order-book');
-const curves = web.watch('float-curve');
-const snapshots = web.watch('price-snapshot');
 
-const turns: number[] = [];
+// Whatever is kept here is cleared away in the shell's turns: whole requests, or the length of each of
+// millions of turns, would hold it for longer than all it does.
+const books: { name: string; atMs: number }[] = [];
+const curvesMs: number[] = [];
+let snapshotComesMs = 0;
+web.listeners.add(({ route, url, atMs }) => {
+  if (route === 'order-book') {
+    books.push({ name: JSON.parse(url.searchParams.get('qp') ?? '')[1], atMs });
+  }
+  if (route === 'float-curve') curvesMs.push(atMs);
+  if (route === 'price-snapshot') snapshotComesMs = atMs + web.latencyMs;
+});
+
+let longestMs = 0;
 let isOver = false;
 function endTurn(): void {
-  const snapshotComesMs = (snapshots.at(-1)?.atMs ?? 0) + web.latencyMs;
+  const turnMs = performance.now() - turnStart;
   // Here it comes in one piece, which no network would bring. It has a bench of its own.
-  if (clock.now().getTime() !== snapshotComesMs) turns.push(performance.now() - turnStart);
+  if (clock.now().getTime() !== snapshotComesMs) longestMs = Math.max(longestMs, turnMs);
   turnStart = performance.now();
   if (!isOver) setImmediate(endTurn);
 }
@@ -82,41 +92,39 @@ isOver = true;
 await Promise.all([stop(), clock.forward(1000)]);
 rmSync(userData, { recursive: true });
 
-function busiestHour(requests: readonly HeardRequest[]): number {
+function busiestHour(timesMs: readonly number[]): number {
   const inHourFrom = (fromMs: number) =>
-    requests.filter(({ atMs }) => atMs >= fromMs && atMs < fromMs + HOUR_MS).length;
-  return Math.max(...requests.map(({ atMs }) => inHourFrom(atMs)));
+    timesMs.filter((atMs) => atMs >= fromMs && atMs < fromMs + HOUR_MS).length;
+  return Math.max(...timesMs.map(inHourFrom));
 }
 
-const nameIn = ({ url }: HeardRequest): string => JSON.parse(url.searchParams.get('qp') ?? '')[1];
 const first = books.slice(0, KINDS);
 const filledMinutes = ((first.at(-1)?.atMs ?? 0) - startMs) / MINUTE_MS;
-const filled = new Set(first.map(nameIn)).size;
+const filled = new Set(first.map(({ name }) => name)).size;
 print(
   `${filled} books read in the first ${filledMinutes.toFixed(1)} minutes`,
   (filled < KINDS || filledMinutes > MOST_FILL_MINUTES) &&
     `read all within ${MOST_FILL_MINUTES} minutes`,
 );
 
-const later = books.filter(({ atMs }) => atMs >= startMs + HOUR_MS).map(nameIn);
+const later = books.filter(({ atMs }) => atMs >= startMs + HOUR_MS);
 const hourly = Math.round(later.length / 23);
 print(`then ${hourly} an hour`, Math.abs(hourly - 900) > 10 && 'read some 900');
 const [dear = 0, cheap = 0] = [held.slice(0, 100), held.slice(-100)].map((some) => {
   const names = new Set(some.map(({ name }) => name));
-  return later.filter((name) => names.has(name)).length / names.size;
+  return later.filter(({ name }) => names.has(name)).length / names.size;
 });
 print(
   `the dearest ${dear.toFixed(1)} times each, the cheapest ${cheap.toFixed(1)} times`,
   (dear <= cheap || cheap < 1) && 'prefer the dear ones and forget none',
 );
-const mostCurves = busiestHour(curves);
+const mostCurves = busiestHour(curvesMs);
 print(
-  `${curves.length} curves, at most ${mostCurves} in an hour`,
+  `${curvesMs.length} curves, at most ${mostCurves} in an hour`,
   mostCurves > 1500 && 'ask for at most 1,500',
 );
 
-const [usual, longest] = [percentile(turns, 0.5), percentile(turns, 1)];
 print(
-  `shell held for ${usual.toFixed(1)} ms in ${turns.length} turns, at worst for ${longest.toFixed(1)} ms`,
-  longest > LONGEST_TURN_MS && `hold the shell for at most ${LONGEST_TURN_MS} ms`,
+  `shell held for ${longestMs.toFixed(1)} ms at worst`,
+  longestMs > LONGEST_TURN_MS && `hold the shell for at most ${LONGEST_TURN_MS} ms`,
 );
