@@ -55,9 +55,13 @@ export function sieveOf(filter: InventoryFilter, now: string): Sieve | null {
   };
   // A filter may name most kinds of the game, and where its sums are remembered nothing is sieved.
   let sieve: Sieve | undefined;
+  // One page needs both the sums and the single units of each account.
+  const sieved = new Map<readonly HeldKind[], HeldKind[]>();
   return (kinds) => {
     sieve ??= make();
-    return sieve(kinds);
+    const passed = sieved.get(kinds) ?? sieve(kinds);
+    sieved.set(kinds, passed);
+    return passed;
   };
 }
 
