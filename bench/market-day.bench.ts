@@ -4,11 +4,10 @@ import { join, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ManualClock } from '#engine/kernel/testing/clock.ts';
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '#market/clock.ts';
-import { snapshotDocument } from '#sandbox/prices/documents.ts';
 import { priceRoutes } from '#sandbox/prices/routes.ts';
 import { startMarketIn } from '#sandbox/prices/shell.ts';
 import { allWares } from '#sandbox/prices/wares.ts';
-import { json, SimulatedWeb } from '#sandbox/web/simulated-web.ts';
+import { page, SimulatedWeb } from '#sandbox/web/simulated-web.ts';
 import { newWorldState, SandboxWorld } from '#sandbox/world.ts';
 import { print } from './figures.ts';
 
@@ -42,28 +41,24 @@ for (const route of priceRoutes(world.prices, world.market, world.website)) {
   };
   web.mount({ ...route, answer });
 }
-// Made once, since what 24 of them leave behind would be cleared away in turns that count as the shell's.
-web.arrange('price-snapshot', json(snapshotDocument(world.prices, startMs)), 24);
+// Nothing new: here it would come in one piece, which no network brings. It has a bench of its own.
+web.arrange('price-snapshot', page('', 304), 24);
 
 // Whatever is kept here is cleared away in the shell's turns: whole requests, or the length of each of
 // millions of turns, would hold it for longer than all it does.
 const books: { name: string; atMs: number }[] = [];
 const curvesMs: number[] = [];
-let snapshotComesMs = 0;
 web.listeners.add(({ route, url, atMs }) => {
   if (route === 'order-book') {
     books.push({ name: JSON.parse(url.searchParams.get('qp') ?? '')[1], atMs });
   }
   if (route === 'float-curve') curvesMs.push(atMs);
-  if (route === 'price-snapshot') snapshotComesMs = atMs + web.latencyMs;
 });
 
 let longestMs = 0;
 let isOver = false;
 function endTurn(): void {
-  const turnMs = performance.now() - turnStart;
-  // Here it comes in one piece, which no network would bring. It has a bench of its own.
-  if (clock.now().getTime() !== snapshotComesMs) longestMs = Math.max(longestMs, turnMs);
+  longestMs = Math.max(longestMs, performance.now() - turnStart);
   turnStart = performance.now();
   if (!isOver) setImmediate(endTurn);
 }
