@@ -15,9 +15,9 @@ import {
 import { csfloatPage } from './queries/csfloat/books.ts';
 import { csfloatEligibility } from './queries/csfloat/eligibility.ts';
 import { csfloatOverview } from './queries/csfloat/overview.ts';
-import { holdingAccessories } from './queries/inventory/accessories.ts';
+import { holdingAccessories, withAccessories } from './queries/inventory/accessories.ts';
 import { holdingAuthority } from './queries/inventory/authority.ts';
-import { holdEverything } from './queries/inventory/chosen.ts';
+import { holdEverything, type InventoryPageRequest } from './queries/inventory/chosen.ts';
 import { pageInventoryGroups, pageInventoryPositions } from './queries/inventory/groups.ts';
 import { pageInventory } from './queries/inventory/pages.ts';
 import { pageStorage } from './queries/inventory/storage.ts';
@@ -77,7 +77,10 @@ export class Views extends RecordStore {
   readonly pageWaiting = this.asOfNow(pageWaiting);
 
   readonly inventory = this.read(items);
-  readonly pageInventory = this.searched(pageInventory);
+  readonly pageInventory = this.searched((record, request: InventoryPageRequest, now) => {
+    const answer = pageInventory(record, request, now);
+    return answer.kind === 'page' ? withAccessories(record, answer) : answer;
+  });
   readonly pageInventoryGroups = this.searched(pageInventoryGroups);
   readonly pageInventoryPositions = this.asOfNow(pageInventoryPositions);
   readonly holdingAuthority = this.read(holdingAuthority);

@@ -10,6 +10,12 @@ export interface InventoryPage<Row> extends Page<Row> {
   itemsRevisions?: string[];
 }
 
+/** A page of single items. */
+export interface ItemsPage extends InventoryPage<InventoryRow> {
+  /** What is applied to each of them. An engine host may not tell it before it is asked. */
+  accessories?: ItemAccessories[];
+}
+
 /** One unit, or one stack of units that stand in for one another. */
 export interface InventoryRow {
   accountId: string;

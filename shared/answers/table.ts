@@ -37,6 +37,7 @@ import type {
   InventoryPositions,
   InventoryRow,
   ItemAccessories,
+  ItemsPage,
   RenameAnswer,
   StorageUnitRow,
 } from './inventory.ts';
@@ -133,7 +134,7 @@ export interface EngineAnswers {
 
   'inventory.accessories': ItemAccessories[];
   'inventory.groups': PagedInventory<InventoryGroupRow> | NeedsFilter;
-  'inventory.page': PagedInventory<InventoryRow>;
+  'inventory.page': ItemsPage | StalePage;
   'inventory.positions': InventoryPositions | NeedsFilter;
   'inventory.read': StoredRow[];
   'storage.contentsPage': Paged<InventoryRow>;

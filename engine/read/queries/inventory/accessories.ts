@@ -1,6 +1,12 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { sql } from '#engine/db/sql.ts';
-import type { AppliedAccessory, ItemAccessories } from '#shared/answers/inventory.ts';
+import type {
+  AppliedAccessory,
+  InventoryRow,
+  ItemAccessories,
+  ItemsPage,
+} from '#shared/answers/inventory.ts';
+import type { Page } from '#shared/answers/page.ts';
 import { boundResponse, distinctScopeAccounts } from '../scope.ts';
 
 const accessoryAskLimit = 250;
@@ -34,4 +40,18 @@ export function holdingAccessories(
     .all(accountId, JSON.stringify(asked));
   for (const { localId, ...accessory } of rows) byItem.get(localId)?.push(accessory);
   return boundResponse([...byItem].map(([localId, accessories]) => ({ localId, accessories })));
+}
+
+/** The page with what is applied to its items: whoever shows them would ask for it account by account. */
+export function withAccessories(record: RecordConnection, page: Page<InventoryRow>): ItemsPage {
+  const byAccount = new Map<string, string[]>();
+  for (const { accountId, localId } of page.rows) {
+    const localIds = byAccount.get(accountId) ?? [];
+    byAccount.set(accountId, localIds);
+    localIds.push(localId);
+  }
+  const accessories = [...byAccount].flatMap(([accountId, localIds]) =>
+    holdingAccessories(record, { accountId, localIds }),
+  );
+  return { ...page, accessories };
 }

@@ -15,6 +15,7 @@ import type {
   InventoryRow,
 } from '#shared/answers/inventory.ts';
 import type { Page } from '#shared/answers/page.ts';
+import { Views } from '../../views.ts';
 import { holdingAccessories } from './accessories.ts';
 import { holdingAuthority } from './authority.ts';
 import type { InventoryPageRequest } from './chosen.ts';
@@ -358,6 +359,9 @@ test('accessories come item by item, charms behind stickers', () => {
       ],
     },
   ]);
+  put('b', {}, 'ben');
+  const page = new Views(record).pageInventory({ accountIds: ['anna', 'ben'] });
+  expect(page).toMatchObject({ accessories: [ask('a')[0], { localId: 'b', accessories: [] }] });
   const many = Array.from({ length: 251 }, (_, index) => String(index));
   expect(ask(...many.slice(0, 250), '0', '1')).toHaveLength(250);
   expect(() => ask(...many)).toThrow('Ask about at most 250 items at once');

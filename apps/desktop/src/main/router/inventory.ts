@@ -1,6 +1,6 @@
 import { resolveFilter } from '#catalogue/filters/filters.ts';
 import { enrich, type UnnamedRow } from '#catalogue/naming/rows.ts';
-import type { InventoryGroupRow } from '#shared/answers/inventory.ts';
+import type { InventoryGroupRow, ItemAccessories } from '#shared/answers/inventory.ts';
 import type { CommandOf, InventoryFilter } from '#shared/commands/types.ts';
 import { describeAccessories, withAccessories } from '../holdings/accessories.ts';
 import { groupPager, nameGroup } from '../holdings/group-list.ts';
@@ -49,7 +49,9 @@ export function inventoryAnswers(services: ShellServices) {
   return {
     'inventory.page': async (command) => {
       const answer = await engineHost.invoke(await ordered(await resolved(command)));
-      return changeRows(answer, (rows) => describeItems(services, rows));
+      if (answer.kind !== 'page') return answer;
+      const { accessories, ...page } = answer;
+      return { ...page, rows: await describeItems(services, page.rows, accessories) };
     },
     'inventory.groups': async (command) => {
       const asked = await resolved(command);
@@ -74,15 +76,24 @@ export function inventoryAnswers(services: ShellServices) {
 
 type ItemOfAccount = UnnamedRow & { accountId: string; localId: string | null };
 
-/** Gives single items their names, their pictures and what is applied to them. */
+/**
+ * Gives single items their names, their pictures and what is applied to them. Unless the engine has
+ * told that with them, it is asked for it.
+ */
 export function describeItems<Row extends ItemOfAccount>(
   services: ShellServices,
   rows: readonly Row[],
+  told?: readonly ItemAccessories[],
 ) {
   services.lookUpMisses();
   return withAccessories(
     rows.map((row) => enrich(services.catalogue, row)),
-    (accountId, localIds) => readAccessories(services, accountId, localIds),
+    async (accountId, localIds) => {
+      const own = told?.filter(({ localId }) => localIds.includes(localId));
+      return own
+        ? describeAccessories(services, own)
+        : readAccessories(services, accountId, localIds);
+    },
   );
 }
 

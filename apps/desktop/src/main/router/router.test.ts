@@ -298,6 +298,20 @@ describe('names', () => {
     },
   );
 
+  test('an engine that tells with its items what is applied to them is not asked for it', async () => {
+    const accessories = [{ localId: 'r', accessories: [blade] }];
+    engine.answers['inventory.page'] = { kind: 'page', rows: [redline], accessories };
+    const answer = await send({ type: 'inventory.page', accountIds });
+    const row = {
+      ...redline,
+      ...named,
+      accessories: [{ kitId: 37, name: 'Sticker | Crown (Foil)' }],
+    };
+    expect(answer).toMatchObject({ kind: 'page', rows: [row] });
+    expect(answer).not.toHaveProperty('accessories');
+    expect(engine.asked).toHaveLength(1);
+  });
+
   test.each([
     ['inventory.groups', { filter: { search: 'nothing like it' } }, { filter: { matchKeys: [] } }],
     ['inventory.groups', { filter: { search: '' } }, {}],
@@ -332,6 +346,7 @@ describe('names', () => {
   test('a view in the order of names keeps it from page to page', async () => {
     const lore = { ...redline, matchKey: '9:344:4:' };
     engine.answers['inventory.groups'] = { kind: 'page', rows: [lore, redline], nextCursor: null };
+    engine.answers['inventory.page'] = { kind: 'page', rows: [] };
     const page = { type: 'inventory.page', accountIds, sort: 'name' };
     await send(page);
     await send({ ...page, cursor: 'next' });
