@@ -212,6 +212,19 @@ test('a discard that Steam never hears is sent four times, ever more seldom', as
   ]);
 });
 
+test('a discard is not given up for web sessions that had just ended', async () => {
+  const desk = await openDesk();
+  const change = await desk.lower();
+  desk.web.listeners.add(({ route }) => {
+    if (route === 'market-discard' && desk.discards.length <= 4) {
+      desk.rig.world.steam.endWebSessions(accountId);
+    }
+  });
+  await change.stop();
+  expect(await change.ended()).toEqual([['STOPPED', 'command-stopped']]);
+  expect([desk.discards.length, desk.listing.pendingPriceCents]).toEqual([5, null]);
+});
+
 test('a discard waits for an account that is signed out, however long', async () => {
   const desk = await openDesk();
   const change = await desk.lower();

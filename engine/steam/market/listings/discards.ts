@@ -8,6 +8,7 @@ import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { marketRef } from '#engine/db/reads/surfaces.ts';
 import { fieldsOf, parseJson } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
+import { attemptCount } from '#engine/db/work/attempts.ts';
 import { MADE_WITHIN_MS, marketShowsBy } from '#engine/db/work/evidence.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
@@ -164,7 +165,7 @@ export class Discards {
     const change = this.changeOf(discard);
     if (change?.state !== 'AWAITING_OBSERVATION') return;
     if (!wasHeard) {
-      if (database.attemptsOf(discard.id).length < discardSendLimit) {
+      if (attemptCount(database, discard.id) < discardSendLimit) {
         database.reviveUnheardDiscard(discard.id, at);
         return;
       }
