@@ -1,3 +1,4 @@
+import { takeBackAlike } from '#engine/db/holdings/lineage.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
@@ -19,18 +20,16 @@ export async function advanceMember(
   round: StageRound,
   member: CommandMemberRow,
 ): Promise<void> {
-  const { orders, work, now } = context;
+  const { database, orders, work, now } = context;
+  const { account_id: accountId, local_id: localId } = member;
+  takeBackAlike(database, accountId, localId);
   const hop = begunHop(context, member, round.run.stage.ordinal);
   const action = hop && work.actionOf(hop);
   if (hop === undefined || action === undefined) return;
   const turn = { member, hop, action };
 
   const isAboutListing = hop.kind === 'DELIST' || hop.kind === 'EDIT_PRICE';
-  if (
-    isAboutListing &&
-    !orders.openSteamListingFor(member.account_id, member.local_id) &&
-    work.soldUnder(hop)
-  ) {
+  if (isAboutListing && !orders.openSteamListingFor(accountId, localId) && work.soldUnder(hop)) {
     return work.endBySale(member, now());
   }
   const outdated = action.state === 'READY' && outdatedPrice(context, member);

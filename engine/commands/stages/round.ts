@@ -90,10 +90,7 @@ export interface Turn {
   action: ActionRow;
 }
 
-/**
- * Has the places looked into where a missing item may still be. Answers whether there are any. What was
- * taken off the market may come back only after hours.
- */
+/** Has the places looked into where a missing item may still be. Answers whether it may turn up. */
 export function searchFor(
   context: CommandContext,
   round: StageRound,
@@ -101,14 +98,11 @@ export function searchFor(
   casketId?: string,
 ): boolean {
   const { database } = context;
-  const isAwaited = mayComeBack(database, item.account_id, item.local_id);
-  const looks = [
-    ...(isAwaited ? [mainInventoryRef] : []),
-    ...looksForMissing(database, item, casketId),
-  ];
+  const looks = looksForMissing(database, item, casketId);
   // Without the game nobody can look. The command is taken up again once it is back.
   if (isGcConnected(context, item.account_id)) round.searches.add(...looks);
-  return looks.length > 0;
+  // The game tells by itself of what the market gives back.
+  return looks.length > 0 || mayComeBack(database, item.account_id, item.local_id);
 }
 
 export function noteForProof(

@@ -8,7 +8,7 @@ import { seenLine, seenOffer, seenTrade } from '../trades/testing.ts';
 import { insertCommand, insertCommandMember, setCommandMember } from '../work/commands.ts';
 import { insertStep, updateStep } from '../work/steps.ts';
 import { holdersOf } from './holders.ts';
-import { takeBackAlike } from './lineage.ts';
+import { linkVanished } from './lineage.ts';
 
 const STRANGER = '76561198999000099';
 const DAY_MS = 86_400_000;
@@ -124,18 +124,19 @@ test('a transfer holds its items from its plan to their arrival', () => {
   expect(holders()).toEqual([]);
 });
 
-test('a case that came back from the market as another is held by the work that has that one', () => {
-  const since = putObservation(record, 'anna', 'gc-inventory');
+test('an item that was seen under its new asset id first is held by the work that has that one', () => {
+  const seen = putObservation(record, 'anna', 'gc-inventory');
   const walk = putObservation(record, 'anna', 'gc-inventory');
-  const kind = { stable_key: 'case', unit_kind: 'fungible' };
-  putItem(record, 'anna', 'i2', { ...kind, asset_id: 'a2', location: 'MISSING' });
+  const kind = { stable_key: 'rifle', unit_kind: 'individual' };
+  const missing = { location: 'MISSING', last_seen_obs: seen };
+  putItem(record, 'anna', 'i2', { ...kind, ...missing, asset_id: 'a2' });
   putItem(record, 'anna', 'i3', { ...kind, asset_id: 'a3', first_seen_obs: walk });
   putTransfer('i3', 'a3');
   putCommand('c2', 'CSFLOAT_CREATE');
   const of = { commandId: 'c2', accountId: 'anna', localId: 'i3', ordinal: 0, now: record.now() };
   insertStep(record, { ...of, kind: 'CSFLOAT_CREATE', params: { assetId: 'a3' } });
   const read = observation(record, 'anna', walk);
-  if (read) takeBackAlike(record, 'anna', 'i2', since, read);
+  if (read) linkVanished(record, 'anna', 'i2', read);
   expect(holdersOf(record, 'anna', 'i2').map((holder) => holder.kind)).toEqual([
     'transfer',
     'csfloat-work',

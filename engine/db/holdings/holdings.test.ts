@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { GcItem } from '#shared/venues/gc-items.ts';
+import { later } from '../instants.ts';
 import { insertObservation } from '../reads/observations.ts';
 import { revisionMarks } from '../reads/revisions.ts';
 import {
@@ -18,6 +19,7 @@ import { setEndReason, setItemLocation } from './places.ts';
 import { markSlotSubmitted, releaseSlot, reservedMainSlots, reserveMainSlot } from './slots.ts';
 import { skin, weaponCase } from './testing.ts';
 import { missUnit, replaceUnits, upsertUnit } from './units.ts';
+import { mayComeBack } from './with-market.ts';
 
 let record: TestRecord;
 beforeEach(() => {
@@ -37,6 +39,23 @@ function read(accountId = 'anna', begun = 0, generation: number | null = null, s
     finishedAt: at,
     complete: true,
   });
+}
+
+function putSteamListing(localId: string, values: object): void {
+  const shown = read('anna', 0, null, 'steam-market');
+  putRow(record, 'venue_order', {
+    ...{ account_id: 'anna', order_id: localId, venue: 'steam', side: 'SELL', local_id: localId },
+    ...{ confidence: 'proven', opened_at: record.now(), first_seen_obs: shown },
+    ...{ last_seen_obs: shown, gone_obs: read(), ...values },
+  });
+}
+
+/** A case that was for sale when a look at the inventory missed it. Answers its local id. */
+function leftByListing(assetId: string, listing: object): string {
+  const localId = upsertUnit(record, 'anna', weaponCase(assetId), read(), 'MAIN');
+  putSteamListing(localId, listing);
+  missUnit(record, 'anna', localId, read());
+  return localId;
 }
 
 const unit = (assetId: string, accountId = 'anna') => itemByAssetId(record, accountId, assetId)!;
@@ -150,14 +169,13 @@ describe('a walk', () => {
   });
 
   test('need not come again for a case that the market gave back to be shown', () => {
-    walk(read(), weaponCase('1'));
-    const { local_id: listed } = unit('1');
-    const since = read();
-    walk(since);
-    const back = read();
-    walk(back, weaponCase('2'));
+    const listed = leftByListing('1', { state: 'ENDED_CANCELLED_BY_US', ended_at: record.now() });
+    walk(read(), weaponCase('2'));
+    walk(read(), weaponCase('2'), weaponCase('3'));
+    putSteamListing(unit('3').local_id, { state: 'OPEN', gone_obs: null });
     const before = revisionMarks(record, ['anna']);
-    takeBackAlike(record, 'anna', listed, since, { id: back, finished_at: record.now() });
+    takeBackAlike(record, 'anna', listed);
+    // The newer one is for sale already.
     expect(unit('2').local_id).toBe(listed);
     expect(revisionMarks(record, ['anna'])).not.toEqual(before);
   });
@@ -295,6 +313,20 @@ describe('what a unit became', () => {
     replaceUnits(record, 'anna', 'MAIN', null, [], read(), true);
     expect(unit('1')).toMatchObject({ location: 'MISSING', end_reason: 'traded' });
   });
+});
+
+const CANCELLED = 'ENDED_CANCELLED_EXTERNALLY';
+test.each([
+  ['taken off the market hours ago may', CANCELLED, -23, true],
+  ['taken off the market a day ago may not', CANCELLED, -25, false],
+  ['taken off before the clock was set back may not', CANCELLED, 25, false],
+  ['whose listing is gone for a reason yet to be told may', 'OPEN', null, true],
+  ['whose listing nothing explained may not', 'UNEXPLAINED', null, false],
+  ['that was sold may not', 'ENDED_FILLED', -1, false],
+])('a missing case %s still come back', (_case, state, endedHours, isAwaited) => {
+  const endedAt = endedHours === null ? null : later(record.now(), endedHours * 3_600_000);
+  const localId = leftByListing('1', { state, ended_at: endedAt });
+  expect(mayComeBack(record, 'anna', localId)).toBe(isAwaited);
 });
 
 describe('units claimed for a command', () => {

@@ -6,7 +6,8 @@ import { sql } from '../sql.ts';
 import { exchangeAccessories } from './accessories.ts';
 import { type ItemRow, itemByAssetId, itemByLocalId } from './items.ts';
 import { setEndReason } from './places.ts';
-import { mayComeBack } from './with-market.ts';
+import { obstaclesTo } from './use-guards.ts';
+import { wasTakenOff } from './with-market.ts';
 
 type Sighting = Pick<ObservationRow, 'id' | 'finished_at'>;
 
@@ -137,61 +138,34 @@ export function linkVanished(
 }
 
 // Nothing tells one case from another. So what the market gives back for a case taken off sale is the
-// first of its kind that came since and can be sold as that could.
+// newest of its kind that came since.
 const ALIKE_ARRIVED = sql`
-  SELECT arrived.local_id
+  SELECT arrived.local_id AS localId, arrived.first_seen_obs AS id
   FROM item AS vanished
   JOIN item AS arrived INDEXED BY item_stable_lookup
     ON arrived.account_id = vanished.account_id AND arrived.stable_key = vanished.stable_key
-      AND arrived.location = 'MAIN' AND arrived.first_seen_obs > ?
-      AND COALESCE(arrived.tradable_after, '') <= ?
+      AND arrived.location = 'MAIN' AND arrived.first_seen_obs > (
+        SELECT MAX(listing.last_seen_obs) FROM venue_order AS listing INDEXED BY order_resource
+        WHERE listing.account_id = vanished.account_id AND listing.local_id = vanished.local_id
+          AND listing.venue = 'steam' AND listing.side = 'SELL'
+      )
   WHERE vanished.local_id = ? AND vanished.location = 'MISSING'
     AND vanished.unit_kind = 'fungible'
-  ORDER BY arrived.first_seen_obs LIMIT 1
-`;
-
-/** Finds the case that the market has given back for one taken off sale, when it has come already. */
-export function takeBackAlike(
-  record: RecordConnection,
-  accountId: string,
-  localId: string,
-  since: number,
-  read: Sighting,
-): void {
-  const [alike] = record
-    .statement<[number, string, string], string>(ALIKE_ARRIVED)
-    .pluck()
-    .all(since, read.finished_at, localId);
-  if (alike !== undefined) succeed(record, accountId, localId, alike, read);
-}
-
-const ALIKE_VANISHED = sql`
-  SELECT vanished.local_id
-  FROM item AS arrived
-  JOIN item AS vanished INDEXED BY item_stable_lookup
-    ON vanished.account_id = arrived.account_id AND vanished.stable_key = arrived.stable_key
-      AND vanished.location = 'MISSING'
-  WHERE arrived.local_id = ? AND arrived.location = 'MAIN'
-    AND COALESCE(arrived.tradable_after, '') <= ?
-  ORDER BY vanished.last_seen_obs, vanished.local_id
+  ORDER BY arrived.first_seen_obs DESC
 `;
 
 /**
- * The same for a case that comes after the one taken off sale was missed. Answers the local id that it
- * has from now on.
+ * For work that waits for a case taken off sale: finds the one that the market has given back for it,
+ * once it has come. One that its owner has begun something with is left to that.
  */
-export function takeBack(
-  record: RecordConnection,
-  accountId: string,
-  localId: string,
-  read: Sighting,
-): string {
-  const awaited = record
-    .statement<[string, string], string>(ALIKE_VANISHED)
-    .pluck()
-    .all(localId, read.finished_at)
-    .find((vanished) => mayComeBack(record, accountId, vanished));
-  return awaited === undefined ? localId : succeed(record, accountId, awaited, localId, read);
+export function takeBackAlike(record: RecordConnection, accountId: string, localId: string): void {
+  if (!wasTakenOff(record, accountId, localId)) return;
+  const alike = record
+    .statement<[string], { localId: string; id: number }>(ALIKE_ARRIVED)
+    .all(localId)
+    .find((one) => obstaclesTo(record, accountId, one.localId, 'account-transfer').length === 0);
+  if (alike === undefined) return;
+  succeed(record, accountId, localId, alike.localId, { id: alike.id, finished_at: record.now() });
 }
 
 /**

@@ -14,13 +14,7 @@ import {
   stableKeyOf,
   tradeProtectionEnd,
 } from './keys.ts';
-import {
-  linkArrival,
-  linkKnownReceipts,
-  linkVanished,
-  takeBack,
-  wasTradedAway,
-} from './lineage.ts';
+import { linkArrival, linkKnownReceipts, linkVanished, wasTradedAway } from './lineage.ts';
 import { mayPlace, setEndReason, setItemLocation } from './places.ts';
 import { leaveWithMarket, missedSinceListed } from './with-market.ts';
 
@@ -179,7 +173,7 @@ function storeNew(record: RecordConnection, sighting: Sighting, item: GcItem): s
   insertAccessories(record, accountId, rowId, item, read.id);
   const localId = individual
     ? linkArrival(record, accountId, rowId, stableKey, item.id, read)
-    : takeBack(record, accountId, rowId, read);
+    : rowId;
   linkKnownReceipts(record, accountId, localId, item.id, read.id, read.finished_at);
   return localId;
 }

@@ -1,7 +1,8 @@
 import type { RecordConnection } from '../connection.ts';
-import { later } from '../instants.ts';
+import { areApart } from '../instants.ts';
 import { liveSellSql, type VenueOrderRow } from '../orders/orders.ts';
 import { touch } from '../reads/revisions.ts';
+import type { OrderState } from '../schema/alphabets.ts';
 import { sql } from '../sql.ts';
 
 // Steam may keep an item that is for sale, and give it back under a new asset id. By all that a
@@ -12,6 +13,9 @@ const WITH_MARKET = sql`'listed'`;
 
 /** What the market gives back may take hours when Steam is unwell. */
 const COMES_BACK_WITHIN_MS = 24 * 3_600_000;
+
+/** Sold, or for all that Steam tells it may have been. */
+const GIVES_NOTHING_BACK: OrderState[] = ['ENDED_FILLED', 'UNEXPLAINED', 'QUARANTINED'];
 
 const HAS_LISTING = sql`
   EXISTS (
@@ -66,13 +70,23 @@ const LAST_LISTING = sql`
   ORDER BY listing.first_seen_obs DESC LIMIT 1
 `;
 
-/** Whether a missing item is one that the market has not given back yet, as far as anyone can tell. */
-export function mayComeBack(record: RecordConnection, accountId: string, localId: string): boolean {
-  const last = record
+function lastListing(record: RecordConnection, accountId: string, localId: string) {
+  return record
     .statement<[string, string], Pick<VenueOrderRow, 'state' | 'ended_at'>>(LAST_LISTING)
     .get(accountId, localId);
-  if (last === undefined || last.state === 'ENDED_FILLED') return false;
-  return last.ended_at === null || later(last.ended_at, COMES_BACK_WITHIN_MS) > record.now();
+}
+
+/** Whether a missing item is one that the market has not given back yet, as far as anyone can tell. */
+export function mayComeBack(record: RecordConnection, accountId: string, localId: string): boolean {
+  const last = lastListing(record, accountId, localId);
+  if (last === undefined || GIVES_NOTHING_BACK.includes(last.state)) return false;
+  return last.ended_at === null || !areApart(last.ended_at, record.now(), COMES_BACK_WITHIN_MS);
+}
+
+/** Whether a missing item is known to have been taken off the market, and not sold. */
+export function wasTakenOff(record: RecordConnection, accountId: string, localId: string): boolean {
+  const last = lastListing(record, accountId, localId);
+  return last !== undefined && last.ended_at !== null && last.state !== 'ENDED_FILLED';
 }
 
 const JOIN = sql`

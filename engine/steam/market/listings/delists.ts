@@ -1,16 +1,10 @@
-import { takeBackAlike } from '#engine/db/holdings/lineage.ts';
 import { hasEnded, type SteamListingRow } from '#engine/db/orders/orders.ts';
 import { listingWorkErrors } from '#engine/db/orders/price-changes.ts';
 import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { mainInventoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import {
-  actionAnsweredAt,
-  locationGrade,
-  observationWatermark,
-  provesAction,
-} from '#engine/db/work/evidence.ts';
+import { actionAnsweredAt, locationGrade, provesAction } from '#engine/db/work/evidence.ts';
 import { mayStillBeMade, recordNotApplied } from '#engine/db/work/not-applied.ts';
 import type { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
@@ -97,10 +91,6 @@ export class Delists {
       return;
     }
     if (listing.state === 'ENDED_FILLED' || listing.state === 'QUARANTINED') return;
-    // Without Steam's word it may have been sold instead, until its history tells.
-    if (database.latestAttempt(action.id)?.outcome === 'SUBMITTED') {
-      this.takeBack(action, listing, walk);
-    }
     if (this.isItemBack(action, listing, now)) {
       database.resolveAction(action, walk.id, true, now);
     } else if (this.itemOf(listing)?.location !== 'MAIN') {
@@ -124,7 +114,6 @@ export class Delists {
       const isAway = this.itemOf(listing)?.location === 'MISSING';
       if (isAway && !isLookedFor && this.isCarriedOn(action)) return;
       if (provesAction(database, action, walk, true)) {
-        this.takeBack(action, listing, walk);
         database.resolveAction(action, walk.id, true, now);
       }
     } else if (!this.isCarriedOn(action)) {
@@ -137,15 +126,6 @@ export class Delists {
       );
       this.steps.mirror(action.id, now);
     }
-  }
-
-  private takeBack(action: ActionRow, listing: SteamListingRow, walk: ObservationRow): void {
-    const { database } = this.context;
-    const attempt = database.latestAttempt(action.id);
-    const item = this.itemOf(listing);
-    if (item === undefined || attempt === undefined) return;
-    const since = observationWatermark(attempt);
-    takeBackAlike(database, action.account_id, item.local_id, since, walk);
   }
 
   /** Whether a running chain of hops holds the delist. Its command ends the whole chain by the sale. */

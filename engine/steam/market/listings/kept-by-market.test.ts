@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { rowsOf } from '#engine/db/testing.ts';
 import { BOX, openDesk } from '#sandbox/command-desk.ts';
 import { rifle } from '#sandbox/csfloat/testing.ts';
 import { steamItem } from '#sandbox/steam/items.ts';
@@ -113,6 +114,110 @@ test.each(['a rifle', 'a case'] as const)(
     await rig.clock.forward(6 * 60 * MINUTE);
     await done(store);
     expect([market.listings('anna'), within(BOX).length]).toEqual([[], 1]);
+  },
+);
+
+test('of alike cases only the one to be listed anew is looked for when one comes', async () => {
+  const all = ['102', '103', '104'];
+  const { rig, submit, members, state } = await openDesk({
+    anna: all.map((id) => steamItem(id, 4001)),
+  });
+  const { market, steam, web } = rig.world;
+  market.account('anna').keepsItems = true;
+  const items = members(all).map((item) => ({ ...item, priceReceiveCents: 500 }));
+  await submit('LIST', items);
+  await rig.clock.forward(20 * MINUTE);
+  const listingOf = (id: string) =>
+    market.listings('anna').find(({ assetId }) => assetId === id)?.id ?? '';
+
+  for (const route of ['market-history', 'market-history-query']) web.arrange(route, 'down', 99);
+  market.buyerBuys('anna', listingOf('103'));
+  market.delist('anna', listingOf('104'));
+  await rig.clock.forward(30 * MINUTE);
+  steam.give('anna', steamItem('999', 4001));
+  await rig.clock.forward(30 * MINUTE);
+  const relisted = items.slice(0, 1).map((item) => ({ ...item, priceReceiveCents: 700 }));
+  const relist = await submit('RELIST', relisted, { force: true });
+  await rig.clock.forward(30 * MINUTE);
+  web.calmDown();
+  await rig.clock.forward(3 * 60 * MINUTE);
+  expect([state(relist), market.listings('anna')]).toMatchObject([
+    'COMPLETE',
+    [{ priceCents: 700 }],
+  ]);
+  const states = rowsOf(rig.database, 'SELECT state FROM venue_order ORDER BY state');
+  expect(states.map((order) => order.state)).toEqual([
+    'ENDED_CANCELLED_BY_US',
+    'ENDED_CANCELLED_EXTERNALLY',
+    'ENDED_FILLED',
+    'OPEN',
+  ]);
+});
+
+test('a case is listed anew that its owner takes off the market just before the desk does', async () => {
+  const { submit, market, price, done } = await listed('a case', true);
+  const commandId = await submit('RELIST', price(700), { force: true });
+  market.delist('anna', market.listings('anna')[0]?.id ?? '');
+  await done(commandId);
+  expect(market.listings('anna')).toMatchObject([{ priceCents: 700 }]);
+});
+
+test('a case that came back is left to what its owner begins with it', async () => {
+  const desk = await openDesk({ anna: [steamItem('102', 4001), steamItem('103', 4001)] });
+  const { rig, submit, members, state } = desk;
+  const { market } = rig.world;
+  market.account('anna').keepsItems = true;
+  const items = members(['102', '103']).map((item) => ({ ...item, priceReceiveCents: 500 }));
+  await submit('LIST', items);
+  await rig.clock.forward(20 * MINUTE);
+  market.delist('anna', market.listings('anna').find((one) => one.assetId === '103')?.id ?? '');
+  await rig.clock.forward(5000);
+  const back = members(desk.within(null)).map((item) => ({ ...item, priceReceiveCents: 900 }));
+  const relisted = items.slice(0, 1).map((item) => ({ ...item, priceReceiveCents: 700 }));
+  const work = [await submit('LIST', back), await submit('RELIST', relisted, { force: true })];
+  await rig.clock.forward(30 * MINUTE);
+  expect(work.map(state)).toEqual(['COMPLETE', 'COMPLETE']);
+  expect(market.listings('anna').map(({ priceCents }) => priceCents)).toEqual([900, 700]);
+});
+
+test('a case that comes is not taken for one that sold just before it was to be listed anew', async () => {
+  const { rig, submit, market, price, state } = await listed('a case', true);
+  const { steam, web } = rig.world;
+  for (const route of ['market-history', 'market-history-query']) web.arrange(route, 'down', 99);
+  const commandId = await submit('RELIST', price(700), { force: true });
+  market.buyerBuys('anna', market.listings('anna')[0]?.id ?? '');
+  await rig.clock.forward(30 * MINUTE);
+  steam.give('anna', steamItem('999', 4001));
+  await rig.clock.forward(30 * MINUTE);
+  web.calmDown();
+  await rig.clock.forward(3 * 60 * MINUTE);
+  expect([state(commandId), market.listings('anna')]).toEqual(['COMPLETE', []]);
+  expect(rowsOf(rig.database, 'SELECT state FROM venue_order')).toEqual([
+    { state: 'ENDED_FILLED' },
+  ]);
+});
+
+test.each(['a rifle', 'a case'] as const)(
+  '%s that its owner lists and takes back by hand before its turn is listed once it is back',
+  async (what) => {
+    const { rig, submit, members, state } = await openDesk({ anna: [ITEMS[what]] });
+    const { market, web } = rig.world;
+    Object.assign(market.account('anna'), { keepsItems: true, returnsAfterMs: 120 * MINUTE });
+    web.arrange('market-wallet', 'down', 99);
+    await rig.clock.forward(120 * MINUTE);
+    const item = members([ITEMS[what].id]).map((one) => ({ ...one, priceReceiveCents: 700 }));
+    const commandId = await submit('LIST', item);
+    await rig.clock.forward(MINUTE);
+    const byHand = market.list('anna', { assetId: ITEMS[what].id, priceCents: 900 });
+    await rig.clock.forward(30 * MINUTE);
+    market.delist('anna', byHand.id);
+    await rig.clock.forward(30 * MINUTE);
+    web.calmDown();
+    await rig.clock.forward(120 * MINUTE);
+    expect([state(commandId), market.listings('anna')]).toMatchObject([
+      'COMPLETE',
+      [{ priceCents: 700 }],
+    ]);
   },
 );
 
