@@ -144,18 +144,22 @@ export class Wishes {
   /** Where the item is, if that is not where it was wanted. */
   private placeOtherThan(
     asked: number,
-    { accountId, localId, askedMs, place }: Wish,
+    wish: Wish,
   ): { owner: string | undefined; casketId: string | null } | undefined {
-    const { csfloat, market, state } = this.rig.world;
     // Of items that are all alike, the desk may take one that has arrived for one that came back.
-    const row = this.rig.database.itemByLocalId(accountId, localId);
+    const row = this.rig.database.itemByLocalId(wish.accountId, wish.localId);
     const alike = row?.unit_kind === 'fungible' ? this.serials.get(row.asset_id ?? '') : undefined;
-    const serial = alike ?? asked;
+    const places = [asked, alike ?? asked].map((serial) => this.placeOf(serial, wish));
+    return places.every((place) => place?.isWanted === false) ? places.at(-1) : undefined;
+  }
+
+  /** Where the item with that number is; nowhere when its owner has used it up or somebody has got it. */
+  private placeOf(serial: number, { accountId, askedMs, place }: Wish) {
+    const { csfloat, market, state } = this.rig.world;
     const [owner, item] =
       state.accounts
         .flatMap(({ accountName, items }) => items.map((one) => [accountName, one] as const))
         .find(([, one]) => one.serial === serial) ?? [];
-    // Its owner has used it up, or somebody has got it.
     if (!item) return undefined;
     const isIt = (assetId: string) => this.serials.get(assetId) === serial;
     const isThere = () => {
@@ -176,7 +180,7 @@ export class Wishes {
             );
       }
     };
-    return isThere() ? undefined : { owner, casketId: item.casketId };
+    return { owner, casketId: item.casketId, isWanted: isThere() };
   }
 
   /** Gives a number to every item that has none yet. Whatever becomes of the item, it keeps that. */
