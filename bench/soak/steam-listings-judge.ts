@@ -52,6 +52,10 @@ const PUT_OFF_AT_LAST = `
 const OVERTAKEN =
   /superseded|command-stopped|sold while|left the market|not live on|no longer on|already at that price|neither the price|ask again|refused the price change twice/;
 
+/** An attempt is on record before it is sent. */
+const BEING_SENT = `
+  SELECT id FROM action WHERE kind = 'CREATE_SELL_LISTING' AND state = 'RUNNING' AND target_id = ?`;
+
 /** Holds the record of listings, their changes and their money against what the market did. */
 export class ListingsJudge {
   /** By listing: every price it was made with or given. */
@@ -59,17 +63,21 @@ export class ListingsJudge {
   private readonly elsewhere = new Set<string>();
   /** How often the desk has asked Steam to list an item, by what the record calls it. */
   private readonly requests = new Map<string, number>();
+  /** Which action asked for which asset. The world's clock tells when, since the desk's is set at times. */
+  private readonly askedBy: { actionId: string | undefined; assetId: string; atMs: number }[] = [];
 
   constructor(
     private readonly rig: EngineRig,
     private readonly asked: AskedPrices,
   ) {
     const { market, web } = rig.world;
-    web.listeners.add(({ route, body }) => {
+    web.listeners.add(({ route, body, atMs }) => {
       if (route !== 'market-sell') return;
       const assetId = new URLSearchParams(body).get('assetid') ?? '';
       const item = rig.localIdOf(assetId) ?? assetId;
       this.requests.set(item, (this.requests.get(item) ?? 0) + 1);
+      const actionId = rig.database.raw.prepare<[string], string>(BEING_SENT).pluck().get(item);
+      this.askedBy.push({ actionId, assetId, atMs });
     });
     const reprice = market.reprice.bind(market);
     market.reprice = (accountId, listingId, priceCents) => {
@@ -158,10 +166,10 @@ export class ListingsJudge {
     }
     const madeBy = new Map<string, Listing[]>();
     for (const listing of listings.filter(({ id }) => !this.elsewhere.has(id))) {
-      const madeAt = this.rig.recorded(listing.createdMs);
-      const request = sent.findLast(
-        ({ assetId, firstAt }) => assetId === listing.assetId && firstAt <= madeAt,
+      const asking = this.askedBy.findLast(
+        ({ assetId, atMs }) => assetId === listing.assetId && atMs <= listing.createdMs,
       );
+      const request = sent.find(({ id }) => id === asking?.actionId);
       if (request === undefined || request.priceCents !== this.pricesOf(listing)[0]) {
         yield `listing ${listing.id} was made at a price that nobody asked for`;
       } else {
