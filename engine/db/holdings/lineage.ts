@@ -138,17 +138,13 @@ export function linkVanished(
 }
 
 // Nothing tells one case from another. So what the market gives back for a case taken off sale is the
-// newest of its kind that came since.
+// newest of its kind that came since it left. An old page may show its listing even after that.
 const ALIKE_ARRIVED = sql`
   SELECT arrived.local_id AS localId, arrived.first_seen_obs AS id
   FROM item AS vanished
   JOIN item AS arrived INDEXED BY item_stable_lookup
     ON arrived.account_id = vanished.account_id AND arrived.stable_key = vanished.stable_key
-      AND arrived.location = 'MAIN' AND arrived.first_seen_obs > (
-        SELECT MAX(listing.last_seen_obs) FROM venue_order AS listing INDEXED BY order_resource
-        WHERE listing.account_id = vanished.account_id AND listing.local_id = vanished.local_id
-          AND listing.venue = 'steam' AND listing.side = 'SELL'
-      )
+      AND arrived.location = 'MAIN' AND arrived.first_seen_obs > vanished.last_seen_obs
   WHERE vanished.local_id = ? AND vanished.location = 'MISSING'
     AND vanished.unit_kind = 'fungible'
   ORDER BY arrived.first_seen_obs DESC

@@ -228,6 +228,17 @@ test('a case is listed anew although Steam never answered that it took it off th
   expect(market.listings('anna')).toMatchObject([{ priceCents: 700 }]);
 });
 
+test('a case is listed anew although an old page shows its listing after it came back', async () => {
+  const { rig, submit, market, price, done } = await listed('a case', true);
+  const { web } = rig.world;
+  web.onChange = () => {
+    web.onChange = () => {};
+    web.arrange('market-listings', 'old');
+  };
+  await done(await submit('RELIST', price(700), { force: true }));
+  expect(market.listings('anna')).toMatchObject([{ priceCents: 700 }]);
+});
+
 test('what waits for its confirmation on the phone can be taken off the market into storage', async () => {
   const { rig, submit, members, state, within } = await openDesk({ anna: [rifle('101')] });
   rig.world.market.account('anna').confirms.listings = true;
