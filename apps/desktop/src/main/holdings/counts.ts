@@ -11,6 +11,8 @@ interface AccountSet {
   accounts: ReadonlySet<string>;
   /** The last that were read, which may be outdated; null when there are none to be had. */
   counts: Counts | null;
+  /** The state of the items that were counted, where the engine tells it. */
+  state: string;
   current: boolean;
   loading: Promise<void> | null;
   /** Grows whenever the holdings change, so that counts read meanwhile do not pass for new. */
@@ -55,6 +57,17 @@ export class HoldingsCounts {
     return set?.current ? set.counts : null;
   }
 
+  /**
+   * Whether a list shows the items in another state than the present counts. These are forgotten then:
+   * an item may have come of which no notice has told yet.
+   */
+  disagreeWith(accountIds: readonly string[], itemsRevisions: readonly string[] | undefined) {
+    const set = this.#sets.get(idOf(accountIds));
+    if (!set?.current || !set.counts || set.state === stateOf(itemsRevisions)) return false;
+    set.current = false;
+    return true;
+  }
+
   forget(accountId: string): void {
     for (const set of this.#sets.values()) {
       if (!set.accounts.has(accountId)) continue;
@@ -74,6 +87,7 @@ export class HoldingsCounts {
     const set = this.#sets.get(id) ?? {
       accounts: new Set(accountIds),
       counts: null,
+      state: '',
       current: false,
       loading: null,
       generation: 0,
@@ -94,6 +108,7 @@ export class HoldingsCounts {
       const answer = await readGroups(this.#ask, [...set.accounts]);
       if (answer.kind === 'stale-page') return;
       set.counts = answer.kind === 'page' ? countOf(answer.rows) : null;
+      set.state = answer.kind === 'page' ? stateOf(answer.itemsRevisions) : '';
       set.current = set.generation === generation;
     } catch {
       set.retryAt = this.#now() + HOLDINGS_RETRY_MS;
@@ -103,6 +118,11 @@ export class HoldingsCounts {
 
 function idOf(accountIds: readonly string[]): string {
   return [...new Set(accountIds)].sort().join('\0');
+}
+
+/** The same whichever account was named first. */
+function stateOf(itemsRevisions: readonly string[] = []): string {
+  return [...itemsRevisions].sort().join();
 }
 
 function countOf(groups: readonly { matchKey: string; quantity: number }[]): Counts {

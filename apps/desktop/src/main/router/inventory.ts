@@ -48,7 +48,14 @@ export function inventoryAnswers(services: ShellServices) {
 
   return {
     'inventory.page': async (command) => {
-      const answer = await engineHost.invoke(await ordered(await resolved(command)));
+      const asked = await resolved(command);
+      const read = async () => engineHost.invoke(await ordered(asked));
+      let answer = await read();
+      if (answer.kind === 'page' && asked.sort === 'name' && !asked.cursor) {
+        // What is not known to be held would stand behind all that has a place in the order.
+        const { accountIds } = asked;
+        if (holdingsCounts.disagreeWith(accountIds, answer.itemsRevisions)) answer = await read();
+      }
       if (answer.kind !== 'page') return answer;
       const { accessories, ...page } = answer;
       return { ...page, rows: await describeItems(services, page.rows, accessories) };

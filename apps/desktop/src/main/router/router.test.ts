@@ -364,6 +364,23 @@ describe('names', () => {
     ]);
   });
 
+  test('an item that came before a notice told of it has its place in the order of names', async () => {
+    const groups = (...rows: object[]) => ({ kind: 'page', rows, itemsRevisions: ['1'] });
+    const page = { kind: 'page', rows: [] };
+    const command = { type: 'inventory.page', accountIds, sort: 'name' };
+    engine.answers['inventory.groups'] = groups({ matchKey: '9:344:4:' });
+    engine.answers['inventory.page'] = { ...page, itemsRevisions: ['1'] };
+    await services.holdingsCounts.get(accountIds);
+    await send(command);
+    expect(engine.asked.splice(0)).toHaveLength(2);
+
+    engine.answers['inventory.groups'] = groups({ matchKey: '9:344:4:' }, redline);
+    engine.answers['inventory.page'] = { ...page, itemsRevisions: ['2'] };
+    await send(command);
+    expect(engine.asked.at(-1)).toMatchObject({ keyOrder: ['7:282:4:', '9:344:4:'] });
+    expect(engine.asked).toHaveLength(3);
+  });
+
   test('buy orders are filtered here, and the engine is not told how', async () => {
     const order = { hashName: 'AK-47 | Redline (Field-Tested)', filters: [], editPending: null };
     const rows = [

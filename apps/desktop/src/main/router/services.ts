@@ -25,7 +25,7 @@ export interface ShellServices {
   >;
   market: MarketContext['market'];
   images: Pick<ImageCache, 'forget'>;
-  holdingsCounts: Pick<HoldingsCounts, 'get' | 'known' | 'forget'>;
+  holdingsCounts: Pick<HoldingsCounts, 'get' | 'known' | 'disagreeWith' | 'forget'>;
   /** Asks the maker, in the background, for items that were shown without their names. */
   lookUpMisses(): void;
   releasePolicy: Pick<ReleasePolicy, 'current' | 'lastFetchedAt'>;
