@@ -77,7 +77,7 @@ setImmediate(endTurn);
 for (let passedMs = 0; passedMs < DAY_MS; passedMs += SECOND_MS) {
   // As an open portfolio does whenever something has changed.
   if (passedMs % (10 * MINUTE_MS) === 0) {
-    host.hold(held, new Set());
+    await host.hold(held, new Set());
     await nextTurn();
     host.curves.hold(held.map(({ name }) => name));
   }

@@ -14,6 +14,7 @@ import { type Clock, DAY_MS, HOUR_MS, isYoungerThan, MINUTE_MS, timeBetween } fr
 import { CURVE_FRESH_MS, type CurveFetchResult, CurveFill } from './curve-fill.ts';
 import type { Log } from './log.ts';
 import { askAsMember, type MemberAccess } from './member.ts';
+import { inPieces } from './pieces.ts';
 import { SharedReads } from './shared-reads.ts';
 import { type ClientOptions, MarketDataClient } from './source/client.ts';
 import { MarketOracle, MarketOracleSource, type MarketSeed, readSeed } from './source/oracle.ts';
@@ -116,9 +117,13 @@ export class MarketDataHost {
     this.#scheduler.setVisible(visible);
   }
 
-  /** The names whose books are to be kept fresh, but for those that the price snapshot covers. */
-  hold(held: readonly HeldName[], covered: { has(name: string): boolean }): void {
+  /**
+   * The names whose books are to be kept fresh, but for those that the price snapshot covers. They are
+   * held from the turn in which this ends.
+   */
+  async hold(held: readonly HeldName[], covered: { has(name: string): boolean }): Promise<void> {
     const uncovered = held.filter(({ name }) => !covered.has(name));
+    await inPieces(uncovered, (some) => this.#scheduler.recall(some.map(({ name }) => name)));
     this.#fillComplete = false;
     this.#lastCovered = held.length - uncovered.length;
     this.#isInHold = true;

@@ -1,4 +1,3 @@
-import type { NameStatus } from '#shared/answers/market-data.ts';
 import { timeBetween } from '../clock.ts';
 import type { MarketStore } from '../store/store.ts';
 import { BOOK_SCHEDULER_OPTIONS } from './options.ts';
@@ -59,25 +58,31 @@ export class Lanes {
     else this.#demandQueue.push(name);
   }
 
-  setHeld(held: readonly HeldName[], store: MarketStore, nowMs: number): void {
-    this.#weights = new Map(held.map(({ name, weightCents }) => [name, weightCents]));
-    const names = [...this.#weights.keys()];
+  /** Takes up what is stored of the names. What comes of later reads is told here by `observed` and `restUntil`. */
+  recall(names: readonly string[], store: MarketStore, nowMs: number): void {
+    for (const name of names) {
+      this.#lastObservedMs.delete(name);
+      this.#dueMs.delete(name);
+    }
     const statuses = store.statuses(names);
-    this.#lastObservedMs = new Map();
-    this.#dueMs = new Map();
     const isRead = (name: string) => statuses.get(name)?.kind === 'ok';
     for (const [name, at] of store.observedAt(names.filter((name) => !isRead(name))))
       this.#lastObservedMs.set(name, Date.parse(at));
     for (const { name, kind, notBefore, lastAttempt } of statuses.values()) {
+      const attemptMs = Date.parse(lastAttempt);
       // Its book was stored with this word, so thousands of books need not be asked for their time.
-      if (kind === 'ok') this.#lastObservedMs.set(name, Date.parse(lastAttempt));
-      // A rest that begins ahead of now was set before the clock was set back.
-      if (notBefore === null || Date.parse(lastAttempt) > nowMs) continue;
-      this.#dueMs.set(name, Date.parse(notBefore));
+      if (kind === 'ok') this.#lastObservedMs.set(name, attemptMs);
+      if (notBefore === null) continue;
+      // A rest that begins ahead of now was set before the clock was set back, and is over.
+      this.#dueMs.set(name, attemptMs > nowMs ? 0 : Date.parse(notBefore));
     }
+  }
 
+  /** Names that were recalled. */
+  setHeld(held: readonly HeldName[], nowMs: number): void {
+    this.#weights = new Map(held.map(({ name, weightCents }) => [name, weightCents]));
     const fill = [...this.#weights]
-      .filter(([name]) => this.#needsFill(name, statuses.get(name), nowMs))
+      .filter(([name]) => this.#needsFill(name, nowMs))
       .sort(
         ([name, weight], [other, otherWeight]) => weight - otherWeight || (name < other ? 1 : -1),
       )
@@ -87,9 +92,10 @@ export class Lanes {
     this.#fillPending = fill;
   }
 
-  #needsFill(name: string, status: NameStatus | undefined, nowMs: number): boolean {
+  #needsFill(name: string, nowMs: number): boolean {
     if (this.inFlight.has(name)) return false;
-    if (status?.kind !== 'ok') return this.#isDue(name, nowMs);
+    // Its last read has failed, or there was none.
+    if (this.#dueMs.has(name) || !this.#lastObservedMs.has(name)) return this.#isDue(name, nowMs);
     return !this.#asked.has(name) && this.#ageMs(name, nowMs) >= trickleAfterMs;
   }
 

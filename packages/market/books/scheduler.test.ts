@@ -33,10 +33,12 @@ function openScheduler(store = MarketStore.memory(), clock = new ManualClock()) 
     line,
     names: () => reads.map(({ name }) => name).join(' '),
     told: (kind: string) => events.filter((event) => event.kind === kind),
-    hold: (weights: Record<string, number>) =>
+    hold(weights: Record<string, number>) {
+      scheduler.recall(Object.keys(weights));
       scheduler.setHeld(
         Object.entries(weights).map(([name, weightCents]) => ({ name, weightCents })),
-      ),
+      );
+    },
     ago: (ms: number) => isoTime(clock.now().getTime() - ms),
     run: () => scheduler.run(),
   };
@@ -64,6 +66,19 @@ test('a view comes before the fill and the fill before the trickle, all on one c
     'also 905500',
   ]);
   expect(told('fill-complete')).toEqual([{ kind: 'fill-complete', names: 3 }]);
+});
+
+test('what is read between the look into the store and the holding is not read again', async () => {
+  const { scheduler, oracle, clock, run, names } = openScheduler();
+  oracle.books.set('absent', { kind: 'absent' });
+  const held = ['read', 'absent', 'missing'];
+  scheduler.recall(held);
+  scheduler.demand(['absent', 'read']);
+  void run();
+  await clock.forward(MINUTE_MS);
+  scheduler.setHeld(held.map((name) => ({ name, weightCents: 1 })));
+  await clock.forward(MINUTE_MS);
+  expect(names()).toBe('read absent missing');
 });
 
 test('a clock that is set back by hours holds no read up', async () => {

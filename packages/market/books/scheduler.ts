@@ -98,8 +98,13 @@ export class BookScheduler {
     await new Promise<void>((resolve) => waiters.push(resolve));
   }
 
+  /** To be done with names before they are held, a few at a time: the store has much to look up. */
+  recall(names: readonly string[]): void {
+    this.#lanes.recall(names, this.#with.store, this.#nowMs());
+  }
+
   setHeld(held: readonly HeldName[]): void {
-    this.#lanes.setHeld(held, this.#with.store, this.#nowMs());
+    this.#lanes.setHeld(held, this.#nowMs());
     this.#tellIfFilled();
   }
 

@@ -12,6 +12,7 @@ import { openRig } from '#sandbox/testing.ts';
 import { json, page } from '#sandbox/web/simulated-web.ts';
 import type { AnswerTo, AskEngine } from '#shared/answers/table.ts';
 import type { DesktopCommand } from '#shared/commands/types.ts';
+import { HoldingsCounts } from '../holdings/counts.ts';
 import { answering } from '../router/answers.ts';
 import { inventoryAnswers } from '../router/inventory.ts';
 import { marketAnswers } from '../router/market.ts';
@@ -58,6 +59,7 @@ async function openShell(holdings: Record<string, (string | SteamItem)[]>) {
     catalogue,
     market,
     settings,
+    holdingsCounts: new HoldingsCounts(invoke),
     hasMaker: true,
     lookUpMisses() {},
   };
@@ -182,8 +184,8 @@ describe('the portfolio', () => {
   test('is not taken for read whole because another view holds less meanwhile', async () => {
     const { valuation, host, ask, accountIds } = await openShell({ ada: [A] });
     const hold = host.hold.bind(host);
-    vi.spyOn(host, 'hold').mockImplementationOnce((...held) => {
-      hold(...held);
+    vi.spyOn(host, 'hold').mockImplementationOnce(async (...held) => {
+      await hold(...held);
       setImmediate(() => hold([], new Set()));
     });
     expect(await valuation()).toMatchObject({ valued: false });

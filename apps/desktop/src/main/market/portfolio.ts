@@ -96,7 +96,7 @@ async function valueItems(host: MarketDataHost, inputs: PricingInputs) {
   await nextTurn();
   const weights = weightsOf(valuation.positions);
   const weightOf = (name: string) => weights.get(name) ?? 0;
-  host.hold(
+  await host.hold(
     names.map((name) => ({ name, weightCents: weightOf(name) })),
     snapshot?.rows ?? new Set(),
   );

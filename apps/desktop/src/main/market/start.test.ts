@@ -102,17 +102,17 @@ test('a watched book follows the market, and the stored one serves while Steam r
 
 test('holding what is fresh already tells nobody, so an open portfolio comes to rest', async () => {
   const { host, clock, announce, asked } = openMarket();
-  host.hold([], NOTHING);
+  await host.hold([], NOTHING);
   expect(host.fill()).toBe('idle');
-  host.hold(held(REDLINE), new Set([REDLINE]));
+  await host.hold(held(REDLINE), new Set([REDLINE]));
   expect([host.fill(), host.valued()]).toEqual(['complete', true]);
-  host.hold(held(REDLINE, 'Clutch Case'), new Set([REDLINE]));
+  await host.hold(held(REDLINE, 'Clutch Case'), new Set([REDLINE]));
   expect([host.fill(), host.valued()]).toEqual(['filling', false]);
   await clock.forward(2000);
   expect([host.fill(), host.filled(), asked('order-book').length]).toEqual(['complete', true, 1]);
 
   announce.mockClear();
-  host.hold(held('Clutch Case'), NOTHING);
+  await host.hold(held('Clutch Case'), NOTHING);
   await clock.forward(MINUTE_MS);
   expect(host.filled()).toBe(true);
   expect(announce).not.toHaveBeenCalled();
