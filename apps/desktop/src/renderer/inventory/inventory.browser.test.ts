@@ -231,6 +231,23 @@ test('a range of tiles is picked with Shift', async () => {
   expect(await seriousFaults(page)).toEqual([]);
 });
 
+test('a tile whose lock has ended loses it with the next press on any', async () => {
+  const shell = shellWith(0);
+  const [locked, free] = manyHoldings(2);
+  const tradableAfter = new Date(Date.now() + 3_600_000).toISOString();
+  shell.answer(engineHolding([{ ...locked!, tradableAfter }, free!], []));
+  const page = await openInventory(shell);
+  await page.locator('::-p-text(Tiles)').click();
+  await page.waitForSelector('.tile-badge[data-lock=market]');
+  await page.evaluate(() => {
+    const later = Date.now() + 7_200_000;
+    Date.now = () => later;
+  });
+  await page.locator('.tile-place:last-child .tile').click();
+  await page.waitForSelector('.tile[aria-selected=true]');
+  expect(await page.$('.tile-badge[data-lock]')).toBeNull();
+});
+
 const pressed = async (page: Page, ...keys: KeyInput[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };

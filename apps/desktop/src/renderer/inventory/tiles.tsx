@@ -1,5 +1,4 @@
 import { type KeyboardEvent, type MouseEvent, memo, useCallback, useRef } from 'react';
-import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { AccountCard } from '../accounts/account-card.ts';
 import { Icon } from '../kit/icon.tsx';
 import { ItemTile, TileAccountBadge, TileBadge } from '../kit/items/tile.tsx';
@@ -98,21 +97,28 @@ export function InventoryTiles({
       isOld={isOld}
       header={header}
       {...emptyWords(isFiltered)}
-      render={(row) => (
-        <Tile
-          row={row}
-          units={units}
-          account={
-            multiAccount ? accounts.find(({ accountId }) => accountId === row.accountId) : undefined
-          }
-          selected={isSelected(selection, row)}
-          focused={selectionKey(row) === subjectKey}
-          busy={itemIsBusy(busyKeys, row)}
-          onPress={press}
-          onSubject={choose}
-          onDetail={onDetail}
-        />
-      )}
+      render={(row) => {
+        const lock = lockOf(row, Date.now());
+        return (
+          <Tile
+            row={row}
+            units={units}
+            account={
+              multiAccount
+                ? accounts.find(({ accountId }) => accountId === row.accountId)
+                : undefined
+            }
+            selected={isSelected(selection, row)}
+            focused={selectionKey(row) === subjectKey}
+            busy={itemIsBusy(busyKeys, row)}
+            lock={lock?.kind}
+            lockedUntil={lock?.until}
+            onPress={press}
+            onSubject={choose}
+            onDetail={onDetail}
+          />
+        );
+      }}
     />
   );
 }
@@ -123,6 +129,9 @@ interface TileProps extends Pick<HoldingsViewProps, 'units' | 'onSubject' | 'onD
   selected: boolean;
   focused: boolean;
   busy: boolean;
+  /** Both absent once the lock has ended, which only the time tells. */
+  lock: 'trade' | 'market' | undefined;
+  lockedUntil: string | undefined;
   onPress: (row: HoldingRow, event: MouseEvent | KeyboardEvent, checked?: boolean) => void;
 }
 
@@ -134,6 +143,8 @@ const Tile = memo(function Tile({
   selected,
   focused,
   busy,
+  lock,
+  lockedUntil,
   onPress,
   onSubject,
   onDetail,
@@ -149,7 +160,9 @@ const Tile = memo(function Tile({
       focused={focused}
       busy={busy}
       sub={unitOfItem(row, units) ? row.name : <TileWear paintWear={row.paintWear} />}
-      badges={<Badges row={row} units={units} account={account} />}
+      badges={
+        <Badges row={row} units={units} account={account} lock={lock} lockedUntil={lockedUntil} />
+      }
       onActivate={(event) => onPress(row, event)}
       onCheck={isDisplayOnly(row) ? undefined : (event) => onPress(row, event, true)}
       onOpen={() => onSubject(row)}
@@ -159,14 +172,9 @@ const Tile = memo(function Tile({
   );
 });
 
-interface BadgesProps {
-  row: HoldingRow;
-  units: readonly StorageUnitRow[];
-  account: AccountCard | undefined;
-}
+type BadgesProps = Pick<TileProps, 'row' | 'units' | 'account' | 'lock' | 'lockedUntil'>;
 
-function Badges({ row, units, account }: BadgesProps) {
-  const lock = lockOf(row, Date.now());
+function Badges({ row, units, account, lock, lockedUntil }: BadgesProps) {
   const venues = listedVenues(row);
   return (
     <>
@@ -175,8 +183,9 @@ function Badges({ row, units, account }: BadgesProps) {
           <Icon name="lock" size={12} />
         </TileBadge>
       ) : (
-        lock && (
-          <TileBadge corner="lock" lock={lock.kind} title={lockLabel(lock.kind, lock.until)}>
+        lock &&
+        lockedUntil && (
+          <TileBadge corner="lock" lock={lock} title={lockLabel(lock, lockedUntil)}>
             <Icon name="lock" size={12} />
           </TileBadge>
         )
