@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ManualClock } from '#engine/kernel/testing/clock.ts';
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '#market/clock.ts';
 import { priceRoutes } from '#sandbox/prices/routes.ts';
@@ -10,6 +10,7 @@ import { allWares } from '#sandbox/prices/wares.ts';
 import { page, SimulatedWeb } from '#sandbox/web/simulated-web.ts';
 import { newWorldState, SandboxWorld } from '#sandbox/world.ts';
 import { print } from './figures.ts';
+import { collectGarbage } from './measure.ts';
 
 // A day of the shell's market data with 2,000 held skins and the window shown, none of them taken
 // from the snapshot: how often Steam and the maker are asked, and how long the shell is held.
@@ -66,8 +67,7 @@ function endTurn(): void {
 // The log would tell of the curves' hourly budget, which is used up as it should be.
 console.warn = () => {};
 const userData = mkdtempSync(join(tmpdir(), 'kestrova-bench-'));
-// What the making of the world leaves behind is cleared away before the day begins.
-await sleep(100);
+collectGarbage();
 const { host, stop } = startMarketIn(
   { web, clock, website: world.website },
   { userData, priceThread: resolve('dist/price-thread.js') },

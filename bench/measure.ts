@@ -1,5 +1,11 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { print } from './figures.ts';
+
+setFlagsFromString('--expose-gc');
+/** Or what a preparation has left in memory is cleared away in the midst of what is measured. */
+export const collectGarbage: () => void = runInNewContext('gc');
 
 const RUNS = 9;
 

@@ -1,6 +1,5 @@
-import { setFlagsFromString } from 'node:v8';
-import { runInNewContext } from 'node:vm';
 import { EngineRig } from '#sandbox/engine-rig.ts';
+import { collectGarbage } from './measure.ts';
 import { tenTraders } from './ten-traders.ts';
 
 // Leaves the engine alone with ten accounts for a week, and looks each midnight at what it keeps in
@@ -11,9 +10,6 @@ const DAY_MS = 86_400_000;
 const MIB = 2 ** 20;
 /** From the first day's end to the last: what the engine may gather on its way. */
 const MOST_GROWTH_MIB = 1;
-
-setFlagsFromString('--expose-gc');
-const collectGarbage: () => void = runInNewContext('gc');
 
 function keptMib(): number {
   collectGarbage();

@@ -58,7 +58,7 @@ export class Lanes {
     else this.#demandQueue.push(name);
   }
 
-  /** Takes up what is stored of the names. What comes of later reads is told here by `observed` and `restUntil`. */
+  /** Takes up what is stored of the names. Later reads are told by `observed` and `restUntil`. */
   recall(names: readonly string[], store: MarketStore, nowMs: number): void {
     for (const name of names) {
       this.#lastObservedMs.delete(name);
