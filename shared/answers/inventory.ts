@@ -1,4 +1,4 @@
-import type { Page } from './page.ts';
+import type { Page, PageTotals } from './page.ts';
 import type { WorkAuthority } from './work.ts';
 
 /** One page of what accounts hold. */
@@ -65,6 +65,15 @@ export interface InventoryGroupRow extends KindTotals {
   /** Rows that the units take, a stack counting once. */
   handles: number;
   maxWear: number | null;
+}
+
+export function groupTotals(groups: readonly InventoryGroupRow[]): PageTotals {
+  return {
+    handles: groups.reduce((total, { handles }) => total + handles, 0),
+    quantity: groups.reduce((total, { quantity }) => total + quantity, 0),
+    groups: groups.length,
+    rows: groups.length,
+  };
 }
 
 /** What an account holds of one kind and wear. */

@@ -1,8 +1,9 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import type {
-  InventoryGroupRow,
-  InventoryPositionRow,
-  InventoryPositions,
+import {
+  groupTotals,
+  type InventoryGroupRow,
+  type InventoryPositionRow,
+  type InventoryPositions,
 } from '#shared/answers/inventory.ts';
 import type { NeedsFilter, Page, StalePage } from '#shared/answers/page.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
@@ -131,12 +132,7 @@ export function pageInventoryGroups(
   const start = after ? groups.findIndex(isBehind) : 0;
   const rows = start < 0 ? [] : groups.slice(start, start + size);
   const last = start >= 0 && start + size < groups.length ? rows.at(-1) : undefined;
-  return answerPage(page, rows, last ? [last.accountId, last.matchKey] : null, {
-    handles: groups.reduce((total, { handles }) => total + handles, 0),
-    quantity: quantityOf(groups),
-    groups: groups.length,
-    rows: groups.length,
-  });
+  return answerPage(page, rows, last ? [last.accountId, last.matchKey] : null, groupTotals(groups));
 }
 
 /** What each account holds of each kind and wear, all at once. */

@@ -1,4 +1,5 @@
-import type { InventoryGroupRow } from '#shared/answers/inventory.ts';
+import { groupTotals, type InventoryGroupRow } from '#shared/answers/inventory.ts';
+import type { NeedsFilter } from '#shared/answers/page.ts';
 import type { EngineAnswers } from '#shared/answers/table.ts';
 import type { CommandOf, InventoryFilter } from '#shared/commands/types.ts';
 
@@ -7,6 +8,8 @@ type GroupsAnswer = EngineAnswers['inventory.groups'];
 export type AskGroups = (command: CommandOf<'inventory.groups'>) => Promise<GroupsAnswer>;
 
 const WALKS = 3;
+/** No answer has more. */
+const MANY_KINDS = 5000;
 
 /** Every kind of a view, to be put in order. Where that can't be done, the failure says why. */
 export async function groupsToOrder(
@@ -31,14 +34,41 @@ export async function groupsToOrder(
 }
 
 /**
- * Reads every kind that the accounts hold, as one page. Each engine says itself how many it answers
- * at once. A walk ends when the holdings change under it, and begins again; after three of them the
- * page is stale.
+ * Reads every kind of a view, as one page. A search may name most kinds of the game, and the engine
+ * would have to take them in anew for each page. So it is asked for all that the accounts hold then,
+ * and what is not named is left out here.
  */
 export async function readGroups(
   ask: AskGroups,
   accountIds: readonly string[],
   filter?: InventoryFilter,
+): Promise<GroupsAnswer> {
+  const { matchKeys = [], ...others } = filter ?? {};
+  if (matchKeys.length > MANY_KINDS) {
+    const answer = await readWalks(ask, accountIds, others);
+    // Too many kinds may be held, and few enough of those that are named.
+    if (answer.kind !== 'needs-filter') return onlyNamed(answer, new Set(matchKeys));
+  }
+  return readWalks(ask, accountIds, filter);
+}
+
+function onlyNamed(
+  answer: Exclude<GroupsAnswer, NeedsFilter>,
+  named: ReadonlySet<string>,
+): GroupsAnswer {
+  if (answer.kind === 'stale-page') return answer;
+  const rows = answer.rows.filter(({ matchKey }) => named.has(matchKey));
+  return { ...answer, rows, total: groupTotals(rows) };
+}
+
+/**
+ * Each engine says itself how many kinds it answers at once. A walk ends when the holdings change
+ * under it, and begins again; after three of them the page is stale.
+ */
+async function readWalks(
+  ask: AskGroups,
+  accountIds: readonly string[],
+  filter: InventoryFilter | undefined,
 ): Promise<GroupsAnswer> {
   const command: CommandOf<'inventory.groups'> = {
     type: 'inventory.groups',

@@ -5,7 +5,7 @@ import type { Page } from '#shared/answers/page.ts';
 import { withAccessories } from './accessories.ts';
 import { HoldingsCounts } from './counts.ts';
 import { groupPager, nameGroup } from './group-list.ts';
-import type { AskGroups } from './groups.ts';
+import { type AskGroups, readGroups } from './groups.ts';
 import { nameOrder } from './name-order.ts';
 
 const group = (matchKey: string, quantity = 1, minWear: number | null = null) => ({
@@ -177,6 +177,32 @@ describe('the order of names', () => {
     holdings.groups = Array.from({ length: 5001 }, (_, index) => group(String(index)));
     await expect(order()).rejects.toThrow(/^5.001 item types in this view, above the 5.000 that/);
   });
+});
+
+test('of a search that names most kinds, the engine is told only where too many are held', async () => {
+  const matchKeys = Array.from({ length: 5001 }, (_, index) => `${index}:1:4:`);
+  const filter = { location: 'MAIN' as const, matchKeys };
+  const filters: unknown[] = [];
+  const read = () =>
+    readGroups(
+      (command) => {
+        filters.push(command.filter);
+        return holdings.ask(command);
+      },
+      ['ada'],
+      filter,
+    );
+  const held = (matchKey: string) => ({ ...group(matchKey, 3), handles: 2 });
+  holdings.groups = [held('7:1:4:'), held('7:1:9:'), held('8:1:4:')];
+  expect(await read()).toMatchObject({
+    rows: [{ matchKey: '7:1:4:' }, { matchKey: '8:1:4:' }],
+    total: { handles: 4, quantity: 6, groups: 2, rows: 2 },
+  });
+  expect(filters.splice(0)).toEqual([{ location: 'MAIN' }, { location: 'MAIN' }]);
+
+  holdings.groups = Array.from({ length: 5001 }, (_, index) => group(String(index)));
+  await read();
+  expect(filters).toEqual([{ location: 'MAIN' }, filter]);
 });
 
 describe('the list of groups', () => {
