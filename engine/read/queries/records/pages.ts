@@ -92,7 +92,7 @@ export function pageOrders(
   return keysetPage<OrderRow>(record, request, {
     domain: 'orders',
     query: rowsWith(record, request, ORDERS, [
-      [state, sql`state`],
+      [state, ORDER_STATE],
       [search, sql`order_id`, sql`venue_order_id`],
     ]),
     sortKeys: orderOf(request, 'openedAt', 'orderId'),

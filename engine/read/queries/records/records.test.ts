@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { postEconomicEvent } from '#engine/db/ledger/postings.ts';
+import { noteReversal } from '#engine/db/orders/endings.ts';
 import { advanceCheckpoint } from '#engine/db/reads/checkpoints.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import {
@@ -187,11 +188,15 @@ test('a listing that sold before its new price was seen is told at what it broug
 
 test('the other books find their rows by state and by number', () => {
   putOrder('o1', { venue_order_id: '4710' });
-  putOrder('o2', { state: 'ENDED_FILLED', opened_at: '2026-03-01T00:00:00.000Z' });
+  const sold = { state: 'ENDED_FILLED', venue_order_id: '4711' };
+  putOrder('o2', { ...sold, opened_at: '2026-03-01T00:00:00.000Z' });
   const orders = (filter: object) =>
     rowsOf(pageOrders(record, { ...mine, filter })).map((row) => row.orderId);
   const searches = [{}, { state: 'OPEN' }, { search: 'o2' }, { search: '4710' }];
   expect(searches.map(orders)).toEqual([['o2', 'o1'], ['o1'], ['o2'], ['o1']]);
+  noteReversal(record, 'anna', '4711');
+  const sales = [{ state: 'ENDED_FILLED' }, { state: 'ENDED_VOIDED_BY_VENUE' }];
+  expect(sales.map(orders)).toEqual([[], ['o2']]);
   const posting = {
     accountId: 'anna',
     kind: 'TRADE_RECEIPT' as const,
