@@ -4,13 +4,13 @@ import type { ActionRow } from '#engine/db/work/actions.ts';
 import { pauseAfterNotNow } from '#engine/db/work/attempts.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
 import { maskSecrets, withoutSecrets } from '#shared/secrets.ts';
-import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import type { AmbiguousAnswer, MutationAnswer } from '#shared/venues/mutation.ts';
 import { closingWith } from '#shared/venues/said.ts';
 import type { EngineContext } from '../context.ts';
 import { CameToNothing, classifySendFailure } from './send-failures.ts';
 
 /** A send that threw may still have reached the venue. */
-export function answerOfFailure(error: unknown): MutationAnswer {
+export function answerOfFailure(error: unknown): AmbiguousAnswer {
   if (error instanceof CameToNothing) {
     const { message: cameToNothing, detail, retryAfterMs } = error;
     return { kind: 'AMBIGUOUS', cause: 'transport', retryAfterMs, raw: { cameToNothing, detail } };

@@ -15,7 +15,8 @@ export class TransportFailure extends Error {
 export class CameToNothing extends TransportFailure {
   constructor(
     message: string,
-    readonly retryAfterMs: number,
+    /** Null where the pauses are to grow, and one day to end. */
+    readonly retryAfterMs: number | null,
     /** What lay behind it, for the record only. */
     readonly detail?: string,
   ) {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { SIGNED_OUT } from '#engine/kernel/router/held-work.ts';
 import { accountId, MINUTE, openListedDesk, openMarketDesk } from '#sandbox/steam/market/desk.ts';
+import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
 
 type Desk = Awaited<ReturnType<typeof openMarketDesk>>;
 
@@ -25,6 +26,16 @@ test('so is a new price', async () => {
   const posts = endBefore('market-reprice', 4, desk);
   expect(await (await desk.submit('REPRICE', 1200)).ended()).toEqual([['DONE', null]]);
   expect([posts.length, desk.listing.priceCents]).toEqual([5, 1200]);
+});
+
+test('a listing that is led to the sign-in page for hours is sent ever more seldom, and given up', async () => {
+  const desk = await openMarketDesk();
+  const posts = desk.web.watch('market-sell');
+  desk.web.arrange('market-sell', ODD_ANSWERS.login, 999);
+  expect(await (await desk.submit('LIST', 1000)).ended(4 * 60 * MINUTE)).toEqual([
+    ['FAILED', 'Steam never showed the listing after 2 attempts'],
+  ]);
+  expect(posts.length).toBeLessThan(30);
 });
 
 test('a listing that only waits for a sign-in says so, and goes out after that', async () => {

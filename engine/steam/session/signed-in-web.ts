@@ -72,7 +72,8 @@ export class SignedInWeb {
     if (!isRefused) return response;
     // To look what became of the change with the same one, would only show what a visitor sees.
     await this.renew(accountId, session).catch(() => {});
-    throw new CameToNothing(SESSION_ENDED, NO_SESSION_REST_MS);
+    // Who is led to sign in though all is well would otherwise post the same for ever.
+    throw new CameToNothing(SESSION_ENDED, null);
   }
 
   /** Reads with the account's session, and once more with a new one if Steam refuses it. */

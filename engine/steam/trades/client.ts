@@ -32,6 +32,7 @@ import {
 } from './pages.ts';
 
 const timeoutMs = 30_000;
+const NOTHING_REST_MS = 60_000;
 const MOST_REQUESTS_OF_A_READ = 6;
 /** Steam refuses pages that are too long, and has not always drawn the line where it is now. */
 const INVENTORY_PAGE_SIZE = 1000;
@@ -196,7 +197,10 @@ export class TradeClient implements TradePort {
       if (redirectTarget(response)) throw new Error('Steam led the request elsewhere');
       return classifyOfferAnswer(operation, response.status, parseJson(response.body));
     } catch (error) {
-      if (error instanceof CameToNothing) return answerOfFailure(error);
+      if (error instanceof CameToNothing) {
+        // Each try of an offer is an action of its own, so its pauses would never grow.
+        return { ...answerOfFailure(error), retryAfterMs: error.retryAfterMs ?? NOTHING_REST_MS };
+      }
       const raw = { operation, error: 'trade-transport-failed' };
       return { kind: 'AMBIGUOUS', cause: 'transport', raw };
     }

@@ -286,7 +286,7 @@ test.each<[string, Call<MutationAnswer>, WebFault | WireResponse | undefined]>([
   await rig.clock.forward(1000);
   const heard = web.watch('market-sell', 'market-buy-order', 'market-reprice');
   if (fate) web.arrange('market-sell', fate);
-  expect(await ask(change)).toMatchObject({ kind: 'AMBIGUOUS', retryAfterMs: 60_000 });
+  expect(await ask(change)).toMatchObject({ kind: 'AMBIGUOUS', retryAfterMs: null });
   await rig.clock.forward(60_000);
   expect(await ask(change)).not.toHaveProperty('retryAfterMs');
   expect(new Set(heard.map(({ headers }) => headers.get('cookie'))).size).toBe(2);
