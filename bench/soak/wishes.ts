@@ -185,7 +185,13 @@ export class Wishes {
 
   /** Gives a number to every item that has none yet. Whatever becomes of the item, it keeps that. */
   private number(): void {
-    for (const item of this.rig.world.state.accounts.flatMap(({ items }) => items)) {
+    const { market, state } = this.rig.world;
+    // What comes back from the market and is listed anew at once has that id only there.
+    const held = state.accounts.flatMap(({ accountName, items }) => [
+      ...items,
+      ...market.account(accountName).listings.flatMap(({ kept }) => kept ?? []),
+    ]);
+    for (const item of held) {
       item.serial ??= this.serials.size + 1;
       this.serials.set(item.id, item.serial);
     }
