@@ -46,16 +46,23 @@ export function inventoryAnswers(services: ShellServices) {
     return { ...page, sort: sort === 'name' ? 'keys' : 'kinds', keyOrder: cachedKeyOrder.keyOrder };
   }
 
+  /** A kind that came before the counts knew of it would stand behind all that has a place in the order. */
+  async function pageInOrder(asked: CommandOf<'inventory.page'>) {
+    const first = await ordered(asked);
+    const order = cachedKeyOrder;
+    const answer = await engineHost.invoke(first);
+    if (answer.kind !== 'page' || asked.sort !== 'name' || asked.cursor) return answer;
+    if (!holdingsCounts.disagreeWith(asked.accountIds, answer.itemsRevisions)) return answer;
+    const anew = await ordered(asked);
+    const placed = new Set(first.keyOrder);
+    if (anew.keyOrder?.some((key) => !placed.has(key))) return engineHost.invoke(anew);
+    cachedKeyOrder = order;
+    return answer;
+  }
+
   return {
     'inventory.page': async (command) => {
-      const asked = await resolved(command);
-      const read = async () => engineHost.invoke(await ordered(asked));
-      let answer = await read();
-      if (answer.kind === 'page' && asked.sort === 'name' && !asked.cursor) {
-        // What is not known to be held would stand behind all that has a place in the order.
-        const { accountIds } = asked;
-        if (holdingsCounts.disagreeWith(accountIds, answer.itemsRevisions)) answer = await read();
-      }
+      const answer = await pageInOrder(await resolved(command));
       if (answer.kind !== 'page') return answer;
       const { accessories, ...page } = answer;
       return { ...page, rows: await describeItems(services, page.rows, accessories) };

@@ -378,7 +378,14 @@ describe('names', () => {
     engine.answers['inventory.page'] = { ...page, itemsRevisions: ['2'] };
     await send(command);
     expect(engine.asked.at(-1)).toMatchObject({ keyOrder: ['7:282:4:', '9:344:4:'] });
-    expect(engine.asked).toHaveLength(3);
+    expect(engine.asked.splice(0)).toHaveLength(3);
+
+    // More of what has its place needs no second page.
+    await services.holdingsCounts.get(accountIds);
+    engine.asked.splice(0);
+    engine.answers['inventory.page'] = { ...page, itemsRevisions: ['3'] };
+    await send(command);
+    expect(engine.asked.map(({ type }) => type)).toEqual(['inventory.page', 'inventory.groups']);
   });
 
   test('buy orders are filtered here, and the engine is not told how', async () => {
