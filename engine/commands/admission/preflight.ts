@@ -1,7 +1,12 @@
 import { strategyAuthorityProblem } from '#engine/db/holdings/authority.ts';
 import { casketQuantity, type ItemRow, isTradeProtected } from '#engine/db/holdings/items.ts';
 import { isCannotTradeRow } from '#engine/db/holdings/keys.ts';
-import { type ItemUse, itemUseRefusal, namingItem } from '#engine/db/holdings/use-guards.ts';
+import {
+  type ItemUse,
+  itemUseRefusal,
+  namingItem,
+  obstaclesTo,
+} from '#engine/db/holdings/use-guards.ts';
 import { communityEvidence } from '#engine/db/trades/evidence.ts';
 import { looksForMissing } from '#engine/db/work/missing.ts';
 import { misplaced } from '#engine/db/work/place-for.ts';
@@ -56,7 +61,7 @@ export function preflight(
     }
     const problem =
       itemProblem(context, kind, item) ??
-      holderProblem(context, kind, member) ??
+      holderProblem(context, kind, member, mode) ??
       (mode === 'submit' ? connectionProblem(context, kind, member, item) : null) ??
       termsProblem(context, kind, member, item) ??
       otherCurrencyProblem(context, member);
@@ -132,9 +137,15 @@ function holderProblem(
   { database, now }: CommandContext,
   kind: SteamCommandKind,
   { accountId, localId, consent }: MemberInput,
+  mode: Mode,
 ): string | null {
-  const refusal = itemUseRefusal(database, accountId, localId, USES[kind], now(), { consent });
-  return refusal && namingItem(localId, refusal);
+  const asked = [database, accountId, localId, USES[kind]] as const;
+  // What is on its way already waits for its look at CSFloat before anything is sent.
+  const refusal =
+    mode === 'dispatch'
+      ? obstaclesTo(...asked, { consent })[0]?.refusal
+      : itemUseRefusal(...asked, now(), { consent });
+  return refusal ? namingItem(localId, refusal) : null;
 }
 
 function connectionProblem(

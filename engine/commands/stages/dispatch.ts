@@ -5,8 +5,6 @@ import type { CommandContext } from '../context.ts';
 import { advanceMembers } from './stage.ts';
 
 const GC_CONNECT_MS = 30_000;
-/** So often a listing that is to begin has CSFloat looked at again. */
-const MOST_LOOKS = 2;
 const MOVING_KINDS = ['STORE', 'RETRIEVE', 'TRANSFER', 'DELIST_TO_STORE'];
 
 export function knownCommand({ database }: CommandContext, commandId: string): CommandRow {
@@ -72,18 +70,10 @@ async function runAccount(
   }
   if (signal.aborted) return;
   const lists = command.kind === 'LIST' || command.kind === 'RELIST';
-  const isStale = () =>
-    lists && staleCsfloatRead(database, accountId, 'steam-list', now()) !== null;
-  // After a restart these are old, or after a long wait for the account's other work, and every member
-  // would be rejected for it.
-  for (let looks = 1; ; looks += 1) {
-    if (isStale()) await reads.ensureFresh(accountId, ['csfloat-stall', 'csfloat-trades']);
-    const isExpanded = await locks.run(accountId, async () => {
-      if (isStale() && looks < MOST_LOOKS) return false;
-      await expandPrepared(context, command, accountId, signal);
-      return true;
-    });
-    if (isExpanded) break;
+  // After a restart these are old, and every member would wait for them.
+  if (lists && staleCsfloatRead(database, accountId, 'steam-list', now())) {
+    await reads.ensureFresh(accountId, ['csfloat-stall', 'csfloat-trades']);
   }
+  await locks.run(accountId, () => expandPrepared(context, command, accountId, signal));
   await advanceMembers(context, part, 'dispatch', signal);
 }

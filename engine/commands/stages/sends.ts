@@ -114,7 +114,9 @@ async function hasBudget(
 /** The market checks a listing only after its budget let it through, so each refusal costs a turn. */
 function waitsForRead(context: CommandContext, round: StageRound, { hop }: Turn): boolean {
   const { database, steps, now } = context;
-  if (hop.kind !== 'LIST' && hop.kind !== 'EDIT_PRICE') return false;
+  // What is to be listed anew is left on the market until it can be.
+  const isRelist = hop.kind === 'DELIST' && steps.hops(hop).at(-1)?.kind === 'LIST';
+  if (hop.kind !== 'LIST' && hop.kind !== 'EDIT_PRICE' && !isRelist) return false;
   // An old look does not tell the wallet's currency, and one that failed tells nothing of it.
   if (needsWallet(database, hop.account_id, now())) {
     round.waiting.add(walletRef);
@@ -123,14 +125,15 @@ function waitsForRead(context: CommandContext, round: StageRound, { hop }: Turn)
   if (hop.kind === 'EDIT_PRICE') return false;
   // Of what its owner puts away meanwhile, the game tells only that it left the inventory.
   const item = database.itemByLocalId(hop.account_id, hop.local_id ?? '');
-  if (item?.location === 'MISSING' && searchFor(context, round, item)) return true;
+  if (!isRelist && item?.location === 'MISSING' && searchFor(context, round, item)) return true;
   const lacking = staleCsfloatRead(database, hop.account_id, 'steam-list', now());
   const reason = lacking?.needsPerson ? lacking.refusal : null;
   if (hop.state === 'QUEUED' && hop.reason !== reason) steps.update(hop.id, { reason }, now());
-  if (lacking?.needsPerson) {
+  if (lacking && (lacking.needsPerson || isRelist)) {
     round.waiting.add(accountRef(lacking.surface));
     return true;
   }
+  if (isRelist) return false;
   const stale = [marketRef, ...round.waiting.list()].find(
     (ref) => evidenceGrade(database, hop.account_id, ref, now()).grade === 'UNKNOWN',
   );

@@ -362,18 +362,23 @@ test('a listing waits while the look at CSFloat is too old, and goes out after a
   await rig.until(() => hops(commandId).includes('LIST DONE'), 20 * MINUTE);
 });
 
-test('a listing is not turned down for a look at CSFloat that grew old while its account was busy', async () => {
-  const { rig, members, submit, hops } = await openDesk({ anna: loose(['1']) });
-  await connectKey(rig, 'anna');
-  await rig.ask({ type: 'refresh.now', accountIds: ['anna'] });
-  const { web } = rig.world;
-  void rig.engine.context.locks.run('anna', () => rig.clock.sleep(7 * MINUTE));
-  const commandId = await submit('LIST', members(['1'], priced));
-  web.misfortune = ({ name }) => (name.startsWith('csfloat-') ? 'down' : undefined);
-  await rig.clock.forward(6.9 * MINUTE);
-  web.calmDown();
-  await rig.until(() => hops(commandId).includes('LIST DONE'), 20 * MINUTE);
-});
+test.each(['LIST', 'RELIST'] as const)(
+  'a %s whose turn comes while CSFloat cannot be read waits for it, and takes nothing off the market',
+  async (kind) => {
+    const { rig, members, submit, hops, listElsewhere } = await openDesk({ anna: loose(['1']) });
+    await connectKey(rig, 'anna');
+    if (kind === 'RELIST') await listElsewhere(['1']);
+    await rig.ask({ type: 'refresh.now', accountIds: ['anna'] });
+    const { web, market } = rig.world;
+    void rig.engine.context.locks.run('anna', () => rig.clock.sleep(7 * MINUTE));
+    const commandId = await submit(kind, members(['1'], priced));
+    web.misfortune = ({ name }) => (name.startsWith('csfloat-') ? 'down' : undefined);
+    await rig.clock.forward(12 * MINUTE);
+    expect(market.listings('anna')).toHaveLength(kind === 'RELIST' ? 1 : 0);
+    web.calmDown();
+    await rig.until(() => hops(commandId).includes('LIST DONE'), 20 * MINUTE);
+  },
+);
 
 test('a sale during the chain ends that member as sold, and fails nothing', async () => {
   const { rig, members, submit, state, hops, events, localId, listElsewhere } = await openDesk({
