@@ -3,9 +3,10 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { openSection } from '#renderer/testing/open-section.ts';
+import { typeOver } from '#renderer/testing/stage.ts';
 import { csfloatKeyOf } from '../csfloat/state.ts';
 import { act } from './door.ts';
-import { invoke, openDesk, shows, typeOver } from './open-desk.ts';
+import { invoke, openDesk, shows } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
 
 const accountId = 'quinn';

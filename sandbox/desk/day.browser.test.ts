@@ -5,6 +5,7 @@ import { join, resolve } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { formatAmount } from '#renderer/lib/money/format.ts';
 import { openSection } from '#renderer/testing/open-section.ts';
+import { typeOver } from '#renderer/testing/stage.ts';
 import type { LedgerPageRow } from '#shared/answers/records.ts';
 import { csfloatKeyOf } from '../csfloat/state.ts';
 import { act } from './door.ts';
@@ -102,7 +103,7 @@ test("a trader's day, by presses alone, through a crash", async () => {
   await signIn(page, 'finn');
   await openSection(page, 'Settings');
   await press('.settings-page ::-p-text(CSFloat)');
-  await page.locator('input[type=password]').fill(csfloatKeyOf('finn'));
+  await typeOver(page, 'input[type=password]', csfloatKeyOf('finn'));
   await page.keyboard.press('Enter');
   await shows(page, '::-p-text(Replace key)');
   await expectWorth();
@@ -112,9 +113,9 @@ test("a trader's day, by presses alone, through a crash", async () => {
   const onSteam = await stageSkin('cora', 'storage');
   const onCsfloat = await stageSkin('finn', 'inventory');
   await press('.workspace-pill');
-  await page.locator(`[aria-label="You receive for ${onSteam}"]`).fill('12.34');
+  await typeOver(page, `[aria-label="You receive for ${onSteam}"]`, '12.34');
   await press(`[aria-label="Marketplace for ${onCsfloat}"] [title=CSFloat]`);
-  await page.locator(`[aria-label="Buyer pays for ${onCsfloat}"]`).fill('56.78');
+  await typeOver(page, `[aria-label="Buyer pays for ${onCsfloat}"]`, '56.78');
   // Both venues do as they are asked, and the desk is dead before it hears of it.
   await act(folder, 'arrange', 'market-sell', 'silent');
   await act(folder, 'arrange', 'csfloat-list', 'silent');

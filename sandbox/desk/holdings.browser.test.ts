@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openSection } from '#renderer/testing/open-section.ts';
+import { typeOver } from '#renderer/testing/stage.ts';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { Page as Rows } from '#shared/answers/page.ts';
 import { invoke, type OpenDesk, openDesk, shows } from './open-desk.ts';
@@ -58,7 +59,7 @@ test('what lies in storage is there after the sign-in, and a new name outlives t
   await openUnits(page);
   await page.locator('::-p-text(Trade-ups)').click();
   await page.locator('::-p-aria(Rename Trade-ups)').click();
-  await page.locator('::-p-aria(New name)').fill('Été 2026');
+  await typeOver(page, '::-p-aria(New name)', 'Été 2026');
   await page.locator('::-p-aria(Save name)').click();
   await page.waitForSelector('::-p-aria(Rename Été 2026)');
   expect(await desk.close()).toBe(0);

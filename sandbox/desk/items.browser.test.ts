@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { typeOver } from '#renderer/testing/stage.ts';
 import { act } from './door.ts';
 import { type OpenDesk, openDesk, shows } from './open-desk.ts';
 import { signIn, signInMember } from './sign-in.ts';
@@ -38,11 +39,11 @@ async function press(selector: string): Promise<void> {
 test('a staged skin is studied on its page, whose book moves with the market', async () => {
   await press('.nav-item[title^=Inventory]');
   await page.locator('::-p-aria(Tiles)').click();
-  await page.locator('[role=combobox][aria-label="Filter inventory"]').fill('f > 0.01');
+  await typeOver(page, '[role=combobox][aria-label="Filter inventory"]', 'f > 0.01');
   await page.keyboard.press('Enter');
   await page.locator('.tile:has(.accessories):not(:has(.tile-badge))').click();
   await press('.action-tabs ::-p-text(Stage listing)');
-  await page.locator('.dock-row [aria-label^="Buyer pays"]').fill('43.21');
+  await typeOver(page, '.dock-row [aria-label^="Buyer pays"]', '43.21');
   const float = /0\.\d{4}/.exec((await text('.dock-row .row-meta')) ?? '')?.[0];
   await press('.dock-row [aria-label^="Item page"]');
 
@@ -82,7 +83,7 @@ test('a staged skin is studied on its page, whose book moves with the market', a
 
 test('Escape returns to the tile far down a collection that an item was opened from', async () => {
   await press('.nav-item[title^=Items]');
-  await page.locator('[aria-label="Find an item"]').fill('2018 inferno collection');
+  await typeOver(page, '[aria-label="Find an item"]', '2018 inferno collection');
   await page.locator('[aria-label=Collection] [role=option]').click();
   const last = '.skin-tiles > :last-child .skin-tile';
   await page.waitForSelector(last);

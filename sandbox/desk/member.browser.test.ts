@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, onTestFinished, test } from 'vitest';
+import { typeOver } from '#renderer/testing/stage.ts';
 import { act } from './door.ts';
 import { invoke, openDesk, pressButton, shows } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
@@ -49,7 +50,7 @@ test('the member signs in once, gets prices and curves, and stays until the webs
 
   await signIn(desk.page, 'finn');
   await pressButton(desk.page, 'Items');
-  await desk.page.locator('[role=combobox][aria-label="Find an item"]').fill('ak redline');
+  await typeOver(desk.page, '[role=combobox][aria-label="Find an item"]', 'ak redline');
   await desk.page.keyboard.press('Enter');
   await desk.page.waitForSelector('.curve-chart .trace[d^="M"]');
 

@@ -44,16 +44,6 @@ export async function shows(page: Page, selector: string): Promise<void> {
   await page.waitForSelector(selector, { visible: true });
 }
 
-/**
- * Types over what a field holds. The library's own way empties the field behind the window's back, and
- * a busy window may put the old text back before the new one is typed.
- */
-export async function typeOver(page: Page, selector: string, text: string): Promise<void> {
-  await page.locator(selector).click();
-  await page.$eval(selector, (field) => (field as HTMLInputElement).select());
-  await page.keyboard.type(text);
-}
-
 /** By keyboard, since a toast may lie over the button. */
 export async function pressButton(page: Page, name: string): Promise<void> {
   const selector = `::-p-aria([name="${name}"][role="button"])`;

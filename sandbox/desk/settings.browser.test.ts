@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { typeOver } from '#renderer/testing/stage.ts';
 import { imageUrl } from '#shared/images.ts';
 import { csfloatKeyOf } from '../csfloat/state.ts';
 import { invoke, type OpenDesk, openDesk, pressButton, shows } from './open-desk.ts';
@@ -69,7 +70,7 @@ function keptOf(accountId: string) {
 const turnTo = (label: string) => desk.page.locator(`.settings-rail ::-p-text(${label})`).click();
 
 async function giveKey(key: string, answer: string): Promise<void> {
-  await desk.page.locator('.key-form input').fill(key);
+  await typeOver(desk.page, '.key-form input', key);
   await desk.page.keyboard.press('Enter');
   await shows(desk.page, `.settings-page ::-p-text(${answer})`);
 }
@@ -108,9 +109,9 @@ test('nothing is left of a removed account, and the other keeps all of its own',
 
   await turnTo('Overview');
   await pressButton(page, 'Remove account…');
-  await page.locator('[role=dialog] input').fill('Finn');
+  await typeOver(page, '[role=dialog] input', 'Finn');
   await shows(page, '[role=dialog] [type=submit]:disabled');
-  await page.locator('[role=dialog] input').fill('finn');
+  await typeOver(page, '[role=dialog] input', 'finn');
   await Promise.all([page.waitForNavigation(), page.keyboard.press('Enter')]);
 
   await shows(page, '.account-tab ::-p-text(quinn)');

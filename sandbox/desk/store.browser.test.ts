@@ -3,11 +3,12 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { typeOver } from '#renderer/testing/stage.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { Page as RowsPage } from '#shared/answers/page.ts';
 import { patiently } from '#shared/testing.ts';
 import { act } from './door.ts';
-import { invoke, type OpenDesk, openDesk, typeOver } from './open-desk.ts';
+import { invoke, type OpenDesk, openDesk } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'kestrova-store-'));

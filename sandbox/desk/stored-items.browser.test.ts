@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { openSection } from '#renderer/testing/open-section.ts';
+import { typeOver } from '#renderer/testing/stage.ts';
 import { act } from './door.ts';
 import { invoke, openDesk, shows } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
@@ -51,7 +52,7 @@ test('what lies in a storage unit is transferred, and something else listed on C
   const row = await page.waitForSelector('.dock-row:last-child .row-name > [title]');
   const name = await row?.evaluate((element) => element.getAttribute('title'));
   await press(`[aria-label="Marketplace for ${name}"] [title=CSFloat]`);
-  await page.locator(`[aria-label="Buyer pays for ${name}"]`).fill('56.78');
+  await typeOver(page, `[aria-label="Buyer pays for ${name}"]`, '56.78');
   await press('.dock > footer .button');
   const listed = async () =>
     (await act(folder, 'csfloat', 'finn')).contracts.map(({ price, state }) => `${price} ${state}`);

@@ -6,7 +6,7 @@ import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { HoldingRow } from '#renderer/inventory/holding.ts';
 import { serveWindow } from '#renderer/testing/browser.ts';
-import { textsOf } from '#renderer/testing/stage.ts';
+import { textsOf, typeOver } from '#renderer/testing/stage.ts';
 import type { AnswerTo } from '#shared/answers/table.ts';
 import { patiently } from '#shared/testing.ts';
 import { act } from './door.ts';
@@ -124,7 +124,7 @@ test('a strategy lets go before a price is sent, or the price is not sent', asyn
     await press(named(`Reprice ${name}`));
     await shows(page, named(`Listing strategy for ${name}`));
     await page.select(named(`Listing strategy for ${name}`), strategy);
-    if (price) await page.locator(named(`You receive for ${name}`)).fill(price);
+    if (price) await typeOver(page, named(`You receive for ${name}`), price);
   }
 
   await stage(d, '', '3');

@@ -4,7 +4,7 @@ import { accountEntry, deskOf, holdings } from '../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../testing/holdings.ts';
 import { bookQuote, engineListing, fairCurve, listingsOfAllKinds } from '../testing/listings.ts';
 import { openSection } from '../testing/open-section.ts';
-import { seriousFaults, setStage, textsOf } from '../testing/stage.ts';
+import { seriousFaults, setStage, textsOf, typeOver } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 
 const stage = setStage();
@@ -58,7 +58,7 @@ test('listings are repriced from the dock, and come back when that is refused', 
   for (const name of [LIVE, COOLING, IN_EUROS]) await press(page, `[aria-label="Reprice ${name}"]`);
   await shows(page, '.dock-fold .hint', ['3 listings staged · 3 unchanged']);
 
-  await page.locator(receives(LIVE)).fill('99999999999');
+  await typeOver(page, receives(LIVE), '99999999999');
   await page.waitForSelector(`${receives(LIVE)}[aria-invalid]`);
   await shows(page, '.price-fields [data-tone=error]', ['such as 12.50']);
   await shows(page, '.dock-fold .hint', ['3 listings staged · 2 unchanged · 1 unpriced']);
@@ -71,7 +71,7 @@ test('listings are repriced from the dock, and come back when that is refused', 
   await shows(page, '.dock-bulk .caption', [
     'Top bid: 2 of 3 priced · 1 with a book in USD and a price in EUR',
   ]);
-  await page.locator(receives(IN_EUROS)).fill('2');
+  await typeOver(page, receives(IN_EUROS), '2');
   await shows(page, '.dock > footer .tally .code', ['USD', 'EUR']);
   await page.waitForSelector('.dock-row ::-p-text(Sends in)');
   expect(await seriousFaults(page)).toEqual([]);
@@ -92,7 +92,7 @@ test('a refusal that comes late takes the keyboard out of no drawer', async () =
   const answers: ((failure: Error) => void)[] = [];
   shell.answer({ 'command.submit': () => new Promise((_, refuse) => answers.push(refuse)) });
   await press(page, `[aria-label="Reprice ${LIVE}"]`);
-  await page.locator(receives(LIVE)).fill('2');
+  await typeOver(page, receives(LIVE), '2');
   await press(page, SEND_ALL);
   await press(page, '.work');
   await page.waitForSelector('.drawer:focus-within');
@@ -114,13 +114,13 @@ test('a refusal that comes late unfolds no dock over the one that is typed in', 
   await press(page, '[role=tab]::-p-text(Tiles)');
   await page.locator('.tile').click();
   await press(page, '.action-tabs ::-p-text(Stage listing)');
-  await page.locator('.dock-row input').fill('3');
+  await typeOver(page, '.dock-row input', '3');
   await press(page, SEND_ALL);
   await expect.poll(() => answers).toHaveLength(1);
 
   await openSection(page, 'Listings');
   await press(page, `[aria-label="Reprice ${COOLING}"]`);
-  await page.locator(receives(COOLING)).fill('7');
+  await typeOver(page, receives(COOLING), '7');
   answers[0]?.(new Error('Steam is not connected.'));
   await page.waitForSelector('.workspace-pill[aria-label*="1 refused"]');
   await page.keyboard.type('5');
@@ -133,7 +133,7 @@ test('a refusal that comes late unfolds no dock over the one that is typed in', 
 test('an account that is reset takes what it has staged along, and leaves what others have', async () => {
   const { page, shell } = await openListings();
   for (const name of [LIVE, IN_EUROS]) await press(page, `[aria-label="Reprice ${name}"]`);
-  await page.locator(receives(IN_EUROS)).fill('2');
+  await typeOver(page, receives(IN_EUROS), '2');
   shell.answer({
     'accounts.clearable': () => ({ refusal: null }),
     'accounts.reset': ({ accountId }) => ({ ok: true, accountId, mode: 'reset', rows: 1 }),
@@ -142,7 +142,7 @@ test('an account that is reset takes what it has staged along, and leaves what o
   await press(page, `::-p-aria([name="Select north_desk"][role="button"])`);
   await press(page, '.button::-p-text(Reset data…)');
   await page.waitForSelector('[role=dialog] ::-p-text(1 staged listing of this account goes)');
-  await page.locator('[role=dialog] input').fill('north_desk');
+  await typeOver(page, '[role=dialog] input', 'north_desk');
   // Thousands of rows are more than fits in here, so a row has to do without.
   await page.evaluate(() => {
     for (let size = 2 ** 22; size > 32; size /= 2) {

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import { accountEntry, deskOf, steamConnection, tradersDesk } from '../testing/fixtures.ts';
 import { afterSuspension } from '../testing/settings.ts';
-import { seriousFaults, setStage, textsOf } from '../testing/stage.ts';
+import { seriousFaults, setStage, textsOf, typeOver } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 import { engineWorking, owedRow } from '../testing/work.ts';
 
@@ -42,12 +42,12 @@ test('each general choice is stored whole, and one that fails changes nothing', 
   await page.select('select[aria-label="Base currency"]', 'EUR');
   await reads(page, 'EUR (€), chosen here.');
 
-  const stickers = page.locator('[aria-label^="Stickers,"]');
-  await stickers.fill('101');
+  const stickers = '[aria-label^="Stickers,"]';
+  await typeOver(page, stickers, '101');
   await page.keyboard.press('Enter');
   await reads(page, 'A share is a percentage from 0 to 100.');
-  await page.waitForSelector('[aria-label^="Stickers,"]:focus');
-  await stickers.fill('12,5');
+  await page.waitForSelector(`${stickers}:focus`);
+  await typeOver(page, stickers, '12,5');
   await page.keyboard.press('Tab');
   await press(page, 'Use the defaults');
   await expect
@@ -127,7 +127,7 @@ async function openCsfloat(shell: StandIn): Promise<Page> {
 test('a key that is disconnected or forgotten leaves nothing that speaks of a connection', async () => {
   const shell = new StandIn({ ...tradersDesk(), ...afterSuspension('north_desk') });
   const page = await openCsfloat(shell);
-  await page.locator('.key-form input').fill('a-new-key ');
+  await typeOver(page, '.key-form input', 'a-new-key ');
   await page.keyboard.press('Enter');
   await reads(page, 'Connected to CSFloat account 76561198040112233.');
   expect(shell.sent('marketplace.connect')).toMatchObject([{ apiKey: 'a-new-key ' }]);
@@ -232,7 +232,7 @@ test('a reset that is refused cannot be confirmed, and one that fails reconnects
 
   shell.answer({ 'accounts.clearable': () => ({ refusal: null }) });
   await press(page, 'Reset data…');
-  await page.locator('[role=dialog] input').fill(' ada ');
+  await typeOver(page, '[role=dialog] input', ' ada ');
   await page.keyboard.press('Enter');
   await reads(page, 'The record is locked.', '[role=dialog]');
   await page.waitForSelector('[role=dialog] input:focus');

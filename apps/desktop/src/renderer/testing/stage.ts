@@ -44,6 +44,19 @@ export function textsOf(page: Page, selector: string): Promise<string[]> {
   return page.$$eval(selector, (found) => found.map(({ textContent }) => textContent));
 }
 
+/**
+ * Types over what a field holds. The library's own way empties the field behind the window's back, and
+ * a busy window may put the old text back before the new one is typed.
+ */
+export async function typeOver(page: Page, selector: string, text: string): Promise<void> {
+  const field = await page.waitForSelector(selector, { visible: true });
+  await field?.evaluate((input) => {
+    (input as HTMLInputElement).focus();
+    (input as HTMLInputElement).select();
+  });
+  await page.keyboard.type(text);
+}
+
 /** What an accessibility checker finds on the page that would keep a person from using it. */
 export async function seriousFaults(page: Page): Promise<string[]> {
   await page.evaluate(axe.source);

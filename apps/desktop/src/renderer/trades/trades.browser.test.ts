@@ -2,7 +2,7 @@ import type { Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import { tradersDesk } from '../testing/fixtures.ts';
 import { engineHolding } from '../testing/holdings.ts';
-import { seriousFaults, setStage, textsOf } from '../testing/stage.ts';
+import { seriousFaults, setStage, textsOf, typeOver } from '../testing/stage.ts';
 import { StandIn, type StandInAnswers } from '../testing/stand-in.ts';
 import {
   engineRecording,
@@ -132,7 +132,7 @@ test('an unexplained order is found by its number and closed by hand, or the ref
       return undefined as never;
     },
   });
-  await page.locator('[aria-label="Find record"]').fill('4711');
+  await typeOver(page, '[aria-label="Find record"]', '4711');
   await page.waitForSelector('.list:not([aria-busy=true]) ::-p-text(1 record)');
   expect(await seriousFaults(page)).toEqual([]);
   await page.focus('[aria-label="Open Sell listing"]');

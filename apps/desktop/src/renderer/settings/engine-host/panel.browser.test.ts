@@ -4,7 +4,7 @@ import type { RemoteHostStatus } from '#shared/answers/engine-host.ts';
 import { tradersDesk } from '../../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../../testing/holdings.ts';
 import { engineListing, listingsOfAllKinds } from '../../testing/listings.ts';
-import { seriousFaults, setStage, textsOf } from '../../testing/stage.ts';
+import { seriousFaults, setStage, textsOf, typeOver } from '../../testing/stage.ts';
 import { StandIn } from '../../testing/stand-in.ts';
 
 const stage = setStage();
@@ -50,7 +50,7 @@ test('the engine is changed only when the outbox has sent all that was meant for
   const page = await stage.openWindow(shell);
   await press(page, '.sidebar [title^=Listings]');
   await press(page, '[aria-label="Reprice AK-47 | Redline"]');
-  await page.locator('[aria-label="You receive for AK-47 | Redline"]').fill('2');
+  await typeOver(page, '[aria-label="You receive for AK-47 | Redline"]', '2');
   await press(page, '.dock > footer .button:enabled:not([aria-disabled])');
   await expect.poll(() => refuse).toBeDefined();
 
