@@ -4,6 +4,7 @@ import { touch } from '../reads/revisions.ts';
 import type { ItemLocation } from '../schema/alphabets.ts';
 import { sql } from '../sql.ts';
 import { type ItemRow, itemByLocalId } from './items.ts';
+import { WITH_MARKET } from './with-market.ts';
 
 type Place = Pick<ItemRow, 'account_id' | 'location_obs' | 'location_generation'>;
 type Sighting = Pick<ObservationRow, 'surface' | 'generation' | 'started_at'>;
@@ -89,7 +90,7 @@ export function setItemLocation(
 const END = sql`
   UPDATE item SET end_reason = ?
   WHERE account_id = ? AND local_id = ? AND location = 'MISSING'
-    AND (end_reason IS NULL OR end_reason = 'listed')
+    AND (end_reason IS NULL OR end_reason = ${WITH_MARKET})
 `;
 
 /** Says why a missing unit left. The first reason stands, but for the guess that the market has it. */

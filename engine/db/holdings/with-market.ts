@@ -9,7 +9,7 @@ import { sql } from '../sql.ts';
 // trader can see it is still his and listed, so it stays in the main inventory, with this word beside
 // it, for as long as its listing stands. On a missing item the word says that the market may still
 // give it back.
-const WITH_MARKET = sql`'listed'`;
+export const WITH_MARKET = sql`'listed'`;
 
 /** What the market gives back may take hours when Steam is unwell. */
 const COMES_BACK_WITHIN_MS = 24 * 3_600_000;

@@ -44,10 +44,12 @@ export function storeOffer(
       settlement_date: offer.settlementDate ?? null,
       observation_id: observationId,
     });
+    // What an offer is about never changes, and few of the hundreds that a walk shows are news.
+    if (!changed) return false;
     record.statement(FORGET_OFFER_LINES).run(accountId, offerId);
     const owner = { accountId, offerId, tradeId: null, observationId };
     storeLines(record, owner, offer.give, offer.receive);
-    return changed;
+    return true;
   });
 }
 
