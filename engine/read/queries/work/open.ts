@@ -30,8 +30,9 @@ export function pageOpenWork(
     );
   const rows = workRows(record, accounts, now).map((work) => {
     if (work.memberState === 'QUEUED') {
-      const isAwaited = mayComeBack(record, work.accountId, work.localId ?? '');
-      work.reason ??= isAwaited ? WAITS_FOR_RETURN : waitsForLook(work);
+      work.reason ??= mayComeBack(record, work.accountId, work.localId ?? '')
+        ? WAITS_FOR_RETURN
+        : waitsForLook(work);
     }
     const waits =
       work.actionKind === 'UPDATE_SELL_LISTING_PRICE'
