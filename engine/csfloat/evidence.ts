@@ -1,5 +1,5 @@
 import { isCurrentRead } from '#engine/db/csfloat/freshness.ts';
-import { later } from '#engine/db/instants.ts';
+import { areApart, later } from '#engine/db/instants.ts';
 import { isFreshWithin } from '#engine/db/reads/age.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import {
@@ -21,6 +21,8 @@ const createdAfterSlackMs = 60_000;
 
 /** For so long CSFloat may act on a request that nobody waits for any more. A second would buy twice. */
 const LANDS_WITHIN_MS = 2 * 60_000;
+/** A request that seems to have taken longer was out while the clock was set, or the engine stopped. */
+const ANSWERED_WITHIN_MS = 60_000;
 
 export const listingRef = (id: string): SurfaceRef => ({
   surface: 'csfloat-listing',
@@ -91,8 +93,8 @@ export function provesAbsence(
 ): boolean {
   const sentAt = database.latestAttempt(action.id)?.started_at;
   if (sentAt === undefined || !provesAction(database, action, read, true)) return false;
-  // A read that is dated before the attempt is from after the clock was set back.
-  const since = read.started_at < sentAt ? actionAnsweredAt(database, action) : sentAt;
+  const answeredAt = actionAnsweredAt(database, action);
+  const since = areApart(sentAt, answeredAt, ANSWERED_WITHIN_MS) ? answeredAt : sentAt;
   return read.started_at >= later(since, LANDS_WITHIN_MS);
 }
 

@@ -97,16 +97,18 @@ test('an order that CSFloat places late is not called missing, or a second would
 });
 
 test.each([
-  ['silent', 1000],
-  ['overdue', 1000],
-  ['overdue', 30_000],
+  ['silent', 1000, 0],
+  ['overdue', 1000, 0],
+  ['overdue', 30_000, 0],
+  ['slow', 1000, 60],
 ] as const)(
-  'an order that was out (%s) when the engine stopped is found after the restart',
-  async (fault, afterMs) => {
+  'an order that was out (%s) when the engine stopped is found after the restart %i ms later (clock set by %i minutes)',
+  async (fault, afterMs, minutes) => {
     const { rig, csfloat, web, submit, ended, restart } = await openAnnasDesk();
     web.arrange('csfloat-order', fault);
     const commandId = await submit(create);
     await rig.clock.forward(afterMs);
+    rig.setDeskClock(minutes * 60_000);
     await restart();
     expect(await ended(commandId)).toEqual(['BUY_ORDER_CREATE DONE']);
     expect(csfloat.account('anna').buyOrders).toHaveLength(1);

@@ -439,14 +439,14 @@ test('a cancel for which CSFloat had no time goes out though the clock was set b
   expect(csfloat.stall('anna')).toEqual([]);
 });
 
-test.each([1, 24 * 60])(
-  'a listing that CSFloat makes late is found though the clock was set back by %i minutes',
+test.each([-24 * 60, -1, 60])(
+  'a listing that CSFloat makes late is found though the clock was set by %i minutes',
   async (minutes) => {
     const { rig, web, list, ended } = await openAnnasDesk();
     web.arrange('csfloat-list', 'slow');
     const commandId = await list(['101']);
     await rig.clock.forward(2000);
-    rig.setDeskClock(-minutes * MINUTE_MS);
+    rig.setDeskClock(minutes * MINUTE_MS);
     expect(await ended(commandId, 30 * MINUTE_MS)).toEqual(['CREATE DONE']);
   },
 );
