@@ -167,3 +167,21 @@ test("a float price is in the row's currency, and leaves alone what was changed 
     skip: 'with no rate from USD to EUR',
   });
 });
+
+test('what one marketplace pays follows no row to the other, and a typed figure does', () => {
+  const before = staged([entry('a'), entry('b'), entry('c', {}, ['csfloat'])], {
+    kind: 'price',
+    key: 'c',
+    price: '7',
+    basis: 'receive',
+  });
+  const priced = pressed('bid', before);
+  expect(prices(priced)).toEqual(['5.00', '5.00', '7']);
+  const alone = played(priced, { kind: 'venue', key: 'a', venue: 'csfloat' });
+  expect(prices(alone)).toEqual(['', '5.00', '7']);
+  const together = played(priced, { kind: 'route', venue: 'csfloat' });
+  expect([prices(together), caption(together)]).toEqual([['', '', '7'], null]);
+
+  const typed = played(priced, { kind: 'price', key: 'a', price: '5.00', basis: 'buyer' });
+  expect(prices(played(typed, { kind: 'route', venue: 'csfloat' }))).toEqual(['5.00', '', '7']);
+});

@@ -16,6 +16,8 @@ export interface WorkspaceRow extends StagedFigure {
   venue: VenueId;
   /** Priced by its own controls, so a price for every row passes it by. */
   ownPrice: boolean;
+  /** The marketplace that its price was worked out for; none for a figure that a person typed. */
+  workedFor: VenueId | null;
   ownVenue: boolean;
   /** A handed row is out of sight until its send is answered. */
   state: 'ready' | 'handed' | 'refused';
@@ -105,6 +107,7 @@ export function seed(entry: WorkspaceEntry): WorkspaceRow {
     venue: firstVenue(entry),
     ...(entry.seed ?? { price: '', basis: 'receive', money: null }),
     ownPrice: false,
+    workedFor: null,
     ownVenue: false,
     state: 'ready',
     detail: null,
@@ -125,13 +128,18 @@ function restage(row: WorkspaceRow, entry: WorkspaceEntry, wallets: Wallets): Wo
     : { ...routed(newer, firstVenue(entry), wallets), ownVenue: false };
 }
 
+const UNPRICED = { price: '', ownPrice: false, workedFor: null };
+
 /** A figure does not follow its row into another currency: 10.00 in dollars is no 10.00 in yen. */
 function inMoney(row: WorkspaceRow, money: Money): WorkspaceRow {
-  return row.money === money ? row : { ...row, money, price: '', ownPrice: false };
+  return row.money === money ? row : { ...row, money, ...UNPRICED };
 }
 
+/** Nor does what one marketplace pays follow it to another, where the item may go for a third more. */
 function routed(row: WorkspaceRow, venue: VenueId, wallets: Wallets): WorkspaceRow {
-  return inMoney({ ...row, venue }, moneyOn(row, venue, wallets));
+  const isOfOther = row.workedFor !== null && row.workedFor !== venue;
+  const moved = { ...row, venue, ...(isOfOther && UNPRICED) };
+  return inMoney(moved, moneyOn(row, venue, wallets));
 }
 
 /** Steam may have changed the wallet's currency. One that is only known now is what the figure was typed in. */
@@ -214,7 +222,12 @@ function after(state: WorkspaceState, action: StagingAction, wallets: Wallets): 
       );
     case 'price': {
       const { price, basis } = action;
-      return changed(state, among([action.key]), () => ({ price, basis, ownPrice: true }));
+      return changed(state, among([action.key]), () => ({
+        price,
+        basis,
+        ownPrice: true,
+        workedFor: null,
+      }));
     }
     case 'venue':
       return changed(state, among([action.key]), (row) => ({
@@ -233,7 +246,7 @@ function after(state: WorkspaceState, action: StagingAction, wallets: Wallets): 
       );
     case 'route':
       return changed(
-        withBulk(state, { venue: action.venue }),
+        withBulk(state, { venue: action.venue, applied: null }),
         (row) => isShown(row) && !row.ownVenue && row.venues.includes(action.venue),
         (row) => routed(row, action.venue, wallets),
       );
@@ -314,14 +327,14 @@ function spread(state: WorkspaceState, isMeant: RowTest): WorkspaceState {
   return changed(
     withBulk(state, { skipped: price.trim() === '' ? 0 : meant.length - taking.size }),
     (row) => taking.has(row),
-    () => ({ price, basis, ownPrice: false }),
+    () => ({ price, basis, ownPrice: false, workedFor: null }),
   );
 }
 
 function appliedToAll(state: WorkspaceState, wallets: Wallets): WorkspaceState {
   const venue = bulkVenueOf(state);
   const { price, money, listingStrategy: strategy } = state.bulk;
-  const next = changed(state, isShown, (row) => {
+  const next = changed(withBulk(state, { applied: null }), isShown, (row) => {
     const moved = row.venues.includes(venue) ? routed(row, venue, wallets) : row;
     return {
       ...moved,
@@ -351,7 +364,13 @@ function priced(
       (is) => worked[is] === row[is],
     );
     if (isAsBefore) {
-      return { ...row, price: dollars(worked.cents), basis: 'buyer', ownPrice: false };
+      return {
+        ...row,
+        price: dollars(worked.cents),
+        basis: 'buyer',
+        ownPrice: false,
+        workedFor: row.venue,
+      };
     }
     kept += 1;
     return row;
