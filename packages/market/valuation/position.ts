@@ -5,6 +5,7 @@ import type { UnpricedReason, ValuationPosition } from '#shared/answers/valuatio
 import { currencyByCode, SNAPSHOT_CURRENCY } from '#shared/money/currencies.ts';
 import { sellerReceivesFor } from '#shared/money/fees.ts';
 import { centsOfUnits, priceAtFloat } from '#shared/money/prices.ts';
+import type { WalletSteps } from '#shared/money/wallet-steps.ts';
 import type { BookLevel } from '#shared/venues/order-book.ts';
 import type { PriceRow } from '../source/price-snapshot.ts';
 import type { FairCurve } from '../store/documents.ts';
@@ -84,8 +85,9 @@ export function priceSourceOf(
 export function liquidationOf(
   { bids, currency, observedAt }: PriceSource,
   units: number,
+  walletSteps?: WalletSteps,
 ): { cents: number; absorbedUnits: number } {
-  const terms = { walletCurrency: currency, at: observedAt };
+  const terms = { ...walletSteps?.get(currency), walletCurrency: currency, at: observedAt };
   let cents = 0;
   let left = units;
   for (const { priceCents, quantity } of bids) {

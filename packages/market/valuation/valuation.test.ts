@@ -5,6 +5,7 @@ import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import type { ValuationPosition } from '#shared/answers/valuation.ts';
 import type { FxRates } from '#shared/money/amounts.ts';
+import { walletStepsOf } from '#shared/money/wallet-steps.ts';
 import type { OrderBook } from '#shared/venues/order-book.ts';
 import type { PriceRow } from '../source/price-snapshot.ts';
 import { bookOf, curveOf, priceRowOf } from '../testing.ts';
@@ -13,7 +14,7 @@ import { priceOrderKeys } from './price-order.ts';
 import { type ValuationInputs, valuePositions } from './value-positions.ts';
 import { accountValues, observedInBaseOf, walletsByCurrency } from './wallets.ts';
 
-const [EUR, AUD, SEK] = [3, 21, 33];
+const [EUR, JPY, AUD, SEK] = [3, 8, 21, 33];
 const fx: FxRates = {
   base: 'USD',
   asOf: '2026-12-01',
@@ -99,6 +100,14 @@ describe('positions', () => {
   test('a sale pays the fees of its currency at the time of its book', async () => {
     const { liquidation } = await value([held('A')], { A: bookOf(9, [[3, 1]], AUD) });
     expect(liquidation.subtotals).toMatchObject([{ currency: 'AUD', cents: 0, units: 1 }]);
+  });
+
+  test('in a wallet without cents a sale pays whole units of fees', async () => {
+    const wallet = { currency: JPY, walletMinimumCents: 100, walletIncrementCents: 100 };
+    const books = { A: bookOf(900, [[500, 2]], JPY) };
+    const walletSteps = walletStepsOf([wallet]);
+    const { liquidation } = await value([held('A', 2)], books, { walletSteps });
+    expect(liquidation.subtotals).toMatchObject([{ currency: 'JPY', cents: 600, units: 2 }]);
   });
 
   test('what has no price is named by its reason, and is no zero', async () => {

@@ -12,6 +12,7 @@ import { type FxRates, figureOf, type MoneyFigure, totalsInBase } from '#shared/
 import { currencyById, currencyCodeOf } from '#shared/money/currencies.ts';
 import { LARGEST_CENTS } from '#shared/money/fees.ts';
 import { bookUnitPrice } from '#shared/money/prices.ts';
+import type { WalletSteps } from '#shared/money/wallet-steps.ts';
 import { inPieces } from '../pieces.ts';
 import type { FairCurve } from '../store/documents.ts';
 import {
@@ -27,6 +28,8 @@ export interface ValuationInputs extends MarketEvidence {
   fx: FxRates | null;
   base: string;
   curves?: ReadonlyMap<string, FairCurve>;
+  /** Of the wallets that the holders have. */
+  walletSteps?: WalletSteps;
 }
 
 interface Found {
@@ -59,7 +62,7 @@ function priceOf(position: ValuationPosition, inputs: ValuationInputs): Found | 
 
   const figure = (cents: number, currency = code) =>
     figureOf(cents, currency, inputs.base, inputs.fx);
-  const { cents, absorbedUnits } = liquidationOf(source, quantity);
+  const { cents, absorbedUnits } = liquidationOf(source, quantity, inputs.walletSteps);
   const float = floatValueOf(position, inputs.curves?.get(name));
   const price: PositionPrice = {
     priced: true,
@@ -205,9 +208,10 @@ class Tally {
   }
 
   #liquidation(): Subtotals {
+    const { walletSteps } = this.#inputs;
     const subtotals = new Subtotals();
     for (const { source, units } of this.#forSale.values()) {
-      const { cents, absorbedUnits } = liquidationOf(source, units);
+      const { cents, absorbedUnits } = liquidationOf(source, units, walletSteps);
       subtotals.add({ cents, currency: currencyCodeOf(source.currency) }, absorbedUnits);
     }
     return subtotals;

@@ -12,6 +12,7 @@ import type {
   PricedPosition,
 } from '#shared/answers/valuation.ts';
 import { addSums } from '#shared/money/amounts.ts';
+import { walletStepsOf } from '#shared/money/wallet-steps.ts';
 import { readPositions } from '../holdings/positions.ts';
 import type { MarketContext } from './context.ts';
 import { type PricingInputs, pricingInputs } from './pricing.ts';
@@ -26,7 +27,10 @@ export async function portfolioValuation(
   // Read after the counts, the positions are never fewer than those say.
   const rows = await engineHost.invoke({ type: 'portfolio.read', accountIds });
   const held = await readPositions(engineHost.invoke.bind(engineHost), accountIds);
-  const inputs = held.kind === 'positions' ? await pricingInputs(context, held.rows) : null;
+  const inputs =
+    held.kind === 'positions'
+      ? { ...(await pricingInputs(context, held.rows)), walletSteps: walletStepsOf(rows) }
+      : null;
   const settings = context.settings.current();
   const base = baseCurrencyOf(settings);
   const fx = host.store.latestFx();

@@ -1,27 +1,11 @@
-import { type FeeTerms, statedCents } from '#shared/money/fees.ts';
+import type { FeeTerms } from '#shared/money/fees.ts';
+import { type WalletSteps, walletStepsOf } from '#shared/money/wallet-steps.ts';
 
-interface HoldingsRow {
-  currency?: number | null;
-  walletMinimumCents?: number | null;
-  walletIncrementCents?: number | null;
-}
+/** As the engine last stated them. */
+let walletSteps: WalletSteps = new Map();
 
-type WalletSteps = Required<Pick<FeeTerms, 'walletMinimumCents' | 'walletIncrementCents'>>;
-
-/** What Steam's prices and fees keep to in each wallet currency, as the engine last stated it. */
-const walletSteps = new Map<number, WalletSteps>();
-
-export function noteWalletSteps(rows: readonly HoldingsRow[]): void {
-  walletSteps.clear();
-  for (const { currency, walletMinimumCents, walletIncrementCents } of rows) {
-    if (typeof currency !== 'number') continue;
-    const known = walletSteps.get(currency);
-    walletSteps.set(currency, {
-      walletMinimumCents: statedCents(walletMinimumCents) ?? known?.walletMinimumCents ?? null,
-      walletIncrementCents:
-        statedCents(walletIncrementCents) ?? known?.walletIncrementCents ?? null,
-    });
-  }
+export function noteWalletSteps(rows: Parameters<typeof walletStepsOf>[0]): void {
+  walletSteps = walletStepsOf(rows);
 }
 
 /** What a price field needs to know to reckon Steam's fee. */
