@@ -221,18 +221,21 @@ test('an order that comes back without a float limit of 0 has lost nothing', asy
   expect(csfloat.account('anna').buyOrders).toMatchObject([{ price: 450, qty: 2 }]);
 });
 
-test('an edit that waited out a restart is not sent over filters that changed meanwhile', async () => {
-  const { rig, web, order, edit, submit, ended } = await withOrder();
-  const heard = web.watch('csfloat-order-edit');
-  const { bucket } = rig.engine.context.governors.forMutation('anna', 'CSFLOAT_BUY_ORDER_EDIT');
-  for (let debt = 0; debt < 6; debt += 1) bucket.debit();
-  const commandId = await submit(edit);
-  rig.restart();
-  order.hybrid_properties = { max_float: 0.1 };
-  await rig.clock.forward(4.5 * 60_000);
-  await rig.connect();
-  expect((await ended(commandId))[0]).toContain(
-    'FAILED: The buy order changed on CSFloat since it was reviewed',
-  );
-  expect(heard).toEqual([]);
-});
+test.each([{ hybrid_properties: { max_float: 0.1 } }, { qty: 3 }, { price: 300 }])(
+  'an edit that waited out a restart is not sent over an order that got %j meanwhile',
+  async (changed) => {
+    const { rig, web, order, edit, submit, ended } = await withOrder();
+    const heard = web.watch('csfloat-order-edit');
+    const { bucket } = rig.engine.context.governors.forMutation('anna', 'CSFLOAT_BUY_ORDER_EDIT');
+    for (let debt = 0; debt < 6; debt += 1) bucket.debit();
+    const commandId = await submit(edit);
+    rig.restart();
+    Object.assign(order, changed);
+    await rig.clock.forward(4.5 * 60_000);
+    await rig.connect();
+    expect((await ended(commandId))[0]).toContain(
+      'FAILED: The buy order changed on CSFloat since it was reviewed',
+    );
+    expect(heard).toEqual([]);
+  },
+);

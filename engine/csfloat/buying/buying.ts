@@ -122,7 +122,7 @@ function requestOf(context: CsfloatContext, hop: StepRow): Pick<Change, 'check' 
   const { buyOrders } = context.ports.csfloat;
   const { account_id: accountId, kind } = hop;
   const target = hop.target_id ?? '';
-  const { maxPriceCents, quantity, constraints, propertiesJson } = buyOrderTermsOf(context, hop);
+  const { maxPriceCents, quantity, constraints, ...before } = buyOrderTermsOf(context, hop);
   if (kind === 'CSFLOAT_BUY_ORDER_CANCEL') {
     return {
       check: () => validateOpen(context, accountId, target),
@@ -145,7 +145,13 @@ function requestOf(context: CsfloatContext, hop: StepRow): Pick<Change, 'check' 
   }
   return {
     check() {
-      if (validateOpen(context, accountId, target).properties_json === propertiesJson) return;
+      const order = validateOpen(context, accountId, target);
+      // A quantity that its owner has lowered on CSFloat meanwhile would be bought all the same.
+      const isAsReviewed =
+        order.properties_json === before.propertiesJson &&
+        order.price_cents === (before.priceCentsBefore ?? order.price_cents) &&
+        order.quantity === (before.quantityBefore ?? order.quantity);
+      if (isAsReviewed) return;
       throw new Error(
         'The buy order changed on CSFloat since it was reviewed; refresh and change it again',
       );
