@@ -265,10 +265,13 @@ test.each<[string, (desk: Accepted) => unknown]>([
     'Item is promised to',
     ({ trades }) => trades.send({ from: 'anna', to: STRANGER, gives: ['101'] }),
   ],
-  [
+  ...[false, true].map((keepsItems): [string, (desk: Accepted) => unknown] => [
     'Item is listed on the Steam market',
-    ({ market }) => market.list('anna', { assetId: '101', priceCents: 900 }),
-  ],
+    ({ market }) => {
+      market.account('anna').keepsItems = keepsItems;
+      market.list('anna', { assetId: '101', priceCents: 900 });
+    },
+  ]),
   [
     'Reconnect the original CSFloat account',
     ({ rig }) =>
@@ -346,6 +349,20 @@ test('an offer that has ended is told so, and the next one that the seller sends
     offer_id: next.id,
   });
 });
+
+test.each(['decline', 'deny'] as const)(
+  'an offer that its buyer or the phone turned down is told so without a press (%s)',
+  async (turnDown) => {
+    const { rig, trades, offers, press, sends, view } = await accepted();
+    await press();
+    await press();
+    const offerId = offers()[0]?.id ?? '';
+    if (turnDown === 'decline') trades.confirm(offerId);
+    trades[turnDown](offerId);
+    await rig.until(() => view()?.error?.startsWith('Steam offer ended'), 25 * MINUTE_MS);
+    expect(sends).toHaveLength(1);
+  },
+);
 
 test('the offer to a buyer who asks to cancel is withdrawn without a press', async () => {
   const { rig, csfloat, sale, offers, sends, press, view } = await accepted();

@@ -24,7 +24,7 @@ import { declareUndeliverable, judgeDeclaration } from './cannot-deliver.ts';
 import { conclude, isOfferOut, letBuyerGo } from './ending.ts';
 import { Delivery } from './hops.ts';
 import { endOfSale, isCancelAsked, readSale } from './sale.ts';
-import { deliverPending } from './sending.ts';
+import { deliverPending, tellEndedOffer } from './sending.ts';
 
 const deliveryEvidenceSurfaces: readonly Surface[] = [
   'csfloat-account-status',
@@ -250,7 +250,11 @@ export class CsfloatDeliveryService {
       const isLeft = end
         ? end.word !== 'verified'
         : isCancelAsked(delivery) && isOfferOut(delivery);
-      if (!isLeft || this.passes.stopped) continue;
+      if (this.passes.stopped) continue;
+      if (!isLeft) {
+        if (end === undefined) tellEndedOffer(delivery);
+        continue;
+      }
       // The account's next sign-in brings the next pass.
       if ((await ports.auth.status(accountId)).kind !== 'authenticated') return NEVER;
       const takeBack = () => (end ? conclude(delivery, end) : letBuyerGo(delivery));

@@ -91,13 +91,14 @@ export function validateOwnership(delivery: Delivery, sale: Sale): void {
   }
   if (lockOf(item, now) !== undefined)
     throw new Error('Delivery item is trade locked or protected');
+  // Steam shows no item as tradable that its market keeps, and no look at it would help.
+  const asking = { askedBy: commandId };
+  const refusal = itemUseRefusal(database, accountId, localId, 'transfer', now, asking);
+  if (refusal !== null) throw new Error(refusal);
   if (!isSeenTradable(context, accountId, item.asset_id)) {
     throw new Error('Refresh Steam trade eligibility before delivery');
   }
   if (!steamTrades.fresh(accountId, 'steam-trade-offers', now)) {
     throw new Error('Refresh Steam trade offers before delivery');
   }
-  const asking = { askedBy: commandId };
-  const refusal = itemUseRefusal(database, accountId, localId, 'transfer', now, asking);
-  if (refusal !== null) throw new Error(refusal);
 }

@@ -28,6 +28,19 @@ const NOTIFY = 'CSFLOAT_NOTIFY';
 /** Steam's states of an offer that is on its way to the buyer, or has reached him. */
 const DELIVERING_STATES = [2, 3, 9, 11];
 
+const endedOfferText = ({ state_code }: TradeOfferRow) =>
+  `Steam offer ended in state ${state_code}; review CSFloat delivery`;
+
+/** The sale is still open and CSFloat's deadline runs, so nobody should wait for the buyer. */
+export function tellEndedOffer(delivery: Delivery): void {
+  const { context, accountId } = delivery;
+  const send = delivery.openHop(SEND);
+  const offer = context.steamTrades.offer(accountId, send?.offer_id ?? '');
+  if (!send || !offer || !isDead(offer) || isCancelAsked(delivery)) return;
+  const reason = endedOfferText(offer);
+  if (send.reason !== reason) context.steps.update(send.id, { reason }, context.now());
+}
+
 /** One step for a sale that was accepted: find the offer and tell CSFloat of it, or send one. */
 export async function deliverPending(
   delivery: Delivery,
@@ -46,7 +59,7 @@ export async function deliverPending(
   const [offer] = look.offers;
   if (!DELIVERING_STATES.includes(offer.state_code)) {
     requireWanted(delivery, sale);
-    throw new Error(`Steam offer ended in state ${offer.state_code}; review CSFloat delivery`);
+    throw new Error(endedOfferText(offer));
   }
   if (sale.trade.offerId === offer.offer_id) delivery.finish(NOTIFY, sale.read);
   else await notify(delivery, sale, offer.offer_id);
