@@ -24,7 +24,7 @@ export interface BrowserHostOptions extends Pick<Platform, 'openLink'> {
 const SNAP_FAILED =
   'Chromium from a snap could not show the desk. Install Google Chrome or Microsoft Edge, and start again.';
 
-const BROWSER_PATIENCE_MS = 19_000;
+const BROWSER_PATIENCE_S = 19;
 
 /** Shows the desk in an installed browser, in a window without the browser's own controls. */
 export class BrowserHost implements Platform {
@@ -116,17 +116,18 @@ export class BrowserHost implements Platform {
       ],
     });
     this.#browser = browser;
-    let silent = false;
-    const patience = setTimeout(() => {
-      silent = true;
-      browser.kill();
-    }, BROWSER_PATIENCE_MS);
+    // Second by second: after a stall of the desk or the computer the browser's answer still lies unread.
+    let silentS = 0;
+    const patience = setInterval(() => {
+      silentS += 1;
+      if (silentS === BROWSER_PATIENCE_S) browser.kill();
+    }, 1000);
     const page = await onlyPageOf(browser, () => this.#onQuitRequest());
-    clearTimeout(patience);
+    clearInterval(patience);
     if (page) return page;
     if (browser.trouble) return browser.trouble;
     if (isSnap(program)) return SNAP_FAILED;
-    return `${program} ${silent ? 'did not answer.' : `ended. ${browser.lastWords}`.trim()}`;
+    return `${program} ${silentS >= BROWSER_PATIENCE_S ? 'did not answer.' : `ended. ${browser.lastWords}`.trim()}`;
   }
 
   async close(): Promise<void> {
