@@ -103,7 +103,7 @@ test('a listing from before the wallet changed its currency gets no new price', 
   // The second is the number that the listing has in dollars.
   for (const price of [5000, 1000]) {
     await expect(submit('REPRICE', price)).rejects.toThrow(
-      'This listing is in USD and the wallet is now in TRY; take it off the market and list it again',
+      /^The listing of item [\w-]+ is in USD and the wallet is now in TRY; take it off the market and list it again$/,
     );
   }
 });

@@ -86,7 +86,7 @@ export function priceEditProblem(
     return `The wallet of ${accountId} has not been read yet, so the currency of its listings is not known; refresh the wallet and ask again`;
   }
   if (listing.currency !== null && listing.currency !== wallet.currency) {
-    return `This listing is in ${currencyCodeOf(listing.currency)} and the wallet is now in ${currencyCodeOf(wallet.currency)}; take it off the market and list it again`;
+    return `The listing of item ${localId} is in ${currencyCodeOf(listing.currency)} and the wallet is now in ${currencyCodeOf(wallet.currency)}; take it off the market and list it again`;
   }
   if (listing.price_cents === asked) {
     return `The listing of item ${localId} is already at that price`;

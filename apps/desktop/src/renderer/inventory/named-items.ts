@@ -6,8 +6,8 @@ interface KnownItem {
   paintWear?: number | null;
 }
 
-/** How the engine begins a sentence about one item. */
-const ITEM = /\bItem ([\w-]+)/;
+/** How the engine tells of one item: "Item 7 is …", "The listing of item 7 is …". */
+const ITEM = /(?:\bItem|(?<=\b(?:of|kept|on) )item) ([\w-]+)/;
 
 export function itemIdIn(sentence: string): string | undefined {
   return ITEM.exec(sentence)?.[1];

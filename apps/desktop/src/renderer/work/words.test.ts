@@ -121,6 +121,9 @@ test('the one item for which a whole command failed is named', () => {
   expect(lead && failureReason('Item e4-7 is not marketable on Steam', lead, members)).toBe(
     'item 1 with float 0.29600 is not marketable on Steam',
   );
+  expect(lead && failureReason('The listing of item e4-7 is on hold', lead, members)).toBe(
+    'The listing of item 1 with float 0.29600 is on hold',
+  );
 });
 
 test.each<[Changes, string[], string | null]>([
