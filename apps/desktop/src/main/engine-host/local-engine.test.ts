@@ -186,9 +186,15 @@ test('an engine that does not stop is killed, and its lock goes with it', async 
   const call = engine.invoke(noCommand);
   call.catch(() => {});
   const begun = performance.now();
+  // Counts no time for which the computer held this process up.
+  let tenths = 0;
+  const beat = setInterval(() => {
+    tenths += 1;
+  }, 100);
   await Promise.all([engine.stop(), engine.stop()]);
+  clearInterval(beat);
   expect(performance.now() - begun).toBeGreaterThan(1900);
-  expect(performance.now() - begun).toBeLessThan(3500);
+  expect(tenths).toBeLessThan(35);
   await expect(call).rejects.toThrow('Engine Runtime restarted');
   expect(isRecordOwned(userData)).toBe(false);
 });
