@@ -1,4 +1,5 @@
 import { AlreadyListening } from '#engine/steam/holdings/inventory.ts';
+import type { EngineContext } from './context.ts';
 import type { Services } from './services.ts';
 
 export type GcSessionServices = Pick<Services, 'inventoryService' | 'convergenceService'>;
@@ -15,5 +16,18 @@ export async function ensureGcSession(
   } catch (error) {
     // It listens already, which is all we want.
     if (!(error instanceof AlreadyListening)) throw error;
+  }
+}
+
+/** The same for what Steam's web tells as well: that goes on while the account's owner plays. */
+export async function ensureGcSessionUnlessPlayed(
+  services: GcSessionServices,
+  { ports }: EngineContext,
+  accountId: string,
+): Promise<void> {
+  try {
+    await ensureGcSession(services, accountId);
+  } catch (error) {
+    if (ports.gc.connectionStatus(accountId).state !== 'BLOCKED_ELSEWHERE') throw error;
   }
 }

@@ -96,13 +96,17 @@ test('a sold item that its owner changed goes to its buyer under its new id', as
   expect(await press(MINUTE_MS)).toMatchObject({ state: 'AWAITING_VERIFICATION' });
 });
 
-test('a sold item goes to its buyer while its owner plays', async () => {
-  const { rig, offers, press } = await accepted();
-  const owner = new Owner(rig.world.steam, 'anna');
-  owner.play(true);
+test('a sale is accepted and its item goes to the buyer while its owner plays', async () => {
+  const { rig, csfloat, steam, trades, look, submit } = await openAnnasDesk();
+  const sale = csfloat.buyerBuys('anna', csfloat.list('anna', '101', 500).id);
+  await look();
+  new Owner(steam, 'anna').play(true);
   await rig.clock.forward(20 * MINUTE_MS);
-  await press();
-  expect(offers()).toMatchObject([{ senderGives: [{ id: '101' }] }]);
+  const operationId = await submit({ type: 'csfloat.deliver', tradeId: sale.id });
+  expect(sale.state).toBe('pending');
+  await rig.clock.forward(20 * MINUTE_MS);
+  await rig.ask({ type: 'csfloat.deliveryRefresh', accountId, operationId });
+  expect(trades.offers('anna')).toMatchObject([{ senderGives: [{ id: '101' }] }]);
 });
 
 test('a step that a venue put off is taken again without a press, and no other', async () => {

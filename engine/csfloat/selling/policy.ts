@@ -73,6 +73,11 @@ export class CsfloatListingPolicy {
     }
     if (isCannotTradeRow(item)) throw new Error('Item is marked untradable by Steam');
     this.requireFree(item, '');
+    if (this.context.ports.gc.connectionStatus(unit.accountId).state === 'BLOCKED_ELSEWHERE') {
+      throw new Error(
+        'Item lies in a storage unit, out of reach while CS2 is played elsewhere; list it after that',
+      );
+    }
     return { assetId: item.asset_id, casketId: item.casket_id };
   }
 

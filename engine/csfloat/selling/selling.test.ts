@@ -576,3 +576,16 @@ test('an item that its owner changed stays held by its listing, and is not liste
   await rig.ask({ type: 'refresh.now', accountIds: ['anna'] });
   expect(hops(await list([changed]))).toHaveLength(1);
 });
+
+test('items at hand are listed while their owner plays, and one in a storage unit is told to wait', async () => {
+  const { rig, csfloat, steam, list, ended } = await openAnnasDesk();
+  const owner = new Owner(steam, 'anna');
+  owner.play(true);
+  await rig.clock.forward(20 * MINUTE_MS);
+  expect(await ended(await list(['101', '201', '102']))).toEqual([
+    'CREATE DONE',
+    expect.stringContaining('CREATE FAILED: Item lies in a storage unit, out of reach'),
+    'CREATE DONE',
+  ]);
+  expect(csfloat.stall('anna')).toHaveLength(2);
+});

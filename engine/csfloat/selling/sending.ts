@@ -32,18 +32,24 @@ function creation(context: CsfloatContext, queued: StepRow): Change {
     const item = database.itemByLocalId(accountId, unit.localId);
     return item?.location === 'MAIN' && !evidence.community(accountId, item.asset_id ?? '');
   };
+  const game = () => ports.gc.connectionStatus(accountId).state;
+  // While its owner plays, nobody can look there, and Steam's web shows whether the item is at hand.
+  const looks = () =>
+    csfloatListingLooks.filter(
+      (surface) => surface !== 'gc-inventory' || game() !== 'BLOCKED_ELSEWHERE',
+    );
   const stale = () => {
     const ref = accountRef('steam-trade-inventory');
     const latest = latestOfRef(database, accountId, ref);
     // All that wait for Steam's web so share a look.
     const isLookDue = isUnseen() && !isCurrent(context, latest, HELD_ASKS_AGAIN_MS);
-    return [...staleOf(context, accountId, csfloatListingLooks), ...(isLookDue ? [ref] : [])];
+    return [...staleOf(context, accountId, looks()), ...(isLookDue ? [ref] : [])];
   };
   return {
     changedText,
     stale,
     isUnread: () => stale().length > 0 || isUnseen(),
-    isWaiting: () => ports.gc.connectionStatus(accountId).state !== 'CONNECTED',
+    isWaiting: () => game() === 'DISCONNECTED',
     check() {
       hop = followAsset(context, hop, new CsfloatListingPolicy(context).validate(unit, hop.id));
     },

@@ -4,7 +4,7 @@ import { deliveryAccountOf } from '#engine/read/queries/csfloat/overview.ts';
 import type { Views } from '#engine/read/views.ts';
 import { errorText } from '#shared/errors.ts';
 import type { EngineContext } from '../context.ts';
-import { ensureGcSession, type GcSessionServices } from '../gc-session.ts';
+import { ensureGcSessionUnlessPlayed, type GcSessionServices } from '../gc-session.ts';
 import type { PersonReads } from '../person-reads.ts';
 import type { Services } from '../services.ts';
 import { argumentsOf, type Handlers } from './handlers.ts';
@@ -61,20 +61,21 @@ const hopAnswer = ({ id, account_id, state }: StepRow) => ({ id, accountId: acco
 export function csfloatOrderHandlers(
   services: GcSessionServices & Pick<Services, 'csfloatSelling' | 'csfloatBuying'>,
   views: Views,
+  context: EngineContext,
 ) {
   const { csfloatSelling, csfloatBuying } = services;
   return {
     // It tells the protection against double listing as well, which the record does not hold.
     'csfloat.overview': ({ accountId }) => views.csfloatOverview(accountId),
     'csfloat.refresh': async ({ accountId, eligibility }) => {
-      if (eligibility) await ensureGcSession(services, accountId);
+      if (eligibility) await ensureGcSessionUnlessPlayed(services, context, accountId);
       await csfloatSelling.refresh(accountId, eligibility);
       await csfloatBuying.refresh(accountId);
       return views.csfloatOverview(accountId);
     },
     'csfloat.list': async (command) => {
       for (const accountId of new Set(command.members.map((member) => member.accountId))) {
-        await ensureGcSession(services, accountId);
+        await ensureGcSessionUnlessPlayed(services, context, accountId);
       }
       return (await csfloatSelling.submit(argumentsOf(command))).map(hopAnswer);
     },
@@ -140,25 +141,25 @@ export function csfloatOrderHandlers(
 /** Handing over what was sold on CSFloat. */
 export function deliveryHandlers(
   services: GcSessionServices & Pick<Services, 'csfloatDelivery'>,
-  { database }: EngineContext,
+  context: EngineContext,
 ) {
   const { csfloatDelivery } = services;
 
   const requireOwn = (accountId: string, operationId: string) => {
-    if (deliveryAccountOf(database, operationId) !== accountId) {
+    if (deliveryAccountOf(context.database, operationId) !== accountId) {
       throw new Error('Delivery belongs to another account');
     }
   };
 
   return {
     'csfloat.deliver': async ({ accountId, commandId, tradeId }) => {
-      await ensureGcSession(services, accountId);
+      await ensureGcSessionUnlessPlayed(services, context, accountId);
       await csfloatDelivery.readEvidence(accountId);
       await csfloatDelivery.advance(csfloatDelivery.queue(accountId, commandId, tradeId).id);
       return null;
     },
     'csfloat.deliverMany': async ({ accountId, deliveries }) => {
-      await ensureGcSession(services, accountId);
+      await ensureGcSessionUnlessPlayed(services, context, accountId);
       await csfloatDelivery.readEvidence(accountId);
       const queued: string[] = [];
       const refused: { tradeId: string; reason: string }[] = [];
