@@ -58,6 +58,8 @@ export interface OpenWorkRow {
   paintWear: number | null;
   destinationCasketId: string | null;
   priceReceiveCents: number | null;
+  /** What a price on Steam was meant in. The wallet may have another currency since. */
+  currency: number | null;
   /** The change at the venue that carries the work. */
   actionKind: string | null;
   actionState: string | null;

@@ -102,6 +102,7 @@ const ROWS = sql`
       COALESCE(s.params_json ->> '$.priceCents', s.params_json ->> '$.maxPriceCents'),
       m.price_receive_cents
     ) AS priceReceiveCents,
+    m.input_json ->> '$.currency' AS currency,
     a.kind AS actionKind, a.state AS actionState,
     COALESCE(s.updated_at, c.created_at) AS updatedAt,
     COALESCE(${workReasonSql}, (${CAME_TO_NOTHING})) AS reason,

@@ -69,7 +69,7 @@ const shown = () => open().map((row) => [row.memberId, row.memberState]);
 test('a row tells the item, its terms, and the change that carries the work', () => {
   putItem(record, 'anna', 'i1');
   command('c1');
-  member('c1', 'i1', { price_receive_cents: 500 });
+  member('c1', 'i1', { price_receive_cents: 500, input_json: '{"currency":3}' });
   sendAction(
     record,
     putAction(record, hop('c1', 'LIST', { local_id: 'i1' }), 'CREATE_SELL_LISTING'),
@@ -94,6 +94,7 @@ test('a row tells the item, its terms, and the change that carries the work', ()
       paintWear: 0.05,
       destinationCasketId: null,
       priceReceiveCents: 500,
+      currency: 3,
       actionKind: 'CREATE_SELL_LISTING',
       actionState: 'AWAITING_OBSERVATION',
       updatedAt: noon,

@@ -47,6 +47,7 @@ export function workRow(name: string, changes: Partial<OpenWorkRow> = {}): Named
     paintWear: 0.2,
     destinationCasketId: null,
     priceReceiveCents: 3367,
+    currency: null,
     actionKind: null,
     actionState: null,
     updatedAt: minutesAgo(1),

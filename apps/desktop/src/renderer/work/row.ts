@@ -23,8 +23,6 @@ export interface WorkRow
   extends Pick<EngineRow, AlwaysKnown>,
     Partial<Omit<EngineRow, AlwaysKnown>> {
   memberState: string;
-  /** Only a send names it; the engine's prices are in the currency of their venue. */
-  currency?: number | null;
   outbox?: true;
 }
 

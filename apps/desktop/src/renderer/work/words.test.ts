@@ -74,6 +74,7 @@ test.each<[Changes, string]>([
 test.each<[Changes, number | null, string | null]>([
   [{}, 3, 'you receive 33,67€ EUR'],
   [{}, null, null],
+  [{ currency: 3 }, 1, 'you receive 33,67€ EUR'],
   [{ commandKind: 'STORE' }, 1, null],
   [{ commandKind: 'CSFLOAT_CREATE' }, 3, 'buyer pays $33.67 USD'],
   [{ commandKind: 'CSFLOAT_BUY_ORDER_EDIT' }, 3, 'up to $33.67 USD'],

@@ -152,7 +152,8 @@ export function workFigure(
   venue: VenueId | undefined,
   walletCurrency: number | null,
 ): string | null {
-  const ofVenue = venue && { csfloat: CSFLOAT_CURRENCY, steam: walletCurrency }[venue];
+  const onSteam = row.currency ?? walletCurrency;
+  const ofVenue = venue && { csfloat: CSFLOAT_CURRENCY, steam: onSteam }[venue];
   const currency = row.outbox ? row.currency : ofVenue;
   if (row.priceReceiveCents === null || currencyOf(currency) === null) return null;
   const amount = formatAmount(row.priceReceiveCents, currency);
