@@ -14,6 +14,7 @@ test.each([
   ['steam', '2026-03-02T05:00:00.000Z', 1099, '2026-03-03T05:00:00.000Z'],
   ['csfloat', '2026-03-02T06:30:00.000Z', 1040, '2026-03-02T12:30:00.000Z'],
   ['csfloat', '2026-03-02T11:00:00.000Z', 950, null],
+  ['csfloat', '2026-03-03T11:00:00.000Z', 1040, null],
 ] as const)('on %s, changed at %s, a price of 1000 may become %i', (venue, last, cents, next) => {
   const change = {
     venue,

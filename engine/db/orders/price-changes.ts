@@ -45,7 +45,8 @@ export function priceChangeIntervalRefusal(change: {
       ? (Math.abs(requestedCents - currentCents) / currentCents) * 100
       : Number.POSITIVE_INFINITY;
   const next = nextPriceChangeAt(lastChangedAt, priceChangePacing[venue], driftPct);
-  if (next <= now) return null;
+  // A change that is yet to come was made before the clock was set back, nobody knows when.
+  if (next <= now || lastChangedAt > now) return null;
   return `The price of this listing last changed at ${lastChangedAt}; the next change is allowed at ${next}`;
 }
 
