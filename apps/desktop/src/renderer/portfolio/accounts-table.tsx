@@ -9,7 +9,7 @@ import { freshness } from '../lib/time/format.ts';
 import { plural } from '../lib/words/text.ts';
 import { Money } from '../markets/money.tsx';
 import { MoneyFigures } from './figure-card.tsx';
-import { estimate } from './figures.ts';
+import { estimate, listedMoney } from './figures.ts';
 import { heldCounts } from './held-counts.ts';
 
 interface TableProps {
@@ -82,13 +82,9 @@ function AccountRow(props: TableProps & { row: AccountHoldings }) {
         currency={csfloatWallet?.currency}
       />
       <td className="number">
-        <Money cents={row.listedReceiveCents + row.onHoldReceiveCents} currency={currency} />
-        {row.earlierMoney?.map((money) => (
+        {listedMoney(row).map((money) => (
           <div key={money.currency}>
-            <Money
-              cents={money.listedReceiveCents + money.onHoldReceiveCents}
-              currency={money.currency}
-            />
+            <Money {...money} />
           </div>
         ))}
         <div className="hint">

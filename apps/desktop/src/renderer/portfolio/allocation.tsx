@@ -9,6 +9,7 @@ import {
   shareOfTotal,
   totalHoldingsCents,
 } from './segments.ts';
+import { percentText } from './slices.ts';
 
 /** The share of the bar that stands for the inventory while it has no value yet, in percent. */
 const PRICING_SHARE = 25;
@@ -53,7 +54,7 @@ export function AllocationBar({ segments, currency, pricing }: AllocationProps) 
               key={key}
               role="img"
               aria-label={`${label}: ${formatAmount(cents, currency)}`}
-              title={`${label}: ${text} · ${Math.round(share)}%`}
+              title={`${label}: ${text} · ${percentText(share / 100)}`}
               data-pending={pending || undefined}
               style={{
                 ...colourOf(variable),
@@ -87,7 +88,9 @@ export function AllocationLegend(props: AllocationProps & { foreign: boolean }) 
           return (
             <li key={key}>
               <SegmentDot variable={variable} pending={pending} />
-              <Tip content={`${Math.round(shareOfTotal(cents, total))}% of the total`}>{label}</Tip>
+              <Tip content={`${percentText(shareOfTotal(cents, total) / 100)} of the total`}>
+                {label}
+              </Tip>
               <b>
                 <MoneyFigures figures={[figureText({ cents, currency, approx })]} />
               </b>

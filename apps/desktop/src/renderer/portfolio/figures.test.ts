@@ -3,7 +3,7 @@ import type { PortfolioValuation, ValuationTotals } from '#shared/answers/valuat
 import { formatClock } from '../lib/time/format.ts';
 import { holdings } from '../testing/fixtures.ts';
 import { category, valuationOf } from '../testing/valuation.ts';
-import { quantity, shown } from './figures.ts';
+import { listedMoney, quantity, shown } from './figures.ts';
 import { chipsOf, heroOf } from './hero.ts';
 import { booksLabel, pricingProgress, shortFill } from './pricing-words.ts';
 import { arcPath, percentText, slices } from './slices.ts';
@@ -201,6 +201,18 @@ test('a ring that is whole, or all but whole, is drawn in two halves', () => {
   // A knife for 10,000.00 beside a sticker for 0.03.
   const outlines = [0, 0.75, 0.999997, 1].map((turns) => outline(turns).split('Z').length - 1);
   expect(outlines).toEqual([0, 1, 2, 2]);
+});
+
+test('a former currency with nothing but buy orders left in it is no line of the listings', () => {
+  const none = { listedReceiveCents: 0, onHoldReceiveCents: 0, buyOrderOpenCents: 2424 };
+  const earlierMoney = [
+    { ...none, currency: EUR },
+    { ...none, currency: SEK, onHoldReceiveCents: 900 },
+  ];
+  expect(listedMoney(holdings('north_desk', { earlierMoney }))).toEqual([
+    { cents: 0, currency: USD },
+    { cents: 900, currency: SEK },
+  ]);
 });
 
 test('percentages', () => {

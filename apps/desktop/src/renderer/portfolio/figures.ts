@@ -1,6 +1,17 @@
+import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import type { PortfolioValuation, WalletFigure } from '#shared/answers/valuation.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { conversionNote, formatAmount } from '../lib/money/format.ts';
+
+/** What an account's Steam listings bring, and those from before its wallet had another currency. */
+export function listedMoney(row: AccountHoldings): { cents: number; currency: number | null }[] {
+  return [row, ...(row.earlierMoney ?? [])]
+    .map(({ currency, listedReceiveCents: listed, onHoldReceiveCents: onHold }) => ({
+      cents: listed + onHold,
+      currency,
+    }))
+    .filter(({ cents }, at) => at === 0 || cents > 0);
+}
 
 interface ViewAmount {
   cents: number;
