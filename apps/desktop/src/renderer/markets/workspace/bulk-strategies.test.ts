@@ -153,7 +153,11 @@ test("a float price is in the row's currency, and leaves alone what was changed 
     entry('no curve', {}, ['csfloat']),
   ]);
   const curves: Curves = new Map([[`steam ${NAME}`, CURVE]]);
-  const fx = { base: 'USD' as const, asOf: '', stale: false, rates: { USD: 1, EUR: 0.9 } };
+  const ratesOf = (daysAgo: number) => {
+    const asOf = new Date(Date.now() - daysAgo * 86_400_000).toISOString().slice(0, 10);
+    return { base: 'USD' as const, asOf, stale: false, rates: { USD: 1, EUR: 0.9 } };
+  };
+  const fx = ratesOf(4);
   const state = played(
     before,
     { kind: 'venue', key: 'moves', venue: 'csfloat' },
@@ -163,9 +167,12 @@ test("a float price is in the row's currency, and leaves alone what was changed 
   );
   expect(prices(state)).toEqual(['9.00', '8.10', '', '12', '', '']);
   expect(caption(state)).toContain('1 without a CSFloat float curve · 2 changed meanwhile');
-  expect([...floatOutcomes(before.rows, curves, WALLETS, null).values()][1]).toEqual({
-    skip: 'with no rate from USD to EUR',
-  });
+  const eurosAt = (rates: typeof fx | null) =>
+    [...floatOutcomes(before.rows, curves, WALLETS, rates).values()][1];
+  expect([null, ratesOf(9)].map(eurosAt)).toEqual([
+    { skip: 'with no rate from USD to EUR' },
+    { skip: 'with an exchange rate older than a week' },
+  ]);
 });
 
 test('what one marketplace pays follows no row to the other, and a typed figure does', () => {

@@ -20,6 +20,8 @@ type Outcomes = ReadonlyMap<WorkspaceRow, StrategyOutcome>;
 // The desk answers with what it has stored while Steam or the maker does not answer. A trader who
 // prices a hundred items at a press sees none of those dates.
 const OLDEST_CURVE_MS = 24 * 3_600_000;
+/** Rates rest over holidays. */
+const OLDEST_RATES_MS = 7 * 24 * 3_600_000;
 
 function isOlderThan(mostMs: number, time: string): boolean {
   return liveness(time, Date.now()).ageMs > mostMs;
@@ -116,10 +118,13 @@ export function floatOutcomes(
     if (cents === null) return { skip: 'with no fair price on its curve' };
     const code = currencyCodeOf(currencyOfRow(row, wallets));
     if (code === doc.currency) return { cents };
-    return centsOr(
-      convert(cents, doc.currency, code, fx)?.cents ?? null,
-      `with no rate from ${doc.currency} to ${code || 'its currency'}`,
-    );
+    const converted = convert(cents, doc.currency, code, fx);
+    if (!converted) {
+      return { skip: `with no rate from ${doc.currency} to ${code || 'its currency'}` };
+    }
+    return isOlderThan(OLDEST_RATES_MS, converted.rateAsOf)
+      ? { skip: 'with an exchange rate older than a week' }
+      : { cents: converted.cents };
   }
   return new Map(rows.map((row) => [row, outcomeOf(row)]));
 }
