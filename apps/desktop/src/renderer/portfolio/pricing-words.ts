@@ -14,8 +14,9 @@ export function doneOf(done: number, total: number): string {
   return `${done.toLocaleString()} of ${total.toLocaleString()}`;
 }
 
-function kindsRead({ fillDone, fillTotal }: BookSchedulerStatus): string {
-  return `${doneOf(fillDone, fillTotal)} ${fillTotal === 1 ? 'kind' : 'kinds'}`;
+/** "8 of 9 kinds". */
+export function kindsOf(done: number, total: number): string {
+  return `${done.toLocaleString()} of ${plural(total, 'kind')}`;
 }
 
 /** Steam lets a computer read only so many books in a minute. */
@@ -28,9 +29,9 @@ function fillState({ fill, status }: Pricing): string {
   const slowed = offeredRps < fillRps ? ` · slowed to ${offeredRps} rps by latency` : '';
   switch (fill) {
     case 'filling':
-      return `${status.fillTotal > 0 ? `reading ${kindsRead(status)}${timeLeft(status)}` : 'reading'}${slowed}`;
+      return `${status.fillTotal > 0 ? `reading ${kindsOf(status.fillDone, status.fillTotal)}${timeLeft(status)}` : 'reading'}${slowed}`;
     case 'complete':
-      return `read · ${status.reads.toLocaleString()} reads this session${slowed}`;
+      return `read · ${plural(status.reads, 'read')} this session${slowed}`;
     case 'stopped':
       return `paused by Steam until ${timeOrLater(status.stoppedUntil)}${timeLeft(status)}`;
     case 'slowed':
@@ -87,7 +88,9 @@ export function shortFill({ fill, status, prices }: Pricing): string {
 
 export function pricingProgress({ fill, status }: Pricing): string {
   if (fill === 'stopped') return 'Pricing paused by Steam';
-  return status.fillTotal > 0 ? `Pricing ${kindsRead(status)}${timeLeft(status)}` : 'Pricing…';
+  return status.fillTotal > 0
+    ? `Pricing ${kindsOf(status.fillDone, status.fillTotal)}${timeLeft(status)}`
+    : 'Pricing…';
 }
 
 export function stoppedSentence({ status }: Pricing): string {

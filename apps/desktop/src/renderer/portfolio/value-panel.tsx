@@ -10,7 +10,7 @@ import { CategoryPie } from './category-pie.tsx';
 import { FigureCard } from './figure-card.tsx';
 import { estimate, type ShownValue } from './figures.ts';
 import { heldCounts } from './held-counts.ts';
-import { doneOf, pricingProgress, stoppedSentence } from './pricing-words.ts';
+import { doneOf, kindsOf, pricingProgress, stoppedSentence } from './pricing-words.ts';
 import { slices } from './slices.ts';
 import type { HoldingsTotals } from './totals.ts';
 import type { ValuationState } from './use-valuation.ts';
@@ -171,7 +171,7 @@ function ValueCards({ answer, valuation, totals }: ValuedProps & { totals: Holdi
               ? 'Every unit has a price.'
               : 'There is no unit to price yet.'
         }
-        value={`${doneOf(kinds.priced, kinds.total)} kinds`}
+        value={kindsOf(kinds.priced, kinds.total)}
         lines={pricedLines(valuation)}
       />
     </div>

@@ -1,4 +1,5 @@
 import type { BookDay, HistoryPoint } from '#shared/answers/market-data.ts';
+import { plural } from '../../lib/words/text.ts';
 import type { ChartSeries } from '../charts/price-geometry.ts';
 
 const DAY_S = 86_400;
@@ -59,6 +60,6 @@ export function bookSeries(daily: readonly BookDay[], span: Span): HistorySeries
         points: pointsOf('highestBidCents'),
       },
     ],
-    summary: `${days.length.toLocaleString()} days kept`,
+    summary: `${plural(days.length, 'day')} kept`,
   };
 }

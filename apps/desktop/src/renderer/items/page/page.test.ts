@@ -87,6 +87,7 @@ test('a span is measured back from the last row, with both its ends', () => {
     summary: '2 days kept',
     series: [{ points: [{ x: Date.parse('2024-01-02'), y: 5 }, { y: 5 }] }, { points: [] }],
   });
+  expect(bookSeries(days.slice(0, 1), '7d').summary).toBe('1 day kept');
 });
 
 const bookAged = (ms: number) => orderBook([[110, 1]], [[100, 5]], { observedAt: agoMs(ms) });
