@@ -141,6 +141,13 @@ test('a curve is read once, also when there is none; one that failed or has aged
   expect([...outcomes.values()][0]).toEqual({ skip: 'with a Steam float curve older than a day' });
   await readCurves(rows, curves);
   expect(curves.get(`steam ${NAME}`)).toEqual(CURVE);
+
+  // Read today, but the maker has reckoned no newer one.
+  const computedAt = new Date(Date.now() - 8 * 24 * 3_600_000).toISOString();
+  curves.set(`steam ${NAME}`, { ...CURVE, doc: CURVE.doc && { ...CURVE.doc, computedAt } });
+  expect([...floatOutcomes(rows, curves, WALLETS, null).values()][0]).toEqual({
+    skip: 'with a Steam float curve from over a week ago',
+  });
 });
 
 test("a float price is in the row's currency, and leaves alone what was changed meanwhile", () => {

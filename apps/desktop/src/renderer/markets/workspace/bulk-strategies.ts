@@ -20,8 +20,8 @@ type Outcomes = ReadonlyMap<WorkspaceRow, StrategyOutcome>;
 // The desk answers with what it has stored while Steam or the maker does not answer. A trader who
 // prices a hundred items at a press sees none of those dates.
 const OLDEST_CURVE_MS = 24 * 3_600_000;
-/** Rates rest over holidays. */
-const OLDEST_RATES_MS = 7 * 24 * 3_600_000;
+/** Of what the maker reckons each day, however lately it was read. Exchange rates rest over holidays. */
+const OLDEST_RECKONED_MS = 7 * 24 * 3_600_000;
 
 function isOlderThan(mostMs: number, time: string): boolean {
   return liveness(time, Date.now()).ageMs > mostMs;
@@ -114,6 +114,9 @@ export function floatOutcomes(
     if (isOlderThan(OLDEST_CURVE_MS, curve.fetchedAt)) {
       return { skip: `with a ${VENUE_NAME[row.venue]} float curve older than a day` };
     }
+    if (doc.computedAt && isOlderThan(OLDEST_RECKONED_MS, doc.computedAt)) {
+      return { skip: `with a ${VENUE_NAME[row.venue]} float curve from over a week ago` };
+    }
     const cents = fairCentsAt(doc, paintWear);
     if (cents === null) return { skip: 'with no fair price on its curve' };
     const code = currencyCodeOf(currencyOfRow(row, wallets));
@@ -122,7 +125,7 @@ export function floatOutcomes(
     if (!converted) {
       return { skip: `with no rate from ${doc.currency} to ${code || 'its currency'}` };
     }
-    return isOlderThan(OLDEST_RATES_MS, converted.rateAsOf)
+    return isOlderThan(OLDEST_RECKONED_MS, converted.rateAsOf)
       ? { skip: 'with an exchange rate older than a week' }
       : { cents: converted.cents };
   }
