@@ -582,7 +582,10 @@ test('items at hand are listed while their owner plays, and one in a storage uni
   const owner = new Owner(steam, 'anna');
   owner.play(true);
   await rig.clock.forward(20 * MINUTE_MS);
-  expect(await ended(await list(['101', '201', '102']))).toEqual([
+  const commandId = await list(['101', '201', '102']);
+  const { rows } = await rig.send({ type: 'work.open', accountIds: ['anna'] });
+  expect(rows).toContainEqual(expect.objectContaining({ memberState: 'QUEUED', reason: null }));
+  expect(await ended(commandId)).toEqual([
     'CREATE DONE',
     expect.stringContaining('CREATE FAILED: Item lies in a storage unit, out of reach'),
     'CREATE DONE',

@@ -10,11 +10,16 @@ const NEED_THE_GAME = new Set([
   'TRANSFER',
   'DELIST_TO_STORE',
   'ACCOUNT_TRANSFER',
-  'CSFLOAT_CREATE',
 ]);
 
-/** Commands that Steam's sites carry out for whoever is signed in. */
-const NEED_A_SIGN_IN = new Set(['REPRICE', 'DELIST', 'BUY_ORDER_CREATE', 'BUY_ORDER_CANCEL']);
+/** Commands that need only the sign-in, and go on while the account's owner plays. */
+const NEED_A_SIGN_IN = new Set([
+  'REPRICE',
+  'DELIST',
+  'BUY_ORDER_CREATE',
+  'BUY_ORDER_CANCEL',
+  'CSFLOAT_CREATE',
+]);
 
 /** The accounts that are signed out or kept out of the game, each with the sentence that tells it. */
 export type HeldAccounts = ReadonlyMap<string, string | null>;
