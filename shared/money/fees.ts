@@ -1,3 +1,5 @@
+import { msOfText } from '../instants.ts';
+
 /** A marketplace whose fees the desk knows. */
 type FeeMarketplace = 'steam' | 'csfloat';
 
@@ -83,9 +85,6 @@ const BASIS = 10_000;
 
 /** Up to here a price times any fee's basis points is an exact whole number. */
 export const LARGEST_CENTS = Math.floor(Number.MAX_SAFE_INTEGER / BASIS);
-
-const ISO_DAY = /^\d{4}-\d{2}-\d{2}/;
-const ZONELESS = /^(\d{4}-\d{2}-\d{2})[T ](\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?)$/;
 
 export function buyerPaysFor(
   marketplace: FeeMarketplace,
@@ -183,19 +182,11 @@ function scheduleWalletMinimum(schedule: FeeSchedule, terms?: FeeTerms): number 
 }
 
 function feeInstantOf(at: FeeTerms['at']): number {
-  const instant = typeof at === 'string' ? parseInstant(at.trim()) : at?.valueOf();
+  const instant = typeof at === 'string' ? msOfText(at.trim()) : at?.valueOf();
   if (!Number.isFinite(instant)) {
     throw new RangeError(`a fee's time must be an instant, not ${at}`);
   }
   return instant;
-}
-
-function parseInstant(text: string): number {
-  // Left to itself, the language reads a time without a zone as the computer's own.
-  const [, date, time] = ZONELESS.exec(text) ?? [];
-  if (date && time) return Date.parse(`${date}T${time}Z`);
-  // It also finds a day of 2001 in nearly any text with a number, and with it an old minimum.
-  return ISO_DAY.test(text) ? Date.parse(text) : Number.NaN;
 }
 
 function whole(cents: number): number {
