@@ -3,6 +3,7 @@ import { Dice } from '#sandbox/dice.ts';
 import { EngineRig } from '#sandbox/engine-rig.ts';
 import { type SteamAccount, steamAccount } from '#sandbox/steam/accounts.ts';
 import { containedIn, STORAGE_UNIT, steamItem } from '#sandbox/steam/items.ts';
+import { MARKET_CHANGES } from '#sandbox/steam/sites.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
 import { judgeRecord } from './soak/judge.ts';
 
@@ -76,6 +77,7 @@ class BulkRun {
     const { rig, faults, items } = this;
     // What Steam puts off and is asked again would hide a listing that is asked for twice.
     for (const name of ACCOUNTS) rig.world.market.account(name).isGoodDay = true;
+    rig.world.steamSites.limit(MARKET_CHANGES, Number.POSITIVE_INFINITY);
     const sold = rig.world.web.watch('market-sell');
     await this.signIn();
     await rig.ask({ type: 'refresh.now', accountIds: ACCOUNTS });

@@ -146,9 +146,7 @@ export class Belongings {
   private lock({ attributes }: SteamItem): void {
     const kind = this.dice.random();
     if (kind > 0.14) return;
-    // Steam ends every lock at the same hour.
-    const days = Math.floor(this.nowMs / DAY_MS) + 1 + this.dice.below(7);
-    const endSeconds = uint32((days * DAY_MS) / 1000 + 7 * 3600);
+    const endSeconds = uint32(Math.ceil((this.nowMs + this.dice.random() * 7 * DAY_MS) / 1000));
     attributes[75] = endSeconds;
     if (kind < 0.05) attributes[312] = endSeconds;
   }

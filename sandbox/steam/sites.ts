@@ -14,8 +14,19 @@ const MINUTE_MS = 60 * SECOND_MS;
 const SHUT_MS = 55 * SECOND_MS;
 const LONGER_MS = 10 * SECOND_MS;
 
-/** How many requests of a route Steam answers within a minute. */
-const MOST_IN_A_MINUTE: Readonly<Record<string, number>> = { 'order-book': 50 };
+/** All changes on the market, which Steam counts together. */
+export const MARKET_CHANGES = 'market-changes';
+
+interface Limit {
+  requests: number;
+  withinMs: number;
+}
+
+/** What Steam answers to one address, whichever account asks. */
+const LIMITS: Readonly<Record<string, Limit>> = {
+  'order-book': { requests: 50, withinMs: MINUTE_MS },
+  [MARKET_CHANGES]: { requests: 70, withinMs: 5 * MINUTE_MS },
+};
 
 export const ACCESS_DENIED = page('<html><head><title>Access Denied</title></head></html>', 403);
 export const TOO_MANY = page('Too Many Requests', 429);
@@ -28,16 +39,15 @@ const LANGUAGE_PAGES = /^\/(market|profiles\/\d+\/tradeoffers\/privacy)\/?$/;
 export class SteamSites implements Gate {
   readonly hosts = [STEAM_MARKET_HOST, STEAM_API_HOST];
   private strangeRequests = 0;
-  /** What is shut: a route, or "*" for all. */
   private readonly shut = new Map<string, { untilMs: number; answer: WireResponse }>();
   private readonly answeredMs = new Map<string, number[]>();
-  private readonly limits = new Map(Object.entries(MOST_IN_A_MINUTE));
+  private readonly limits = new Map(Object.entries(LIMITS));
 
   constructor(private readonly steam: SteamWorld) {}
 
-  /** From now on the route answers so many requests in a minute. */
-  limit(route: string, inAMinute: number): void {
-    this.limits.set(route, inAMinute);
+  /** From now on the route, or everything ("*"), answers so many requests within that time. */
+  limit(route: string, requests: number, withinMs = MINUTE_MS): void {
+    this.limits.set(route, { requests, withinMs });
   }
 
   /** Shuts the address out of a route, or of everything ("*"). */
@@ -46,23 +56,28 @@ export class SteamSites implements Gate {
   }
 
   turnedAway(request: RouteRequest, route: string): WireResponse | null {
-    return this.shutFor(route) ?? this.refusalOf(request);
+    const isMarketChange = request.method === 'POST' && request.url.pathname.startsWith('/market/');
+    for (const name of ['*', route, ...(isMarketChange ? [MARKET_CHANGES] : [])]) {
+      const refusal = this.shutFor(name);
+      if (refusal) return refusal;
+    }
+    return this.refusalOf(request);
   }
 
-  private shutFor(route: string): WireResponse | null {
+  private shutFor(name: string): WireResponse | null {
     const nowMs = this.nowMs();
-    for (const name of ['*', route]) {
-      const door = this.shut.get(name);
-      if (!door || door.untilMs <= nowMs) continue;
+    const door = this.shut.get(name);
+    if (door && door.untilMs > nowMs) {
       door.untilMs += LONGER_MS;
       return door.answer;
     }
-    const limit = this.limits.get(route);
+    const limit = this.limits.get(name);
     if (limit === undefined) return null;
-    const lately = (this.answeredMs.get(route) ?? []).filter((atMs) => atMs > nowMs - MINUTE_MS);
-    this.answeredMs.set(route, [...lately, nowMs]);
-    if (lately.length < limit) return null;
-    this.shutOut(route);
+    const sinceMs = nowMs - limit.withinMs;
+    const lately = (this.answeredMs.get(name) ?? []).filter((atMs) => atMs > sinceMs);
+    this.answeredMs.set(name, [...lately, nowMs]);
+    if (lately.length < limit.requests) return null;
+    this.shutOut(name);
     return TOO_MANY;
   }
 

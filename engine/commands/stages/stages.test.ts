@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { BOX, CRATE, ids, inUnit, loose, openDesk } from '#sandbox/command-desk.ts';
 import { connectKey } from '#sandbox/csfloat/testing.ts';
 import type { EngineRig } from '#sandbox/engine-rig.ts';
+import { MARKET_CHANGES } from '#sandbox/steam/sites.ts';
 
 const toBox = { destinationCasketId: BOX };
 const priced = { priceReceiveCents: 500 };
@@ -250,6 +251,7 @@ test('other work of the account does not wait for a market that stays silent', a
 test('listings keep their pace although every other walk of the market fails', async () => {
   const { rig, members, submit, sentAtMs } = await openDesk({ anna: loose(ids(100)) });
   rig.world.market.account('anna').isGoodDay = true;
+  rig.world.steamSites.limit(MARKET_CHANGES, Number.POSITIVE_INFINITY);
   let walks = 0;
   rig.world.web.misfortune = ({ name }) =>
     name === 'market-listings' && walks++ % 2 === 0 ? 'down' : undefined;

@@ -23,6 +23,9 @@ const CONFIRMED_BY = { email: 1, phone: 2 };
 const UNCONFIRMED_PURCHASES = 5;
 const PURCHASES_REST_MS = 5 * 60_000;
 
+/** A refused sale comes with any of these, whatever the reason. */
+const REFUSED_WITH = [502, 200, 400];
+
 /** Of every so many changes that an account asks for, Steam puts a few in a row off. */
 const ROUND = 25;
 const PUT_OFF_FROM = 16;
@@ -44,7 +47,6 @@ function putOff<Answer>(
 }
 
 const ok = (body: unknown): Reply => ({ status: 200, body });
-const notListed = (message: string): Reply => ({ status: 502, body: { success: false, message } });
 const refusal = (success: number, message: string) => ok({ success, message });
 
 export function sellItem(
@@ -53,6 +55,8 @@ export function sellItem(
   assetId: string,
   priceCents: number,
 ): Reply {
+  const status = REFUSED_WITH[Number(assetId) % REFUSED_WITH.length] ?? 502;
+  const notListed = (message: string): Reply => ({ status, body: { success: false, message } });
   const account = market.account(accountName);
   const { wallet, confirms } = account;
   const { items } = market.steam.account(accountName);
