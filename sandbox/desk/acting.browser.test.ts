@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { openSection } from '#renderer/testing/open-section.ts';
+import { click, focusOn, pressKey, selectOption } from '#renderer/testing/stage.ts';
 import type { InventoryRow, StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { Page as RowsPage } from '#shared/answers/page.ts';
 import type { OpenWorkRow } from '#shared/answers/work.ts';
@@ -48,9 +49,9 @@ beforeAll(async () => {
     );
     return skins.length > 0 && unit?.complete;
   }, patiently);
-  await page.locator('.account-tab ::-p-text(All accounts)').click();
+  await click(page, '.account-tab ::-p-text(All accounts)');
   await openSection(page, 'Inventory');
-  await page.locator('::-p-aria(Tiles)').click();
+  await click(page, '::-p-aria(Tiles)');
 });
 
 afterAll(async () => {
@@ -73,17 +74,13 @@ async function syncedOffers(): Promise<boolean> {
 
 const HANDS = {
   mouse: {
-    press: (selector: string) => page.locator(selector).click(),
-    choose: (selector: string, value: string) => page.select(selector, value),
+    press: (selector: string) => click(page, selector),
+    choose: (selector: string, value: string) => selectOption(page, selector, value),
   },
   keyboard: {
-    async press(selector: string) {
-      await shows(page, selector);
-      await page.focus(selector);
-      await page.keyboard.press('Space');
-    },
+    press: (selector: string) => pressKey(page, selector, 'Space'),
     async choose(selector: string, value: string) {
-      await page.focus(selector);
+      await focusOn(page, selector);
       await page.keyboard.press('Home');
       while ((await page.$eval(selector, (it) => (it as HTMLSelectElement).value)) !== value) {
         await page.keyboard.press('ArrowDown');
@@ -99,7 +96,7 @@ describe.each(['mouse', 'keyboard'] as const)('by %s', (hand) => {
   async function nextSkin() {
     const skin = skins.pop();
     if (!skin) throw new Error('Finn has no skin left.');
-    await page.focus('[aria-label="Filter inventory"]');
+    await focusOn(page, '[aria-label="Filter inventory"]');
     await page.keyboard.press('Backspace');
     await page.keyboard.type(`seed ${skin.paintSeed}`);
     await shows(page, `[role=option][aria-selected=true] ::-p-text(${skin.paintSeed})`);

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { openSection } from '#renderer/testing/open-section.ts';
-import { typeOver } from '#renderer/testing/stage.ts';
+import { click, selectOption, typeOver } from '#renderer/testing/stage.ts';
 import { csfloatKeyOf } from '../csfloat/state.ts';
 import { act } from './door.ts';
 import { invoke, openDesk, shows } from './open-desk.ts';
@@ -25,8 +25,8 @@ test('buy orders on both venues are read, found, filled, changed and cancelled',
     rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
   });
   const { page } = desk;
-  const click = (selector: string) => page.locator(selector).click();
-  const refresh = () => click('.button:not([aria-disabled])::-p-text(Refresh both venues)');
+  const press = (selector: string) => click(page, selector);
+  const refresh = () => press('.button:not([aria-disabled])::-p-text(Refresh both venues)');
   /** Each row as its name and its status. */
   const listed = () =>
     page.$$eval('.order', (orders) =>
@@ -57,16 +57,16 @@ test('buy orders on both venues are read, found, filled, changed and cancelled',
   await refresh();
   await lists(REDLINE, ASIIMOV, CASE, DUNE);
 
-  await page.select('[aria-label="Sort buy orders by"]', 'price');
+  await selectOption(page, '[aria-label="Sort buy orders by"]', 'price');
   await lists(DUNE, CASE, REDLINE, ASIIMOV);
-  await click('[aria-label=Venue] ::-p-text(CSFloat)');
+  await press('[aria-label=Venue] ::-p-text(CSFloat)');
   await lists(REDLINE, ASIIMOV);
-  await click('::-p-text(Reset filters)');
-  await page.type('[aria-label="Filter buy orders"]', 'redline');
+  await press('::-p-text(Reset filters)');
+  await typeOver(page, '[aria-label="Filter buy orders"]', 'redline');
   // By name: Enter takes whichever suggestion stands first when it is pressed.
-  await click('[role=option] ::-p-text("AK-47 | Redline")');
+  await press('[role=option] ::-p-text("AK-47 | Redline")');
   await lists(REDLINE);
-  await click('::-p-text(Reset filters)');
+  await press('::-p-text(Reset filters)');
 
   await act(folder, 'sellerFills', accountId, cases.id, 4);
   await act(folder, 'sellerFills', accountId, dune.id);
@@ -79,7 +79,7 @@ test('buy orders on both venues are read, found, filled, changed and cancelled',
   ]);
 
   expect(await page.$(`[aria-label="Change the buy order for ${CASE}"]`)).toBeNull();
-  await click(`[aria-label="Change the buy order for ${REDLINE}"]`);
+  await press(`[aria-label="Change the buy order for ${REDLINE}"]`);
   for (const [label, text] of [
     ['Most to pay for one, in US dollars', '9.50'],
     ['How many are wanted', '4'],
@@ -89,7 +89,7 @@ test('buy orders on both venues are read, found, filled, changed and cancelled',
     await typeOver(page, `[aria-label="${label}"]`, text);
   }
   await page.keyboard.press('Enter');
-  await click('::-p-text(Show all details)');
+  await press('::-p-text(Show all details)');
   await shows(page, '.order:has([aria-label="Part filled"]) ::-p-text(0.150 – 0.200)');
   await shows(page, '.order .money::-p-text($9.50)');
   expect((await act(folder, 'csfloat', accountId)).buyOrders).toMatchObject([
@@ -97,8 +97,8 @@ test('buy orders on both venues are read, found, filled, changed and cancelled',
   ]);
 
   for (const name of [CASE, REDLINE]) {
-    await click(`[aria-label="Cancel the buy order for ${name}"]`);
-    await click(`[aria-label="Yes, cancel the buy order for ${name}"]`);
+    await press(`[aria-label="Cancel the buy order for ${name}"]`);
+    await press(`[aria-label="Yes, cancel the buy order for ${name}"]`);
     await shows(page, `.notice ::-p-text("Cancelling ${name}")`);
   }
   await shows(page, '::-p-text(No open buy orders)');

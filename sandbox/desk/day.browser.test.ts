@@ -5,12 +5,19 @@ import { join, resolve } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { formatAmount } from '#renderer/lib/money/format.ts';
 import { openSection } from '#renderer/testing/open-section.ts';
-import { typeOver } from '#renderer/testing/stage.ts';
+import {
+  click,
+  focusOn,
+  pressButton,
+  selectOption,
+  textsOf,
+  typeOver,
+} from '#renderer/testing/stage.ts';
 import type { LedgerPageRow } from '#shared/answers/records.ts';
 import { csfloatKeyOf } from '../csfloat/state.ts';
 import { act } from './door.ts';
 import { filesTelling, formsOf } from './leaks.ts';
-import { invoke, type OpenDesk, openDesk, pressButton, shows } from './open-desk.ts';
+import { invoke, type OpenDesk, openDesk, shows } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
 
 /** Ends shell and engine at one blow. The browser goes by itself once its pipe is gone. */
@@ -42,7 +49,7 @@ test("a trader's day, by presses alone, through a crash", async () => {
     await desk.ended;
     rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
   });
-  const press = (selector: string) => page.locator(selector).click();
+  const press = (selector: string) => click(page, selector);
   const lookAt = (account: string) => press(`.account-tab ::-p-text(${account})`);
   /** As the button itself advises after a change elsewhere. */
   const refresh = () => press('[title^="Everything refreshes"]:not([aria-disabled=true])');
@@ -50,11 +57,12 @@ test("a trader's day, by presses alone, through a crash", async () => {
   /** Selects the first tradable skin that lies there and is neither for sale nor busy. */
   async function pickSkin(account: string, place: string): Promise<void> {
     await lookAt(account);
-    await page.focus('[aria-label="Filter inventory"]');
+    await focusOn(page, '[aria-label="Filter inventory"]');
     for (const word of [place, 'tradable', 'f > 0.01']) {
       await page.keyboard.type(word);
       await page.keyboard.press('Enter');
     }
+    await expect.poll(() => textsOf(page, '.chip')).toHaveLength(3);
     await shows(page, '.list[aria-busy=false] .tile');
     await press('.tile:not(:has(.listing-mark, .tile-busy))');
   }
@@ -148,16 +156,21 @@ test("a trader's day, by presses alone, through a crash", async () => {
   await press('[role=tab]::-p-text(Ledger)');
   await shows(page, '.record-row ::-p-text($12.34 USD)');
   const command = { type: 'ledger.page', accountIds: ['cora'], pageSize: 10 };
-  const { rows } = await invoke<{ rows: LedgerPageRow[] }>(page, command);
-  const booked = rows.map(({ kind, amountCents, feeCents }) =>
-    kind === 'MARKET_SALE' ? amountCents : -((amountCents ?? 0) + (feeCents ?? 0)),
-  );
-  expect(booked.reduce((sum, cents) => (sum ?? 0) + (cents ?? 0), 0)).toBe(1234 - 30);
+  const booked = async () => {
+    const { rows } = await invoke<{ rows: LedgerPageRow[] }>(page, command);
+    return rows
+      .map(({ kind, amountCents, feeCents }) =>
+        kind === 'MARKET_SALE' ? amountCents : -((amountCents ?? 0) + (feeCents ?? 0)),
+      )
+      .reduce((sum, cents) => (sum ?? 0) + (cents ?? 0), 0);
+  };
+  // Steam's history may tell of the sale before it tells of what was bought.
+  await expect.poll(booked).toBe(1234 - 30);
 
   await openSection(page, 'Inventory');
   await pickSkin('finn', 'inventory');
   await press('.action-tabs [role=tab]::-p-text(Transfer)');
-  await page.select('[aria-label="Destination account"]', 'cora');
+  await selectOption(page, '[aria-label="Destination account"]', 'cora');
   await press('.action-detail .button:not([aria-disabled])::-p-text(Transfer 1 item)');
   await shows(page, '.waiting-pill');
   const [offer] = await act(folder, 'offers', 'finn');

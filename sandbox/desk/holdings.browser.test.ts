@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openSection } from '#renderer/testing/open-section.ts';
-import { typeOver } from '#renderer/testing/stage.ts';
+import { click, typeOver } from '#renderer/testing/stage.ts';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { Page as Rows } from '#shared/answers/page.ts';
 import { invoke, type OpenDesk, openDesk, shows } from './open-desk.ts';
@@ -39,7 +39,7 @@ async function openUnits(page: Page): Promise<void> {
   const filter = await page.waitForSelector('input[placeholder^="Filter"]');
   await filter?.click();
   await page.keyboard.type('tool\n');
-  await page.locator('::-p-text(Storage Units)').click();
+  await click(page, '::-p-text(Storage Units)');
 }
 
 test('what lies in storage is there after the sign-in, and a new name outlives the desk', async () => {
@@ -57,10 +57,10 @@ test('what lies in storage is there after the sign-in, and a new name outlives t
 
   await page.reload();
   await openUnits(page);
-  await page.locator('::-p-text(Trade-ups)').click();
-  await page.locator('::-p-aria(Rename Trade-ups)').click();
+  await click(page, '::-p-text(Trade-ups)');
+  await click(page, '::-p-aria(Rename Trade-ups)');
   await typeOver(page, '::-p-aria(New name)', 'Été 2026');
-  await page.locator('::-p-aria(Save name)').click();
+  await click(page, '::-p-aria(Save name)');
   await page.waitForSelector('::-p-aria(Rename Été 2026)');
   expect(await desk.close()).toBe(0);
 

@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path';
 import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openSection } from '#renderer/testing/open-section.ts';
+import { click, selectOption } from '#renderer/testing/stage.ts';
 import { type OpenDesk, openDesk, shows } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
 
@@ -53,9 +54,9 @@ test('a new trader finds the five most worn AK-47s kept in storage units', async
   await takeFirst('AK-47');
   await search('storage');
   await takeFirst('In storage');
-  await page.locator('::-p-aria(Tiles)').click();
-  await page.select('[aria-label="Sort items by"]', 'float');
-  await page.locator('[aria-label^="Ascending"]').click();
+  await click(page, '::-p-aria(Tiles)');
+  await selectOption(page, '[aria-label="Sort items by"]', 'float');
+  await click(page, '[aria-label^="Ascending"]');
   await page.waitForSelector('.list[aria-busy=false] .tile');
   await page.waitForFunction(() => {
     const [first, second] = [...document.querySelectorAll('.tile .sub')].map(
@@ -72,11 +73,11 @@ test('a new trader finds the five most worn AK-47s kept in storage units', async
 });
 
 test('a storage unit gets a new name, and Steam shows it', async () => {
-  await page.locator('::-p-text(Reset filters)').click();
+  await click(page, '::-p-text(Reset filters)');
   await search('storage unit');
-  await page.locator('[role=option] ::-p-text(Storage Unit)').click();
-  await page.locator('.tile ::-p-text(Capsules)').click();
-  await page.locator('::-p-aria(Rename Capsules)').click();
+  await click(page, '[role=option] ::-p-text(Storage Unit)');
+  await click(page, '.tile ::-p-text(Capsules)');
+  await click(page, '::-p-aria(Rename Capsules)');
   await page.waitForSelector('[aria-label="New name"]:focus');
   await pressWithControl('a');
   await page.keyboard.type('Capsules 2026');
@@ -84,7 +85,7 @@ test('a storage unit gets a new name, and Steam shows it', async () => {
   await shows(page, '::-p-text(Steam shows “Capsules 2026”)');
   await shows(page, '.tile ::-p-text(Capsules 2026)');
 
-  await page.locator('::-p-text(Show items in storage unit)').click();
+  await click(page, '::-p-text(Show items in storage unit)');
   await shows(page, '.chip ::-p-text(Storage unit: Capsules 2026)');
   await shows(page, '.list-head ::-p-text(250 records)');
 });
@@ -92,13 +93,13 @@ test('a storage unit gets a new name, and Steam shows it', async () => {
 test('"Select all" of a group takes its own copies, whatever else the search finds', async () => {
   await signIn(page, 'finn');
   await shows(page, '.metrics ::-p-text(220)');
-  await page.locator('.account-tab ::-p-text(All accounts)').click();
-  await page.locator('::-p-aria(Grouped)').click();
+  await click(page, '.account-tab ::-p-text(All accounts)');
+  await click(page, '::-p-aria(Grouped)');
   await search('scar-20');
   await takeFirst('SCAR-20');
   // Cora holds one of them, Finn three, and both hold other skins of that rifle.
   await page.locator('.list[aria-busy=false] [aria-label="Expand SCAR-20 | Caged"]').hover();
-  await page.locator('[aria-label="Select all SCAR-20 | Caged"]').click();
+  await click(page, '[aria-label="Select all SCAR-20 | Caged"]');
   await shows(page, '::-p-text(3 items selected)');
   expect(await texts('.group-row .picked')).toEqual(['3 selected']);
 });

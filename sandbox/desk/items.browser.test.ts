@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { typeOver } from '#renderer/testing/stage.ts';
+import { click, focusOn, pressKey, typeOver } from '#renderer/testing/stage.ts';
 import { act } from './door.ts';
 import { type OpenDesk, openDesk, shows } from './open-desk.ts';
 import { signIn, signInMember } from './sign-in.ts';
@@ -30,18 +30,14 @@ afterAll(async () => {
 const text = (selector: string) =>
   page.evaluate((wanted) => document.querySelector(wanted)?.textContent, selector);
 
-async function press(selector: string): Promise<void> {
-  await shows(page, selector);
-  await page.focus(selector);
-  await page.keyboard.press('Enter');
-}
+const press = (selector: string) => pressKey(page, selector);
 
 test('a staged skin is studied on its page, whose book moves with the market', async () => {
   await press('.nav-item[title^=Inventory]');
-  await page.locator('::-p-aria(Tiles)').click();
+  await click(page, '::-p-aria(Tiles)');
   await typeOver(page, '[role=combobox][aria-label="Filter inventory"]', 'f > 0.01');
   await page.keyboard.press('Enter');
-  await page.locator('.tile:has(.accessories):not(:has(.tile-badge))').click();
+  await click(page, '.tile:has(.accessories):not(:has(.tile-badge))');
   await press('.action-tabs ::-p-text(Stage listing)');
   await typeOver(page, '.dock-row [aria-label^="Buyer pays"]', '43.21');
   const float = /0\.\d{4}/.exec((await text('.dock-row .row-meta')) ?? '')?.[0];
@@ -50,11 +46,13 @@ test('a staged skin is studied on its page, whose book moves with the market', a
   await expect.poll(() => text('.live-mark .tip-trigger')).toBe('Live');
   expect(await text('.held')).toMatch(/^\d+ held/);
   expect(await page.$('.flash')).toBeNull();
+  // A change flashes only until the next look.
+  const flash = page.waitForSelector('.level[title="2 at $44.00 USD"] .flash');
   await act(folder, 'setBook', (await text('.item-head h2')) ?? '', {
     asks: [[4400, 2]],
     bids: [[4200, 3]],
   });
-  await page.waitForSelector('.level[title="2 at $44.00 USD"] .flash');
+  await flash;
   expect(await text('.quote')).toMatch(/^Ask\$44\.00 USD.Bid\$42\.00 USD.Mid\$43\.00 USD.$/);
 
   await page.waitForSelector('.staged-mark circle');
@@ -66,7 +64,7 @@ test('a staged skin is studied on its page, whose book moves with the market', a
     })
     .toMatch(new RegExp(`${float}\\d\\$43\\.21 USD`));
 
-  await page.focus('.curve-chart');
+  await focusOn(page, '.curve-chart');
   await page.keyboard.press('+');
   await page.waitForSelector('[aria-label="Reset zoom"]:enabled');
   await page.keyboard.press('Escape');
@@ -84,11 +82,11 @@ test('a staged skin is studied on its page, whose book moves with the market', a
 test('Escape returns to the tile far down a collection that an item was opened from', async () => {
   await press('.nav-item[title^=Items]');
   await typeOver(page, '[aria-label="Find an item"]', '2018 inferno collection');
-  await page.locator('[aria-label=Collection] [role=option]').click();
+  await click(page, '[aria-label=Collection] [role=option]');
   const last = '.skin-tiles > :last-child .skin-tile';
   await page.waitForSelector(last);
   await page.setViewport({ width: 980, height: 480 });
-  await page.locator(last).click();
+  await click(page, last);
   await shows(page, '.item-head');
   await page.keyboard.press('Escape');
   await page.waitForSelector(`${last}:focus`);

@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import Database from 'better-sqlite3';
 import { expect, onTestFinished, test } from 'vitest';
-import { typeOver } from '#renderer/testing/stage.ts';
+import { pressButton, typeOver } from '#renderer/testing/stage.ts';
 import { act } from './door.ts';
-import { invoke, openDesk, pressButton, shows } from './open-desk.ts';
+import { invoke, openDesk, shows } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
 
 const PROGRAM = resolve('dist/sandbox/sandbox-desk.js');

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -44,14 +44,6 @@ export async function shows(page: Page, selector: string): Promise<void> {
   await page.waitForSelector(selector, { visible: true });
 }
 
-/** By keyboard, since a toast may lie over the button. */
-export async function pressButton(page: Page, name: string): Promise<void> {
-  const selector = `::-p-aria([name="${name}"][role="button"])`;
-  const button = await page.waitForSelector(selector, { visible: true });
-  await page.waitForFunction((found) => !found?.hasAttribute('aria-disabled'), {}, button);
-  await button?.press('Enter');
-}
-
 const PROGRAM = resolve('dist/sandbox/quiet-desk.js');
 
 /** Starts a desk on a user-data folder. In a sandbox that is not alive only the test acts. */
@@ -92,9 +84,15 @@ export async function openDesk(
   { prompt = false, alive = false } = {},
 ): Promise<OpenDesk> {
   if (!prompt) hidePrompt(userData);
+  // The browser of a desk that was killed may still answer there for a moment.
+  rmSync(portFile(userData), { force: true });
   const desk = spawnDesk(userData, program, alive);
-  const browser = await driverOf(userData, () => desk.process.exitCode !== null && desk.log());
-  const page = await windowOf(browser);
+  let hasEnded = false;
+  const failed = desk.ended.then((code) => {
+    hasEnded = true;
+    throw new Error(`The desk ended at its start with code ${code}: ${desk.log()}`);
+  });
+  const page = await Promise.race([findWindow(userData, () => hasEnded), failed]);
   return {
     ...desk,
     page,
@@ -105,35 +103,36 @@ export async function openDesk(
   };
 }
 
-/** The window of a desk that somebody else starts on this folder. */
-export async function findWindow(userData: string): Promise<Page> {
-  return windowOf(await driverOf(userData, () => false));
-}
-
-async function driverOf(userData: string, failed: () => string | false): Promise<Browser> {
+/** Where the browser writes down how it can be driven. */
+function portFile(userData: string): string {
   const program = findBrowser();
   if (!program) throw new Error(BROWSER_MISSING);
-  const file = join(profileFolder(program, userData), 'DevToolsActivePort');
-  for (;;) {
-    const ending = failed();
-    if (ending !== false) throw new Error(`The desk ended at its start: ${ending}`);
-    const [port] = (await readFile(file, 'utf8').catch(() => '')).split('\n');
-    if (port) {
-      const browserURL = `http://127.0.0.1:${port}`;
-      const browser = await puppeteer
-        .connect({ browserURL, defaultViewport: null })
-        .catch(() => {});
-      // The file may be left from the last run, whose port nobody answers.
-      if (browser) return browser;
+  return join(profileFolder(program, userData), 'DevToolsActivePort');
+}
+
+/** The window of a desk that is being started on this folder. */
+export async function findWindow(userData: string, hasEnded = () => false): Promise<Page> {
+  const file = portFile(userData);
+  const latestMs = performance.now() + patiently.timeout;
+  let browser: Browser | undefined;
+  while (!hasEnded() && performance.now() < latestMs) {
+    // The file may be left from the last run, whose browser is gone or about to go.
+    if (!browser?.connected) browser = await driverAt(file);
+    const window = browser?.targets().find((target) => /^https?:/.test(target.url()));
+    const page = await window?.page().catch(() => {});
+    if (page) {
+      page.setDefaultTimeout(patiently.timeout);
+      return page;
     }
     await sleep(20);
   }
+  throw new Error('The desk shows no window.');
 }
 
-async function windowOf(browser: Browser): Promise<Page> {
-  const target = await browser.waitForTarget((found) => /^https?:/.test(found.url()), patiently);
-  const page = await target.page();
-  if (!page) throw new Error('The window has no page.');
-  page.setDefaultTimeout(patiently.timeout);
-  return page;
+async function driverAt(file: string): Promise<Browser | undefined> {
+  const [port, path] = (await readFile(file, 'utf8').catch(() => '')).split('\n');
+  if (!port || !path) return undefined;
+  // By its path too: the port may be another desk's by now.
+  const browserWSEndpoint = `ws://127.0.0.1:${port}${path}`;
+  return puppeteer.connect({ browserWSEndpoint, defaultViewport: null }).catch(() => undefined);
 }

@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { wallClock } from '#market/clock.ts';
 import { formatAmount } from '#renderer/lib/money/format.ts';
 import { openSection } from '#renderer/testing/open-section.ts';
+import { click, selectOption } from '#renderer/testing/stage.ts';
 import type { Named } from '#shared/answers/catalogue.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { Page as Rows } from '#shared/answers/page.ts';
@@ -51,7 +52,7 @@ async function worthOfAll(): Promise<string> {
 }
 
 test("three accounts are worth, to the cent, what the sandbox's wallets and prices come to", async () => {
-  await desk.page.locator('.account-tab ::-p-text(All accounts)').click();
+  await click(desk.page, '.account-tab ::-p-text(All accounts)');
   await expect.poll(total).toBe(await worthOfAll());
 });
 
@@ -104,9 +105,9 @@ test('"Price", highest first, begins with the dearest item', async () => {
     .sort((one, other) => twiceMid(other) - twiceMid(one));
 
   await openSection(page, 'Inventory');
-  await page.locator('::-p-aria(Tiles)').click();
-  await page.select('[aria-label="Sort items by"]', 'price');
-  await page.locator('[aria-label^="Ascending"]').click();
+  await click(page, '::-p-aria(Tiles)');
+  await selectOption(page, '[aria-label="Sort items by"]', 'price');
+  await click(page, '[aria-label^="Ascending"]');
   const finish = dearest.replace(/^.*\| | \(.*$/g, '');
   await expect
     .poll(() => page.evaluate(() => document.querySelector('.tile')?.textContent))

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { click } from '#renderer/testing/stage.ts';
 import type { SteamConnection } from '#shared/answers/accounts.ts';
 import { type OpenDesk, openDesk } from './open-desk.ts';
 import { addAccount, signIn } from './sign-in.ts';
@@ -43,8 +44,8 @@ test('three accounts sign in, each in its own way, and come back by themselves',
   // Finn sees the request on his phone.
   await signIn(page, 'finn');
   await addAccount(page);
-  await page.locator('::-p-aria(QR code)').click();
-  await page.locator('::-p-aria(Show QR code)').click();
+  await click(page, '::-p-aria(QR code)');
+  await click(page, '::-p-aria(Show QR code)');
   await page.waitForSelector('[role=dialog]', { hidden: true });
   await connected(page, ['cora', 'finn', 'quinn']);
 

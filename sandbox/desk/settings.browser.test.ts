@@ -4,10 +4,10 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { typeOver } from '#renderer/testing/stage.ts';
+import { click, pressButton, typeOver } from '#renderer/testing/stage.ts';
 import { imageUrl } from '#shared/images.ts';
 import { csfloatKeyOf } from '../csfloat/state.ts';
-import { invoke, type OpenDesk, openDesk, pressButton, shows } from './open-desk.ts';
+import { invoke, type OpenDesk, openDesk, shows } from './open-desk.ts';
 import { signIn, signInMember } from './sign-in.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'kestrova-settings-'));
@@ -67,7 +67,7 @@ function keptOf(accountId: string) {
   };
 }
 
-const turnTo = (label: string) => desk.page.locator(`.settings-rail ::-p-text(${label})`).click();
+const turnTo = (label: string) => click(desk.page, `.settings-rail ::-p-text(${label})`);
 
 async function giveKey(key: string, answer: string): Promise<void> {
   await typeOver(desk.page, '.key-form input', key);
@@ -82,7 +82,7 @@ test('a key connects CSFloat, and a wrong one in its place changes nothing', asy
   await giveKey(csfloatKeyOf('quinn'), 'Nothing was saved or replaced.');
   await giveKey(csfloatKeyOf('finn'), 'Connected to CSFloat account');
   await giveKey('not-a-key', 'The saved connection is unchanged.');
-  await page.locator('::-p-aria([name="Away"][role="checkbox"])').click();
+  await click(page, '::-p-aria([name="Away"][role="checkbox"])');
   await shows(page, '.settings-rail .dot[data-tone=blocked]');
   expect(await page.$eval('.key-form input', ({ value }) => value)).toBe('');
 });

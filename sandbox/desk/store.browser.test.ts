@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { typeOver } from '#renderer/testing/stage.ts';
+import { click, typeOver } from '#renderer/testing/stage.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { Page as RowsPage } from '#shared/answers/page.ts';
 import { patiently } from '#shared/testing.ts';
@@ -36,11 +36,11 @@ const purchaseReads = (words: RegExp) =>
 
 /** Buys on the account, and answers the checkout's page. */
 async function buy(accountName: string, name: string, quantity: number): Promise<Page> {
-  await page.locator(`.account-tab[title*=${accountName} i]`).click();
-  await page.locator('.nav-item[title^="CS2 shop"]').click();
-  await page.locator('.store ::-p-text(Refresh price sheet)').click();
+  await click(page, `.account-tab[title*=${accountName} i]`);
+  await click(page, '.nav-item[title^="CS2 shop"]');
+  await click(page, '.store ::-p-text(Refresh price sheet)');
   await typeOver(page, `[aria-label="Quantity of ${name}"]:enabled`, String(quantity));
-  await page.locator('.store-total button:enabled').click();
+  await click(page, '.store-total button:enabled');
   const target = await page
     .browser()
     .waitForTarget((found) => found.url().includes('/approvetxn/'), patiently);

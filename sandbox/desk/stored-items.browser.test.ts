@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { openSection } from '#renderer/testing/open-section.ts';
-import { typeOver } from '#renderer/testing/stage.ts';
+import { click, focusOn, selectOption, textsOf, typeOver } from '#renderer/testing/stage.ts';
 import { act } from './door.ts';
 import { invoke, openDesk, shows } from './open-desk.ts';
 import { signIn } from './sign-in.ts';
@@ -17,7 +17,7 @@ test('what lies in a storage unit is transferred, and something else listed on C
     await desk.ended;
     rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
   });
-  const press = (selector: string) => page.locator(selector).click();
+  const press = (selector: string) => click(page, selector);
   for (const accountId of ['quinn', 'finn']) await signIn(page, accountId);
   const apiKey = /finn-password.*\n.*API key is (\S+)\./.exec(desk.log())?.[1] ?? '';
   await invoke(page, { type: 'marketplace.connect', accountId: 'finn', venue: 'csfloat', apiKey });
@@ -30,16 +30,17 @@ test('what lies in a storage unit is transferred, and something else listed on C
   await press('.account-tab ::-p-text(finn)');
   await openSection(page, 'Inventory');
   await press('::-p-aria(Tiles)');
-  await page.focus('[aria-label="Filter inventory"]');
+  await focusOn(page, '[aria-label="Filter inventory"]');
   for (const word of ['storage', 'f > 0.01']) {
     await page.keyboard.type(word);
     await page.keyboard.press('Enter');
   }
+  await expect.poll(() => textsOf(page, '.chip')).toHaveLength(2);
   await shows(page, '.list[aria-busy=false] .tile');
 
   await press('.tile:not(:has(.listing-mark, .tile-busy))');
   await press('.action-tabs [role=tab]::-p-text(Transfer)');
-  await page.select('[aria-label="Destination account"]', 'quinn');
+  await selectOption(page, '[aria-label="Destination account"]', 'quinn');
   await press('.action-detail .button:not([aria-disabled])::-p-text(Transfer 1 item)');
   const offers = () => act(folder, 'offers', 'finn');
   await expect.poll(async () => (await offers()).length).toBe(1);

@@ -5,10 +5,11 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { z } from 'zod';
+import { click, pressButton } from '#renderer/testing/stage.ts';
 import type { DesktopCommandType } from '#shared/commands/types.ts';
 import { desktopCommandSchema } from '#shared/commands/vocabulary.ts';
 import { errorText } from '#shared/errors.ts';
-import { findWindow, invoke, openDesk, pressButton, shows, spawnDesk } from './open-desk.ts';
+import { findWindow, invoke, openDesk, shows, spawnDesk } from './open-desk.ts';
 import { type Packaged, packageDesk } from './packaged.ts';
 import { signIn } from './sign-in.ts';
 
@@ -129,7 +130,7 @@ test('a retired version fetches the next, and is that one after a press or a qui
   onTestFinished(() => void desk.process.kill());
   await signIn(desk.page, 'finn');
   await pressButton(desk.page, 'Settings');
-  await desk.page.locator('.settings-rail ::-p-text(General)').click();
+  await click(desk.page, '.settings-rail ::-p-text(General)');
   await about(desk.page).toMatch(/Kestrova 0\.2\.4.*0\.2\.5 is ready to install/);
   await about(desk.page).toContain(`This version can no longer trade${retire.reason}`);
   // The window may be gone before the key has come up again.

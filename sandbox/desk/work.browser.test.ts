@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { click, pressKey, selectOption } from '#renderer/testing/stage.ts';
 import type { Named } from '#shared/answers/catalogue.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { Page as RowsPage } from '#shared/answers/page.ts';
@@ -40,7 +41,7 @@ beforeAll(async () => {
       );
     }
   }
-  await page.locator('.account-tab ::-p-text(All accounts)').click();
+  await click(page, '.account-tab ::-p-text(All accounts)');
 });
 
 afterAll(async () => {
@@ -52,12 +53,7 @@ afterAll(async () => {
 const texts = (selector: string) =>
   page.$$eval(selector, (elements) => elements.map(({ textContent }) => textContent));
 
-/** Presses a control as the keyboard does. */
-async function press(selector: string): Promise<void> {
-  await shows(page, selector);
-  await page.focus(selector);
-  await page.keyboard.press('Enter');
-}
+const press = (selector: string) => pressKey(page, selector);
 
 /** Has the engine read now what it would read in time. */
 async function sync(accountId: string, ...types: string[]): Promise<void> {
@@ -133,7 +129,7 @@ test('a listing that vanishes without a trace is closed by hand', async () => {
     .poll(() => texts('.record-row'))
     .toContainEqual(expect.stringContaining(`Sold${amount}`));
   await press('[role=tab]::-p-text(Ledger)');
-  await page.select('[aria-label="Ledger kind"]', 'CORRECTION');
+  await selectOption(page, '[aria-label="Ledger kind"]', 'CORRECTION');
   await expect.poll(() => texts('.record-row .name')).toEqual(['Correction']);
 });
 
@@ -161,8 +157,10 @@ test('a transfer is one trade, whose stage follows by itself', async () => {
   await shows(page, '.inspector ::-p-text(No longer held by cora: traded away)');
 
   await press('.trade-header summary');
+  // It says so for a moment only.
+  const copying = shows(page, '[aria-label=Copied]');
   await press('.trade-header [aria-label="Copy all details"]');
-  await shows(page, '[aria-label=Copied]');
+  await copying;
   await page.browserContext().overridePermissions(page.url(), ['clipboard-read']);
   const copied = await page.evaluate(() => navigator.clipboard.readText());
   expect(copied).toContain(`Offer number: ${offer?.id}\n`);

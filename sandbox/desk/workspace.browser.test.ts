@@ -6,7 +6,7 @@ import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { HoldingRow } from '#renderer/inventory/holding.ts';
 import { serveWindow } from '#renderer/testing/browser.ts';
-import { textsOf, typeOver } from '#renderer/testing/stage.ts';
+import { click, pressKey, selectOption, textsOf, typeOver } from '#renderer/testing/stage.ts';
 import type { AnswerTo } from '#shared/answers/table.ts';
 import { patiently } from '#shared/testing.ts';
 import { act } from './door.ts';
@@ -60,11 +60,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
-async function press(selector: string): Promise<void> {
-  await shows(page, selector);
-  await page.focus(selector);
-  await page.keyboard.press('Enter');
-}
+const press = (selector: string) => pressKey(page, selector);
 
 const named = (label: string) => `[aria-label=${JSON.stringify(label)}]`;
 const reads = (selector: string, texts: unknown[]) =>
@@ -82,12 +78,12 @@ test('work that has not changed is not sent to the window again', async () => {
 });
 
 test("an extension's section, badges, panels and action have their places", async () => {
-  await page.locator('.account-tab ::-p-text(finn)').click();
-  await page.locator('.account-tab ::-p-text(All accounts)').click();
+  await click(page, '.account-tab ::-p-text(finn)');
+  await click(page, '.account-tab ::-p-text(All accounts)');
   await press('.nav-item[title^=Inventory]');
   await shows(page, '.group-row ::-p-text(Watched)');
   await press('[role=tab]::-p-text(Tiles)');
-  await page.locator('.tile ::-p-text(Watched)').click();
+  await click(page, '.tile ::-p-text(Watched)');
   await shows(page, '.inspector ::-p-text(Notes on this item)');
   await shows(page, '.inspector ::-p-text(Watch 1)');
 
@@ -96,12 +92,12 @@ test("an extension's section, badges, panels and action have their places", asyn
   await shows(page, '::-p-text(Watching finn)');
   await press('::-p-text(Open the Redline)');
   await reads('h1', ['Items']);
-  await page.locator('main ::-p-text(Watchlist)').click();
+  await click(page, 'main ::-p-text(Watchlist)');
   await reads('h1', ['Watchlist']);
 
   await press('::-p-text(All listings)');
   await shows(page, '.account-tab[aria-selected=true] ::-p-text(All accounts)');
-  await page.locator('.tile ::-p-text(Followed)').click();
+  await click(page, '.tile ::-p-text(Followed)');
   await shows(page, '.inspector ::-p-text(Notes on this listing)');
 });
 
@@ -123,7 +119,7 @@ test('a strategy lets go before a price is sent, or the price is not sent', asyn
   async function stage({ name }: { name: string }, strategy: string, price?: string) {
     await press(named(`Reprice ${name}`));
     await shows(page, named(`Listing strategy for ${name}`));
-    await page.select(named(`Listing strategy for ${name}`), strategy);
+    await selectOption(page, named(`Listing strategy for ${name}`), strategy);
     if (price) await typeOver(page, named(`You receive for ${name}`), price);
   }
 
@@ -161,7 +157,7 @@ async function tabTo(selector: string): Promise<void> {
 }
 
 test('a hundred items are selected, priced and sent by keyboard', async () => {
-  await page.locator('.account-tab ::-p-text(cora)').click();
+  await click(page, '.account-tab ::-p-text(cora)');
   await press('.nav-item[title^=Inventory]');
   await shows(page, '.list-head');
   await page.keyboard.press('/');

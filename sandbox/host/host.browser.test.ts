@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Frame, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { typeOver } from '#renderer/testing/stage.ts';
 import type { Named } from '#shared/answers/catalogue.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { Page as RowsPage } from '#shared/answers/page.ts';
@@ -66,11 +67,11 @@ async function pressAndReload(button: string): Promise<void> {
 
 test('an address and a token bring the accounts of the host', async () => {
   await openPanel();
-  await page.type('[name=url]', ` ${remote.host.url}/ `);
+  await typeOver(page, '[name=url]', ` ${remote.host.url}/ `);
   await press('::-p-text(Connect to host)');
   await shows(page, '::-p-text(Enter the token the engine host was started with.)');
-  await page.type('[name=label]', 'Attic');
-  await page.type('[name=token]', remote.host.token);
+  await typeOver(page, '[name=label]', 'Attic');
+  await typeOver(page, '[name=token]', remote.host.token);
   await pressAndReload('Connect to host');
   await expect.poll(accountTabs).toMatch(/finn.*quinn/i);
   expect(await page.$('.account-add')).toBeNull();

@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { formatAmount } from '#renderer/lib/money/format.ts';
 import type { Named } from '#shared/answers/catalogue.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { Page } from '#shared/answers/page.ts';
@@ -50,7 +51,7 @@ test('what is listed at a good price is confirmed and sold by itself, and the wa
   const walletIsShown = async () => {
     const { balanceCents } = (await market()).wallet;
     const shown = await page.$eval('.account-tab[aria-selected=true]', (tab) => tab.textContent);
-    return shown?.includes(`$${(balanceCents / 100).toFixed(2)}`);
+    return shown?.includes(formatAmount(balanceCents, 'USD'));
   };
   await expect.poll(walletIsShown).toBe(true);
 });

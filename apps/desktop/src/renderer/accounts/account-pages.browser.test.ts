@@ -3,7 +3,7 @@ import { busyDesk } from '../testing/desks.ts';
 import { accountEntry, deskOf } from '../testing/fixtures.ts';
 import { openSection } from '../testing/open-section.ts';
 import { pressByKeys } from '../testing/press-by-keys.ts';
-import { setStage, textsOf } from '../testing/stage.ts';
+import { click, selectOption, setStage, textsOf } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 
 const stage = setStage();
@@ -17,9 +17,9 @@ test.each([
 ])('no press on the page "%s" loses the keyboard its place', async (name, controls) => {
   const page = await stage.openWindow(new StandIn(busyDesk()));
   await page.addStyleTag({ content: '.toasts { display: none }' });
-  await page.locator('.account-tab ::-p-text(north_desk)').click();
+  await click(page, '.account-tab ::-p-text(north_desk)');
   await openSection(page, 'Settings');
-  await page.locator(`.settings-rail ::-p-text(${name})`).click();
+  await click(page, `.settings-rail ::-p-text(${name})`);
   for (const control of controls) {
     await pressByKeys(page, control);
     await page.waitForFunction(() => !document.querySelector('.settings-page [aria-busy]'));
@@ -29,7 +29,7 @@ test.each([
 
 test('whoever asks to connect CSFloat types the key at once', async () => {
   const page = await stage.openWindow(new StandIn(deskOf([accountEntry('north_desk')])));
-  await page.locator('.account-tab ::-p-text(north_desk)').click();
+  await click(page, '.account-tab ::-p-text(north_desk)');
   await page.waitForSelector('::-p-text(Connect CSFloat)');
   await pressByKeys(page, 'Connect CSFloat');
   await page.waitForSelector('[placeholder="Paste your developer key"]:focus');
@@ -44,14 +44,14 @@ test("an account's figures stand in the base currency as well, once that is want
     rates: { USD: 1, EUR: 0.9 },
   } as const;
   const page = await stage.openWindow(new StandIn({ ...busyDesk(), 'market.fx': () => fx }));
-  await page.locator('.account-tab ::-p-text(north_desk)').click();
+  await click(page, '.account-tab ::-p-text(north_desk)');
   await openSection(page, 'Settings');
-  await page.locator('.settings-rail ::-p-text(General)').click();
-  await page.select('[aria-label="Base currency"]', 'EUR');
-  await page.locator('::-p-aria(Show account pages in base currency)').click();
+  await click(page, '.settings-rail ::-p-text(General)');
+  await selectOption(page, '[aria-label="Base currency"]', 'EUR');
+  await click(page, '::-p-aria(Show account pages in base currency)');
   const figures: Record<string, string[]> = {};
   for (const name of ['Overview', 'Steam', 'CSFloat']) {
-    await page.locator(`.settings-rail ::-p-text(${name})`).click();
+    await click(page, `.settings-rail ::-p-text(${name})`);
     await page.waitForSelector('.settings-page .in-base');
     figures[name] = await textsOf(page, '.settings-page .in-base');
   }

@@ -8,7 +8,7 @@ import { accountEntry, deskOf, steamConnection, tradersDesk } from '../testing/f
 import { engineHolding, manyHoldings } from '../testing/holdings.ts';
 import { openSection } from '../testing/open-section.ts';
 import { pressByKeys } from '../testing/press-by-keys.ts';
-import { seriousFaults, setStage } from '../testing/stage.ts';
+import { click, focusOn, pressKey, seriousFaults, setStage } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 import { engineWorking, workRow } from '../testing/work.ts';
 
@@ -75,13 +75,13 @@ test('when the engine has ended, the window says to restart, and tells no work a
   });
   const page = await stage.openWindow(shell, { before: hurry });
   await openSection(page, 'Inventory');
-  await page.locator('.account-tab ::-p-text(north_desk)').click();
+  await click(page, '.account-tab ::-p-text(north_desk)');
   await page.waitForSelector('.work[data-mode=moving]');
   shell.fail('session.status', 'Engine Runtime exited with code 7');
   await page.waitForSelector('[role=alert] ::-p-text(Restart Kestrova)');
   expect(await wordsOn(page)).not.toContain('Connect');
   await page.waitForSelector('.work[data-mode=idle]:not([title^=Nothing])');
-  await page.locator('.work').click();
+  await click(page, '.work');
   await page.waitForSelector('.drawer [role=alert] ::-p-text(Engine Runtime exited with code 7)');
   shell.mend('session.status');
   await page.waitForSelector('[role=alert]', { hidden: true });
@@ -100,7 +100,7 @@ test('an answer that cannot be drawn stays within its view, and the way back fro
   await openSection(page, 'Inventory');
   await page.waitForSelector('[role=alert] ::-p-text(This could not be drawn)');
   await openSection(page, 'Settings');
-  await page.locator('.settings-rail ::-p-text(Engine host)').click();
+  await click(page, '.settings-rail ::-p-text(Engine host)');
   await page.waitForSelector('::-p-text(Use this computer)');
   await openSection(page, 'Portfolio');
   await page.waitForSelector('[role=alert]', { hidden: true });
@@ -127,7 +127,7 @@ test('a window that cannot be drawn at all says so, and leads back from a host',
     'engine.status': () => remoteHost,
   });
   const page = await stage.openWindow(shell);
-  await page.locator('::-p-text(Use this computer)').click();
+  await click(page, '::-p-text(Use this computer)');
   await expect.poll(() => shell.sent('engine.disconnect')).toHaveLength(1);
 });
 
@@ -191,7 +191,7 @@ test('the whole frame works by keyboard', async () => {
     /^Pin navigation Portfolio.* Inventory.* Connect all Refresh all now .*All accounts.* Add account/,
   );
 
-  await page.focus('[role="tab"]');
+  await focusOn(page, '[role="tab"]');
   await page.keyboard.press('ArrowRight');
   // What a mouse reads by resting on it, the keyboard reads too.
   await page.waitForSelector('.tip ::-p-text(Steam ID)');
@@ -215,9 +215,9 @@ test('an account whose sign-in has ended is signed in again from where its inven
     'session.status': () => [ended],
   });
   const page = await stage.openWindow(shell);
-  await page.locator('.account-tab ::-p-text(north_desk)').click();
+  await click(page, '.account-tab ::-p-text(north_desk)');
   await openSection(page, 'Inventory');
-  await page.locator('.notice .button ::-p-text(Sign in)').click();
+  await click(page, '.notice .button ::-p-text(Sign in)');
   await page.waitForSelector('[role=dialog] ::-p-text(Sign in as north_desk)');
 });
 
@@ -253,28 +253,30 @@ test('a press on the page folds the sidebar unless it is pinned, also the next t
 
   await page.waitForSelector('.content');
   expect(await width()).toBe(232);
-  await page.click('.content');
+  await click(page, '.content');
   await settles(56);
   await page.reload();
   await settles(56);
   await page.waitForSelector('.status-line ::-p-text(Ready)');
   expect(await seriousFaults(page)).toEqual([]);
-  await page.focus('.sidebar-toggle');
-  await page.keyboard.press('Enter');
+  await pressKey(page, '.sidebar-toggle');
   await settles(232);
   await page.waitForSelector('[aria-label="Pin navigation"]:focus');
   await pressByKeys(page, 'Fold navigation');
   await settles(56);
   await page.keyboard.press('Enter');
   await settles(232);
+  await page.waitForSelector('[aria-label="Pin navigation"]:focus');
   await page.keyboard.press('Space');
-  await page.click('.content');
+  await click(page, '.content');
   await page.waitForSelector('[aria-label="Unpin navigation"]');
   expect(await width()).toBe(232);
 });
 
 test('the press that folds the sidebar still reaches what it was meant for', async () => {
   const page = await stage.openWindow(new StandIn(tradersDesk()));
+  // The tabs take their places once the wallets are known.
+  await page.waitForSelector('.account-tab [data-age]');
   await page.locator('.account-tab ::-p-text(north_desk)').click({ delay: 300 });
   await page.waitForSelector('.app[data-collapsed]');
   expect(
@@ -307,7 +309,7 @@ test.each(THEME_IDS)('everybody can read and use every view in "%s"', async (the
     ['.tile', '.tile[aria-selected=true]'],
     ['.account-add', '.saved-accounts'],
   ] as const) {
-    await page.locator(press).click();
+    await click(page, press);
     await page.waitForSelector(shown);
     expect(await seriousFaults(page), shown).toEqual([]);
   }
@@ -319,8 +321,8 @@ test('in the smallest window with the navigation pinned, no bar takes a second l
   const before = () => localStorage.setItem('kestrova.sidebar.pinned', '1');
   const page = await stage.openWindow(shell, { before });
   await page.setViewport({ width: 980, height: 680 });
-  await page.locator('.account-tab ::-p-text(north_desk)').click();
-  await page.locator('.nav-item ::-p-text(Refresh now)').click();
+  await click(page, '.account-tab ::-p-text(north_desk)');
+  await click(page, '.nav-item ::-p-text(Refresh now)');
   await page.waitForSelector('.status-line[data-tone=error]');
   const lineOf = { '.page-header': 46, '.metrics': 36, '.toolbar': 52 };
   for (const section of ['Inventory', 'Listings', 'Buy orders', 'Records']) {

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { accountEntry, deskOf, holdings } from '../testing/fixtures.ts';
 import { engineHolding, groupsOf, manyHoldings, pageOf, storageUnit } from '../testing/holdings.ts';
 import { openSection } from '../testing/open-section.ts';
-import { seriousFaults, setStage } from '../testing/stage.ts';
+import { click, focusOn, seriousFaults, setStage, typeOver } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 
 const stage = setStage();
@@ -21,10 +21,10 @@ async function openInventory(shell: StandIn): Promise<Page> {
 
 test('groups open to their copies, and a copy is picked and described', async () => {
   const page = await openInventory(shellWith(300));
-  await page.locator('[aria-label="Expand AK-47 | Redline"]').click();
-  await page.locator('.group-stack [aria-label="Inspect AK-47 | Redline"]').click();
+  await click(page, '[aria-label="Expand AK-47 | Redline"]');
+  await click(page, '.group-stack [aria-label="Inspect AK-47 | Redline"]');
   await page.waitForSelector('.inspector .inspector-title');
-  await page.locator('::-p-text(Show more details)').click();
+  await click(page, '::-p-text(Show more details)');
   await page.waitForSelector('::-p-text(Identity key)');
   expect(await seriousFaults(page)).toEqual([]);
 });
@@ -34,7 +34,7 @@ test('"Select all" of a group takes that account and that kind alone', async () 
   const page = await openInventory(shell);
   await page.waitForSelector('.group-row');
   await page.hover('.group-row');
-  await page.locator('.group-row [aria-label="Select all AK-47 | Redline"]').click();
+  await click(page, '.group-row [aria-label="Select all AK-47 | Redline"]');
   await page.waitForSelector('::-p-text(items selected)');
   const [asked] = shell.sent('inventory.page').slice(-1);
   expect(asked).toMatchObject({
@@ -45,14 +45,14 @@ test('"Select all" of a group takes that account and that kind alone', async () 
 
 test('the way back from an item leads to the list as it was narrowed, any other to all of it', async () => {
   const page = await openInventory(shellWith(3));
-  await page.type('[role=combobox]', 'redline');
+  await typeOver(page, '[role=combobox]', 'redline');
   await page.keyboard.press('Enter');
   const chip = '[aria-label^="Remove filter"]';
   await page.waitForSelector(chip);
-  await page.locator('[aria-label="Expand AK-47 | Redline"]').click();
-  await page.locator('.group-stack [aria-label="Inspect AK-47 | Redline"]').click();
-  await page.locator('.inspector ::-p-text(Item page)').click();
-  await page.locator('::-p-text(Back to Inventory)').click();
+  await click(page, '[aria-label="Expand AK-47 | Redline"]');
+  await click(page, '.group-stack [aria-label="Inspect AK-47 | Redline"]');
+  await click(page, '.inspector ::-p-text(Item page)');
+  await click(page, '::-p-text(Back to Inventory)');
   await page.waitForSelector(chip);
   await openSection(page, 'Portfolio');
   await openSection(page, 'Inventory');
@@ -80,7 +80,7 @@ test('the list says when it is old, and stands still until it is read again', as
   shell.notify('north_desk', 'steam-market');
   await page.waitForSelector('.list-head ::-p-text(Out of date)');
   expect(shell.sent('inventory.groups')).toHaveLength(reads);
-  await page.locator('.list-head ::-p-text(Out of date)').click();
+  await click(page, '.list-head ::-p-text(Out of date)');
   await page.waitForFunction(
     () => !document.querySelector('.list-head')?.textContent?.includes('Out of date'),
   );
@@ -95,7 +95,7 @@ test('the list says when it is old, and stands still until it is read again', as
         answer = () => resolve(late);
       }),
   });
-  await page.locator('.list-foot ::-p-text(Refresh)').click();
+  await click(page, '.list-foot ::-p-text(Refresh)');
   await expect.poll(() => shell.sent('inventory.groups').length).toBe(reads + 2);
   shell.answer(held('another was sold'));
   shell.notify('north_desk', 'steam-market');
@@ -117,11 +117,11 @@ test('a read that fails leaves the list as old as it was', async () => {
   const isOld = '.list-head ::-p-text(Out of date)';
   await page.waitForSelector(isOld);
   shell.fail('inventory.groups', 'The disk is busy.');
-  await page.locator(isOld).click();
+  await click(page, isOld);
   await page.waitForSelector('::-p-text(The disk is busy.)');
   expect(await page.$(isOld)).not.toBeNull();
   shell.mend('inventory.groups');
-  await page.locator(isOld).click();
+  await click(page, isOld);
   await page.waitForSelector(isOld, { hidden: true });
 });
 
@@ -146,7 +146,7 @@ test('a list of other accounts is not called old for what those before it held',
   shell.notify('north_desk', 'gc-inventory');
   await expect.poll(() => shell.sent('portfolio.read').length).toBe(asked + 2);
   shell.notify('north_desk', 'gc-inventory');
-  await page.type('[role=combobox]', 'pier_nine');
+  await typeOver(page, '[role=combobox]', 'pier_nine');
   await page.keyboard.press('Enter');
   await expect.poll(() => shell.sent('inventory.groups').at(-1)?.accountIds).toEqual(['pier_nine']);
   answer();
@@ -187,14 +187,14 @@ test('above a thousand rows the selection is frozen after one page', async () =>
   const shell = shellWith(1001);
   const page = await openInventory(shell);
   await page.waitForSelector('.group-row');
-  await page.locator('.list-head ::-p-text(Select all)').click();
+  await click(page, '.list-head ::-p-text(Select all)');
   await page.waitForSelector('::-p-text(Frozen selection)');
   expect(shell.sent('inventory.page')).toHaveLength(1);
   expect(shell.sent('selection.matching')).toHaveLength(1);
   // Its items are looked at one by one, and it stays as it is.
-  await page.locator('::-p-text(Tiles)').click();
+  await click(page, '::-p-text(Tiles)');
   await page.waitForSelector('.tile');
-  await page.focus('.tile');
+  await focusOn(page, '.tile');
   await pressed(page, 'Enter');
   await page.waitForSelector('.inspector .badge ::-p-text(Frozen)');
   await page.waitForSelector('::-p-text(1,001 selected)');
@@ -220,12 +220,11 @@ test('the search completes what is typed, by keyboard alone', async () => {
 test('a range of tiles is picked with Shift', async () => {
   const shell = shellWith(300);
   const page = await openInventory(shell);
-  await page.locator('::-p-text(Tiles)').click();
+  await click(page, '::-p-text(Tiles)');
   await page.waitForSelector('.tile');
-  const tiles = await page.$$('.tile');
-  await tiles[0]?.click();
+  await click(page, '.tile');
   await page.keyboard.down('Shift');
-  await tiles[3]?.click();
+  await click(page, '::-p-xpath((//*[@class="tile"])[4])');
   await page.keyboard.up('Shift');
   await page.waitForSelector('::-p-text(4 items selected)');
   expect(await seriousFaults(page)).toEqual([]);
@@ -237,13 +236,13 @@ test('a tile whose lock has ended loses it with the next press on any', async ()
   const tradableAfter = new Date(Date.now() + 3_600_000).toISOString();
   shell.answer(engineHolding([{ ...locked!, tradableAfter }, free!], []));
   const page = await openInventory(shell);
-  await page.locator('::-p-text(Tiles)').click();
+  await click(page, '::-p-text(Tiles)');
   await page.waitForSelector('.tile-badge[data-lock=market]');
   await page.evaluate(() => {
     const later = Date.now() + 7_200_000;
     Date.now = () => later;
   });
-  await page.locator('.tile-place:last-child .tile').click();
+  await click(page, '.tile-place:last-child .tile');
   await page.waitForSelector('.tile[aria-selected=true]');
   expect(await page.$('.tile-badge[data-lock]')).toBeNull();
 });
@@ -254,9 +253,9 @@ const pressed = async (page: Page, ...keys: KeyInput[]) => {
 
 test('arrow keys walk among tiles, and Enter describes one, then all of it, without picking it', async () => {
   const page = await openInventory(shellWith(300));
-  await page.locator('::-p-text(Tiles)').click();
+  await click(page, '::-p-text(Tiles)');
   await page.waitForSelector('.tile');
-  await page.focus('.tile[tabindex="0"]');
+  await focusOn(page, '.tile[tabindex="0"]');
   await pressed(page, 'ArrowRight', 'ArrowDown', 'End', 'Home', 'ArrowRight', 'Enter');
   await page.waitForSelector('.inspector ::-p-text(AWP | Asiimov)');
   expect(await page.$$('.tile[aria-selected="true"]')).toHaveLength(0);
@@ -270,7 +269,7 @@ test('arrow keys walk among tiles, and Enter describes one, then all of it, with
   await page.keyboard.up('Shift');
   await page.waitForSelector('::-p-text(3 items selected)');
   // Rows that are taken away one after another hand the focus on.
-  await page.focus('.pick-row .icon-button');
+  await focusOn(page, '.pick-row .icon-button');
   await pressed(page, 'Enter');
   await page.waitForSelector('::-p-text(2 items selected)');
   await page.waitForSelector('.pick-row :focus');
@@ -279,7 +278,7 @@ test('arrow keys walk among tiles, and Enter describes one, then all of it, with
 test('copies are picked by keyboard, and one Tab stop leads past the other groups', async () => {
   const page = await openInventory(shellWith(300));
   await page.waitForSelector('.group-row');
-  await page.focus('.group-row .row-press');
+  await focusOn(page, '.group-row .row-press');
   await pressed(page, 'ArrowDown', 'ArrowUp', 'Enter');
   await page.waitForSelector('.copy-row');
   // Past the group's own "Select all".
@@ -292,14 +291,14 @@ test('copies are picked by keyboard, and one Tab stop leads past the other group
 test('a list that began empty fills by itself, and rests once it is used', async () => {
   const shell = shellWith(0);
   const page = await openInventory(shell);
-  await page.locator('::-p-aria(Tiles)').click();
+  await click(page, '::-p-aria(Tiles)');
   await page.waitForSelector('.tile-viewport ::-p-text(No items observed yet)');
-  await page.locator('::-p-aria(Grouped)').click();
+  await click(page, '::-p-aria(Grouped)');
   await page.waitForSelector('::-p-text(No items observed yet)');
   shell.answer(engineHolding(manyHoldings(20), [unit]));
   shell.notify('north_desk', 'gc-inventory');
   await page.waitForSelector('.group-row');
-  await page.click('.group-row');
+  await click(page, '.group-row');
   const asked = shell.sent('inventory.groups').length;
   shell.notify('north_desk', 'gc-casket');
   await new Promise((later) => setTimeout(later, 600));
@@ -310,11 +309,11 @@ test('a name that is being changed leaves the keys to the search when the trader
   const shell = shellWith(300);
   shell.answer(engineHolding([item, ...manyHoldings(300)], [unit]));
   const page = await openInventory(shell);
-  await page.locator('::-p-text(Tiles)').click();
-  await page.locator('.tile ::-p-text(Redline reserve)').click();
-  await page.locator('::-p-aria(Rename Redline reserve)').click();
+  await click(page, '::-p-text(Tiles)');
+  await click(page, '.tile ::-p-text(Redline reserve)');
+  await click(page, '::-p-aria(Rename Redline reserve)');
   await page.waitForSelector('[aria-label="New name"]:focus');
-  await page.click('[aria-label="Filter inventory"]');
+  await click(page, '[aria-label="Filter inventory"]');
   await page.keyboard.type('fn');
   await pressed(page, 'Enter');
   await page.waitForSelector('.chip');
@@ -329,9 +328,9 @@ test('a storage unit takes a new name, and shows what it holds', async () => {
   const shell = shellWith(300);
   shell.answer(engineHolding([item, ...manyHoldings(300)], [unit]));
   const page = await openInventory(shell);
-  await page.locator('::-p-text(Tiles)').click();
-  await page.locator('.tile ::-p-text(Redline reserve)').click();
-  await page.locator('::-p-aria(Rename Redline reserve)').click();
+  await click(page, '::-p-text(Tiles)');
+  await click(page, '.tile ::-p-text(Redline reserve)');
+  await click(page, '::-p-aria(Rename Redline reserve)');
   await page.waitForSelector('[aria-label="New name"]:focus');
   await pressed(page, 'End');
   await page.keyboard.type(' 2 ');
@@ -344,7 +343,7 @@ test('a storage unit takes a new name, and shows what it holds', async () => {
   await page.waitForSelector('.tile ::-p-text(Redline reserve 2)');
   await page.waitForSelector('[aria-label="Rename Redline reserve 2"]:focus');
   expect(await seriousFaults(page)).toEqual([]);
-  await page.locator('::-p-text(Show items in storage unit)').click();
+  await click(page, '::-p-text(Show items in storage unit)');
   await page.waitForSelector('.chip ::-p-text(Storage unit: Redline reserve 2)');
   expect(shell.sent('inventory.page').at(-1)?.filter).toMatchObject({ casketId: 'unit-1' });
 });

@@ -4,7 +4,7 @@ import { accountEntry, deskOf } from '../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../testing/holdings.ts';
 import { accessories } from '../testing/item-fixtures.ts';
 import { openSection } from '../testing/open-section.ts';
-import { setStage } from '../testing/stage.ts';
+import { click, setStage, typeOver } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 import type { HoldingRow } from './holding.ts';
 
@@ -48,7 +48,7 @@ test.each([
 ] as const)('the smallest window keeps %s and a selection in sight', async (layout, row) => {
   const { page } = await openInventory(holdings(300), layout);
   await page.setViewport({ width: 980, height: 680 });
-  await page.locator(selectAll).click();
+  await click(page, selectAll);
   await page.waitForSelector('.pick-detail');
   await page.$eval('.inspector > .flush', (picks) => picks.scrollBy({ top: 500 }));
   for (const part of [row, '.inspector-title', '.pane > .notice', '.inspector > .flush']) {
@@ -72,10 +72,10 @@ test('the smallest window keeps in sight what was just picked, and lets no doubl
 test('a failure stays in the smallest window beside a frozen selection', async () => {
   const { page, shell } = await openInventory(holdings(1001), 'Grouped');
   await page.setViewport({ width: 980, height: 680 });
-  await page.locator(selectAll).click();
+  await click(page, selectAll);
   await page.waitForSelector('::-p-text(Frozen selection)');
   shell.fail('refresh.now', 'Steam did not answer in time.');
-  await page.locator('::-p-text(Refresh now)').click();
+  await click(page, '::-p-text(Refresh now)');
   expect(await isWhole(page, '.status-line[data-tone=error]')).toBe(true);
   expect(await page.$eval('.status-line .cut', (cut) => cut.scrollWidth - cut.clientWidth)).toBe(0);
 });
@@ -104,12 +104,12 @@ test('a double click opens the tile that it began on, and then the sidebar folds
 
 test('a list that began empty rests once it is used, also with a chip set', async () => {
   const { page, shell } = await openInventory([], 'Tiles');
-  await page.type('[aria-label="Filter inventory"]', 'fn');
+  await typeOver(page, '[aria-label="Filter inventory"]', 'fn');
   await page.keyboard.press('Enter');
   await page.waitForSelector('.chip');
   shell.answer(engineHolding(holdings(300)));
   shell.notify('north_desk', 'gc-inventory');
-  await page.locator('.tile').click();
+  await click(page, '.tile');
   const asked = shell.sent('inventory.page').length;
   const units = shell.sent('storage.page').length;
   shell.notify('north_desk', 'gc-casket');
@@ -124,7 +124,7 @@ test('Enter takes what the search shows as chosen: at first all that was typed',
   const chips = () =>
     page.$$eval('.chip', (shown) => shown.map(({ textContent }) => textContent?.trim()));
   const search = async (text: string, ...keys: KeyInput[]) => {
-    await page.type('[aria-label="Filter inventory"]', text);
+    await typeOver(page, '[aria-label="Filter inventory"]', text);
     for (const key of keys) await page.keyboard.press(key);
   };
   await search('awp fn st', 'Enter');
@@ -134,7 +134,7 @@ test('Enter takes what the search shows as chosen: at first all that was typed',
   // With its list closed, a text is a name.
   await search('gamma 2 case', 'Escape', 'Enter');
   await expect.poll(chips).toEqual(['Factory New 0–0.07', 'awp', 'Souvenir', 'gamma 2 case']);
-  await page.click('[aria-label="Remove filter awp"]');
+  await click(page, '[aria-label="Remove filter awp"]');
   await expect.poll(chips).toHaveLength(3);
   await page.waitForSelector('[aria-label="Filter inventory"]:focus');
 });
@@ -155,7 +155,7 @@ test('a button keeps the focus through its work, and what it said goes with the 
     expect(await button?.evaluate((it) => it === document.activeElement), words).toBe(true);
   }
   await page.waitForSelector('.notice ::-p-text(300 items selected)');
-  await page.locator('.tile').click();
+  await click(page, '.tile');
   await page.waitForSelector('.pane > .notice', { hidden: true });
 });
 
@@ -192,7 +192,7 @@ test('floats, scrapes, long names and long chips keep their places', async () =>
   const scraped = middle(await boxes(page, '.accessories > :has(.scrape)'));
   expect(middle(await boxes(page, '.scrape'))).toBeCloseTo(scraped, 0);
 
-  await page.type('[aria-label="Filter inventory"]', 'W'.repeat(70));
+  await typeOver(page, '[aria-label="Filter inventory"]', 'W'.repeat(70));
   await page.keyboard.press('Enter');
   await page.waitForSelector('.chip');
   const [remove] = await boxes(page, '.chip button');

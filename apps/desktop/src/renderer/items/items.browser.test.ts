@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { tradersDesk } from '../testing/fixtures.ts';
 import { engineHolding } from '../testing/holdings.ts';
 import { itemMarket, itemPageOf, orderBook, quoteOf } from '../testing/items.ts';
-import { seriousFaults, setStage, textsOf } from '../testing/stage.ts';
+import { click, focusOn, seriousFaults, setStage, textsOf } from '../testing/stage.ts';
 import { StandIn, type StandInAnswers } from '../testing/stand-in.ts';
 
 const stage = setStage();
@@ -20,11 +20,11 @@ async function openItems(answers: StandInAnswers = {}) {
     before: () => localStorage.setItem('kestrova.sidebar.pinned', '1'),
   });
   await page.waitForSelector('.account-tab ::-p-text(north_desk)');
-  await page.locator('.nav-item[title^=Items]').click();
+  await click(page, '.nav-item[title^=Items]');
   return { shell, page };
 }
 
-const browse = (page: Page) => page.locator('[aria-label="The Phoenix Collection"]').click();
+const browse = (page: Page) => click(page, '[aria-label="The Phoenix Collection"]');
 const scrollTop = (page: Page) => page.$eval('.items-page', (scroller) => scroller.scrollTop);
 const scrollToEnd = (page: Page) =>
   page.$eval('.items-page', (scroller) => scroller.scrollTo({ top: scroller.scrollHeight }));
@@ -35,13 +35,13 @@ test('a grid is read as it is scrolled, and Escape returns to the tile that was 
   await page.waitForSelector(skin(50));
   shell.fail('catalogue.skins', 'The catalogue is busy.', 1);
   await scrollToEnd(page);
-  await page.locator('::-p-text(Try again)').click();
+  await click(page, '::-p-text(Try again)');
   await page.waitForSelector(`.items-page :focus ${skin(100)}`);
   expect(shell.sent('catalogue.skins').map(({ offset }) => offset)).toEqual([0, 50, 50]);
 
   await page.$eval(skin(70), (tile) => tile.scrollIntoView({ block: 'center' }));
   const top = await scrollTop(page);
-  await page.click(skin(70));
+  await click(page, skin(70));
   // The history never comes, and the book does not wait for it.
   await page.waitForSelector('.live-mark ::-p-text(Live)');
   expect(await textsOf(page, '.item-head h2, .held, .items-bar > .button')).toEqual([
@@ -53,21 +53,21 @@ test('a grid is read as it is scrolled, and Escape returns to the tile that was 
   // The keyboard goes on from the page, whatever a press has hidden or taken away.
   await page.waitForSelector('.items-page:focus');
 
-  await page.focus('[aria-label="Find an item"]');
+  await focusOn(page, '[aria-label="Find an item"]');
   await page.keyboard.press('Escape');
-  await page.locator('.account-add').click();
+  await click(page, '.account-add');
   await page.waitForSelector('[aria-modal] input:focus');
-  await page.focus('[aria-modal] button');
+  await focusOn(page, '[aria-modal] button');
   await page.keyboard.press('Escape');
   await page.waitForSelector('[aria-modal]', { hidden: true });
-  await page.locator('[aria-label=Wear] ::-p-text(MW)').click();
+  await click(page, '[aria-label=Wear] ::-p-text(MW)');
   await page.waitForSelector('.items-page:focus .item-head ::-p-text(Minimal Wear)');
   await page.waitForSelector('[aria-label=Wear]');
 
   await page.keyboard.press('Escape');
   await page.waitForSelector(`${skin(70)}:focus`);
   expect(await scrollTop(page)).toBe(top);
-  await page.click('[aria-label^="Remove filter"]');
+  await click(page, '[aria-label^="Remove filter"]');
   await page.waitForSelector('::-p-text(Recent)');
   expect(await textsOf(page, '.skin-tile')).toEqual(['AK-47Finish 70']);
 });
@@ -81,7 +81,7 @@ test('keys alone lead from a catalogue that could not be read to a point of a cu
   };
   await page.waitForSelector('::-p-text(The catalogue could not be read)');
   shell.answer(itemMarket());
-  await page.focus('[aria-label="Find an item"]');
+  await focusOn(page, '[aria-label="Find an item"]');
   await press('Tab', 'Enter');
   await page.waitForSelector('.items-page:focus [aria-label="The Phoenix Collection"]');
   await press('Tab', 'Tab', 'Enter');
@@ -95,7 +95,7 @@ test('keys alone lead from a catalogue that could not be read to a point of a cu
   await page.waitForSelector('.item-head ::-p-text(AK-47 | Finish 100)');
 
   await page.waitForSelector('.curve-chart');
-  await page.focus('.curve-chart');
+  await focusOn(page, '.curve-chart');
   await page.keyboard.down('Shift');
   await press('ArrowRight');
   await page.keyboard.up('Shift');
@@ -107,12 +107,12 @@ test('keys alone lead from a catalogue that could not be read to a point of a cu
 test('the charts are read and zoomed, and keep the Escape that they use', async () => {
   const { page, shell } = await openItems();
   await browse(page);
-  await page.locator(skin(1)).click();
+  await click(page, skin(1));
   await page.waitForSelector('.price-chart polyline');
   await page.waitForFunction(() => document.querySelectorAll('.trace').length === 10);
   expect(await seriousFaults(page)).toEqual([]);
 
-  await page.focus('.price-chart');
+  await focusOn(page, '.price-chart');
   await page.keyboard.press('End');
   const [spoken] = await textsOf(page, '.price-chart [aria-live]');
   expect(spoken).toMatch(/: Median sale \$[\d.]+ USD; \d+ sold that day$/);
@@ -135,10 +135,10 @@ test('the charts are read and zoomed, and keep the Escape that they use', async 
   expect(await turn({ deltaY: -100 }), 'left to the page').toBe(true);
   expect(await turn({ deltaY: -100, ctrlKey: true }), 'left to the page').toBe(false);
   await expect.poll(floats).toMatch(/^0.000 0.025 0.050 0.075 /);
-  await page.locator('[aria-label=Layers] ::-p-text(Bid)').click();
+  await click(page, '[aria-label=Layers] ::-p-text(Bid)');
   expect(await floats()).toMatch(/^0.000 0.025/);
 
-  await page.focus('.curve-chart');
+  await focusOn(page, '.curve-chart');
   await page.keyboard.press('Escape');
   expect(await floats()).toBe(whole);
   const { x = 0, y = 0 } = (await (await page.$('.curve-chart'))?.boundingBox()) ?? {};
@@ -154,12 +154,12 @@ test('the charts are read and zoomed, and keep the Escape that they use', async 
   await page.click('[aria-label="Zoom in"]', { count: 2 });
   expect(await floats()).toMatch(/^0.30 /);
   for (const venue of ['CSFloat', 'Steam']) {
-    await page.locator(`[aria-label=Venue] ::-p-text(${venue})`).click();
+    await click(page, `[aria-label=Venue] ::-p-text(${venue})`);
     await page.waitForSelector('[aria-label="Reset zoom"]:disabled');
   }
   expect(shell.sent('item.curve')).toHaveLength(10);
 
-  await page.focus('.curve-chart');
+  await focusOn(page, '.curve-chart');
   await page.keyboard.press('Escape');
   await page.waitForSelector(`${skin(1)}:focus`);
 });
@@ -179,10 +179,10 @@ test('the days of the book are drawn only in the currency that they were read in
     'item.watch': () => quoteOf({ ...book(1), observedAt: '2024-01-03T00:00:00.000Z' }),
   });
   await browse(page);
-  await page.locator(skin(1)).click();
-  await page.locator('[aria-label=Source] ::-p-text(Book)').click();
+  await click(page, skin(1));
+  await click(page, '[aria-label=Source] ::-p-text(Book)');
   await page.waitForSelector('::-p-text(USD · 2 days kept)', { visible: true });
-  await page.focus('.price-chart');
+  await focusOn(page, '.price-chart');
   await page.keyboard.press('End');
   expect(await textsOf(page, '.price-chart [aria-live]')).toEqual([
     expect.stringMatching(/: Lowest ask \$1.20 USD; Highest bid \$0.90 USD$/),
@@ -198,7 +198,7 @@ test('each panel says why it is empty', async () => {
   shell.fail('item.history', 'Steam sent no history.');
   shell.fail('item.curve', 'No curve came.');
   await browse(page);
-  await page.locator(skin(1)).click();
+  await click(page, skin(1));
   await expect
     .poll(() => textsOf(page, '.held, .quote, .items-page .notice'))
     .toEqual([

@@ -1,11 +1,11 @@
 import type { Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import { THEME_IDS } from '#shared/themes/theme.ts';
-import { seriousFaults, setStage } from '../testing/stage.ts';
+import { click, pressKey, seriousFaults, setStage } from '../testing/stage.ts';
 
 const stage = setStage();
 
-const press = (page: Page, label: string) => page.locator(`::-p-aria([name="${label}"])`).click();
+const press = (page: Page, label: string) => click(page, `::-p-aria([name="${label}"])`);
 const dialogs = (page: Page) => page.$$eval('[role="dialog"]', (found) => found.length);
 const gone = (page: Page, selector: string) =>
   page.waitForFunction((wanted) => !document.querySelector(wanted), {}, selector);
@@ -87,12 +87,11 @@ test('a tile tells its presses and its keys apart', async () => {
   const name = 'AK-47 | Case Hardened';
   const tile = `.tile:has(.name[title="${name}"])`;
 
-  await page.locator(`${tile} .name`).click();
+  await click(page, `${tile} .name`);
   expect(await pressed()).toBe(`activate ${name}`);
-  await page.locator(`${tile} .check`).click();
+  await click(page, `${tile} .check`);
   expect(await pressed()).toBe(`check ${name}`);
-  await page.focus(tile);
-  await page.keyboard.press('Enter');
+  await pressKey(page, tile);
   expect(await pressed()).toBe(`open ${name}`);
   await page.keyboard.press('Space');
   expect(await pressed()).toBe(`activate ${name}`);

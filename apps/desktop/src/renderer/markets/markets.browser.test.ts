@@ -4,7 +4,15 @@ import { accountEntry, deskOf, holdings } from '../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../testing/holdings.ts';
 import { bookQuote, engineListing, fairCurve, listingsOfAllKinds } from '../testing/listings.ts';
 import { openSection } from '../testing/open-section.ts';
-import { seriousFaults, setStage, textsOf, typeOver } from '../testing/stage.ts';
+import {
+  click,
+  focusOn,
+  pressKey,
+  seriousFaults,
+  setStage,
+  textsOf,
+  typeOver,
+} from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 
 const stage = setStage();
@@ -41,12 +49,6 @@ async function openListings(held = items): Promise<{ page: Page; shell: StandIn 
   return { page, shell };
 }
 
-async function press(page: Page, selector: string): Promise<void> {
-  await page.waitForSelector(selector);
-  await page.focus(selector);
-  await page.keyboard.press('Enter');
-}
-
 const shows = (page: Page, selector: string, texts: unknown[]) =>
   expect.poll(() => textsOf(page, selector)).toEqual(texts);
 
@@ -55,7 +57,8 @@ const SEND_ALL = '.dock > footer .button';
 
 test('listings are repriced from the dock, and come back when that is refused', async () => {
   const { page, shell } = await openListings();
-  for (const name of [LIVE, COOLING, IN_EUROS]) await press(page, `[aria-label="Reprice ${name}"]`);
+  for (const name of [LIVE, COOLING, IN_EUROS])
+    await pressKey(page, `[aria-label="Reprice ${name}"]`);
   await shows(page, '.dock-fold .hint', ['3 listings staged · 3 unchanged']);
 
   await typeOver(page, receives(LIVE), '99999999999');
@@ -65,9 +68,9 @@ test('listings are repriced from the dock, and come back when that is refused', 
   await page.keyboard.press('ArrowDown');
   await page.waitForSelector(`${receives(COOLING)}:focus`);
 
-  await press(page, '.bulk-toggle');
+  await pressKey(page, '.bulk-toggle');
   await page.waitForSelector('.dock-row:last-child .figure');
-  await press(page, '.strategies ::-p-text(Top bid)');
+  await pressKey(page, '.strategies ::-p-text(Top bid)');
   await shows(page, '.dock-bulk .caption', [
     'Top bid: 2 of 3 priced · 1 with a book in USD and a price in EUR',
   ]);
@@ -77,9 +80,9 @@ test('listings are repriced from the dock, and come back when that is refused', 
   expect(await seriousFaults(page)).toEqual([]);
 
   shell.fail('command.submit', 'Steam is not connected.', 1);
-  await press(page, SEND_ALL);
+  await pressKey(page, SEND_ALL);
   await shows(page, '.dock-row > .caption', Array(3).fill('Steam is not connected.'));
-  await press(page, SEND_ALL);
+  await pressKey(page, SEND_ALL);
   await page.waitForSelector('.workspace-pill', { hidden: true });
   await expect.poll(() => shell.sent('command.submit')).toHaveLength(2);
   const [refused, accepted] = shell.sent('command.submit');
@@ -91,13 +94,13 @@ test('a refusal that comes late takes the keyboard out of no drawer', async () =
   const { page, shell } = await openListings();
   const answers: ((failure: Error) => void)[] = [];
   shell.answer({ 'command.submit': () => new Promise((_, refuse) => answers.push(refuse)) });
-  await press(page, `[aria-label="Reprice ${LIVE}"]`);
+  await pressKey(page, `[aria-label="Reprice ${LIVE}"]`);
   await typeOver(page, receives(LIVE), '2');
-  await press(page, SEND_ALL);
-  await press(page, '.work');
+  await pressKey(page, SEND_ALL);
+  await pressKey(page, '.work');
   await page.waitForSelector('.drawer:focus-within');
   // As a press beside its controls does.
-  await page.focus('.drawer');
+  await focusOn(page, '.drawer');
   await expect.poll(() => answers).toHaveLength(1);
   answers[0]?.(new Error('Steam is not connected.'));
   await page.waitForSelector('.dock');
@@ -111,15 +114,15 @@ test('a refusal that comes late unfolds no dock over the one that is typed in', 
   const answers: ((failure: Error) => void)[] = [];
   shell.answer({ 'command.submit': () => new Promise((_, refuse) => answers.push(refuse)) });
   await openSection(page, 'Inventory');
-  await press(page, '[role=tab]::-p-text(Tiles)');
-  await page.locator('.tile').click();
-  await press(page, '.action-tabs ::-p-text(Stage listing)');
+  await pressKey(page, '[role=tab]::-p-text(Tiles)');
+  await click(page, '.tile');
+  await pressKey(page, '.action-tabs ::-p-text(Stage listing)');
   await typeOver(page, '.dock-row input', '3');
-  await press(page, SEND_ALL);
+  await pressKey(page, SEND_ALL);
   await expect.poll(() => answers).toHaveLength(1);
 
   await openSection(page, 'Listings');
-  await press(page, `[aria-label="Reprice ${COOLING}"]`);
+  await pressKey(page, `[aria-label="Reprice ${COOLING}"]`);
   await typeOver(page, receives(COOLING), '7');
   answers[0]?.(new Error('Steam is not connected.'));
   await page.waitForSelector('.workspace-pill[aria-label*="1 refused"]');
@@ -132,15 +135,15 @@ test('a refusal that comes late unfolds no dock over the one that is typed in', 
 
 test('an account that is reset takes what it has staged along, and leaves what others have', async () => {
   const { page, shell } = await openListings();
-  for (const name of [LIVE, IN_EUROS]) await press(page, `[aria-label="Reprice ${name}"]`);
+  for (const name of [LIVE, IN_EUROS]) await pressKey(page, `[aria-label="Reprice ${name}"]`);
   await typeOver(page, receives(IN_EUROS), '2');
   shell.answer({
     'accounts.clearable': () => ({ refusal: null }),
     'accounts.reset': ({ accountId }) => ({ ok: true, accountId, mode: 'reset', rows: 1 }),
   });
-  await press(page, '.sidebar-foot [title^=Settings]');
-  await press(page, `::-p-aria([name="Select north_desk"][role="button"])`);
-  await press(page, '.button::-p-text(Reset data…)');
+  await pressKey(page, '.sidebar-foot [title^=Settings]');
+  await pressKey(page, `::-p-aria([name="Select north_desk"][role="button"])`);
+  await pressKey(page, '.button::-p-text(Reset data…)');
   await page.waitForSelector('[role=dialog] ::-p-text(1 staged listing of this account goes)');
   await typeOver(page, '[role=dialog] input', 'north_desk');
   // Thousands of rows are more than fits in here, so a row has to do without.
@@ -154,7 +157,7 @@ test('an account that is reset takes what it has staged along, and leaves what o
     }
   });
   await Promise.all([page.waitForNavigation(), page.keyboard.press('Enter')]);
-  await press(page, '.workspace-pill');
+  await pressKey(page, '.workspace-pill');
   await shows(page, '.dock-fold .hint', ['1 listing staged']);
   expect(await page.$eval(receives(IN_EUROS), (field) => (field as HTMLInputElement).value)).toBe(
     '2',
@@ -166,12 +169,12 @@ test('of a thousand staged items those near sight are drawn, and the keys lead o
   const free = { location: 'MAIN', casketId: null, steamListed: 0 } as const;
   shell.answer(engineHolding(manyHoldings(1000).map((row) => ({ ...row, ...free }))));
   await openSection(page, 'Inventory');
-  await page.locator('.list-head ::-p-text(Select all)').click();
-  await press(page, '.action-tabs ::-p-text(Stage listing)');
+  await click(page, '.list-head ::-p-text(Select all)');
+  await pressKey(page, '.action-tabs ::-p-text(Stage listing)');
   await shows(page, '.dock-fold .hint', ['1,000 items staged · 1,000 unpriced']);
   const drawn = () => page.$$eval('.dock-row:not(:empty)', ({ length }) => length);
   expect(await drawn()).toBeLessThan(50);
-  await page.locator('.dock-row input').click();
+  await click(page, '.dock-row input');
   const focused = () =>
     page.evaluate(() => {
       const row = document.activeElement?.closest('li');
@@ -187,7 +190,7 @@ test('of a thousand staged items those near sight are drawn, and the keys lead o
   expect(await drawn()).toBeLessThan(100);
 
   // Faster than rows are drawn. A price must not end up far below, where the drawn ones go on.
-  await page.focus('.dock-row input');
+  await focusOn(page, '.dock-row input');
   await page.evaluate(() => {
     for (let presses = 0; presses < 20; presses += 1) {
       const key = new KeyboardEvent('keydown', { key: 'PageDown', bubbles: true });
@@ -199,18 +202,18 @@ test('of a thousand staged items those near sight are drawn, and the keys lead o
 
 test('a double press that unfolds the dock leaves it open', async () => {
   const { page } = await openListings();
-  await page.locator(`.tile ::-p-text(${LIVE})`).click();
+  await click(page, `.tile ::-p-text(${LIVE})`);
   const reprice = await page.waitForSelector('.listing-actions .button[data-variant=primary]');
   await reprice?.click({ count: 2 });
   expect(await page.$('.dock-row')).not.toBeNull();
-  await page.locator('h1').click();
+  await click(page, 'h1');
   await page.waitForSelector('.dock', { hidden: true });
 });
 
 test('the second half of the press that unfolds the dock presses nothing in it', async () => {
   const { page } = await openListings();
-  await page.locator(`.tile ::-p-text(${LIVE})`).click();
-  await page.locator('.listing-actions .button[data-variant=primary]').click();
+  await click(page, `.tile ::-p-text(${LIVE})`);
+  await click(page, '.listing-actions .button[data-variant=primary]');
   const bid = await page.waitForSelector('.dock .book-line button');
   const close = await page.waitForSelector('[aria-label="Close the listing workspace"]');
   for (const under of [bid, close]) await under?.click({ count: 1, clickCount: 2 } as never);
@@ -221,22 +224,22 @@ test('the second half of the press that unfolds the dock presses nothing in it',
 
 test('the dock folds for a press elsewhere and for Escape, and keeps its rows', async () => {
   const { page } = await openListings();
-  await press(page, `[aria-label="Reprice ${LIVE}"]`);
+  await pressKey(page, `[aria-label="Reprice ${LIVE}"]`);
   await page.waitForSelector('.bulk-toggle:focus');
   await page.keyboard.press('Escape');
   await page.waitForSelector(`[aria-label="Reprice ${LIVE}"]:focus`);
-  await press(page, '.workspace-pill');
+  await pressKey(page, '.workspace-pill');
   await page.waitForSelector('.bulk-toggle:focus');
   // The dock would lie over what the keyboard reaches behind it.
-  await page.focus('.tile[tabindex="0"]');
+  await focusOn(page, '.tile[tabindex="0"]');
   await page.waitForSelector('.dock', { hidden: true });
-  await page.locator('.workspace-pill').click();
-  await page.locator('.dock-row button[title^="Lowest ask"]').click();
+  await click(page, '.workspace-pill');
+  await click(page, '.dock-row button[title^="Lowest ask"]');
   await openSection(page, 'Inventory');
   await page.waitForSelector('.dock', { hidden: true });
-  await press(page, '.workspace-pill');
+  await pressKey(page, '.workspace-pill');
   await shows(page, '.dock > footer .tally b', ['$8.71', '$10.01']);
-  await press(page, '[aria-label="Close the listing workspace"]');
+  await pressKey(page, '[aria-label="Close the listing workspace"]');
   await page.waitForSelector('.workspace-pill', { hidden: true });
 });
 
@@ -246,20 +249,20 @@ test('a delist is asked about first, and a refusal of Steam is not called a succ
     'csfloat.cancel': ({ accountId }) => ({ id: 'hop', accountId, state: 'QUEUED' }),
     'listing.remove': () => ({ kind: 'DEFINITIVELY_REJECTED', reason: 'busy', raw: null }),
   });
-  await press(page, `[aria-label="Delist ${COOLING}"]`);
-  await press(page, `[aria-label="Delist ${LIVE}"]`);
+  await pressKey(page, `[aria-label="Delist ${COOLING}"]`);
+  await pressKey(page, `[aria-label="Delist ${LIVE}"]`);
   await shows(page, '.delist', ['Delist?YesNo']);
-  await press(page, `[aria-label="No, keep ${LIVE} listed"]`);
-  await press(page, `[aria-label="Delist ${ON_CSFLOAT}"]`);
-  await page.locator('.delist ::-p-text(Yes)').click();
+  await pressKey(page, `[aria-label="No, keep ${LIVE} listed"]`);
+  await pressKey(page, `[aria-label="Delist ${ON_CSFLOAT}"]`);
+  await click(page, '.delist ::-p-text(Yes)');
   await shows(page, '.notice[data-tone=success] .title', [`Delisting ${ON_CSFLOAT}`]);
   expect(shell.sent('csfloat.cancel')).toMatchObject([{ listingId: 'listing-item-1' }]);
   expect(await page.$('.tile[aria-selected=true]')).toBeNull();
 
-  await page.locator('.tile .name').click();
+  await click(page, '.tile .name');
   await page.waitForSelector('.inspector ::-p-text(≈ $20.00 USD)');
   expect(await seriousFaults(page)).toEqual([]);
-  await press(page, '.listing-actions [data-variant=danger]');
+  await pressKey(page, '.listing-actions [data-variant=danger]');
   await page.waitForSelector('.inspector .delist :focus');
   await page.keyboard.press('Escape');
   await page.waitForSelector('.listing-actions [data-variant=danger]:focus');
@@ -268,7 +271,7 @@ test('a delist is asked about first, and a refusal of Steam is not called a succ
     yes.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 })),
   );
   await shows(page, '.inspector .delist', ['Delist?YesNo']);
-  await press(page, '.inspector .delist [data-variant=danger]');
+  await pressKey(page, '.inspector .delist [data-variant=danger]');
   await shows(page, '.notice[data-tone=error] .title', ['The delist was not accepted']);
   expect(shell.sent('listing.remove')).toMatchObject([{ listingId: 'listing-item-0' }]);
 });
@@ -276,9 +279,9 @@ test('a delist is asked about first, and a refusal of Steam is not called a succ
 test('below the list Tab goes to what can be done to a listing before it goes to the prices', async () => {
   const { page } = await openListings();
   await page.setViewport({ width: 980, height: 640 });
-  await page.locator('.tile .name').click();
+  await click(page, '.tile .name');
   await page.waitForSelector('.inspector ::-p-text(Item page)');
-  await page.focus('.inspector-picture');
+  await focusOn(page, '.inspector-picture');
   await page.keyboard.press('Tab');
   await page.waitForSelector('.listing-actions :focus');
 });
@@ -286,12 +289,12 @@ test('below the list Tab goes to what can be done to a listing before it goes to
 test('the filters follow the summary, and a venue that is gone is no longer chosen', async () => {
   const { page, shell } = await openListings();
   await shows(page, '.notice .title', ['1 listing is waiting for you to confirm on your phone']);
-  await press(page, '::-p-text(Show them)');
+  await pressKey(page, '::-p-text(Show them)');
   await shows(page, '.tile .sub', ['Confirm on phone']);
   // The button went with its notice.
   await page.waitForSelector('.content :focus');
   await shows(page, '.notice', []);
-  await press(page, '.venue-filter [role=tab]:last-child');
+  await pressKey(page, '.venue-filter [role=tab]:last-child');
   await shows(page, '.tile .name', [ON_CSFLOAT]);
 
   shell.answer(engineListing(listingsOfAllKinds(items.slice(0, 1))));
@@ -321,8 +324,8 @@ test('a notice renews the listings where they are scrolled to, and the inspected
 
 test('as shipped, the window has no tools and the workspace no strategies', async () => {
   const { page } = await openListings();
-  await press(page, `[aria-label="Reprice ${LIVE}"]`);
-  await press(page, '.bulk-toggle');
+  await pressKey(page, `[aria-label="Reprice ${LIVE}"]`);
+  await pressKey(page, '.bulk-toggle');
   await page.waitForSelector('.strategies');
   expect(await textsOf(page, '.nav-label')).not.toContain('Tools');
   expect(await textsOf(page, '.dock select, .strategy-line')).toEqual([]);

@@ -4,7 +4,7 @@ import type { PortfolioValuation } from '#shared/answers/valuation.ts';
 import { THEME_IDS } from '#shared/themes/theme.ts';
 import { accountEntry, deskOf, holdings } from '../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../testing/holdings.ts';
-import { seriousFaults, setStage, textsOf } from '../testing/stage.ts';
+import { click, seriousFaults, setStage, textsOf } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 import { category, valuationOf } from '../testing/valuation.ts';
 
@@ -97,12 +97,12 @@ test("one account's name never stands over the money of all, and its row leads t
   const page = await stage.openWindow(shell);
   await page.waitForSelector('.figure-hero .money');
   shell.delay('portfolio.valuation', 50_000, 1);
-  await page.locator('.account-tab ::-p-text(pier_nine)').click();
+  await click(page, '.account-tab ::-p-text(pier_nine)');
   await page.waitForSelector('.holdings h2::-p-text("pier_nine\'s holdings")');
   expect(await page.$$('.portfolio .money, .by-account')).toHaveLength(0);
 
-  await page.locator('.account-tab ::-p-text(All accounts)').click();
-  await page.locator('[aria-label="Open north_desk"]').click();
+  await click(page, '.account-tab ::-p-text(All accounts)');
+  await click(page, '[aria-label="Open north_desk"]');
   await page.waitForSelector('.metrics ::-p-text(842)');
 });
 

@@ -3,20 +3,27 @@ import { expect, test } from 'vitest';
 import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import { accountEntry, deskOf, steamConnection, tradersDesk } from '../testing/fixtures.ts';
 import { afterSuspension } from '../testing/settings.ts';
-import { seriousFaults, setStage, textsOf, typeOver } from '../testing/stage.ts';
+import {
+  click,
+  focusOn,
+  selectOption,
+  seriousFaults,
+  setStage,
+  textsOf,
+  typeOver,
+} from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 import { engineWorking, owedRow } from '../testing/work.ts';
 
 const stage = setStage();
 
 const press = (page: Page, name: string) =>
-  page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
+  click(page, `::-p-aria([name="${name}"][role="button"])`);
 const flip = (page: Page, name: string) =>
-  page.locator(`::-p-aria([name="${name}"][role="checkbox"])`).click();
+  click(page, `::-p-aria([name="${name}"][role="checkbox"])`);
 const reads = (page: Page, text: string, within = '.settings-page') =>
   expect.poll(async () => (await textsOf(page, within)).join()).toContain(text);
-const turnTo = (page: Page, label: string) =>
-  page.locator(`.settings-rail ::-p-text(${label})`).click();
+const turnTo = (page: Page, label: string) => click(page, `.settings-rail ::-p-text(${label})`);
 
 async function openSettings(shell: StandIn, account?: string): Promise<Page> {
   const page = await stage.openWindow(shell);
@@ -33,13 +40,13 @@ test('each general choice is stored whole, and one that fails changes nothing', 
   const page = await openSettings(shell);
   const theme = () => page.evaluate(() => document.documentElement.dataset.theme);
   shell.fail('settings.write', 'The disk is full.', 1);
-  await page.locator('::-p-aria(Neon)').click();
+  await click(page, '::-p-aria(Neon)');
   await reads(page, 'The theme could not be saved: The disk is full.');
   expect(await theme()).toBe('dark');
-  await page.locator('::-p-aria(Light)').click();
+  await click(page, '::-p-aria(Light)');
   await expect.poll(theme).toBe('light');
 
-  await page.select('select[aria-label="Base currency"]', 'EUR');
+  await selectOption(page, 'select[aria-label="Base currency"]', 'EUR');
   await reads(page, 'EUR (€), chosen here.');
 
   const stickers = '[aria-label^="Stickers,"]';
@@ -70,16 +77,16 @@ test('a stored time zone that the browser does not list is still the one shown',
   await reads(page, 'US/Hawaii (UTC−10)', '[aria-label="Time zone"] :checked');
   // The choices wait until somebody comes for them.
   await page.hover('[aria-label="Time zone"]');
-  await page.select('[aria-label="Time zone"]', 'UTC');
+  await selectOption(page, '[aria-label="Time zone"]', 'UTC');
   await reads(page, 'UTC (UTC)', '.caption');
   // Each letter typed on a closed list is a choice of its own.
   shell.delay('settings.time', 30);
-  await page.focus('[aria-label="Time zone"]');
+  await focusOn(page, '[aria-label="Time zone"]');
   await page.keyboard.type('Europe/Be');
   await reads(page, 'Europe/Belgrade', '.caption');
   // The pause that begins another word.
-  await page.focus('[aria-label="Base currency"]');
-  await page.focus('[aria-label="Time zone"]');
+  await focusOn(page, '[aria-label="Base currency"]');
+  await focusOn(page, '[aria-label="Time zone"]');
   await page.keyboard.type('kolkata');
   await reads(page, 'Asia/Kolkata (UTC+5:30)', '.caption');
   await reads(page, 'Asia/Kolkata (UTC+5:30)', '[aria-label="Time zone"] :checked');
@@ -106,7 +113,7 @@ test('what needs the trader is counted on the rail, and answered with its button
   await press(page, 'Dismiss');
   await page.reload();
   await press(page, 'Settings');
-  await page.locator('.account-tab ::-p-text(north_desk)').click();
+  await click(page, '.account-tab ::-p-text(north_desk)');
   await reads(page, 'Improves in 56 days');
   expect(await textsOf(page, '.settings-page .notice')).toEqual([]);
 });
@@ -114,7 +121,7 @@ test('what needs the trader is counted on the rail, and answered with its button
 test("the member's indicator turns settings that are open already", async () => {
   const page = await openSettings(new StandIn(tradersDesk()));
   await reads(page, 'Appearance');
-  await page.locator('.member').click();
+  await click(page, '.member');
   await reads(page, 'Sign in with Kestrova');
 });
 

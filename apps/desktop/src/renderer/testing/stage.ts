@@ -1,6 +1,7 @@
 import axe from 'axe-core';
-import type { Page } from 'puppeteer-core';
-import { afterAll, afterEach, beforeAll } from 'vitest';
+import type { ElementHandle, KeyInput, Page } from 'puppeteer-core';
+import { afterAll, afterEach, beforeAll, vi } from 'vitest';
+import { patiently } from '#shared/testing.ts';
 import { openBrowser, type WindowBrowser } from './browser.ts';
 
 /** A stage for one test file: a browser that every test finds empty. */
@@ -45,16 +46,109 @@ export function textsOf(page: Page, selector: string): Promise<string[]> {
 }
 
 /**
+ * Presses as a mouse does. Under a busy window the pointer may come too late for what has moved on: such a
+ * press is kept from whatever lies there instead, and made anew.
+ */
+export async function click(page: Page, selector: string): Promise<void> {
+  const isPressed = async () => {
+    const control = await page.waitForSelector(selector, { visible: true });
+    const press = await control?.evaluateHandle(watchPress);
+    await page.locator(selector).click();
+    // The press itself may have led the page away.
+    return press?.evaluate((watched) => watched.end()).catch(() => true);
+  };
+  await vi.waitUntil(isPressed, patiently);
+}
+
+/** Runs in the page: lets the next press through only if it meets this control, which has to take it. */
+function watchPress(control: Element): { end(): boolean } {
+  const wholeOf = (part: Element) =>
+    part.closest('label') ??
+    part.closest('button:not(.row-press), a, summary, [role=tab], [role=option]') ??
+    // Over all of such a row lies its button.
+    part.closest(':has(> .row-press)') ??
+    part;
+  const isMetBy = ({ target }: Event) =>
+    target instanceof Element &&
+    (control.contains(target) || wholeOf(control) === wholeOf(target)) &&
+    !control.closest('[aria-disabled=true]');
+  let isMet = false;
+  const steps = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'];
+  const hear = (event: Event) => {
+    if (!event.isTrusted) return;
+    if (event.type === 'pointerdown') isMet = isMetBy(event);
+    if (event.type === 'click') isMet &&= isMetBy(event);
+    if (isMet) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  for (const step of steps) window.addEventListener(step, hear, true);
+  return {
+    end() {
+      for (const step of steps) window.removeEventListener(step, hear, true);
+      return isMet;
+    },
+  };
+}
+
+/**
+ * Gives an element the focus, anew should the window draw another in its place meanwhile. What is `toPress`
+ * has to take presses by then.
+ */
+export async function focusOn(
+  page: Page,
+  selector: string,
+  { toPress = false } = {},
+): Promise<ElementHandle | null> {
+  let element: ElementHandle | null = null;
+  const isFocused = async () => {
+    element = await page.waitForSelector(selector, { visible: true });
+    return element?.evaluate((found, toPress) => {
+      (found as HTMLElement).focus();
+      const isReady = !toPress || !found.matches('[aria-disabled=true]');
+      return isReady && found === document.activeElement;
+    }, toPress);
+  };
+  await vi.waitUntil(isFocused, patiently);
+  return element;
+}
+
+/** Presses a control as the keyboard does, once it takes presses. */
+export async function pressKey(
+  page: Page,
+  selector: string,
+  key: KeyInput = 'Enter',
+): Promise<void> {
+  await focusOn(page, selector, { toPress: true });
+  await page.keyboard.press(key);
+}
+
+/** By keyboard, since a toast may lie over the button. */
+export const pressButton = (page: Page, name: string) =>
+  pressKey(page, `::-p-aria([name="${name}"][role="button"])`);
+
+/**
  * Types over what a field holds. The library's own way empties the field behind the window's back, and
  * a busy window may put the old text back before the new one is typed.
  */
 export async function typeOver(page: Page, selector: string, text: string): Promise<void> {
-  const field = await page.waitForSelector(selector, { visible: true });
-  await field?.evaluate((input) => {
-    (input as HTMLInputElement).focus();
-    (input as HTMLInputElement).select();
-  });
+  const field = await focusOn(page, selector);
+  await field?.evaluate((input) => (input as HTMLInputElement).select());
   await page.keyboard.type(text);
+}
+
+/** Chooses from a list, once the choice is there. */
+export async function selectOption(page: Page, selector: string, value: string): Promise<void> {
+  await page.waitForFunction(
+    (list, wanted) => {
+      const options = document.querySelector<HTMLSelectElement>(`${list}:enabled`)?.options;
+      return [...(options ?? [])].some((option) => option.value === wanted);
+    },
+    {},
+    selector,
+    value,
+  );
+  await page.select(selector, value);
 }
 
 /** What an accessibility checker finds on the page that would keep a person from using it. */

@@ -2,7 +2,7 @@ import type { Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import { tradersDesk } from '../testing/fixtures.ts';
 import { engineHolding } from '../testing/holdings.ts';
-import { seriousFaults, setStage, textsOf, typeOver } from '../testing/stage.ts';
+import { click, pressKey, seriousFaults, setStage, textsOf, typeOver } from '../testing/stage.ts';
 import { StandIn, type StandInAnswers } from '../testing/stand-in.ts';
 import {
   engineRecording,
@@ -21,11 +21,11 @@ async function open(section: string, answers: StandInAnswers) {
     before: () => localStorage.setItem('kestrova.sidebar.pinned', '1'),
   });
   await page.waitForSelector('.account-tab ::-p-text(north_desk)');
-  await page.locator(`.nav-item ::-p-text(${section})`).click();
+  await click(page, `.nav-item ::-p-text(${section})`);
   return { shell, page };
 }
 
-const pick = (page: Page, title: string) => page.locator(`[aria-label^="${title}"]`).click();
+const pick = (page: Page, title: string) => click(page, `[aria-label^="${title}"]`);
 
 const scrollToEnd = (page: Page, selector: string) =>
   page.$eval(selector, (list) => list.scrollTo({ top: list.scrollHeight }));
@@ -38,8 +38,7 @@ test('the newest trade opens by itself, grouped above 15 items, and the keyboard
     'You gave · 16 items',
     'You received · nothing',
   ]);
-  await page.focus('.trade .row-press');
-  await page.keyboard.press('Enter');
+  await pressKey(page, '.trade .row-press');
   await page.waitForSelector('.traded-copy');
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
@@ -53,14 +52,13 @@ test('the newest trade opens by itself, grouped above 15 items, and the keyboard
   shell.notify('north_desk', 'steam-trade-history');
   await page.waitForSelector('.trade-header .badge ::-p-text(Finalized)');
   await page.waitForSelector('.inspector ::-p-text("In reserve_01\'s inventory")');
-  await page.focus('[aria-label="Close the item"]');
-  await page.keyboard.press('Enter');
+  await pressKey(page, '[aria-label="Close the item"]');
   await page.waitForSelector('.traded-copy :focus');
 
   // The choice of a view is that of one trade.
-  await page.locator('[role=tab]::-p-text(Tiles)').click();
+  await click(page, '[role=tab]::-p-text(Tiles)');
   await pick(page, 'Offer from another user');
-  await page.locator('summary').click();
+  await click(page, 'summary');
   await page.waitForSelector('dd ::-p-text(<b>hi</b>)');
   await page.waitForSelector('.tile');
   const hidden = ({ scrollHeight, clientHeight }: Element) => scrollHeight - clientHeight;
@@ -98,7 +96,7 @@ test('a late answer is not drawn under another trade, and a failure keeps what w
 test('a side pages on, and a notice leaves the rail where it was scrolled to', async () => {
   const trades = Array.from({ length: 150 }, (_, at) => trade(at + 1, { giveQuantity: 130 }));
   const { page, shell } = await open('Trades', engineTrading(trades));
-  await page.locator('[role=tab]::-p-text(Tiles)').click();
+  await click(page, '[role=tab]::-p-text(Tiles)');
   await page.waitForSelector('.tile');
   await scrollToEnd(page, '.tile-viewport');
   await expect.poll(() => shell.sent('trades.items').at(-1)?.cursor).toBe('100');
@@ -118,7 +116,7 @@ test('a side pages on, and a notice leaves the rail where it was scrolled to', a
   expect(shell.sent('trades.list')).toHaveLength(3);
   expect(await railTop()).toBeGreaterThan(1000);
 
-  await page.locator('[role=tab]::-p-text(Received)').click();
+  await click(page, '[role=tab]::-p-text(Received)');
   await page.waitForSelector('::-p-text(No trades match these filters)');
   expect(await page.$('.trade-header')).not.toBeNull();
 });
@@ -135,18 +133,17 @@ test('an unexplained order is found by its number and closed by hand, or the ref
   await typeOver(page, '[aria-label="Find record"]', '4711');
   await page.waitForSelector('.list:not([aria-busy=true]) ::-p-text(1 record)');
   expect(await seriousFaults(page)).toEqual([]);
-  await page.focus('[aria-label="Open Sell listing"]');
-  await page.keyboard.press('Enter');
+  await pressKey(page, '[aria-label="Open Sell listing"]');
 
   shell.fail('orders.close', 'It is <i>still</i> on the market.', 1);
-  await page.locator('::-p-text(Close as sold)').click();
+  await click(page, '::-p-text(Close as sold)');
   await page.waitForSelector('.drawer [role=alert] ::-p-text(It is <i>still</i> on the market.)');
-  await page.locator('::-p-text(Close as sold)').click();
+  await click(page, '::-p-text(Close as sold)');
   await page.waitForSelector('.record-row .badge ::-p-text(Sold)');
   await page.waitForSelector('.record-row :focus');
   expect(shell.sent('orders.close').at(-1)).toMatchObject({ orderId: '4711', as: 'sold' });
 
-  await page.locator('[role=tab]::-p-text(Ledger)').click();
+  await click(page, '[role=tab]::-p-text(Ledger)');
   await page.waitForSelector('.record-row ::-p-text(Market sale)');
   expect(shell.sent('ledger.page').at(-1)?.filter).toEqual({});
 });

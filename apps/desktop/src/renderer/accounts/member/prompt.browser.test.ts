@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import type { KestrovaStatus } from '#shared/answers/member.ts';
 import { DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import { deskOf, memberStatus } from '../../testing/fixtures.ts';
-import { seriousFaults, setStage } from '../../testing/stage.ts';
+import { click, seriousFaults, setStage } from '../../testing/stage.ts';
 import { StandIn } from '../../testing/stand-in.ts';
 
 const stage = setStage();
@@ -27,7 +27,7 @@ test('the prompt tells why a sign-in failed, goes with one that holds, and never
   const page = await stage.openWindow(shell);
   await page.waitForSelector(PROMPT);
   expect(await seriousFaults(page)).toEqual([]);
-  await page.locator(`${PROMPT} ::-p-text(Sign in with Kestrova)`).click();
+  await click(page, `${PROMPT} ::-p-text(Sign in with Kestrova)`);
   await comeTo(page, shell, { state: 'signingIn' }, 'Approve it in your browser');
   await page.waitForSelector(`${PROMPT} ::-p-text(Approve the sign-in)`);
   await comeTo(page, shell, { problem: 'declined' }, 'Not signed in');
@@ -37,8 +37,8 @@ test('the prompt tells why a sign-in failed, goes with one that holds, and never
   await page.waitForSelector('.content:focus');
   expect(await page.$(':focus-visible')).toBeNull();
   await comeTo(page, shell, {}, 'Not signed in');
-  await page.locator('::-p-text(Add your first account)').click();
-  await page.locator('::-p-text(Back to the accounts)').click();
+  await click(page, '::-p-text(Add your first account)');
+  await click(page, '::-p-text(Back to the accounts)');
   await page.waitForSelector('.sign-in', { hidden: true });
   expect(await page.$(PROMPT)).toBeNull();
 });
@@ -46,16 +46,16 @@ test('the prompt tells why a sign-in failed, goes with one that holds, and never
 test('"Skip for now" lasts until the next start, the tick beyond it', async () => {
   const shell = await firstStart();
   const page = await stage.openWindow(shell);
-  await page.locator('::-p-text(Skip for now)').click();
+  await click(page, '::-p-text(Skip for now)');
   await page.waitForSelector(PROMPT, { hidden: true });
   await page.reload();
-  await page.locator(`${PROMPT} input`).click();
+  await click(page, `${PROMPT} input`);
   await page.waitForSelector(`${PROMPT} input:checked`);
 
   // The status is known long before the settings are.
   shell.delay('settings.read', 300);
   await page.reload();
-  await page.locator('.member').click();
+  await click(page, '.member');
   await page.waitForSelector('.settings-page ::-p-text(Sign in with Kestrova)');
   expect(await page.$(PROMPT)).toBeNull();
 });

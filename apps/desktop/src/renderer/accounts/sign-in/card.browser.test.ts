@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { accountEntry, deskOf, steamConnection, tradersDesk } from '../../testing/fixtures.ts';
 import { pressByKeys } from '../../testing/press-by-keys.ts';
-import { seriousFaults, setStage } from '../../testing/stage.ts';
+import { click, seriousFaults, setStage } from '../../testing/stage.ts';
 import { StandIn } from '../../testing/stand-in.ts';
 
 const stage = setStage();
@@ -31,7 +31,7 @@ test('an account is added by keyboard alone, with password and code', async () =
 
 test('Escape leaves the card, and a press beside it does not', async () => {
   const page = await stage.openWindow(steam());
-  await page.locator('::-p-text(Add your first account)').click();
+  await click(page, '::-p-text(Add your first account)');
   await page.waitForSelector('[role=dialog] input:focus');
   await page.mouse.click(1200, 700);
   await page.keyboard.type('n');

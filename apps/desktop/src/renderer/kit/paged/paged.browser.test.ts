@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { accountEntry, deskOf } from '../../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../../testing/holdings.ts';
 import { openSection } from '../../testing/open-section.ts';
-import { seriousFaults, setStage } from '../../testing/stage.ts';
+import { click, seriousFaults, setStage } from '../../testing/stage.ts';
 import { StandIn } from '../../testing/stand-in.ts';
 
 const stage = setStage();
@@ -47,7 +47,7 @@ test.each([
   });
   const page = await stage.openWindow(shell);
   await openSection(page, 'Inventory');
-  await page.locator('::-p-text(Tiles)').click();
+  await click(page, '::-p-text(Tiles)');
   await page.waitForSelector('.tile');
   shell.answer({ 'inventory.page': answer });
   shell.commands.length = 0;
@@ -85,7 +85,7 @@ test.each(['grid', 'endless', 'turning'])(
 
 test('an open group makes exactly the room that its rows take', async () => {
   const page = await stage.openScene('paged&list=endless&rows=50');
-  await page.locator('[aria-label="Expand Group 1"]').click();
+  await click(page, '[aria-label="Expand Group 1"]');
   await page.waitForSelector('.group-stack .copy-row');
   const gap = () =>
     page.evaluate(() => {

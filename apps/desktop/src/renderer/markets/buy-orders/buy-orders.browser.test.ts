@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { engineBidding, someBuyOrders } from '../../testing/buy-orders.ts';
 import { tradersDesk } from '../../testing/fixtures.ts';
 import { openSection } from '../../testing/open-section.ts';
-import { seriousFaults, setStage, textsOf } from '../../testing/stage.ts';
+import { pressKey, seriousFaults, setStage, textsOf, typeOver } from '../../testing/stage.ts';
 import { StandIn } from '../../testing/stand-in.ts';
 
 const stage = setStage();
@@ -14,10 +14,7 @@ async function openOrders(rows = someBuyOrders()) {
   const page = await stage.openWindow(shell);
   await openSection(page, 'Buy orders');
   await page.waitForSelector('.order');
-  async function press(selector: string): Promise<void> {
-    await (await page.waitForSelector(selector))?.focus();
-    await page.keyboard.press('Enter');
-  }
+  const press = (selector: string) => pressKey(page, selector);
   return { page, shell, press };
 }
 
@@ -60,7 +57,7 @@ test('what is typed outlives a failed read and a refusal, and Enter in a search 
   shell.notify('north_desk', 'csfloat-buy-orders');
   await press('::-p-text(Try again)');
   await page.waitForSelector(PRICE, { visible: true });
-  await page.type('[aria-label="Add a sticker"]', 'crown');
+  await typeOver(page, '[aria-label="Add a sticker"]', 'crown');
   await page.waitForSelector('.found');
   expect(await seriousFaults(page)).toEqual([]);
   await page.keyboard.press('Enter');

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { StorePurchaseRecord, StorePurchaseState } from '#shared/answers/store.ts';
 import { holdings } from '../../testing/fixtures.ts';
-import { seriousFaults, setStage, textsOf, typeOver } from '../../testing/stage.ts';
+import { click, seriousFaults, setStage, textsOf, typeOver } from '../../testing/stage.ts';
 import { StandIn } from '../../testing/stand-in.ts';
 
 const stage = setStage();
@@ -59,7 +59,7 @@ test('a buy that failed is pressed again under the same id, until the choice cha
   const page = await stage.openScene('store', shell);
   for (const [press, quantity] of ['2', null, '3'].entries()) {
     if (quantity) await typeOver(page, '[aria-label="Quantity of Storage Unit"]', quantity);
-    await page.locator('.store-total button:not([aria-disabled])').click();
+    await click(page, '.store-total button:not([aria-disabled])');
     await page.waitForSelector(`::-p-text(No answer to press ${press + 1})`);
   }
   expect(sent.map((id) => sent.indexOf(id))).toEqual([0, 0, 2]);

@@ -4,7 +4,7 @@ import type { RemoteHostStatus } from '#shared/answers/engine-host.ts';
 import { tradersDesk } from '../../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../../testing/holdings.ts';
 import { engineListing, listingsOfAllKinds } from '../../testing/listings.ts';
-import { seriousFaults, setStage, textsOf, typeOver } from '../../testing/stage.ts';
+import { click, seriousFaults, setStage, textsOf, typeOver } from '../../testing/stage.ts';
 import { StandIn } from '../../testing/stand-in.ts';
 
 const stage = setStage();
@@ -55,8 +55,8 @@ test('the engine is changed only when the outbox has sent all that was meant for
   await expect.poll(() => refuse).toBeDefined();
 
   await openPanel(page);
-  await page.type('[name=url]', 'http://attic');
-  await page.type('[name=token]', ' secret');
+  await typeOver(page, '[name=url]', 'http://attic');
+  await typeOver(page, '[name=token]', ' secret');
   await page.keyboard.press('Enter');
   await page.waitForSelector('[name=url]:disabled');
   await page.evaluate(() => window.trading?.invoke?.({ type: 'settings.read' }));
@@ -95,7 +95,7 @@ test('the panel follows the host, and the last of many pages says why it is not 
   await reads(page, 'Token refusedThe engine host refused the token.');
   await reads(page, 'Accounts…');
 
-  await page.locator('[title="P31. A page served by Attic"]').click();
+  await click(page, '[title="P31. A page served by Attic"]');
   await reads(page, 'could not be shownThe engine host no longer serves that page.');
   await expect.poll(() => shell.sent('engine.hidePage')).not.toEqual([]);
 });
