@@ -78,6 +78,16 @@ test('a stored item that its owner fetches between two tries is listed', async (
   expect(rig.database.reservedMainSlots('anna')).toBe(0);
 });
 
+test('a stored item that its owner lists on Steam as soon as it is out is not waited for', async () => {
+  const { rig, market, steam, list, ended } = await openAnnasDesk();
+  market.account('anna').keepsItems = true;
+  const commandId = await list(['201']);
+  const isOut = () => steam.account('anna').items.some((one) => one.id === '201' && !one.casketId);
+  await rig.until(isOut);
+  market.list('anna', { assetId: '201', priceCents: 900 });
+  expect((await ended(commandId, 30 * MINUTE_MS)).at(-1)).toContain('listed on the Steam market');
+});
+
 test('a stored item is listed although Steam at first shows an inventory from before it came out', async () => {
   const { rig, web, list, ended } = await openAnnasDesk();
   await rig.ask({ type: 'refresh.now', accountIds: ['anna'] });

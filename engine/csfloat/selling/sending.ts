@@ -27,10 +27,12 @@ function creation(context: CsfloatContext, queued: StepRow): Change {
   const { priceCents } = listingTermsOf(context, queued);
   const unit = { accountId, localId: queued.local_id ?? '', priceCents: priceCents ?? 0 };
   let hop = queued;
-  // What its owner has changed has a new id, of which Steam's web has yet to speak.
+  // What its owner has changed has a new id, of which Steam's web has yet to speak. Of what Steam's
+  // market keeps, it never will.
   const isUnseen = () => {
     const item = database.itemByLocalId(accountId, unit.localId);
-    return item?.location === 'MAIN' && !evidence.community(accountId, item.asset_id ?? '');
+    const isAtHand = item?.location === 'MAIN' && item.end_reason === null;
+    return isAtHand && !evidence.community(accountId, item.asset_id ?? '');
   };
   const game = () => ports.gc.connectionStatus(accountId).state;
   // While its owner plays, nobody can look there, and Steam's web shows whether the item is at hand.
