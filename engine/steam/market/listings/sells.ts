@@ -23,6 +23,7 @@ import {
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
+import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { LARGEST_CENTS } from '#shared/money/fees.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 
@@ -59,7 +60,10 @@ type Verdict =
   | { kind: 'never-listed' }
   | { kind: 'perhaps-sold' };
 
-const inUnits = (cents: number | null): string => ((cents ?? 0) / 100).toFixed(2);
+/** On Steam's own page stands what the buyer pays, which is more. */
+function receivedFor({ price_cents: cents, currency }: SteamListingRow): string {
+  return `for you to receive ${((cents ?? 0) / 100).toFixed(2)} ${currencyCodeOf(currency)}`.trimEnd();
+}
 
 /** Whether it is still to be told how a listing that is gone has ended: declined, sold or taken off. */
 function isLeftOpen({ state }: SteamListingRow): boolean {
@@ -172,8 +176,8 @@ export class Sells {
       if (!isShown || !provesAction(database, action, walk, false)) return { kind: 'too-early' };
       if (listing.raw_bucket === 'PENDING_CONFIRMATION') return { kind: 'waits-for-phone' };
       if (listing.price_cents === priceReceiveCents) return { kind: 'listed' };
-      const at = inUnits(listing.price_cents);
-      return { kind: 'listed-otherwise', reason: `It is listed at ${at} now, not at this price` };
+      const reason = `It is listed now ${receivedFor(listing)}, and not at this price`;
+      return { kind: 'listed-otherwise', reason };
     }
     if (!provesAction(database, action, walk, true)) return { kind: 'too-early' };
     if (listing !== undefined) {
@@ -186,8 +190,8 @@ export class Sells {
         const isWaiting = other.raw_bucket === 'PENDING_CONFIRMATION';
         return { kind: isWaiting ? 'waits-for-phone' : 'listed' };
       }
-      const at = inUnits(other.price_cents);
-      return { kind: 'listed-otherwise', reason: `This item was already listed, at ${at}` };
+      const reason = `This item was already listed, ${receivedFor(other)}`;
+      return { kind: 'listed-otherwise', reason };
     }
     return this.verdictOnAbsent(action, walk);
   }
