@@ -142,6 +142,8 @@ class Soak {
 
   async run(): Promise<SoakReport> {
     const { rig, report } = this;
+    // Others were shut out for one request a second, and the desk keeps well below that.
+    rig.world.steamSites.limit('*', 180, 3 * MINUTE_MS);
     const secrets = secretsOf(rig.world);
     await rig.connect();
     await this.lookAtEverything();

@@ -23,6 +23,8 @@ interface Sent {
   assetId: string | null;
   listingId: string | null;
   priceCents: number | null;
+  /** In which the price is meant. Null where the wallet had never been read. */
+  currency: number | null;
   firstAt: string;
   attempts: number;
 }
@@ -33,9 +35,12 @@ const SENT = `
       WHERE account_id = action.account_id AND action_id = action.id) AS assetId,
     action.params_json ->> '$.listingId' AS listingId,
     action.params_json ->> '$.priceReceiveCents' AS priceCents,
+    COALESCE(action.params_json ->> '$.currency', member.input_json ->> '$.currency') AS currency,
     MIN(attempt.started_at) AS firstAt, COUNT(*) AS attempts
   FROM action JOIN attempt ON attempt.action_id = action.id
   LEFT JOIN work_step AS hop ON hop.id = action.step_id
+  LEFT JOIN command_member AS member ON member.command_id = hop.command_id
+    AND member.account_id = hop.account_id AND member.local_id = hop.local_id
   WHERE action.account_id = ?
     AND action.kind IN ('CREATE_SELL_LISTING', 'REMOVE_SELL_LISTING', 'UPDATE_SELL_LISTING_PRICE')
   GROUP BY action.id ORDER BY firstAt`;
@@ -56,6 +61,28 @@ const OVERTAKEN =
 const BEING_SENT = `
   SELECT id FROM action WHERE kind = 'CREATE_SELL_LISTING' AND state = 'RUNNING' AND target_id = ?`;
 
+/** In which currency the price of a sale is meant, and what the desk had last read of the wallet. */
+const MEANT = `
+  SELECT member.account_id AS accountId, member.input_json ->> '$.currency' AS meant,
+    wallet.currency AS known, wallet.observed_at AS knownAt
+  FROM work_step AS hop
+  JOIN command_member AS member ON member.command_id = hop.command_id
+    AND member.account_id = hop.account_id AND member.local_id = hop.local_id
+  JOIN wallet_snapshot AS wallet ON wallet.id = (
+    SELECT MAX(id) FROM wallet_snapshot WHERE account_id = member.account_id
+  )
+  WHERE hop.action_id = ?`;
+
+interface Meant {
+  accountId: string;
+  meant: number;
+  known: number;
+  knownAt: string;
+}
+
+/** So old a look at the wallet may be when a price goes out, and so long the request takes. */
+const WALLET_KNOWN_MS = 6 * 60_000;
+
 /** Holds the record of listings, their changes and their money against what the market did. */
 export class ListingsJudge {
   /** By listing: every price it was made with or given. */
@@ -69,6 +96,7 @@ export class ListingsJudge {
   constructor(
     private readonly rig: EngineRig,
     private readonly asked: AskedPrices,
+    private readonly fault: (sentence: string) => void,
   ) {
     const { market, web } = rig.world;
     web.listeners.add(({ route, body, atMs }) => {
@@ -78,6 +106,7 @@ export class ListingsJudge {
       this.requests.set(item, (this.requests.get(item) ?? 0) + 1);
       const actionId = rig.database.raw.prepare<[string], string>(BEING_SENT).pluck().get(item);
       this.askedBy.push({ actionId, assetId, atMs });
+      if (actionId !== undefined) this.checkCurrency(actionId);
     });
     const reprice = market.reprice.bind(market);
     market.reprice = (accountId, listingId, priceCents) => {
@@ -86,6 +115,19 @@ export class ListingsJudge {
       reprice(accountId, listingId, priceCents);
       if (listing) this.prices.set(listingId, [...(before ?? []), listing.priceCents]);
     };
+  }
+
+  /** Steam takes a price for one in the wallet's currency, whatever it was meant in. */
+  private checkCurrency(actionId: string): void {
+    const { database, world, deskTime } = this.rig;
+    const sale = database.raw.prepare<[string], Meant>(MEANT).get(actionId);
+    if (!sale || sale.meant === world.market.account(sale.accountId).wallet.currency) return;
+    const knownForMs = deskTime().getTime() - Date.parse(sale.knownAt);
+    if (sale.known !== sale.meant || knownForMs > WALLET_KNOWN_MS) {
+      this.fault(
+        `${actionId} went out at a price in currency ${sale.meant}, which the wallet left`,
+      );
+    }
   }
 
   book(): VenueOrders {
@@ -144,10 +186,10 @@ export class ListingsJudge {
 
   private *actions(accountId: string): Generator<string> {
     const { listings, wallet } = this.rig.world.market.account(accountId);
-    const { stepCents } = priceStepsOf(wallet);
     const sent = this.sent(accountId);
-    for (const { id, localId, priceCents } of sent) {
+    for (const { id, localId, priceCents, currency } of sent) {
       if (priceCents === null) continue;
+      const { stepCents } = priceStepsOf({ ...wallet, currency: currency ?? wallet.currency });
       if (!this.asked.wasAsked(localId ?? '', priceCents))
         yield `${id} went out at ${priceCents}, which nobody asked for`;
       if (priceCents % stepCents !== 0)
@@ -170,7 +212,10 @@ export class ListingsJudge {
         ({ assetId, atMs }) => assetId === listing.assetId && atMs <= listing.createdMs,
       );
       const request = sent.find(({ id }) => id === asking?.actionId);
-      if (request === undefined || request.priceCents !== this.pricesOf(listing)[0]) {
+      // What the wallet has become since the last look at it, the desk can't know.
+      const isOtherMoney = (request?.currency ?? listing.currency) !== listing.currency;
+      const isAskedFor = isOtherMoney || request?.priceCents === this.pricesOf(listing)[0];
+      if (request === undefined || !isAskedFor) {
         yield `listing ${listing.id} was made at a price that nobody asked for`;
       } else {
         madeBy.set(request.id, [...(madeBy.get(request.id) ?? []), listing]);

@@ -9,13 +9,14 @@ import { ListingsJudge } from './steam-listings-judge.ts';
 
 type Submit = CommandOf<'command.submit'>;
 
+const DOLLAR = 1;
 const YEN = 8;
 
 /** Listings on the Community Market: made, repriced, taken off and sold, on the desk and beside it. */
 export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }) => {
   const { market, steam, web } = rig.world;
   const prices = new AskedPrices(random);
-  const judge = new ListingsJudge(rig, prices);
+  const judge = new ListingsJudge(rig, prices, fault);
   const recent: string[] = [];
   let lastAssetId = 70_000_000;
 
@@ -138,6 +139,10 @@ export const steamListings: Area = ({ rig, ask, pick, random, commandId, fault }
           const localId = rig.localIdOf(item.id);
           if (localId) submit('REPRICE', [{ accountId, localId, ...priced(accountId)(localId) }]);
         }
+      }),
+      moveCountry: move(1, (accountId) => {
+        const { currency } = market.account(accountId).wallet;
+        market.changeCurrency(accountId, currency === YEN ? DOLLAR : YEN);
       }),
       signedOutPage: move(1, () => {
         if (random() < 0.3) web.arrange('market-history', ODD_ANSWERS['signed-out-history']);

@@ -6,6 +6,7 @@ import {
   type BuyOrder,
   type BuyTerms,
   EVENT,
+  exchanged,
   type HistoryEvent,
   isStanding,
   type Listing,
@@ -105,7 +106,9 @@ export class SimulatedMarket {
 
   reprice(accountName: string, listingId: string, priceCents: number): void {
     const listing = this.listing(accountName, listingId);
-    Object.assign(listing, this.priceOf(this.account(accountName), priceCents));
+    const { currency } = listing;
+    const { wallet } = this.account(accountName);
+    Object.assign(listing, this.priceOf({ wallet: { ...wallet, currency } }, priceCents));
     listing.pendingPriceCents = null;
     this.startCooldown(listing);
   }
@@ -123,6 +126,23 @@ export class SimulatedMarket {
 
   cancelBuyOrder(accountName: string, buyOrderId: string): void {
     this.buyOrder(accountName, buyOrderId).active = false;
+  }
+
+  /**
+   * The owner moves to another country. Steam changes the money of the wallet and cancels what was
+   * ordered with it; what is for sale keeps its currency.
+   */
+  changeCurrency(accountName: string, currency: number): void {
+    const account = this.account(accountName);
+    const { wallet, buyOrders, buyRequests } = account;
+    for (const order of buyOrders) order.active = false;
+    for (const request of buyRequests) if (request.state !== 'placed') request.state = 'declined';
+    const inNewMoney = (cents: number) => exchanged(cents, wallet.currency, currency);
+    Object.assign(wallet, {
+      currency,
+      balanceCents: inNewMoney(wallet.balanceCents),
+      maxBalanceCents: inNewMoney(wallet.maxBalanceCents),
+    });
   }
 
   /** The owner buys a stranger's listing for `priceCents` in all. Answers the new item's id. */
@@ -168,7 +188,9 @@ export class SimulatedMarket {
     const listing = this.listing(accountName, listingId);
     if (listing.state !== 'active') throw new Error(`Listing ${listingId} is not for sale yet.`);
     listing.state = 'sold';
-    account.wallet.balanceCents += receivedCents ?? listing.priceCents;
+    const { wallet } = account;
+    wallet.balanceCents +=
+      receivedCents ?? exchanged(listing.priceCents, listing.currency, wallet.currency);
     this.note(account, EVENT.sold, listing, paid ?? askedFor(listing), receivedCents);
     if (listing.needsItem && !listing.kept) this.steam.take(accountName, listing.assetId);
   }
@@ -181,7 +203,7 @@ export class SimulatedMarket {
     );
     if (!sale || sale.isTakenBack) throw new Error(`${accountName} sold no ${listingId}.`);
     sale.isTakenBack = true;
-    wallet.balanceCents -= sale.asked.cents;
+    wallet.balanceCents -= exchanged(sale.asked.cents, sale.asked.currency, wallet.currency);
     this.steam.give(accountName, itemNamed(this.nextId('asset'), sale.hashName));
   }
 
@@ -301,12 +323,12 @@ export class SimulatedMarket {
   }
 
   /** An amount that is no whole number of the wallet's steps is rounded. */
-  private priceOf(account: MarketAccount, askedCents: number) {
+  private priceOf(account: Pick<MarketAccount, 'wallet'>, askedCents: number) {
     const quote = quoteFromReceive('steam', askedCents, this.termsOf(account));
     return { priceCents: quote.receiveCents, feeCents: quote.buyerCents - quote.receiveCents };
   }
 
-  termsOf({ wallet }: MarketAccount): FeeTerms {
+  termsOf({ wallet }: Pick<MarketAccount, 'wallet'>): FeeTerms {
     const { leastCents, stepCents } = priceStepsOf(wallet);
     return {
       walletCurrency: wallet.currency,

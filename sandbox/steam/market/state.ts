@@ -49,9 +49,16 @@ interface Wallet {
   marketMinimumCents: number | null;
 }
 
+const stepCentsOf = (currency: number) => (currencyById(currency)?.wholeUnits ? 100 : 1);
+
+/** An amount in other money. One rate is as good as another: here a step is worth a step. */
+export function exchanged(cents: number, from: number, to: number): number {
+  return (cents / stepCentsOf(from)) * stepCentsOf(to);
+}
+
 /** A wallet that knows no fractions has its prices in whole units, and no least price below one. */
 export function priceStepsOf({ currency, marketMinimumCents }: Wallet) {
-  const stepCents = currencyById(currency)?.wholeUnits ? 100 : 1;
+  const stepCents = stepCentsOf(currency);
   return { stepCents, leastCents: Math.max(marketMinimumCents ?? 1, stepCents) };
 }
 
