@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { formatDateTime } from '../lib/time/format.ts';
 import { steamConnection } from '../testing/fixtures.ts';
 import { accountAction, describeConnection } from './connection.ts';
 
@@ -20,9 +21,10 @@ test.each([
 });
 
 test('an account that Steam keeps waiting says until when', () => {
-  const steam = { kind: 'signed-out', restsUntil: '2026-03-01T10:31:00.000Z' } as const;
+  const restsUntil = '2026-03-01T10:31:00.000Z';
+  const steam = { kind: 'signed-out', restsUntil } as const;
   const { detail } = describeConnection(steamConnection('a', { phase: 'DISCONNECTED', steam }));
-  expect(detail).toMatch(/takes none before .*31/);
+  expect(detail).toContain(`takes none before ${formatDateTime(restsUntil)}.`);
 });
 
 test('a sign-in that cannot be read says why, which need not be a closed keyring', () => {
