@@ -58,8 +58,11 @@ export class Drivers {
         services.reads.announce(accountId, ['steam-market']);
       }
     } else if (signal.kind === 'gc-session') {
-      // A dispatch that found the game away has left members of this account behind.
-      if (signal.state === 'CONNECTED') services.commands.resume(accountId).catch(() => {});
+      // A dispatch that found the game away has left members of this account behind. What needs no
+      // more than the sign-in goes on while the owner plays.
+      if (signal.state === 'CONNECTED' || signal.state === 'BLOCKED_ELSEWHERE') {
+        services.commands.resume(accountId).catch(() => {});
+      }
       if (signal.state === 'CONNECTED') services.csfloatSelling.schedule(accountId);
       if (signal.state === 'CONNECTED') services.inGameStore.resume(accountId);
       services.transfers.schedule(accountId);

@@ -162,7 +162,7 @@ test('moves wait for a game that stays away, and the command says so', async () 
   await rig.clock.forward(10 * MINUTE);
   expect([state(commandId), rig.database.command(commandId)?.reject_reason]).toEqual([
     'PARTIAL',
-    'Error: CS2 is no longer connected for this account; the rest goes out once it is',
+    expect.stringContaining('another computer signed into this Steam account is playing CS2'),
   ]);
   expect(hops(commandId)).toContain('STORE QUEUED');
   rig.world.steam.playElsewhere('anna', null);

@@ -3,8 +3,6 @@ import type { GcConnectionStatus } from '#shared/venues/gc-session.ts';
 
 /** Commands that go by what the game shows of the account. */
 const NEED_THE_GAME = new Set([
-  'LIST',
-  'RELIST',
   'STORE',
   'RETRIEVE',
   'TRANSFER',
@@ -14,6 +12,8 @@ const NEED_THE_GAME = new Set([
 
 /** Commands that need only the sign-in, and go on while the account's owner plays. */
 const NEED_A_SIGN_IN = new Set([
+  'LIST',
+  'RELIST',
   'REPRICE',
   'DELIST',
   'BUY_ORDER_CREATE',
@@ -47,6 +47,8 @@ export function withHeldAccounts(rows: OpenWorkRow[], held: HeldAccounts): OpenW
     const sentence = held.get(row.accountId) ?? null;
     const isKeptBack =
       NEED_THE_GAME.has(row.commandKind) ||
+      // What is listed out of a storage unit.
+      row.actionKind === 'RETRIEVE_FROM_CASKET' ||
       (sentence === SIGNED_OUT && NEED_A_SIGN_IN.has(row.commandKind));
     if (row.memberState !== 'QUEUED' || !isKeptBack) continue;
     // Whatever look it waits for comes with the sign-in.

@@ -91,18 +91,22 @@ test.each([4000, 5500, 9000])(
   },
 );
 
-test('what was to be listed says that CS2 runs elsewhere, and is listed when that has ended', async () => {
-  const items = Array.from({ length: 27 }, (_, at) => steamItem(String(100 + at), 7));
+test('after a restart listings go on while their owner plays, but for those that lie in a storage unit', async () => {
+  const unit = steamItem('9', 1201, { customName: 'Cases' });
+  const loose = Array.from({ length: 27 }, (_, at) => steamItem(String(100 + at), 7));
+  const stored = steamItem('99', 7, { casketId: unit.id });
+  const items = [unit, stored, ...loose];
   const rig = new EngineRig([steamAccount('anna', 1, { items })]);
   onTestFinished(() => rig.close());
   const { market, steam } = rig.world;
-  market.account('anna').confirms.listings = false;
+  const account = market.account('anna');
+  account.confirms.listings = false;
+  account.isGoodDay = true;
   await rig.connect();
   await rig.clock.forward(10_000);
-  const localIds = items.map(({ id }) => rig.database.itemByAssetId('anna', id)?.local_id ?? '');
-  const members = localIds.map((localId) => ({
+  const members = [stored, ...loose].map(({ id }) => ({
     accountId: 'anna',
-    localId,
+    localId: rig.database.itemByAssetId('anna', id)?.local_id ?? '',
     priceReceiveCents: 500,
   }));
   const commandId = '00000000-0000-4000-8000-000000000001';
@@ -113,11 +117,12 @@ test('what was to be listed says that CS2 runs elsewhere, and is listed when tha
 
   await rig.clock.forward(20 * MINUTE_MS);
   const { rows } = await rig.ask({ type: 'work.open', accountIds: ['anna'] });
-  expect(rows.map(({ reason }) => reason)).toEqual(
-    Array(27).fill(expect.stringContaining('another computer signed into this Steam account')),
-  );
+  expect(market.listings('anna')).toHaveLength(loose.length);
+  expect(rows.filter(({ memberState }) => memberState !== 'COMPLETE')).toMatchObject([
+    { reason: expect.stringContaining('another computer signed into this Steam account') },
+  ]);
   steam.playElsewhere('anna', null);
   await rig.clock.forward(10 * MINUTE_MS);
   expect(rig.database.command(commandId)?.state).toBe('COMPLETE');
-  expect(market.listings('anna')).toHaveLength(27);
+  expect(market.listings('anna')).toHaveLength(members.length);
 });
