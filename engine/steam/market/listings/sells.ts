@@ -1,6 +1,7 @@
 import type { TradingDatabase } from '#engine/db/database.ts';
 import { obstaclesTo } from '#engine/db/holdings/use-guards.ts';
 import { later } from '#engine/db/instants.ts';
+import { latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import type { SteamListingRow } from '#engine/db/orders/orders.ts';
 import { listingWorkErrors } from '#engine/db/orders/price-changes.ts';
 import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
@@ -35,6 +36,8 @@ const TAKEN_IS_SHOWN_WITHIN_MS = 5 * 60_000;
 
 interface SellParams {
   priceReceiveCents: number;
+  /** What the wallet had when it was asked for, as far as was known. Steam goes by the wallet of the moment. */
+  currency?: number;
 }
 
 export function requireSellerPrice(cents: number): void {
@@ -59,6 +62,11 @@ type Verdict =
   | { kind: 'listed-otherwise'; reason: string }
   | { kind: 'never-listed' }
   | { kind: 'perhaps-sold' };
+
+function isAsAsked({ price_cents, currency }: SteamListingRow, asked: SellParams): boolean {
+  const isInItsMoney = currency === null || currency === (asked.currency ?? currency);
+  return price_cents === asked.priceReceiveCents && isInItsMoney;
+}
 
 /** On Steam's own page stands what the buyer pays, which is more. */
 function receivedFor({ price_cents: cents, currency }: SteamListingRow): string {
@@ -88,7 +96,10 @@ export class Sells {
       actionKind: 'CREATE_SELL_LISTING',
       targetId: localId,
       resourceKey: `item:${localId}`,
-      params: { priceReceiveCents } satisfies SellParams,
+      params: {
+        priceReceiveCents,
+        currency: latestWalletTerms(database, accountId)?.currency,
+      } satisfies SellParams,
       now: now(),
       stepId,
     });
@@ -169,13 +180,13 @@ export class Sells {
 
   private verdictOn(action: ActionRow, walk: ObservationRow): Verdict {
     const { database } = this.context;
-    const { priceReceiveCents } = database.actionParams<SellParams>(action);
+    const asked = database.actionParams<SellParams>(action);
     const listing = this.listingOf(action);
     if (listing?.gone_obs === null) {
       const isShown = listing.last_seen_obs === walk.id;
       if (!isShown || !provesAction(database, action, walk, false)) return { kind: 'too-early' };
       if (listing.raw_bucket === 'PENDING_CONFIRMATION') return { kind: 'waits-for-phone' };
-      if (listing.price_cents === priceReceiveCents) return { kind: 'listed' };
+      if (isAsAsked(listing, asked)) return { kind: 'listed' };
       const reason = `It is listed now ${receivedFor(listing)}, and not at this price`;
       return { kind: 'listed-otherwise', reason };
     }
@@ -186,7 +197,7 @@ export class Sells {
     const other = this.book.openSteamListingFor(action.account_id, action.target_id);
     // An old page can bring back the listing that the item had before.
     if (other && other.last_seen_obs === walk.id && other.opened_at >= action.created_at) {
-      if (other.price_cents === priceReceiveCents) {
+      if (isAsAsked(other, asked)) {
         const isWaiting = other.raw_bucket === 'PENDING_CONFIRMATION';
         return { kind: isWaiting ? 'waits-for-phone' : 'listed' };
       }
