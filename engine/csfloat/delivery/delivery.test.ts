@@ -96,6 +96,20 @@ test('a sold item that its owner changed goes to its buyer under its new id', as
   expect(await press(MINUTE_MS)).toMatchObject({ state: 'AWAITING_VERIFICATION' });
 });
 
+test('a sold item that Steam refused as it was before its owner changed it goes out at the next press', async () => {
+  const { rig, steam, offers, sends, press, look } = await accepted();
+  const owner = new Owner(steam, 'anna');
+  owner.play(true);
+  const changed = owner.sticker('101');
+  expect(await press()).toMatchObject({ state: 'BLOCKED' });
+  owner.play(false);
+  await rig.clock.forward(MINUTE_MS);
+  await look();
+  await press();
+  expect(offers()).toMatchObject([{ senderGives: [{ id: changed }] }]);
+  expect(sends).toHaveLength(2);
+});
+
 test('a sale is accepted and its item goes to the buyer while its owner plays', async () => {
   const { rig, csfloat, steam, trades, look, submit } = await openAnnasDesk();
   const sale = csfloat.buyerBuys('anna', csfloat.list('anna', '101', 500).id);

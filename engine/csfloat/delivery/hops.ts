@@ -137,7 +137,7 @@ export class Delivery {
       return giveAction(context, hop, {
         targetId: localId,
         resourceKey: `csfloat-delivery:${commandId}:${kind}`,
-        params: { operationId: commandId, tradeId: terms.tradeId, assetId: terms.assetId },
+        params: { operationId: commandId, tradeId: terms.tradeId, assetId: this.assetIds[0] },
       });
     });
   }
