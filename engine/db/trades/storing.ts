@@ -19,6 +19,9 @@ const FORGET_OFFER_LINES = sql`
   WHERE account_id = ? AND offer_id = ? AND line_key GLOB 'offer:*'
 `;
 
+/** Steam's states of an offer that waits for its answer, or for the phone. */
+const OPEN_STATES = [2, 9];
+
 /** Stores an offer with its lines as a walk showed them, and says whether that was news. */
 export function storeOffer(
   record: RecordConnection,
@@ -44,12 +47,13 @@ export function storeOffer(
       settlement_date: offer.settlementDate ?? null,
       observation_id: observationId,
     });
-    // What an offer is about never changes, and few of the hundreds that a walk shows are news.
-    if (!changed) return false;
+    // Few of the hundreds that a walk shows are news. Of an open one, Steam also marks what its giver
+    // no longer has.
+    if (!changed && !OPEN_STATES.includes(offer.state)) return false;
     record.statement(FORGET_OFFER_LINES).run(accountId, offerId);
     const owner = { accountId, offerId, tradeId: null, observationId };
     storeLines(record, owner, offer.give, offer.receive);
-    return true;
+    return changed;
   });
 }
 

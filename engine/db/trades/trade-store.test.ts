@@ -115,6 +115,19 @@ test.each([
   });
 });
 
+test('a later walk tells that an item of an open offer has left its giver', () => {
+  const asset = { appId: 730, contextId: '2', assetId: 'a1', classId: 'c', instanceId: '0' };
+  const about = { offerId: '77', counterpartyId: '99', direction: 'received' as const, state: 2 };
+  const walked = (missing?: true) => {
+    const receive = [{ ...asset, quantity: 1, missing }];
+    const seen = { ...about, createdAt: noon, updatedAt: noon, give: [], receive, raw: {} };
+    return store.storeOffer('anna', seen, walk);
+  };
+  expect([walked(), walked(true)]).toEqual([true, false]);
+  const [line] = store.tradeLines('anna', { offerId: '77' });
+  expect(JSON.parse(line?.attributes_json ?? '')).toMatchObject({ missing: true });
+});
+
 test('a line keeps what a later read no longer says', () => {
   store.upsertTradeLine(line({ market_hash_name: 'AK', new_asset_id: 'n1', quantity: 2 }));
   store.upsertTradeLine(line({ attributes_json: '{"missing":true}', quantity: 5 }));
