@@ -19,6 +19,10 @@ const FORGET_OFFER_LINES = sql`
   WHERE account_id = ? AND offer_id = ? AND line_key GLOB 'offer:*'
 `;
 
+const OFFER_LINE = sql`
+  SELECT 1 FROM trade_line INDEXED BY trade_line_offer WHERE account_id = ? AND offer_id = ? LIMIT 1
+`;
+
 /** Steam's states of an offer that waits for its answer, or for the phone. */
 const OPEN_STATES = [2, 9];
 
@@ -47,9 +51,12 @@ export function storeOffer(
       settlement_date: offer.settlementDate ?? null,
       observation_id: observationId,
     });
+    // An offer that moves nothing can't be made: Steam is unwell, and shows its items some looks later.
+    if (offer.give.length + offer.receive.length === 0) return changed;
     // Few of the hundreds that a walk shows are news. Of an open one, Steam also marks what its giver
     // no longer has.
-    if (!changed && !OPEN_STATES.includes(offer.state)) return false;
+    const isNews = changed || OPEN_STATES.includes(offer.state);
+    if (!isNews && record.statement(OFFER_LINE).get(accountId, offerId) !== undefined) return false;
     record.statement(FORGET_OFFER_LINES).run(accountId, offerId);
     const owner = { accountId, offerId, tradeId: null, observationId };
     storeLines(record, owner, offer.give, offer.receive);

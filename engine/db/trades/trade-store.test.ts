@@ -128,6 +128,19 @@ test('a later walk tells that an item of an open offer has left its giver', () =
   expect(JSON.parse(line?.attributes_json ?? '')).toMatchObject({ missing: true });
 });
 
+test('an offer that one look shows without its items keeps those it had, and gets them with the next', () => {
+  const asset = { appId: 730, contextId: '2', assetId: 'a1', classId: 'c', instanceId: '0' };
+  const walked = (offerId: string, state: number, isWhole: boolean) => {
+    const about = { offerId, counterpartyId: '99', direction: 'sent' as const, state };
+    const give = isWhole ? [{ ...asset, quantity: 1 }] : [];
+    const seen = { ...about, createdAt: noon, updatedAt: noon, give, receive: [], raw: {} };
+    store.storeOffer('anna', seen, walk);
+    return store.tradeLines('anna', { offerId }).length;
+  };
+  expect([walked('77', 2, true), walked('77', 3, false)]).toEqual([1, 1]);
+  expect([walked('78', 3, false), walked('78', 3, true)]).toEqual([0, 1]);
+});
+
 test('a line keeps what a later read no longer says', () => {
   store.upsertTradeLine(line({ market_hash_name: 'AK', new_asset_id: 'n1', quantity: 2 }));
   store.upsertTradeLine(line({ attributes_json: '{"missing":true}', quantity: 5 }));
