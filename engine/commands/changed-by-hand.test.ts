@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import type { CommandInput } from '#engine/commands/admission/members.ts';
+import { rowsOf } from '#engine/db/testing.ts';
+import { CHANGED_UNSEEN } from '#engine/db/work/place-for.ts';
 import { BOX, CRATE, openDesk } from '#sandbox/command-desk.ts';
 import { rifle } from '#sandbox/csfloat/testing.ts';
 import { Owner } from '#sandbox/steam/owner.ts';
@@ -142,13 +144,30 @@ test('an item that its owner put away in exchange for another is found and liste
   expect(within(BOX)).toEqual([]);
 });
 
-test('what is to be listed goes out while its owner plays', async () => {
-  const { rig, submit, members } = await openDesk({ anna: ALL.map((id) => rifle(id)) });
-  const owner = new Owner(rig.world.steam, 'anna');
-  owner.play(true);
-  await rig.clock.forward(20 * MINUTE);
-  owner.craft([CHANGED]);
-  await submit('LIST', members(ALL, TERMS.LIST));
-  await rig.until(() => rig.world.market.listings('anna').length === 2);
-  owner.play(false);
-});
+test.each<[string, (owner: Owner) => unknown, string]>([
+  ['puts a sticker on', (owner) => owner.sticker(CHANGED), 'LIST DONE'],
+  ['puts away', (owner) => owner.store(CHANGED, BOX), 'LIST FAILED: Item lies in a storage unit'],
+  ['uses up', (owner) => owner.craft([CHANGED]), 'LIST FAILED: Item is no longer on the account'],
+])(
+  'what its owner %s while he plays is judged when he has played, and the others are listed',
+  async (_what, act, end) => {
+    const { rig, submit, members, hops } = await openDesk({ anna: ALL.map((id) => rifle(id)) });
+    const owner = new Owner(rig.world.steam, 'anna');
+    owner.play(true);
+    await rig.clock.forward(20 * MINUTE);
+    await rig.during(Promise.resolve(act(owner)));
+    const commandId = await submit('LIST', members(ALL, TERMS.LIST));
+    await rig.clock.forward(2 * 60 * MINUTE);
+    expect(rig.world.market.listings('anna')).toHaveLength(2);
+    const { rows } = await rig.ask({ type: 'work.open', accountIds: ['anna'] });
+    expect(rows.flatMap(({ reason }) => reason ?? [])).toEqual([CHANGED_UNSEEN]);
+    const looks = rowsOf(
+      rig.database,
+      "SELECT id FROM observation WHERE surface = 'steam-trade-inventory'",
+    );
+    expect(looks.length).toBeLessThan(20);
+    owner.play(false);
+    await rig.until(() => hops(commandId).every((hop) => /DONE|FAILED/.test(hop)), 2 * MINUTE);
+    expect(hops(commandId)).toEqual(['LIST DONE', 'LIST DONE', end]);
+  },
+);

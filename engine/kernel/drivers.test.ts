@@ -79,7 +79,11 @@ test.each([
     session('CONNECTED'),
     ['commands.resume', 'csfloatSelling.schedule', 'inGameStore.resume', 'transfers.schedule'],
   ],
-  ['a game played elsewhere', session('BLOCKED_ELSEWHERE'), ['transfers.schedule']],
+  [
+    'a game played elsewhere',
+    session('BLOCKED_ELSEWHERE'),
+    ['commands.resume', 'transfers.schedule'],
+  ],
   [
     'a new price',
     answered('UPDATE_SELL_LISTING_PRICE', 'SUBMITTED'),

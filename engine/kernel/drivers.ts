@@ -38,7 +38,8 @@ export class Drivers {
     if (sawAnyOf('steam-market', 'steam-trade-offers')) {
       services.confirmations.schedule(accountId);
     }
-    if (sawAnyOf('steam-market', 'steam-market-history', 'gc-inventory', 'gc-casket', 'gc-event')) {
+    const ofListings = ['steam-market', 'steam-market-history', 'steam-trade-inventory'];
+    if (sawAnyOf(...ofListings, 'gc-inventory', 'gc-casket', 'gc-event')) {
       services.commands.advanceSteps(accountId);
     }
     if (sawAnyOf('gc-event') && this.wantsListings(accountId)) {

@@ -1,8 +1,15 @@
 import { staleCsfloatRead } from '#engine/db/holdings/use-guards.ts';
-import { accountRef, marketRef, type SurfaceRef, walletRef } from '#engine/db/reads/surfaces.ts';
+import {
+  accountRef,
+  communityRef,
+  marketRef,
+  type SurfaceRef,
+  walletRef,
+} from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { needsWallet } from '#engine/db/work/awaited-looks.ts';
 import { evidenceGrade } from '#engine/db/work/evidence.ts';
+import { CHANGED_UNSEEN } from '#engine/db/work/place-for.ts';
 import { ObservationRequired } from '#engine/db/work/preconditions.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { CircuitOpen } from '#engine/kernel/breaker.ts';
@@ -154,7 +161,9 @@ function notSent(context: CommandContext, round: StageRound, turn: Turn, error: 
   // Once the record can be written again, all commands are taken up.
   if (isUnwritable(error)) return;
   if (error instanceof ObservationRequired && database.action(action.id)?.state === 'READY') {
-    round.waiting.add(readFor(context, hop, error.want));
+    const want = readFor(context, hop, error.want);
+    if (want === null) steps.update(hop.id, { reason: CHANGED_UNSEEN }, now());
+    else round.waiting.add(want);
     return;
   }
   database.transaction(() => {
@@ -163,8 +172,14 @@ function notSent(context: CommandContext, round: StageRound, turn: Turn, error: 
   });
 }
 
-/** While its owner plays, the Community shows whether an item to be listed is there. */
-function readFor(context: CommandContext, hop: StepRow, want: SurfaceRef): SurfaceRef {
+/**
+ * While its owner plays, the Community shows whether an item to be listed is there. What became of one
+ * that it does not show, only the game can tell (null), and its return takes the command up again.
+ */
+function readFor(context: CommandContext, hop: StepRow, want: SurfaceRef): SurfaceRef | null {
+  const { database, now } = context;
   const isPlayed = want.surface === 'gc-inventory' && !isGcConnected(context, hop.account_id);
-  return hop.kind === 'LIST' && isPlayed ? accountRef('steam-trade-inventory') : want;
+  if (hop.kind !== 'LIST' || !isPlayed) return want;
+  const look = evidenceGrade(database, hop.account_id, communityRef, now(), true);
+  return look.grade === 'UNKNOWN' ? communityRef : null;
 }

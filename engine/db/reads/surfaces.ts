@@ -158,6 +158,8 @@ export const marketRef = accountRef('steam-market');
 export const walletRef = accountRef('steam-wallet');
 export const marketHistoryRef = accountRef('steam-market-history');
 export const storageUnitsRef = accountRef('gc-storage-units');
+/** The inventory as the Community shows it. */
+export const communityRef = accountRef('steam-trade-inventory');
 
 export function scopeKey({ surface, scope }: SurfaceRef): string {
   return scope.kind === 'account' ? surface : `${surface}:${scope.id ?? ''}`;

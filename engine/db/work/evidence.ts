@@ -7,6 +7,7 @@ import {
   observation,
 } from '#engine/db/reads/observations.ts';
 import {
+  communityRef,
   type Freshness,
   freshnessOf,
   latestOfRef,
@@ -17,6 +18,7 @@ import {
 import type { ItemLocation } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { fieldsOf, parseJsonObject } from '#engine/db/stored-json.ts';
+import { communityEvidence } from '#engine/db/trades/evidence.ts';
 import type { ActionRow } from './actions.ts';
 import { type AttemptRow, latestAttempt } from './attempts.ts';
 import { misplaced } from './place-for.ts';
@@ -222,6 +224,19 @@ export function locationGrade(
     reason: misplaced(item),
     observationId: shown.id,
   };
+}
+
+/** The fresh look at the Community that shows an item of the inventory under its present id. */
+export function communityLook(
+  record: RecordConnection,
+  { account_id: accountId, asset_id: assetId, location }: ItemRow,
+  now: string,
+): Satisfied<ObservationRow> | undefined {
+  if (location !== 'MAIN' || assetId === null) return undefined;
+  const look = evidenceGrade(record, accountId, communityRef, now, true);
+  if (look.grade !== 'SATISFIED') return undefined;
+  const shown = communityEvidence(record, accountId, assetId);
+  return shown?.last_seen_obs === look.observationId ? look : undefined;
 }
 
 function latestWhole(

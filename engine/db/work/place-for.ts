@@ -1,5 +1,9 @@
 import type { ItemRow } from '#engine/db/holdings/items.ts';
 
+/** Of an item that its owner has changed, put away or used up while he plays. */
+export const CHANGED_UNSEEN =
+  'Steam no longer finds this item as the desk knew it. It is looked for once the desk is back in CS2.';
+
 /** A way into a storage unit, or out of it into the inventory. */
 export interface ItemMove {
   kind: 'STORE_IN_CASKET' | 'RETRIEVE_FROM_CASKET';

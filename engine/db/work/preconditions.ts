@@ -3,7 +3,6 @@ import { countMainItems, type ItemRow, itemByLocalId } from '#engine/db/holdings
 import { type StorageUnitRow, storageUnit } from '#engine/db/holdings/storage-units.ts';
 import { type Consent, itemUseRefusal, obstaclesTo } from '#engine/db/holdings/use-guards.ts';
 import {
-  accountRef,
   type Freshness,
   mainInventoryRef,
   marketRef,
@@ -12,9 +11,9 @@ import {
   storageUnitsRef,
 } from '#engine/db/reads/surfaces.ts';
 import type { ItemLocation } from '#engine/db/schema/alphabets.ts';
-import { communityEvidence } from '#engine/db/trades/evidence.ts';
 import {
   casketRef,
+  communityLook,
   type EvidenceGrade,
   evidenceGrade,
   locationGrade,
@@ -141,11 +140,8 @@ function placeGrade(asked: Question, wanted: ItemLocation): EvidenceGrade<ItemRo
   const told = locationGrade(record, accountId, localId, wanted, now);
   if (told.grade !== 'UNKNOWN' || use !== 'steam-list' || wanted !== 'MAIN') return told;
   const item = itemByLocalId(record, accountId, localId);
-  const look = evidenceGrade(record, accountId, accountRef('steam-trade-inventory'), now, true);
-  if (item?.location !== 'MAIN' || item.asset_id === null || look.grade !== 'SATISFIED')
-    return told;
-  const shown = communityEvidence(record, accountId, item.asset_id);
-  return shown?.last_seen_obs === look.observationId ? { ...look, value: item } : told;
+  const look = item && communityLook(record, item, now);
+  return look ? { ...look, value: item } : told;
 }
 
 function casketOwned({ record, accountId, now, casketId }: Question): EvidenceGrade {

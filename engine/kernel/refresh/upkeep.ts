@@ -4,6 +4,7 @@ import { hasUnendedOrder } from '#engine/db/orders/orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import {
   accountRef,
+  communityRef,
   csfloatSurfaces,
   latestOfRef,
   readCadence,
@@ -51,6 +52,7 @@ export function scopeSet(
   demand: readonly ProofDemand[],
 ): SurfaceRef[] {
   const refs = standingSurfaces.filter((surface) => surface !== 'gc-casket').map(accountRef);
+  if (demand.some(({ ref }) => ref.surface === communityRef.surface)) refs.push(communityRef);
   if (hasListingTimes?.(accountId)) refs.push(accountRef('steam-market-listing-times'));
   if (hasCsfloat(context, accountId)) {
     refs.push(...csfloatSurfaces.map(accountRef));

@@ -101,7 +101,6 @@ test('after a restart listings go on while their owner plays, but for those that
   const { market, steam } = rig.world;
   const account = market.account('anna');
   account.confirms.listings = false;
-  account.isGoodDay = true;
   await rig.connect();
   await rig.clock.forward(10_000);
   const members = [stored, ...loose].map(({ id }) => ({

@@ -3,7 +3,7 @@ import { fieldsOf } from '#engine/db/stored-json.ts';
 import type { AmbiguousAnswer, AmbiguousCause, MutationAnswer } from '#shared/venues/mutation.ts';
 import { plainWords } from '#shared/venues/said.ts';
 import { isSuccess, type JsonAnswer } from './pages.ts';
-import { priceNotNow, purchaseNotNow, saleNotNow } from './refusals.ts';
+import { priceNotNow, purchaseNotNow, saleNotNow, saysNoSuchItem } from './refusals.ts';
 
 // Only what is named here is a refusal. After any other answer Steam may have made the change.
 
@@ -45,7 +45,7 @@ export function sellAnswer({ body }: JsonAnswer): MutationAnswer {
     return submitted(waits ? 'awaiting-phone-confirmation' : 'sellitem-accepted', body);
   }
   const message = String(said.message ?? '');
-  if (/no longer in your inventory|not allowed to be traded/.test(message)) {
+  if (saysNoSuchItem(message)) {
     return refused('item-unavailable-or-unmarketable', body);
   }
   if (message.includes('exceed the maximum wallet balance')) {

@@ -14,6 +14,11 @@ export function saleNotNow(said: string | undefined): NotNow {
   return SALES_PUT_OFF.find(([words]) => said?.includes(words))?.[1] ?? {};
 }
 
+/** Whether Steam says that it found no such item that can be sold. One that was made anew has another id. */
+export function saysNoSuchItem(said: string | null | undefined): boolean {
+  return /no longer in your inventory|not allowed to be traded/.test(said ?? '');
+}
+
 /** Steam's codes for a price change that it would take later. */
 const PRICES_PUT_OFF = new Set<number | null>([10, 40, 44, 84]);
 

@@ -6,16 +6,22 @@ import type { SteamListingRow } from '#engine/db/orders/orders.ts';
 import { listingWorkErrors } from '#engine/db/orders/price-changes.ts';
 import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
-import { mainInventoryRef, marketHistoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
+import {
+  communityRef,
+  mainInventoryRef,
+  marketHistoryRef,
+  marketRef,
+} from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import {
   actionAnsweredAt,
+  communityLook,
   evidenceGrade,
   marketShowsBy,
   provesAction,
 } from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
-import { misplaced } from '#engine/db/work/place-for.ts';
+import { CHANGED_UNSEEN, misplaced } from '#engine/db/work/place-for.ts';
 import {
   actionPreconditions,
   preconditionGrades,
@@ -27,6 +33,7 @@ import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { LARGEST_CENTS } from '#shared/money/fees.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import { saysNoSuchItem } from '../client/refusals.ts';
 
 const SALE_TOLD_WITHIN_MS = 3_600_000;
 /** Just after a change Steam may show an old page. */
@@ -121,10 +128,16 @@ export class Sells {
     };
     const send = async (): Promise<MutationAnswer> => {
       const answer = await ports.market.createSellListing(accountId, assetId, priceReceiveCents);
+      if (answer.kind !== 'DEFINITIVELY_REJECTED') return answer;
+      const { said, raw } = answer;
+      const notNow = { kind: 'AMBIGUOUS', cause: 'unclassified', retryAfterMs: 0 } as const;
       // Its owner put a sticker on it in that moment. Steam takes it under its new id.
       const hasChanged = database.itemByLocalId(accountId, localId)?.asset_id !== assetId;
-      return answer.kind === 'DEFINITIVELY_REJECTED' && hasChanged
-        ? { kind: 'AMBIGUOUS', cause: 'unclassified', retryAfterMs: 0, raw: answer.raw }
+      if (hasChanged) return { ...notNow, raw };
+      // While he plays, the desk hears of a sticker, or of a storage unit, only afterwards.
+      const isUnseen = saysNoSuchItem(said) && !this.isGameThere(action);
+      return isUnseen
+        ? { ...notNow, said, raw: { cameToNothing: CHANGED_UNSEEN, detail: raw } }
         : answer;
     };
     const record = (answer: MutationAnswer, at: string) => {
@@ -141,7 +154,10 @@ export class Sells {
       return { kind: 'person', what: 'Confirm the listing in the Steam mobile app' };
     }
     const refs = [marketRef, mainInventoryRef];
-    if (!this.isInMain(action) || this.isMissed(action)) refs.push(marketHistoryRef);
+    const isMissed = this.isMissed(action);
+    if (!this.isInMain(action) || isMissed) refs.push(marketHistoryRef);
+    // While its owner plays, only the Community can show that the item is still there.
+    if (isMissed && !this.isGameThere(action)) refs.push(communityRef);
     return walksAfter(actionAnsweredAt(this.context.database, action), refs);
   }
 
@@ -211,7 +227,14 @@ export class Sells {
     const { database, now } = this.context;
     // Taken for proof, an old page would have the item listed a second time.
     if (walk.started_at < this.shownBy(action)) return { kind: 'too-early' };
-    // A listing that sold at once is as absent as one that never was, but its item has left.
+    const missedSince = this.missedSince(action, walk);
+    if (!this.isHistoryHeard(action, missedSince)) return { kind: 'too-early' };
+    // A listing that sold at once is as absent as one that never was, but its item has left. While its
+    // owner plays, the Community shows it, though it may also go on showing what he has put away.
+    const isNotFound = saysNoSuchItem(database.latestAttempt(action.id)?.said);
+    const item = database.itemByLocalId(action.account_id, action.target_id);
+    const shown = item && !isNotFound && communityLook(database, item, now());
+    if (shown && shown.value.started_at >= missedSince) return { kind: 'never-listed' };
     const inventory = evidenceGrade(
       database,
       action.account_id,
@@ -220,11 +243,10 @@ export class Sells {
       true,
       action,
     );
-    const missedSince = this.missedSince(action, walk);
     const isLookedFor =
       inventory.grade === 'SATISFIED' && inventory.value.started_at >= missedSince;
-    if (!isLookedFor || !this.isHistoryHeard(action, missedSince)) return { kind: 'too-early' };
-    return { kind: this.isUnsold(action) ? 'never-listed' : 'perhaps-sold' };
+    if (!isLookedFor) return { kind: 'too-early' };
+    return { kind: isNotFound || this.isUnsold(action) ? 'never-listed' : 'perhaps-sold' };
   }
 
   /** Ends a waiting request whose listing has come and gone. */
@@ -324,6 +346,10 @@ export class Sells {
   private listingOf({ account_id: accountId, id }: ActionRow): SteamListingRow | undefined {
     const listingId = this.book.byAction(accountId, id)?.venue_order_id;
     return listingId == null ? undefined : this.book.steamListing(accountId, listingId);
+  }
+
+  private isGameThere({ account_id: accountId }: ActionRow): boolean {
+    return this.context.ports.gc.connectionStatus(accountId).state === 'CONNECTED';
   }
 
   private isInMain({ account_id, target_id }: ActionRow): boolean {
