@@ -1,5 +1,6 @@
 import type { ItemRow } from '#engine/db/holdings/items.ts';
 import { keyWithoutLock } from '#engine/db/holdings/keys.ts';
+import { executedTrade, protectedUntil } from '#engine/db/trades/executed.ts';
 import { tradeLines } from '#engine/db/trades/lines.ts';
 import type { TradeOfferRow } from '#engine/db/trades/offers.ts';
 import type { TransferAsset, TransferBatch } from '#engine/db/trades/transfer-batches.ts';
@@ -51,11 +52,12 @@ function hasLeft({ database }: TransferContext, batch: TransferBatch, asset: Tra
 }
 
 /**
- * An asset is found by the new id that the trade names. Without that, one of a kind is found by
- * what it looks like, and the others by how many more of their kind there are.
+ * An asset is found by the new id that the trade names, also where its new owner has put it away since.
+ * Without that, one of a kind is found by what it looks like, and the others by how many more of their
+ * kind there are.
  */
 function haveArrived(
-  { database }: TransferContext,
+  { database, now }: TransferContext,
   batch: TransferBatch,
   { trade_id: tradeId }: TradeOfferRow,
   assets: readonly TransferAsset[],
@@ -69,19 +71,23 @@ function haveArrived(
   ]);
   const isNew = (item: ItemRow) => item.location === 'MAIN' && !old.has(item.asset_id);
   const isShown = (item: ItemRow) => isNew(item) && item.last_seen_obs === walkId;
-  const lines = tradeId === null ? [] : tradeLines(database, batch.account_id, { tradeId });
+  const trade = executedTrade(database, batch.account_id, tradeId ?? '');
+  const lines = trade ? tradeLines(database, batch.account_id, { tradeId: trade.trade_id }) : [];
+  // By then its new owner may have used it up or sold it, and nobody can take the trade back.
+  const isFinal = trade?.status === 'COMPLETE' && protectedUntil(trade) < now();
   const newcomers = database.mainItems(destinationId).filter(isNew);
 
   const named = new Set<string>();
   const needs = new Map<string, number>();
   for (const { assetId, quantity, stableKey, unitKind, defIndex, quality } of assets) {
     const line = lines.find(({ side, asset_id }) => side === 'GIVE' && asset_id === assetId);
+    if (isFinal && line?.new_asset_id) continue;
     const item = line?.new_asset_id && database.itemByAssetId(destinationId, line.new_asset_id);
-    if (item) {
+    if (item && item.location !== 'MISSING') {
       const isAlike = item.def_index === defIndex && item.quality === quality;
-      if (!isShown(item) || !isAlike || item.quantity < quantity) return false;
+      if (!isAlike || item.quantity < quantity) return false;
       named.add(item.local_id);
-    } else if (!stableKey) {
+    } else if (item || !stableKey) {
       return false;
     } else if (unitKind === 'fungible') {
       // What arrives carries a new lock.

@@ -1,11 +1,10 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { itemOfAsset } from '#engine/db/holdings/lineage.ts';
-import { later } from '#engine/db/instants.ts';
 import { economicEvent, postEconomicEvent } from '#engine/db/ledger/postings.ts';
 import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
-import { type ExecutedTradeRow, executedTrade } from './executed.ts';
+import { type ExecutedTradeRow, executedTrade, protectedUntil } from './executed.ts';
 import { type TradeLineRow, tradeLines } from './lines.ts';
 
 /**
@@ -35,7 +34,6 @@ export function postTradeEffects(
 }
 
 const COMMITTED = 2;
-const PROTECTED_MS = 7 * 86_400_000;
 
 const COMPLETE = sql`
   UPDATE executed_trade SET status = 'COMPLETE' WHERE account_id = ? AND trade_id = ?
@@ -53,9 +51,8 @@ function completeCommitted(
 ): void {
   const trade = executedTrade(record, accountId, tradeId);
   if (trade?.status_code !== COMMITTED || lines.length === 0) return;
-  const endsAt = trade.settled_at ?? later(trade.initiated_at, PROTECTED_MS);
   const looked = latestCompleteObservation(record, accountId, 'gc-inventory');
-  if (looked === undefined || looked.started_at < endsAt) return;
+  if (looked === undefined || looked.started_at < protectedUntil(trade)) return;
   const holds = (assetId: string | null) => {
     const item = assetId === null ? undefined : itemOfAsset(record, accountId, assetId);
     return item !== undefined && item.location !== 'MISSING';

@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { later } from '#engine/db/instants.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import type { TradeStatus } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
@@ -53,6 +54,13 @@ export function executedTrade(
   tradeId: string,
 ): ExecutedTradeRow | undefined {
   return record.statement<[string, string], ExecutedTradeRow>(TRADE).get(accountId, tradeId);
+}
+
+const PROTECTED_MS = 7 * 86_400_000;
+
+/** Until then either side may take the trade back, and what came by it can only lie there. */
+export function protectedUntil({ settled_at, initiated_at }: ExecutedTradeRow): string {
+  return settled_at ?? later(initiated_at, PROTECTED_MS);
 }
 
 const UPSERT_TRADE = sql`
