@@ -75,13 +75,18 @@ const MEANT = `
 
 interface Meant {
   accountId: string;
-  meant: number;
+  meant: number | null;
   known: number;
   knownAt: string;
 }
 
 /** So old a look at the wallet may be when a price goes out, and so long the request takes. */
 const WALLET_KNOWN_MS = 6 * 60_000;
+
+/** A price that was meant in dollars is none in yen. */
+function isInMoneyOf(request: Sent, listing: Listing): boolean {
+  return (request.currency ?? listing.currency) === listing.currency;
+}
 
 /** Holds the record of listings, their changes and their money against what the market did. */
 export class ListingsJudge {
@@ -121,7 +126,7 @@ export class ListingsJudge {
   private checkCurrency(actionId: string): void {
     const { database, world, deskTime } = this.rig;
     const sale = database.raw.prepare<[string], Meant>(MEANT).get(actionId);
-    if (!sale || sale.meant === world.market.account(sale.accountId).wallet.currency) return;
+    if (!sale?.meant || sale.meant === world.market.account(sale.accountId).wallet.currency) return;
     const knownForMs = deskTime().getTime() - Date.parse(sale.knownAt);
     if (sale.known !== sale.meant || knownForMs > WALLET_KNOWN_MS) {
       this.fault(
@@ -213,9 +218,10 @@ export class ListingsJudge {
       );
       const request = sent.find(({ id }) => id === asking?.actionId);
       // What the wallet has become since the last look at it, the desk can't know.
-      const isOtherMoney = (request?.currency ?? listing.currency) !== listing.currency;
-      const isAskedFor = isOtherMoney || request?.priceCents === this.pricesOf(listing)[0];
-      if (request === undefined || !isAskedFor) {
+      const isAskedFor =
+        request !== undefined &&
+        (!isInMoneyOf(request, listing) || request.priceCents === this.pricesOf(listing)[0]);
+      if (!isAskedFor) {
         yield `listing ${listing.id} was made at a price that nobody asked for`;
       } else {
         madeBy.set(request.id, [...(madeBy.get(request.id) ?? []), listing]);
@@ -242,7 +248,8 @@ export class ListingsJudge {
       const listing = listings.find(({ id }) => id === action.listingId);
       const tookEffect =
         action.kind === 'CREATE_SELL_LISTING'
-          ? madeBy.has(action.id) || this.wasListedElsewhere(listings, action)
+          ? madeBy.get(action.id)?.some((made) => isInMoneyOf(action, made)) ||
+            this.wasListedElsewhere(listings, action)
           : action.kind === 'REMOVE_SELL_LISTING'
             ? listing?.state === 'cancelled' || listing?.state === 'declined'
             : listing !== undefined && this.pricesOf(listing).includes(action.priceCents ?? 0);
