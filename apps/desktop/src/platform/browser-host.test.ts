@@ -15,7 +15,7 @@ async function openWith(programs: Record<string, string>, names: Record<string, 
   for (const [name, program] of Object.entries(names)) symlinkSync(program, join(folder, name));
   vi.stubEnv('PATH', folder);
   vi.stubEnv('HOME', folder);
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] });
   const host = await BrowserHost.start({
     userData: folder,
     headless: true,
