@@ -63,9 +63,13 @@ async function refreshStale(context: TransferContext, batch: TransferBatch): Pro
     reads.ensureFresh(destinationAccountId, ['gc-inventory']),
   ]);
   await lookForRetrieved(context, batch);
-  if (!planner.freshHold(accountId, destinationAccountId)) {
-    await trades.syncHold(accountId, destinationAccountId);
-  }
+  if (planner.freshHold(accountId, destinationAccountId)) return;
+  const lookAtHold = () => trades.syncHold(accountId, destinationAccountId);
+  await lookAtHold().catch(async () => {
+    // Steam tells nothing to who has an old trade link, and its owner may have made a new one.
+    await trades.syncTradeLink(destinationAccountId);
+    await lookAtHold();
+  });
 }
 
 /** What came out of storage shows in the Community when the desk has entered the game anew. */

@@ -240,6 +240,15 @@ describe('before the send', () => {
     expect(rig.leftovers()).toEqual([]);
   });
 
+  test('a trade link that its owner has renewed meanwhile is read anew', async () => {
+    await rig.ask({ type: 'session.signOut', accountId: 'ada' });
+    await rig.submit([SKIN]);
+    trades.trader('ben').token = 'renewed1';
+    await rig.clock.forward(10 * MINUTE_MS);
+    await rig.connect();
+    await rig.reach('NEEDS_CONFIRMATION');
+  });
+
   test('an item on its way out of a storage unit, which nothing shows for a while, is waited for', async () => {
     rig.world.steam.behaviour.arrange('retrieve-item', 'silent');
     await rig.submit([SKIN, ...STORED]);

@@ -43,6 +43,7 @@ test.each([
   ['cancel', 500, said('(26)'), 'DEFINITIVELY_REJECTED cancel-refused-26'],
   ['cancel', 200, { success: 11, tradeofferid: '1' }, 'DEFINITIVELY_REJECTED cancel-refused'],
   ['accept', 200, said('(15)'), 'DEFINITIVELY_REJECTED trade-rejected-15'],
+  ['accept', 500, said('(25)'), 'DEFINITIVELY_REJECTED inventory-full'],
   ['send', 500, said('(25)'), 'DEFINITIVELY_REJECTED offer-limit'],
   ['send', 500, said('(50)'), 'DEFINITIVELY_REJECTED offer-limit'],
   ['send', 500, said('You SENT too many trade offers'), 'DEFINITIVELY_REJECTED offer-limit'],

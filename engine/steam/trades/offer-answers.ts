@@ -46,6 +46,8 @@ export function classifyOfferAnswer(
     return refused(code === null ? 'cancel-refused' : `cancel-refused-${code}`);
   }
   if (code === CODE.accessDenied || code === CODE.revoked) return refused(`trade-rejected-${code}`);
+  // Nobody's number of offers keeps one from being accepted.
+  if (operation === 'accept' && code === CODE.limitExceeded) return refused('inventory-full');
   const isFull = code === CODE.limitExceeded || code === CODE.tooManyPending;
   if (isFull || says('sent too many trade offers')) {
     return { ...refused('offer-limit'), retryAfterMs: OFFER_LIMIT_RETRY_MS };
