@@ -86,8 +86,6 @@ export class Drivers {
     this.startReads(accountId);
     // Each command writes down itself why it could not go on.
     services.commands.resume(accountId).catch(() => {});
-    services.csfloatSelling.schedule(accountId);
-    services.csfloatBuying.schedule(accountId);
     services.confirmations.schedule(accountId);
   }
 
@@ -96,6 +94,8 @@ export class Drivers {
     const services = this.services();
     this.signedOut.delete(accountId);
     services.reads.start(accountId);
+    services.csfloatSelling.schedule(accountId);
+    services.csfloatBuying.schedule(accountId);
     services.csfloatDelivery.schedule(accountId);
     services.retry.schedule(accountId);
   }

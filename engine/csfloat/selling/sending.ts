@@ -1,4 +1,4 @@
-import { accountRef, latestOfRef } from '#engine/db/reads/surfaces.ts';
+import { accountRef, latestOfRef, mainInventoryRef } from '#engine/db/reads/surfaces.ts';
 import { fieldsOf } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { csfloatListingLooks } from '#engine/db/work/awaited-looks.ts';
@@ -40,12 +40,22 @@ function creation(context: CsfloatContext, queued: StepRow): Change {
     csfloatListingLooks.filter(
       (surface) => surface !== 'gc-inventory' || game() !== 'BLOCKED_ELSEWHERE',
     );
+  // What the game showed before its owner played tells nothing of what he has changed since.
+  const isOfEarlierSession = () => {
+    const { state, generation } = ports.gc.connectionStatus(accountId);
+    const seen = latestOfRef(database, accountId, mainInventoryRef);
+    return state === 'CONNECTED' && seen?.generation !== generation;
+  };
   const stale = () => {
     const ref = accountRef('steam-trade-inventory');
     const latest = latestOfRef(database, accountId, ref);
     // All that wait for Steam's web so share a look.
     const isLookDue = isUnseen() && !isCurrent(context, latest, HELD_ASKS_AGAIN_MS);
-    return [...staleOf(context, accountId, looks()), ...(isLookDue ? [ref] : [])];
+    return [
+      ...staleOf(context, accountId, looks()),
+      ...(isLookDue ? [ref] : []),
+      ...(isOfEarlierSession() ? [mainInventoryRef] : []),
+    ];
   };
   return {
     changedText,
