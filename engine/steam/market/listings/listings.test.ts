@@ -113,15 +113,20 @@ test('a listing that is repriced elsewhere before it is seen is not told at the 
   ]);
 });
 
-test('a listing is not as asked for where the wallet has just changed its money', async () => {
-  const { market, lookAtAll, submit } = await openMarketDesk();
-  await lookAtAll();
-  // Five dollars are five yen now, and the desk saw the wallet a moment ago.
-  market.changeCurrency(accountId, 8);
-  expect(await (await submit('LIST', 500)).ended()).toEqual([
-    ['FAILED', 'It is listed now for you to receive 5.00 JPY, and not at this price'],
-  ]);
-});
+test.each([
+  [false, 'It is listed now for you to receive 5.00 JPY, and not at this price'],
+  [true, expect.stringMatching(/^Decline it in the Steam mobile app: .* 5\.00 JPY, and not/)],
+])(
+  'a listing is not as asked for where the wallet has just changed its money (waits for the phone: %s)',
+  async (waits, told) => {
+    const { market, lookAtAll, submit } = await openMarketDesk();
+    market.account(accountId).confirms.listings = waits;
+    await lookAtAll();
+    // Five dollars are five yen now, and the desk saw the wallet a moment ago.
+    market.changeCurrency(accountId, 8);
+    expect(await (await submit('LIST', 500)).ended()).toEqual([['FAILED', told]]);
+  },
+);
 
 test('a listing that sells before any walk sees it is found in the history, not an earlier refused one', async () => {
   const desk = await openMarketDesk();

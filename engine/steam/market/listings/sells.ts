@@ -70,9 +70,12 @@ type Verdict =
   | { kind: 'never-listed' }
   | { kind: 'perhaps-sold' };
 
-function isAsAsked({ price_cents, currency }: SteamListingRow, asked: SellParams): boolean {
-  const isInItsMoney = currency === null || currency === (asked.currency ?? currency);
-  return price_cents === asked.priceReceiveCents && isInItsMoney;
+function isInMoneyMeant({ currency }: SteamListingRow, asked: SellParams): boolean {
+  return currency === null || currency === (asked.currency ?? currency);
+}
+
+function isAsAsked(listing: SteamListingRow, asked: SellParams): boolean {
+  return listing.price_cents === asked.priceReceiveCents && isInMoneyMeant(listing, asked);
 }
 
 /** On Steam's own page stands what the buyer pays, which is more. */
@@ -201,7 +204,11 @@ export class Sells {
     if (listing?.gone_obs === null) {
       const isShown = listing.last_seen_obs === walk.id;
       if (!isShown || !provesAction(database, action, walk, false)) return { kind: 'too-early' };
-      if (listing.raw_bucket === 'PENDING_CONFIRMATION') return { kind: 'waits-for-phone' };
+      if (listing.raw_bucket === 'PENDING_CONFIRMATION') {
+        if (isInMoneyMeant(listing, asked)) return { kind: 'waits-for-phone' };
+        const reason = `Decline it in the Steam mobile app: it would be listed ${receivedFor(listing)}, and not at this price`;
+        return { kind: 'listed-otherwise', reason };
+      }
       if (isAsAsked(listing, asked)) return { kind: 'listed' };
       const reason = `It is listed now ${receivedFor(listing)}, and not at this price`;
       return { kind: 'listed-otherwise', reason };
