@@ -92,6 +92,7 @@ test.each<[Changes, string | undefined]>([
     'Steam did not answer. Nothing changed; try again.',
   ],
   [{ memberState: 'FAILED', reason: 'casket-full' }, 'The storage unit is full.'],
+  [{ memberState: 'FAILED', reason: 'command-stopped' }, 'It was stopped.'],
   [
     { memberState: 'FAILED', reason: 'trade-rejected-15' },
     'Steam refused the trade offer (code 15).',

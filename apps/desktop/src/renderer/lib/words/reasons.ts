@@ -10,6 +10,7 @@ const REFUSALS: ReadonlyMap<string, string> = new Map([
   ['casket-full', 'The storage unit is full.'],
   ['inventory-full', 'The inventory is full.'],
   ['offer-limit', 'Steam takes no more trade offers from this account for now.'],
+  ['command-stopped', 'It was stopped.'],
   ['superseded', 'A later change took its place.'],
   ['steam-code', 'Steam refused it'],
   ['trade-rejected', 'Steam refused the trade offer'],
