@@ -134,7 +134,7 @@ export function standingOrders(
 }
 
 const GONE_UNGRADED = sql`
-  SELECT venue_order.order_id, observation.started_at, observation.finished_at
+  SELECT venue_order.order_id, venue_order.state, observation.started_at, observation.finished_at
   FROM venue_order INDEXED BY order_state_page
   JOIN observation ON observation.id = venue_order.gone_obs
   WHERE venue_order.account_id = ? AND venue_order.venue = ? AND venue_order.side = 'SELL'
@@ -145,6 +145,7 @@ const GONE_UNGRADED = sql`
 
 interface GoneOrder {
   order_id: string;
+  state: VenueOrderRow['state'];
   started_at: string;
   finished_at: string;
 }

@@ -13,6 +13,7 @@ import {
 } from '#engine/db/reads/surfaces.ts';
 import {
   beganAfterSetBack,
+  communityLook,
   evidenceGrade,
   locationGrade,
   provesAction,
@@ -49,6 +50,23 @@ export function heldAfterEnding(
   const hasLeft = database.itemByLocalId(accountId, localId)?.location !== 'MAIN';
   return hasLeft && inventory && isAfter(inventory.id, gone)
     ? { kind: 'none' }
+    : { kind: 'unknown' };
+}
+
+/**
+ * The same by the Community, which can be asked while the owner plays. It may show for a while what was
+ * sold, so it speaks only of what was never for sale.
+ */
+function shownAfterEnding(
+  database: TradingDatabase,
+  { account_id: accountId, local_id: localId, gone_obs }: VenueOrderRow,
+  now: string,
+): Hold {
+  const gone = database.observation(accountId, gone_obs);
+  const item = database.itemByLocalId(accountId, localId ?? '');
+  const look = item && communityLook(database, item, now);
+  return gone && look && look.value.started_at >= gone.started_at
+    ? { kind: 'held', observationId: look.observationId }
     : { kind: 'unknown' };
 }
 
@@ -137,8 +155,10 @@ function ofGone(order: VenueOrderRow, evidence: Evidence): Ending | undefined {
     const reason = 'Per-order history records cancellation';
     return { state, confidence: 'proven', evidence: history.id, reason };
   }
-  if (hold.kind === 'held') {
-    const wasPending = order.state === 'PENDING_EXTERNAL';
+  const wasPending = order.state === 'PENDING_EXTERNAL';
+  const still =
+    wasPending && hold.kind === 'unknown' ? shownAfterEnding(database, order, now) : hold;
+  if (still.kind === 'held') {
     const state = cancelled(wasPending ? 'ENDED_LAPSED' : 'ENDED_CANCELLED_EXTERNALLY');
     // A listed item is held as well. While the history knows of no cancellation, the one page
     // without the listing may have been an old one, and the item is still for sale.
@@ -148,12 +168,12 @@ function ofGone(order: VenueOrderRow, evidence: Evidence): Ending | undefined {
     return {
       state,
       confidence: 'probable',
-      evidence: hold.observationId,
+      evidence: still.observationId,
       reason:
         'Item still held under its asset id after the listing ended; cancellation is provisional',
     };
   }
-  if (hold.kind === 'unknown') return undefined;
+  if (still.kind === 'unknown') return undefined;
   const trade = evidence.book.tradeOfListedItem(order);
   if (trade !== null) {
     const reason = 'Its item was traded away';

@@ -250,3 +250,18 @@ test('what waits for its confirmation on the phone can be taken off the market i
   await rig.clock.forward(10 * MINUTE);
   expect([state(commandId), within(BOX)]).toEqual(['COMPLETE', ['101']]);
 });
+
+test('what its owner declines on the phone while he plays can be listed anew at once', async () => {
+  const { rig, submit, members, hops } = await openDesk({ anna: [rifle('101')] });
+  const { market, steam } = rig.world;
+  market.account('anna').confirms.listings = true;
+  const item = members(['101'], { priceReceiveCents: 500 });
+  new Owner(steam, 'anna').play(true);
+  const commandId = await submit('LIST', item);
+  await rig.clock.forward(40 * MINUTE);
+  market.decline('anna');
+  await rig.until(() => hops(commandId)[0]?.startsWith('LIST FAILED'), 30 * MINUTE);
+  expect(hops(commandId)).toEqual(['LIST FAILED: It was not confirmed on the phone']);
+  await submit('LIST', item);
+  await rig.until(() => market.listings('anna').length === 1);
+});
