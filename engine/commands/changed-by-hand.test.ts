@@ -171,3 +171,17 @@ test.each<[string, (owner: Owner) => unknown, string]>([
     expect(hops(commandId)).toEqual(['LIST DONE', 'LIST DONE', end]);
   },
 );
+
+test('a listing that only waits for Steam to show the inventory says so while its owner plays', async () => {
+  const { rig, submit, members, state } = await openDesk({ anna: [rifle(CHANGED)] });
+  const { steam, web } = rig.world;
+  new Owner(steam, 'anna').play(true);
+  await rig.clock.forward(10 * MINUTE);
+  web.misfortune = ({ name }) => (name === 'trade-inventory' ? 'down' : undefined);
+  const commandId = await submit('LIST', members([CHANGED], TERMS.LIST));
+  await rig.clock.forward(20 * MINUTE);
+  const { rows } = await rig.ask({ type: 'work.open', accountIds: ['anna'] });
+  expect(rows.map(({ reason }) => reason)).toEqual(['Waiting for Steam to show the inventory']);
+  web.calmDown();
+  await rig.until(() => state(commandId) === 'COMPLETE', 30 * MINUTE);
+});

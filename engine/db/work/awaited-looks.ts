@@ -4,6 +4,7 @@ import { FRESH_MS, isFreshWithin } from '#engine/db/reads/age.ts';
 import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
 import {
   accountRef,
+  communityRef,
   latestOfRef,
   mainInventoryRef,
   marketRef,
@@ -11,7 +12,7 @@ import {
   type SurfaceRef,
   walletRef,
 } from '#engine/db/reads/surfaces.ts';
-import { casketRef } from './evidence.ts';
+import { casketRef, evidenceGrade } from './evidence.ts';
 
 /** All that a listing on CSFloat goes by, but for CSFloat's inventory, whose reads are rationed. */
 export const csfloatListingLooks: readonly Surface[] = [
@@ -58,6 +59,10 @@ function looksBefore(
       return [
         ...(needsWallet(record, accountId, now) ? [walletRef] : []),
         marketRef,
+        // While its owner plays, the Community stands in for the game.
+        ...(evidenceGrade(record, accountId, mainInventoryRef, now).grade === 'UNKNOWN'
+          ? [communityRef]
+          : []),
         ...(lacking === null ? [] : [accountRef(lacking.surface)]),
       ];
     }
