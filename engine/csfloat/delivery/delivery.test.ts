@@ -369,9 +369,9 @@ test('an offer that has ended is told so, and the next one that the seller sends
 });
 
 test.each(['decline', 'deny'] as const)(
-  'an offer that its buyer or the phone turned down is told so without a press (%s)',
+  'an offer that its buyer or the phone turned down is told so without a press, and the next is followed (%s)',
   async (turnDown) => {
-    const { rig, trades, offers, press, sends, view } = await accepted();
+    const { rig, csfloat, sale, trades, offers, press, sends, view } = await accepted();
     await press();
     await press();
     const offerId = offers()[0]?.id ?? '';
@@ -379,6 +379,9 @@ test.each(['decline', 'deny'] as const)(
     trades[turnDown](offerId);
     await rig.until(() => view()?.error?.startsWith('Steam offer ended'), 25 * MINUTE_MS);
     expect(sends).toHaveLength(1);
+    const { id } = csfloat.deliver('anna', sale.id);
+    await rig.until(() => view()?.offer_id === id, 60 * MINUTE_MS);
+    expect(view()?.error).toBe('Confirm the outgoing offer in the Steam mobile app');
   },
 );
 

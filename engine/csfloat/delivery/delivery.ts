@@ -24,7 +24,7 @@ import { declareUndeliverable, judgeDeclaration } from './cannot-deliver.ts';
 import { conclude, isOfferOut, letBuyerGo } from './ending.ts';
 import { Delivery } from './hops.ts';
 import { endOfSale, isCancelAsked, readSale } from './sale.ts';
-import { deliverPending, tellEndedOffer } from './sending.ts';
+import { deliverPending, followEndedOffer } from './sending.ts';
 
 const deliveryEvidenceSurfaces: readonly Surface[] = [
   'csfloat-account-status',
@@ -252,7 +252,7 @@ export class CsfloatDeliveryService {
         : isCancelAsked(delivery) && isOfferOut(delivery);
       if (this.passes.stopped) continue;
       if (!isLeft) {
-        if (end === undefined) tellEndedOffer(delivery);
+        if (end === undefined) followEndedOffer(delivery);
         continue;
       }
       // The account's next sign-in brings the next pass.

@@ -57,9 +57,7 @@ export async function lookForOffer(delivery: Delivery): Promise<OfferLook> {
     one.offer_id === offerId ||
     // One that was known before the send cannot be what the send made.
     (sent && one.message === message && one.first_seen_obs > sent.watermark);
-  const matching = ledger
-    .offersOfSale(accountId, terms.tradeId, { observationId: read.id, offerId, message })
-    .filter((one) => matchesOffer(delivery, one.offer_id));
+  const matching = offersShown(delivery, read);
   const alive = matching.filter((one) => !isDead(one));
   // A seller whose offer has ended may have made the next one elsewhere.
   const [offer, ...others] = alive.length > 0 ? alive : matching.filter(isOurs);
@@ -69,6 +67,16 @@ export async function lookForOffer(delivery: Delivery): Promise<OfferLook> {
   const isNumbered = offerId !== null;
   const isAbsent = !isNumbered && sent.action.state !== 'DONE' && read.started_at >= sent.showsBy;
   return { kind: isAbsent ? 'absent' : 'unresolved', read };
+}
+
+/** The offers of the sale that a read showed, whoever made them. */
+export function offersShown(delivery: Delivery, read: ObservationRow): TradeOfferRow[] {
+  const { context, accountId, terms } = delivery;
+  const offerId = delivery.hop('CSFLOAT_SEND')?.offer_id ?? null;
+  const message = csfloatOfferMessage(terms.tradeId);
+  return context.ledger
+    .offersOfSale(accountId, terms.tradeId, { observationId: read.id, offerId, message })
+    .filter((one) => matchesOffer(delivery, one.offer_id));
 }
 
 /** The last attempt to send an offer, unless Steam refused it. */

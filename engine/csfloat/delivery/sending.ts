@@ -12,6 +12,7 @@ import {
   matchesOffer,
   noOfferText,
   type OfferLook,
+  offersShown,
   readOffers,
 } from './offers.ts';
 import {
@@ -32,12 +33,21 @@ const DELIVERING_STATES = [2, 3, 9, 11];
 const endedOfferText = ({ state_code }: TradeOfferRow) =>
   `Steam offer ended in state ${state_code}; review CSFloat delivery`;
 
-/** The sale is still open and CSFloat's deadline runs, so nobody should wait for the buyer. */
-export function tellEndedOffer(delivery: Delivery): void {
+/**
+ * The sale is still open and CSFloat's deadline runs, so nobody should wait for the buyer, unless the
+ * seller has sent him another offer himself.
+ */
+export function followEndedOffer(delivery: Delivery): void {
   const { context, accountId } = delivery;
   const send = delivery.openHop(SEND);
   const offer = context.steamTrades.offer(accountId, send?.offer_id ?? '');
   if (!send || !offer || !isDead(offer) || isCancelAsked(delivery)) return;
+  const read = context.database.latestCompleteObservation(accountId, 'steam-trade-offers');
+  const alive = read ? offersShown(delivery, read).filter((one) => !isDead(one)) : [];
+  if (read && alive[0] && alive.length === 1) {
+    adopt(delivery, send.id, alive[0], read);
+    return;
+  }
   const reason = endedOfferText(offer);
   if (send.reason !== reason) context.steps.update(send.id, { reason }, context.now());
 }
