@@ -1,5 +1,6 @@
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import type { TransferBatch } from '#engine/db/trades/transfer-batches.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
 import { errorText } from '#shared/errors.ts';
 import { Alarms } from '../wake-ups/alarms.ts';
 import type { TransferContext } from './context.ts';
@@ -28,14 +29,19 @@ export class Retrievals {
     const { context } = this;
     const { database, steps, now } = context;
     const sent = context.batches.assets(batch.command_id, batch.account_id);
-    const hops = retrievalsOf(context, batch)
-      .map((hop) => steps.reflectAction(hop, now()))
-      .filter((hop) => sent.some(({ localId }) => localId === hop.local_id));
-    const refused = hops.find((hop) => isFinalStep(hop) && hop.state !== 'DONE');
-    if (refused) {
-      const error = `Retrieve refused: ${refused.reason ?? 'no reason given'}`;
+    const retrievals = retrievalsOf(context, batch).map((hop) => steps.reflectAction(hop, now()));
+    // What its owner has used up is left out once all others are fetched, and does not stop them.
+    const isGone = ({ local_id }: StepRow) =>
+      database.itemByLocalId(batch.account_id, local_id ?? '')?.location === 'MISSING';
+    for (const { id } of retrievals.filter((hop) => hop.state === 'FAILED' && isGone(hop))) {
+      steps.update(id, { state: 'STOPPED' }, now());
+    }
+    const hops = retrievals.filter((hop) => sent.some(({ localId }) => localId === hop.local_id));
+    const failed = hops.find((hop) => isFinalStep(hop) && hop.state !== 'DONE' && !isGone(hop));
+    if (failed) {
+      const error = `Retrieve refused: ${failed.reason ?? 'no reason given'}`;
       database.transaction(() => {
-        steps.update(refused.id, { reason: error }, now());
+        steps.update(failed.id, { reason: error }, now());
         endUnsent(context, batch, { error, reason: 'An earlier hop failed' });
       });
       return false;

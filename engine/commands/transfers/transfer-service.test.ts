@@ -260,6 +260,16 @@ describe('before the send', () => {
     expect(rig.offer.senderGives).toHaveLength(3);
   });
 
+  test('an item that is used up while another is being fetched does not stop the others', async () => {
+    rig.world.steam.behaviour.arrange('retrieve-item', 'silent');
+    void rig.send({ type: 'transfer.submit', ...rig.request([SKIN, ...STORED]) });
+    await rig.until(() => rig.batch()?.state === 'RETRIEVING');
+    await rig.clock.forward(100);
+    rig.world.steam.take('ada', STORED[1] ?? '');
+    await rig.reach('NEEDS_CONFIRMATION');
+    expect(rig.offer.senderGives.map(({ id }) => id)).toEqual([SKIN, STORED[0]]);
+  });
+
   test('a retrieval that Steam never makes fails the batch and keeps no place', async () => {
     rig.world.steam.behaviour.arrange('retrieve-item', 'lost', 100);
     await rig.submit([SKIN, ...STORED]);
