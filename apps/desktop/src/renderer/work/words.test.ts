@@ -94,6 +94,10 @@ test.each<[Changes, string | undefined]>([
   [{ memberState: 'FAILED', reason: 'casket-full' }, 'The storage unit is full.'],
   [{ memberState: 'FAILED', reason: 'command-stopped' }, 'It was stopped.'],
   [
+    { memberState: 'FAILED', reason: 'Retrieve refused: inventory-full' },
+    'Retrieve refused: The inventory is full.',
+  ],
+  [
     { memberState: 'FAILED', reason: 'trade-rejected-15' },
     'Steam refused the trade offer (code 15).',
   ],

@@ -25,6 +25,9 @@ export function reasonText(reason: string): string {
     const words = reasonText(reason.slice(0, closing));
     return `${words.replace(/\.$/, '')}${reason.slice(closing)}`;
   }
+  // And a code may follow what it kept from being done.
+  const [, undone, why = ''] = /^([A-Z][a-z ]+: )([a-z]+-[a-z-]+)$/.exec(reason) ?? [];
+  if (undone) return `${undone}${reasonText(why)}`;
   const [, code = '', number, said] = /^([a-z-]+?)(?:-(\d+)|: (.+))?$/.exec(reason) ?? [];
   const words = REFUSALS.get(code);
   if (!words) return reason;
