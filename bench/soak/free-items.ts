@@ -280,9 +280,9 @@ class Course {
       for (const { id, state } of csfloat.account(accountId).trades) {
         if (state === 'queued' || state === 'pending') csfloat.endSale(accountId, id);
       }
-    }
-    for (const { id, senderId } of trades.state.offers.filter(isLive)) {
-      if (senderId !== STRANGER) trades.cancel(id);
+      for (const offer of trades.offers(accountId)) {
+        if (isLive(offer) && offer.senderId !== STRANGER) trades.cancel(offer.id);
+      }
     }
     this.reverseGifts();
   }
