@@ -1,6 +1,7 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import axe from 'axe-core';
 import type { ElementHandle, KeyInput, Page } from 'puppeteer-core';
-import { afterAll, afterEach, beforeAll, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll } from 'vitest';
 import { patiently } from '#shared/testing.ts';
 import { openBrowser, type WindowBrowser } from './browser.ts';
 
@@ -45,6 +46,15 @@ export function textsOf(page: Page, selector: string): Promise<string[]> {
   return page.$$eval(selector, (found) => found.map(({ textContent }) => textContent));
 }
 
+/** Tries again until it has worked. Benches press as well, and there no test runner could wait. */
+async function until(hasWorked: () => Promise<unknown>, trouble: string): Promise<void> {
+  const endsAt = performance.now() + patiently.timeout;
+  while (!(await hasWorked())) {
+    if (performance.now() > endsAt) throw new Error(trouble);
+    await sleep(patiently.interval);
+  }
+}
+
 /**
  * Presses as a mouse does. Under a busy window the pointer may come too late for what has moved on: such a
  * press is kept from whatever lies there instead, and made anew.
@@ -57,7 +67,7 @@ export async function click(page: Page, selector: string): Promise<void> {
     // The press itself may have led the page away.
     return press?.evaluate((watched) => watched.end()).catch(() => true);
   };
-  await vi.waitUntil(isPressed, patiently);
+  await until(isPressed, `No press met ${selector}`);
 }
 
 /** Runs in the page: lets the next press through only if it meets this control, which has to take it. */
@@ -109,7 +119,7 @@ export async function focusOn(
       return isReady && found === document.activeElement;
     }, toPress);
   };
-  await vi.waitUntil(isFocused, patiently);
+  await until(isFocused, `${selector} did not keep the focus`);
   return element;
 }
 
