@@ -1,4 +1,3 @@
-import type { ItemRow } from '#engine/db/holdings/items.ts';
 import { accountRef, type Surface } from '#engine/db/reads/surfaces.ts';
 import { evidenceGrade } from '#engine/db/work/evidence.ts';
 import type { CsfloatContext } from './context.ts';
@@ -20,13 +19,6 @@ export function isFresh(
 export function isInventoryKnown(context: CsfloatContext, accountId: string): boolean {
   return (['gc-inventory', 'steam-trade-inventory'] as const).some((surface) =>
     isFresh(context, accountId, surface),
-  );
-}
-
-/** The end of a lock or protection that still holds. One that cannot be read holds for good. */
-export function lockOf(item: ItemRow, now: string): string | undefined {
-  return [item.tradable_after, item.trade_protected_until].find(
-    (until): until is string => until !== null && !(Date.parse(until) <= Date.parse(now)),
   );
 }
 

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { LOCK_KINDS } from '#shared/item-locks.ts';
 import {
   accountId,
   fraction,
@@ -74,7 +75,7 @@ export const inventoryFilterSchema = z.strictObject({
   casketId: z.string().optional(),
   category: z.string().optional(),
   tradableOnly: z.boolean().optional(),
-  lock: z.enum(['market', 'trade']).optional(),
+  lock: z.enum(LOCK_KINDS).optional(),
   excludeDisplayOnly: z.boolean().optional(),
   excludeMatchKeys: matchKeys.optional(),
   excludeCannotTrade: z.boolean().optional(),

@@ -22,7 +22,7 @@ export function sieveOf(filter: InventoryFilter, now: string): Sieve | null {
   const needsCharm = slots.includes('charm-slot');
 
   const individualOnly = hasWearFilter(filter);
-  const lockOf = ({ tradableAfter, protectedUntil }: HeldUnit) => {
+  const lockKindOf = ({ tradableAfter, protectedUntil }: HeldUnit) => {
     if (protectedUntil !== null && protectedUntil > now) return 'trade';
     return tradableAfter !== null && tradableAfter > now ? 'market' : undefined;
   };
@@ -35,8 +35,8 @@ export function sieveOf(filter: InventoryFilter, now: string): Sieve | null {
     (maxWear === undefined || (unit.wear !== null && unit.wear <= maxWear)) &&
     (paintSeed === undefined || unit.seed === paintSeed) &&
     (!excludeCannotTrade || !unit.cannotTrade) &&
-    (!tradableOnly || !(unit.cannotTrade || unit.heldBack || lockOf(unit))) &&
-    (lock === undefined || lockOf(unit) === lock) &&
+    (!tradableOnly || !(unit.cannotTrade || unit.heldBack || lockKindOf(unit))) &&
+    (lock === undefined || lockKindOf(unit) === lock) &&
     (!needsSticker || unit.hasSticker) &&
     (!needsCharm || unit.hasCharm);
   const make = () => {

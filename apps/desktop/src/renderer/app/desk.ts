@@ -11,6 +11,12 @@ import type { VenueId } from '../lib/marketplaces.ts';
 import { merged } from '../lib/merged.ts';
 import { refreshCurrency } from '../lib/money/currency.ts';
 import { noteWalletSteps } from '../lib/money/fee-terms.ts';
+import {
+  findSection,
+  type NavigationRoute,
+  type SectionEntry,
+  type SectionId,
+} from '../lib/sections.ts';
 import { sentenceOf } from '../lib/sentence.ts';
 import { Turns } from '../lib/turns.ts';
 import type { ListingRow } from '../markets/listings/listing.ts';
@@ -22,12 +28,6 @@ import { accountIdsOf, type DeskState, DeskStore, type ItemView, isRemote } from
 import { EngineWatch } from './engine-watch.ts';
 import { chosenExtension } from './extension-pages.ts';
 import { shownSection } from './host-pages.ts';
-import {
-  findSection,
-  type NavigationRoute,
-  type SectionEntry,
-  type SectionId,
-} from './sections.ts';
 
 const POLL_MS = 10_000;
 const PERSONA_SURFACE = 'steam-persona';

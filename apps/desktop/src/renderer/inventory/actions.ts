@@ -1,4 +1,5 @@
 import type { CsfloatEligibility } from '#shared/answers/csfloat.ts';
+import type { LockKind } from '#shared/item-locks.ts';
 import type { AccountCard } from '../accounts/account-card.ts';
 import type { VenueId } from '../lib/marketplaces.ts';
 import { type HoldingRow, isDisplayOnly, isStorageUnit, lockOf } from './holding.ts';
@@ -106,6 +107,11 @@ export function unavailableVenues(verdict: ActionVerdict): Partial<Record<VenueI
   return { ...venues, csfloat: reason };
 }
 
+const LOCKED: Record<LockKind, string> = {
+  market: 'market-locked',
+  trade: 'trade-protected',
+};
+
 function refusalOf(
   kind: ActionKind,
   row: HoldingRow,
@@ -116,7 +122,7 @@ function refusalOf(
   if (isStorageUnit(row)) return 'a storage unit';
   if (isDisplayOnly(row)) return kind === 'RETRIEVE' && stored ? null : 'display only';
   const lock = lockOf(row, nowMs);
-  const lockReason = lock && (lock.kind === 'trade' ? 'trade-protected' : 'market-locked');
+  const lockReason = lock && LOCKED[lock.kind];
   const notHere = stored || row.location === 'MAIN' ? null : 'not in inventory';
   switch (kind) {
     case 'STORE':
@@ -124,7 +130,7 @@ function refusalOf(
       if (row.steamListed) return 'listed on the market';
       if (row.csfloatListed) return 'listed on CSFloat';
       // A lock of the market does not keep an item out of a storage unit.
-      return notHere ?? (lock?.kind === 'trade' ? 'trade-protected' : null);
+      return notHere ?? (lock?.kind === 'market' ? null : lockReason);
     case 'RETRIEVE':
       if (stored) return null;
       return row.steamListed ? 'listed on the market' : 'in inventory';

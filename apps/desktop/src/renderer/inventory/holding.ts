@@ -1,6 +1,7 @@
 import type { AccessoryFields } from '#shared/answers/accessories.ts';
 import type { Named } from '#shared/answers/catalogue.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
+import type { LockKind } from '#shared/item-locks.ts';
 import type { VenueId } from '../lib/marketplaces.ts';
 
 /** A unit or a stack that an account holds, named and pictured. */
@@ -30,7 +31,7 @@ export function isDisplayOnly(row: Tradability): boolean {
 }
 
 interface HoldingLock {
-  kind: 'trade' | 'market';
+  kind: LockKind;
   until: string;
 }
 

@@ -1,6 +1,6 @@
+import type { LockKind } from '#shared/item-locks.ts';
 export type Comparison = '>' | '>=' | '<' | '<=' | '=';
 type Quality = 'stattrak' | 'souvenir' | 'normal';
-type LockKind = 'market' | 'trade';
 export type Accessory = 'sticker' | 'charm';
 
 export type ChipKind =

@@ -1,5 +1,6 @@
 import type { CSSProperties, KeyboardEvent, MouseEvent, ReactNode, SyntheticEvent } from 'react';
 import type { Accessory } from '#shared/answers/accessories.ts';
+import type { LockKind } from '#shared/item-locks.ts';
 import { withoutWear } from '../../lib/words/items.ts';
 import { Avatar } from '../avatar.tsx';
 import { Icon } from '../icon.tsx';
@@ -127,7 +128,7 @@ interface TileBadgeProps {
   corner: 'lock' | 'where' | 'account';
   title: string;
   /** Why the item cannot leave: trade protection, or the market's own hold. */
-  lock?: 'trade' | 'market';
+  lock?: LockKind;
   size?: 'lg';
   /** Unframed, at the bottom left. */
   shape?: 'tag';

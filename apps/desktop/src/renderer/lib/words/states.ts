@@ -1,3 +1,4 @@
+import type { LockKind } from '#shared/item-locks.ts';
 import type { GlyphName } from '../../kit/icon.tsx';
 import { formatDateTime } from '../time/format.ts';
 import { humanize } from './text.ts';
@@ -142,9 +143,13 @@ export function locationLabel(location: string): LabelEntry {
   return stateLabel(LOCATION, location);
 }
 
-export function lockLabel(kind: string, until: string): string {
-  const locked = kind === 'market' ? 'Market-locked' : 'Trade-protected';
-  return `${locked} until ${formatDateTime(until)}`;
+const LOCK: Record<LockKind, string> = {
+  market: 'Market-locked',
+  trade: 'Trade-protected',
+};
+
+export function lockLabel(kind: LockKind, until: string): string {
+  return `${LOCK[kind]} until ${formatDateTime(until)}`;
 }
 
 /** Tones of a connection summary, in rising order of worry. */

@@ -1,6 +1,6 @@
-import type { Tone } from '../kit/marks.tsx';
 import { useInBase } from '../lib/money/currency.ts';
 import { amountParts, conversionNote, formatAmount, formatConverted } from '../lib/money/format.ts';
+import type { Tone } from './marks.tsx';
 
 interface MoneyProps {
   cents: number | null | undefined;
