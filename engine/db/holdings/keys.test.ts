@@ -49,7 +49,7 @@ test.each<[string, GcItem, string, string]>([
   ...(
     [
       ['a case', {}, '-:-:-'],
-      ['a named case', { customName: 'Mine' }, 'Mine:-:-'],
+      ['a named case', { customName: 'Mine' }, '"Mine":-:-'],
       ['a locked case', { tradableAfter: noon }, `-:-:locked:${noon}`],
       [
         'a protected case',

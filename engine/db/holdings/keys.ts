@@ -86,7 +86,8 @@ function lockWordOf(item: GcItem): string {
 }
 
 function fungibleKeyOf(item: GcItem): string {
-  const name = kitOf(item) || item.customName || '-';
+  // In quotes, or a plain knife named `81=0` would pass for one that counts kills.
+  const name = kitOf(item) || (item.customName ? `"${item.customName}"` : '-');
   return `fungible:${item.defIndex}:${item.quality}:${name}:${accessorySuffix(item)}:${lockWordOf(item)}`;
 }
 

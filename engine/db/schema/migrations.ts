@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { addColumnIfMissing } from './tables.ts';
+import { quoteNameTags } from './upgrades/name-tags.ts';
 import { allowNewStepKinds, bringIntoOneModel } from './upgrades/one-model.ts';
 import { tellSlabsApart } from './upgrades/slabs.ts';
 import { foldStacksIntoItems } from './upgrades/stacks.ts';
@@ -220,5 +221,10 @@ export const migrations: readonly Migration[] = [
       addColumnIfMissing(raw, 'attempt', 'said', 'TEXT');
       tellSlabsApart(raw);
     },
+  },
+  {
+    version: 38,
+    name: 'a name tag is no part of a kind',
+    up: quoteNameTags,
   },
 ];
