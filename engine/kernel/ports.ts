@@ -17,6 +17,7 @@ import type {
   CsfloatReadResult,
   CsfloatStallResult,
   CsfloatStanding,
+  CsfloatStandings,
   CsfloatTrade,
   CsfloatTradeList,
   CsfloatUpdateResult,
@@ -311,7 +312,12 @@ export interface CsfloatInventoryPort {
 }
 
 export interface CsfloatTradesPort {
-  /** The queued and pending ones, all of them. */
+  /** How the queued and pending ones stand, all of them. */
+  getOpenStandings(
+    accountId: string,
+    credentialRef: string,
+  ): Promise<CsfloatReadResult<CsfloatStandings>>;
+  /** The same trades with all that there is of them, in a list that often stalls. */
   getOpenTrades(
     accountId: string,
     credentialRef: string,

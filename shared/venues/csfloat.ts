@@ -120,6 +120,24 @@ export interface CsfloatTrade {
   tradeToken: string | null;
 }
 
+/** How a trade stands, without what it is about. What CSFloat left out is absent. */
+export type CsfloatTradeStanding = Pick<
+  CsfloatTrade,
+  'tradeId' | 'sellerSteamId' | 'buyerSteamId' | 'state' | 'isCancelAsked'
+> &
+  Partial<
+    Pick<
+      CsfloatTrade,
+      'acceptedAt' | 'offerId' | 'offerState' | 'deadlineAt' | 'verificationMode' | 'verifySaleAt'
+    >
+  >;
+
+export interface CsfloatStandings {
+  /** Some may be told whole. */
+  trades: (CsfloatTradeStanding | CsfloatTrade)[];
+  count: number;
+}
+
 export interface CsfloatTradeList {
   trades: CsfloatTrade[];
   count: number;
