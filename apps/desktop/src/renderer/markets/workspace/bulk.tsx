@@ -7,6 +7,7 @@ import { Icon } from '../../kit/icon.tsx';
 import { VenueMark } from '../../kit/logos.tsx';
 import { Caption } from '../../kit/marks.tsx';
 import { Tip } from '../../kit/tip.tsx';
+import { VENUE_NAME } from '../../lib/marketplaces.ts';
 import { currencyStore } from '../../lib/money/currency.ts';
 import { formatAmount } from '../../lib/money/format.ts';
 import { plural } from '../../lib/words/text.ts';
@@ -20,7 +21,7 @@ import {
 import { BothSides, NoteChips, PriceFields, VenueChoice } from './controls.tsx';
 import type { StrategyView } from './hand-over.ts';
 import { pricing, type Wallets } from './pricing.ts';
-import { bulkCurrencyOf, bulkVenueOf, isShown } from './staging.ts';
+import { bulkCurrencyOf, bulkVenueOf, isShown, isStranded } from './staging.ts';
 import { appliedCaption, STRATEGIES, type StrategyId } from './strategies.ts';
 import { BulkStrategyLine } from './strategy-controls.tsx';
 import type { WorkspaceHandle } from './use-workspace.ts';
@@ -40,7 +41,7 @@ export function useMarketPricing(
   const [curves] = useState<Curves>(new Map());
   const [isReading, setReading] = useState(false);
   async function pressStrategy(id: StrategyId): Promise<void> {
-    const rows = state.rows.filter(isShown);
+    const rows = state.rows.filter((row) => isShown(row) && !isStranded(row, state.bulk));
     if (id !== 'float') return dispatch(applyStrategy(id, bookOutcomes(id, rows, books, wallets)));
     setReading(true);
     await readCurves(rows, curves);
@@ -65,7 +66,10 @@ export function BulkSection({ workspace, wallets, market, view }: BulkSectionPro
   const currency = bulkCurrencyOf(state, wallets);
   const priced = pricing(venue, currency, bulk.price, bulk.basis);
   const { quote } = priced;
-  const isRoutable = state.rows.some((row) => isShown(row) && row.venues.length > 1);
+  const shown = state.rows.filter(isShown);
+  const stranded = shown.filter((row) => isStranded(row, bulk));
+  const isRoutable = stranded.length > 0 || shown.some(({ venues }) => venues.length > 1);
+  const unpriced = stranded.filter(({ price }) => price === '').length;
   const applied = bulk.applied && STRATEGIES[bulk.applied.id];
 
   return (
@@ -102,6 +106,12 @@ export function BulkSection({ workspace, wallets, market, view }: BulkSectionPro
             {bulk.skipped > 0 && (
               <Caption icon="alert-circle" tone="warn">
                 {skippedCaption(bulk.skipped, currency)}
+              </Caption>
+            )}
+            {unpriced > 0 && (
+              <Caption icon="alert-circle" tone="warn">
+                {plural(unpriced, 'item')} can't go to {VENUE_NAME[venue]} and{' '}
+                {unpriced === 1 ? 'stays' : 'stay'} unpriced
               </Caption>
             )}
           </div>

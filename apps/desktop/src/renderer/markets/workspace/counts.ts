@@ -1,5 +1,4 @@
 import { plural } from '../../lib/words/text.ts';
-import { CSFLOAT_BATCH } from './intents.ts';
 import { type PlannedRow, sends } from './plan.ts';
 
 /** How the rows that are shown stand. */
@@ -10,8 +9,6 @@ export interface DockCounts {
   /** Blocked rows are among them. */
   unpriced: number;
   refused: number;
-  csfloatRows: number;
-  isOverBatch: boolean;
   /** "3 items staged · 1 refused · 1 unpriced". */
   summary: string;
 }
@@ -22,13 +19,11 @@ export function countRows(rows: readonly PlannedRow[], noun: string): DockCounts
   const unchanged = rows.filter(({ plan }) => plan.kind === 'unchanged').length;
   const unpriced = rows.length - sendable.length - unchanged;
   const refused = rows.filter(({ row }) => row.state === 'refused').length;
-  const csfloatRows = priceRows.filter(({ row }) => row.venue === 'csfloat').length;
   const summary = [
     `${plural(rows.length, noun)} staged`,
     ...Object.entries({ refused, unchanged, unpriced })
       .filter(([, count]) => count > 0)
       .map(([word, count]) => `${count.toLocaleString()} ${word}`),
   ].join(' · ');
-  const isOverBatch = csfloatRows > CSFLOAT_BATCH;
-  return { sendable, priceRows, unpriced, refused, csfloatRows, isOverBatch, summary };
+  return { sendable, priceRows, unpriced, refused, summary };
 }

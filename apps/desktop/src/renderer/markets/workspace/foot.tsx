@@ -16,7 +16,7 @@ interface DockFootProps {
 
 /** What one press would send. Each currency has a total of its own. */
 export function DockFoot({ intent: { verb, noun }, counts, onSend }: DockFootProps) {
-  const { sendable, priceRows, unpriced, isOverBatch } = counts;
+  const { sendable, priceRows, unpriced } = counts;
   const toStrategies = sendable.length - priceRows.length;
   return (
     <footer>
@@ -54,12 +54,7 @@ export function DockFoot({ intent: { verb, noun }, counts, onSend }: DockFootPro
           </span>
         )}
       </div>
-      <Button
-        variant="primary"
-        icon="tag"
-        disabled={sendable.length === 0 || isOverBatch}
-        onClick={onSend}
-      >
+      <Button variant="primary" icon="tag" disabled={sendable.length === 0} onClick={onSend}>
         {verb} all {plural(sendable.length, noun)}
       </Button>
     </footer>

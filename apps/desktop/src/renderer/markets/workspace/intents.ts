@@ -1,10 +1,11 @@
 import type { GlyphName } from '../../kit/icon.tsx';
 import { invoke } from '../../lib/engine.ts';
 import type { VenueId } from '../../lib/marketplaces.ts';
+import { partsOf } from '../../lib/parts.ts';
 import type { WorkspaceEntry } from './entry.ts';
 
 /** The most items that one command may list on CSFloat. */
-export const CSFLOAT_BATCH = 100;
+const CSFLOAT_BATCH = 100;
 
 /** The most members that one command may have. */
 const STEAM_BATCH = 1000;
@@ -57,9 +58,7 @@ function steamMember({ entry, cents, currency }: PricedEntry) {
 
 /** One command, unless several selections were staged that are too many for one. */
 function steamBatches(kind: 'LIST' | 'REPRICE', all: readonly PricedEntry[]): IntentBatch[] {
-  const rows = on('steam', all);
-  return Array.from({ length: Math.ceil(rows.length / STEAM_BATCH) }, (_, index) => {
-    const part = rows.slice(index * STEAM_BATCH, (index + 1) * STEAM_BATCH);
+  return partsOf(on('steam', all), STEAM_BATCH).map((part) => {
     const send = async () =>
       invoke({
         type: 'command.submit',
@@ -71,16 +70,16 @@ function steamBatches(kind: 'LIST' | 'REPRICE', all: readonly PricedEntry[]): In
   });
 }
 
-function csfloatListBatches(rows: readonly PricedEntry[]): IntentBatch[] {
-  const send = async () =>
-    invoke({
-      type: 'csfloat.list',
-      commandId: crypto.randomUUID(),
-      members: rows.map(({ entry, cents }) => ({ ...itemOf(entry), priceCents: cents })),
-    });
-  return rows.length === 0
-    ? []
-    : [{ venue: 'csfloat', kind: 'CSFLOAT_LIST', keys: keysOf(rows), send }];
+function csfloatListBatches(all: readonly PricedEntry[]): IntentBatch[] {
+  return partsOf(on('csfloat', all), CSFLOAT_BATCH).map((part) => {
+    const send = async () =>
+      invoke({
+        type: 'csfloat.list',
+        commandId: crypto.randomUUID(),
+        members: part.map(({ entry, cents }) => ({ ...itemOf(entry), priceCents: cents })),
+      });
+    return { venue: 'csfloat', kind: 'CSFLOAT_LIST', keys: keysOf(part), send };
+  });
 }
 
 function csfloatRepriceBatch({ entry, cents }: PricedEntry): IntentBatch {
@@ -102,7 +101,7 @@ export const LIST_INTENT: ListingIntent = {
   verb: 'List',
   noun: 'item',
   icon: 'tag',
-  batches: (rows) => [...steamBatches('LIST', rows), ...csfloatListBatches(on('csfloat', rows))],
+  batches: (rows) => [...steamBatches('LIST', rows), ...csfloatListBatches(rows)],
 };
 
 export const REPRICE_INTENT: ListingIntent = {

@@ -3,7 +3,6 @@ import { holding } from '../../inventory/testing.ts';
 import { createStore } from '../../lib/store.ts';
 import { listing } from '../../testing/listings.ts';
 import { Outbox } from '../../work/outbox.ts';
-import { countRows } from './counts.ts';
 import { stageListing, type WorkspaceEntry } from './entry.ts';
 import { NO_STRATEGY_VIEW } from './hand-over.ts';
 import { LIST_INTENT, type ListingIntent, REPRICE_INTENT } from './intents.ts';
@@ -151,10 +150,12 @@ test('no command has more members than its venue takes', async () => {
       LIST_INTENT,
       Array.from({ length: count }, (_, index) => make(String(index))),
     );
-  const isOver = (count: number) => countRows(many(count, onCsfloat).planned(), 'item').isOverBatch;
-  expect([isOver(100), isOver(101)]).toEqual([false, true]);
-  const { asked, press } = many(1001, entry);
-  press();
-  for (const { end } of asked) await end();
-  expect(asked.map(({ command }) => (command.members as unknown[]).length)).toEqual([1000, 1]);
+  async function sent(count: number, make: (key: string) => WorkspaceEntry) {
+    const { asked, press } = many(count, make);
+    press();
+    for (const { end } of asked) await end();
+    return asked.map(({ command }) => (command.members as unknown[]).length);
+  }
+  expect(await sent(1001, entry)).toEqual([1000, 1]);
+  expect(await sent(148, onCsfloat)).toEqual([100, 48]);
 });

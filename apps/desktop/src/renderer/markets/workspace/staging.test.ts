@@ -42,20 +42,19 @@ test("what is set for every row passes a row's own choice by, until it is applie
     spread('5'),
   );
   const venues = ({ rows }: typeof state) => rows.map(({ venue }) => venue);
-  expect(prices(state)).toEqual(['1', '5', '5', '5']);
+  expect(prices(state)).toEqual(['1', '5', '5', '']);
   expect(venues(state)).toEqual(['csfloat', 'steam', 'csfloat', 'steam']);
   const applied = played(state, { kind: 'apply' });
-  expect(prices(applied)).toEqual(['5', '5', '5', '5']);
+  expect(prices(applied)).toEqual(['5', '5', '5', '']);
   expect(venues(applied)).toEqual(['csfloat', 'csfloat', 'csfloat', 'steam']);
   expect(prices(played(state, spread('x'), { kind: 'apply' }))[0]).toBe('1');
 });
 
-test.each<[string, (account: object) => StagingAction]>([
-  ['a newer copy', (account) => ({ kind: 'stage', entries: [entry('a', account, ['csfloat'])] })],
-  ['its own control', () => ({ kind: 'venue', key: 'a', venue: 'csfloat' })],
-  ['the control for every row', () => ({ kind: 'route', venue: 'csfloat' })],
+test.each<[string, StagingAction]>([
+  ['its own control', { kind: 'venue', key: 'a', venue: 'csfloat' }],
+  ['the control for every row', { kind: 'route', venue: 'csfloat' }],
 ])('a row moved by %s keeps its figure only in the same currency', (_by, move) => {
-  const moved = (account: object) => staged([entry('a', account)], own('a', '10'), move(account));
+  const moved = (account: object) => staged([entry('a', account)], own('a', '10'), move);
   expect(moved({}).rows).toMatchObject([{ venue: 'csfloat', price: '10' }]);
   expect(moved(eva).rows).toMatchObject([{ venue: 'csfloat', price: '', ownPrice: false }]);
 });
@@ -135,14 +134,26 @@ test('the figure for every row has a currency while no row is on its venue', () 
   );
   expect([bulkCurrencyOf(away, WALLETS), prices(away)]).toEqual([1, ['']]);
   expect(played(away, { kind: 'apply' }).rows).toMatchObject([{ venue: 'csfloat', price: '5' }]);
+});
 
-  const left = staged(
-    [entry('a'), entry('b', {}, ['csfloat'])],
-    { kind: 'route', venue: 'steam' },
-    { kind: 'drop', key: 'a' },
-    spread('5'),
-  );
-  expect(prices(left)).toEqual(['5']);
+test('what was asked for on one marketplace is never the price on another', () => {
+  const toCsfloat: StagingAction = { kind: 'route', venue: 'csfloat' };
+  const steamOnly = entry('s', {}, ['steam']);
+  const rows = [entry('a'), steamOnly];
+  const typedBefore = staged(rows, spread('50'), own('s', '50'), toCsfloat);
+  expect(prices(typedBefore)).toEqual(['50', '']);
+  expect(prices(played(typedBefore, spread('60'), { kind: 'apply' }))).toEqual(['60', '']);
+  // Nor once it is the last one left.
+  expect(prices(played(typedBefore, { kind: 'drop', key: 'a' }, spread('60')))).toEqual(['']);
+
+  const chosen = played(typedBefore, { kind: 'venue', key: 's', venue: 'steam' }, spread('60'));
+  expect(prices(chosen)).toEqual(['60', '60']);
+  expect(prices(played(typedBefore, own('s', '7')))).toEqual(['50', '7']);
+
+  const later = played(typedBefore, { kind: 'stage', entries: [entry('b')] });
+  expect(later.rows.map(({ venue }) => venue)).toEqual(['csfloat', 'steam', 'csfloat']);
+  const refused = played(typedBefore, { kind: 'stage', entries: [entry('a', {}, ['steam'])] });
+  expect(refused.rows[0]).toMatchObject({ venue: 'steam', price: '' });
 });
 
 test('a row that "Apply to all rows" brings over in another currency is counted as skipped', () => {

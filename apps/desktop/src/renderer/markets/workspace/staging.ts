@@ -125,10 +125,18 @@ function restage(row: WorkspaceRow, entry: WorkspaceEntry, wallets: Wallets): Wo
   );
   return entry.venues.includes(row.venue)
     ? newer
-    : { ...routed(newer, firstVenue(entry), wallets), ownVenue: false };
+    : { ...routed(newer, firstVenue(entry), wallets), ...UNPRICED, ownVenue: false };
 }
 
 const UNPRICED = { price: '', ownPrice: false, workedFor: null };
+
+/** Every row was sent to a marketplace that does not take this one. What was asked for there is no price for another. */
+export function isStranded(
+  { venues, ownVenue }: Pick<WorkspaceRow, 'venues' | 'ownVenue'>,
+  { venue }: Pick<WorkspaceBulk, 'venue'>,
+): boolean {
+  return venue !== null && !ownVenue && !venues.includes(venue);
+}
 
 /** A figure does not follow its row into another currency: 10.00 in dollars is no 10.00 in yen. */
 function inMoney(row: WorkspaceRow, money: Money): WorkspaceRow {
@@ -247,8 +255,8 @@ function after(state: WorkspaceState, action: StagingAction, wallets: Wallets): 
     case 'route':
       return changed(
         withBulk(state, { venue: action.venue, applied: null }),
-        (row) => isShown(row) && !row.ownVenue && row.venues.includes(action.venue),
-        (row) => routed(row, action.venue, wallets),
+        (row) => isShown(row) && !row.ownVenue,
+        (row) => (isStranded(row, action) ? UNPRICED : routed(row, action.venue, wallets)),
       );
     case 'listingStrategy':
       return changed(state, among([action.key]), () => ({
@@ -309,20 +317,28 @@ function staged(
   entries: readonly WorkspaceEntry[],
   wallets: Wallets,
 ): WorkspaceState {
+  const bulk = state.rows.length === 0 ? BULK_EMPTY : state.bulk;
   const rows = new Map(state.rows.map((row) => [row.key, row]));
   for (const entry of new Map(entries.map((given) => [given.key, given])).values()) {
     const row = rows.get(entry.key);
-    if (row === undefined) rows.set(entry.key, inWallet(seed(entry), wallets));
+    if (row === undefined) rows.set(entry.key, joining(seed(entry), bulk, wallets));
     else if (isShown(row)) rows.set(entry.key, restage(row, entry, wallets));
   }
-  const bulk = state.rows.length === 0 ? BULK_EMPTY : state.bulk;
   return { rows: [...rows.values()], open: true, bulk };
+}
+
+/** A row that comes later goes where every row was sent. */
+function joining(row: WorkspaceRow, { venue }: WorkspaceBulk, wallets: Wallets): WorkspaceRow {
+  const goesAlong = venue !== null && row.venues.includes(venue);
+  return inWallet(goesAlong ? routed(row, venue, wallets) : row, wallets);
 }
 
 /** Writes the figure for every row on those that are meant and are in its currency. */
 function spread(state: WorkspaceState, isMeant: RowTest): WorkspaceState {
   const { price, basis, money } = state.bulk;
-  const meant = state.rows.filter((row) => isShown(row) && isMeant(row));
+  const meant = state.rows.filter(
+    (row) => isShown(row) && isMeant(row) && !isStranded(row, state.bulk),
+  );
   const taking = new Set(meant.filter((row) => row.money === money));
   return changed(
     withBulk(state, { skipped: price.trim() === '' ? 0 : meant.length - taking.size }),
@@ -338,6 +354,7 @@ function appliedToAll(state: WorkspaceState, wallets: Wallets): WorkspaceState {
     const moved = row.venues.includes(venue) ? routed(row, venue, wallets) : row;
     return {
       ...moved,
+      ...(isStranded({ ...row, ownVenue: false }, state.bulk) && UNPRICED),
       ownVenue: false,
       ...(strategy &&
         listsOn(strategy, moved.venue) && {

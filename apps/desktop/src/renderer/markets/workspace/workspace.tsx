@@ -12,7 +12,6 @@ import { BulkSection, useMarketPricing } from './bulk.tsx';
 import { countRows, type DockCounts } from './counts.ts';
 import { DockFoot } from './foot.tsx';
 import { NO_STRATEGY_VIEW } from './hand-over.ts';
-import { CSFLOAT_BATCH } from './intents.ts';
 import { useDockFocus, useLeaving, usePillAnchor, useSlot } from './placing.ts';
 import { type PlannedRow, planOf } from './plan.ts';
 import { walkPrices } from './price-keys.ts';
@@ -97,12 +96,6 @@ export function ListingWorkspace({ workspace, accounts, onOpenItem }: ListingWor
           {view.error && (
             <Caption icon="alert-circle" tone="warn">
               Listing strategies could not be read: {view.error}
-            </Caption>
-          )}
-          {counts.isOverBatch && (
-            <Caption icon="alert-circle" tone="warn">
-              CSFloat takes {CSFLOAT_BATCH} items per command and {counts.csfloatRows} are routed
-              there. List some of them first, or move the rest to Steam.
             </Caption>
           )}
           {/* Shown last, but reached before the rows: they may hold a thousand stops of the keyboard. */}
