@@ -29,6 +29,18 @@ test('groups open to their copies, and a copy is picked and described', async ()
   expect(await seriousFaults(page)).toEqual([]);
 });
 
+test('"Refresh" reads the copies of the open group along', async () => {
+  const rows = manyHoldings(8, ['north_desk']);
+  const shell = new StandIn({ ...deskOf(accounts), ...engineHolding(rows) });
+  const page = await openInventory(shell);
+  await click(page, '[aria-label="Expand AK-47 | Redline"]');
+  const copies = () => page.$$eval('.group-stack .row-press', ({ length }) => length);
+  await expect.poll(copies).toBe(2);
+  shell.answer(engineHolding(rows.slice(1)));
+  await click(page, '.list-foot ::-p-text(Refresh)');
+  await expect.poll(copies).toBe(1);
+});
+
 test('"Select all" of a group takes that account and that kind alone', async () => {
   const shell = shellWith(300);
   const page = await openInventory(shell);

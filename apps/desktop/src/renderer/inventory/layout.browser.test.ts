@@ -4,7 +4,7 @@ import { accountEntry, deskOf } from '../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../testing/holdings.ts';
 import { accessories } from '../testing/item-fixtures.ts';
 import { openSection } from '../testing/open-section.ts';
-import { click, setStage, typeOver } from '../testing/stage.ts';
+import { click, setStage, textsOf, typeOver } from '../testing/stage.ts';
 import { StandIn } from '../testing/stand-in.ts';
 import type { HoldingRow } from './holding.ts';
 
@@ -137,6 +137,28 @@ test('Enter takes what the search shows as chosen: at first all that was typed',
   await click(page, '[aria-label="Remove filter awp"]');
   await expect.poll(chips).toHaveLength(3);
   await page.waitForSelector('[aria-label="Filter inventory"]:focus');
+});
+
+test('Enter right after the last letter waits for what is found for the whole text', async () => {
+  const { page, shell } = await openInventory(holdings(30), 'Tiles');
+  await typeOver(page, '[aria-label="Filter inventory"]', 'redline');
+  await page.waitForSelector('[role=option] ::-p-text(AK-47 | Redline)');
+  let answer = () => {};
+  const asAsked = engineHolding([])['catalogue.suggest'];
+  shell.answer({
+    'catalogue.suggest': (asked) =>
+      new Promise((resolve) => {
+        answer = () => resolve(asAsked?.(asked) as never);
+      }),
+  });
+  await typeOver(page, '[aria-label="Filter inventory"]', 'asiimov');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  expect(await page.$('.chip')).toBeNull();
+  await expect.poll(() => shell.sent('catalogue.suggest').at(-1)?.text).toBe('asiimov');
+  answer();
+  await page.waitForSelector('.chip');
+  expect(await textsOf(page, '.chip')).not.toContain('AK-47 | Redline');
 });
 
 test('a button keeps the focus through its work, and what it said goes with the selection', async () => {
