@@ -20,9 +20,16 @@ export interface Carried {
   action: ActionRow;
 }
 
+const MESSAGE = 'Kestrova transfer ';
+
 /** By this an offer is known whose id Steam never told us. */
 export function transferMessage(commandId: string): string {
-  return `Kestrova transfer ${commandId}`;
+  return `${MESSAGE}${commandId}`;
+}
+
+/** The transfer that an offer's message names, if it does. */
+export function transferOfMessage(message: string | null): string | undefined {
+  return message?.startsWith(MESSAGE) ? message.slice(MESSAGE.length) : undefined;
 }
 
 function hopId(commandId: string, sourceAccountId: string, suffix: string): string {

@@ -22,6 +22,7 @@ const ASK_COMMUNITY_EVERY_MS = 20_000;
 const OFFER_LIMIT = 'Steam takes no more trade offers from this account for now';
 const NOT_SHOWN_YET = 'Waiting for Steam to show the retrieved items';
 const NEVER_SENT = 'Steam shows no offer for these items; they are free to be sent again';
+const STOPPED_UNSEEN = 'Stopped; an offer that Steam may still make of it is cancelled';
 const ITEM_HAS_LEFT = 'Steam shows no offer, but an item has left; looking for some minutes more';
 
 /** Sends the batch's offer, if a plan made this very moment still gives the same. */
@@ -168,7 +169,7 @@ export function isUnanswered({ database }: TransferContext, { action }: Carried)
  * The walk that would show the offer of an unanswered send, or began so long after that, and shows none.
  * One that Steam took is looked for until it must have run out.
  */
-export function walkWithoutOffer(
+function walkWithoutOffer(
   context: TransferContext,
   batch: TransferBatch,
   afterMs = 0,
@@ -208,16 +209,26 @@ export function judgeLostSend(context: TransferContext, batch: TransferBatch): v
 }
 
 /** Frees the batch's items. Whether they are sent again is the trader's to say. */
-export function giveUpSend(
-  context: TransferContext,
-  batch: TransferBatch,
-  offers: ObservationRow,
-): void {
+function giveUpSend(context: TransferContext, batch: TransferBatch, offers: ObservationRow): void {
   const { database } = context;
+  if (database.command(batch.command_id)?.state === 'STOPPED') {
+    stopUnseen(context, batch);
+    return;
+  }
   const send = sendOf(context, batch);
   const reason = isUnanswered(context, send) ? NEVER_SENT : 'Offer expired';
   database.transaction(() => {
     recordNotApplied(database, send.action, offers.id, reason);
     followSend(context, batch);
+  });
+}
+
+/** Stops a batch whose offer Steam has not shown. Should it do so yet, the offer is cancelled. */
+export function stopUnseen(context: TransferContext, batch: TransferBatch): void {
+  const { database, steps, now } = context;
+  const { hop, action } = sendOf(context, batch);
+  database.transaction(() => {
+    database.setActionState(action.id, 'FAILED', now(), STOPPED_UNSEEN);
+    steps.settle(hop.id, 'STOPPED', null, now(), STOPPED_UNSEEN);
   });
 }

@@ -516,9 +516,6 @@ describe('a send without a clear answer', () => {
       state: 'AWAITING_OBSERVATION',
       reason: 'Steam did not say whether it made the offer; the desk is looking for it',
     });
-    await expect(rig.cancel()).rejects.toThrow(
-      'Steam does not show the offer of this transfer yet',
-    );
     expect(await rig.reach('FAILED')).toMatch(/free to be sent again/);
     expect(await rig.blocked([SKIN])).toEqual([]);
     expect(heard).toHaveLength(1);
@@ -560,6 +557,77 @@ describe('a send without a clear answer', () => {
   });
 });
 
+describe('an offer that turns up when its transfer was given up', () => {
+  const SECOND = COMMAND.replace(/1$/, '2');
+  const turnUp = async () => {
+    const offer = trades.send({ from: 'ada', to: 'ben', gives: [SKIN], message: MESSAGE });
+    await rig.ask({ type: 'trades.sync', accountId: 'ada' });
+    return offer;
+  };
+
+  beforeEach(async () => {
+    web.arrange('trade-send', 'down');
+    await rig.submit([SKIN]);
+  });
+
+  test('is accepted after all', async () => {
+    await rig.reach('FAILED');
+    await turnUp();
+    await rig.reach('NEEDS_CONFIRMATION');
+    trades.confirm(rig.offer.id);
+    await rig.reach('DONE');
+    expect([rig.database.command(COMMAND)?.state, rig.leftovers()]).toEqual(['COMPLETE', []]);
+  });
+
+  test.each([
+    ['cancelled', () => rig.cancel()],
+    ['stopped', () => rig.ask({ type: 'command.stop', commandId: COMMAND })],
+  ])('is cancelled where the trader had %s the transfer', async (_how, stop) => {
+    await stop();
+    await rig.reach('FAILED');
+    await turnUp();
+    expect(await rig.reach('ENDED')).toBe('Offer cancelled');
+    expect([rig.offer.state, rig.leftovers()]).toEqual([OFFER.cancelled, []]);
+  });
+
+  test('is cancelled where the item has been sent otherwise', async () => {
+    await rig.reach('FAILED');
+    await rig.refresh();
+    await rig.submit([SKIN], SECOND);
+    const { id } = rig.offer;
+    const late = await turnUp();
+    await rig.until(() => late.state === OFFER.cancelled);
+    trades.confirm(id);
+    await rig.until(() => rig.database.command(SECOND)?.state === 'COMPLETE');
+    expect(rig.leftovers()).toEqual([]);
+  });
+});
+
+describe('Steam will not accept an offer for a while', () => {
+  const refused = (code: number) =>
+    json({ strError: `There was an error accepting this trade offer. (${code})` }, 500);
+
+  test.each([
+    ['it is down', 'down', 1, /^Steam has not let/],
+    ['it never answers', 'lost', 20, /^Steam has not let/],
+    ['it says that it is unwell', refused(28), 20, /\(28\)/],
+    ['one of the two is banned', refused(15), 60, /trade ban/],
+    ['the inventory is full', refused(25), 60, /is full/],
+  ] as const)('%s', async (_how, fault, minutes, told) => {
+    await sent();
+    web.arrange('trade-accept', fault, 1000);
+    trades.confirm(rig.offer.id);
+    await rig.clock.forward((minutes / 2) * MINUTE_MS);
+    await restart();
+    await rig.clock.forward((minutes / 2) * MINUTE_MS);
+    const { rows } = await rig.ask({ type: 'work.open', accountIds: ['ada'] });
+    expect(rows[0]?.reason).toMatch(told);
+    web.calmDown();
+    await rig.clock.forward(16 * MINUTE_MS);
+    expect([rig.batch()?.state, rig.leftovers()]).toEqual(['DONE', []]);
+  });
+});
+
 describe('while the offer lives', () => {
   test.each([
     ['Offer declined', () => trades.decline(rig.offer.id)],
@@ -596,20 +664,15 @@ describe('while the offer lives', () => {
     await rig.reach('DONE');
   });
 
-  test.each([
-    ['trade-accept', 3, 'DONE'],
-    ['trade-accept', 4, 'ACCEPT_BLOCKED'],
-    ['trade-cancel', 3, 'ENDED'],
-    ['trade-cancel', 4, 'CANCEL_BLOCKED'],
-  ] as const)('%s, lost %i times, ends %s after four sends', async (route, times, state) => {
-    const heard = web.watch(route);
+  test('a cancel is tried until Steam makes it', async () => {
+    const heard = web.watch('trade-cancel');
     await sent();
-    web.arrange(route, 'lost', times);
-    if (route === 'trade-cancel') await rig.cancel();
+    web.arrange('trade-cancel', 'lost', 2);
+    web.arrange('trade-cancel', json({ success: 2 }, 500), 2);
+    await rig.cancel();
     trades.confirm(rig.offer.id);
-    await rig.reach(state);
-    await rig.clock.forward(10 * MINUTE_MS);
-    expect(heard).toHaveLength(4);
+    await rig.reach('ENDED');
+    expect([heard.length, rig.leftovers()]).toEqual([5, []]);
   });
 
   test.each([
@@ -631,13 +694,11 @@ describe('while the offer lives', () => {
     },
   );
 
-  test('an accept that Steam refuses is not repeated, and a cancel ends the batch', async () => {
+  test('a cancel ends a batch whose offer Steam does not let be accepted', async () => {
     await sent();
-    web.arrange('trade-accept', json({ strError: 'No. (26)' }, 500));
+    web.arrange('trade-accept', json({ strError: 'No. (26)' }, 500), 100);
     trades.confirm(rig.offer.id);
-    const reason = 'trade-rejected-26. It had answered: "No. (26)"';
-    expect(await rig.reach('ACCEPT_BLOCKED')).toBe(reason);
-    await rig.clock.forward(2 * MINUTE_MS);
+    expect(await rig.reach('ACCEPT_BLOCKED')).toContain('It had answered: "No. (26)"');
     await rig.cancel();
     expect(await rig.reach('ENDED')).toBe('Offer cancelled');
     expect(rig.offer.state).toBe(OFFER.cancelled);

@@ -12,19 +12,13 @@ import { Alarms } from '../wake-ups/alarms.ts';
 import { followItems } from './changed-items.ts';
 import { type TransferContext, type TransferNeighbours, transferContext } from './context.ts';
 import { addReply, admit, endUnsent, sendOf, tell } from './hops.ts';
+import { takeUpLateOffers } from './late-offers.ts';
 import { endOffer, followOffer } from './offer-course.ts';
 import { correlatedOffer, isLive } from './offer-match.ts';
 import type { TransferGroup, TransferMember } from './planner.ts';
 import { dispatchCancel } from './replies.ts';
 import { Retrievals } from './retrievals.ts';
-import {
-  followSend,
-  giveUpSend,
-  isHiddenYet,
-  sendOffer,
-  sendPutOffUntil,
-  walkWithoutOffer,
-} from './sending.ts';
+import { followSend, isHiddenYet, sendOffer, sendPutOffUntil, stopUnseen } from './sending.ts';
 
 const MOST_ACCOUNTS = 32;
 const STOPPED = 'Stopped before sending';
@@ -126,15 +120,12 @@ export class TransferService {
           return endUnsent(context, batch, { error: STOPPED, reason: STOPPED });
         }
         const offer = correlatedOffer(context, batch);
-        const without = offer ? undefined : walkWithoutOffer(context, batch);
-        if (without) return giveUpSend(context, batch, without);
+        if (!offer) return stopUnseen(context, batch);
         // It is void, and the rest would have gone out in a new one.
-        if (offer?.status === 'INVALID_ITEMS') return endOffer(context, batch, offer);
+        if (offer.status === 'INVALID_ITEMS') return endOffer(context, batch, offer);
         if (!isLive(offer)) {
           throw new Error(
-            offer
-              ? 'The offer of this transfer is no longer open, so there is nothing to cancel'
-              : 'Steam does not show the offer of this transfer yet; try again in a few minutes',
+            'The offer of this transfer is no longer open, so there is nothing to cancel',
           );
         }
         addReply(context, batch, 'cancel', offer.offer_id);
@@ -145,11 +136,9 @@ export class TransferService {
 
   /** Has the transfers from and to the account carried on, once for all who ask in this turn. */
   schedule(accountId: string, atMs = this.context.ports.clock.now().getTime()): void {
-    const isOfAccount = (batch: TransferBatch) =>
-      batch.account_id === accountId || batch.destination_account_id === accountId;
     this.wakes.set(accountId, atMs, () => {
       // Only the record itself can fail this, and the next wake finds it as it was.
-      this.advance(isOfAccount).catch(() => {});
+      this.wake(accountId).catch(() => {});
     });
   }
 
@@ -157,6 +146,13 @@ export class TransferService {
     this.stopped = true;
     this.wakes.stop();
     this.retrievals.stop();
+  }
+
+  private async wake(accountId: string): Promise<void> {
+    takeUpLateOffers(this.context, accountId);
+    await this.advance(
+      (batch) => batch.account_id === accountId || batch.destination_account_id === accountId,
+    );
   }
 
   private async advance(isMeant: (batch: TransferBatch) => boolean = () => true): Promise<void> {

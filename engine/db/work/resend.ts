@@ -34,7 +34,8 @@ export function resendPlan(
   if (policy.resend === 'never' || attempts >= limit) {
     return { kind: 'exhausted', attempt: attempts, limit };
   }
-  const again = later(from, policy.delaysMs[attempts - 1] ?? 0);
+  // What is tried more often than pauses are named keeps to the last of them.
+  const again = later(from, policy.delaysMs[Math.min(attempts, policy.delaysMs.length) - 1] ?? 0);
   const retryAt = notBefore !== null && notBefore > again ? notBefore : again;
   return { kind: 'again', retryAt, attempt: attempts + 1, limit };
 }
