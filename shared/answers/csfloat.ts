@@ -103,8 +103,8 @@ export interface CsfloatBookRow {
   offerId: string | null;
   tradable: boolean;
   reason: string | null;
-  /** "reversed": Steam returned the item of a sale. */
-  ending: 'reversed' | null;
+  /** Of a refunded sale. "reversed": Steam returned the item. "unpaid": the buyer has it. */
+  ending: 'reversed' | 'unpaid' | null;
 }
 
 export interface CsfloatPage {

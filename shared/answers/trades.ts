@@ -94,7 +94,8 @@ export interface CsfloatTradeMatch {
   listingId: string;
   role: 'sale' | 'purchase';
   state: string;
-  ending: 'reversed' | null;
+  /** Of a refunded sale. "reversed": Steam returned the item. "unpaid": the buyer has it. */
+  ending: 'reversed' | 'unpaid' | null;
   priceCents: number | null;
   hashName: string | null;
   floatValue: number | null;

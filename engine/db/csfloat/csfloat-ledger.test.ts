@@ -263,7 +263,7 @@ test('a sold listing binds its item until the sale is over', () => {
 test.each([
   ['pending', 3, 'ACCEPTED', null],
   ['failed', 3, null, 'reversed'],
-  ['failed', 2, 'ACCEPTED', 'reversed'],
+  ['failed', 2, 'ACCEPTED', null],
   ['failed', 2, 'DECLINED', null],
   ['failed', 2, null, null],
 ])('a %s sale with offer state %s and a Steam offer %s ended %s', (state, code, status, ending) => {

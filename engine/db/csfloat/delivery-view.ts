@@ -61,13 +61,24 @@ function focusOf(hops: readonly StepRow[]): StepRow | undefined {
 function ended(record: RecordConnection, trade: CsfloatTradeRow | undefined): Told | null {
   if (trade?.state_word === 'verified') return { state: 'DONE', error: null };
   if (trade?.state_word !== 'failed' && trade?.state_word !== 'cancelled') return null;
-  const reversed = saleEnding(record, trade.account_id, trade) === 'reversed';
   return {
     state: 'CANCELLED',
-    error: reversed
-      ? 'Reversed: Steam returned the item and CSFloat refunded the buyer'
-      : `CSFloat trade ${trade.state_word}`,
+    error: endingText(saleEnding(record, trade.account_id, trade), trade),
   };
+}
+
+function endingText(
+  ending: ReturnType<typeof saleEnding>,
+  { state_word: word }: CsfloatTradeRow,
+): string {
+  switch (ending) {
+    case 'reversed':
+      return 'Reversed: Steam returned the item and CSFloat refunded the buyer';
+    case 'unpaid':
+      return 'Unpaid: the buyer has the item and CSFloat refunded him';
+    case null:
+      return `CSFloat trade ${word}`;
+  }
 }
 
 function underWay(record: RecordConnection, hop: StepRow): Told {

@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { noteUnpaidSales } from '#engine/db/csfloat/sales.ts';
 import { itemByAssetId } from '#engine/db/holdings/items.ts';
 import { linkTradeLine } from '#engine/db/holdings/lineage.ts';
 import { addEventOnce } from '#engine/db/reads/events.ts';
@@ -10,7 +11,7 @@ import type {
   TradeOfferRecord,
 } from '#shared/venues/steam-trades.ts';
 import { postTradeEffects } from './effects.ts';
-import { executedTrade, tradeStatusOf, upsertExecutedTrade } from './executed.ts';
+import { executedTrade, protectedUntil, tradeStatusOf, upsertExecutedTrade } from './executed.ts';
 import { offerLineKey, type TradeSide, upsertTradeLine } from './lines.ts';
 import { upsertTradeOffer } from './offers.ts';
 
@@ -108,6 +109,9 @@ export function storeExecutedTrade(
       const event = { tradeId, offerId, counterpartySteamId64, assetIds, csfloatTradeId };
       addEventOnce(record, accountId, 'trade-reversed', event, record.now());
     }
+    const stored = executedTrade(record, accountId, tradeId);
+    const canBeReversed = stored?.status === 'COMPLETE' && protectedUntil(stored) > record.now();
+    if (canBeReversed && offerId !== null) noteUnpaidSales(record, accountId, offerId);
     storeLines(record, { accountId, offerId, tradeId, observationId }, trade.given, trade.received);
     postTradeEffects(record, accountId, tradeId);
     return changed;

@@ -78,7 +78,7 @@ function readBook(
       return rows<StoredSale>(SALES).map((row) => ({
         ...saleRow(row),
         reason: row.seller_steam_id === steamId64 ? null : 'Purchase',
-        ending: saleEnding(record, accountId, row),
+        ending: saleEnding(record, accountId, { ...row, trade_id: row.id }),
       }));
     }
     case 'operations':
@@ -138,13 +138,14 @@ interface StoredSale {
   state_word: string;
   seller_steam_id: string;
   data_json: string;
+  observation_id: number;
   offer_id: string | null;
   observed_at: string;
 }
 
 const SALES = sql`
   SELECT sale.trade_id AS id, sale.local_id, sale.state_word, sale.seller_steam_id,
-    sale.data_json, sale.offer_id, walk.finished_at AS observed_at
+    sale.data_json, sale.observation_id, sale.offer_id, walk.finished_at AS observed_at
   FROM csfloat_trade AS sale JOIN observation AS walk ON walk.id = sale.observation_id
   WHERE sale.account_id = ? AND sale.trade_id > ?
   ORDER BY sale.trade_id LIMIT ?

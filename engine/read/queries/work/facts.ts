@@ -9,7 +9,8 @@ const factsLimit = 100;
 const FACTS = sql`
   SELECT id, kind, at, payload_json
   FROM event
-  WHERE account_id = ? AND kind IN ('trade-reversed', 'BUY_ORDER_FILL') AND (at, id) > (?, ?)
+  WHERE account_id = ? AND kind IN ('trade-reversed', 'csfloat-sale-unpaid', 'BUY_ORDER_FILL')
+    AND (at, id) > (?, ?)
   ORDER BY at, id LIMIT ?
 `;
 

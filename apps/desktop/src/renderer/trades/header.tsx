@@ -8,7 +8,7 @@ import { FactDetails } from '../kit/record/facts.tsx';
 import { formatDateTime } from '../lib/time/format.ts';
 import { stateLabel, TRADE_STATUS } from '../lib/words/states.ts';
 import { tradeFacts } from './facts.ts';
-import { describeTradeState, stageBadge } from './stage.ts';
+import { describeTradeState, describeUnpaid, stageBadge } from './stage.ts';
 import { describeOrigin, peerOf } from './words.ts';
 
 interface TradeHeaderProps {
@@ -25,7 +25,7 @@ export function TradeHeader({ entry, accounts, multiAccount }: TradeHeaderProps)
   const itemName = onlyMatch?.name ?? (entry.identitySource ? entry.name : null);
   const origin = describeOrigin(entry, { account, peer, itemName });
   const { hint, ...stage } = stageBadge(entry);
-  const state = describeTradeState(entry, peer ?? 'the other party');
+  const state = describeUnpaid(entry) ?? describeTradeState(entry, peer ?? 'the other party');
   return (
     <header className="trade-header">
       <div className="trade-origin">

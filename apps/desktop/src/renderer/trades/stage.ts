@@ -1,4 +1,9 @@
-import type { TradeEntry, TradeEntryDetail, TradeStage } from '#shared/answers/trades.ts';
+import type {
+  CsfloatTradeMatch,
+  TradeEntry,
+  TradeEntryDetail,
+  TradeStage,
+} from '#shared/answers/trades.ts';
 import type { GlyphName } from '../kit/icon.tsx';
 import { formatDateTime } from '../lib/time/format.ts';
 import { type StateTone, stateLabel, TRADE_STATUS } from '../lib/words/states.ts';
@@ -89,6 +94,36 @@ function line(
 
 function accepted({ acceptedAt }: Trade): string {
   return acceptedAt ? ` Accepted ${formatDateTime(acceptedAt)}.` : '';
+}
+
+/** Of a sale whose buyer CSFloat has refunded while he can still have the item, or has it. */
+export function describeUnpaid(
+  trade: TradeEntry & { csfloat: readonly Pick<CsfloatTradeMatch, 'role' | 'state' | 'ending'>[] },
+): StateLine | null {
+  const refunded = trade.csfloat.filter(
+    ({ role, state }) => role === 'sale' && (state === 'failed' || state === 'cancelled'),
+  );
+  const isOffered = trade.offerStatus === 'ACTIVE' || trade.offerStatus === 'PENDING_CONFIRMATION';
+  if (trade.stage === 'to-be-confirmed' && isOffered && refunded.length > 0) {
+    const detail = 'Whoever accepts it now has the item, and nobody pays for it.';
+    return line(
+      'negative',
+      'alert-triangle',
+      'Cancel this offer: CSFloat has refunded the buyer',
+      detail,
+    );
+  }
+  if (!refunded.some(({ ending }) => ending === 'unpaid')) return null;
+  const detail =
+    trade.stage === 'reversal-period'
+      ? `CSFloat has refunded him. Steam can still reverse this trade until ${formatDateTime(trade.settlesAt)}.`
+      : 'CSFloat has refunded him, and Steam can no longer reverse this trade.';
+  return line(
+    'negative',
+    'alert-triangle',
+    'The buyer has the item, and nobody pays for it',
+    detail,
+  );
 }
 
 /** How far the trade has come, in a sentence. `other` names the other side. */

@@ -5,7 +5,7 @@ import { factsText } from '../kit/record/facts.tsx';
 import { trade } from '../testing/trades.ts';
 import { tradeFacts } from './facts.ts';
 import { countOf, offeredChoices } from './filters.ts';
-import { describeTradeState, stageBadge } from './stage.ts';
+import { describeTradeState, describeUnpaid, stageBadge } from './stage.ts';
 import { describeOrigin, type TradeItem, tradeTitle, whereNow } from './words.ts';
 
 type Changes = Partial<NamedTradeDetail>;
@@ -52,6 +52,27 @@ test.each<[Changes, string, string | RegExp]>([
   const { label, tone } = stageBadge(entry);
   expect(`${label}, ${tone}`).toBe(badge);
   expect(describeTradeState(entry, 'the other party').headline).toMatch(headline);
+});
+
+test.each<[Changes, string, 'reversed' | 'unpaid' | null, string | undefined]>([
+  [{ ...OPEN, offerStatus: 'ACTIVE' }, 'pending', null, undefined],
+  [
+    { ...OPEN, offerStatus: 'ACTIVE' },
+    'failed',
+    null,
+    'Cancel this offer: CSFloat has refunded the buyer',
+  ],
+  [{ ...ENDED, offerStatus: 'CANCELLED' }, 'failed', null, undefined],
+  [
+    { stage: 'reversal-period' },
+    'failed',
+    'unpaid',
+    'The buyer has the item, and nobody pays for it',
+  ],
+  [{ stage: 'reversed' }, 'failed', 'reversed', undefined],
+])('%j of a sale that is %s and %s is unpaid: %s', (changes, state, ending, headline) => {
+  const csfloat = [{ role: 'sale', state, ending }] as const;
+  expect(describeUnpaid({ ...trade(1, changes), csfloat })?.headline).toBe(headline);
 });
 
 const PURCHASE: Changes = { origin: 'csfloat-purchase', csfloatTrades: 2 };

@@ -2,6 +2,7 @@ import type { Named } from '#shared/answers/catalogue.ts';
 import type {
   CsfloatCheck,
   TradeEntry,
+  TradeEntryDetail,
   TradeFlow,
   TradeLineIdentity,
   TradeListRow,
@@ -71,14 +72,19 @@ export function sideHeading(side: TradeSide, { stage }: TradeEntry): string {
 }
 
 /** Why a side holds nothing. */
-export function emptySideText(side: TradeSide, { origin }: Trade, peer: string | null): string {
+export function emptySideText(
+  side: TradeSide,
+  { origin, csfloat }: Pick<TradeEntryDetail, 'origin' | 'csfloat'>,
+  peer: string | null,
+): string {
   const isOwn = origin === 'own-transfer' || origin === 'own-accounts';
   const where = peer ?? 'your other account';
   if (side === 'RECEIVE') {
     if (isOwn) return `Nothing comes back: the items go to ${where}.`;
-    return origin === 'csfloat-sale'
-      ? 'Nothing comes back in Steam: CSFloat pays you for the sale.'
-      : 'Nothing comes back in this trade.';
+    if (origin !== 'csfloat-sale') return 'Nothing comes back in this trade.';
+    return csfloat.some(({ state }) => state === 'failed' || state === 'cancelled')
+      ? 'Nothing comes back in Steam, and CSFloat has refunded the buyer.'
+      : 'Nothing comes back in Steam: CSFloat pays you for the sale.';
   }
   if (isOwn) return `Nothing goes out: the items come from ${where}.`;
   return origin === 'csfloat-purchase'

@@ -81,6 +81,14 @@ export const NOTIFICATION_KINDS = {
     body: 'Steam reversed the trade in its reversal period and CSFloat refunded the buyer. The item is back in your inventory and can be listed again.',
     action: { label: 'Open Trades', route: { section: 'trades' } },
   },
+  'csfloat.sale-unpaid': {
+    shape: 'event',
+    severity: 'error',
+    icon: 'alert-triangle',
+    title: 'An item is gone unpaid',
+    body: 'CSFloat refunded the buyer before he accepted the Steam offer, and he has the item. Trades shows until when Steam can reverse it.',
+    action: { label: 'Open Trades', route: { section: 'trades' } },
+  },
   'market.buy-order-filled': {
     shape: 'event',
     severity: 'info',

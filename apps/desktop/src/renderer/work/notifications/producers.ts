@@ -160,6 +160,7 @@ function engineFactsProducer(notify: Notify, isRunning: () => boolean): Producer
 
 function notificationOfFact({ kind, payload }: Fact): KindId | null {
   if (kind === 'BUY_ORDER_FILL') return 'market.buy-order-filled';
+  if (kind === 'csfloat-sale-unpaid') return 'csfloat.sale-unpaid';
   const { assetIds, csfloatTradeId } = payload;
   if (csfloatTradeId) return 'csfloat.sale-reversed';
   // Nothing came back to the account: a purchase was reversed, not a sale.
