@@ -88,6 +88,11 @@ const messageToShell = z.discriminatedUnion('kind', [
     kind: z.literal('fatal'),
     reason: z.string().catch('The Engine Runtime could not open the trading record.'),
   }),
+  /** What the engine does to the record before it serves. */
+  z.object({ kind: z.literal('opening'), doing: z.string() }),
+  z.object({ kind: z.literal('record-news'), title: z.string(), text: z.string() }),
+  /** The record was found damaged at work. Opened anew, the engine saves what can be read. */
+  z.object({ kind: z.literal('damaged') }),
   z.object({
     kind: z.literal('response'),
     id,
@@ -136,6 +141,9 @@ export function readMessageToEngine(message: unknown): MessageToEngine | undefin
 export function readMessageToShell(message: unknown): MessageToShell | undefined {
   return messageToShell.safeParse(message).data;
 }
+
+/** The argument that makes a starting engine save what can be read of its record. */
+export const RESCUE_SWITCH = '--rescue';
 
 const PURGE_SWITCH = '--purge=';
 

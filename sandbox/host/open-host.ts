@@ -30,7 +30,7 @@ export async function openHost(engineEntry: string, accountNames: string[]): Pro
     checkout: () => Promise.reject(new Error('This host shows no checkout.')),
     onNotice: (notice) => host.notify(notice),
     onReady: () => {},
-    onLost: () => {},
+    onStatus: () => {},
     isQuitting: () => false,
   });
   await engine.start();

@@ -18,8 +18,24 @@ export interface RemoteHostStatus extends RemoteHostState {
   label: string;
 }
 
+/** What a person has to know of the trading record, such as what was saved of a damaged one. */
+export interface RecordNews {
+  title: string;
+  text: string;
+}
+
+export interface LocalEngineStatus {
+  kind: 'local';
+  desktopVersion: string;
+  /** What keeps the engine from answering yet, as the status line tells it. */
+  opening?: string | undefined;
+  news?: readonly RecordNews[];
+  /** The record stays shut. The engine's failure says why and what helps, which is no restart. */
+  isRecordShut?: boolean;
+}
+
 /** Which engine the desk talks to, as "engine.status" answers it. */
-export type EngineHostStatus = { kind: 'local'; desktopVersion: string } | RemoteHostStatus;
+export type EngineHostStatus = LocalEngineStatus | RemoteHostStatus;
 
 /** A page that a remote engine host serves. */
 export interface HostPage {

@@ -106,7 +106,7 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
           const enabled = settings.current().csfloat.protection;
           background(engineHost.invoke({ type: 'csfloat.protection', enabled }));
         },
-        onLost: () => notices.announce('engineHost'),
+        onStatus: () => notices.announce('engineHost'),
         isQuitting: () => quitting,
       }),
   });

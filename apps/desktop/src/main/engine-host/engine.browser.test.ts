@@ -51,7 +51,7 @@ function localEngine(program = entry): LocalEngine {
     checkout: async () => ({ kind: 'closed' }),
     onNotice: () => {},
     onReady: () => {},
-    onLost: () => {},
+    onStatus: () => {},
     isQuitting: () => false,
   });
   engines.push(engine);

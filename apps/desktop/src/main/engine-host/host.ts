@@ -89,7 +89,9 @@ export class EngineHost {
   status(): EngineHostStatus {
     const { desktopVersion, now } = this.#options;
     const { connection } = this;
-    if (connection.kind === 'local') return { kind: 'local', desktopVersion };
+    if (connection.kind === 'local') {
+      return { kind: 'local', desktopVersion, ...this.#local?.status };
+    }
     return { ...connection, desktopVersion, ...(this.#remote?.state() ?? connectingSince(now())) };
   }
 

@@ -60,7 +60,7 @@ function engineThat(script: string, options: Partial<LocalEngineOptions> = {}): 
     checkout: async () => ({ kind: 'closed' }),
     onNotice: (notice) => notices.push(notice),
     onReady: () => {},
-    onLost: () => {},
+    onStatus: () => {},
     isQuitting: () => quitting,
     ...options,
   });
@@ -153,15 +153,15 @@ test.each([
     'Engine Runtime exited with code 7',
   ],
 ])('an engine that %s tells every caller why, also later ones', async (_what, script, reason) => {
-  const onLost = vi.fn();
-  const engine = engineThat(script, { onLost });
+  const onStatus = vi.fn();
+  const engine = engineThat(script, { onStatus });
   const starting = engine.start();
   await expect(engine.invoke(noCommand)).rejects.toThrow(reason);
   await starting.catch((error: Error) => expect(error.message).toBe(reason));
   expect(engine.running).toBe(false);
   await expect(engine.invoke(noCommand)).rejects.toThrow(reason);
   expect(vi.mocked(console.error).mock.lastCall).toContain(reason);
-  expect(onLost).toHaveBeenCalledOnce();
+  expect(onStatus).toHaveBeenCalledOnce();
 });
 
 test('what an engine prints as it breaks down is logged without its secrets', async () => {

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { LocalEngineStatus, RecordNews } from '#shared/answers/engine-host.ts';
 import { ENGINE } from '#shared/answers/told-apart.ts';
 import type { RuntimeCommand } from '#shared/commands/types.ts';
 import type {
@@ -10,7 +11,7 @@ import type {
   PurgeRequest,
   PurgeResult,
 } from '#shared/engine-process.ts';
-import { purgeSwitch, sentCommandOf } from '#shared/engine-process.ts';
+import { purgeSwitch, RESCUE_SWITCH, sentCommandOf } from '#shared/engine-process.ts';
 import { errorText } from '#shared/errors.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import { awaitRuntimeLockRelease, runtimeLockPath } from '#shared/runtime-lock.ts';
@@ -28,8 +29,8 @@ export interface LocalEngineOptions {
   onNotice(notice: ChangeNotification): void;
   /** Called each time an engine serves. It must not be waited for: a purge restart holds all calls. */
   onReady(): void;
-  /** The engine has ended by itself. */
-  onLost(): void;
+  /** The engine has ended by itself, or its status tells something else. */
+  onStatus(): void;
   isQuitting(): boolean;
 }
 
@@ -50,6 +51,8 @@ interface Run {
 }
 
 const STOP_GRACE_MS = 2000;
+/** A disk that spoils more within this time is not worth another copy of the whole record. */
+const RESCUE_REST_MS = 10 * 60_000;
 const RESTARTED = `${ENGINE} restarted`;
 
 /** The engine as a child process of the shell. Nothing starts it again by itself after a crash. */
@@ -60,6 +63,10 @@ export class LocalEngine {
   #run: Run | undefined;
   #failure: string | undefined;
   #restarting = false;
+  #opening: string | undefined;
+  #news: readonly RecordNews[] = [];
+  #isRecordShut = false;
+  #rescuedAtMs = Number.NEGATIVE_INFINITY;
   /** New calls wait for this while an account is being cleared. */
   #heldUntil: Promise<void> | undefined;
   #sequence = 0;
@@ -77,16 +84,27 @@ export class LocalEngine {
     return this.#run !== undefined;
   }
 
+  /** What there is to tell of the record. */
+  get status(): Pick<LocalEngineStatus, 'opening' | 'news' | 'isRecordShut'> {
+    return { opening: this.#opening, news: this.#news, isRecordShut: this.#isRecordShut };
+  }
+
   /** Ends once the engine serves, with what became of the purge when one was asked for. */
   start(purge?: PurgeRequest): Promise<PurgeResult | undefined> {
+    return this.#start(purge ? [purgeSwitch(purge)] : []);
+  }
+
+  #start(switches: string[]): Promise<PurgeResult | undefined> {
     this.#failure = undefined;
+    this.#isRecordShut = false;
     return new Promise((resolve, reject) => {
-      const args = purge ? [this.#recordPath, purgeSwitch(purge)] : [this.#recordPath];
+      const args = [this.#recordPath, ...switches];
       const process = new EngineProcess(this.#options.entry, args, (message) => {
         // An engine that was replaced must not answer, or touch the vault, in its successor's name.
         if (this.#run !== run) return;
         if (message.kind === 'ready') {
           run.ready = true;
+          this.#tellOpening(undefined);
           console.info('Engine Runtime ready');
           this.#options.onReady();
           resolve(message.purge);
@@ -156,8 +174,22 @@ export class LocalEngine {
 
   #receive(run: Run, message: Exclude<MessageToShell, { kind: 'ready' }>): void {
     switch (message.kind) {
+      case 'opening':
+        this.#tellOpening(message.doing);
+        return;
+      case 'record-news': {
+        const { title, text } = message;
+        console.warn(`${title}: ${text}`);
+        this.#news = [...this.#news, { title, text }];
+        this.#options.onStatus();
+        return;
+      }
+      case 'damaged':
+        void this.#openAnew().catch(() => {});
+        return;
       case 'fatal':
         run.fatal = message.reason;
+        this.#isRecordShut = true;
         console.error('Engine Runtime refused the trading record:', message.reason);
         run.process.kill();
         return;
@@ -239,6 +271,29 @@ export class LocalEngine {
     await awaitRuntimeLockRelease(this.#lockPath);
   }
 
+  #tellOpening(doing: string | undefined): void {
+    if (this.#opening === doing) return;
+    this.#opening = doing;
+    this.#options.onStatus();
+  }
+
+  /** Restarts an engine whose record was found damaged at work, so that it saves what it can. */
+  async #openAnew(): Promise<void> {
+    const isSpoiling = Date.now() - this.#rescuedAtMs < RESCUE_REST_MS;
+    if (this.#restarting || isSpoiling || this.#options.isQuitting()) return;
+    this.#restarting = true;
+    this.#rescuedAtMs = Date.now();
+    try {
+      await this.#holdingCalls(async () => {
+        await this.stop();
+        this.#failPending(new Error(RESTARTED));
+        if (!this.#options.isQuitting()) await this.#start([RESCUE_SWITCH]);
+      });
+    } finally {
+      this.#restarting = false;
+    }
+  }
+
   /** Takes leave of a process that has ended, and answers what its callers are told. */
   #ended(run: Run, code: number | string): Error {
     const expected = this.#options.isQuitting() || run.stopped !== undefined;
@@ -246,10 +301,11 @@ export class LocalEngine {
     const error = new Error(text);
     if (this.#run === run) {
       this.#run = undefined;
+      this.#opening = undefined;
       if (!expected) {
         this.#failure = text;
         if (run.fatal === undefined) console.error(text);
-        this.#options.onLost();
+        this.#options.onStatus();
       }
       this.#failPending(error);
     }
