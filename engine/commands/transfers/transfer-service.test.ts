@@ -372,6 +372,23 @@ describe('before the send', () => {
     expect([rig.database.command(COMMAND)?.state, rig.leftovers()]).toEqual(['PARTIAL', []]);
   });
 
+  test('what its trader has the desk store stays stored, and the others go out without it', async () => {
+    const owner = new Owner(rig.world.steam, 'ada');
+    owner.name('20', 'Box');
+    await sent([SKIN, ...CASES]);
+    const members = [{ ...rig.member(SKIN), destinationCasketId: '20' }];
+    const commandId = COMMAND.replace(/1$/, '2');
+    const consent = ['trade-pledged' as const];
+    await rig.ask({ type: 'command.submit', commandId, kind: 'STORE', members, consent });
+    await rig.until(() => trades.offers('ada').length === 2);
+    trades.confirm(rig.offer.id);
+    await rig.reach('DONE');
+    await rig.clock.forward(5 * MINUTE_MS);
+    const ownItems = rig.world.steam.account('ada').items;
+    expect(ownItems.find(({ id }) => id === SKIN)?.casketId).toBe('20');
+    expect([bens().length, rig.leftovers()]).toEqual([2, []]);
+  });
+
   test('that Steam refused to accept a void offer is not said of the one in its place', async () => {
     await sent();
     const refusal = { strError: 'There was an error accepting this trade offer. (26)' };
