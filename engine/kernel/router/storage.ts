@@ -32,12 +32,11 @@ export function storageUnitHandlers(
       const { id } = storageService.queueRename(accountId, casketId, name);
       const outcome = await storageService.execute(id);
       await person.observe(accountId, 'gc-storage-units');
-      return {
-        actionId: id,
-        outcome: outcome.kind,
-        state: database.action(id)?.state ?? null,
-        label: database.storageUnit(accountId, casketId)?.label ?? null,
-      };
+      const state = database.action(id)?.state ?? null;
+      const unit = database.storageUnit(accountId, casketId);
+      // With its first name a storage unit may come back under another id.
+      const label = state === 'DONE' ? name.trim() : (unit?.label ?? null);
+      return { actionId: id, outcome: outcome.kind, state, label };
     },
   } satisfies Handlers;
 }
