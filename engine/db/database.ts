@@ -44,7 +44,6 @@ import {
   actions,
   awaitingActionsAbout,
   awaitingActionsOfKinds,
-  enqueueAction,
   inFlight,
   inFlightAction,
   setActionParams,
@@ -74,6 +73,7 @@ import {
   insertDraft,
   insertDraftMembers,
 } from './work/drafts.ts';
+import { enqueueAction } from './work/enqueue.ts';
 import {
   actionParams,
   createDesiredAction,

@@ -6,6 +6,7 @@ import {
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { type ActionRow, actionOfHop } from '#engine/db/work/actions.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
+import { isActionUnsent } from '#engine/db/work/unsent.ts';
 import { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { errorText } from '#shared/errors.ts';
@@ -109,9 +110,12 @@ export class Withdrawals {
   /** The hop's price change, if Steam holds it or may hold it without having said so. */
   private pendingChange(hop: StepRow): ActionRow | undefined {
     if (hop.kind !== 'EDIT_PRICE' || isFinalStep(hop)) return undefined;
-    const change = actionOfHop(this.context.database, hop);
-    if (change?.state !== 'AWAITING_OBSERVATION') return undefined;
-    const asked = this.context.database.actionParams<PriceChangeParams>(change);
+    const { database } = this.context;
+    const change = actionOfHop(database, hop);
+    if (change?.state !== 'AWAITING_OBSERVATION' || isActionUnsent(database, change)) {
+      return undefined;
+    }
+    const asked = database.actionParams<PriceChangeParams>(change);
     const mayBeHeld = change.resolution === null && asked.priceReceiveCents < asked.fromPriceCents;
     return mayBeHeld || change.resolution === 'AWAITING_CONFIRMATION' ? change : undefined;
   }

@@ -11,8 +11,9 @@ import {
 } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { holdingOfferSql } from '#engine/db/trades/offers.ts';
-import { inFlightActions } from '#engine/db/work/actions.ts';
+import { action, inFlightActions, isUnresolved } from '#engine/db/work/actions.ts';
 import { step } from '#engine/db/work/steps.ts';
+import { isActionUnsent } from '#engine/db/work/unsent.ts';
 import { itemByLocalId } from './items.ts';
 
 /**
@@ -81,6 +82,9 @@ function steamListing(record: RecordConnection, { accountId, localId, assetId }:
   const order = commitment(record, accountId, localId, assetId);
   if (order === undefined) return [];
   const isShown = order.first_seen_obs !== null && order.gone_obs === null;
+  const request = order.action_id === null ? undefined : action(record, order.action_id);
+  // What Steam has put off holds its item as a change that waits, and a new price takes its place.
+  if (!isShown && request !== undefined && isActionUnsent(record, request)) return [];
   const isLeftToPerson = order.state === 'UNEXPLAINED' || order.state === 'QUARANTINED';
   const isUntold = !isShown && !isLeftToPerson;
   return [{ kind: 'steam-listing', listingId: order.venue_order_id, isShown, isUntold }];
@@ -199,7 +203,7 @@ function transfers(record: RecordConnection, item: Item): Holder[] {
 function changes(record: RecordConnection, { accountId, localId }: Item): Holder[] {
   return inFlightActions(record, accountId, `item:${localId}`).map((sent) => {
     const hop = sent.step_id === null ? undefined : step(record, sent.step_id);
-    const isOut = sent.state !== 'READY' && sent.resolved_by_obs === null;
+    const isOut = isUnresolved(sent) && !isActionUnsent(record, sent);
     return {
       kind: isOut ? 'sent-change' : 'waiting-change',
       work: hop ? { commandId: hop.command_id, stepId: hop.id } : null,

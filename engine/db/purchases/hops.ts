@@ -1,11 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
-import {
-  type ActionRow,
-  actionOfHop,
-  enqueueAction,
-  setActionState,
-} from '#engine/db/work/actions.ts';
+import { type ActionRow, actionOfHop, setActionState } from '#engine/db/work/actions.ts';
+import { enqueueAction } from '#engine/db/work/enqueue.ts';
 import { endHop } from '#engine/db/work/hop-ends.ts';
 import { reviveRefusedAction } from '#engine/db/work/resolution.ts';
 import {

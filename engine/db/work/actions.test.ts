@@ -14,9 +14,7 @@ import {
   actions,
   awaitingActionsAbout,
   awaitingActionsBesideMoves,
-  enqueueAction,
   setActionState,
-  unexplainedAttempt,
 } from './actions.ts';
 import { definiteRefusals, finishAttempt, latestAttempt, startAttempt } from './attempts.ts';
 import {
@@ -26,6 +24,7 @@ import {
   insertCommandMember,
   setCommandState,
 } from './commands.ts';
+import { enqueueAction } from './enqueue.ts';
 import { createDesiredAction, upsertDesired } from './goals.ts';
 import { recoverInterruptedActions } from './recovery.ts';
 import {
@@ -84,7 +83,6 @@ test('a request waits behind what was sent and is not explained', () => {
   const hop = putChain(record, 'c2', 'ak', ['LIST'])[0];
   const list = () => putAction(record, hop, 'CREATE_SELL_LISTING');
   expect(list).toThrow('wait for the walk that explains it');
-  expect(unexplainedAttempt(record, 'anna', 'item:ak')).toBe(true);
 
   // The retired action and its hop come back with the transaction.
   setActionState(record, first.id, 'READY', now());

@@ -3,13 +3,13 @@ import { listingWorkErrors } from '#engine/db/orders/price-changes.ts';
 import { addEvent } from '#engine/db/reads/events.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
-import { actionOfHop, isProvenAbsent, setActionState } from './actions.ts';
-import { latestAttempt } from './attempts.ts';
+import { actionOfHop, setActionState } from './actions.ts';
 import { type CommandMemberRow, command, setCommandMember, setCommandState } from './commands.ts';
 import { endHop } from './hop-ends.ts';
 import { endPreparedMembers } from './members.ts';
 import { mirror } from './mirror.ts';
 import { hopsOf, type StepRow, step, stepParams, steps } from './steps.ts';
+import { isHopUnsent } from './unsent.ts';
 
 // What ends the hops of a member besides their own proof: a stop of the command, or a sale.
 
@@ -21,9 +21,8 @@ export function followAction(record: RecordConnection, hop: StepRow, now: string
     if (hop.kind === 'EDIT_PRICE') endPriceEdit(record, step(record, hop.id) ?? hop, now);
     mirror(record, actionId, now);
     const followed = step(record, hop.id) ?? hop;
-    if (followed.state !== 'RETRYING' || command(record, hop.command_id)?.state !== 'STOPPED') {
-      return followed;
-    }
+    const isStopped = command(record, hop.command_id)?.state === 'STOPPED';
+    if (!isStopped || !isHopUnsent(record, followed)) return followed;
     giveUp(record, followed, now);
     return step(record, hop.id) ?? hop;
   });
@@ -44,7 +43,10 @@ function endPriceEdit(record: RecordConnection, hop: StepRow, now: string): void
   }
 }
 
-/** Stops a hop that the venue never heard of, or is proven not to have taken. */
+/**
+ * Stops a hop of which nothing is at its venue. What the venue only said that it did not do is still
+ * looked for, and keeps its item from the other venues until then.
+ */
 function giveUp(record: RecordConnection, hop: StepRow, now: string): void {
   const unsent = actionOfHop(record, hop);
   if (unsent?.state === 'READY') {
@@ -60,19 +62,9 @@ export function stopCommand(record: RecordConnection, commandId: string, now: st
     endPreparedMembers(record, commandId, 'STOPPED');
     setCommandState(record, commandId, 'STOPPED');
     for (const hop of steps(record, commandId)) {
-      if (!isFinalStep(hop) && !mayTakeEffect(record, hop)) giveUp(record, hop, now);
+      if (isHopUnsent(record, hop)) giveUp(record, hop, now);
     }
   });
-}
-
-/** Whether the venue has heard of a hop, and neither refused it nor is proven not to have taken it. */
-function mayTakeEffect(record: RecordConnection, hop: StepRow): boolean {
-  const carried = actionOfHop(record, hop);
-  if (carried !== undefined && isProvenAbsent(carried)) return false;
-  if (hop.state !== 'QUEUED') return true;
-  const attempt = carried && latestAttempt(record, carried.id);
-  if (attempt === undefined) return false;
-  return !(attempt.outcome === 'DEFINITIVELY_REJECTED' && carried?.state === 'READY');
 }
 
 // An item can be sold and come back, so a sale from before the command says nothing of this listing.

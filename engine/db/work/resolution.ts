@@ -1,9 +1,11 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { endNotApplied } from '#engine/db/orders/endings.ts';
 import { observation } from '#engine/db/reads/observations.ts';
+import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { ActionRow } from './actions.ts';
 import { currentDesired } from './goals.ts';
+import { step } from './steps.ts';
 
 const RESOLVE = sql`
   UPDATE action SET state = ?, updated_at = ?, resolved_by_obs = ?, resolution = ?, error = ?
@@ -31,10 +33,12 @@ export function resolveAction(
         .run('DONE', now, observationId, 'OBSERVED_APPLIED', null, action.id);
       return;
     }
+    const hop = action.step_id === null ? undefined : step(record, action.step_id);
+    const isWanted = currentDesired(record, action) && !(hop && isFinalStep(hop));
     record
       .statement(RESOLVE)
       .run(
-        currentDesired(record, action) ? 'READY' : 'FAILED',
+        isWanted ? 'READY' : 'FAILED',
         now,
         observationId,
         'OBSERVED_NOT_APPLIED',

@@ -1,0 +1,40 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { isFinalStep } from '#engine/db/schema/alphabets.ts';
+import { type ActionRow, actionOfHop } from './actions.ts';
+import { latestAttempt } from './attempts.ts';
+import type { StepRow } from './steps.ts';
+
+/**
+ * Whether nothing of an unfinished change is at its venue: it was never sent, or nothing came of that
+ * and it would go out again. It can be taken back. `retryAfter` is what its last attempt says.
+ */
+export function isUnsent(
+  { state, resolution }: Pick<ActionRow, 'state' | 'resolution'>,
+  retryAfter: string | null,
+): boolean {
+  switch (state) {
+    case 'READY':
+      // A buy order that waits for the phone may be placed by the confirmation alone.
+      return resolution !== 'AWAITING_CONFIRMATION';
+    case 'RUNNING':
+    case 'DONE':
+      return false;
+    case 'AWAITING_OBSERVATION':
+    case 'FAILED':
+      // The venue said "not now". What it is seen to have all the same has a resolution.
+      return retryAfter !== null && resolution === null;
+  }
+}
+
+export function isActionUnsent(record: RecordConnection, action: ActionRow): boolean {
+  return isUnsent(action, latestAttempt(record, action.id)?.retry_after ?? null);
+}
+
+/** Whether stopping a hop now keeps what it is for from being done. */
+export function isHopUnsent(record: RecordConnection, hop: StepRow): boolean {
+  // An offer of its own stands. One that it only answers is its target.
+  const hasOffer = hop.offer_id !== null && hop.offer_id !== hop.target_id;
+  if (isFinalStep(hop) || hasOffer) return false;
+  const carried = actionOfHop(record, hop);
+  return carried === undefined ? hop.state === 'QUEUED' : isActionUnsent(record, carried);
+}
