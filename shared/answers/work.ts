@@ -94,7 +94,7 @@ export interface FactsCursor {
 /** Something that happened and that a person should hear of. */
 export interface Fact {
   id: string;
-  kind: 'trade-reversed' | 'csfloat-sale-unpaid' | 'BUY_ORDER_FILL';
+  kind: 'trade-reversed' | 'csfloat-sale-unpaid' | 'csfloat-order-fill' | 'BUY_ORDER_FILL';
   at: string;
   payload: Record<string, unknown>;
 }

@@ -27,6 +27,8 @@ import { type BuyOrderTerms, buyOrderTermsOf, requireBuyOrderPrice } from './ter
 
 const csfloatMaxBuyOrderQuantity = 249;
 const staleBookText = 'Refresh CSFloat buy orders first';
+const goneText =
+  'CSFloat shows this buy order no more: it has bought everything or was cancelled there';
 
 /** Who asks for a change, and under which id. */
 export interface Asked {
@@ -167,8 +169,10 @@ export function validateOpen(
   requireConnected(context, accountId);
   const order = context.ledger.buyOrder(accountId, orderId);
   const seen = context.database.observation(accountId, order?.last_seen_obs);
-  if (order === undefined || !isCurrent(context, seen, FRESH_MS)) throw new Error(staleBookText);
-  return order;
+  if (order !== undefined && isCurrent(context, seen, FRESH_MS)) return order;
+  const book = context.database.latestCompleteObservation(accountId, 'csfloat-buy-orders');
+  const isGone = order === undefined && isCurrent(context, book, FRESH_MS);
+  throw new Error(isGone ? goneText : staleBookText);
 }
 
 function changeable(

@@ -16,12 +16,16 @@ import { type BuyOrderTerms, buyOrderTermsOf } from './terms.ts';
 
 const BOOK = 'csfloat-buy-orders';
 
+const FILLED_TEXT = 'The order had bought everything before CSFloat took the cancel';
+
 export function proofOf(context: CsfloatContext, action: ActionRow): ProofNeeds {
   if (action.kind === 'CSFLOAT_BUY_ORDER_CREATE') {
     return { kind: 'walks', walks: absenceWalks(context, action, BOOK) };
   }
   const startedAfter = actionAnsweredAt(context.database, action);
-  return { kind: 'walks', walks: [{ ref: accountRef(BOOK), startedAfter }] };
+  const leftAt = context.ledger.buyOrderLeftAt(action.account_id);
+  const purchases = leftAt ? [{ ref: accountRef('csfloat-trades'), startedAfter: leftAt }] : [];
+  return { kind: 'walks', walks: [{ ref: accountRef(BOOK), startedAfter }, ...purchases] };
 }
 
 /** Decides a sent hop by the book, never by CSFloat's answer alone. */
@@ -45,7 +49,11 @@ function judgeChange(context: CsfloatContext, hop: StepRow, action: ActionRow): 
     shown?.price_cents === maxPriceCents &&
     shown.quantity === quantity &&
     (!constraints || (filters && constraintsEqual(filters, constraints)));
-  if (isCancel ? shown === undefined : isEdited) {
+  if (isCancel && shown === undefined) {
+    judgeCancelled(context, hop, action, observationId);
+    return;
+  }
+  if (!isCancel && isEdited) {
     settleChange(context, hop, action, observationId);
     return;
   }
@@ -66,6 +74,20 @@ function judgeChange(context: CsfloatContext, hop: StepRow, action: ActionRow): 
     ? 'A CSFloat read after the cancel still showed the order open, so nothing was cancelled'
     : 'A CSFloat read after the change still showed the old terms, so nothing was changed';
   failChange(context, hop, action, { reason, observationId });
+}
+
+/** The order is gone. Only the purchases tell whether there was anything left to cancel. */
+function judgeCancelled(
+  context: CsfloatContext,
+  hop: StepRow,
+  action: ActionRow,
+  observationId: number,
+): void {
+  const ended = order(context.database, hop.account_id, hop.target_id ?? '');
+  if (ended?.confidence === 'unknown') return;
+  if (ended?.state !== 'ENDED_FILLED') settleChange(context, hop, action, observationId);
+  else
+    failChange(context, hop, action, { error: 'order-gone', reason: FILLED_TEXT, observationId });
 }
 
 /** A filter that only the change would have brought is no loss, unless its price came without it. */

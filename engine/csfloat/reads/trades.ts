@@ -46,6 +46,7 @@ export class CsfloatTradesReader {
       },
       (id) => {
         for (const trade of isRead ? read : []) this.ledger.publishTrade(accountId, trade, id);
+        this.ledger.judgeEndedBuyOrders(accountId, startedAt, this.context.now());
       },
     );
     if (isRead) await this.followDeparted(accountId, read, observationId);

@@ -102,8 +102,9 @@ export class CsfloatSellingService implements ProofOwner {
   }
 
   /**
-   * What CSFloat should be asked unbidden: whether it sold the item that has just left, and how a
-   * listing ended that the trader took off there, which only a read of itself can tell.
+   * What CSFloat should be asked unbidden: whether it sold the item that has just left, how a listing
+   * ended that the trader took off there, which only a read of itself can tell, and what a buy order
+   * bought last.
    */
   standingNeeds(accountId: string): ProofDemand[] {
     const { connections, database, ledger, now } = this.context;
@@ -127,7 +128,10 @@ export class CsfloatSellingService implements ProofOwner {
       })
       .filter(({ startedAfter }) => startedAfter <= at)
       .slice(0, MOST_ASKED_AT_ONCE);
-    return [...ofItems, ...ofListings];
+    const orderLeftAt = ledger.buyOrderLeftAt(accountId);
+    const ref = accountRef('csfloat-trades');
+    const ofOrders = orderLeftAt ? [{ ref, startedAfter: orderLeftAt, since: orderLeftAt }] : [];
+    return [...ofItems, ...ofListings, ...ofOrders];
   }
 
   needs(action: ActionRow): ProofNeeds {

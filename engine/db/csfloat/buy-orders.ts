@@ -1,5 +1,8 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { later } from '#engine/db/instants.ts';
 import { liveOrderSql, type VenueOrderRow } from '#engine/db/orders/orders.ts';
+import { addEvent } from '#engine/db/reads/events.ts';
+import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import {
   type OrderConfidence,
@@ -10,6 +13,7 @@ import { sql } from '#engine/db/sql.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import type { CsfloatBuyOrder } from '#shared/venues/csfloat.ts';
 import { cancelAttempted } from './our-cancels.ts';
+import { tradeHistorySurface } from './sales.ts';
 
 export interface CsfloatBuyOrderRow {
   account_id: string;
@@ -115,23 +119,138 @@ export function unclaimedBuyOrder(
     .get({ accountId, ...terms, watermark });
 }
 
-const MISSING = sql`
-  SELECT order_id, quantity, filled FROM venue_order AS o
-  WHERE account_id = ? AND ${LIVE} AND order_id NOT IN (SELECT value FROM json_each(?))
+// What it bought last, no book tells: the last unit takes an order out of it.
+const END = sql`
+  UPDATE venue_order AS o SET
+    gone_obs = @observationId, end_evidence = @observationId, ended_at = @now,
+    state = 'ENDED_CANCELLED_EXTERNALLY', confidence = 'unknown',
+    end_reason = 'Gone from the book; the purchases since then are still to be read'
+  WHERE account_id = @accountId AND ${LIVE} AND order_id NOT IN (SELECT value FROM json_each(@shown))
 `;
 
-interface MissingOrder {
+const ENDED_UNTOLD = sql`
+  SELECT o.order_id, o.hash_name, o.price_cents, o.quantity, o.filled, o.opened_at,
+    looked.started_at AS last_seen_at, gone.finished_at AS gone_at
+  FROM venue_order AS o INDEXED BY order_state_page
+  JOIN observation AS looked ON looked.id = o.last_seen_obs
+  JOIN observation AS gone ON gone.id = o.gone_obs
+  WHERE o.account_id = ? AND o.state = 'ENDED_CANCELLED_EXTERNALLY' AND o.confidence = 'unknown'
+    AND o.venue = 'csfloat' AND o.side = 'BUY'
+`;
+
+interface EndedOrder {
   order_id: string;
+  hash_name: string | null;
+  price_cents: number;
   quantity: number;
   filled: number | null;
+  opened_at: string;
+  last_seen_at: string;
+  gone_at: string;
 }
 
-const END = sql`
-  UPDATE venue_order SET
-    gone_obs = @observationId, end_evidence = @observationId, ended_at = @now, state = @state,
-    confidence = @confidence, end_reason = @reason
+/** Since when orders have left the book of which no read of the purchases has told how they ended. */
+export function buyOrderLeftAt(record: RecordConnection, accountId: string): string | null {
+  const ended = record.statement<[string], EndedOrder>(ENDED_UNTOLD).all(accountId);
+  const left = ended.map(({ gone_at }) => gone_at).toSorted();
+  return left.at(-1) ?? null;
+}
+
+// A purchase belongs to the order with the lowest price that allowed it.
+const PURCHASES = sql`
+  SELECT bought.data_json ->> '$.createdAt' AS at FROM csfloat_trade AS bought
+  WHERE bought.account_id = @accountId
+    AND bought.seller_steam_id <> (SELECT steam_id64 FROM account WHERE id = @accountId)
+    AND bought.data_json ->> '$.listing.item.marketHashName' = @hashName
+    AND bought.data_json ->> '$.listing.priceCents' <= @priceCents
+    AND bought.data_json ->> '$.createdAt' BETWEEN @since AND @until
+    AND NOT EXISTS (
+      SELECT 1 FROM venue_order AS other
+      WHERE other.account_id = @accountId AND other.venue = 'csfloat' AND other.side = 'BUY'
+        AND other.hash_name = @hashName AND other.price_cents < @priceCents
+        AND other.price_cents >= bought.data_json ->> '$.listing.priceCents'
+        AND other.opened_at <= bought.data_json ->> '$.createdAt'
+        AND COALESCE(other.ended_at, @until) >= bought.data_json ->> '$.createdAt'
+    )
+`;
+
+/** For so long at least a purchase stays among the open trades. */
+const OPEN_FOR_MS = 7 * 24 * 3_600_000;
+/** By so much CSFloat's clock and ours may differ. */
+const CLOCK_SLACK_MS = 60_000;
+
+/** How many units an order has bought that has left the book, by the purchases of its item. */
+function boughtInAll(record: RecordConnection, accountId: string, order: EndedOrder): number {
+  const known = order.filled ?? 0;
+  const purchases = record
+    .statement<[object], string>(PURCHASES)
+    .pluck()
+    .all({
+      accountId,
+      hashName: order.hash_name,
+      priceCents: order.price_cents,
+      since: later(order.opened_at, -CLOCK_SLACK_MS),
+      until: later(order.gone_at, CLOCK_SLACK_MS),
+    });
+  const lastSeenAt = later(order.last_seen_at, -CLOCK_SLACK_MS);
+  // Of those in the minute before the last look, that look has counted some.
+  const since = order.filled === null ? purchases : purchases.filter((at) => at >= lastSeenAt);
+  const latest = Math.min(since.length, Math.max(0, purchases.length - known));
+  return Math.min(order.quantity, known + latest);
+}
+
+const TELL_END = sql`
+  UPDATE venue_order SET filled = @filled, state = @state, confidence = @confidence,
+    end_reason = @reason
   WHERE account_id = @accountId AND order_id = @orderId
 `;
+
+/**
+ * Says how the orders ended that have left the book, once the purchases were read: before anybody asks
+ * who cancelled an order, it may have bought everything.
+ */
+export function judgeEndedBuyOrders(
+  record: RecordConnection,
+  accountId: string,
+  purchasesReadFrom: string,
+  now: string,
+): void {
+  const ended = record.statement<[string], EndedOrder>(ENDED_UNTOLD).all(accountId);
+  // After a week, a purchase may have left the open trades for those of the past.
+  const past = latestCompleteObservation(record, accountId, tradeHistorySurface)?.started_at ?? '';
+  const told = ended.filter(({ gone_at, last_seen_at }) => {
+    const wasSeenLately = last_seen_at >= later(gone_at, -OPEN_FOR_MS);
+    return gone_at <= purchasesReadFrom && (wasSeenLately || gone_at <= past);
+  });
+  if (told.length === 0) return;
+  record.transaction(() => {
+    for (const order of told) {
+      const { order_id: orderId, quantity } = order;
+      const filled = boughtInAll(record, accountId, order);
+      const isOurs = cancelAttempted(record, accountId, 'CSFLOAT_BUY_ORDER_CANCEL', orderId);
+      // An order that names its item by an expression can't be found among the purchases.
+      if (order.hash_name === null && !isOurs && filled < quantity) continue;
+      const ending = endingOf({ filled, quantity }, isOurs);
+      record.statement(TELL_END).run({ accountId, orderId, filled, ...ending });
+      noteFill(record, accountId, order, filled, now);
+    }
+    touch(record, accountId, 'venue_order');
+  });
+}
+
+/** What an order has bought since it was last seen is worth a notice. */
+function noteFill(
+  record: RecordConnection,
+  accountId: string,
+  before: { order_id: string; hash_name: string | null; filled: number | null },
+  filled: number | null,
+  now: string,
+): void {
+  const delta = (filled ?? 0) - (before.filled ?? 0);
+  if (delta <= 0) return;
+  const payload = { orderId: before.order_id, hashName: before.hash_name, delta };
+  addEvent(record, accountId, 'csfloat-order-fill', payload, now);
+}
 
 const PUT_ORDER = sql`
   INSERT INTO venue_order (
@@ -175,18 +294,11 @@ export function observeBuyOrders(
 ): void {
   record.transaction(() => {
     const shown = JSON.stringify(orders.map((order) => order.orderId));
-    const missing = record.statement<[string, string], MissingOrder>(MISSING).all(accountId, shown);
-    for (const gone of missing) {
-      const ending = endingOf(
-        gone,
-        cancelAttempted(record, accountId, 'CSFLOAT_BUY_ORDER_CANCEL', gone.order_id),
-      );
-      record
-        .statement(END)
-        .run({ accountId, orderId: gone.order_id, observationId, now, ...ending });
-    }
+    record.statement(END).run({ accountId, observationId, now, shown });
     for (const order of orders) {
-      const { orderId, createdAt } = order;
+      const { orderId, createdAt, bought } = order;
+      const before = buyOrder(record, accountId, orderId);
+      if (before) noteFill(record, accountId, { ...before, filled: before.bought }, bought, now);
       record.statement(PUT_ORDER).run({
         accountId,
         orderId,
@@ -194,7 +306,7 @@ export function observeBuyOrders(
         priceCents: order.priceCents,
         currency: CSFLOAT_CURRENCY,
         quantity: order.quantity,
-        bought: order.bought,
+        bought,
         openedAt: createdAt || now,
         observationId,
       });
@@ -208,27 +320,18 @@ export function observeBuyOrders(
 }
 
 function endingOf(
-  order: MissingOrder,
-  cancelledByUs: boolean,
+  { filled, quantity }: { filled: number; quantity: number },
+  isOurs: boolean,
 ): { state: OrderState; confidence: OrderConfidence; reason: string } {
-  // A cancel that came too late did not end an order that had bought everything.
-  if (order.filled !== null && order.filled >= order.quantity) {
-    return {
-      state: 'ENDED_FILLED',
-      confidence: 'proven',
-      reason: 'The book reports every unit bought',
-    };
+  if (filled >= quantity) {
+    const reason = 'CSFloat shows a purchase for every unit';
+    return { state: 'ENDED_FILLED', confidence: 'proven', reason };
   }
-  if (cancelledByUs) {
-    return {
-      state: 'ENDED_CANCELLED_BY_US',
-      confidence: 'proven',
-      reason: 'Gone from the book after a cancel of ours',
-    };
+  const bought = filled > 0 ? `; it had bought ${filled} of ${quantity}` : '';
+  if (isOurs) {
+    const reason = `Gone from the book after a cancel of ours${bought}`;
+    return { state: 'ENDED_CANCELLED_BY_US', confidence: 'proven', reason };
   }
-  return {
-    state: 'ENDED_CANCELLED_EXTERNALLY',
-    confidence: 'probable',
-    reason: 'Gone from the book with units left to buy; cancellation is provisional',
-  };
+  const reason = `Gone from the book with units left to buy${bought}`;
+  return { state: 'ENDED_CANCELLED_EXTERNALLY', confidence: 'probable', reason };
 }

@@ -182,24 +182,33 @@ const buyOrder = (values: Partial<CsfloatBuyOrder> = {}): CsfloatBuyOrder => ({
 });
 
 test.each([
-  ['with units left', 1, false, 'ENDED_CANCELLED_EXTERNALLY', 'probable'],
-  ['after a cancel of ours', 1, true, 'ENDED_CANCELLED_BY_US', 'proven'],
-  ['with every unit bought, though a cancel was asked', 3, true, 'ENDED_FILLED', 'proven'],
-])('a buy order gone from the book %s', (_how, bought, cancelled, state, confidence) => {
+  ['with units left', 1, null, 'ENDED_CANCELLED_EXTERNALLY', 'probable'],
+  ['after a cancel of ours', 1, 'SUBMITTED', 'ENDED_CANCELLED_BY_US', 'proven'],
+  [
+    'after a cancel that CSFloat refused',
+    1,
+    'DEFINITIVELY_REJECTED',
+    'ENDED_CANCELLED_EXTERNALLY',
+    'probable',
+  ],
+  ['with every unit bought, though a cancel was asked', 3, 'SUBMITTED', 'ENDED_FILLED', 'proven'],
+] as const)('a buy order gone from the book %s', (_how, bought, cancel, state, confidence) => {
   ledger.observeBuyOrders('anna', stall(), [buyOrder({ bought })], noon);
   expect(ledger.buyOrder('anna', '500')).toMatchObject({
     bought,
     price_cents: 90,
     properties_json: '{"max_float":0.1}',
   });
-  if (cancelled) {
+  if (cancel !== null) {
     const [hop] = putChain(record, 'c1', null, ['CSFLOAT_BUY_ORDER_CANCEL']);
     updateStep(record, hop?.id ?? '', { target_id: '500' }, noon);
-    sendAction(record, putAction(record, hop, 'CSFLOAT_BUY_ORDER_CANCEL'));
+    sendAction(record, putAction(record, hop, 'CSFLOAT_BUY_ORDER_CANCEL'), cancel);
   }
   ledger.observeBuyOrders('anna', stall(), [], noon);
-  expect(order('500')).toMatchObject({ state, confidence, ended_at: noon });
+  expect(order('500')).toMatchObject({ confidence: 'unknown', ended_at: noon });
   expect(ledger.buyOrder('anna', '500')).toBeUndefined();
+  ledger.judgeEndedBuyOrders('anna', '2100-01-01T00:00:00.000Z', noon);
+  expect(order('500')).toMatchObject({ state, confidence });
   ledger.observeBuyOrders('anna', stall(), [buyOrder()], noon);
   expect(order('500')).toMatchObject({ state: 'OPEN', ended_at: null, gone_obs: null });
 });

@@ -4,6 +4,8 @@ import { on, RecordStore } from '#engine/db/store.ts';
 import { lastDoneAt } from '#engine/db/work/steps.ts';
 import {
   buyOrder,
+  buyOrderLeftAt,
+  judgeEndedBuyOrders,
   linkBuyOrder,
   observeBuyOrders,
   unclaimedBuyOrder,
@@ -46,6 +48,8 @@ export class CsfloatLedger extends RecordStore {
   readonly publishTrade = on(this.record, publishTrade);
   readonly linkBuyOrder = on(this.record, linkBuyOrder);
   readonly buyOrder = on(this.record, buyOrder);
+  readonly buyOrderLeftAt = on(this.record, buyOrderLeftAt);
+  readonly judgeEndedBuyOrders = on(this.record, judgeEndedBuyOrders);
   readonly unfilteredOrders = on(this.record, unfilteredOrders);
   readonly contract = on(this.record, contract);
   readonly lastPriceChangeAt = on(this.record, lastPriceChangeAt);

@@ -70,12 +70,18 @@ export const ORDER_CURRENCY = sql`
     IIF(venue = 'steam', ${walletCurrencySql(sql`venue_order`)}, NULL))
 `;
 
-/** The record keeps a sale that Steam has reversed among the sales. */
+/**
+ * The record keeps a sale that Steam has reversed among the sales. Of a CSFloat buy order that has just
+ * left the book, only the purchases tell whether it was filled or cancelled.
+ */
 export const ORDER_STATE = sql`
-  IIF(
-    state = 'ENDED_FILLED' AND end_reason = ${sqlList([SALE_REVERSED])},
-    'ENDED_VOIDED_BY_VENUE', state
-  )
+  CASE
+    WHEN state = 'ENDED_FILLED' AND end_reason = ${sqlList([SALE_REVERSED])}
+    THEN 'ENDED_VOIDED_BY_VENUE'
+    WHEN state = 'ENDED_CANCELLED_EXTERNALLY' AND venue = 'csfloat' AND confidence = 'unknown'
+    THEN 'ENDED'
+    ELSE state
+  END
 `;
 
 const ORDERS = sql`

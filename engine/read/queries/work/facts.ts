@@ -9,7 +9,9 @@ const factsLimit = 100;
 const FACTS = sql`
   SELECT id, kind, at, payload_json
   FROM event
-  WHERE account_id = ? AND kind IN ('trade-reversed', 'csfloat-sale-unpaid', 'BUY_ORDER_FILL')
+  WHERE account_id = ? AND kind IN (
+      'trade-reversed', 'csfloat-sale-unpaid', 'csfloat-order-fill', 'BUY_ORDER_FILL'
+    )
     AND (at, id) > (?, ?)
   ORDER BY at, id LIMIT ?
 `;

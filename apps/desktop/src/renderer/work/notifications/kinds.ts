@@ -97,6 +97,14 @@ export const NOTIFICATION_KINDS = {
     body: 'Steam filled one of your buy orders. The item is in your inventory once the next inventory read shows it.',
     action: { label: 'Open Inventory', route: { section: 'inventory' } },
   },
+  'csfloat.buy-order-filled': {
+    shape: 'event',
+    severity: 'info',
+    icon: 'coins',
+    title: 'A CSFloat buy order was filled',
+    body: 'The seller has yet to send the item. Accept the offer on Steam when it comes.',
+    action: { label: 'Open Trades', route: { section: 'trades' } },
+  },
   'release.update-ready': {
     shape: 'condition',
     severity: 'info',

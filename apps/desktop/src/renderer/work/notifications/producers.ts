@@ -148,7 +148,12 @@ function engineFactsProducer(notify: Notify, isRunning: () => boolean): Producer
     }
   }
   return {
-    surfaces: ['steam-trade-history', 'steam-market-history'],
+    surfaces: [
+      'steam-trade-history',
+      'steam-market-history',
+      'csfloat-trades',
+      'csfloat-buy-orders',
+    ],
     async read() {
       // No timer would ask again if the engine were still starting.
       const accounts = await listAccountsWhenReady(undefined, undefined, isRunning);
@@ -160,6 +165,7 @@ function engineFactsProducer(notify: Notify, isRunning: () => boolean): Producer
 
 function notificationOfFact({ kind, payload }: Fact): KindId | null {
   if (kind === 'BUY_ORDER_FILL') return 'market.buy-order-filled';
+  if (kind === 'csfloat-order-fill') return 'csfloat.buy-order-filled';
   if (kind === 'csfloat-sale-unpaid') return 'csfloat.sale-unpaid';
   const { assetIds, csfloatTradeId } = payload;
   if (csfloatTradeId) return 'csfloat.sale-reversed';
