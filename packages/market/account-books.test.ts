@@ -11,7 +11,7 @@ const own = { ...bookIn(3), name: 'A' };
 function openBooks(wallet: number | null = 3, clock = new ManualClock()) {
   const ownBook = vi.fn(async (): Promise<ReturnType<typeof bookIn> | null> => bookIn(3));
   const walletCurrency = vi.fn(async () => wallet);
-  const books = new AccountBooks({ ownBook, walletCurrency, now: () => clock.now() });
+  const books = new AccountBooks({ ownBook, walletCurrency, clock });
   return {
     clock,
     ownBook,

@@ -101,6 +101,9 @@ export interface StoredFxRates extends FxRates {
 export type BookEventKind =
   'book' | 'absent' | 'unknown' | 'fill-progress' | 'fill-complete' | 'rate' | 'stopped';
 
+/** Why no order book is read: Steam has turned a read away, fails by itself, or could not be reached. */
+export type StopCause = 'refused' | 'failing' | 'no-answer';
+
 /** The answer of "market.status". */
 export interface BookSchedulerStatus {
   running: boolean;
@@ -109,6 +112,8 @@ export interface BookSchedulerStatus {
   paused: boolean;
   slowedUntil: string | null;
   stoppedUntil: string | null;
+  /** Of the last stop, if there was one. */
+  stopCause: StopCause | null;
   fillRps: number;
   offeredRps: number;
   inFlight: number;

@@ -6,8 +6,11 @@ export const BOOK_SCHEDULER_OPTIONS = {
   /** Reads a second for keeping held books fresh. */
   trickleRps: 0.25,
   maxInFlight: 8,
-  /** How long nothing is read after three failures in a row. */
+  /** How long nothing is read after Steam has failed three times in a row. */
   stopMs: 30 * MINUTE_MS,
+  /** Where no answer came it was mostly the line, as after the computer has slept. Each wait is twice the last. */
+  firstWaitForLineMs: 5000,
+  longestWaitForLineMs: 5 * MINUTE_MS,
   absentRetryMs: 7 * DAY_MS,
   /** The first wait after a failed read of a name. It doubles up to a day. */
   unknownRetryMs: HOUR_MS,

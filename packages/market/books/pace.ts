@@ -1,8 +1,8 @@
 import { HOUR_MS, MINUTE_MS, timeBetween } from '../clock.ts';
 
-/** Below the fifty that others report. */
+/** Others report that Steam refuses above fifty. */
+const MOST_IN_A_MINUTE = 50;
 const FIRST_IN_A_MINUTE = 36;
-const MOST_IN_A_MINUTE = 240;
 
 /** What Steam has taught, as it is kept over a restart. */
 export interface LearnedPace {
@@ -13,7 +13,7 @@ export interface LearnedPace {
 /**
  * How many books Steam lets this computer read in a minute, as far as it has found out. Steam names no
  * limit and shuts out who goes on above it, so a refusal halves the pace, and only an hour without one
- * doubles it again.
+ * doubles it again, up to the most that others have been allowed.
  */
 export class Pace {
   #learned: LearnedPace;
@@ -21,7 +21,8 @@ export class Pace {
   #begunMs: number[] = [];
 
   constructor(learned: LearnedPace | null, nowMs: number) {
-    this.#learned = learned ?? { inAMinute: FIRST_IN_A_MINUTE, sinceMs: nowMs };
+    const { inAMinute, sinceMs } = learned ?? { inAMinute: FIRST_IN_A_MINUTE, sinceMs: nowMs };
+    this.#learned = { inAMinute: Math.min(inAMinute, MOST_IN_A_MINUTE), sinceMs };
   }
 
   get inAMinute(): number {

@@ -21,6 +21,7 @@ export function positionOf(row: Named<InventoryPositionRow>): ValuationPosition 
     name: row.marketHashName,
     phase: row.skinPhase,
     category,
+    rarity: row.rarity?.id ?? null,
     quantity,
     floats,
     main,
@@ -41,6 +42,8 @@ export interface MarketEvidence {
   books: ReadonlyMap<string, ObservedBook>;
   statuses: ReadonlyMap<string, NameStatus>;
   snapshot: { rows: ReadonlyMap<string, PriceRow>; generatedAt: string } | null;
+  /** The rows of a snapshot that is too old to be used where a newer book is known. */
+  lastRows: ReadonlyMap<string, PriceRow> | null;
 }
 
 export interface PriceSource {
@@ -52,14 +55,19 @@ export interface PriceSource {
   source: 'snapshot' | 'book';
 }
 
-/** The snapshot outranks even a newer book: a total should not jump because an item was looked at. */
+/**
+ * The snapshot outranks even a newer book: a total should not jump because an item was looked at. Nor
+ * should it fall back on a book of last month because no new snapshot has come for some hours.
+ */
 export function priceSourceOf(
-  { snapshot, books }: MarketEvidence,
+  { snapshot, lastRows, books }: MarketEvidence,
   name: string,
 ): PriceSource | 'absent' | null {
   const row = snapshot?.rows.get(name);
   if (row?.absent) return 'absent';
-  const top = row ?? books.get(name);
+  const [book, lastRow] = [books.get(name), lastRows?.get(name)];
+  const isLastNewer = lastRow && !lastRow.absent && !(book && book.observedAt > lastRow.asOf);
+  const top = row ?? (isLastNewer ? lastRow : book);
   if (!top) return null;
   const { highestBidCents, lowestAskCents, bids } = top;
   return 'asOf' in top

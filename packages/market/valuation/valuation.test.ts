@@ -38,6 +38,7 @@ function held(
     name,
     phase: null,
     category: 'Case',
+    rarity: null,
     unpriced: null,
   };
   return { accountId: 'ada', ...kind, quantity, floats: [], ...places, ...rest };
@@ -56,6 +57,7 @@ function value(
     books: stored,
     statuses: new Map(),
     snapshot: null,
+    lastRows: null,
     fx,
     base: 'USD',
     ...rest,

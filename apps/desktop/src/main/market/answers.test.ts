@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { itemsNamed } from '#catalogue/testing.ts';
-import { priceRowOf, snapshotOf } from '#market/testing.ts';
+import { HOUR_MS, MINUTE_MS } from '#market/clock.ts';
+import { bookOf, priceRowOf, snapshotOf } from '#market/testing.ts';
 import { startMarketIn } from '#sandbox/prices/shell.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { type SteamItem, steamItem, uint32 } from '#sandbox/steam/items.ts';
@@ -25,7 +26,8 @@ const [A, B, C] = ['Chroma Case', 'Clutch Case', 'Operation Bravo Case'];
 const STICKER = 'Sticker | Crown (Foil)';
 const MEDAL = '5 Year Veteran Coin';
 const [EUR, SEK] = [3, 33];
-const catalogue = itemsNamed('AK-47 | Redline', A, B, C, STICKER, MEDAL, 'Storage Unit');
+const KNIFE = '★ Karambit | Doppler';
+const catalogue = itemsNamed('AK-47 | Redline', KNIFE, A, B, C, STICKER, MEDAL, 'Storage Unit');
 
 /** The shell's answers over the real engine and the simulated world, where the maker has no snapshot. */
 async function openShell(holdings: Record<string, (string | SteamItem)[]>) {
@@ -169,6 +171,45 @@ describe('the portfolio', () => {
     });
     await clock.forward(5000);
     expect([books, await ask({ type: 'portfolio.history', accountIds })]).toEqual([[], []]);
+  });
+
+  test('stands at the next start while its prices are read anew, and has the dear kinds read first', async () => {
+    const knife = `${KNIFE} (Factory New)`;
+    const shell = await openShell({ ada: [FIELD_TESTED, A, B, knife] });
+    const { valuation, host, clock, world } = shell;
+    shell.setPrice(A, 100);
+    const ago = (ms: number) => new Date(clock.now().getTime() - ms).toISOString();
+    host.store.putBook(A, bookOf(90), ago(20 * HOUR_MS));
+    const books = world.web.watch('order-book');
+    expect(await valuation()).toMatchObject({ fill: 'filling', valued: false });
+    await clock.forward(600);
+    await valuation();
+    await clock.forward(5000);
+    const names = books.map(({ url }) => JSON.parse(url.searchParams.get('qp')!)[1]);
+    expect([names[0], names.at(-1)]).toEqual([knife, A]);
+
+    await clock.forward(10 * MINUTE_MS);
+    for (const name of [FIELD_TESTED, A, B, knife])
+      host.store.putBook(name, bookOf(90), ago(HOUR_MS));
+    await host.hold([], new Set());
+    expect(await valuation()).toMatchObject({ valued: true });
+  });
+
+  test('does not fall back on old books when no snapshot has come for hours', async () => {
+    const { valuation, host, clock, world } = await openShell({ ada: [A] });
+    const hours = (count: number) =>
+      new Date(clock.now().getTime() - count * HOUR_MS).toISOString();
+    host.store.putBook(A, bookOf(1235), hours(700));
+    const row = { ...priceRowOf(A, 700), asOf: hours(5) };
+    host.store.putPriceSnapshot(snapshotOf([row], hours(5)), hours(5), null);
+    world.web.arrange('order-book', 'down', 99);
+    expect(await valuation()).toMatchObject({
+      valued: true,
+      prices: null,
+      valuation: { marketValue: { cents: 700 }, oldestObservedAt: row.asOf },
+    });
+    host.store.putBook(A, bookOf(690), hours(4));
+    expect(await valuation()).toMatchObject({ valuation: { marketValue: { cents: 690 } } });
   });
 
   test('is told also where its day cannot be kept', async () => {

@@ -10,6 +10,7 @@ import type {
   PositionPrice,
   PositionValuation,
   PricedPosition,
+  ValuationPosition,
 } from '#shared/answers/valuation.ts';
 import { addSums } from '#shared/money/amounts.ts';
 import { walletStepsOf } from '#shared/money/wallet-steps.ts';
@@ -105,7 +106,8 @@ async function valueItems(host: MarketDataHost, inputs: PricingInputs) {
     snapshot?.rows ?? new Set(),
   );
   // In a later turn another view may hold other books, and these words would be about those.
-  const books = { filled: host.filled(), valued: host.valued() };
+  const isMissing = (valuation.unpricedUnitsByReason['no-book'] ?? 0) > 0;
+  const books = { filled: host.filled(), valued: host.valued() || !isMissing };
 
   await nextTurn();
   host.curves.hold(skins.toSorted((one, other) => weightOf(other) - weightOf(one)));
@@ -129,15 +131,46 @@ async function valueItems(host: MarketDataHost, inputs: PricingInputs) {
   };
 }
 
-/** Cents of all currencies are added as they are: a weight only puts names in order. */
+/**
+ * What is held of each name is worth. What has no price yet is taken to cost what its like does, so
+ * that the dear ones are read first. Cents of all currencies are added as they are: a weight only puts
+ * names in order.
+ */
 function weightsOf(positions: readonly PricedPosition[]): Map<string, number> {
+  const usual = usualPricesOf(positions);
   const weights = new Map<string, number>();
   for (const position of positions) {
-    if (!position.priced || !position.name) continue;
-    const { cents } = position.marketValue.native;
+    if (!position.name) continue;
+    const cents = position.priced
+      ? position.marketValue.native.cents
+      : position.quantity * usual(position);
     weights.set(position.name, (weights.get(position.name) ?? 0) + cents);
   }
   return weights;
+}
+
+/** What an unpriced item may be like, the most alike first. */
+const likesOf = ({ category, rarity }: ValuationPosition) => [
+  `${category} ${rarity}`,
+  `${category}`,
+  'anything',
+];
+
+/** The mean price of the kinds that are most like a position. */
+function usualPricesOf(positions: readonly PricedPosition[]) {
+  const means = new Map<string, { cents: number; kinds: number }>();
+  for (const position of positions) {
+    if (!position.priced) continue;
+    for (const like of likesOf(position)) {
+      const { cents, kinds } = means.get(like) ?? { cents: 0, kinds: 0 };
+      means.set(like, { cents: cents + position.unitCents, kinds: kinds + 1 });
+    }
+  }
+  return (position: ValuationPosition) => {
+    const known = likesOf(position).find((like) => means.has(like));
+    const mean = known && means.get(known);
+    return mean ? mean.cents / mean.kinds : 0;
+  };
 }
 
 function observedInOf(positions: readonly PricedPosition[]): string | null {

@@ -30,16 +30,15 @@ export async function pricingInputs(
   });
   const names = [...new Set(positions.flatMap(({ name }) => name || []))];
   const meta = market.host.usableSnapshot();
-  const snapshot = meta && {
-    rows: await readInPieces(names, (some) => store.prices('steam', some)),
-    generatedAt: meta.generatedAt,
-  };
+  const prices = await readInPieces(names, (some) => store.prices('steam', some));
+  const snapshot = meta && { rows: prices, generatedAt: meta.generatedAt };
   const uncovered = names.filter((name) => !snapshot?.rows.has(name));
   return {
     positions,
     names,
     meta,
     snapshot,
+    lastRows: meta ? null : prices,
     books: await readInPieces(uncovered, store.books),
     statuses: await readInPieces(uncovered, store.statuses),
     fx: store.latestFx(),

@@ -69,16 +69,16 @@ export function startMarket(start: MarketStart): Market {
   });
 
   const accountBooks = new AccountBooks({
-    ownBook: async (accountId, name) => {
+    ownBook: async (accountId, name, isFirst) => {
       if (host.oracle) return host.seededAccountBook(accountId, name);
-      if (!host.giveWay()) throw new Error('Steam lets no order book be read for now');
+      if (!(await host.turn(isFirst))) throw new Error('Steam lets no order book be read for now');
       return invoke({ type: 'steam.orderBook', accountId, name });
     },
     walletCurrency: async (accountId) => {
       const rows = await invoke({ type: 'portfolio.read', accountIds: [accountId] });
       return rows.find((row) => row.accountId === accountId)?.currency ?? null;
     },
-    now: () => clock.now(),
+    clock,
   });
 
   return {

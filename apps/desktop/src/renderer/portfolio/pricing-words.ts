@@ -1,9 +1,19 @@
-import type { BookSchedulerStatus } from '#shared/answers/market-data.ts';
+import type { BookSchedulerStatus, StopCause } from '#shared/answers/market-data.ts';
 import type { PortfolioValuation } from '#shared/answers/valuation.ts';
 import { formatClock } from '../lib/time/format.ts';
 import { plural } from '../lib/words/text.ts';
 
 type Pricing = Pick<PortfolioValuation, 'fill' | 'status' | 'prices'>;
+
+const STOPPED: Record<StopCause, { by: string; why: string }> = {
+  refused: { by: 'by Steam', why: 'Steam asked this machine to slow down' },
+  failing: { by: 'by Steam', why: "Steam's market does not work right now" },
+  'no-answer': { by: 'without an answer', why: 'Steam could not be reached' },
+};
+
+function stopOf({ stopCause }: BookSchedulerStatus) {
+  return STOPPED[stopCause ?? 'refused'];
+}
 
 /** When a pause ends, as far as that is known. */
 export function timeOrLater(iso: string | null): string {
@@ -33,7 +43,7 @@ function fillState({ fill, status }: Pricing): string {
     case 'complete':
       return `read · ${plural(status.reads, 'read')} this session${slowed}`;
     case 'stopped':
-      return `paused by Steam until ${timeOrLater(status.stoppedUntil)}${timeLeft(status)}`;
+      return `paused ${stopOf(status).by} until ${timeOrLater(status.stoppedUntil)}${timeLeft(status)}`;
     case 'slowed':
       return `paused a minute for latency${slowedUntil ? `, until ${formatClock(slowedUntil)}` : ''}`;
     case 'paused':
@@ -81,18 +91,22 @@ export function shortFill({ fill, status, prices }: Pricing): string {
       ? `${fillDone.toLocaleString()} / ${fillTotal.toLocaleString()}`
       : 'reading';
   }
-  if (fill === 'stopped') return 'paused by Steam';
+  if (fill === 'stopped') return `paused ${stopOf(status).by}`;
   if (prices) return `Kestrova ${formatClock(prices.generatedAt)}`;
   return fill === 'complete' ? 'read' : fill;
 }
 
 export function pricingProgress({ fill, status }: Pricing): string {
-  if (fill === 'stopped') return 'Pricing paused by Steam';
+  if (fill === 'stopped') return `Pricing paused ${stopOf(status).by}`;
   return status.fillTotal > 0
     ? `Pricing ${kindsOf(status.fillDone, status.fillTotal)}${timeLeft(status)}`
     : 'Pricing…';
 }
 
+export function whyStopped({ status }: Pricing): string {
+  return stopOf(status).why;
+}
+
 export function stoppedSentence({ status }: Pricing): string {
-  return `Steam asked this machine to slow down; prices resume at ${timeOrLater(status.stoppedUntil)}.`;
+  return `${stopOf(status).why}; prices resume at ${timeOrLater(status.stoppedUntil)}.`;
 }

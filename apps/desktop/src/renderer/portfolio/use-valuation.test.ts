@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { holdings, tradersDesk } from '../testing/fixtures.ts';
+import { tradersDesk } from '../testing/fixtures.ts';
 import { StandIn } from '../testing/stand-in.ts';
-import { valuationOf } from '../testing/valuation.ts';
 import { ValuationReader } from './use-valuation.ts';
 
 let shell: StandIn;
@@ -73,24 +72,4 @@ test('a failed read leaves the last answer, unless that was of other accounts', 
   await pass(400);
   expect(shown()).toEqual(['north_desk', 'pier_nine']);
   expect(reader.store.read()).toMatchObject({ error: null, loading: false });
-});
-
-test('a total stands while old prices are read anew, and waits for a first one', async () => {
-  const rows = [holdings('north_desk', { counts: { itemsMain: 2 } })];
-  const answer = valuationOf(rows);
-  const unread = answer.valuation && {
-    ...answer.valuation,
-    unpricedUnitsByReason: { 'no-book': 1 },
-  };
-  const filling = { ...answer, valued: false };
-  const answers = [filling, answer, filling, { ...filling, valuation: unread }, filling];
-  shell.answer({ 'portfolio.valuation': () => answers.shift() ?? answer });
-  reader.follow(['north_desk']);
-  const seen: unknown[] = [];
-  while (answers.length > 0) {
-    await pass(0);
-    seen.push(reader.store.read().valuation?.valued);
-    reader.store.read().refresh();
-  }
-  expect(seen).toEqual([false, true, true, false]);
 });

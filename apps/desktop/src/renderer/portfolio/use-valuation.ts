@@ -61,9 +61,7 @@ export class ValuationReader {
     if (accountIds.length === 0) return this.#change({ valuation: null, loading: false });
     this.#change({ loading: true });
     try {
-      const answer = await engine.readValuation(accountIds);
-      const before = this.#answered === accountIds ? this.store.read().valuation : null;
-      const valuation = { ...answer, valued: answer.valued || staysWhole(before, answer) };
+      const valuation = await engine.readValuation(accountIds);
       this.#answered = accountIds;
       this.#change({ valuation, loading: false, error: null });
     } catch (failure) {
@@ -77,11 +75,6 @@ export class ValuationReader {
   #change(changes: Partial<ValuationState>): void {
     this.store.publish({ ...this.store.read(), ...changes });
   }
-}
-
-/** A total that stood stays while old prices are read anew, and goes only for a first price. */
-function staysWhole(before: PortfolioValuation | null, { valuation }: PortfolioValuation): boolean {
-  return before?.valued === true && valuation?.unpricedUnitsByReason['no-book'] === undefined;
 }
 
 function movesValue({ accountId, surfaces }: ChangeNotification, accountIds: readonly string[]) {

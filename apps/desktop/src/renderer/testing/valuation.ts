@@ -18,8 +18,8 @@ export function category(name: string, cents: number, units = 1): CategoryValue 
   return { category: name, cents, units, complete: true };
 }
 
-function worth(cents: number) {
-  return totalsInBase(base, rates, new Map(cents > 0 ? [[base, { cents, units: 1 }]] : []));
+function worth(cents: number, units = 1) {
+  return totalsInBase(base, rates, new Map(cents > 0 ? [[base, { cents, units }]] : []));
 }
 
 /** Ten dollars for each item in the inventories. */
@@ -45,11 +45,12 @@ export function valuationOf(
       base,
       marketValue: worth(cents),
       floatValue: worth(Math.round(cents * 1.05)),
-      liquidation: worth(Math.round(cents * 0.84)),
+      liquidation: worth(Math.round(cents * 0.84), units),
       kinds: { total: byCategory.length, priced: byCategory.length, unpriced: 0 },
       units: { total: units, priced: units, unpriced: 0 },
       unpricedUnitsByReason: {},
       phaseUnits: 0,
+      bidOnlyUnits: 0,
       byCategory,
       oldestObservedAt: pricedAt,
       newestObservedAt: pricedAt,
@@ -74,6 +75,7 @@ export function valuationOf(
       paused: false,
       slowedUntil: null,
       stoppedUntil: null,
+      stopCause: null,
       fillRps: 4,
       offeredRps: 4,
       fillMinutesLeft: 0,
