@@ -63,15 +63,27 @@ test.each([
   ['bid', bookQuote(BIDS, 520), '5.00', 'Top bid: 1 of 1 priced'],
   ['bid', bookQuote([], 520), '', 'Top bid: 0 of 1 priced · 1 with no buy orders'],
   ['undercut', bookQuote(BIDS, 520), '5.19', 'Undercut: 1 of 1 priced'],
-  [
-    'undercut',
-    bookQuote(BIDS, null),
-    '',
-    'Undercut: 0 of 1 priced · 1 with no listing to undercut',
-  ],
+  ['undercut', bookQuote([], null), '', 'Undercut: 0 of 1 priced · 1 with no listing to undercut'],
 ] as const)('%s, case %#', (id, quote, price, told) => {
   const state = pressed(id, staged([entry('a')]), quote);
   expect([prices(state), caption(state)]).toEqual([[price], told]);
+});
+
+test('nothing is priced by a bid alone, as Steam allows no price that a Howl is worth', () => {
+  const state = staged([entry('a', { paintWear: 0.2 })]);
+  for (const id of ['instant', 'bid', 'undercut'] as const) {
+    const priced = pressed(id, state, bookQuote(BIDS, null));
+    expect([prices(priced), caption(priced)]).toEqual([
+      [''],
+      expect.stringContaining('1 that nobody offers on Steam'),
+    ]);
+  }
+  const highestBid = { segments: [], asOf: null };
+  const bidAlone = { ...CURVE, doc: CURVE.doc && { ...CURVE.doc, highestBid } };
+  const curves: Curves = new Map([[`steam ${NAME}`, bidAlone]]);
+  expect([...floatOutcomes(state.rows, curves, WALLETS, null).values()]).toEqual([
+    { skip: expect.stringContaining('that nobody offers on Steam') },
+  ]);
 });
 
 test('a listing in a wallet without cents is undercut by one unit', () => {

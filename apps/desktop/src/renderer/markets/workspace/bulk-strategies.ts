@@ -37,6 +37,9 @@ function levelForUnit(bids: readonly BookLevel[], unit: number): number | null {
   return null;
 }
 
+/** Steam allows no price above its limit, so what is worth more has buy orders below it at best. */
+const BID_ALONE = 'that nobody offers on Steam, so that a bid says little of their worth';
+
 const centsOr = (cents: number | null, skip: string): StrategyOutcome =>
   cents === null ? { skip } : { cents };
 
@@ -50,6 +53,7 @@ export function bookOutcomes(
   const taken = new Map<string, number>();
   function fromBook(book: OrderBook, name: string) {
     const { highestBidCents, lowestAskCents: ask, bids, currency } = book;
+    if (ask === null && highestBidCents !== null) return { skip: BID_ALONE };
     if (id === 'bid') return centsOr(highestBidCents, 'with no buy orders');
     if (id === 'undercut') {
       const stepCents = feeTermsNow(currency).walletIncrementCents ?? 1;
@@ -117,6 +121,8 @@ export function floatOutcomes(
     if (doc.computedAt && isOlderThan(OLDEST_RECKONED_MS, doc.computedAt)) {
       return { skip: `with a ${VENUE_NAME[row.venue]} float curve from over a week ago` };
     }
+    const isOffered = doc.lowestAsk !== null || doc.listings.length > 0;
+    if (row.venue === 'steam' && doc.highestBid && !isOffered) return { skip: BID_ALONE };
     const cents = fairCentsAt(doc, paintWear);
     if (cents === null) return { skip: 'with no fair price on its curve' };
     const code = currencyCodeOf(currencyOfRow(row, wallets));
