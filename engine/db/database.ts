@@ -73,7 +73,7 @@ import {
   insertDraft,
   insertDraftMembers,
 } from './work/drafts.ts';
-import { enqueueAction } from './work/enqueue.ts';
+import { enqueueAction, supersedeUnsent } from './work/enqueue.ts';
 import {
   actionParams,
   createDesiredAction,
@@ -158,6 +158,7 @@ export class TradingDatabase extends RecordConnection {
   readonly actionParams = on(this, actionParams);
 
   readonly enqueueAction = on(this, enqueueAction);
+  readonly supersedeUnsent = on(this, supersedeUnsent);
   readonly inFlight = on(this, inFlight);
   readonly inFlightAction = on(this, inFlightAction);
   readonly action = on(this, action);

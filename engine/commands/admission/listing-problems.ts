@@ -2,6 +2,8 @@ import type { ItemRow } from '#engine/db/holdings/items.ts';
 import { feeTermsFor, latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import { lastSteamPriceChangeAt } from '#engine/db/orders/last-price-change.ts';
 import { priceChangeIntervalRefusal } from '#engine/db/orders/price-changes.ts';
+import type { StepRow } from '#engine/db/work/steps.ts';
+import { isHopUnsent } from '#engine/db/work/unsent.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { quoteFromReceive } from '#shared/money/fees.ts';
 import type { CommandContext } from '../context.ts';
@@ -56,11 +58,13 @@ export function delistChainProblem(
 }
 
 export function waitingPriceEditProblem(
-  { orders, steps }: CommandContext,
+  { database, orders, steps }: CommandContext,
   { account_id: accountId, local_id: localId }: ItemRow,
 ): string | null {
   const listingId = orders.openSteamListingFor(accountId, localId)?.venue_order_id;
-  if (!listingId || steps.openForTarget(accountId, 'EDIT_PRICE', listingId).length === 0) {
+  // A new price takes the place of one that is not at Steam.
+  const isOut = (hop: StepRow) => !isHopUnsent(database, hop);
+  if (!listingId || !steps.openForTarget(accountId, 'EDIT_PRICE', listingId).some(isOut)) {
     return null;
   }
   return `Item ${localId} already has a price change waiting on its listing; stop it, or let it finish, before asking for another`;

@@ -103,6 +103,22 @@ test.each([
   }
 });
 
+test.each([
+  ['puts off', refusedWith(10)],
+  ['lets wait for its cooldown', COOLDOWN],
+])('another price takes the place of one that Steam %s', async (_how, answer) => {
+  const desk = await openDesk();
+  desk.web.arrange('market-reprice', answer);
+  const slip = await desk.submit('REPRICE', 1100);
+  await desk.rig.until(() => desk.edits.length === 1);
+  await desk.rig.clock.forward(5 * SECOND);
+  const meant = await desk.submit('REPRICE', 1200);
+  expect(await slip.ended()).toEqual([['FAILED', 'Superseded by a later request']]);
+  expect(await meant.ended()).toEqual(DONE);
+  await desk.rig.clock.forward(30 * MINUTE);
+  expect([desk.listing.priceCents, desk.edits.length]).toEqual([1200, 2]);
+});
+
 test('a cooldown ends in its time though the clock was set back', async () => {
   const desk = await openDesk();
   desk.web.arrange('market-reprice', COOLDOWN);

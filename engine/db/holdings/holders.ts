@@ -12,8 +12,8 @@ import {
 import { sql } from '#engine/db/sql.ts';
 import { holdingOfferSql } from '#engine/db/trades/offers.ts';
 import { action, inFlightActions, isUnresolved } from '#engine/db/work/actions.ts';
-import { step } from '#engine/db/work/steps.ts';
-import { isActionUnsent } from '#engine/db/work/unsent.ts';
+import { type StepRow, step } from '#engine/db/work/steps.ts';
+import { isActionUnsent, isHopUnsent } from '#engine/db/work/unsent.ts';
 import { itemByLocalId } from './items.ts';
 
 /**
@@ -37,7 +37,14 @@ export type Holder =
       isAsItWas: boolean;
     }
   | { kind: 'csfloat-sale'; tradeId: string; isIdentified: boolean }
-  | { kind: 'csfloat-work'; work: Work; isDelivery: boolean; isListing: boolean }
+  | {
+      kind: 'csfloat-work';
+      work: Work;
+      isDelivery: boolean;
+      isListing: boolean;
+      /** Nothing of it is at CSFloat, and another listing there takes its place. */
+      isReplaceable: boolean;
+    }
   | { kind: 'trade-offer'; offerId: string; status: OfferStatus; partner: string }
   | { kind: 'transfer'; work: Work; destination: string }
   /** A change of the item itself: one that is out, or one that has yet to be sent or confirmed. */
@@ -137,7 +144,7 @@ const ROWS_OF_ITEM = sql`(
 
 // Thousands of hops may be open, and this is asked of each of their items.
 const CSFLOAT_WORK = sql`
-  SELECT hop.id AS stepId, hop.command_id AS commandId, hop.kind, command.kind AS commandKind
+  SELECT hop.*, command.kind AS commandKind
   FROM (
     SELECT * FROM work_step INDEXED BY work_step_account_local
     WHERE account_id = @accountId AND local_id IN ${ROWS_OF_ITEM} AND state IN ${openStepStatesSql}
@@ -153,13 +160,14 @@ const CSFLOAT_WORK = sql`
 
 function csfloatWork(record: RecordConnection, item: Item): Holder[] {
   return record
-    .statement<[object], Work & { kind: StepKind; commandKind: string }>(CSFLOAT_WORK)
+    .statement<[object], StepRow & { commandKind: string }>(CSFLOAT_WORK)
     .all(item)
-    .map(({ stepId, commandId, kind, commandKind }) => ({
+    .map(({ commandKind, ...hop }) => ({
       kind: 'csfloat-work',
-      work: { commandId, stepId },
-      isDelivery: csfloatDeliveryStepKinds.includes(kind),
+      work: { commandId: hop.command_id, stepId: hop.id },
+      isDelivery: csfloatDeliveryStepKinds.includes(hop.kind),
       isListing: commandKind === 'CSFLOAT_CREATE',
+      isReplaceable: commandKind === 'CSFLOAT_CREATE' && isHopUnsent(record, hop),
     }));
 }
 

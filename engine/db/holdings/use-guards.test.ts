@@ -205,8 +205,9 @@ test('duplicate protection decides whether Steam may list what CSFloat lists', (
   );
   csfloat.setPolicy(false);
   expect(refusal('steam-list')).toBeNull();
+  // What CSFloat has not heard of makes way for another listing there, and a listing does not.
   expect(refusal('csfloat-list')).toBe(
-    'Item has an unresolved CSFloat operation; stop it first, or wait for its end',
+    'Item is committed to CSFloat listing 900 (listed); delist it first',
   );
 });
 

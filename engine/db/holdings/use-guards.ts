@@ -71,7 +71,9 @@ function ruleOf(holder: Holder): Omit<Obstacle, 'holder'> & { bars: readonly Ite
       };
     case 'csfloat-work':
       return {
-        bars: [...promises, ...moves],
+        bars: [...promises, ...moves].filter(
+          (use) => use !== 'csfloat-list' || !holder.isReplaceable,
+        ),
         refusal: 'Item has an unresolved CSFloat operation; stop it first, or wait for its end',
         consent: holder.isDelivery ? 'csfloat-owed' : 'csfloat-listed',
       };

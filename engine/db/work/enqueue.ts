@@ -2,6 +2,7 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { releaseSlot } from '#engine/db/holdings/slots.ts';
 import { endUnseenRequest } from '#engine/db/orders/buy-requests.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
+import { sql } from '#engine/db/sql.ts';
 import {
   type ActionRow,
   inFlight,
@@ -13,8 +14,10 @@ import {
   setActionState,
 } from './actions.ts';
 import { endHop } from './hop-ends.ts';
-import { step } from './steps.ts';
-import { isActionUnsent } from './unsent.ts';
+import { type StepRow, step } from './steps.ts';
+import { isActionUnsent, isHopUnsent } from './unsent.ts';
+
+const SUPERSEDED = { state: 'FAILED', reason: 'Superseded by a later request' } as const;
 
 /**
  * Adds an action. On an item it takes the place of one that can still be taken back, and waits its
@@ -31,11 +34,26 @@ export function enqueueAction(record: RecordConnection, input: NewAction): Actio
         );
       }
       supersedeUnsent(record, accountId, resourceKey, now);
+      supersedeWaiting(record, input);
     } else if (inFlight(record, accountId, resourceKey)) {
       throw new Error(`Resource ${resourceKey} already has an in-flight action`);
     }
     return insertAction(record, input);
   });
+}
+
+const WAITING = sql`
+  SELECT * FROM work_step INDEXED BY work_step_account_local
+  WHERE account_id = ? AND local_id = ? AND kind = 'CSFLOAT_CREATE' AND state = 'RETRYING'
+`;
+
+/** A listing that CSFloat has put off gets a new action when its time comes, and has none until then. */
+function supersedeWaiting(record: RecordConnection, input: NewAction): void {
+  const { accountId, targetId, now } = input;
+  for (const hop of record.statement<[string, string], StepRow>(WAITING).all(accountId, targetId)) {
+    if ('stepId' in input && input.stepId === hop.id) continue;
+    if (isHopUnsent(record, hop)) endHop(record, hop, SUPERSEDED, now);
+  }
 }
 
 /** Gives up what can still be taken back on a resource, because a later request takes its place. */
@@ -55,7 +73,7 @@ export function supersedeUnsent(
       endUnseenRequest(record, replaced, { ...ending, evidence: null }, now);
       const hop = replaced.step_id === null ? undefined : step(record, replaced.step_id);
       if (hop === undefined || isFinalStep(hop)) continue;
-      endHop(record, hop, { state: 'FAILED', reason: 'Superseded by a later request' }, now);
+      endHop(record, hop, SUPERSEDED, now);
     }
   });
 }

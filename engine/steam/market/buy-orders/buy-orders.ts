@@ -174,10 +174,16 @@ export class BuyOrderService {
     const { marketHashName: hashName, priceTotalCents: reservationCents } = request;
     this.orders.requireMoneyEvidence(accountId, 'Buy-order admission', now());
     const policy = buyOrderAdmissionPolicy(this.admission, accountId);
-    this.orders.requireRoomForBuyOrder(accountId, request, policy);
+    const resourceKey = `buy-order:${hashName}`;
+    database.transaction(() => {
+      // A person's new price takes the place of one that Steam has put off, and its money.
+      if (decided.authority !== 'STRATEGY') {
+        database.supersedeUnsent(accountId, resourceKey, this.context.now());
+      }
+      this.orders.requireRoomForBuyOrder(accountId, request, policy);
+    });
     // Steam's own page asks this before an order, and places it also where no answer comes.
     await ports.market.getTradeFeeTaxRate(accountId, request.billing).catch(() => undefined);
-    const resourceKey = `buy-order:${hashName}`;
     if (database.inFlight(accountId, resourceKey)) {
       throw new AdmissionRefused(
         'NAME_IN_FLIGHT',
