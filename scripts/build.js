@@ -1,5 +1,6 @@
 // Builds the desk into dist/: `node scripts/build.js`, or some of its parts by name:
 // `node scripts/build.js shell bridges window catalogue sandbox`.
+import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { build } from 'vite';
@@ -104,6 +105,36 @@ function buildWindow(outDir, alias = []) {
 
 export const deskParts = ['shell', 'bridges', 'window', 'catalogue'];
 
+/**
+ * Puts each file in its place by renaming it, so that a desk which opens meanwhile finds every one
+ * whole. What the new build no longer has goes; the topmost folder holds more than the build.
+ */
+function moveFiles(from, into, isTop = true) {
+  mkdirSync(into, { recursive: true });
+  const entries = readdirSync(from, { withFileTypes: true });
+  for (const entry of entries) {
+    const [built, place] = [join(from, entry.name), join(into, entry.name)];
+    if (entry.isDirectory()) moveFiles(built, place, false);
+    else renameSync(built, place);
+  }
+  if (isTop) return;
+  const names = new Set(entries.map(({ name }) => name));
+  for (const name of readdirSync(into)) {
+    if (!names.has(name)) rmSync(join(into, name), { recursive: true, force: true });
+  }
+}
+
+/** A build that was ended before it was done has left its folder. */
+function removeLeftovers(into) {
+  mkdirSync(dirname(into), { recursive: true });
+  for (const name of readdirSync(dirname(into))) {
+    const folder = join(dirname(into), name);
+    if (!folder.startsWith(`${into}-`)) continue;
+    const { mtimeMs } = statSync(folder, { throwIfNoEntry: false }) ?? {};
+    if (mtimeMs < Date.now() - 3_600_000) rmSync(folder, { recursive: true, force: true });
+  }
+}
+
 /** With a version, the build is one that gets packaged. */
 export async function buildDesk(names = deskParts, { into = join(root, 'dist'), version } = {}) {
   for (const name of names) {
@@ -111,7 +142,15 @@ export async function buildDesk(names = deskParts, { into = join(root, 'dist'), 
   }
   // Whoever has had Vite load a module finds "development" here, and React would be built slow.
   process.env.NODE_ENV = 'production';
-  await Promise.all(names.map((name) => parts[name](into, version)));
+  removeLeftovers(into);
+  // Beside the old build, so that the source maps name the same paths from both.
+  const fresh = mkdtempSync(`${into}-`);
+  try {
+    await Promise.all(names.map((name) => parts[name](fresh, version)));
+    moveFiles(fresh, into);
+  } finally {
+    rmSync(fresh, { recursive: true, force: true });
+  }
 }
 
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {

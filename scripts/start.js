@@ -1,34 +1,4 @@
-// `npm start`: installs what is missing, builds, and opens the desk.
-// `npm run sandbox`: the same over a simulated Steam and CSFloat, with accounts to sign in to.
-// `npm run sandbox -- --host`: and a remote engine host to connect to.
-import { spawn } from 'node:child_process';
-import { join } from 'node:path';
-import { root, setUp } from './setup.js';
+// `npm start` and `npm run sandbox`: see open-desk.js.
+import './node-version.js';
 
-const inSandbox = process.argv[2] === 'sandbox';
-
-await setUp();
-const { buildDesk, deskParts } = await import('./build.js');
-await buildDesk(inSandbox ? [...deskParts, 'sandbox'] : deskParts);
-
-const command = inSandbox
-  ? [
-      join(root, 'dist/sandbox/sandbox-desk.js'),
-      // Delete the folder to start over.
-      `--user-data-dir=${join(root, 'dist/sandbox-data')}`,
-      ...process.argv.slice(3).filter((word) => word !== '--host'),
-    ]
-  : [join(root, 'dist/main.js'), ...process.argv.slice(2)];
-const desk = spawn(process.execPath, command, { stdio: 'inherit' });
-if (inSandbox && process.argv.includes('--host')) {
-  const program = join(root, 'dist/sandbox/sandbox-host.js');
-  const host = spawn(process.execPath, [program], { stdio: 'inherit' });
-  process.on('exit', () => host.kill());
-}
-// A terminal's Ctrl+C reaches the desk by itself, which then closes in order; wait for it. On Windows
-// so does a closed terminal, and to pass a signal on would end the desk at once.
-process.on('SIGINT', () => {});
-for (const signal of ['SIGTERM', 'SIGHUP']) {
-  process.on(signal, () => process.platform !== 'win32' && desk.kill(signal));
-}
-desk.on('exit', (code) => process.exit(code ?? 1));
+import('./open-desk.js');
