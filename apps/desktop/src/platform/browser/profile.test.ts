@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import {
   mkdirSync,
   mkdtempSync,
@@ -7,6 +8,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { createServer } from 'node:net';
 import { homedir, hostname, tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
@@ -45,6 +47,24 @@ test.runIf(hasLock)("a dead browser's lock is the next one's to judge", async ()
   await prepareProfile(profile);
   expect(readlinkSync(lock)).toContain('4194304999');
 });
+
+test.runIf(hasLock)(
+  'a lock whose number belongs to another program since a power cut is taken away',
+  async () => {
+    const socket = join(profile, 'SingletonSocket');
+    const lastBrowser = createServer().listen(socket);
+    onTestFinished(() => void lastBrowser.close());
+    await once(lastBrowser, 'listening');
+    symlinkSync(`${hostname()}-${process.pid}`, lock);
+    await prepareProfile(profile);
+    expect(readdirSync(profile)).toContain('SingletonLock');
+
+    rmSync(socket);
+    symlinkSync('/tmp/gone-with-the-power/SingletonSocket', socket);
+    await prepareProfile(profile);
+    expect(readdirSync(profile)).not.toContain('SingletonLock');
+  },
+);
 
 test('each browser has a profile of its own, and a snap has it where it may write', () => {
   const programs = mkdtempSync(join(tmpdir(), 'kestrova-programs-'));
