@@ -1,5 +1,5 @@
 import { isCurrentRead } from '#engine/db/csfloat/freshness.ts';
-import { areApart, later } from '#engine/db/instants.ts';
+import { later } from '#engine/db/instants.ts';
 import { isFreshWithin } from '#engine/db/reads/age.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import {
@@ -11,6 +11,7 @@ import {
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { actionAnsweredAt, provesAction } from '#engine/db/work/evidence.ts';
 import type { ReadPriority, ReadResult } from '#engine/kernel/context.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import type { CsfloatContext } from './context.ts';
 
 /** A minute less than the checks allow, so that a read outlasts the wait for a rate token. */
@@ -94,7 +95,7 @@ export function provesAbsence(
   const sentAt = database.latestAttempt(action.id)?.started_at;
   if (sentAt === undefined || !provesAction(database, action, read, true)) return false;
   const answeredAt = actionAnsweredAt(database, action);
-  const since = areApart(sentAt, answeredAt, ANSWERED_WITHIN_MS) ? answeredAt : sentAt;
+  const since = isTimeYet(sentAt, ANSWERED_WITHIN_MS, answeredAt) ? answeredAt : sentAt;
   return read.started_at >= later(since, LANDS_WITHIN_MS);
 }
 

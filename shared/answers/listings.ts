@@ -27,6 +27,8 @@ export interface ListingRow {
   /** The item has left the account, so a buyer of this listing would wait for it in vain. */
   isItemGone: 0 | 1;
   isAuction: 0 | 1;
+  /** The stall is set so, and no buyer sees the listing. */
+  hiddenBy?: 'away' | 'private';
   createdAt: string | null;
   firstSeenAt: string | null;
   observedAt: string | null;

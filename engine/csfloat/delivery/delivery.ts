@@ -7,6 +7,7 @@ import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import type { CsfloatDeliveryView } from '#shared/answers/csfloat.ts';
 import { errorText } from '#shared/errors.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import { endStopped } from '../changes.ts';
 import { admittedNow, type CsfloatContext, nowMsOf } from '../context.ts';
 import { isCurrent, readStale } from '../evidence.ts';
@@ -211,8 +212,8 @@ export class CsfloatDeliveryService {
       const unfinished = delivery.unfinished();
       if (unfinished === undefined || this.passes.stopped) continue;
       const lastMs = this.repeatedAtMs.get(delivery.commandId) ?? 0;
-      // One that is yet to come is from before the clock was set back.
-      const restsUntilMs = lastMs <= nowMsOf(context) ? lastMs + REPEATS_EVERY_MS : 0;
+      const isOver = isTimeYet(lastMs, REPEATS_EVERY_MS, nowMsOf(context));
+      const restsUntilMs = isOver ? 0 : lastMs + REPEATS_EVERY_MS;
       const dueAtMs = Math.max(unfinished.atMs, restsUntilMs);
       if (dueAtMs > nowMsOf(context)) {
         wakeAtMs = Math.min(wakeAtMs, dueAtMs);

@@ -1,4 +1,5 @@
 import { setImmediate as othersHadTheirTurn } from 'node:timers/promises';
+import { stallFlags } from '#engine/db/csfloat/account-flags.ts';
 import { type KeyedConnection, keyedConnection } from '#engine/db/csfloat/connections.ts';
 import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
 import type { StatedBefore } from '#engine/db/csfloat/publishing.ts';
@@ -6,7 +7,7 @@ import type { ObservationInput } from '#engine/db/reads/observations.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { errorText } from '#shared/errors.ts';
 import type { CsfloatListing } from '#shared/venues/csfloat.ts';
-import { csfloatReadReason, isStill } from '../connection.ts';
+import { csfloatReadReason, isStill, unavailable } from '../connection.ts';
 import { recordRead } from './observed.ts';
 
 const stallRestartLimit = 2;
@@ -37,11 +38,14 @@ export class CsfloatListingsReader {
   async syncStall(accountId: string): Promise<number> {
     const asked = keyedConnection(this.context.database, accountId);
     const walk: StallWalk = { pages: 0, pass: this.newPass() };
-    const error = asked?.remote_steam_id
+    let error = asked?.remote_steam_id
       ? await this.walk(asked, asked.remote_steam_id, walk).catch(errorText)
       : 'not-connected';
     const { startedAt, total } = walk.pass;
     const listings = [...walk.pass.listings.values()];
+    const isEmptied = error === null && total === 0 && this.ledger.hasListings(accountId);
+    const isHidden = isEmptied && asked ? await this.isStallHidden(asked) : false;
+    if (isHidden === null) error = 'csfloat-stall-perhaps-hidden';
     const generation = error === null ? (asked?.generation ?? null) : null;
     const pagesWalked = walk.pages;
     const seen = { accountId, generation, startedAt, pagesWalked };
@@ -50,8 +54,24 @@ export class CsfloatListingsReader {
     return recordRead(
       this.context,
       { ...seen, surface: 'csfloat-stall', totalExpected: total, error },
-      (observationId) => this.ledger.observeStall(accountId, observationId, listings, before),
+      (observationId) =>
+        isHidden
+          ? this.ledger.observeHiddenStall(accountId, observationId)
+          : this.ledger.observeStall(accountId, observationId, listings, before),
     );
+  }
+
+  /**
+   * A stall that is away or private shows nothing, whatever stands in it, and CSFloat sets one away by
+   * itself as well. Null where CSFloat does not say.
+   */
+  private async isStallHidden(asked: KeyedConnection): Promise<boolean | null> {
+    const { account_id: accountId, credential_ref } = asked;
+    const { account } = this.context.ports.csfloat;
+    const read = await account.getMe(accountId, credential_ref).catch(unavailable);
+    if (read.kind !== 'ok') return null;
+    const { away, public: isPublic } = stallFlags(read.me.flags);
+    return away === true || isPublic === false;
   }
 
   /** Thousands of listings would hold the engine for half a second. */

@@ -1,6 +1,7 @@
 import type { ContractRow } from '#engine/db/csfloat/listings.ts';
 import { strategyAuthorityProblem, takeBackForPerson } from '#engine/db/holdings/authority.ts';
 import { namingItem } from '#engine/db/holdings/use-guards.ts';
+import { later } from '#engine/db/instants.ts';
 import { priceChangeIntervalRefusal } from '#engine/db/orders/price-changes.ts';
 import { FRESH_MS } from '#engine/db/reads/age.ts';
 import { accountRef, latestOfRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
@@ -243,14 +244,19 @@ export function validateEdit(context: CsfloatContext, edit: Edit): ContractRow {
 
 /** What must be read again before `validateEdit` can pass. */
 export function staleOfEdit(context: CsfloatContext, edit: Edit): SurfaceRef[] {
-  const { ledger } = context;
+  const { database, ledger } = context;
   const { accountId, listingId } = edit;
+  const stall = accountRef('csfloat-stall');
   // A listing that is not ours must not come on file by being asked about.
-  if (!ledger.contract(accountId, listingId)) return [accountRef('csfloat-stall')];
-  return [
-    ...(activeListing(context, edit, evidenceMaxAgeMs) ? [] : [listingRef(listingId)]),
-    ...(ledger.inStall(accountId, listingId) ? [] : [accountRef('csfloat-stall')]),
-  ];
+  if (!ledger.contract(accountId, listingId)) return [stall];
+  const isShown = ledger.inStall(accountId, listingId);
+  if (activeListing(context, edit, evidenceMaxAgeMs)) return isShown ? [] : [stall];
+  // One read of the stall tells all its listings anew. Only what it does not tell is asked for alone.
+  const lately = later(context.now(), -evidenceMaxAgeMs);
+  const latest = latestOfRef(database, accountId, stall);
+  const isStallTold = latest !== undefined && latest.started_at >= lately;
+  if (isShown) return [isStallTold ? listingRef(listingId) : stall];
+  return [listingRef(listingId), stall];
 }
 
 /** Whether a read has failed that would tell. A listing that has left the stall needs none of its own. */

@@ -1,8 +1,7 @@
-import { stallFlags } from '#engine/db/csfloat/account-flags.ts';
+import { stallHiddenBy } from '#engine/db/csfloat/connections.ts';
 import type { ContractRow } from '#engine/db/csfloat/listings.ts';
 import { accountRef } from '#engine/db/reads/surfaces.ts';
 import type { StepKind } from '#engine/db/schema/alphabets.ts';
-import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { actionAnsweredAt, observationWatermark, provesAction } from '#engine/db/work/evidence.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
@@ -153,8 +152,7 @@ function wasStallOpen(context: CsfloatContext, hop: StepRow, action: ActionRow):
   const status = connections.currentStatus(accountId);
   const statusRead = database.observation(accountId, status?.observation_id);
   if (statusRead === undefined) return false;
-  const stall = stallFlags(parseJsonObject(status?.flags_json));
-  if (stall.away === true || stall.public === false) {
+  if (stallHiddenBy(database, accountId) !== null) {
     if (hop.reason !== hiddenStallText) steps.update(hop.id, { reason: hiddenStallText }, now());
     return false;
   }

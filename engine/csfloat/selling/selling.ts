@@ -77,6 +77,8 @@ export class CsfloatSellingService implements ProofOwner {
     if (context.database.command(commandId) === undefined) {
       await readStale(context, accountId, ['csfloat-account-status'], 'person');
       await readAll(context, accountId, staleOfEdit(context, edit), 'person');
+      // The stall may have told nothing of this listing.
+      await readAll(context, accountId, staleOfEdit(context, edit), 'person');
     }
     const hop = queueEdit(context, commandId, edit, authority);
     this.schedule(accountId);

@@ -6,7 +6,7 @@ import { sql } from '#engine/db/sql.ts';
 import { on, RecordStore } from '#engine/db/store.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { CsfloatRestriction } from '#shared/answers/csfloat.ts';
-import { suspensionOf } from './account-flags.ts';
+import { stallFlags, suspensionOf } from './account-flags.ts';
 
 export interface VenueConnectionRow {
   account_id: string;
@@ -166,6 +166,16 @@ export function currentStatus(
   if (!row || !connected) return undefined;
   const read = observation(record, accountId, row.observation_id);
   return read?.generation === connected.generation ? row : undefined;
+}
+
+/** What hides the account's stall from buyers, as CSFloat last told it. */
+export function stallHiddenBy(
+  record: RecordConnection,
+  accountId: string,
+): 'away' | 'private' | null {
+  const stall = stallFlags(parseJsonObject(currentStatus(record, accountId)?.flags_json));
+  if (stall.away === true) return 'away';
+  return stall.public === false ? 'private' : null;
 }
 
 function restriction(

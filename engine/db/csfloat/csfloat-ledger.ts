@@ -23,7 +23,13 @@ import {
   unexplainedListings,
   unsettledContracts,
 } from './listings.ts';
-import { observeStall, publishContract, recordAnswer } from './publishing.ts';
+import {
+  hasListings,
+  observeHiddenStall,
+  observeStall,
+  publishContract,
+  recordAnswer,
+} from './publishing.ts';
 import {
   csfloatTrade,
   deliveryOf,
@@ -44,6 +50,8 @@ export class CsfloatLedger extends RecordStore {
   readonly recordAnswer = on(this.record, recordAnswer);
   readonly publishContract = on(this.record, publishContract);
   readonly observeStall = on(this.record, observeStall);
+  readonly hasListings = on(this.record, hasListings);
+  readonly observeHiddenStall = on(this.record, observeHiddenStall);
   readonly observeBuyOrders = on(this.record, observeBuyOrders);
   readonly publishTrade = on(this.record, publishTrade);
   readonly linkBuyOrder = on(this.record, linkBuyOrder);

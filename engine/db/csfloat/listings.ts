@@ -1,5 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { liveOrderSql, ordersOfItemSql, unendedSellSql } from '#engine/db/orders/orders.ts';
+import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import type { OrderConfidence } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
@@ -158,18 +159,22 @@ const UNEXPLAINED = sql`
       ${SOLD_UNTOLD}
     )
     AND ${csfloatUnclosedSql}
-    AND NOT (${liveOrderSql(sql`o`)})
+    AND NOT (${liveOrderSql(sql`o`)} AND o.last_seen_obs >= @shownBy)
     AND NOT (told.state_word = 'sold' AND EXISTS (
       SELECT 1 FROM csfloat_trade AS sale
       WHERE sale.account_id = o.account_id AND sale.listing_id = o.venue_order_id
     ))
-  ORDER BY o.opened_at, o.order_id
+  ORDER BY told.observation_id, o.order_id
   LIMIT 250
 `;
 
-/** Listings that the stall no longer shows and nothing explained: each needs a read of its own. */
+/**
+ * Listings that the stall does not show and nothing explained: each needs a read of its own, first the
+ * one that was told of longest ago. Those of a hidden stall are among them.
+ */
 export function unexplainedListings(record: RecordConnection, accountId: string): string[] {
-  return record.statement<[object], string>(UNEXPLAINED).pluck().all({ accountId });
+  const shownBy = latestCompleteObservation(record, accountId, 'csfloat-stall')?.id ?? 0;
+  return record.statement<[object], string>(UNEXPLAINED).pluck().all({ accountId, shownBy });
 }
 
 // Before a record has statistics, SQLite would go through all open orders for each item there is.

@@ -259,3 +259,43 @@ export function observeStall(
     touch(record, accountId, 'venue_order');
   });
 }
+
+const HAS_LISTINGS = sql`
+  SELECT 1 FROM venue_order INDEXED BY order_state_page
+  WHERE account_id = ? AND state = 'OPEN' AND venue = 'csfloat' AND side = 'SELL' LIMIT 1
+`;
+
+/** Whether anything stands in the stall, as far as is known. */
+export function hasListings(record: RecordConnection, accountId: string): boolean {
+  return record.statement(HAS_LISTINGS).get(accountId) !== undefined;
+}
+
+const STILL_LISTED = sql`
+  SELECT o.order_id FROM venue_order AS o
+  JOIN csfloat_order AS told ON told.account_id = o.account_id AND told.order_id = o.order_id
+  WHERE o.account_id = ? AND o.venue = 'csfloat' AND o.side = 'SELL' AND o.state = 'OPEN'
+    AND told.state_word = 'listed'
+`;
+
+// Also what was made meanwhile, or what an earlier read has missed.
+const KEEP_IN_SIGHT = sql`
+  UPDATE venue_order SET
+    first_seen_obs = COALESCE(first_seen_obs, @observationId),
+    last_seen_obs = COALESCE(last_seen_obs, @observationId), gone_obs = NULL
+  WHERE account_id = @accountId AND order_id IN (SELECT value FROM json_each(@ids))
+`;
+
+/** Nobody sees a stall that is away or private, and what stands in it can still be taken off. */
+export function observeHiddenStall(
+  record: RecordConnection,
+  accountId: string,
+  observationId: number,
+): void {
+  record.transaction(() => {
+    const listed = record.statement<[string], string>(STILL_LISTED).pluck().all(accountId);
+    const ids = JSON.stringify(listed);
+    record.statement(MARK_GONE).run(observationId, accountId, ids);
+    record.statement(KEEP_IN_SIGHT).run({ accountId, observationId, ids });
+    touch(record, accountId, 'venue_order');
+  });
+}

@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { stallHiddenBy } from '#engine/db/csfloat/connections.ts';
 import { authorityOf } from '#engine/db/holdings/authority.ts';
 import {
   nextPriceChangeAt,
@@ -92,11 +93,13 @@ function rowsOfListings(record: RecordConnection, keys: readonly ListingKey[]): 
       ]),
     );
     const priceChanges = pendingPriceChanges(record, accountId);
+    const hiddenBy = stallHiddenBy(record, accountId);
     for (const listing of mine) {
       const { venue, listingId, localId, lastPriceChangeAt: changedAt } = listing;
       listing.nextPriceChangeAt = changedAt && nextPriceChangeAt(changedAt, PACING[venue]);
       listing.authority = deciders.get(localId) ?? null;
       if (venue === 'STEAM') listing.pendingPriceChange = priceChanges.get(listingId) ?? null;
+      else if (hiddenBy) listing.hiddenBy = hiddenBy;
     }
   }
   const rows = new Map(listings.map((listing) => [nameOf(listing), listing]));

@@ -36,6 +36,10 @@ const ITEM_GONE: LabelEntry = {
   tone: 'negative',
   icon: 'alert-triangle',
 };
+const HIDDEN: Readonly<Record<'away' | 'private', LabelEntry>> = {
+  away: { label: 'Away: no buyer sees it', tone: 'warn', icon: 'eye-off' },
+  private: { label: 'Private: no buyer sees it', tone: 'warn', icon: 'eye-off' },
+};
 const AUCTION: LabelEntry = { label: 'Auction', tone: 'accent', icon: 'coins' };
 const NOT_MATCHED = 'not matched to an item this app holds';
 
@@ -60,8 +64,10 @@ export function listingState(venue: ListingVenue, state: string | null): LabelEn
 }
 
 /** What the listing's row says of it: its state, unless that would hide what matters more. */
-export function standingOf({ venue, state, isItemGone, isAuction }: ListingRow): LabelEntry {
+export function standingOf(row: ListingRow): LabelEntry {
+  const { venue, state, isItemGone, isAuction, hiddenBy } = row;
   if (isItemGone) return ITEM_GONE;
+  if (hiddenBy && state === 'listed') return HIDDEN[hiddenBy];
   return isAuction && state === 'listed' ? AUCTION : listingState(venue, state);
 }
 
