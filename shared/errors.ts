@@ -9,7 +9,7 @@ export function errorText(error: unknown): string {
 
 const codeOf = (error: unknown): string => String((error as { code?: unknown } | null)?.code);
 
-/** What keeps us from writing to a sound file, and says nothing of what was to be written. */
+/** What keeps us from writing to a file, and says nothing of what was to be written. */
 const UNWRITABLE: readonly [RegExp, string][] = [
   [
     /^(SQLITE_FULL|ENOSPC)/,
@@ -23,11 +23,19 @@ const UNWRITABLE: readonly [RegExp, string][] = [
     /^SQLITE_(READONLY|IOERR|CANTOPEN)/,
     'The disk could not be written to. Check that it is connected and writable, then try again.',
   ],
+  [
+    /^SQLITE_(CORRUPT|NOTADB)/,
+    'A part of the file that holds this is damaged. Kestrova saves what can be read of it. Try again in a moment.',
+  ],
 ];
 
 /** Whether the same could be written later. */
 export function isUnwritable(error: unknown): boolean {
   return UNWRITABLE.some(([code]) => code.test(codeOf(error)));
+}
+
+export function isDiskFull(error: unknown): boolean {
+  return /^(SQLITE_FULL|ENOSPC)/.test(codeOf(error));
 }
 
 /** Whether SQLite has found a file that is none of its own, or one whose content is spoilt. */

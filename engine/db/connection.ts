@@ -1,5 +1,5 @@
 import type { Database, Statement } from 'better-sqlite3';
-import { isUnwritable } from '#shared/errors.ts';
+import { isDamagedDatabase, isUnwritable } from '#shared/errors.ts';
 import { type Sql, sql } from './sql.ts';
 
 const STATEMENT_CACHE_LIMIT = 2000;
@@ -24,6 +24,8 @@ export class RecordConnection {
   readonly now: () => string;
   /** Told when a write failed only because the disk is full, or another program is at the file. */
   onUnwritable = () => {};
+  /** Told when a part of the record was found to be damaged. */
+  onDamaged = () => {};
   private readonly statements = new Map<string, Statement>();
   private schemaVersion: Statement | undefined;
   private schemaSeen = -1;
@@ -47,7 +49,7 @@ export class RecordConnection {
     if (statement === undefined) {
       if (this.statements.size >= STATEMENT_CACHE_LIMIT) this.statements.clear();
       statement = this.raw.prepare(text);
-      if (!statement.readonly) this.watch(statement);
+      this.watch(statement);
       this.statements.set(text, statement);
     }
     return statement as Statement<Parameters, Row>;
@@ -61,7 +63,8 @@ export class RecordConnection {
         try {
           return execute.apply(statement, params);
         } catch (error) {
-          if (isUnwritable(error)) this.onUnwritable();
+          if (isDamagedDatabase(error)) this.onDamaged();
+          if (!statement.readonly && isUnwritable(error)) this.onUnwritable();
           throw error;
         }
       };

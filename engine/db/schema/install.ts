@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import SqliteDatabase, { type Database } from 'better-sqlite3';
 import { errorText } from '#shared/errors.ts';
 import { hasWords, nameWords, wordedName } from '#shared/items/names.ts';
@@ -41,11 +42,23 @@ export function openRecord(path: string, now: () => string): Database {
       backupBeforeUpgrade(raw, path, version, now());
     }
     runMigrations(raw, now());
-    raw.pragma('optimize');
+    optimise(raw);
     return raw;
   } catch (error) {
     raw.close();
     throw error;
+  }
+}
+
+/** Whether the record at a path is of an older version, whose upgrade may take long. */
+export function isUpgradeDue(path: string): boolean {
+  if (!existsSync(path)) return false;
+  const raw = new SqliteDatabase(path, { readonly: true, timeout: PATIENCE_MS });
+  try {
+    const version = recordVersion(raw);
+    return version !== null && version < currentSchemaVersion;
+  } finally {
+    raw.close();
   }
 }
 
@@ -61,6 +74,15 @@ function addFunctions(raw: Database): void {
   raw.function('is_named', { deterministic: true }, (name, typed) =>
     Number(hasWords(wordedName(String(name ?? '')), nameWords(String(typed)))),
   );
+}
+
+/** Keeps the statistics that help SQLite to plan its queries, which is no reason to stay shut or open. */
+export function optimise(raw: Database): void {
+  try {
+    raw.pragma('optimize');
+  } catch {
+    // It may have met a spoilt page that nobody else needs today.
+  }
 }
 
 /** The version a record is at; null for a file that holds nothing yet. */

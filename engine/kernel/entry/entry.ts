@@ -1,10 +1,8 @@
 import { setFlagsFromString } from 'node:v8';
 import { Worker } from 'node:worker_threads';
 import SqliteDatabase from 'better-sqlite3';
-import { TradingDatabase } from '#engine/db/database.ts';
-import { SchemaBackupError } from '#engine/db/schema/backups.ts';
-import { SchemaNewerThanAppError } from '#engine/db/schema/install.ts';
-import { parsePurgeSwitch } from '#shared/engine-process.ts';
+import type { TradingDatabase } from '#engine/db/database.ts';
+import { parsePurgeSwitch, RESCUE_SWITCH } from '#shared/engine-process.ts';
 import { errorText, outliveOversights } from '#shared/errors.ts';
 import type { FileLock } from '#shared/file-lock.ts';
 import { acquireRuntimeLock, runtimeLockPath } from '#shared/runtime-lock.ts';
@@ -13,6 +11,7 @@ import type { Vault } from '../ports.ts';
 import { JsonAnswer } from '../router/from-record.ts';
 import { engineCommandRouter } from '../router/router.ts';
 import { CheckoutBridge, VaultBridge } from './bridges.ts';
+import { openTradingRecord, RecordRefused } from './open-record.ts';
 import type { Venues } from './open-venues.ts';
 import { ParentChannel } from './parent-channel.ts';
 import { runPurge } from './purge.ts';
@@ -53,20 +52,6 @@ export async function runEngine(openVenues: OpenVenues): Promise<void> {
   outliveOversights();
 }
 
-/** The record stays shut, for a reason that the window has to tell. */
-class RecordRefused extends Error {}
-
-function openDatabase(path: string, now: () => string): TradingDatabase {
-  try {
-    return new TradingDatabase(path, now);
-  } catch (error) {
-    const saysAll = error instanceof SchemaNewerThanAppError || error instanceof SchemaBackupError;
-    throw new RecordRefused(
-      saysAll ? error.message : `The trading record ${path} cannot be opened: ${errorText(error)}`,
-    );
-  }
-}
-
 /** The record, the venues and the engine between them, opened and closed in order. */
 class EngineRuntime {
   private lock: FileLock | undefined;
@@ -84,12 +69,24 @@ class EngineRuntime {
     requireSqlite();
     if (!recordPath) throw new Error('Missing Engine Runtime database path');
     this.lock = await acquireRuntimeLock(runtimeLockPath(recordPath));
-    const readers = new RecordReaders(() => new Worker(READ_THREAD, { workerData: recordPath }));
+    const onDamaged = () => this.channel.post({ kind: 'damaged' });
+    const startReader = () => new Worker(READ_THREAD, { workerData: recordPath });
+    const readers = new RecordReaders(startReader, onDamaged);
     this.readers = readers;
     this.venues = this.openVenues(new VaultBridge(this.channel), new CheckoutBridge(this.channel));
     const { ports } = this.venues;
-    this.database = openDatabase(recordPath, () => ports.clock.now().toISOString());
-    const engine = new TradingEngine(this.database, ports, (notice) =>
+    const database = await openTradingRecord(
+      recordPath,
+      () => ports.clock.now().toISOString(),
+      {
+        opening: (doing) => this.channel.post({ kind: 'opening', doing }),
+        news: (title, text) => this.channel.post({ kind: 'record-news', title, text }),
+      },
+      switches.includes(RESCUE_SWITCH),
+    );
+    this.database = database;
+    database.onDamaged = onDamaged;
+    const engine = new TradingEngine(database, ports, (notice) =>
       this.channel.post({ kind: 'changed', ...notice }),
     );
     this.engine = engine;

@@ -3,7 +3,7 @@ import { parentPort, workerData } from 'node:worker_threads';
 import { RecordConnection } from '#engine/db/connection.ts';
 import { openRecordToRead } from '#engine/db/schema/install.ts';
 import { Views } from '#engine/read/views.ts';
-import { errorText } from '#shared/errors.ts';
+import { errorText, isDamagedDatabase } from '#shared/errors.ts';
 import { handlersFromRecord } from '../router/from-record.ts';
 import type { HeldAccounts } from '../router/held-work.ts';
 import type { AnsweredRead, AskedRead } from './record-reader.ts';
@@ -33,7 +33,7 @@ function answerTo(asked: AskedRead): AnsweredRead {
     const digest = createHash('sha256').update(text).digest('hex');
     return { id, ok: true, text: digest === known ? undefined : text, digest };
   } catch (error) {
-    return { id, ok: false, error: errorText(error) };
+    return { id, ok: false, error: errorText(error), isDamaged: isDamagedDatabase(error) };
   }
 }
 

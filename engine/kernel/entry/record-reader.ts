@@ -10,7 +10,8 @@ export interface AskedRead extends RecordRead {
 
 /** What comes back. */
 export type AnsweredRead =
-  ({ id: number; ok: true } & JsonAnswer) | { id: number; ok: false; error: string };
+  | ({ id: number; ok: true } & JsonAnswer)
+  | { id: number; ok: false; error: string; isDamaged: boolean };
 
 interface Waiting {
   asked: AskedRead;
@@ -32,7 +33,10 @@ class RecordReader {
   private lastId = 0;
   private closed = false;
 
-  constructor(private readonly start: () => Worker) {
+  constructor(
+    private readonly start: () => Worker,
+    private readonly onDamaged: () => void,
+  ) {
     this.begin();
   }
 
@@ -69,7 +73,10 @@ class RecordReader {
     const waiting = this.waiting.get(answer.id);
     this.waiting.delete(answer.id);
     if (answer.ok) waiting?.resolve(new JsonAnswer(answer.text, answer.digest));
-    else waiting?.reject(new Error(answer.error));
+    else {
+      if (answer.isDamaged) this.onDamaged();
+      waiting?.reject(new Error(answer.error));
+    }
   }
 
   private replace(): void {
@@ -102,9 +109,9 @@ export class RecordReaders {
   private readonly ofUnits: RecordReader;
   private readonly others: RecordReader;
 
-  constructor(start: () => Worker) {
-    this.ofUnits = new RecordReader(start);
-    this.others = new RecordReader(start);
+  constructor(start: () => Worker, onDamaged = () => {}) {
+    this.ofUnits = new RecordReader(start, onDamaged);
+    this.others = new RecordReader(start, onDamaged);
   }
 
   ask(read: RecordRead): Promise<JsonAnswer> {

@@ -99,7 +99,7 @@ export class MarketStore {
     try {
       await this.#thread.write({ write, given });
     } catch (error) {
-      if (isUnwritable(error)) throw error;
+      if (isUnwritable(error) && !isDamagedDatabase(error)) throw error;
       // The thread has ended, or has found the file spoilt, which makes way for another here.
       writeHere();
     }

@@ -259,3 +259,21 @@ test('a quit in the middle of a clearing starts no engine again', async () => {
   await expect(clearing).rejects.toThrow('Kestrova is closing.');
   expect(engine.running).toBe(false);
 });
+
+test('an engine that finds its record damaged is started anew to save it, and once is enough', async () => {
+  const engine = engineThat(`
+    log(purge ?? 'plain');
+    on.request = ({ id }) => {
+      post({ kind: 'damaged' });
+      if (purge) post({ kind: 'response', id, ok: true, text: '"saved"' });
+    };
+    if (purge) post({ kind: 'record-news', title: 'Damaged', text: 'All was saved.' });
+    post({ kind: 'ready' });
+  `);
+  await engine.start();
+  await expect(engine.invoke(noCommand)).rejects.toThrow('Engine Runtime restarted');
+  expect(await engine.invoke(noCommand)).toBe('saved');
+  expect(await engine.invoke(noCommand)).toBe('saved');
+  expect(logged()).toEqual(['plain', '--rescue']);
+  expect(engine.status.news).toEqual([{ title: 'Damaged', text: 'All was saved.' }]);
+});

@@ -1,0 +1,130 @@
+import { addAccount } from '../accounts.ts';
+import type { RecordConnection } from '../connection.ts';
+import { openStepStatesSql } from '../schema/alphabets.ts';
+import { type Sql, sql } from '../sql.ts';
+import { citations, nameSql } from '../upkeep/deletions.ts';
+import { stopCommand } from '../work/chain-ends.ts';
+import type { Losses } from './copy.ts';
+
+/** What tells of work under way. Where a row of these is gone, it may be one that was sent. */
+const WORK: readonly string[] = [
+  'command',
+  'command_member',
+  'work_step',
+  'action',
+  'attempt',
+  'transfer_detail',
+  'store_line',
+  'venue_order',
+];
+
+/**
+ * Settles what the lost rows leave behind, and answers how many commands were stopped. What a venue
+ * can tell again is read again from the beginning, and work that may be out is not sent anew.
+ */
+export function settleLosses(record: RecordConnection, losses: Losses): number {
+  return record.transaction(() => {
+    const now = record.now();
+    for (const { id, steam_id64, account_name } of losses.accounts) {
+      addAccount(record, id, steam_id64, account_name, now);
+    }
+    for (const { table, column } of citations(record)) standInForReads(record, table, column, now);
+    record.statement(STAND_IN_FOR_COMMANDS).run();
+    record.statement(STAND_IN_FOR_ATTEMPTS).run();
+    const stopped = WORK.some((table) => losses.tables.has(table))
+      ? record.statement<[], string>(UNDER_WAY).pluck().all()
+      : [];
+    for (const commandId of stopped) stopCommand(record, commandId, now);
+    dropDangling(record);
+    record.statement(FORGET_CURSORS).run();
+    record.statement(BEGIN_WALKS_ANEW).run();
+    return stopped.length;
+  });
+}
+
+/** A row outlives the read that proved it. That read is then one of which nothing else is known. */
+function standInForReads(
+  record: RecordConnection,
+  table: string,
+  column: string,
+  now: string,
+): void {
+  const cited = nameSql(column);
+  record
+    .statement<[object]>(sql`
+      INSERT OR IGNORE INTO observation
+        (id, account_id, surface, started_at, finished_at, complete, error)
+      SELECT lost.id, lost.account_id, 'lost', lost.at, lost.at, 0, 'Lost with a part of the record'
+      FROM (
+        SELECT ${cited} AS id, account_id, COALESCE((
+          SELECT finished_at FROM observation AS earlier WHERE earlier.id < ${cited}
+          ORDER BY earlier.id DESC LIMIT 1
+        ), @now) AS at
+        FROM ${nameSql(table)}
+        WHERE ${cited} IS NOT NULL
+          AND NOT EXISTS (SELECT 1 FROM observation AS read WHERE read.id = ${cited})
+      ) AS lost
+    `)
+    .run({ now });
+}
+
+const STAND_IN_FOR_COMMANDS = sql`
+  INSERT INTO command (id, correlation_id, kind, state, created_at)
+  SELECT command_id, command_id,
+    IIF(SUM(kind = 'SEND') > 0, 'ACCOUNT_TRANSFER', kind), 'STOPPED', MIN(created_at)
+  FROM work_step
+  WHERE NOT EXISTS (SELECT 1 FROM command WHERE id = work_step.command_id)
+  GROUP BY command_id
+`;
+
+const STAND_IN_FOR_ATTEMPTS = sql`
+  INSERT INTO attempt (id, action_id, started_at)
+  SELECT 'lost:' || id, id, updated_at FROM action
+  WHERE state IN ('RUNNING', 'AWAITING_OBSERVATION')
+    AND NOT EXISTS (SELECT 1 FROM attempt WHERE action_id = action.id)
+`;
+
+const UNDER_WAY = sql`
+  SELECT id FROM command
+  WHERE state IN ('ADMITTED', 'RUNNING') OR id IN (
+    SELECT command_id FROM work_step WHERE state IN ${openStepStatesSql}
+  )
+`;
+
+// The revisions stay, as pages of a window may still carry them.
+const FORGET_CURSORS = sql`DELETE FROM surface_state WHERE revision = 0`;
+const BEGIN_WALKS_ANEW = sql`
+  UPDATE surface_state SET cursor_json = NULL, covered_through = NULL, observation_id = NULL
+`;
+
+interface Dangling {
+  table: string;
+  rowid: number;
+  fkid: number;
+}
+
+/** Whatever else names a lost row forgets it, or goes with it where it says nothing without. */
+function dropDangling(record: RecordConnection): void {
+  for (;;) {
+    const dangling = record.raw.pragma('foreign_key_check') as Dangling[];
+    if (dangling.length === 0) return;
+    for (const { table, rowid, fkid } of dangling) {
+      const columns = record
+        .statement<[string, number], string>(FOREIGN_KEY)
+        .pluck()
+        .all(table, fkid)
+        .map(nameSql);
+      const row = sql`${nameSql(table)} WHERE rowid = ?`;
+      try {
+        const [column, ...more] = columns;
+        if (column === undefined || more.length > 0) throw new Error('Belongs to the lost row');
+        const forgotten = sql`UPDATE ${nameSql(table)} SET ${column} = NULL WHERE rowid = ?`;
+        record.statement<[number]>(forgotten).run(rowid);
+      } catch {
+        record.statement<[number]>(sql`DELETE FROM ${row}` as Sql).run(rowid);
+      }
+    }
+  }
+}
+
+const FOREIGN_KEY = sql`SELECT "from" FROM pragma_foreign_key_list(?) WHERE id = ?`;

@@ -1,0 +1,180 @@
+import {
+  closeSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { RecordConnection } from '../connection.ts';
+import { openRecord } from '../schema/install.ts';
+import { noon, putAccount, putItem, putObservation, putRow, rowsOf } from '../testing.ts';
+import { putAction, putChain, sendAction } from '../work/testing.ts';
+import { rescueRecord, takeSaved } from './rescue.ts';
+
+const PAGE = 4096;
+const now = () => noon;
+
+let folder: string;
+let path: string;
+let record: RecordConnection;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'kestrova-rescue-'));
+  path = join(folder, 'trading.sqlite');
+  record = new RecordConnection(openRecord(path, now), now);
+  record.raw.pragma('synchronous = OFF');
+  putAccount(record, 'anna');
+  putAccount(record, 'ben');
+  record.transaction(() => {
+    const seen = putObservation(record, 'anna', 'gc-inventory');
+    for (let item = 0; item < 400; item += 1) {
+      putItem(record, 'anna', `item-${item}`, { last_seen_obs: seen, first_seen_obs: seen });
+    }
+    // Longer than a page, so that SQLite spreads it over several.
+    const payload_json = JSON.stringify({ text: 'ü'.repeat(9000) });
+    putRow(record, 'event', { id: 'e', account_id: 'ben', kind: 'long', payload_json, at: noon });
+    putRow(record, 'event', {
+      id: 'f',
+      account_id: 'ben',
+      kind: 'short',
+      payload_json: '{}',
+      at: noon,
+    });
+  });
+});
+
+afterEach(() => {
+  record.close();
+  rmSync(folder, { recursive: true });
+});
+
+type Contents = Record<string, unknown[]>;
+
+function contents(): Contents {
+  const tables = rowsOf<{ name: string }>(
+    record,
+    "SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT GLOB 'sqlite_stat*'",
+  );
+  const rows = ({ name }: { name: string }) => rowsOf(record, `SELECT rowid, * FROM ${name}`);
+  return Object.fromEntries(tables.map((table) => [table.name, rows(table)]));
+}
+
+const rootOf = (name: string) =>
+  record.raw
+    .prepare('SELECT rootpage FROM sqlite_schema WHERE name = ?')
+    .pluck()
+    .get(name) as number;
+
+/** The pages that hold the rows of a table, or the entries of an index. */
+const leavesOf = (name: string) =>
+  record.raw
+    .prepare("SELECT pageno FROM dbstat WHERE name = ? AND pagetype = 'leaf' ORDER BY pageno")
+    .pluck()
+    .all(name) as number[];
+
+function spoil(...pages: number[]): void {
+  record.close();
+  spoilFile(...pages);
+}
+
+function spoilFile(...pages: number[]): void {
+  const file = openSync(path, 'r+');
+  for (const page of pages) writeSync(file, Buffer.alloc(PAGE, 0xa5), 0, PAGE, (page - 1) * PAGE);
+  closeSync(file);
+}
+
+function rescue() {
+  const found = rescueRecord(path, now);
+  record = new RecordConnection(openRecord(path, now), now);
+  expect(record.raw.pragma('integrity_check', { simple: true })).toBe('ok');
+  expect(record.raw.pragma('foreign_key_check')).toEqual([]);
+  return found;
+}
+
+test.each<[string, () => number[]]>([
+  ['an index', () => [rootOf('item_group'), ...leavesOf('item_asset')]],
+  ['the first page, which tells what lies where', () => [1]],
+  ['the page that leads to all items', () => [rootOf('item')]],
+  ['the list of tables', () => leavesOf('sqlite_schema')],
+])('a record with %s spoilt keeps every row', (_part, pages) => {
+  const before = contents();
+  spoil(...pages());
+  rescue();
+  expect(contents()).toEqual(before);
+  expect(readdirSync(folder)).toContain('trading.sqlite.damaged-2026-03-02T12-00-00-000Z');
+});
+
+test('of a spoilt table all other rows are saved, and what named the lost ones stands', () => {
+  const before = contents();
+  const reads = leavesOf('observation');
+  spoil(leavesOf('item')[1] ?? 0, ...reads);
+  expect(rescue()).toMatchObject({ tables: ['observation', 'item'], stopped: 0 });
+  const left = contents();
+  const lost = (before.item?.length ?? 0) - (left.item?.length ?? 0);
+  expect(lost).toBeGreaterThan(0);
+  expect(lost).toBeLessThan(40);
+  expect(left.event).toEqual(before.event);
+  // A later read never gets the number of one that is lost.
+  const next = putObservation(record, 'anna', 'gc-inventory');
+  expect(next).toBeGreaterThan(before.observation?.length ?? 0);
+});
+
+test('an account whose row is lost is known by its name', () => {
+  spoil(...leavesOf('account'));
+  rescue();
+  expect(rowsOf(record, 'SELECT id, account_name FROM account ORDER BY id')).toEqual([
+    { id: 'anna', account_name: 'anna' },
+    { id: 'ben', account_name: 'ben' },
+  ]);
+});
+
+test('where work is lost, nothing is sent again, and what was sent is followed', () => {
+  const [sent] = putChain(record, 'sent', 'item-1', ['LIST']);
+  sendAction(record, putAction(record, sent, 'CREATE_SELL_LISTING'));
+  putChain(record, 'next', 'item-2', ['LIST']);
+  spoil(...leavesOf('attempt'));
+  expect(rescue().stopped).toBe(2);
+  const statesOf = (table: string) => rowsOf(record, `SELECT state FROM ${table} ORDER BY rowid`);
+  expect(statesOf('command')).toEqual([{ state: 'STOPPED' }, { state: 'STOPPED' }]);
+  expect(statesOf('action')).toEqual([{ state: 'AWAITING_OBSERVATION' }]);
+  expect(statesOf('work_step')).toEqual([{ state: 'QUEUED' }, { state: 'STOPPED' }]);
+  expect(rowsOf(record, 'SELECT action_id FROM attempt')).toHaveLength(1);
+});
+
+test('what was written last, and is still in the log, is saved too', () => {
+  record.raw.pragma('wal_autocheckpoint = 0');
+  putItem(record, 'ben', 'late');
+  const before = contents();
+  const page = rootOf('item_group');
+  // The process ends without putting the record away.
+  const log = `${path}-wal`;
+  const kept = readFileSync(log);
+  record.close();
+  writeFileSync(log, kept);
+  spoilFile(page);
+  rescue();
+  expect(contents()).toEqual(before);
+});
+
+test('a change of files that was cut off is finished at the next start', () => {
+  record.close();
+  renameSync(path, `${path}.saved`);
+  writeFileSync(`${path}-wal`, 'of the damaged file');
+  takeSaved(path, noon);
+  record = new RecordConnection(openRecord(path, now), now);
+  expect(rowsOf(record, 'SELECT id FROM account')).toHaveLength(2);
+});
+
+test('a file in which nothing can be read stays where it is, and the reason says what helps', () => {
+  record.close();
+  writeFileSync(path, Buffer.alloc(40 * PAGE, 0xa5));
+  expect(() => rescueRecord(path, now)).toThrow(/^Nothing in it can be read any more\. Close/);
+  expect(readdirSync(folder)).toEqual(['trading.sqlite']);
+});

@@ -1,0 +1,76 @@
+import { setImmediate as turn } from 'node:timers/promises';
+import { TradingDatabase } from '#engine/db/database.ts';
+import { type Rescue, rescueRecord, takeSaved } from '#engine/db/rescue/rescue.ts';
+import { SchemaBackupError } from '#engine/db/schema/backups.ts';
+import { isUpgradeDue, SchemaNewerThanAppError } from '#engine/db/schema/install.ts';
+import { errorText, isDamagedDatabase } from '#shared/errors.ts';
+
+/** The record stays shut, for a reason that the window has to tell. */
+export class RecordRefused extends Error {}
+
+export interface Teller {
+  opening(doing: string): void;
+  news(title: string, text: string): void;
+}
+
+/** Opens the trading record, and saves what can be read of one that is damaged. */
+export async function openTradingRecord(
+  path: string,
+  now: () => string,
+  tell: Teller,
+  isKnownDamaged: boolean,
+): Promise<TradingDatabase> {
+  try {
+    takeSaved(path, now());
+    if (isUpgradeDue(path)) {
+      tell.opening('Upgrading your record');
+      // The upgrade holds this thread, and with it what is still to be told.
+      await turn();
+    }
+    if (!isKnownDamaged) return new TradingDatabase(path, now);
+  } catch (error) {
+    if (!isDamage(error)) throw refused(path, error);
+  }
+  tell.opening('Saving what can be read of your record');
+  await turn();
+  try {
+    const rescue = rescueRecord(path, now);
+    const database = new TradingDatabase(path, now);
+    tell.news('A part of your trading record was damaged', newsOf(rescue));
+    return database;
+  } catch (error) {
+    throw refused(path, error);
+  }
+}
+
+/** An upgrade and its backup say which of them failed, and have the damage as their cause. */
+function isDamage(error: unknown): boolean {
+  return isDamagedDatabase(error) || (error instanceof Error && isDamagedDatabase(error.cause));
+}
+
+function refused(path: string, error: unknown): RecordRefused {
+  const saysAll = error instanceof SchemaNewerThanAppError || error instanceof SchemaBackupError;
+  return new RecordRefused(
+    saysAll ? error.message : `The trading record ${path} cannot be opened: ${errorText(error)}`,
+  );
+}
+
+const KINDS: readonly (readonly [RegExp, string])[] = [
+  [/^(item|storage_unit|asset_evidence)/, 'items'],
+  [/_order$/, 'listings and buy orders'],
+  [/^(trade_|executed_trade|csfloat_trade)/, 'trades'],
+  [/^(economic_event|market_history)/, 'sales and purchases'],
+  [/^(command|work_step|action|attempt|transfer_detail|store_line)/, 'work'],
+];
+
+function newsOf({ keptAs, tables, stopped }: Rescue): string {
+  const kept = `The damaged file is kept as ${keptAs}. Damage like this often comes from a failing disk.`;
+  if (tables.length === 0) return `All that it held was saved. ${kept}`;
+  const kinds = KINDS.filter(([names]) => tables.some((table) => names.test(table)));
+  const lost = kinds.length === 0 ? 'details' : kinds.map(([, kind]) => kind).join(', ');
+  const work =
+    stopped === 0
+      ? ''
+      : 'What had not been sent yet was stopped, so that nothing is sent twice: look at what is listed and ordered before you ask for it again. ';
+  return `Some ${lost} could not be read, and all else was saved. What Steam and CSFloat still show is read again. ${work}${kept}`;
+}
