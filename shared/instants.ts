@@ -9,3 +9,15 @@ export function msOfText(text: string): number {
   // It also finds a day of 2001 in nearly any text with a number.
   return ISO_DAY.test(text) ? Date.parse(text) : Number.NaN;
 }
+
+const msOf = (instant: string | number) =>
+  typeof instant === 'number' ? instant : Date.parse(instant);
+
+/**
+ * Is it time yet? Whether a wait is over that began at an instant. By a clock that was set back since, it
+ * would go on until that instant had come round again, so what counts is how far the two are apart: no
+ * wait lasts more than twice as long as it should. An instant that cannot be read was long ago.
+ */
+export function isTimeYet(since: string | number, lastsMs: number, now: string | number): boolean {
+  return !(Math.abs(msOf(now) - msOf(since)) < lastsMs);
+}
