@@ -1,9 +1,9 @@
 import { type Obstacle, obstaclesTo } from '#engine/db/holdings/use-guards.ts';
 import { mayComeBack } from '#engine/db/holdings/with-market.ts';
-import { areApart } from '#engine/db/instants.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
 import { placeFor } from '#engine/db/work/place-for.ts';
 import { type StepRow, stepParams } from '#engine/db/work/steps.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import { type HopParams, moveOf } from '../admission/hops.ts';
 import type { CommandContext } from '../context.ts';
 
@@ -33,7 +33,7 @@ export function hopGate(
   if (previous.state !== 'DONE') return { kind: 'wait' };
   // An item that somebody listed, sold or put away between two hops is theirs. Its hop begins and is
   // refused: left waiting, it would act on its old terms whenever the item came free.
-  const isOverdue = areApart(previous.updated_at, now(), ITEM_IS_FREE_WITHIN_MS);
+  const isOverdue = isTimeYet(previous.updated_at, ITEM_IS_FREE_WITHIN_MS, now());
   const taken: Gate = { kind: isOverdue ? 'ready' : 'wait' };
 
   // A listing that is gone may have been sold, so the item must be proven to have come back.

@@ -27,8 +27,6 @@ export interface StageRun {
   isGameAway: boolean;
   /** A move went out. */
   hasSent: boolean;
-  /** The game answered nothing for so long that the moves had to pause, and nothing since. */
-  isGameSilent: boolean;
 }
 
 /** Reads, each once. */

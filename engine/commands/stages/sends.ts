@@ -36,9 +36,8 @@ export async function sendMove(
   };
   if (isAway() || !(await hasBudget(context, round, action)) || isAway()) return;
   const { breaker } = governors.forMutation(accountId, action.kind);
-  // A game that was silent for a moment is asked again; one that stays silent is given up below.
-  if (!run.isGameSilent && breaker.isOpen()) {
-    run.isGameSilent = true;
+  // A game that has fallen silent is asked again after each rest, or all that is left would fail.
+  if (breaker.isOpen()) {
     round.resting = breaker;
     return;
   }
@@ -48,14 +47,13 @@ export async function sendMove(
     if (hop.kind === 'RETRIEVE') database.reserveMainSlot(accountId, id);
     ({ answer } = await storage.send(id));
   } catch (error) {
-    const wasSent = database.latestAttempt(id) !== undefined;
-    const reason = `The Game Coordinator stopped answering, so this was not sent${wasSent ? ' again' : ''}`;
-    const failure = error instanceof CircuitOpen ? new Error(reason) : error;
-    return notSent(context, round, turn, failure);
+    // It fell silent while this waited for its turn.
+    if (error instanceof CircuitOpen) round.resting = breaker;
+    else notSent(context, round, turn, error);
+    return;
   }
   const heard = answer.then(({ kind }) => {
     round.answeredAt(now());
-    if (kind !== 'AMBIGUOUS') run.isGameSilent = false;
     if (kind !== 'DEFINITIVELY_REJECTED') database.markSlotSubmitted(accountId, id);
     reflect(context, hop);
   });

@@ -28,7 +28,7 @@ export async function advanceMembers(
     if (ordinal === undefined || ordinal === last) return;
     last = ordinal;
     const stage = { commandId, accountId, ordinal };
-    const run = { stage, mode, signal, isGameAway: false, isGameSilent: false, hasSent: false };
+    const run = { stage, mode, signal, isGameAway: false, hasSent: false };
     await (mode === 'dispatch' ? runStage(context, run) : touchStage(context, run));
     // The account has its commands resumed as soon as it reaches the game again.
     if (mode === 'dispatch' && run.isGameAway && !signal.aborted) {

@@ -1,10 +1,11 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { staleCsfloatRead } from '#engine/db/holdings/use-guards.ts';
 import { FRESH_MS, isFreshWithin } from '#engine/db/reads/age.ts';
-import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
+import { latestCompleteObservation, latestObservation } from '#engine/db/reads/observations.ts';
 import {
   accountRef,
   communityRef,
+  isGcSurface,
   latestOfRef,
   mainInventoryRef,
   marketRef,
@@ -89,15 +90,25 @@ export function needsWallet(record: RecordConnection, accountId: string, now: st
   return wallet !== undefined && !isFreshWithin(wallet, now, FRESH_MS);
 }
 
-/** What an unsent change waits for, in words, when a look that it needs has failed. */
+/** Nothing tells how long an account will be away from the game, and without it no look even fails. */
+function isGameAway(record: RecordConnection, accountId: string, now: string): boolean {
+  const look = evidenceGrade(record, accountId, mainInventoryRef, now);
+  const last = latestObservation(record, accountId, 'gc-event');
+  const hasDropped = last?.complete === 0;
+  return look.grade === 'UNKNOWN' || (hasDropped && last.id > look.observationId);
+}
+
+/** What an unsent change waits for, in words, when a look that it needs has failed or is overdue. */
 export function awaitedLook(
   record: RecordConnection,
   change: UnsentChange,
   now: string,
 ): string | null {
-  const failed = looksBefore(record, change, now).find(
-    (ref) => latestOfRef(record, change.accountId, ref)?.complete === 0,
-  );
-  const what = failed && NAMES[failed.surface];
+  const { accountId } = change;
+  const looks = looksBefore(record, change, now);
+  const awaited =
+    looks.find((ref) => latestOfRef(record, accountId, ref)?.complete === 0) ??
+    looks.find(({ surface }) => isGcSurface(surface) && isGameAway(record, accountId, now));
+  const what = awaited && NAMES[awaited.surface];
   return what === undefined ? null : `Waiting for ${what}`;
 }
