@@ -302,6 +302,7 @@ export interface ShellAnswers {
   'settings.read': DesktopSettings;
   'settings.time': DesktopSettings;
   'settings.write': DesktopSettings;
+  'vault.giveUp': undefined;
 }
 
 /** The same answer with other rows. One that has none, such as a stale page, stays as it is. */

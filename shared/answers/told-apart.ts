@@ -3,6 +3,9 @@
 
 export const SIGN_IN_GONE = 'is no longer active';
 export const SIGN_IN_TIMED_OUT = 'Steam login timed out';
+/** Sealed secrets stand in the vault's file, and the keyring holds no key for them. */
+export const VAULT_KEY_MISSING =
+  'The keyring of this computer holds no key for the sign-ins that are stored here';
 export const NO_SAVED_SIGN_IN = 'No refresh token stored';
 export const SAVED_SIGN_IN_REJECTED = 'Steam rejected the stored client refresh token';
 /** Why a change did not leave, or came to nothing, that is sent again by itself. */

@@ -46,6 +46,9 @@ export const deskCommands = [
   command('settings.time', 'local', { time: timeSettingsSchema }),
   command('settings.appliedValue', 'local', { appliedValue: appliedValueSettingsSchema }),
 
+  // A person agrees that no stored sign-in can be read any more.
+  command('vault.giveUp', 'local'),
+
   command('kestrova.status', 'local'),
   command('kestrova.signIn', 'local'),
   command('kestrova.cancelSignIn', 'local'),

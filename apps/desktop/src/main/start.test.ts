@@ -49,6 +49,7 @@ class PlayedPlatform implements Platform {
   readonly window = new PlayedWindow();
   readonly encryption = {
     isAvailable: async () => true,
+    hasKey: async () => true,
     encrypt: async (text: string) => Buffer.from(text),
     decrypt: async (bytes: Uint8Array) => Buffer.from(bytes).toString(),
   };

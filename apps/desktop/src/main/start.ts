@@ -216,6 +216,7 @@ export async function startApp(options: DeskOptions): Promise<Ending> {
     updater,
     packaged,
     hasMaker,
+    vault,
     mayAskForKeyring: () => platform.mayAskForKeyring(),
     openInBrowser: platform.openLink,
     applyTheme: (appearance) =>

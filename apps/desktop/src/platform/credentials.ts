@@ -5,6 +5,8 @@ import { errorText } from '#shared/errors.ts';
 export interface CredentialEncryption {
   /** Fails with `KeyringClosed` for a keyring that its person keeps closed. */
   isAvailable(): Promise<boolean>;
+  /** Whether there is a key yet. The first text makes one. */
+  hasKey(): Promise<boolean>;
   encrypt(text: string): Promise<Buffer>;
   decrypt(bytes: Uint8Array): Promise<string>;
 }
@@ -59,6 +61,10 @@ export class KeyringEncryption implements CredentialEncryption {
       if (error instanceof KeyringClosed) throw error;
       return false;
     }
+  }
+
+  async hasKey(): Promise<boolean> {
+    return (await this.#readKey()) !== undefined;
   }
 
   /** A person has asked for something that needs the keyring, and may be asked to open it again. */

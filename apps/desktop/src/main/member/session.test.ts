@@ -21,6 +21,7 @@ async function openDesk() {
   const heard = web.watch();
   const encryption = {
     isAvailable: vi.fn(async () => true),
+    hasKey: async () => true,
     encrypt: vi.fn(async (text: string): Promise<Buffer> => Buffer.from(text)),
     decrypt: async (bytes: Uint8Array) => Buffer.from(bytes).toString(),
   };

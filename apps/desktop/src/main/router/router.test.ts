@@ -81,6 +81,7 @@ beforeEach(() => {
     }),
     packaged: false,
     hasMaker: true,
+    vault: { giveUp: vi.fn() },
     mayAskForKeyring: vi.fn(),
     openInBrowser: vi.fn(),
     applyTheme: vi.fn(),

@@ -10,6 +10,7 @@ import type { NotificationsStateStore } from '../notifications/watermarks.ts';
 import type { ReleasePolicy } from '../release/policy.ts';
 import type { Updater } from '../release/updater.ts';
 import type { SettingsStore } from '../settings/store.ts';
+import type { CredentialsVault } from '../vault/vault.ts';
 
 /** Whom the router asks. */
 export interface ShellServices {
@@ -33,6 +34,7 @@ export interface ShellServices {
   packaged: boolean;
   /** Whether the maker's services can be reached at all. */
   hasMaker: boolean;
+  vault: Pick<CredentialsVault, 'giveUp'>;
   /** A person has asked for something that needs their keyring, and may be asked to open it. */
   mayAskForKeyring(): void;
   openInBrowser(url: string): void | Promise<void>;

@@ -17,6 +17,11 @@ export function settingsAnswers(services: ShellServices) {
     'settings.time': ({ time }) => settings.writeTime(time),
     'settings.appliedValue': ({ appliedValue }) => settings.writeAppliedValue(appliedValue),
 
+    'vault.giveUp': async () => {
+      await services.vault.giveUp();
+      return undefined;
+    },
+
     // Written first: the engine is given the stored value at each of its starts.
     'csfloat.protection': (command) => {
       settings.writeCsfloatProtection(command.enabled);

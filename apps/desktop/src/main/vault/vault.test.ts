@@ -13,6 +13,9 @@ class MirrorEncryption implements CredentialEncryption {
     await new Promise(setImmediate);
     return this.present;
   }
+  async hasKey() {
+    return true;
+  }
   async encrypt(text: string) {
     return Buffer.from([...text].reverse().join(''));
   }
@@ -55,10 +58,8 @@ test('without a keyring nothing is stored or told, but a secret can be forgotten
   expect(readFileSync(file, 'utf8')).toBe('{}');
 });
 
-test.each([
-  ['lost', null],
-  ['changed', new Uint8Array(32).fill(2)],
-])('once the key is %s, a new secret takes the place of the unreadable one', async (_, later) => {
+/** Starts the vault anew each time, over a keyring whose key a test may change. */
+function overKeyring() {
   let key: Uint8Array | null = new Uint8Array(32).fill(1);
   const keyring = async () => ({
     getSecret: async () => key,
@@ -66,9 +67,38 @@ test.each([
       key = secret;
     },
   });
-  const nextStart = () => new CredentialsVault(file, new KeyringEncryption(keyring));
+  return {
+    nextStart: () => new CredentialsVault(file, new KeyringEncryption(keyring)),
+    hold: (other: Uint8Array | null) => {
+      const held = key;
+      key = other;
+      return held;
+    },
+  };
+}
+
+test('while no key is found, none is made before its owner gives up what is stored', async () => {
+  const { nextStart, hold } = overKeyring();
+  await nextStart().set('anna', 'old');
+  const locked = hold(null);
+  const started = nextStart();
+  expect(await started.get('anna')).toBeNull();
+  await expect(started.set('ben', 'new')).rejects.toThrow('Open the keyring that holds it');
+  hold(locked);
+  await started.set('ben', 'new');
+  expect(await nextStart().get('anna')).toBe('old');
+
+  hold(null);
+  const forgotten = nextStart();
+  await forgotten.giveUp();
+  await forgotten.set('ben', 'newest');
+  expect([await nextStart().get('anna'), await nextStart().get('ben')]).toEqual([null, 'newest']);
+});
+
+test('a secret that was sealed under another key gives way to a new one', async () => {
+  const { nextStart, hold } = overKeyring();
   await nextStart().set('token', 'old');
-  key = later;
+  hold(new Uint8Array(32).fill(2));
   const started = nextStart();
   expect(await started.get('token')).toBeNull();
   await started.set('token', 'new');

@@ -2,10 +2,16 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { z } from 'zod';
 import { type CredentialEncryption, UnreadableCredential } from '#platform/credentials.ts';
+import { VAULT_KEY_MISSING } from '#shared/answers/told-apart.ts';
 import { replaceFile } from '#shared/files.ts';
 import { parseJson } from '#shared/json.ts';
 
-const UNAVAILABLE = 'OS credential encryption is unavailable';
+const UNAVAILABLE =
+  'OS credential encryption is unavailable' +
+  (process.platform === 'linux'
+    ? '. Install a keyring, such as GNOME Keyring, KDE Wallet or KeePassXC with its Secret Service, ' +
+      'open it and try again.'
+    : '');
 
 /** Each key with its sealed secret in Base64. */
 const documentSchema = z.record(z.string(), z.string());
@@ -50,6 +56,10 @@ export class CredentialsVault {
     return this.#next(async () => {
       await this.#requireEncryption();
       const document = await this.#read();
+      // A locked keyring can look like an empty one. With a new key all that is stored would be lost.
+      if (document.size > 0 && !(await this.#encryption.hasKey())) {
+        throw new Error(`${VAULT_KEY_MISSING}. Open the keyring that holds it and try again.`);
+      }
       const sealed = await this.#encryption.encrypt(value);
       document.set(key, Buffer.from(sealed).toString('base64'));
       await this.#write(document);
@@ -63,6 +73,11 @@ export class CredentialsVault {
       document.delete(key);
       await this.#write(document);
     });
+  }
+
+  /** Forgets every secret, so that new ones can be sealed under a new key. */
+  giveUp(): Promise<void> {
+    return this.#next(() => this.#write(new Map()));
   }
 
   #next<T>(operation: () => Promise<T>): Promise<T> {

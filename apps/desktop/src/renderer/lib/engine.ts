@@ -52,6 +52,8 @@ export const engine = {
   installUpdate: () => invoke({ type: 'release.install' }),
   openReleaseNotes: () => invoke({ type: 'release.notes' }),
 
+  giveUpStoredSignIns: () => invoke({ type: 'vault.giveUp' }),
+
   kestrovaStatus: () => invoke({ type: 'kestrova.status' }),
   kestrovaSignIn: () => invoke({ type: 'kestrova.signIn' }),
   kestrovaCancelSignIn: () => invoke({ type: 'kestrova.cancelSignIn' }),

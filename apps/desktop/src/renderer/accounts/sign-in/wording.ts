@@ -5,6 +5,7 @@ import {
   SAVED_SIGN_IN_REJECTED,
   SIGN_IN_GONE,
   SIGN_IN_TIMED_OUT,
+  VAULT_KEY_MISSING,
 } from '#shared/answers/told-apart.ts';
 import { NO_DESKTOP } from '../../lib/bridge.ts';
 import { RESPONSE_DEADLINE_MS } from '../../lib/deadline.ts';
@@ -19,6 +20,8 @@ export interface SignInFailure {
   resume: 'credentials' | 'guard' | 'restart';
   /** Steam may have acted on the attempt all the same. */
   ambiguous: boolean;
+  /** The person may agree that no stored sign-in can be read any more. */
+  canGiveUpStored?: true;
 }
 
 /** The second line under a step that takes long. */
@@ -145,6 +148,14 @@ const KNOWN_FAILURES: readonly KnownFailure[] = [
     resume: 'credentials',
   },
   {
+    reason: VAULT_KEY_MISSING,
+    title: 'The stored sign-ins cannot be read',
+    detail:
+      'The keyring of this computer holds no key for them. Open the keyring that holds it, and sign in again. If it is lost, all accounts have to sign in anew.',
+    resume: 'restart',
+    canGiveUpStored: true,
+  },
+  {
     reason: NO_DESKTOP,
     title: 'The desktop connection is not available',
     detail: 'Restart the Kestrova desktop app. The login never reached Steam.',
@@ -169,12 +180,13 @@ export function classifyFailure(error: unknown): SignInFailure {
     const detail = reason || 'Steam gave no reason.';
     return { title: 'Sign-in failed', detail, resume: 'restart', ambiguous: false };
   }
-  const { title, detail, resume, ambiguous = false } = known;
+  const { title, detail, resume, ambiguous = false, canGiveUpStored } = known;
   return {
     title,
     detail: typeof detail === 'string' ? detail : detail(reason),
     resume,
     ambiguous,
+    ...(canGiveUpStored && { canGiveUpStored }),
   };
 }
 
