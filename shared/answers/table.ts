@@ -90,6 +90,7 @@ import type {
   CommandMemberPageRow,
   FactsAnswer,
   GoalConflict,
+  OpenWork,
   OpenWorkRow,
   PlannedAction,
   WaitingAnswer,
@@ -149,7 +150,7 @@ export interface EngineAnswers {
   'selection.read': SelectionStatus;
   'portfolio.read': AccountHoldings[];
 
-  'work.open': { rows: OpenWorkRow[] };
+  'work.open': OpenWork;
   'waiting.open': WaitingAnswer;
   'facts.since': FactsAnswer;
   'plan.read': PlannedAction[];
@@ -251,7 +252,7 @@ export interface ShellAnswers {
   'inventory.page': PagedInventory<Named<InventoryRow> & Partial<AccessoryFields>>;
   'listings.page': Paged<Named<ListingRow> & Partial<AccessoryFields>>;
   'buyOrders.read': WithRows<BuyOrdersBook, NamedBuyOrder>;
-  'work.open': { rows: Named<OpenWorkRow>[] };
+  'work.open': WithRows<OpenWork, Named<OpenWorkRow>>;
   'waiting.open': WithRows<WaitingAnswer, Named<WaitingRow>>;
   'trades.entry': NamedTradeDetail | null;
   'trades.items': Paged<Named<TradeLineIdentity>>;

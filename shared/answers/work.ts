@@ -15,6 +15,7 @@ export type WorkState =
   | 'AWAITING_OBSERVATION'
   | 'AWAITING_VENUE'
   | 'AWAITING_CONFIRMATION'
+  | 'WITHDRAWING'
   | 'AWAITING_VERIFICATION'
   | 'AWAITING_BUYER'
   | 'AWAITING_DELIVERY'
@@ -23,10 +24,11 @@ export type WorkState =
 
 /**
  * Why something is sent again, or not yet: the listing took a new price too lately, the venue is
- * proven not to have taken the change, it asked for patience, CSFloat does not show the item yet, or
- * Steam takes no more listings until some are confirmed.
+ * proven not to have taken the change, it asked for patience, it put off this change, CSFloat does not
+ * show the item yet, or Steam takes no more listings until some are confirmed.
  */
-type RetryCause = 'cooldown' | 'not-applied' | 'rate-limit' | 'inventory-lag' | 'phone-limit';
+type RetryCause =
+  'cooldown' | 'not-applied' | 'rate-limit' | 'put-off' | 'inventory-lag' | 'phone-limit';
 
 /** Why a CSFloat listing failed; the window knows it by these very words and tells the trader. */
 export const VISIBILITY_TIMEOUT_REASON =
@@ -35,7 +37,10 @@ export const VISIBILITY_TIMEOUT_REASON =
 /** Why a CSFloat listing is tried again later; the list of open work knows it by these very words. */
 export const AWAIT_VENUE_REASON = 'Waiting for CSFloat to show the item in its inventory';
 
-/** "work.open" answers no more rows. Where there are more, what ended gives way, then the oldest. */
+/** Why a change failed that its trader replaced; the list of open work knows it by these very words. */
+export const SUPERSEDED_REASON = 'Superseded by a later request';
+
+/** "work.open" answers no more rows. */
 export const OPEN_WORK_LIMIT = 1000;
 
 /** One item of a command, or one target of a command that is about no items. */
@@ -75,6 +80,27 @@ export interface OpenWorkRow {
   /** Until then CSFloat's inventory is not read, for want of daily reads. */
   readsPausedUntil: string | null;
   retryCause: RetryCause | null;
+  /** A stop would keep it, or what comes behind it, from being done. */
+  canStop: 0 | 1;
+}
+
+/** How far a command has come, counted in units. */
+export interface CommandTally {
+  commandId: string;
+  total: number;
+  confirmed: number;
+  open: number;
+  failed: number;
+  stopped: number;
+  sold: number;
+  /** Taken out of storage for what was then stopped, or failed. */
+  leftOut: number;
+}
+
+export interface OpenWork {
+  rows: OpenWorkRow[];
+  /** Of the commands that more can be told of than by their rows. An older engine host has none. */
+  tallies?: CommandTally[];
 }
 
 export interface CommandMemberPageRow {
@@ -106,9 +132,11 @@ export interface FactsAnswer {
   more: boolean;
 }
 
-/** One thing that takes effect only once the person confirms it to Steam. */
+/** One thing that goes on only once the person has confirmed it to Steam, or sent it to its buyer. */
 export interface WaitingRow {
-  kind: 'SELL_LISTING' | 'TRADE_OFFER' | 'BUY_ORDER' | 'LISTING_PRICE_CHANGE';
+  kind: 'SELL_LISTING' | 'TRADE_OFFER' | 'BUY_ORDER' | 'LISTING_PRICE_CHANGE' | 'CSFLOAT_SALE';
+  /** What is to be done about it. Confirmed, some would do what nobody wants any more. */
+  wants: 'confirm' | 'decline' | 'accept' | 'send';
   accountId: string;
   /** The listing, the offer, or the confirmation of the buy order. */
   id: string;
@@ -130,7 +158,7 @@ export interface WaitingRow {
   confirmBy: 'phone' | 'email' | null;
   /** The SteamID64 of a trade's other party. */
   counterparty: string | null;
-  /** From then on CSFloat cancels the sale that the offer is for, and blames its seller. */
+  /** From then on CSFloat cancels the sale that this is for, and blames its seller. */
   saleFailsAt: string | null;
   items: number;
   distinctItems: number;
@@ -153,6 +181,8 @@ export interface WaitingRow {
 export interface WaitingAnswer {
   kind: 'page';
   rows: WaitingRow[];
+  /** How many things wait on each account, where there may be more than rows. */
+  totals?: { accountId: string; things: number }[];
   coverage: {
     accountId: string;
     surface: 'steam-market' | 'steam-trade-offers';

@@ -3,6 +3,7 @@ import { releaseSlot } from '#engine/db/holdings/slots.ts';
 import { endUnseenRequest } from '#engine/db/orders/buy-requests.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
+import { SUPERSEDED_REASON } from '#shared/answers/work.ts';
 import {
   type ActionRow,
   inFlight,
@@ -17,7 +18,7 @@ import { endHop } from './hop-ends.ts';
 import { type StepRow, step } from './steps.ts';
 import { isActionUnsent, isHopUnsent } from './unsent.ts';
 
-const SUPERSEDED = { state: 'FAILED', reason: 'Superseded by a later request' } as const;
+const SUPERSEDED = { state: 'FAILED', reason: SUPERSEDED_REASON } as const;
 
 /**
  * Adds an action. On an item it takes the place of one that can still be taken back, and waits its

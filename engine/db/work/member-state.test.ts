@@ -85,7 +85,7 @@ test.each<[string, Hop[], string, string | null]>([
       ['RETRIEVE', { state: 'DONE' }],
       ['LIST', { reason: 'Trade-protected' }],
     ],
-    'BLOCKED',
+    'QUEUED',
     'Trade-protected',
   ],
   [
@@ -136,7 +136,7 @@ test.each<[string, Hop[], string, string | null]>([
   [
     'a wait for CSFloat that something holds',
     [['CSFLOAT_AWAIT_VENUE', { reason: 'held' }]],
-    'BLOCKED',
+    'QUEUED',
     'held',
   ],
   ['a wait for CSFloat', [['CSFLOAT_AWAIT_VENUE', {}]], 'AWAITING_VENUE', null],

@@ -21,8 +21,8 @@ export function readHandlers(
     'portfolio.read': ({ accountIds }) => views.portfolio(accountIds),
 
     'work.open': (command) => {
-      const { rows } = views.pageOpenWork(command);
-      return { rows: withHeldAccounts(rows, heldAmong(command.accountIds)) };
+      const { rows, tallies } = views.pageOpenWork(command);
+      return { rows: withHeldAccounts(rows, heldAmong(command.accountIds)), tallies };
     },
     'waiting.open': (command) => views.pageWaiting(command),
     'facts.since': (command) => views.factsSince(command),

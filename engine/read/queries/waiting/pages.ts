@@ -7,21 +7,26 @@ import { type WaitingThing, waitingThings } from './things.ts';
 
 const waitingRowLimit = 500;
 
-/** What waits for the person, the oldest first, and how lately Steam was asked about it. */
+/** What waits for the person, the urgent first, and how lately Steam was asked about it. */
 export function pageWaiting(
   record: RecordConnection,
   request: { accountIds: readonly string[] },
   now: string,
 ): WaitingAnswer {
   const accounts = distinctScopeAccounts(record, request.accountIds);
-  const things = accounts.flatMap((accountId) => waitingThings(record, accountId, now));
+  const waiting = accounts.map((accountId) => waitingThings(record, accountId, now));
   const surfaces = ['steam-market', 'steam-trade-offers'] as const;
   return boundResponse({
     kind: 'page',
-    rows: things
-      .sort(oldestFirst)
+    rows: waiting
+      .flat()
+      .sort(urgentFirst)
       .slice(0, waitingRowLimit)
       .map((thing) => withConfirmation(record, thing)),
+    totals: accounts.map((accountId, index) => ({
+      accountId,
+      things: waiting[index]?.length ?? 0,
+    })),
     coverage: accounts.flatMap((accountId) =>
       surfaces.map((surface) => ({ accountId, surface, ...lastRead(record, accountId, surface) })),
     ),
@@ -30,9 +35,16 @@ export function pageWaiting(
 
 const { compare } = new Intl.Collator();
 
-/** Something that no walk has shown yet has no time, and comes last. */
-function oldestFirst(one: WaitingThing, other: WaitingThing): number {
+/** What costs money or a sale if it is left comes first. A listing costs nothing while it waits. */
+function urgencyOf({ kind, wants, saleFailsAt }: WaitingThing): number {
+  if (wants !== 'confirm' || saleFailsAt !== null) return 0;
+  return kind === 'SELL_LISTING' ? 2 : 1;
+}
+
+/** Of equally urgent things the oldest. One that no walk has shown yet has no time, and comes last. */
+function urgentFirst(one: WaitingThing, other: WaitingThing): number {
   return (
+    urgencyOf(one) - urgencyOf(other) ||
     Number(one.waitingSince === null) - Number(other.waitingSince === null) ||
     compare(one.waitingSince ?? '', other.waitingSince ?? '') ||
     compare(one.accountId, other.accountId) ||

@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { csfloatOpenSaleSql, csfloatTradeSettledSql } from '#engine/db/csfloat/words.ts';
 import {
   feeTermsFor,
   latestWalletTerms,
@@ -9,7 +10,9 @@ import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { WaitingRow } from '#shared/answers/work.ts';
+import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import { buyerPaysFor } from '#shared/money/fees.ts';
+import { isInOtherMoneySql } from '../other-money.ts';
 import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
 
 /** Something that waits for the person, before it is known how far its confirmation has come. */
@@ -20,6 +23,7 @@ export type WaitingThing = Omit<WaitingRow, 'confirmation'> & {
 
 /** What a thing leaves out that has no item, no price or no other party. */
 const NOTHING_MORE = {
+  wants: 'confirm',
   hashName: null,
   localId: null,
   matchKey: '',
@@ -59,6 +63,7 @@ const LATEST_ATTEMPT = sql`
 
 const SELL_LISTINGS = sql`
   SELECT listing.account_id AS accountId,
+    IIF(${isInOtherMoneySql(sql`listing`)}, 'decline', 'confirm') AS wants,
     COALESCE(listing.venue_order_id, listing.order_id) AS id, listing.hash_name AS hashName,
     listing.local_id AS localId, ${ITEM}, told.buyer_price_cents AS buyerPriceCents,
     listing.price_cents AS receiveCents, COALESCE(listing.currency, ${walletCurrencySql(sql`listing`)}) AS currency,
@@ -103,6 +108,14 @@ const SALE_FAILS_AT = sql`
 
 const TRADE_OFFERS = sql`
   SELECT offer.account_id AS accountId, offer.offer_id AS id,
+    IIF(
+      EXISTS (
+        SELECT 1 FROM work_step AS cancel INDEXED BY work_step_offer
+        WHERE cancel.account_id = offer.account_id AND cancel.offer_id = offer.offer_id
+          AND cancel.kind = 'CANCEL' AND cancel.state IN ${openStepStatesSql}
+      ),
+      'decline', 'confirm'
+    ) AS wants,
     offer.counterparty_steam_id64 AS counterparty, offer.expires_at AS expiresAt,
     (${SALE_FAILS_AT}) AS saleFailsAt,
     ${firstSeenAtSql(sql`offer`)} AS waitingSince, ${lastSeenSql(sql`offer`)},
@@ -110,6 +123,37 @@ const TRADE_OFFERS = sql`
   FROM trade_offer AS offer INDEXED BY trade_offer_open
   LEFT JOIN command ON command.id = (${SENDING_COMMAND})
   WHERE offer.account_id = ? AND offer.status = 'PENDING_CONFIRMATION' AND offer.direction = 'SENT'
+`;
+
+// CSFloat tells the state of the sale's offer by Steam's numbers: 2 open, 3 accepted, 9 to be
+// confirmed, 11 held. One that the desk sees may be newer.
+const CSFLOAT_SALES = sql`
+  SELECT sale.account_id AS accountId, sale.trade_id AS id,
+    IIF(sale.state_word = 'queued', 'accept', 'send') AS wants,
+    sale.data_json ->> '$.listing.item.marketHashName' AS hashName, sale.local_id AS localId, ${ITEM},
+    sale.data_json ->> '$.listing.priceCents' AS buyerPriceCents,
+    ${String(CSFLOAT_CURRENCY) as Sql} AS currency, sale.data_json ->> '$.createdAt' AS waitingSince,
+    sale.data_json ->> '$.deadlineAt' AS saleFailsAt, seen.finished_at AS observedAt,
+    NULL AS commandId, NULL AS authority
+  FROM (
+    SELECT * FROM csfloat_trade INDEXED BY csfloat_trade_open
+    WHERE account_id = ? AND ${csfloatOpenSaleSql} AND NOT ${csfloatTradeSettledSql}
+  ) AS sale
+  JOIN account AS seller ON seller.id = sale.account_id AND seller.steam_id64 = sale.seller_steam_id
+  JOIN observation AS seen ON seen.id = sale.observation_id
+  LEFT JOIN item ON item.local_id = sale.local_id AND item.account_id = sale.account_id
+  WHERE sale.data_json ->> '$.isCancelAsked' IS NOT TRUE
+    AND IFNULL(sale.data_json ->> '$.offerState', 0) NOT IN (2, 3, 9, 11)
+    AND NOT EXISTS (
+      SELECT 1 FROM trade_offer AS offer
+      WHERE offer.account_id = sale.account_id
+        AND offer.status IN ('ACTIVE', 'PENDING_CONFIRMATION', 'ESCROW', 'ACCEPTED')
+        AND (offer.offer_id = sale.offer_id OR offer.offer_id IN (
+          SELECT hop.offer_id FROM work_step AS hop INDEXED BY work_step_target
+          WHERE hop.account_id = sale.account_id AND hop.kind = 'CSFLOAT_SEND'
+            AND hop.target_id = sale.trade_id
+        ))
+    )
 `;
 
 // The item is the one that the line names; failing that, the one that has the line's asset.
@@ -164,8 +208,13 @@ const BUY_ORDERS = sql`
     AND action.resolution = 'AWAITING_CONFIRMATION' AND ${CONFIRMATION_ID} IS NOT NULL
 `;
 
+// One that was taken back stays a press away on the phone until Steam has forgotten it.
 const PRICE_CHANGES = sql`
   SELECT change.account_id AS accountId, change.target_id AS id, change.id AS stepId,
+    IIF(
+      action.resolution = 'DISCARD_SENT' OR command.state = 'STOPPED' OR change.deadline_at <= ?,
+      'decline', 'confirm'
+    ) AS wants,
     listing.hash_name AS hashName, item.local_id AS localId, ${ITEM},
     change.params_json ->> '$.priceReceiveCents' AS receiveCents,
     change.params_json ->> '$.currency' AS currency,
@@ -185,13 +234,13 @@ const PRICE_CHANGES = sql`
   LEFT JOIN item ON item.local_id = change.local_id AND item.account_id = change.account_id
   WHERE change.account_id = ? AND change.state IN ${openStepStatesSql}
     AND change.kind = 'EDIT_PRICE' AND change.target_id IS NOT NULL
-    AND action.state = 'AWAITING_OBSERVATION' AND action.resolution = 'AWAITING_CONFIRMATION'
-    AND command.state <> 'STOPPED' AND IFNULL(change.deadline_at > ?, TRUE)
+    AND action.state = 'AWAITING_OBSERVATION'
+    AND action.resolution IN ('AWAITING_CONFIRMATION', 'DISCARD_SENT')
 `;
 
 type PriceChange = Told & { answer: string | null };
 
-/** Everything of the account that the person has to confirm to Steam. */
+/** Everything of the account that the person has to confirm to Steam, to decline there or to send. */
 export function waitingThings(
   record: RecordConnection,
   accountId: string,
@@ -218,9 +267,10 @@ export function waitingThings(
     ...told('SELL_LISTING', SELL_LISTINGS),
     ...told('TRADE_OFFER', TRADE_OFFERS).map((offer) => ({ ...offer, ...givenIn(record, offer) })),
     ...told('BUY_ORDER', BUY_ORDERS),
+    ...told('CSFLOAT_SALE', CSFLOAT_SALES),
     ...record
       .statement<[string, string], PriceChange>(PRICE_CHANGES)
-      .all(accountId, now)
+      .all(now, accountId)
       .map(priceChange),
   ];
 }

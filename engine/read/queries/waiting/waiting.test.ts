@@ -83,6 +83,7 @@ test('a new listing waits with its prices and the command that made it', () => {
   expect(waiting()).toEqual([
     {
       kind: 'SELL_LISTING',
+      wants: 'confirm',
       accountId: 'anna',
       id: '1',
       hashName: 'Item 1',
@@ -213,7 +214,7 @@ test('a buy order waits once Steam has named its confirmation', () => {
   expect(found[0]?.distinctItems).toBe(1);
 });
 
-test('a price change waits beside the prices it would replace, until its deadline or a stop', () => {
+test('a price change waits beside the prices it would replace, and is to be declined once it was taken back', () => {
   list('1', { state: 'OPEN' });
   const change = changePrice('1', { deadline_at: '2026-03-02T13:00:00.000Z' });
   expect(waiting()).toMatchObject([
@@ -227,12 +228,25 @@ test('a price change waits beside the prices it would replace, until its deadlin
       confirmBy: 'email',
     },
   ]);
+  const wants = () => waiting().map((row) => row.wants);
+  expect(wants()).toEqual(['confirm']);
   setCommandState(record, change.command_id, 'STOPPED');
-  expect(waiting()).toEqual([]);
+  expect(wants()).toEqual(['decline']);
   setCommandState(record, change.command_id, 'RUNNING');
-  expect(waiting()).toHaveLength(1);
   record.clock.forward(3_600_000);
+  expect(wants()).toEqual(['decline']);
+  updateStep(record, change.id, { state: 'STOPPED' }, record.now());
   expect(waiting()).toEqual([]);
+});
+
+test('a listing in other money than its price was meant in is to be declined', () => {
+  const listed = putAction(record, hop('c1', 'LIST', { local_id: 'i1' }), 'CREATE_SELL_LISTING', {
+    params: { priceReceiveCents: 500, currency: 1 },
+  });
+  list('1', { action_id: listed.id, currency: 8 });
+  expect(waiting()).toMatchObject([{ wants: 'decline', currency: 8 }]);
+  record.raw.exec('UPDATE venue_order SET currency = 1');
+  expect(waiting()).toMatchObject([{ wants: 'confirm' }]);
 });
 
 test('a confirmation belongs to the listing or to one change of its price', () => {
@@ -243,20 +257,20 @@ test('a confirmation belongs to the listing or to one change of its price', () =
   const states = () => waiting().map((row) => [row.kind, row.confirmation?.presses ?? null]);
   confirm('c1', 'LISTING_PRICE_CHANGE', 'an earlier change');
   expect(states()).toEqual([
-    ['SELL_LISTING', null],
     ['LISTING_PRICE_CHANGE', null],
+    ['SELL_LISTING', null],
   ]);
   confirm('c2', 'SELL_LISTING', 'the listing');
   const pressed = confirm('c3', 'LISTING_PRICE_CHANGE', change.id);
   send(putAction(record, pressed, 'CONFIRM'), {});
   expect(states()).toEqual([
-    ['SELL_LISTING', 0],
     ['LISTING_PRICE_CHANGE', 1],
+    ['SELL_LISTING', 0],
   ]);
-  expect(waiting()[1]?.confirmation).toMatchObject({ state: 'QUEUED', lastPressedAt: noon });
+  expect(waiting()[0]?.confirmation).toMatchObject({ state: 'QUEUED', lastPressedAt: noon });
 });
 
-test('the 500 oldest are told, and what no walk has shown comes after all others', () => {
+test('of more than 500 listings the oldest are told, and nothing gives way to them', () => {
   record.transaction(() => {
     for (let index = 0; index < 498; index += 1) list(String(index));
   });
@@ -277,4 +291,9 @@ test('the 500 oldest are told, and what no walk has shown comes after all others
   list('later');
   expect(waiting()).toHaveLength(500);
   expect(waiting().at(-1)?.id).toBe('later');
+  changePrice('later');
+  expect(waiting()).toHaveLength(500);
+  expect(waiting()[0]?.kind).toBe('LISTING_PRICE_CHANGE');
+  const { totals } = pageWaiting(record, { accountIds: ['anna'] }, record.now());
+  expect(totals).toEqual([{ accountId: 'anna', things: 502 }]);
 });

@@ -1,6 +1,11 @@
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
-import { currentHopOrderSql, hopsOfMemberSql } from '#engine/db/work/member-state.ts';
+import {
+  currentHopOrderSql,
+  hopsOfMemberSql,
+  isReplacedSql,
+  isWithdrawalUnheardSql,
+} from '#engine/db/work/member-state.ts';
 
 // Every hop that can tell where a row stands: the open ones, and all of the commands to remember.
 const HOPS = sql`
@@ -8,10 +13,11 @@ const HOPS = sql`
     SELECT rowid AS number, command_id, account_id, local_id
     FROM work_step INDEXED BY work_step_account_state
     WHERE account_id IN (SELECT id FROM scope) AND state IN ${openStepStatesSql}
+      AND kind <> 'CANCEL'
     UNION ALL
     SELECT rowid, command_id, account_id, local_id FROM work_step
     WHERE command_id IN (SELECT id FROM recent) AND account_id IN (SELECT id FROM scope)
-      AND state NOT IN ${openStepStatesSql}
+      AND state NOT IN ${openStepStatesSql} AND kind <> 'CANCEL'
   )
 `;
 
@@ -41,32 +47,53 @@ const HOPS_OF_MEMBERS = sql`
 // SQLite takes the other columns from the row that has the lowest place.
 const PLACE = sql`MIN(IFNULL(${currentHopOrderSql(sql`s`)}, 3000000000)) AS place`;
 
-/** What ended gives way to what is open, and first of all what went well. */
-const ended = (failed: Sql, settled: Sql): Sql => sql`
-  CASE WHEN ${failed} THEN 1 WHEN ${settled} THEN 2 ELSE 0 END AS ended
+const HOP_OUTCOME = sql`
+  CASE
+    WHEN s.state IN ${openStepStatesSql} THEN 'open'
+    WHEN ${isReplacedSql} THEN 'stopped'
+    ELSE LOWER(s.state)
+  END
 `;
-const HOP_ENDED = sql`s.state NOT IN ${openStepStatesSql}`;
+
+// Of a member that was stopped before anything was done for it there is nothing more to say.
+const MEMBER_OUTCOME = sql`
+  CASE
+    WHEN m.state = 'REJECTED' OR ${isWithdrawalUnheardSql} THEN 'failed'
+    WHEN m.state = 'STOPPED' THEN 'removed'
+    WHEN m.state = 'SOLD' THEN 'sold'
+    WHEN s.state IS NULL THEN 'open'
+    ELSE ${HOP_OUTCOME}
+  END
+`;
+
+// An item that was taken out of its storage unit stays where it is when the rest is stopped or fails.
+const IS_LEFT_OUT = sql`
+  CASE WHEN TOTAL(s.kind = 'RETRIEVE' AND s.state = 'DONE') > 0 AND s.kind <> 'RETRIEVE'
+    AND s.state IN ('STOPPED', 'FAILED')
+  THEN EXISTS (
+    SELECT 1 FROM item
+    WHERE item.account_id = m.account_id AND item.local_id = m.local_id AND item.location = 'MAIN'
+  ) ELSE FALSE END
+`;
 
 const MEMBERS = sql`
   SELECT m.rowid AS member, s.rowid AS hop, m.command_id AS command, m.local_id AS name,
-    COALESCE(s.updated_at, c.created_at) AS updated,
-    ${ended(sql`m.state = 'REJECTED' OR s.state = 'FAILED'`, sql`m.state = 'SOLD' OR ${HOP_ENDED}`)},
-    ${PLACE}
+    COALESCE(s.updated_at, c.created_at) AS updated, m.quantity, ${MEMBER_OUTCOME} AS outcome,
+    ${IS_LEFT_OUT} AS isLeftOut, ${PLACE}
   FROM (${HOPS_OF_MEMBERS}) AS candidate
   CROSS JOIN command_member AS m ON m.rowid = candidate.member
   CROSS JOIN command AS c ON c.id = m.command_id
   LEFT JOIN work_step AS s ON s.rowid = candidate.hop
-  WHERE c.kind <> 'SELECTION' AND m.state <> 'STOPPED'
-    AND (m.state IN ('PREPARED', 'QUEUED') OR c.id IN (SELECT id FROM recent))
+  WHERE c.kind <> 'SELECTION' AND (m.state IN ('PREPARED', 'QUEUED') OR c.id IN (SELECT id FROM recent))
   GROUP BY m.rowid
 `;
 
 const TARGETS = sql`
-  SELECT NULL, s.rowid, s.command_id, COALESCE(s.local_id, s.id), s.updated_at,
-    ${ended(sql`s.state = 'FAILED'`, HOP_ENDED)}, ${PLACE}
+  SELECT NULL, s.rowid, s.command_id, COALESCE(s.local_id, s.id), s.updated_at, 1, ${HOP_OUTCOME},
+    FALSE, ${PLACE}
   FROM hop CROSS JOIN work_step AS s ON s.rowid = hop.number
   CROSS JOIN command AS c ON c.id = s.command_id
-  WHERE c.kind <> 'SELECTION' AND c.state <> 'STOPPED'
+  WHERE c.kind <> 'SELECTION' AND (c.state <> 'STOPPED' OR s.state IN ${openStepStatesSql})
     AND NOT EXISTS (SELECT 1 FROM command_member WHERE command_member.command_id = c.id)
     AND NOT (c.kind = 'CSFLOAT_DELIVER' AND EXISTS (
       SELECT 1 FROM csfloat_trade AS sale
@@ -76,16 +103,19 @@ const TARGETS = sql`
   GROUP BY s.command_id, s.account_id, COALESCE(s.local_id, s.target_id, s.id)
 `;
 
+const units = (which: Sql): Sql => sql`CAST(TOTAL(quantity) FILTER (WHERE ${which}) AS INTEGER)`;
+
 /** The order in which rows of `picked` are shown: what was touched last comes first. */
 export const latestWorkFirst = sql`updated DESC, command DESC, name DESC`;
 
 /**
- * The list `picked`, for the WITH part of a query: by row numbers each member of a command with the
- * hop that it is at, or without members each target by its hop. That is all that is under way, and
- * what ended in the commands touched last and in those that failed lately. Where they are too many,
- * what ended gives way.
+ * The lists `picked` and `told`, for the WITH part of a query. `picked` has by row numbers each member
+ * of a command with the hop that it is at, or without members each target by its hop. That is all that
+ * is under way, and what ended in the commands touched last and in those that failed lately. Where they
+ * are too many, what ended well gives way first, and then the largest commands. `told` counts the units
+ * of each command by what became of them, also of those that are not picked.
  *
- * It binds `@accounts`, the ids `@recent` and `@failed` of commands, and `@commands` and `@rows`, the
+ * They bind `@accounts`, the ids `@recent` and `@failed` of commands, and `@commands` and `@rows`, the
  * most to show.
  */
 export const pickedWork: Sql = sql`
@@ -95,12 +125,26 @@ export const pickedWork: Sql = sql`
   ${HOPS},
   work AS MATERIALIZED (${MEMBERS} UNION ALL ${TARGETS}),
   shown AS MATERIALIZED (
-    SELECT command FROM work
+    SELECT command FROM work WHERE outcome <> 'removed'
     GROUP BY command ORDER BY MAX(updated) DESC, command DESC LIMIT @commands
   ),
   picked AS MATERIALIZED (
     SELECT * FROM work
-    WHERE NOT ended OR command IN (SELECT command FROM shown) OR command IN (SELECT id FROM failed)
-    ORDER BY ended, ${latestWorkFirst} LIMIT @rows
+    WHERE outcome = 'open' OR outcome <> 'removed'
+      AND (command IN (SELECT command FROM shown) OR command IN (SELECT id FROM failed))
+    ORDER BY outcome NOT IN ('open', 'failed'),
+      COUNT(*) OVER (PARTITION BY command) > @rows / 10, outcome = 'failed', ${latestWorkFirst}
+    LIMIT @rows
+  ),
+  told AS MATERIALIZED (
+    SELECT command, COUNT(*) AS rows,
+      ${units(sql`TRUE`)} AS total,
+      ${units(sql`outcome = 'done'`)} AS confirmed,
+      ${units(sql`outcome = 'open'`)} AS open,
+      ${units(sql`outcome = 'failed'`)} AS failed,
+      ${units(sql`outcome IN ('stopped', 'removed')`)} AS stopped,
+      ${units(sql`outcome = 'sold'`)} AS sold,
+      ${units(sql`isLeftOut`)} AS leftOut
+    FROM work GROUP BY command
   )
 `;

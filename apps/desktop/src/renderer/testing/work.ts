@@ -58,6 +58,7 @@ export function workRow(name: string, changes: Partial<OpenWorkRow> = {}): Named
     attemptLimit: null,
     readsPausedUntil: null,
     retryCause: null,
+    canStop: 1,
     ...named(name),
     ...changes,
   };
@@ -67,6 +68,7 @@ export function workRow(name: string, changes: Partial<OpenWorkRow> = {}): Named
 export function owedRow(name: string, changes: Partial<Named<WaitingRow>> = {}): Named<WaitingRow> {
   return {
     kind: 'SELL_LISTING',
+    wants: 'confirm',
     accountId: 'north_desk',
     id: name,
     hashName: name,

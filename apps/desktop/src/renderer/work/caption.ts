@@ -1,9 +1,11 @@
 import { NO_SESSION, SESSION_ENDED } from '#shared/answers/told-apart.ts';
+import { SUPERSEDED_REASON } from '#shared/answers/work.ts';
 import type { StateTone } from '../lib/words/states.ts';
 import { capitalise } from '../lib/words/text.ts';
 import {
   isFailedWork,
   isHeldForCooldown,
+  isHeldUp,
   isWaitingPriceChange,
   PHONE_LIMIT_CAUSE,
 } from '../lib/words/work.ts';
@@ -25,7 +27,7 @@ export function workCaption(
   now: number,
 ): { tone: StateTone; text: string } | null {
   const { reason, memberState, attempt } = row;
-  if (reason && reason !== sharedReason && isFailedWork(row)) {
+  if (reason && reason !== sharedReason && (isFailedWork(row) || isHeldUp(row))) {
     return { tone: 'warn', text: failureReason(reason, row) };
   }
   if (reason === NO_SESSION || reason === SESSION_ENDED) return { tone: 'warn', text: reason };
@@ -39,7 +41,10 @@ export function workCaption(
     return { tone: 'accent', text: inventoryWaitPhrase(row, now) };
   }
   if (memberState === 'RETRYING') return { tone: 'warn', text: retry() };
-  const waits = memberState === 'QUEUED' || memberState === 'AWAITING_CONFIRMATION';
+  if (memberState === 'STOPPED' && reason === SUPERSEDED_REASON) {
+    return { tone: 'quiet', text: 'A later request took its place' };
+  }
+  const waits = ['QUEUED', 'AWAITING_CONFIRMATION', 'ACTIVE'].includes(memberState);
   if (waits && reason) return { tone: 'warn', text: waitingReason(reason) };
   return attempt && attempt > 1 ? { tone: 'quiet', text: attemptPhrase(row) } : null;
 }

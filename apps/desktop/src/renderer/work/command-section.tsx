@@ -20,11 +20,16 @@ import {
   type WorkHop,
 } from './destinations.ts';
 import type { WorkRow } from './row.ts';
-import { commandCounts, commandHeadline, stopOffer, tallyCommand } from './tally.ts';
+import {
+  commandCounts,
+  commandHeadline,
+  leftOutPhrase,
+  sharedReasonOf,
+  stopOffer,
+  type Tally,
+  tallyCommand,
+} from './tally.ts';
 import { failureReason, workFigure, workStateLabel } from './words.ts';
-
-/** These run by themselves, with no command that could be stopped; so does all CSFloat work. */
-const COMMANDLESS = ['DELIST', 'BUY_ORDER_CREATE', 'BUY_ORDER_CANCEL', 'CONFIRM'];
 
 interface Surroundings {
   accounts: readonly ViewAccount[];
@@ -33,8 +38,8 @@ interface Surroundings {
 
 interface CommandSectionProps extends Surroundings {
   members: readonly WorkRow[];
-  /** The engine has more of the command than it answered. */
-  brokenOff: boolean;
+  /** The engine's own counts, where it has more of the command than its rows. */
+  told: Tally | undefined;
   namesAccount: boolean;
   stopping: boolean;
   onStop: () => void;
@@ -43,29 +48,26 @@ interface CommandSectionProps extends Surroundings {
 
 /** One command: what it does, how far it is, and a line for each item. */
 export function CommandSection(props: CommandSectionProps) {
-  const { members, brokenOff, accounts, units, namesAccount } = props;
+  const { members, told, accounts, units, namesAccount } = props;
   const { stopping, onStop, onDismiss } = props;
   const [lead] = members;
   if (!lead) return null;
   const { commandKind, outbox } = lead;
   const destination = destinationOf(commandKind);
-  const tally = tallyCommand(members);
+  const tally = told ?? tallyCommand(members);
   const { total, confirmed, open } = tally;
-  // A send says what was asked for, whatever became of it. So does a command of which the rows that
-  // ended gave way to those under way.
-  const saysWhole = outbox || (brokenOff && open > 0);
-  const shown = saysWhole ? { total, confirmed: 0, open: total } : tally;
-  const title = commandHeadline(destination, shown, brokenOff);
+  // A send says what was asked for, whatever became of it.
+  const shown = outbox ? { total, confirmed: 0, open: total } : tally;
+  const title = commandHeadline(destination, shown);
   const meta = [
     formatRelative(lead.submittedAt),
     lead.authority === 'STRATEGY' && 'by a strategy',
     namesAccount && [...new Set(members.map(({ accountId }) => accountId))].sort().join(', '),
-    ...(saysWhole ? [] : commandCounts(tally)),
+    ...(outbox ? [] : commandCounts(tally)),
   ];
-  const sharedReason = !outbox && tally.failed > 1 ? tally.sharedReason : null;
-  const canStop =
-    !outbox && !commandKind.startsWith('CSFLOAT_') && !COMMANDLESS.includes(commandKind);
-  const offer = canStop ? stopOffer(members) : null;
+  const sharedReason = !outbox && tally.failed > 1 ? sharedReasonOf(members) : null;
+  const offer = stopOffer(members);
+  const leftOut = leftOutPhrase(tally);
   return (
     <section className="command" aria-label={title}>
       <header>
@@ -76,6 +78,7 @@ export function CommandSection(props: CommandSectionProps) {
             <Venue of={destination} />
           </h3>
           <div className="hint">{meta.filter(Boolean).join(' · ')}</div>
+          {leftOut && <Caption icon="package">{leftOut}</Caption>}
           {sharedReason && (
             <Caption tone="warn" icon="alert-triangle">
               {failureReason(sharedReason, lead, members)}
@@ -100,7 +103,7 @@ export function CommandSection(props: CommandSectionProps) {
           </Button>
         )}
       </header>
-      {!outbox && !brokenOff && total > 1 && (
+      {!outbox && total > 1 && (
         <ProgressBar
           value={confirmed}
           max={total}

@@ -1,6 +1,7 @@
 import { isCompleteWork, isOpenWork, WAITING_STATES } from '../lib/words/work.ts';
 import { destinationOf, venueOfWork, venuePhrase, type WorkDestination } from './destinations.ts';
-import { brokenOffCommand, type WorkRow, workKey } from './row.ts';
+import { type WorkRow, workKey } from './row.ts';
+import { openUnits, type ToldTallies } from './tally.ts';
 import { workStateLabel } from './words.ts';
 
 /** What the indicator says of all work at once. */
@@ -9,7 +10,7 @@ export interface Glance {
   subject: WorkRow;
   destination: WorkDestination;
   sentence: string;
-  /** How many open rows there are beside the subject. */
+  /** How much is under way beside the subject, in units. */
   others: number;
 }
 
@@ -18,6 +19,7 @@ export function glanceAt(
   rows: readonly WorkRow[],
   unseen: readonly WorkRow[],
   completed: WorkRow | null,
+  told: ToldTallies = new Map(),
 ): Glance | null {
   const open = rows.filter(isOpenWork);
   const subject = open[0] ?? unseen[0] ?? completed;
@@ -28,7 +30,11 @@ export function glanceAt(
     commandKind,
     memberState === 'AWAITING_VENUE' ? null : actionKind,
   );
-  const about = { subject, destination, others: Math.max(0, open.length - 1) };
+  const about = {
+    subject,
+    destination,
+    others: Math.max(0, openUnits(rows, told) - subject.quantity),
+  };
   if (unseen.length > 0) {
     const { label } = workStateLabel(memberState, venueOfWork(subject), subject);
     return { ...about, mode: 'failed', sentence: `${label}: ${name}` };
@@ -36,9 +42,8 @@ export function glanceAt(
   if (open.length === 0) return { ...about, mode: 'done', sentence: `${name} completed` };
   const isWaiting = WAITING_STATES.has(memberState) || actionState === 'AWAITING_OBSERVATION';
   const doing = [destination.verb, name, venuePhrase(destination)].filter(Boolean).join(' ');
-  const least = brokenOffCommand(rows) ? 'at least ' : '';
-  const queued = about.others > 0 ? ` · ${least}${about.others.toLocaleString()} more queued` : '';
-  return { ...about, mode: isWaiting ? 'waiting' : 'moving', sentence: doing + queued };
+  const more = about.others > 0 ? ` · ${about.others.toLocaleString()} more in progress` : '';
+  return { ...about, mode: isWaiting ? 'waiting' : 'moving', sentence: doing + more };
 }
 
 /** When the last open work has ended: a row that was open before and is complete now. */

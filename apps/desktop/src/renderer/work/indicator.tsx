@@ -27,8 +27,13 @@ export function WorkIndicator(props: WorkIndicatorProps) {
   const work = useWork(accountIds);
   const waiting = useWaiting(accountIds);
   const [view, setView] = useState({ open: false, tab: 'work' as WorkPanelTab });
-  const { rows, panel, reading } = work;
-  const glance = glanceAt(rows, useUnseenFailures(rows, view.open), useJustCompleted(rows));
+  const { rows, tallies, panel, reading } = work;
+  const glance = glanceAt(
+    rows,
+    useUnseenFailures(rows, view.open),
+    useJustCompleted(rows),
+    tallies,
+  );
   const open = (tab: WorkPanelTab) => setView({ open: true, tab });
 
   useEffect(() => {

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { CommandOf } from '#shared/commands/types.ts';
 import type { ViewAccount } from '../accounts/account-card.ts';
 import { useStorageUnits } from '../inventory/use-page-facts.ts';
 import { Drawer } from '../kit/overlays.tsx';
@@ -8,10 +9,11 @@ import { invoke } from '../lib/engine.ts';
 import { grouped } from '../lib/grouped.ts';
 import { sentenceOf } from '../lib/sentence.ts';
 import { useStableList } from '../lib/stable-list.ts';
-import { isOpenWork } from '../lib/words/work.ts';
+import { isWaitingPriceChange } from '../lib/words/work.ts';
 import { CommandSection } from './command-section.tsx';
 import type { PolledWork, WorkPanelTab } from './provider.tsx';
-import { brokenOffCommand, type WorkRow } from './row.ts';
+import type { WorkRow } from './row.ts';
+import { openUnits } from './tally.ts';
 import { Alert, Unanswered } from './unanswered.tsx';
 import { WaitingList } from './waiting/list.tsx';
 import type { WaitingState } from './waiting/use-waiting.ts';
@@ -57,13 +59,13 @@ export function WorkPanel(props: WorkPanelProps) {
               id: 'work',
               label: 'In progress',
               icon: 'activity',
-              count: work.rows.filter(isOpenWork).length,
+              count: openUnits(work.rows, work.tallies),
             },
             {
               id: 'waiting',
               label: 'Waiting on you',
               icon: 'smartphone',
-              count: waiting.rows.length,
+              count: waiting.total,
             },
           ]}
         />
@@ -86,7 +88,7 @@ interface Stops {
   /** The command whose stop was pressed last, while it runs. */
   stopping: string | null;
   error: string | null;
-  stop(commandId: string): Promise<void>;
+  stop(members: readonly WorkRow[]): Promise<void>;
 }
 
 /** Outlives the tab and the drawer: a stop that failed behind the trader's back is still told. */
@@ -94,26 +96,36 @@ function useStops(refresh: PolledWork['refresh']): Stops {
   const [stopping, setStopping] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
 
-  async function stop(commandId: string) {
-    setStopping(commandId);
+  async function stop(members: readonly WorkRow[]) {
+    setStopping(members[0]?.commandId ?? null);
     setError(null);
-    try {
-      await invoke({ type: 'command.stop', commandId });
-      void refresh();
-    } catch (failure) {
-      setError(sentenceOf(failure));
-    }
+    const answers = await Promise.allSettled(stopsOf(members).map((command) => invoke(command)));
+    const refusals = answers.flatMap((answer) =>
+      answer.status === 'rejected' ? [sentenceOf(answer.reason)] : [],
+    );
+    if (refusals.length > 0) setError([...new Set(refusals)].join(' '));
+    if (refusals.length < answers.length) void refresh();
     setStopping(null);
   }
 
   return { stopping, error, stop };
 }
 
+/** Of a transfer each sender's part is taken back for itself, also once its offer stands. */
+function stopsOf(members: readonly WorkRow[]): CommandOf<'command.stop' | 'transfer.cancel'>[] {
+  const stoppable = members.filter((row) => row.canStop === 1 || isWaitingPriceChange(row));
+  const [lead] = stoppable;
+  if (!lead) return [];
+  const { commandId, commandKind } = lead;
+  if (commandKind !== 'ACCOUNT_TRANSFER') return [{ type: 'command.stop', commandId }];
+  const senders = new Set(stoppable.map(({ accountId }) => accountId));
+  return [...senders].map((accountId) => ({ type: 'transfer.cancel', commandId, accountId }));
+}
+
 function Commands({ work, stops, accountIds, accounts }: CommandsProps & { stops: Stops }) {
-  const { rows, reading, outbox } = work;
+  const { rows, tallies, reading, outbox } = work;
   const { stopping, error, stop } = stops;
   const [units] = useStorageUnits(useStableList(accountIds));
-  const brokenOff = brokenOffCommand(rows);
   return (
     <>
       {error && <Alert>{error}</Alert>}
@@ -121,12 +133,12 @@ function Commands({ work, stops, accountIds, accounts }: CommandsProps & { stops
         <CommandSection
           key={commandId}
           members={members}
-          brokenOff={commandId === brokenOff}
+          told={tallies.get(commandId)}
           accounts={accounts}
           units={units}
           namesAccount={accountIds.length > 1}
           stopping={stopping === commandId}
-          onStop={() => stop(commandId)}
+          onStop={() => stop(members)}
           onDismiss={() => outbox.dismiss(commandId)}
         />
       ))}

@@ -17,6 +17,7 @@ import { isOpenWork } from '../lib/words/work.ts';
 import { Outbox, outboxWork } from './outbox.ts';
 import type { WorkRow } from './row.ts';
 import { type Reading, useScopedRead } from './scoped-read.ts';
+import type { ToldTallies } from './tally.ts';
 
 const POLL_MS = 2000;
 
@@ -25,6 +26,7 @@ export type WorkPanelTab = 'work' | 'waiting';
 export interface PolledWork {
   /** The sends of the outbox first, then the engine's rows. */
   rows: readonly WorkRow[];
+  tallies: ToldTallies;
   reading: Reading;
   refresh: () => Promise<void>;
   outbox: Outbox;
@@ -47,6 +49,11 @@ function usePolledWork(accountIds: readonly string[]): PolledWork {
     [answer, scope],
   );
 
+  const tallies = useMemo(
+    () => new Map(answer?.tallies?.map(({ commandId, ...tally }) => [commandId, tally])),
+    [answer],
+  );
+
   useEffect(() => engine.subscribeToChanges(follow), [follow]);
   const isMoving = engineRows.some(isOpenWork);
   useEffect(() => {
@@ -60,8 +67,8 @@ function usePolledWork(accountIds: readonly string[]): PolledWork {
     [sends, scope, engineRows],
   );
   return useMemo(
-    () => ({ rows, reading, refresh: read, outbox, panel }),
-    [rows, reading, read, outbox],
+    () => ({ rows, tallies, reading, refresh: read, outbox, panel }),
+    [rows, tallies, reading, read, outbox],
   );
 }
 

@@ -1,5 +1,5 @@
 import type { Named } from '#shared/answers/catalogue.ts';
-import { OPEN_WORK_LIMIT, type OpenWorkRow } from '#shared/answers/work.ts';
+import type { OpenWorkRow } from '#shared/answers/work.ts';
 
 type EngineRow = Omit<Named<OpenWorkRow>, 'memberState'>;
 
@@ -24,12 +24,6 @@ export interface WorkRow
     Partial<Omit<EngineRow, AlwaysKnown>> {
   memberState: string;
   outbox?: true;
-}
-
-/** The command that a full answer of the engine breaks off at, so that more is in it than its rows. */
-export function brokenOffCommand(rows: readonly WorkRow[]): string | null {
-  const answered = rows.filter(({ outbox }) => !outbox);
-  return answered.length < OPEN_WORK_LIMIT ? null : (answered.at(-1)?.commandId ?? null);
 }
 
 /** Tells a row from every other, from one read to the next. */

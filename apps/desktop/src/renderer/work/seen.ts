@@ -1,5 +1,5 @@
 import { readLocal, writeLocal } from '../lib/local-storage.ts';
-import { isFailedWork } from '../lib/words/work.ts';
+import { isFailedWork, isHeldUp } from '../lib/words/work.ts';
 import { type WorkRow, workKey } from './row.ts';
 
 const SEEN_KEY = 'kestrova.work.seen';
@@ -8,16 +8,21 @@ export const SEEN_LIMIT = 8000;
 /** The keys of the failures that the work panel has shown, oldest first. */
 type SeenFailures = ReadonlySet<string>;
 
+/** The trader has to hear of it. */
+function isTrouble(row: WorkRow): boolean {
+  return isFailedWork(row) || isHeldUp(row);
+}
+
 export function unseenFailures<Row extends WorkRow>(
   rows: readonly Row[],
   seen: SeenFailures,
 ): Row[] {
-  return rows.filter((row) => isFailedWork(row) && !seen.has(workKey(row)));
+  return rows.filter((row) => isTrouble(row) && !seen.has(workKey(row)));
 }
 
 /** Adds the failures on screen; answers `seen` itself where that changes nothing. */
 export function acknowledgeSeen(seen: SeenFailures, rows: readonly WorkRow[]): SeenFailures {
-  const onScreen = new Set(rows.filter(isFailedWork).map(workKey));
+  const onScreen = new Set(rows.filter(isTrouble).map(workKey));
   const next = capSeen([...new Set([...seen, ...onScreen])], onScreen);
   return sameKeys(seen, next) ? seen : next;
 }

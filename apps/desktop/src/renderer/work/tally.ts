@@ -1,28 +1,43 @@
+import type { CommandTally } from '#shared/answers/work.ts';
+import { grouped } from '../lib/grouped.ts';
 import { plural } from '../lib/words/text.ts';
-import { isCompleteWork, isFailedWork, isUnsent, isWaitingPriceChange } from '../lib/words/work.ts';
+import {
+  isCompleteWork,
+  isFailedWork,
+  isWaitingPriceChange,
+  WAITING_STATES,
+} from '../lib/words/work.ts';
 import type { WorkDestination } from './destinations.ts';
 import type { WorkRow } from './row.ts';
 
 /** How far a command has come, counted in units. */
-interface CommandTally {
-  total: number;
-  confirmed: number;
-  open: number;
-  failed: number;
-  stopped: number;
-  sold: number;
-  /** The reason, when all that failed give the same one. */
-  sharedReason: string | null;
-}
+export type Tally = Omit<CommandTally, 'commandId'>;
 
-export function tallyCommand(members: readonly WorkRow[]): CommandTally {
-  const counts = { total: 0, confirmed: 0, open: 0, failed: 0, stopped: 0, sold: 0 };
+/** What the engine tells, by command, where that is more than its rows do. */
+export type ToldTallies = ReadonlyMap<string, Tally>;
+
+export function tallyCommand(members: readonly WorkRow[]): Tally {
+  const counts = { total: 0, confirmed: 0, open: 0, failed: 0, stopped: 0, sold: 0, leftOut: 0 };
   for (const member of members) {
     counts.total += member.quantity;
     counts[countOf(member)] += member.quantity;
   }
+  return counts;
+}
+
+/** How many units are under way in all, also where the engine has more of a command than its rows. */
+export function openUnits(rows: readonly WorkRow[], told: ToldTallies): number {
+  const commands = grouped(rows, ({ commandId }) => commandId);
+  return commands.reduce(
+    (sum, [commandId, members]) => sum + (told.get(commandId) ?? tallyCommand(members)).open,
+    0,
+  );
+}
+
+/** The reason, when all that failed give the same one. */
+export function sharedReasonOf(members: readonly WorkRow[]): string | null {
   const [reason, ...others] = new Set(members.filter(isFailedWork).map((row) => row.reason ?? ''));
-  return { ...counts, sharedReason: (others.length === 0 && reason) || null };
+  return (others.length === 0 && reason) || null;
 }
 
 function countOf(member: WorkRow): 'confirmed' | 'failed' | 'stopped' | 'sold' | 'open' {
@@ -32,20 +47,19 @@ function countOf(member: WorkRow): 'confirmed' | 'failed' | 'stopped' | 'sold' |
   return member.memberState === 'SOLD' ? 'sold' : 'open';
 }
 
-/** "Listing 3 items", "Listed 2 of 3 items", "Listed 3 items". `isFloor` makes it "at least 3". */
+/** "Listing 3 items", "Listed 2 of 3 items", "Listed 3 items". */
 export function commandHeadline(
   { verb, done = verb, noun = 'item' }: WorkDestination,
-  { total, confirmed, open }: Pick<CommandTally, 'total' | 'confirmed' | 'open'>,
-  isFloor = false,
+  { total, confirmed, open }: Pick<Tally, 'total' | 'confirmed' | 'open'>,
 ): string {
-  const all = `${isFloor ? 'at least ' : ''}${plural(total, noun)}`;
+  const all = plural(total, noun);
   if (total > 0 && confirmed === total) return `${done} ${all}`;
   if (confirmed === 0 && open > 0) return `${verb} ${all}`;
   return `${done} ${confirmed.toLocaleString()} of ${all}`;
 }
 
 /** What the headline leaves unsaid. */
-export function commandCounts({ confirmed, open, failed, stopped, sold }: CommandTally): string[] {
+export function commandCounts({ confirmed, open, failed, stopped, sold }: Tally): string[] {
   const counts: [number, string][] = [
     [confirmed > 0 ? open : 0, 'in progress'],
     [failed, 'failed'],
@@ -62,17 +76,30 @@ interface StopOffer {
   title: string;
 }
 
+/** What became of stored items whose listing or transfer came to nothing. */
+export function leftOutPhrase({ leftOut }: Tally): string | null {
+  if (leftOut === 0) return null;
+  const [are, lie] = leftOut === 1 ? ['was', 'lies'] : ['were', 'lie'];
+  return `${plural(leftOut, 'item')} ${are} taken out of storage for this and now ${lie} in the inventory.`;
+}
+
 const REMOVE_UNSENT = 'Remove everything here that has not been sent yet';
+const OR_PUT_OFF = ', or would be sent again';
 const REST_FINISHES = 'Anything else already sent is left to finish.';
 
 /** What stopping the command would do, or null where there is nothing left to stop. */
 export function stopOffer(members: readonly WorkRow[]): StopOffer | null {
-  const hasUnsent = members.some(isUnsent);
+  const stoppable = members.filter(({ canStop }) => canStop === 1);
+  const hasUnsent = stoppable.length > 0;
+  if (stoppable.some(isOfferOut)) {
+    const title = 'Have Steam cancel the trade offer, and send nothing more of this transfer.';
+    return { label: 'Remove', title };
+  }
+  const isPutOff = stoppable.some(({ memberState }) => memberState === 'RETRYING');
+  const remove = `${REMOVE_UNSENT}${isPutOff ? OR_PUT_OFF : ''}`;
   const withdraws = members.filter(isWaitingPriceChange).length;
   if (withdraws === 0) {
-    return hasUnsent
-      ? { label: 'Remove all queued', title: `${REMOVE_UNSENT}. ${REST_FINISHES}` }
-      : null;
+    return hasUnsent ? { label: 'Remove all queued', title: `${remove}. ${REST_FINISHES}` } : null;
   }
   const isOne = withdraws === 1;
   const prices = isOne ? 'the lower price' : plural(withdraws, 'lower price');
@@ -84,7 +111,12 @@ export function stopOffer(members: readonly WorkRow[]): StopOffer | null {
   return hasUnsent
     ? {
         label: `Remove queued and cancel ${prices}`,
-        title: `${REMOVE_UNSENT}, and withdraw ${rest}`,
+        title: `${remove}, and withdraw ${rest}`,
       }
     : { label: `Cancel ${prices}`, title: `Withdraw ${rest}` };
+}
+
+function isOfferOut({ commandKind, memberState }: WorkRow): boolean {
+  const isOut = WAITING_STATES.has(memberState) && memberState !== 'RETRYING';
+  return commandKind === 'ACCOUNT_TRANSFER' && isOut;
 }

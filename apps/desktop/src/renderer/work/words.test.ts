@@ -5,7 +5,13 @@ import { workRow } from '../testing/work.ts';
 import { workCaption } from './caption.ts';
 import { chainFor, currentHop, destinationOf, venueOfWork } from './destinations.ts';
 import { glanceAt, justCompleted } from './glance.ts';
-import { commandCounts, commandHeadline, stopOffer, tallyCommand } from './tally.ts';
+import {
+  commandCounts,
+  commandHeadline,
+  sharedReasonOf,
+  stopOffer,
+  tallyCommand,
+} from './tally.ts';
 import {
   failureReason,
   formatCountdown,
@@ -23,6 +29,7 @@ const LOWER_PRICE: Changes = {
   commandKind: 'REPRICE',
   memberState: 'AWAITING_CONFIRMATION',
   actionKind: 'UPDATE_SELL_LISTING_PRICE',
+  canStop: 0,
 };
 
 test('a countdown rounds up and never folds into hours', () => {
@@ -168,16 +175,22 @@ test.each<[Changes[], string, string | null]>([
     null,
   ],
 ])('a command of %j reads "%s"', (members, words, sharedReason) => {
-  const tally = tallyCommand(rowsOf(...members));
+  const rows = rowsOf(...members);
+  const tally = tallyCommand(rows);
   const headline = commandHeadline(destinationOf('LIST'), tally);
   expect([headline, ...commandCounts(tally)].join(', ')).toBe(words);
-  expect(tally.sharedReason).toBe(sharedReason);
+  expect(sharedReasonOf(rows)).toBe(sharedReason);
 });
 
 test('a stop is offered for what is unsent and for lower prices that wait', () => {
   const offer = (...members: Changes[]) => stopOffer(rowsOf(...members));
-  expect(offer({ memberState: 'AWAITING_CONFIRMATION' })).toBeNull();
+  expect(offer({ memberState: 'AWAITING_CONFIRMATION', canStop: 0 })).toBeNull();
   expect(offer({})?.label).toBe('Remove all queued');
+  expect(offer({ memberState: 'RETRYING' })?.title).toContain('or would be sent again');
+  expect(offer({ commandKind: 'ACCOUNT_TRANSFER', memberState: 'ACTIVE' })).toEqual({
+    label: 'Remove',
+    title: 'Have Steam cancel the trade offer, and send nothing more of this transfer.',
+  });
   expect(offer(LOWER_PRICE)?.label).toBe('Cancel the lower price');
   expect(offer({}, LOWER_PRICE, LOWER_PRICE)).toEqual({
     label: 'Remove queued and cancel 2 lower prices',
@@ -187,7 +200,7 @@ test('a stop is offered for what is unsent and for lower prices that wait', () =
 });
 
 test.each<[Changes[], string | undefined]>([
-  [[{}, {}, {}], 'moving: Listing item 0 on Steam · 2 more queued'],
+  [[{}, {}, {}], 'moving: Listing item 0 on Steam · 2 more in progress'],
   [[{ memberState: 'SOLD' }, { memberState: 'COMPLETE' }], undefined],
   [
     [

@@ -34,6 +34,11 @@ const WORK_STATE: Readonly<Record<string, LabelEntry>> = {
     tone: 'accent',
     icon: 'smartphone',
   },
+  WITHDRAWING: {
+    label: 'Being cancelled; decline it if it is on your phone',
+    tone: 'warn',
+    icon: 'undo',
+  },
   RETRIEVING: { label: 'Retrieving from storage', tone: 'accent', icon: 'archive' },
   AWAITING_VENUE: {
     label: 'Waiting for CSFloat to show the item in its inventory',
@@ -57,7 +62,7 @@ const WORK_STATE: Readonly<Record<string, LabelEntry>> = {
   DONE: COMPLETED,
   REJECTED: REFUSED,
   FAILED: { label: 'Failed', tone: 'negative', icon: 'x-circle' },
-  BLOCKED: { label: 'Blocked', tone: 'negative', icon: 'ban' },
+  BLOCKED: { label: 'Needs you', tone: 'negative', icon: 'ban' },
   STOPPED: { label: 'Stopped', tone: 'quiet', icon: 'pause' },
   SOLD: { label: 'Sold meanwhile', tone: 'warn', icon: 'coins' },
   RETRYING: { label: 'Trying again', tone: 'warn', icon: 'refresh' },
@@ -102,7 +107,7 @@ function timeLeft({ retryAt }: Pick<WorkRow, 'retryAt'>, now: number): string | 
 }
 
 export function retryPhrase(
-  row: Pick<WorkRow, 'retryAt' | 'retryCause' | 'attempt' | 'attemptLimit'>,
+  row: Pick<WorkRow, 'retryAt' | 'retryCause' | 'attempt' | 'attemptLimit' | 'actionKind'>,
   venue: VenueId = 'steam',
   now = Date.now(),
 ): string {
@@ -111,10 +116,16 @@ export function retryPhrase(
     return 'Confirm listings on the phone; Steam takes no more until then';
   }
   const left = timeLeft(row, now);
-  const why = row.retryCause === 'rate-limit' ? 'asked to slow down' : 'still shows it';
   const when = left ? `trying again in ${left}` : 'sending again';
   const count = row.attempt && row.attemptLimit ? ` · ${attemptPhrase(row)}` : '';
-  return `${WORK_VENUE_NAME[venue]} ${why} · ${when}${count}`;
+  return `${WORK_VENUE_NAME[venue]} ${whyAgain(row)} · ${when}${count}`;
+}
+
+function whyAgain({ retryCause, actionKind }: Pick<WorkRow, 'retryCause' | 'actionKind'>): string {
+  if (retryCause === 'rate-limit') return 'asked to slow down';
+  if (retryCause === 'put-off') return 'put it off';
+  // What is to come into being was never shown.
+  return /CREATE|SEND/.test(actionKind ?? '') ? 'did not take it' : 'still shows it';
 }
 
 /** A send that was refused for its rate is tried without a limit. */

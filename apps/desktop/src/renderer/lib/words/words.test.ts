@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { realToNorm, wearTier } from './items.ts';
 import { ORDER_STATE, stateLabel, worstTone } from './states.ts';
 import { avatarHue, humanize, initials, plural } from './text.ts';
-import { busyKeysFromWork, isHeldForCooldown, isOpenWork, isUnsent, itemIsBusy } from './work.ts';
+import { busyKeysFromWork, isFailedWork, isOpenWork, itemIsBusy } from './work.ts';
 
 test.each([
   ['ENDED_LOST', 'Lost', 'warn'],
@@ -40,12 +40,9 @@ test('a count carries its noun', () => {
   expect(plural(1500, 'item')).toBe(`${(1500).toLocaleString()} items`);
 });
 
-test('blocked work has ended and was never sent; held work is open and unsent', () => {
+test('work that something holds up has not failed', () => {
   const blocked = { memberState: 'BLOCKED' };
-  const held = { memberState: 'RETRYING', retryCause: 'cooldown' };
-  expect([isOpenWork(blocked), isUnsent(blocked)]).toEqual([false, true]);
-  expect([isOpenWork(held), isUnsent(held), isHeldForCooldown(held)]).toEqual([true, true, true]);
-  expect(isUnsent({ memberState: 'RETRYING' })).toBe(false);
+  expect([isOpenWork(blocked), isFailedWork(blocked)]).toEqual([true, false]);
 });
 
 test('an item is busy by its own id or its stack, and ended work keeps nothing busy', () => {

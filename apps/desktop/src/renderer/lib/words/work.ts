@@ -16,7 +16,6 @@ const TERMINAL: ReadonlySet<string> = new Set([
   'DONE',
   'REJECTED',
   'FAILED',
-  'BLOCKED',
   'STOPPED',
   'REFUSED',
   'SOLD',
@@ -24,18 +23,14 @@ const TERMINAL: ReadonlySet<string> = new Set([
 
 const CONFIRMED_STATES: ReadonlySet<string> = new Set(['COMPLETE', 'DONE']);
 
-const FAILURE_MEMBER_STATES: ReadonlySet<string> = new Set([
-  'REJECTED',
-  'FAILED',
-  'BLOCKED',
-  'REFUSED',
-]);
+const FAILURE_MEMBER_STATES: ReadonlySet<string> = new Set(['REJECTED', 'FAILED', 'REFUSED']);
 
 /** Sent, and now up to Steam, CSFloat, a buyer or the trader's phone. */
 export const WAITING_STATES: ReadonlySet<string> = new Set([
   'AWAITING_OBSERVATION',
   'RETRYING',
   'AWAITING_CONFIRMATION',
+  'WITHDRAWING',
   'AWAITING_VENUE',
   'ACTIVE',
   'ESCROW',
@@ -43,8 +38,6 @@ export const WAITING_STATES: ReadonlySet<string> = new Set([
   'AWAITING_BUYER',
   'AWAITING_VERIFICATION',
 ]);
-
-const UNSENT_STATES: ReadonlySet<string> = new Set(['PREPARED', 'QUEUED', 'BLOCKED', 'RETRIEVING']);
 
 /** Steam takes one price change per listing every 5 minutes. */
 export const COOLDOWN_CAUSE = 'cooldown';
@@ -64,12 +57,13 @@ export function isFailedWork(row: WorkState): boolean {
   return FAILURE_MEMBER_STATES.has(row.memberState);
 }
 
-export function isHeldForCooldown(row: WorkState): boolean {
-  return row.retryCause === COOLDOWN_CAUSE && isOpenWork(row);
+/** It goes on only once the trader has done something. */
+export function isHeldUp(row: WorkState): boolean {
+  return row.memberState === 'BLOCKED';
 }
 
-export function isUnsent(row: WorkState): boolean {
-  return UNSENT_STATES.has(row.memberState) || isHeldForCooldown(row);
+export function isHeldForCooldown(row: WorkState): boolean {
+  return row.retryCause === COOLDOWN_CAUSE && isOpenWork(row);
 }
 
 /** A lower Steam price that waits for the person's confirmation. */

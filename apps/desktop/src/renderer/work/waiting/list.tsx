@@ -13,6 +13,7 @@ import { grouped } from '../../lib/grouped.ts';
 import { formatAmount } from '../../lib/money/format.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import { formatRelative } from '../../lib/time/format.ts';
+import { plural } from '../../lib/words/text.ts';
 import { Alert, Unanswered } from '../unanswered.tsx';
 import type { OwedRow, WaitingState } from './use-waiting.ts';
 import {
@@ -23,6 +24,7 @@ import {
   waitingBadge,
   waitingKindLabel,
   waitingNotice,
+  waitingNoticeTitle,
   waitingTitle,
 } from './words.ts';
 
@@ -34,7 +36,7 @@ interface WaitingListProps {
 }
 
 export function WaitingList({ waiting, accountIds, accounts, onOpenListings }: WaitingListProps) {
-  const { rows, coverage, reading } = waiting;
+  const { rows, total, totals, coverage, reading } = waiting;
   const [checking, setChecking] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const floor = floorSentence(coverage, (walk) => ownerName(walk, accounts));
@@ -52,7 +54,7 @@ export function WaitingList({ waiting, accountIds, accounts, onOpenListings }: W
       {error && <Alert>{error}</Alert>}
       <Unanswered reading={reading} loading="Reading what waits on you…" />
       {rows.length > 0 && (
-        <Notice tone="warn" title="These are not done until you confirm them">
+        <Notice tone="warn" title={waitingNoticeTitle(rows)}>
           {waitingNotice(rows).join(' ')}
         </Notice>
       )}
@@ -77,7 +79,9 @@ export function WaitingList({ waiting, accountIds, accounts, onOpenListings }: W
               <header>
                 <OwnerAvatar of={{ accountId }} accounts={accounts} size={16} />
                 <span className="title">{name}</span>
-                <span className="hint">{owed.length.toLocaleString()}</span>
+                <span className="hint">
+                  {(totals.get(accountId) ?? owed.length).toLocaleString()}
+                </span>
               </header>
             )}
             {owed.map((row) => (
@@ -86,6 +90,11 @@ export function WaitingList({ waiting, accountIds, accounts, onOpenListings }: W
           </section>
         );
       })}
+      {total > rows.length && (
+        <Caption tone="quiet">
+          {`${plural(total - rows.length, 'more listing')} wait behind these.`}
+        </Caption>
+      )}
       {floor && (
         <Caption tone="warn" icon="alert-triangle">
           {floor}
@@ -125,7 +134,7 @@ function WaitingLine({ row }: { row: OwedRow }) {
           {row.kind === 'TRADE_OFFER' ? (
             <Icon name="arrow-left-right" size={11} />
           ) : (
-            <VenueMark venue="steam" size={11} />
+            <VenueMark venue={row.kind === 'CSFLOAT_SALE' ? 'csfloat' : 'steam'} size={11} />
           )}{' '}
           {waitingKindLabel(row.kind)} · waiting{' '}
           {row.waitingSince
@@ -148,7 +157,7 @@ function WaitingLine({ row }: { row: OwedRow }) {
           )}
         </div>
       </div>
-      <Badge tone={overdue ? 'warn' : 'accent'} icon={badge.icon}>
+      <Badge tone={overdue || row.wants !== 'confirm' ? 'warn' : 'accent'} icon={badge.icon}>
         {badge.label}
       </Badge>
     </div>
@@ -156,6 +165,9 @@ function WaitingLine({ row }: { row: OwedRow }) {
 }
 
 function figureOf({ kind, receiveCents, buyerPriceCents, currency }: OwedRow): string | null {
+  if (kind === 'CSFLOAT_SALE' && buyerPriceCents !== null) {
+    return `for ${formatAmount(buyerPriceCents, currency)}`;
+  }
   if (kind === 'SELL_LISTING' && receiveCents !== null) {
     return `you receive ${formatAmount(receiveCents, currency)}`;
   }

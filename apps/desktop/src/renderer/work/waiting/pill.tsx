@@ -3,10 +3,10 @@ import type { WaitingState } from './use-waiting.ts';
 import { isOverdue, waitingPillSentence } from './words.ts';
 
 export function WaitingPill({ waiting, onOpen }: { waiting: WaitingState; onOpen: () => void }) {
-  const { rows, complete } = waiting;
+  const { rows, total, complete } = waiting;
   if (rows.length === 0) return null;
   const overdue = rows.filter((row) => isOverdue(row)).length;
-  const sentence = waitingPillSentence(rows, overdue, complete);
+  const sentence = waitingPillSentence(waiting, overdue);
   return (
     <button
       type="button"
@@ -18,7 +18,7 @@ export function WaitingPill({ waiting, onOpen }: { waiting: WaitingState; onOpen
       onClick={onOpen}
     >
       <Icon name="smartphone" size={14} />
-      {`${rows.length.toLocaleString()}${complete ? '' : '+'}`}
+      {`${total.toLocaleString()}${complete ? '' : '+'}`}
     </button>
   );
 }

@@ -7,13 +7,16 @@ import { useStableList } from '../../lib/stable-list.ts';
 import { type Reading, useScopedRead } from '../scoped-read.ts';
 
 // The history alone tells that a listing was sold while its new price waited.
-const SURFACES = ['steam-market', 'steam-market-history', 'steam-trade-offers'];
+const SURFACES = ['steam-market', 'steam-market-history', 'steam-trade-offers', 'csfloat-trades'];
 
 export type OwedRow = Named<WaitingRow>;
 export type WaitingCoverage = WaitingAnswer['coverage'][number];
 
 export interface WaitingState {
   rows: readonly OwedRow[];
+  /** How many things there are in all, and by account. The engine tells no more than some hundreds. */
+  total: number;
+  totals: ReadonlyMap<string, number>;
   coverage: readonly WaitingCoverage[];
   /** Every walk behind the list came to its end; otherwise the list is only a floor. */
   complete: boolean;
@@ -28,8 +31,12 @@ export function useWaiting(accountIds: readonly string[]): WaitingState {
   useEffect(() => onChange(SURFACES, merged(read), scope), [scope, read]);
   const isInScope = ({ accountId }: { accountId: string }) => scope.includes(accountId);
   const coverage = answer?.coverage.filter(isInScope) ?? [];
+  const rows = answer?.rows.filter(isInScope) ?? [];
+  const totals = answer?.totals?.filter(isInScope);
   return {
-    rows: answer?.rows.filter(isInScope) ?? [],
+    rows,
+    total: totals?.reduce((sum, { things }) => sum + things, 0) ?? rows.length,
+    totals: new Map(totals?.map(({ accountId, things }) => [accountId, things])),
     coverage,
     complete: coverage.every(({ observedAt, complete }) => observedAt !== null && complete === 1),
     reading,

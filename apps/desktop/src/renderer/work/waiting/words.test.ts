@@ -6,6 +6,7 @@ import {
   floorSentence,
   isOverdue,
   priceChangeTerms,
+  waitingBadge,
   waitingNotice,
   waitingPillSentence,
   waitingTitle,
@@ -44,8 +45,30 @@ test('nobody is sent to the phone for what is confirmed by e-mail', () => {
   const rows = [owedRow('a', BY_MAIL), owedRow('b', BY_MAIL)];
   expect(waitingNotice(rows).join(' ')).not.toMatch(/Mobile app|sell listing/);
   expect(waitingNotice([...rows, owedRow('c')])).toHaveLength(4);
-  expect(waitingPillSentence(rows, 1, false)).toBe(
+  expect(waitingPillSentence({ rows, total: 2, complete: false }, 1)).toBe(
     '2 things waiting for you to confirm · 1 waiting more than an hour · at least this many; a walk did not finish',
+  );
+});
+
+test('nobody is asked to confirm what would do harm', () => {
+  const taken = owedRow('a', {
+    kind: 'LISTING_PRICE_CHANGE',
+    wants: 'decline',
+    expiresAt: minutesAgo(-9),
+  });
+  expect(waitingBadge(taken, true).label).toBe('Decline on phone');
+  expect(waitingBadge({ ...taken, confirmBy: 'email' }, true).label).toBe('Ignore the e-mail');
+  expect([deadlineOf(taken), isOverdue({ ...taken, waitingSince: minutesAgo(90) })]).toEqual([
+    null,
+    false,
+  ]);
+  expect(waitingNotice([taken]).join(' ')).not.toMatch(/never listed|dropped|After you confirm/);
+  expect(waitingPillSentence({ rows: [taken], total: 1, complete: true }, 0)).toBe(
+    '1 thing for you to decline',
+  );
+  const rows = [taken, owedRow('b')];
+  expect(waitingPillSentence({ rows, total: 700, complete: true }, 1)).toBe(
+    '699 things waiting for you to confirm on your phone · 1 thing for you to decline · at least 1 waiting more than an hour',
   );
 });
 

@@ -3,7 +3,7 @@ import { formatAmount } from '../../lib/money/format.ts';
 import { formatClock, formatDateTime, formatRelative } from '../../lib/time/format.ts';
 import { humanize, plural } from '../../lib/words/text.ts';
 import { priceChangeDeadlinePhrase } from '../words.ts';
-import type { OwedRow, WaitingCoverage } from './use-waiting.ts';
+import type { OwedRow, WaitingCoverage, WaitingState } from './use-waiting.ts';
 
 const STALE_AFTER_MS = 3_600_000;
 const EXPIRES_SOON_MS = 24 * STALE_AFTER_MS;
@@ -13,6 +13,7 @@ const WAITING_KIND: Readonly<Record<string, string>> = {
   BUY_ORDER: 'Buy order',
   TRADE_OFFER: 'Trade offer',
   LISTING_PRICE_CHANGE: 'Price change',
+  CSFLOAT_SALE: 'Sold on CSFloat',
 };
 
 const OBSERVATION_SURFACE: Readonly<Record<string, string>> = {
@@ -28,12 +29,26 @@ function surfaceLabel(surface: string): string {
   return OBSERVATION_SURFACE[surface] ?? `the ${humanize(surface).toLowerCase()} walk`;
 }
 
+/** Confirmed, it would do what nobody wants any more. */
+export function isToDecline({ wants }: OwedRow): boolean {
+  return wants === 'decline';
+}
+
+function isSale({ kind }: OwedRow): boolean {
+  return kind === 'CSFLOAT_SALE';
+}
+
 function isPriceChange({ kind }: OwedRow): boolean {
   return kind === 'LISTING_PRICE_CHANGE';
 }
 
 /** Until when the person must have confirmed, and what comes otherwise. */
 export function deadlineOf(row: OwedRow): string | null {
+  if (isToDecline(row)) return null;
+  if (isSale(row)) {
+    const what = row.wants === 'accept' ? 'accept the sale there' : 'send it there';
+    return row.saleFailsAt ? `${what} until ${formatClock(row.saleFailsAt)}` : what;
+  }
   if (isPriceChange(row)) return priceChangeDeadlinePhrase(row.expiresAt);
   if (row.saleFailsAt) {
     return `confirm by ${formatClock(row.saleFailsAt)}, or CSFloat cancels the sale and blames you`;
@@ -45,6 +60,7 @@ export function deadlineOf(row: OwedRow): string | null {
 export function isOverdue(row: OwedRow, now = Date.now()): boolean {
   const expiresSoon = Date.parse(row.expiresAt ?? '') - now < EXPIRES_SOON_MS;
   const waitedMs = now - Date.parse(row.waitingSince ?? '');
+  if (isToDecline(row) || isSale(row)) return false;
   return (expiresSoon && !isPriceChange(row)) || waitedMs >= STALE_AFTER_MS;
 }
 
@@ -53,21 +69,41 @@ function confirmedByEmail(row: OwedRow): boolean {
 }
 
 export function waitingBadge(row: OwedRow, overdue: boolean): { label: string; icon: GlyphName } {
-  const way = confirmedByEmail(row)
+  const byEmail = confirmedByEmail(row);
+  if (isToDecline(row)) {
+    return byEmail
+      ? { label: 'Ignore the e-mail', icon: 'mail' }
+      : { label: 'Decline on phone', icon: 'smartphone' };
+  }
+  if (isSale(row)) {
+    const label = row.wants === 'accept' ? 'Accept on CSFloat' : 'Send on CSFloat';
+    return { label, icon: 'send' };
+  }
+  const way = byEmail
     ? ({ label: 'Confirm by e-mail', icon: 'mail' } as const)
     : ({ label: 'Confirm on phone', icon: 'smartphone' } as const);
   return overdue ? { ...way, label: 'Still not confirmed' } : way;
 }
 
-/** Where to confirm, and what happens otherwise. */
+export function waitingNoticeTitle(rows: readonly OwedRow[]): string {
+  if (rows.every(isToDecline)) return 'Steam would still do this if you confirmed it';
+  return rows.some(isSale) ? 'These wait for you' : 'These are not done until you confirm them';
+}
+
+/** What to do where, and what happens otherwise. */
 export function waitingNotice(rows: readonly OwedRow[]): string[] {
+  const toConfirm = rows.filter((row) => !isToDecline(row) && !isSale(row));
   return [
-    whereToConfirm(rows),
-    !rows.every(isPriceChange) &&
+    toConfirm.length > 0 && whereToConfirm(toConfirm),
+    rows.some(isToDecline) &&
+      'Decline what is marked so: confirmed, it would do what you took back or never asked for.',
+    rows.some(isSale) && 'CSFloat cancels a sale that is not sent in time, and blames its seller.',
+    toConfirm.some(({ kind }) => kind === 'SELL_LISTING') &&
       'A sell listing that is never confirmed is never listed: it earns nothing and no amount of waiting here will change that.',
-    rows.some(isPriceChange) &&
+    toConfirm.some(isPriceChange) &&
       'A lower price that is not confirmed in time is dropped, and its listing stays on sale at the price it has.',
-    'After you confirm, this list clears on the next complete walk, not at once.',
+    toConfirm.length > 0 &&
+      'After you confirm, this list clears on the next complete walk, not at once.',
   ].filter((sentence) => sentence !== false);
 }
 
@@ -79,14 +115,19 @@ function whereToConfirm(rows: readonly OwedRow[]): string {
 }
 
 export function waitingPillSentence(
-  rows: readonly OwedRow[],
+  { rows, total, complete }: Pick<WaitingState, 'rows' | 'total' | 'complete'>,
   overdue: number,
-  complete: boolean,
 ): string {
   const where = rows.some(confirmedByEmail) ? '' : ' on your phone';
+  const declined = rows.filter(isToDecline).length;
+  const sent = rows.filter(isSale).length;
+  const confirmed = total - declined - sent;
+  const least = total > rows.length ? 'at least ' : '';
   return [
-    `${plural(rows.length, 'thing')} waiting for you to confirm${where}`,
-    overdue > 0 && `${overdue.toLocaleString()} waiting more than an hour`,
+    confirmed > 0 && `${plural(confirmed, 'thing')} waiting for you to confirm${where}`,
+    declined > 0 && `${plural(declined, 'thing')} for you to decline`,
+    sent > 0 && `${plural(sent, 'CSFloat sale')} waiting for you to send`,
+    overdue > 0 && `${least}${overdue.toLocaleString()} waiting more than an hour`,
     !complete && 'at least this many; a walk did not finish',
   ]
     .filter(Boolean)
