@@ -1,5 +1,6 @@
 import type { ObservedBook } from '#shared/answers/market-data.ts';
-import { type Clock, HOUR_MS, MINUTE_MS, timeBetween } from './clock.ts';
+import { isTimeYet } from '#shared/instants.ts';
+import { type Clock, HOUR_MS, MINUTE_MS } from './clock.ts';
 import { SharedReads } from './shared-reads.ts';
 
 const ACCOUNT_BOOK_FRESH_MS = 10_000;
@@ -112,7 +113,7 @@ export class AccountBooks {
   }
 
   #stands({ sinceMs, forMs }: Kept<unknown>): boolean {
-    return timeBetween(sinceMs, this.#nowMs()) < forMs;
+    return !isTimeYet(sinceMs, forMs, this.#nowMs());
   }
 
   #nowMs(): number {

@@ -1,4 +1,5 @@
 import { setTimeout } from 'node:timers/promises';
+import { isTimeYet } from '#shared/instants.ts';
 
 export const MINUTE_MS = 60_000;
 export const HOUR_MS = 60 * MINUTE_MS;
@@ -40,5 +41,5 @@ export function timeIfAhead(ms: number, nowMs: number): string | null {
 
 /** Whether something was stored at most so long ago. False for a time that cannot be read. */
 export function isYoungerThan(ageMs: number, time: string, clock: Clock): boolean {
-  return timeBetween(Date.parse(time), clock.now().getTime()) < ageMs;
+  return !isTimeYet(time, ageMs, clock.now().getTime());
 }

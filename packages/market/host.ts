@@ -7,10 +7,11 @@ import type {
   StoredCurve,
   StoredHistory,
 } from '#shared/answers/market-data.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import { restAfterRefusalsMs } from '#shared/venues/steam-web.ts';
 import type { HeldName } from './books/lanes.ts';
 import { BookScheduler, type BookSchedulerEvent } from './books/scheduler.ts';
-import { type Clock, DAY_MS, HOUR_MS, isYoungerThan, MINUTE_MS, timeBetween } from './clock.ts';
+import { type Clock, DAY_MS, HOUR_MS, isYoungerThan, MINUTE_MS } from './clock.ts';
 import { CURVE_FRESH_MS, type CurveFetchResult, CurveFill } from './curve-fill.ts';
 import type { Log } from './log.ts';
 import { askAsMember, type MemberAccess } from './member.ts';
@@ -227,8 +228,8 @@ export class MarketDataHost {
     const stored = this.store.history(name);
     if (stored && isYoungerThan(HISTORY_FRESH_MS, stored.fetchedAt, this.clock)) return stored;
     const { count, sinceMs } = this.#historyRefusals;
-    const restedMs = timeBetween(sinceMs, this.clock.now().getTime());
-    if (count > 0 && restedMs < restAfterRefusalsMs(count)) return stored;
+    const restMs = count > 0 ? restAfterRefusalsMs(count) : 0;
+    if (!isTimeYet(sinceMs, restMs, this.clock.now().getTime())) return stored;
     return this.#historyReads.once(name, async () => {
       const { parsed, status } = await this.source.history(name);
       const isRefused = status === 429 || status === 403;

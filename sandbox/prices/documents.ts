@@ -1,7 +1,7 @@
 import { DAY_MS, isoTime } from '#market/clock.ts';
 import { PRICE_ROW_MAX_BIDS } from '#market/source/price-snapshot.ts';
 import { inCurrency, type SimulatedPrices } from './prices.ts';
-import { type Ladder, type Level, priceAt, salesUntil } from './trading.ts';
+import { type Ladder, type Level, MOST_CENTS, priceAt, salesUntil } from './trading.ts';
 import { allWares, luck, seedOf, type Ware, wearFactor } from './wares.ts';
 
 const unitsOf = (levels: Level[]) => levels.reduce((units, [, quantity]) => units + quantity, 0);
@@ -95,9 +95,11 @@ export function curveDocument(ware: Ware, venue: string, atMs: number): object |
   };
   const line = (factor: number) =>
     Array.from({ length: VERTICES + 1 }, (_, vertex) => pointAt(vertex / VERTICES, factor));
+  const mostPrice = venue === 'steam' ? MOST_CENTS / 100 : Number.POSITIVE_INFINITY;
   // A buy order pays one price up to some float.
   const bids = [0, 1, 2].map((third) => {
-    const [end, price] = pointAt((third + 1) / 3, 0.94);
+    const [end, fairBid] = pointAt((third + 1) / 3, 0.94);
+    const price = Math.min(Number(fairBid), mostPrice);
     return [
       [pointAt(third / 3, 1)[0], price],
       [end, price],
@@ -107,7 +109,7 @@ export function curveDocument(ware: Ware, venue: string, atMs: number): object |
   const entries = Array.from({ length: LISTINGS }, (_, listing) => {
     const [float, price] = pointAt(luck(seed, listing), 1.04 + 0.5 * luck(seed + 1, listing) ** 2);
     return { id: `${seed >>> 0}${listing}`, float, price };
-  });
+  }).filter(({ price }) => Number(price) <= mostPrice);
   return {
     venue,
     market_hash_name: ware.name,
@@ -115,7 +117,7 @@ export function curveDocument(ware: Ware, venue: string, atMs: number): object |
     float_range: { min, max },
     computed_at: asOf,
     fair_price: { vertices: line(1), as_of: asOf },
-    lowest_ask: { vertices: line(1.04), as_of: asOf },
+    lowest_ask: entries.length > 0 ? { vertices: line(1.04), as_of: asOf } : null,
     highest_bid: { segments: bids, as_of: asOf },
     listings: { entries, as_of: asOf },
   };

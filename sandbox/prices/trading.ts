@@ -12,6 +12,8 @@ export interface Ladder {
 
 /** Steam's two fees take a cent each, and the seller gets one. */
 const LEAST_CENTS = 3;
+/** Nobody may ask or bid more on Steam, whatever a thing is worth. */
+export const MOST_CENTS = 180_000;
 /** A book stands for this long. */
 const TICK_MS = 5000;
 
@@ -59,8 +61,8 @@ export function ladderAt(ware: Ware, atMs: number, depth: number): Ladder {
   };
   const halfSpread = 0.01 + 0.03 * luck(ware.seed, 1);
   return {
-    bids: side(Math.floor(price * (1 - halfSpread)), -1),
-    asks: side(Math.ceil(price * (1 + halfSpread)), 1),
+    bids: side(Math.min(MOST_CENTS, Math.floor(price * (1 - halfSpread))), -1),
+    asks: side(Math.ceil(price * (1 + halfSpread)), 1).filter(([cents]) => cents <= MOST_CENTS),
   };
 }
 
@@ -74,7 +76,8 @@ export function salesUntil(ware: Ware, nowMs: number): HistoryPoint[] {
     const mood = luck(ware.seed + 3, atMs / HOUR_MS);
     const purchases = Math.round(2 * mood * hours * salesAnHour(ware));
     const medianCents = Math.round(priceAt(ware, atMs));
-    if (purchases > 0) points.push({ time: atMs / 1000, medianCents, purchases });
+    if (purchases > 0 && medianCents <= MOST_CENTS)
+      points.push({ time: atMs / 1000, medianCents, purchases });
     atMs += hours * HOUR_MS;
   }
   return points;

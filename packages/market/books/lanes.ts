@@ -1,3 +1,4 @@
+import { isTimeYet } from '#shared/instants.ts';
 import { timeBetween } from '../clock.ts';
 import type { MarketStore } from '../store/store.ts';
 import { BOOK_SCHEDULER_OPTIONS } from './options.ts';
@@ -80,8 +81,8 @@ export class Lanes {
       // Its book was stored with this word, so thousands of books need not be asked for their time.
       if (kind === 'ok') this.#lastObservedMs.set(name, attemptMs);
       if (notBefore === null) continue;
-      // A rest that begins ahead of now was set before the clock was set back, and is over.
-      this.#dueMs.set(name, attemptMs > nowMs ? 0 : Date.parse(notBefore));
+      const untilMs = Date.parse(notBefore);
+      this.#dueMs.set(name, isTimeYet(attemptMs, untilMs - attemptMs, nowMs) ? 0 : untilMs);
     }
   }
 

@@ -1,4 +1,5 @@
-import { HOUR_MS, MINUTE_MS, timeBetween } from '../clock.ts';
+import { isTimeYet } from '#shared/instants.ts';
+import { HOUR_MS, MINUTE_MS } from '../clock.ts';
 
 /** Others report that Steam refuses above fifty. */
 const MOST_IN_A_MINUTE = 50;
@@ -37,7 +38,7 @@ export class Pace {
 
   /** Something new once an hour has passed without a refusal. */
   recovered(nowMs: number): LearnedPace | null {
-    const isCalm = timeBetween(this.#learned.sinceMs, nowMs) >= HOUR_MS;
+    const isCalm = isTimeYet(this.#learned.sinceMs, HOUR_MS, nowMs);
     if (!isCalm || this.inAMinute === MOST_IN_A_MINUTE) return null;
     return this.#learn(Math.min(2 * this.inAMinute, MOST_IN_A_MINUTE), nowMs);
   }
@@ -51,7 +52,7 @@ export class Pace {
    * rest are spread over what is left of it, so that whoever looks at something new finds room.
    */
   nextAtMs(isForView: boolean, nowMs: number): number {
-    this.#begunMs = this.#begunMs.filter((atMs) => timeBetween(atMs, nowMs) < MINUTE_MS);
+    this.#begunMs = this.#begunMs.filter((atMs) => !isTimeYet(atMs, MINUTE_MS, nowMs));
     const count = this.#begunMs.length;
     const last = this.#begunMs.at(-1);
     // The one that has to leave the minute before there is room again.

@@ -49,11 +49,9 @@ export function priceAccessories(
   });
 }
 
-/** A bid that nobody answers says little of what a sticker is worth. It is shown, and not counted. */
-function usableCents({ referencePrice }: Accessory): number[] {
-  return referencePrice && referencePrice.basis !== 'bid-only'
-    ? [referencePrice.figure.native.cents]
-    : [];
+/** One that has only a bid counts at that, as it does when it is loose. */
+function priceCents({ referencePrice }: Accessory): number[] {
+  return referencePrice ? [referencePrice.figure.native.cents] : [];
 }
 
 function appliedValueOf(
@@ -63,8 +61,8 @@ function appliedValueOf(
 ): AppliedValue | null {
   const stickers = accessories.filter(({ family }) => family === 'sticker');
   const charms = accessories.filter(({ kind }) => kind === 'charm-slot');
-  const stickerCents = stickers.flatMap(usableCents);
-  const charmCents = charms.flatMap(usableCents);
+  const stickerCents = stickers.flatMap(priceCents);
+  const charmCents = charms.flatMap(priceCents);
   const same = stickers.some(
     ({ kitId }) => stickers.filter((other) => other.kitId === kitId).length >= SAME_STICKER_COUNT,
   );

@@ -3,9 +3,8 @@ import type { InventoryPositionRow } from '#shared/answers/inventory.ts';
 import type { NameStatus, ObservedBook } from '#shared/answers/market-data.ts';
 import type { UnpricedReason, ValuationPosition } from '#shared/answers/valuation.ts';
 import { currencyByCode, SNAPSHOT_CURRENCY } from '#shared/money/currencies.ts';
-import { sellerReceivesFor } from '#shared/money/fees.ts';
+import { LARGEST_CENTS } from '#shared/money/fees.ts';
 import { centsOfUnits, priceAtFloat } from '#shared/money/prices.ts';
-import type { WalletSteps } from '#shared/money/wallet-steps.ts';
 import type { BookLevel } from '#shared/venues/order-book.ts';
 import type { PriceRow } from '../source/price-snapshot.ts';
 import type { FairCurve } from '../store/documents.ts';
@@ -65,46 +64,27 @@ export function priceSourceOf(
 ): PriceSource | 'absent' | null {
   const row = snapshot?.rows.get(name);
   if (row?.absent) return 'absent';
+  if (row) return sourceOfRow(row);
   const [book, lastRow] = [books.get(name), lastRows?.get(name)];
   const isLastNewer = lastRow && !lastRow.absent && !(book && book.observedAt > lastRow.asOf);
-  const top = row ?? (isLastNewer ? lastRow : book);
-  if (!top) return null;
-  const { highestBidCents, lowestAskCents, bids } = top;
-  return 'asOf' in top
-    ? {
-        highestBidCents,
-        lowestAskCents,
-        bids,
-        currency: SNAPSHOT_CURRENCY,
-        observedAt: top.asOf,
-        source: 'snapshot',
-      }
-    : {
-        highestBidCents,
-        lowestAskCents,
-        bids,
-        currency: top.currency,
-        observedAt: top.observedAt,
-        source: 'book',
-      };
+  if (isLastNewer) return sourceOfRow(lastRow);
+  return book ? sourceOfBook(book) : null;
 }
 
-/** What the seller keeps when the units go to the buy orders, best first, as far as those reach. */
-export function liquidationOf(
-  { bids, currency, observedAt }: PriceSource,
-  units: number,
-  walletSteps?: WalletSteps,
-): { cents: number; absorbedUnits: number } {
-  const terms = { ...walletSteps?.get(currency), walletCurrency: currency, at: observedAt };
-  let cents = 0;
-  let left = units;
-  for (const { priceCents, quantity } of bids) {
-    if (left <= 0) break;
-    const taken = Math.min(left, quantity);
-    cents += sellerReceivesFor('steam', priceCents, terms) * taken;
-    left -= taken;
-  }
-  return { cents, absorbedUnits: units - left };
+function sourceOfRow({ highestBidCents, lowestAskCents, bids, asOf }: PriceRow): PriceSource {
+  const currency = SNAPSHOT_CURRENCY;
+  return { highestBidCents, lowestAskCents, bids, currency, observedAt: asOf, source: 'snapshot' };
+}
+
+export function sourceOfBook(book: ObservedBook): PriceSource {
+  const { highestBidCents, lowestAskCents, bids, currency, observedAt } = book;
+  return { highestBidCents, lowestAskCents, bids, currency, observedAt, source: 'book' };
+}
+
+/** A price beyond all reckoning would stop the whole valuation. It costs its own book only. */
+export function isCredible({ lowestAskCents, highestBidCents, bids }: PriceSource): boolean {
+  const prices = [lowestAskCents, highestBidCents, ...bids.map(({ priceCents }) => priceCents)];
+  return prices.every((cents) => cents === null || cents <= LARGEST_CENTS);
 }
 
 interface FloatValue {

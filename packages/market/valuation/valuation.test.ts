@@ -163,6 +163,55 @@ describe('positions', () => {
     });
   });
 
+  test('more units than the hourly prices have bids for go to the book that Steam showed', async () => {
+    const hourly = { ...priceRowOf('A', 110, [[100, 2]]), bidUnits: 50, asOf: observedAt };
+    const depth = bookOf(110, [
+      [100, 2],
+      [90, 9],
+    ]);
+    const soldOf = async (units: number, rest = {}) => {
+      const { liquidation, marketValue } = await value(
+        [held('A', units)],
+        { A: depth },
+        { snapshot: snapshot({ ...hourly, ...rest }) },
+      );
+      expect(marketValue.cents).toBe(105 * units);
+      return [liquidation.cents, liquidation.subtotals[0]?.units];
+    };
+    expect(await soldOf(2)).toEqual([2 * 88, 2]);
+    expect(await soldOf(5)).toEqual([2 * 88 + 3 * 79, 5]);
+    expect(await soldOf(5, { asOf: '2026-12-03T12:00:00.000Z' })).toEqual([2 * 88, 2]);
+  });
+
+  test('a wallet without cents keeps its own fees, also of a bid in dollars', async () => {
+    const rates = { ...fx, rates: { ...fx.rates, INR: 85 } };
+    const rupees = { currency: 24, walletMinimumCents: 100, walletIncrementCents: 100 };
+    const { liquidation } = await value(
+      [held('A', 100), held('A', 10, { accountId: 'bo' })],
+      { A: bookOf(5, [[4, 500]]) },
+      {
+        fx: rates,
+        wallets: new Map([
+          ['ada', 24],
+          ['bo', 1],
+        ]),
+        walletSteps: walletStepsOf([rupees, { currency: 1 }]),
+      },
+    );
+    expect(liquidation.subtotals).toMatchObject([
+      { currency: 'INR', cents: 10_000, units: 100 },
+      { currency: 'USD', cents: 20, units: 10 },
+    ]);
+  });
+
+  test('what nobody offers stands at its bid, and is counted', async () => {
+    const { marketValue, bidOnlyUnits } = await value([held('Howl', 2), held('A')], {
+      Howl: bookOf(null, [[170_000, 1]]),
+      A: bookOf(100),
+    });
+    expect([marketValue.cents, bidOnlyUnits]).toEqual([340_100, 2]);
+  });
+
   test('a price without a rate stays in its currency and leaves the totals incomplete', async () => {
     expect(
       await value([held('A', 3), held('B')], { A: bookOf(1000, [], SEK), B: bookOf(7) }),
@@ -341,7 +390,7 @@ describe('what is applied to an item', () => {
   };
 
   test.each([
-    ['four of one kit, and a charm with only a bid', [a, a, a, a, on('charm', 'bid')], 84, 1],
+    ['four of one kit, and a charm with only a bid', [a, a, a, a, on('charm', 'bid')], 84 + 720, 0],
     ['three of one kit and another', [a, a, a, on('sticker', 'b')], 42, 0],
     ['four of one kit, one without a price', [a, a, a, on('sticker', 'nameless', a.kitId)], 63, 1],
     ['half a cent', [on('sticker', 'tiny')], 1, 0],
@@ -352,7 +401,7 @@ describe('what is applied to an item', () => {
     expect([appliedValue?.added.native.cents, appliedValue?.unpriced]).toEqual([added, unpriced]);
   });
 
-  test('a price that does not count is shown all the same, in the base currency too', () => {
+  test('a price is told in the base currency too', () => {
     expect(price([on('charm', 'bid')], 'EUR')).toMatchObject({
       accessories: [
         {
@@ -362,7 +411,7 @@ describe('what is applied to an item', () => {
           },
         },
       ],
-      appliedValue: null,
+      appliedValue: { added: { native: { cents: 720 }, converted: { cents: 648 } } },
     });
   });
 });

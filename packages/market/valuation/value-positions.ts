@@ -9,26 +9,27 @@ import type {
 } from '#shared/answers/valuation.ts';
 import { bandKey } from '#shared/items/wear.ts';
 import { type FxRates, figureOf, type MoneyFigure, totalsInBase } from '#shared/money/amounts.ts';
-import { currencyById, currencyCodeOf } from '#shared/money/currencies.ts';
-import { LARGEST_CENTS } from '#shared/money/fees.ts';
+import { currencyById } from '#shared/money/currencies.ts';
 import { bookUnitPrice } from '#shared/money/prices.ts';
 import type { WalletSteps } from '#shared/money/wallet-steps.ts';
 import { inPieces } from '../pieces.ts';
 import type { FairCurve } from '../store/documents.ts';
 import {
   floatValueOf,
-  liquidationOf,
+  isCredible,
   type MarketEvidence,
   type PriceSource,
   priceSourceOf,
 } from './position.ts';
+import { deepestOf, soldNow } from './sold-now.ts';
 
 export interface ValuationInputs extends MarketEvidence {
   positions: readonly ValuationPosition[];
   fx: FxRates | null;
   base: string;
   curves?: ReadonlyMap<string, FairCurve>;
-  /** Of the wallets that the holders have. */
+  /** Steam's number for the currency of each holder's wallet, and what prices keep to in those. */
+  wallets?: ReadonlyMap<string, number | null>;
   walletSteps?: WalletSteps;
 }
 
@@ -42,10 +43,8 @@ interface Found {
 
 const UNREAD = { absent: 'absent', unknown: 'read-failed', ok: 'no-book' } as const;
 
-/** A price beyond all reckoning would stop the whole valuation. It costs its own book only. */
-function isCredible({ lowestAskCents, highestBidCents, bids }: PriceSource): boolean {
-  const prices = [lowestAskCents, highestBidCents, ...bids.map(({ priceCents }) => priceCents)];
-  return prices.every((cents) => cents === null || cents <= LARGEST_CENTS);
+function walletOf({ accountId }: ValuationPosition, { wallets }: ValuationInputs): number | null {
+  return wallets?.get(accountId) ?? null;
 }
 
 function priceOf(position: ValuationPosition, inputs: ValuationInputs): Found | UnpricedReason {
@@ -62,7 +61,8 @@ function priceOf(position: ValuationPosition, inputs: ValuationInputs): Found | 
 
   const figure = (cents: number, currency = code) =>
     figureOf(cents, currency, inputs.base, inputs.fx);
-  const { cents, absorbedUnits } = liquidationOf(source, quantity, inputs.walletSteps);
+  const bids = deepestOf(source, inputs.books.get(name), quantity);
+  const [sold] = soldNow(bids, new Map([[walletOf(position, inputs), quantity]]), inputs);
   const float = floatValueOf(position, inputs.curves?.get(name));
   const price: PositionPrice = {
     priced: true,
@@ -72,7 +72,10 @@ function priceOf(position: ValuationPosition, inputs: ValuationInputs): Found | 
     observedAt: source.observedAt,
     source: source.source,
     marketValue: figure(unit.cents * quantity),
-    liquidation: { value: figure(cents), absorbedUnits },
+    liquidation: {
+      value: figure(sold?.cents ?? 0, sold?.currency),
+      absorbedUnits: sold?.units ?? 0,
+    },
     atFloat: float && {
       value: figure(float.cents, float.code),
       unitCents: Math.round(float.cents / quantity),
@@ -126,7 +129,7 @@ class Tally {
   readonly #marketValue = new Subtotals();
   readonly #floatValue = new Subtotals();
   /** All units of a name are sold into one book, whoever holds them. */
-  readonly #forSale = new Map<string, { source: PriceSource; units: number }>();
+  readonly #forSale = new Map<string, { source: PriceSource; units: Map<number | null, number> }>();
   readonly #categories = new Map<string, CategoryValue>();
   readonly #unpricedUnits: PositionValuation['unpricedUnitsByReason'] = {};
   #phaseUnits = 0;
@@ -156,7 +159,12 @@ class Tally {
     this.#positions.push(Object.assign(price, position));
     this.#noteSource(source, kind, quantity);
     this.#marketValue.add(price.marketValue.native, quantity);
-    this.#forSale.set(name, { source, units: (this.#forSale.get(name)?.units ?? 0) + quantity });
+    const { units } = this.#forSale.get(name) ?? { units: new Map<number | null, number>() };
+    const wallet = walletOf(position, this.#inputs);
+    this.#forSale.set(name, {
+      source,
+      units: units.set(wallet, (units.get(wallet) ?? 0) + quantity),
+    });
 
     const cents = centsInBase(price.marketValue, this.#inputs.base);
     if (cents === null) {
@@ -210,11 +218,11 @@ class Tally {
   }
 
   #liquidation(): Subtotals {
-    const { walletSteps } = this.#inputs;
     const subtotals = new Subtotals();
-    for (const { source, units } of this.#forSale.values()) {
-      const { cents, absorbedUnits } = liquidationOf(source, units, walletSteps);
-      subtotals.add({ cents, currency: currencyCodeOf(source.currency) }, absorbedUnits);
+    for (const [name, { source, units }] of this.#forSale) {
+      const all = [...units.values()].reduce((sum, some) => sum + some, 0);
+      const bids = deepestOf(source, this.#inputs.books.get(name), all);
+      for (const sold of soldNow(bids, units, this.#inputs)) subtotals.add(sold, sold.units);
     }
     return subtotals;
   }

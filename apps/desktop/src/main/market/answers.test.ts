@@ -195,6 +195,25 @@ describe('the portfolio', () => {
     expect(await valuation()).toMatchObject({ valued: true });
   });
 
+  test("has Steam's own book read where more is held than the hourly prices have bids for", async () => {
+    const { valuation, host, world, clock } = await openShell({ ada: [A, A, A, B] });
+    const rows = [priceRowOf(A, 110, [[100, 1]]), priceRowOf(B, 110, [[100, 1]])];
+    const more = rows.map((row) => ({ ...row, bidUnits: 50, asOf: clock.text() }));
+    host.store.putPriceSnapshot(snapshotOf(more), clock.text(), null);
+    world.prices.state.books[A] = { asks: [[110, 1]], bids: [[100, 50]] };
+    const books = world.web.watch('order-book');
+    expect(await valuation()).toMatchObject({
+      valued: true,
+      valuation: { liquidation: { cents: 2 * 88, subtotals: [{ units: 2 }] } },
+    });
+    await clock.forward(5000);
+    expect(books).toHaveLength(1);
+    expect(await valuation()).toMatchObject({
+      prices: { coveredKinds: 2, bookKinds: 0 },
+      valuation: { liquidation: { cents: 4 * 88, subtotals: [{ units: 4 }] } },
+    });
+  });
+
   test('does not fall back on old books when no snapshot has come for hours', async () => {
     const { valuation, host, clock, world } = await openShell({ ada: [A] });
     const hours = (count: number) =>

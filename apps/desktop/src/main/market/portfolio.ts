@@ -30,7 +30,11 @@ export async function portfolioValuation(
   const held = await readPositions(engineHost.invoke.bind(engineHost), accountIds);
   const inputs =
     held.kind === 'positions'
-      ? { ...(await pricingInputs(context, held.rows)), walletSteps: walletStepsOf(rows) }
+      ? {
+          ...(await pricingInputs(context, held.rows)),
+          wallets: new Map(rows.map(({ accountId, currency }) => [accountId, currency])),
+          walletSteps: walletStepsOf(rows),
+        }
       : null;
   const settings = context.settings.current();
   const base = baseCurrencyOf(settings);
@@ -87,6 +91,7 @@ const NOT_VALUED = {
 
 async function valueItems(host: MarketDataHost, inputs: PricingInputs) {
   const { positions, names, meta, snapshot } = inputs;
+  const uncovered = new Set(inputs.uncovered);
   const skins = [
     ...new Set(
       positions.flatMap(({ name, unpriced, floats }) =>
@@ -102,8 +107,9 @@ async function valueItems(host: MarketDataHost, inputs: PricingInputs) {
   const weights = weightsOf(valuation.positions);
   const weightOf = (name: string) => weights.get(name) ?? 0;
   await host.hold(
-    names.map((name) => ({ name, weightCents: weightOf(name) })),
-    snapshot?.rows ?? new Set(),
+    // What has a price by the hour lacks only some bids, and can wait for those without any.
+    names.map((name) => ({ name, weightCents: snapshot?.rows.has(name) ? 0 : weightOf(name) })),
+    { has: (name) => !uncovered.has(name) },
   );
   // In a later turn another view may hold other books, and these words would be about those.
   const isMissing = (valuation.unpricedUnitsByReason['no-book'] ?? 0) > 0;

@@ -3,6 +3,7 @@ import { inPieces, readInPieces } from '#market/pieces.ts';
 import type { PriceSnapshotMeta } from '#market/store/prices.ts';
 import { positionOf } from '#market/valuation/position.ts';
 import { priceOrderKeys } from '#market/valuation/price-order.ts';
+import { exceedsKnownBids } from '#market/valuation/sold-now.ts';
 import { type ValuationInputs, valuePositions } from '#market/valuation/value-positions.ts';
 import type { InventoryGroupRow, InventoryPositionRow } from '#shared/answers/inventory.ts';
 import { baseCurrencyOf } from '#shared/answers/settings.ts';
@@ -15,6 +16,8 @@ import type { MarketContext } from './context.ts';
 export interface PricingInputs extends ValuationInputs {
   /** The market names of the positions, each once. */
   names: string[];
+  /** Those whose own books are to be read, as the snapshot does not tell all that is asked of it. */
+  uncovered: string[];
   meta: PriceSnapshotMeta | null;
 }
 
@@ -32,10 +35,18 @@ export async function pricingInputs(
   const meta = market.host.usableSnapshot();
   const prices = await readInPieces(names, (some) => store.prices('steam', some));
   const snapshot = meta && { rows: prices, generatedAt: meta.generatedAt };
-  const uncovered = names.filter((name) => !snapshot?.rows.has(name));
+  const units = new Map<string, number>();
+  for (const { name, quantity } of positions)
+    if (name) units.set(name, (units.get(name) ?? 0) + quantity);
+  const isCovered = (name: string) => {
+    const row = snapshot?.rows.get(name);
+    return row !== undefined && !exceedsKnownBids(row, units.get(name) ?? 0);
+  };
+  const uncovered = names.filter((name) => !isCovered(name));
   return {
     positions,
     names,
+    uncovered,
     meta,
     snapshot,
     lastRows: meta ? null : prices,
