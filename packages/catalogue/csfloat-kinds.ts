@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { CsfloatItemClass, CsfloatSupport } from '#shared/answers/catalogue.ts';
 import { CSFLOAT_SCHEMA_URL } from '#shared/hosts.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import {
   type CsfloatKindsDocument,
   CsfloatKindsIndex,
@@ -57,9 +58,8 @@ export class CsfloatKinds {
   async refresh(force = false): Promise<KindsRefresh> {
     if (!force && this.#index) {
       const { fetchedAt } = this.#index;
-      // A list from ahead was fetched before the clock was set back.
-      const ageMs = Math.abs(this.#options.now().getTime() - Date.parse(fetchedAt));
-      if (ageMs < CSFLOAT_KINDS_MAX_AGE_MS) return { kind: 'current', fetchedAt };
+      const isOld = isTimeYet(fetchedAt, CSFLOAT_KINDS_MAX_AGE_MS, this.#options.now().getTime());
+      if (!isOld) return { kind: 'current', fetchedAt };
     }
     this.#refreshing ??= this.#fetch().finally(() => {
       this.#refreshing = null;

@@ -1,4 +1,5 @@
 import type { UnresolvedReason } from '#shared/answers/catalogue.ts';
+import { isTimeYet } from '#shared/instants.ts';
 
 export type MissReason = Exclude<UnresolvedReason, 'no-identity'>;
 
@@ -16,14 +17,10 @@ const MISS_RETRY_MS = [5 * MINUTE_MS, 30 * MINUTE_MS, 360 * MINUTE_MS, 1440 * MI
 
 export const MISSES_PER_PASS = 40;
 
-/**
- * Waits longer after each lookup that found nothing. A time nobody can read counts as long ago, and
- * one that lies ahead, on a clock that was set back since, as just as far behind.
- */
+/** Waits longer after each lookup that found nothing. */
 function isDue({ lastAttempt, attempts }: CatalogueMiss, nowMs: number): boolean {
   const waitMs = MISS_RETRY_MS[attempts - 1] ?? MISS_RETRY_MS[3];
-  const sinceMs = Math.abs(nowMs - Date.parse(lastAttempt));
-  return Number.isNaN(sinceMs) || sinceMs >= waitMs;
+  return isTimeYet(lastAttempt, waitMs, nowMs);
 }
 
 /** The keys to look up now, what was seen last first. */
