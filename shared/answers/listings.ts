@@ -6,7 +6,10 @@ export interface ListingRow {
   venue: ListingVenue;
   listingId: string;
   hashName: string | null;
-  /** Steam's bucket, such as ACTIVE, or CSFloat's own word. */
+  /**
+   * Steam's bucket, such as ACTIVE, or CSFloat's own word. TO_DECLINE is one of Steam's that waits for
+   * the phone in other money than its price was meant in.
+   */
   state: string | null;
   buyerPriceCents: number | null;
   /** What the seller gets; CSFloat does not say. */
@@ -50,6 +53,8 @@ export interface PendingPriceChange {
   buyerCents: number;
   askedAt: string;
   confirmBy: 'phone' | 'email';
+  /** Its seller has cancelled it, and it is to be declined until Steam has forgotten it. */
+  isTakenBack?: true;
 }
 
 export interface ListingsSummary {

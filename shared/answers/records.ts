@@ -62,6 +62,8 @@ export interface HistoryTimeRow {
 export interface OrderRow {
   accountId: string;
   orderId: string;
+  /** The venue's own number; null until it is known. An older engine host leaves it out. */
+  venueOrderId?: string | null;
   venue: 'steam' | 'csfloat';
   state: string;
   side: 'SELL' | 'BUY';

@@ -13,9 +13,9 @@ import {
 } from '#engine/db/testing.ts';
 import { finishAttempt, startAttempt } from '#engine/db/work/attempts.ts';
 import { insertCommand } from '#engine/db/work/commands.ts';
-import { awaitConfirmationOf } from '#engine/db/work/resolution.ts';
+import { awaitConfirmationOf, markDiscardSent } from '#engine/db/work/resolution.ts';
 import { insertStep, settleStep } from '#engine/db/work/steps.ts';
-import { putAction } from '#engine/db/work/testing.ts';
+import { putAction, putChain } from '#engine/db/work/testing.ts';
 import type { Page } from '#shared/answers/page.ts';
 import type { ListingFilter } from '#shared/commands/types.ts';
 import { type ListingsRequest, pageListings } from './pages.ts';
@@ -254,6 +254,19 @@ test.each([
     askedAt: noon,
     confirmBy,
   });
+  markDiscardSent(record, change.id, noon);
+  expect(rows()[0]?.pendingPriceChange).toMatchObject({ confirmBy, isTakenBack: true });
+});
+
+test('a listing that waits for the phone in other money than it was meant in is told apart', () => {
+  const [hop] = putChain(record, 'c1', 'i1', ['LIST']);
+  const request = putAction(record, hop, 'CREATE_SELL_LISTING', { params: { currency: 1 } });
+  const waits = { raw_bucket: 'PENDING_CONFIRMATION' };
+  list('dollars', { currency: 1, action_id: request.id }, waits);
+  list('yen', { currency: 8, action_id: request.id }, waits);
+  expect(ids({ filter: { state: 'TO_DECLINE' } })).toEqual(['yen']);
+  expect(ids({ filter: { state: 'PENDING_CONFIRMATION' } })).toEqual(['dollars']);
+  expect(rows().map((row) => row.awaitingConfirmation)).toEqual([1, 1]);
 });
 
 test('the summary adds up each currency, and counts states whatever venue is asked for', () => {

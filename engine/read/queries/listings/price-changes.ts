@@ -9,14 +9,15 @@ import { buyerPaysFor } from '#shared/money/fees.ts';
 const PENDING = sql`
   SELECT change.target_id AS listingId, change.params_json ->> '$.priceReceiveCents' AS receiveCents,
     change.params_json ->> '$.currency' AS currency, asked.finished_at AS askedAt,
-    asked.response_ref AS answer
+    asked.response_ref AS answer, action.resolution = 'DISCARD_SENT' AS isTakenBack
   FROM work_step AS change
   JOIN action ON action.id = change.action_id
   JOIN attempt AS asked ON asked.rowid = (
     SELECT MAX(attempt.rowid) FROM attempt WHERE attempt.action_id = action.id
   )
   WHERE change.account_id = ? AND change.kind = 'EDIT_PRICE' AND change.state IN ${openStepStatesSql}
-    AND action.state = 'AWAITING_OBSERVATION' AND action.resolution = 'AWAITING_CONFIRMATION'
+    AND action.state = 'AWAITING_OBSERVATION'
+    AND action.resolution IN ('AWAITING_CONFIRMATION', 'DISCARD_SENT')
     AND listingId IS NOT NULL AND receiveCents IS NOT NULL AND askedAt IS NOT NULL
 `;
 
@@ -26,6 +27,7 @@ interface PendingRow {
   currency: number | null;
   askedAt: string;
   answer: string | null;
+  isTakenBack: 0 | 1;
 }
 
 /** By listing, the new price that waits for the seller to confirm it. */
@@ -37,13 +39,14 @@ export function pendingPriceChanges(
   if (pending.length === 0) return new Map();
   const wallet = latestWalletTerms(record, accountId);
   return new Map(
-    pending.map(({ listingId, receiveCents, currency, askedAt, answer }) => [
+    pending.map(({ listingId, receiveCents, currency, askedAt, answer, isTakenBack }) => [
       listingId,
       {
         receiveCents,
         buyerCents: buyerPaysFor('steam', receiveCents, feeTermsFor(wallet, askedAt, currency)),
         askedAt,
         confirmBy: storedConfirmation(answer) ?? 'phone',
+        ...(isTakenBack && { isTakenBack: true as const }),
       },
     ]),
   );

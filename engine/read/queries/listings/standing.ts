@@ -7,6 +7,7 @@ import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { ListingVenue } from '#shared/answers/listings.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
+import { isInOtherMoneySql } from '../other-money.ts';
 import { type Query, rowsOf } from '../query.ts';
 import { remembered } from '../remembered.ts';
 import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
@@ -22,10 +23,18 @@ const SHARED = sql`
   ${lastSeenSql(sql`listing`)}
 `;
 
+// Steam holds back a listing in other money like any other, and its seller would confirm it.
+const STEAM_STATE = sql`
+  IIF(
+    told.raw_bucket = 'PENDING_CONFIRMATION' AND ${isInOtherMoneySql(sql`listing`)},
+    'TO_DECLINE', told.raw_bucket
+  )
+`;
+
 const STEAM_COLUMNS = sql`
   ${SHARED},
   'STEAM' AS venue,
-  told.raw_bucket AS state,
+  ${STEAM_STATE} AS state,
   told.buyer_price_cents AS buyerPriceCents,
   listing.price_cents AS receiveCents,
   COALESCE(listing.currency, ${walletCurrencySql(sql`listing`)}) AS currency,
@@ -84,7 +93,7 @@ const VENUES: Readonly<Record<ListingVenue, VenueListings>> = {
   STEAM: {
     columns: STEAM_COLUMNS,
     told: sql`steam_order`,
-    state: sql`told.raw_bucket`,
+    state: STEAM_STATE,
   },
   CSFLOAT: {
     columns: CSFLOAT_COLUMNS,

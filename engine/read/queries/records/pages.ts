@@ -85,7 +85,8 @@ export const ORDER_STATE = sql`
 `;
 
 const ORDERS = sql`
-  SELECT account_id AS accountId, order_id AS orderId, venue, ${ORDER_STATE} AS state, side, hash_name AS hashName,
+  SELECT account_id AS accountId, order_id AS orderId, venue_order_id AS venueOrderId, venue,
+    ${ORDER_STATE} AS state, side, hash_name AS hashName,
     opened_at AS openedAt, ${ORDER_PRICE} AS priceCents, ${ORDER_CURRENCY} AS currency
   FROM venue_order
 `;

@@ -192,6 +192,7 @@ test('the other books find their rows by state and by number', () => {
   putOrder('o2', { ...sold, opened_at: '2026-03-01T00:00:00.000Z' });
   const orders = (filter: object) =>
     rowsOf(pageOrders(record, { ...mine, filter })).map((row) => row.orderId);
+  expect(rowsOf(pageOrders(record, mine)).map((row) => row.venueOrderId)).toEqual(['4711', '4710']);
   const searches = [{}, { state: 'OPEN' }, { search: 'o2' }, { search: '4710' }];
   expect(searches.map(orders)).toEqual([['o2', 'o1'], ['o1'], ['o2'], ['o1']]);
   noteReversal(record, 'anna', '4711');

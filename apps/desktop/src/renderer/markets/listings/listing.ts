@@ -27,8 +27,11 @@ const LISTING_VENUE_SUPPORT: Record<ListingVenue, { reprice: boolean; delist: bo
 };
 
 export const NOT_YET_LISTED = 'not on the market yet, waiting for its own confirmation';
-export const WAITING_FOR_PHONE =
+const WAITING_FOR_PHONE =
   'Waiting for you to confirm in the Steam Mobile app. Until then it is not on the market.';
+export const TO_DECLINE = 'TO_DECLINE';
+const DECLINE_IT =
+  'Decline it in the Steam Mobile app: it would be for sale in other money than you meant.';
 const NOT_ACTIVE = 'not an active CSFloat listing';
 const BY_BIDDERS = 'an auction, which is changed and ended on CSFloat';
 const ITEM_GONE: LabelEntry = {
@@ -73,6 +76,11 @@ export function standingOf(row: ListingRow): LabelEntry {
 
 export function notYetListed(row: ListingRow): boolean {
   return row.venue === 'STEAM' && row.awaitingConfirmation === 1;
+}
+
+/** What is to be done on the phone about a listing that is not yet on the market. */
+export function phoneTitle({ state }: Pick<ListingRow, 'state'>): string {
+  return state === TO_DECLINE ? DECLINE_IT : WAITING_FOR_PHONE;
 }
 
 function csfloatBlocked({ state, isAuction }: ListingRow): string | null {
@@ -134,10 +142,15 @@ export function pendingTitle(row: ListingRow, pending: PendingPriceChange): stri
       : 'your phone confirmation';
   const asked = formatAmount(pending.buyerCents, row.currency);
   const current = formatAmount(row.buyerPriceCents, row.currency);
+  if (pending.isTakenBack) {
+    const how = pending.confirmBy === 'email' ? 'ignore the e-mail' : 'decline it on your phone';
+    return `The price change to ${asked} is being cancelled; ${how}. Still listed at ${current}.`;
+  }
   return `Price change to ${asked} is waiting for ${where}. Still listed at ${current}.`;
 }
 
-export function pendingSubLine(confirmBy: PendingPriceChange['confirmBy']): string {
+export function pendingSubLine({ confirmBy, isTakenBack }: PendingPriceChange): string {
+  if (isTakenBack) return confirmBy === 'email' ? 'Ignore the e-mail' : 'Decline price on phone';
   return confirmBy === 'email' ? 'Confirm price by e-mail' : 'Confirm price on phone';
 }
 

@@ -21,8 +21,8 @@ import { stageListing } from '../workspace/entry.ts';
 import type { WorkspaceHandle } from '../workspace/use-workspace.ts';
 import { type DelistReport, useDelisting } from './delist.tsx';
 import { ListingInspector } from './inspector.tsx';
-import { type ListingRow, listingKey, listingState } from './listing.ts';
-import { countListings, FloorNotice, ON_PHONE, PhoneNotice } from './notices.tsx';
+import { type ListingRow, listingKey, listingState, TO_DECLINE } from './listing.ts';
+import { countListings, DeclineNotice, FloorNotice, ON_PHONE, PhoneNotice } from './notices.tsx';
 import { type ListingActions, ListingTile } from './tile.tsx';
 import { useListings } from './use-listings.ts';
 
@@ -88,7 +88,9 @@ export function ListingsView(props: ListingsViewProps) {
   const offer = venueOffer({ accountIds, setUp: props.setUp, counts });
   useOfferedVenue(offer, venue, () => setChosen(UNFILTERED));
   const buckets = bucketsOn(venue);
-  const onPhone = buckets.filter((bucket) => bucket.venue === 'STEAM' && bucket.state === ON_PHONE);
+  /** How many wait for the phone in that way, where all states are shown. */
+  const heldBack = (as: string) =>
+    state === '' ? countListings(buckets.filter((bucket) => bucket.state === as)) : 0;
 
   const multiAccount = accountIds.length > 1;
   const isFiltered = venue !== '' || state !== '' || chips.length > 0;
@@ -124,8 +126,12 @@ export function ListingsView(props: ListingsViewProps) {
 
   return (
     <div className="listings">
+      <DeclineNotice
+        waiting={heldBack(TO_DECLINE)}
+        onShow={() => setChosen({ venue, state: TO_DECLINE })}
+      />
       <PhoneNotice
-        waiting={state === '' ? countListings(onPhone) : 0}
+        waiting={heldBack(ON_PHONE)}
         onShow={() => setChosen({ venue, state: ON_PHONE })}
       />
       <FloorNotice coverage={summary?.coverage ?? []} nameOf={nameOf} />

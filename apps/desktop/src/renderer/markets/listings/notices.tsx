@@ -31,6 +31,26 @@ export function PhoneNotice({ waiting, onShow }: { waiting: number; onShow: () =
   );
 }
 
+/** Listings that would be for sale at another price than was meant once they are confirmed. */
+export function DeclineNotice({ waiting, onShow }: { waiting: number; onShow: () => void }) {
+  if (waiting === 0) return null;
+  const [them, they] = waiting === 1 ? ['it', 'it'] : ['them', 'they'];
+  return (
+    <Notice
+      role="status"
+      tone="warn"
+      title={`${plural(waiting, 'listing')} to decline on your phone`}
+      action={
+        <Button size="sm" icon="smartphone" onClick={onShow}>
+          Show {them}
+        </Button>
+      }
+    >
+      {`Your Steam wallet has other money than these prices were meant in. Confirmed, ${they} would be for sale at a wrong price: decline ${them} in the Steam Mobile app.`}
+    </Notice>
+  );
+}
+
 const FLOOR_WORDS = {
   listings: { done: 'walked', read: 'walk', never: 'has never been walked', one: 'a listing' },
   orders: { done: 'read', read: 'read', never: 'has never had its orders read', one: 'an order' },

@@ -27,6 +27,7 @@ import {
   pendingPriceChangeOf,
   pendingSubLine,
   pendingTitle,
+  phoneTitle,
   standingOf,
 } from './listing.ts';
 import { TileReprice } from './reprice.tsx';
@@ -87,10 +88,7 @@ export function ListingTile({ account, isSubject, onSubject, ...actions }: Listi
 
 /** What the listing waits for. */
 function waitOf(row: ListingRow): { icon: GlyphName; title: string } | null {
-  if (notYetListed(row)) {
-    const title = 'Waiting for you to confirm on your phone. Not on the market yet.';
-    return { icon: 'smartphone', title };
-  }
+  if (notYetListed(row)) return { icon: 'smartphone', title: phoneTitle(row) };
   const pending = pendingPriceChangeOf(row);
   if (pending) return { icon: CONFIRM_ICON[pending.confirmBy], title: pendingTitle(row, pending) };
   return row.holdUntil
@@ -100,7 +98,7 @@ function waitOf(row: ListingRow): { icon: GlyphName; title: string } | null {
 
 function SubLine({ row }: { row: ListingRow }) {
   const pending = pendingPriceChangeOf(row);
-  if (pending) return <Caption tone="accent">{pendingSubLine(pending.confirmBy)}</Caption>;
+  if (pending) return <Caption tone="accent">{pendingSubLine(pending)}</Caption>;
   const { label, tone } = standingOf(row);
   if (tone === 'positive') return <TileWear paintWear={row.paintWear} />;
   return (

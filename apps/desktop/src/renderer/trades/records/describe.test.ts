@@ -16,6 +16,13 @@ test.each<[Partial<OrderRow>, string, string, boolean]>([
   expect(describeOrder(order('1', changes))).toMatchObject(told);
 });
 
+test.each([
+  ['4711', 'Fracture Case · Order #4711'],
+  [null, 'Fracture Case'],
+])('an order of the desk itself goes by the number %s of its venue', (venueOrderId, reference) => {
+  expect(describeOrder(order('an inner id', { venueOrderId })).reference).toBe(reference);
+});
+
 test('an amount without evidence is not shown, and unknown codes stay readable', () => {
   const guessed = ledgerEvent('1', { amountBasis: 'UNKNOWN', kind: 'STORE_PURCHASE' });
   expect(describeLedgerEvent(guessed)).toMatchObject({

@@ -42,7 +42,7 @@ const dated = (at: string) => `${formatDateTime(at)} · ${formatRelative(at)}`;
 const joined = (...parts: (string | false | null)[]) => parts.filter(Boolean).join(' · ');
 
 export function describeOrder(row: OrderRow): RecordLine {
-  const { orderId, side, state } = row;
+  const { orderId, venueOrderId: number = orderId, side, state } = row;
   const isBuy = side === 'BUY';
   const entry = stateLabel(ORDER_STATE, state);
   return {
@@ -55,7 +55,7 @@ export function describeOrder(row: OrderRow): RecordLine {
     },
     state: isBuy && state === 'ENDED_FILLED' ? { ...entry, label: 'Filled' } : entry,
     amount: orderAmount(row),
-    reference: joined(row.hashName, `Order #${orderId}`),
+    reference: joined(row.hashName, number !== null && `Order #${number}`),
     // The engine refuses a quarantined listing for as long as it stands on the market.
     closable: state === 'UNEXPLAINED' || (state === 'QUARANTINED' && !isBuy),
   };
