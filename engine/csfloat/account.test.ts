@@ -1,7 +1,15 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { itemUseRefusal } from '#engine/db/holdings/use-guards.ts';
+import { setMarketplaceProtection } from '#engine/db/protection.ts';
 import { csfloatKeyOf } from '#sandbox/csfloat/state.ts';
-import { anna, connectKey, eventsOf, openCsfloatRig } from '#sandbox/csfloat/testing.ts';
+import {
+  anna,
+  connectKey,
+  eventsOf,
+  openAnnasDesk,
+  openCsfloatRig,
+} from '#sandbox/csfloat/testing.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { openRig } from '#sandbox/testing.ts';
 import { json } from '#sandbox/web/simulated-web.ts';
@@ -152,3 +160,40 @@ test('a change of the stall whose answer is lost shows what CSFloat reads back',
   );
   expect(rig.services.csfloatAccount.status('anna').stall).toEqual({ away: false, public: false });
 });
+
+test('a saved key is taken into use again without being typed, and a forgotten one is not', async () => {
+  const rig = await openCsfloatRig(anna());
+
+  await rig.ask({ type: 'marketplace.disconnect', ...of, mode: 'disconnect' });
+  expect(await rig.ask({ type: 'marketplace.connect', ...of })).toMatchObject({
+    kind: 'connected',
+  });
+  await rig.ask({ type: 'marketplace.disconnect', ...of, mode: 'forget' });
+  await expect(rig.ask({ type: 'marketplace.connect', ...of })).rejects.toThrow('paste one');
+});
+
+test.each(['disconnect', 'forget'] as const)(
+  'after "%s", what was for sale on CSFloat can be sold on Steam, and the way there is told',
+  async (mode) => {
+    const { rig, csfloat, localId, look } = await openAnnasDesk();
+    const [listed, sold] = ['101', '102'].map((id) => csfloat.list('anna', id, 500));
+    csfloat.buyerBuys('anna', sold?.id ?? '');
+    await look();
+
+    expect(await rig.ask({ type: 'marketplace.status', ...of })).toMatchObject({
+      openSales: ['AK-47 | Redline (Field-Tested)'],
+    });
+    await rig.ask({ type: 'marketplace.disconnect', ...of, mode });
+    csfloat.delist('anna', listed?.id ?? '');
+    await rig.clock.forward(60 * 60_000);
+    const refusal = () =>
+      itemUseRefusal(rig.database, 'anna', localId('101'), 'steam-list', rig.clock.text());
+    expect(refusal()).toMatch(/not connected.*Connect it, or switch off the protection/);
+    setMarketplaceProtection(rig.database, false);
+    expect(refusal()).toBeNull();
+    setMarketplaceProtection(rig.database, true);
+    await connectKey(rig, 'anna');
+    await look();
+    expect(refusal()).toBeNull();
+  },
+);

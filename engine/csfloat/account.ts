@@ -1,5 +1,6 @@
 import { parseRestrictions, stallFlags, suspensionOf } from '#engine/db/csfloat/account-flags.ts';
 import { keyedConnection, VenueConnectionStore } from '#engine/db/csfloat/connections.ts';
+import { openSaleNames } from '#engine/db/csfloat/sales.ts';
 import type { ConnectionStatus } from '#engine/db/schema/alphabets.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
@@ -26,11 +27,23 @@ export class CsfloatAccountService {
     this.connections = new VenueConnectionStore(context.database);
   }
 
-  /** A key that fails its check changes nothing: the one before it stays in use. */
-  async connect(accountId: string, apiKey: string): Promise<MarketplaceConnectResult> {
-    const result = await this.keyChanges.run(accountId, () => this.takeKey(accountId, apiKey));
+  /**
+   * Without a key the saved one is taken into use again. One that fails its check changes nothing: the
+   * one before it stays in use.
+   */
+  async connect(accountId: string, apiKey?: string): Promise<MarketplaceConnectResult> {
+    const result = await this.keyChanges.run(accountId, async () => {
+      const key = apiKey ?? (await this.savedKey(accountId));
+      if (key === null) throw new Error('No CSFloat key is saved for this account; paste one');
+      return this.takeKey(accountId, key);
+    });
     if (result.kind === 'connected') await this.refreshStanding(accountId);
     return result;
+  }
+
+  private async savedKey(accountId: string): Promise<string | null> {
+    const ref = this.connections.connection(accountId)?.credential_ref;
+    return ref ? this.context.ports.csfloat.vault.get(ref) : null;
   }
 
   private async takeKey(accountId: string, apiKey: string): Promise<MarketplaceConnectResult> {
@@ -177,6 +190,7 @@ export class CsfloatAccountService {
       observedAt: told?.observed_at ?? null,
       restriction: this.connections.restriction(accountId, now()),
       stall: stallFlags(flags),
+      openSales: openSaleNames(database, accountId),
       standing:
         row && standing && standingRead?.generation === row.generation
           ? {

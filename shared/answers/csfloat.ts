@@ -32,6 +32,8 @@ export interface MarketplaceStatus {
   observedAt: string | null;
   restriction: CsfloatRestriction | null;
   stall: { away: boolean | null; public: boolean | null };
+  /** What is sold there and still to be delivered, by name: without a key, those sales lapse. */
+  openSales?: string[];
   standing: {
     standing: string;
     penaltyProgress: number | null;

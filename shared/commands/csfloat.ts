@@ -22,7 +22,8 @@ const tradeId = textOf(1, 64);
 
 /** An account's CSFloat connection, and its stall, listings, buy orders and deliveries there. */
 export const csfloatCommands = [
-  command('marketplace.connect', 'local', { accountId, venue, apiKey: textOf(1, 512) }),
+  // Without a key, the saved one is taken into use again.
+  command('marketplace.connect', 'local', { accountId, venue, apiKey: textOf(1, 512).optional() }),
   command('marketplace.disconnect', 'local', {
     accountId,
     venue,

@@ -114,6 +114,18 @@ export function purchasedSince(
   return record.statement(PURCHASED).get({ accountId, hashName, since }) !== undefined;
 }
 
+const OPEN_SALES = sql`
+  SELECT data_json ->> '$.listing.item.marketHashName' FROM csfloat_trade INDEXED BY csfloat_trade_open
+  WHERE account_id = @accountId AND ${csfloatOpenSaleSql} AND NOT ${csfloatTradeSettledSql}
+    AND seller_steam_id = (SELECT steam_id64 FROM account WHERE id = @accountId)
+  ORDER BY trade_id
+`;
+
+/** The names of what the account has sold and not delivered yet. */
+export function openSaleNames(record: RecordConnection, accountId: string): string[] {
+  return record.statement<[object], string>(OPEN_SALES).pluck().all({ accountId });
+}
+
 const DELIVERY_OF = sql`
   SELECT command.id FROM work_step AS hop INDEXED BY work_step_target
   JOIN command ON command.id = hop.command_id

@@ -136,8 +136,12 @@ export function obstaclesTo(
   const isOwn = ownHoldings(record, askedBy);
   const mayListTwice = !marketplaceProtection(record).preventDuplicates;
   const accepted = storing.includes(use) ? consent : [];
+  const connected = connection(record, accountId);
   return holdersOf(record, accountId, localId).flatMap((holder) => {
     const { bars, ...rule } = ruleOf(holder);
+    // Its owner may have taken it off on CSFloat since, and nobody can look.
+    const isUntold = holder.kind === 'csfloat-listing' && connected && needsPerson(connected);
+    if (isUntold) rule.refusal = NOT_CONNECTED;
     const isFree =
       !bars.includes(use) ||
       isOwn(holder) ||
@@ -201,10 +205,15 @@ export function staleCsfloatRead(
     (one) => !fresh(record, accountId, one, now),
   );
   if (surface === undefined) return null;
-  const needsPerson = ['DISCONNECTED', 'INVALID_KEY', 'RESTRICTED'].includes(connected.status);
   const what = surface === 'csfloat-stall' ? 'listings' : 'sales';
-  const refusal = needsPerson ? NOT_CONNECTED : `Refresh CSFloat ${what} before using this item`;
-  return { surface, refusal, needsPerson };
+  const isShut = needsPerson(connected);
+  const refusal = isShut ? NOT_CONNECTED : `Refresh CSFloat ${what} before using this item`;
+  return { surface, refusal, needsPerson: isShut };
+}
+
+/** CSFloat cannot be read before a person does something about the key. */
+function needsPerson({ status }: VenueConnectionRow): boolean {
+  return status === 'DISCONNECTED' || status === 'INVALID_KEY' || status === 'RESTRICTED';
 }
 
 const ANYTHING_ON_CSFLOAT = sql`

@@ -114,8 +114,9 @@ export const engine = {
   cancelLogin: (sessionHandle: string) => invoke({ type: 'auth.cancel', sessionHandle }),
   refreshSession: (accountId: string) => withDeadline(invoke({ type: 'auth.refresh', accountId })),
 
-  connectMarketplace: (accountId: string, apiKey: string) =>
-    invoke({ type: 'marketplace.connect', accountId, venue, apiKey }),
+  /** Without a key, with the saved one. */
+  connectMarketplace: (accountId: string, apiKey?: string) =>
+    invoke({ type: 'marketplace.connect', accountId, venue, ...(apiKey && { apiKey }) }),
   disconnectMarketplace: (accountId: string, mode: CommandOf<'marketplace.disconnect'>['mode']) =>
     invoke({ type: 'marketplace.disconnect', accountId, venue, mode }),
   marketplaceStatus: (accountId: string) =>

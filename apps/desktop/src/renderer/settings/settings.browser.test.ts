@@ -147,7 +147,7 @@ test('a key that is disconnected or forgotten leaves nothing that speaks of a co
   expect((await textsOf(page, '.settings-page')).join()).not.toMatch(/Connected|\$|Suspension/);
   expect(await page.$$('.settings-page .switch input:enabled')).toHaveLength(0);
   expect(await textsOf(page, '.settings-page .button-row button')).toEqual([
-    'Check now',
+    'Connect',
     'Forget key',
   ]);
 

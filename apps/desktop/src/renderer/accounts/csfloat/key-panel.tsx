@@ -9,7 +9,7 @@ import { OutcomeNotice, useTask } from '../../kit/task.tsx';
 import { engine } from '../../lib/engine.ts';
 import { systemName } from '../../lib/system.ts';
 import { formatRelative } from '../../lib/time/format.ts';
-import { explain, hasKey, labelOf } from './status.ts';
+import { explain, hasKey, isKeyAtRest, labelOf, lapsingSales } from './status.ts';
 
 const KEY_INFO = {
   label: 'What a CSFloat key allows',
@@ -59,15 +59,21 @@ export function MarketplacePanel({
       keep: outcome?.tone !== 'success',
     });
 
-  async function connect(event: FormEvent) {
-    event.preventDefault();
-    if (busy || key.trim() === '') return;
-    await run(async () => say(explain(await engine.connectMarketplace(accountId, key))), {
-      mark: 'connect',
+  async function connect(typed?: string) {
+    await run(async () => say(explain(await engine.connectMarketplace(accountId, typed))), {
+      mark: typed ? 'connect' : 'reconnect',
     });
     setKey('');
     engine.marketplaceStatus(accountId).then(onChanged, () => {});
   }
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    if (!busy && key.trim() !== '') await connect(key);
+  }
+
+  const lapsing = status?.status === 'DISCONNECTED' ? null : lapsingSales(status);
+  const costs = lapsing ? ` ${lapsing}` : '';
 
   return (
     <Panel>
@@ -87,14 +93,28 @@ export function MarketplacePanel({
         {status?.reason && <p className="hint">{status.reason}</p>}
         {hasKey(status) && (
           <div className="button-row">
-            <Button size="sm" icon="refresh" disabled={busy} onClick={check}>
-              Check now
-            </Button>
+            {isKeyAtRest(status) ? (
+              <Button
+                size="sm"
+                variant="primary"
+                icon="link"
+                title="Takes the saved key into use again."
+                loading={mark === 'reconnect'}
+                disabled={busy}
+                onClick={() => connect()}
+              >
+                Connect
+              </Button>
+            ) : (
+              <Button size="sm" icon="refresh" disabled={busy} onClick={check}>
+                Check now
+              </Button>
+            )}
             {status.status !== 'DISCONNECTED' && (
               <Button
                 size="sm"
                 icon="unlink"
-                title="Stops using the key. It stays saved."
+                title={`Stops using the key. It stays saved.${costs}`}
                 disabled={busy}
                 onClick={() => disconnect('disconnect')}
               >
@@ -105,7 +125,7 @@ export function MarketplacePanel({
               size="sm"
               variant="danger"
               icon="trash"
-              title={`Deletes the saved key from ${systemName()}. It is not revoked at CSFloat.`}
+              title={`Deletes the saved key from ${systemName()}. It is not revoked at CSFloat.${costs}`}
               disabled={busy}
               onClick={() => disconnect('forget')}
             >
@@ -113,7 +133,8 @@ export function MarketplacePanel({
             </Button>
           </div>
         )}
-        <form className="key-form" onSubmit={connect}>
+        {lapsing && <p className="hint">{lapsing}</p>}
+        <form className="key-form" onSubmit={submit}>
           <Field label={hasKey(status) ? 'Replace the saved key' : 'CSFloat API key'} icon="key">
             <input
               type="password"

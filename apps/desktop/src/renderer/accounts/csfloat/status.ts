@@ -6,6 +6,7 @@ import type {
 import type { GlyphName } from '../../kit/icon.tsx';
 import type { Tone } from '../../kit/marks.tsx';
 import type { Outcome } from '../../kit/task.tsx';
+import { plural } from '../../lib/words/text.ts';
 
 interface StatusLabel {
   text: string;
@@ -78,6 +79,21 @@ export function labelOf(venue: MarketplaceStatus | undefined): StatusLabel {
 
 export function hasKey(venue: MarketplaceStatus | undefined): venue is MarketplaceStatus {
   return venue !== undefined && venue.status !== 'NOT_CONNECTED';
+}
+
+/** The key is saved and not in use. */
+export function isKeyAtRest({ status, reason }: MarketplaceStatus): boolean {
+  return status === 'DISCONNECTED' && reason !== 'forgotten';
+}
+
+/** What is lost with the key, unless its owner sees to it on CSFloat. */
+export function lapsingSales(venue: MarketplaceStatus | undefined): string | null {
+  const sales = venue?.openSales ?? [];
+  if (sales.length === 0) return null;
+  const [first, second, ...more] = sales;
+  const names = [first, second, more.length > 0 && `${more.length} more`].filter(Boolean);
+  const count = plural(sales.length, 'open sale');
+  return `Without the key, ${count} will lapse unless you deliver on CSFloat: ${names.join(', ')}.`;
 }
 
 /** What came of a key, in words. */
