@@ -259,11 +259,12 @@ test.each([
 });
 
 test('a listing that waits for the phone in other money than it was meant in is told apart', () => {
-  const [hop] = putChain(record, 'c1', 'i1', ['LIST']);
-  const request = putAction(record, hop, 'CREATE_SELL_LISTING', { params: { currency: 1 } });
-  const waits = { raw_bucket: 'PENDING_CONFIRMATION' };
-  list('dollars', { currency: 1, action_id: request.id }, waits);
-  list('yen', { currency: 8, action_id: request.id }, waits);
+  for (const [id, currency] of Object.entries({ dollars: 1, yen: 8 })) {
+    const [hop] = putChain(record, id, id, ['LIST']);
+    const change = { resourceKey: `item:${id}`, params: { currency: 1 } };
+    const request = putAction(record, hop, 'CREATE_SELL_LISTING', change);
+    list(id, { currency, action_id: request.id }, { raw_bucket: 'PENDING_CONFIRMATION' });
+  }
   expect(ids({ filter: { state: 'TO_DECLINE' } })).toEqual(['yen']);
   expect(ids({ filter: { state: 'PENDING_CONFIRMATION' } })).toEqual(['dollars']);
   expect(rows().map((row) => row.awaitingConfirmation)).toEqual([1, 1]);

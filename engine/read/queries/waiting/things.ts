@@ -125,7 +125,7 @@ const TRADE_OFFERS = sql`
   WHERE offer.account_id = ? AND offer.status = 'PENDING_CONFIRMATION' AND offer.direction = 'SENT'
 `;
 
-// CSFloat tells the state of the sale's offer by Steam's numbers: 2 open, 3 accepted, 9 to be
+// What the desk itself is delivering waits for nobody. CSFloat tells the state of the sale's offer by Steam's numbers: 2 open, 3 accepted, 9 to be
 // confirmed, 11 held. One that the desk sees may be newer.
 const CSFLOAT_SALES = sql`
   SELECT sale.account_id AS accountId, sale.trade_id AS id,
@@ -144,6 +144,11 @@ const CSFLOAT_SALES = sql`
   LEFT JOIN item ON item.local_id = sale.local_id AND item.account_id = sale.account_id
   WHERE sale.data_json ->> '$.isCancelAsked' IS NOT TRUE
     AND IFNULL(sale.data_json ->> '$.offerState', 0) NOT IN (2, 3, 9, 11)
+    AND NOT EXISTS (
+      SELECT 1 FROM work_step AS hop INDEXED BY work_step_target
+      WHERE hop.account_id = sale.account_id AND hop.kind IN ('CSFLOAT_ACCEPT', 'CSFLOAT_SEND')
+        AND hop.target_id = sale.trade_id AND hop.state IN ${openStepStatesSql} AND hop.reason IS NULL
+    )
     AND NOT EXISTS (
       SELECT 1 FROM trade_offer AS offer
       WHERE offer.account_id = sale.account_id

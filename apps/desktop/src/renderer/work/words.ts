@@ -91,6 +91,8 @@ export function workStateLabel(
     if (isWaitingPriceChange(state)) return PRICE_AWAITING_CONFIRMATION;
   }
   const entry = stateLabel(WORK_STATE, code);
+  // Whatever is sold where, Steam alone asks the phone.
+  if (code === 'AWAITING_CONFIRMATION') return entry;
   return { ...entry, label: entry.label.replace('Steam', WORK_VENUE_NAME[venue ?? 'steam']) };
 }
 
