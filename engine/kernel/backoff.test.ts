@@ -24,11 +24,11 @@ test('a pause that a venue asked for ends when the venue said, and by nobody els
   expect(table.rateLimit('a', 'walk', 100, 50).notBeforeMs).toBe(100 + 10 * minute);
 });
 
-test('a pause keeps its length when the clock is set back', () => {
+test('a pause outlasts a clock that is put right by minutes, not one that is set back by an hour', () => {
   const table = new BackoffTable(shortest);
   table.rateLimit('a', 'walk', 100 * minute, 110 * minute);
-  expect(table.rateLimited('a', 'walk', 40 * minute)).toBe(true);
-  expect(table.rateLimited('a', 'walk', 50 * minute)).toBe(false);
+  expect(table.rateLimited('a', 'walk', 95 * minute)).toBe(true);
+  expect(table.rateLimited('a', 'walk', 40 * minute)).toBe(false);
 });
 
 test('accounts whose names begin alike do not share their pauses', () => {

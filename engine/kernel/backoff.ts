@@ -1,3 +1,4 @@
+import { isTimeYet } from '#shared/instants.ts';
 import { STEAM_RESTS } from './steam-rests.ts';
 
 const minute = 60_000;
@@ -24,12 +25,12 @@ export class BackoffTable {
 
   constructor(private readonly jitter: (rangeMs: number) => number = randomJitter) {}
 
-  /** A pause from a time that is yet to come begins anew: the clock was set back. */
   state(accountId: string, name: string, nowMs: number): BackoffState | undefined {
     const state = this.states.get(keyOf(accountId, name));
-    if (state === undefined || state.sinceMs <= nowMs) return state;
-    const notBeforeMs = nowMs + state.notBeforeMs - state.sinceMs;
-    return this.put(accountId, name, { ...state, sinceMs: nowMs, notBeforeMs });
+    if (state === undefined) return undefined;
+    const { sinceMs, notBeforeMs } = state;
+    const isOver = isTimeYet(sinceMs, notBeforeMs - sinceMs, nowMs);
+    return isOver && notBeforeMs > nowMs ? { ...state, notBeforeMs: nowMs } : state;
   }
 
   /** Doubles the wait with every failure in a row. */

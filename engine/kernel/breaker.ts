@@ -1,3 +1,4 @@
+import { isTimeYet } from '#shared/instants.ts';
 import type { Clock } from './clock.ts';
 
 const breakerFailureThreshold = 5;
@@ -37,10 +38,9 @@ export class CircuitBreaker {
   }
 
   private trippedUntilMs(): number | null {
-    if (this.openedAtMs === null) return null;
-    // After the clock was set back, it would otherwise rest until that time came round again.
-    const isTripped = Math.abs(this.nowMs() - this.openedAtMs) < breakerResetMs;
-    return isTripped ? this.openedAtMs + breakerResetMs : null;
+    const { openedAtMs } = this;
+    if (openedAtMs === null || isTimeYet(openedAtMs, breakerResetMs, this.nowMs())) return null;
+    return openedAtMs + breakerResetMs;
   }
 
   success(): void {

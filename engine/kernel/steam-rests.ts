@@ -1,3 +1,4 @@
+import { isTimeYet } from '#shared/instants.ts';
 import { restAfterRefusalsMs } from '#shared/venues/steam-web.ts';
 import type { Clock } from './clock.ts';
 import { CameToNothing } from './executor/send-failures.ts';
@@ -133,10 +134,11 @@ export class SteamRests {
     return this.rests.get(EVERYWHERE) ?? this.rests.get(route);
   }
 
-  /** Null once it is over. One from a time that is yet to come is from before the clock was set back. */
+  /** Null once it is over. */
   private endOf(rest: Rest | undefined): number | null {
-    const nowMs = this.nowMs();
-    return rest && rest.untilMs > nowMs && rest.sinceMs <= nowMs ? rest.untilMs : null;
+    if (rest === undefined) return null;
+    const { sinceMs, untilMs } = rest;
+    return isTimeYet(sinceMs, untilMs - sinceMs, this.nowMs()) ? null : untilMs;
   }
 
   private nowMs(): number {

@@ -6,6 +6,7 @@ import {
   type PriceChangeParams,
 } from '#engine/db/orders/price-changes.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import type { CommandContext } from '../context.ts';
 import { isDue } from '../stages/resends.ts';
 import type { StageRound, Turn } from '../stages/round.ts';
@@ -50,9 +51,11 @@ function waitsForHold(
   listing: SteamListingRow | undefined,
 ): boolean {
   const readyAt = listing?.reprice_ready_at;
-  const now = context.now();
-  // Steam's cooldown takes minutes. A longer one is from before the clock was set back.
-  if (readyAt == null || readyAt <= now || readyAt > later(now, LONGEST_HOLD_MS)) return false;
+  // Nothing tells when Steam's cooldown began, only that it takes minutes.
+  const since = readyAt == null ? null : later(readyAt, -LONGEST_HOLD_MS);
+  if (readyAt == null || since === null || isTimeYet(since, LONGEST_HOLD_MS, context.now())) {
+    return false;
+  }
   wakeAt(context, hop, readyAt);
   return true;
 }

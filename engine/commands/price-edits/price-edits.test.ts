@@ -129,6 +129,15 @@ test('a cooldown ends in its time though the clock was set back', async () => {
   expect(await change.ended(30 * MINUTE)).toEqual(DONE);
 });
 
+test('a price can follow one that was just withdrawn though the clock was set back', async () => {
+  const desk = await openDesk();
+  await (await desk.lower()).stop();
+  await desk.rig.clock.forward(SECOND);
+  desk.rig.setDeskClock(-6 * 60 * MINUTE);
+  await desk.rig.clock.forward(5 * MINUTE);
+  expect(await (await desk.submit('REPRICE', 1100)).ended()).toEqual(DONE);
+});
+
 test('a lower price that nobody confirms is taken back though the clock was set back', async () => {
   const desk = await openDesk();
   const change = await desk.lower();

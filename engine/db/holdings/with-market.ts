@@ -1,5 +1,5 @@
+import { isTimeYet } from '#shared/instants.ts';
 import type { RecordConnection } from '../connection.ts';
-import { areApart } from '../instants.ts';
 import { liveSellSql, type VenueOrderRow } from '../orders/orders.ts';
 import { touch } from '../reads/revisions.ts';
 import type { OrderState } from '../schema/alphabets.ts';
@@ -80,7 +80,7 @@ function lastListing(record: RecordConnection, accountId: string, localId: strin
 export function mayComeBack(record: RecordConnection, accountId: string, localId: string): boolean {
   const last = lastListing(record, accountId, localId);
   if (last === undefined || GIVES_NOTHING_BACK.includes(last.state)) return false;
-  return last.ended_at === null || !areApart(last.ended_at, record.now(), COMES_BACK_WITHIN_MS);
+  return last.ended_at === null || !isTimeYet(last.ended_at, COMES_BACK_WITHIN_MS, record.now());
 }
 
 /** Whether a missing item is known to have been taken off the market, and not sold. */

@@ -1,8 +1,8 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { later } from '#engine/db/instants.ts';
 import { advanceCheckpoint, checkpoint } from '#engine/db/reads/checkpoints.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import { sql } from '#engine/db/sql.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import { liveSellSql } from './orders.ts';
 
 // Steam lets only so many listings wait for the phone, and names no number.
@@ -56,7 +56,9 @@ export function reviewPhoneLimit(
   walk: { startedAt: string; waiting: number },
 ): void {
   const limit = limitOf(record, accountId);
-  if (limit === undefined || walk.startedAt <= limit.since) return;
+  // Since the clock was set back, every walk seems to be older.
+  const isRedated = limit !== undefined && limit.since > record.now();
+  if (limit === undefined || (walk.startedAt <= limit.since && !isRedated)) return;
   if (walk.waiting < limit.waiting) keep(record, accountId, { waiting: null }, limit.since);
   else if (walk.waiting > limit.waiting) {
     keep(record, accountId, { waiting: walk.waiting }, limit.since);
@@ -66,5 +68,5 @@ export function reviewPhoneLimit(
 /** Whether the account's listings have to wait until the person has confirmed some. */
 export function isAtPhoneLimit(record: RecordConnection, accountId: string, now: string): boolean {
   const limit = limitOf(record, accountId);
-  return limit !== undefined && later(limit.since, BELIEVED_MS) > now;
+  return limit !== undefined && !isTimeYet(limit.since, BELIEVED_MS, now);
 }

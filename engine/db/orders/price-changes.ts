@@ -1,6 +1,7 @@
 import { later } from '#engine/db/instants.ts';
 import type { Venue } from '#engine/db/schema/alphabets.ts';
 import { fieldsOf, parseJson, wholeOrNull } from '#engine/db/stored-json.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import type { PriceChangeAnswer } from '#shared/venues/steam-market.ts';
 
 const HOUR = 3_600_000;
@@ -45,8 +46,7 @@ export function priceChangeIntervalRefusal(change: {
       ? (Math.abs(requestedCents - currentCents) / currentCents) * 100
       : Number.POSITIVE_INFINITY;
   const next = nextPriceChangeAt(lastChangedAt, priceChangePacing[venue], driftPct);
-  // A change that is yet to come was made before the clock was set back, nobody knows when.
-  if (next <= now || lastChangedAt > now) return null;
+  if (isTimeYet(lastChangedAt, Date.parse(next) - Date.parse(lastChangedAt), now)) return null;
   return `The price of this listing last changed at ${lastChangedAt}; the next change is allowed at ${next}`;
 }
 

@@ -1,4 +1,5 @@
 import { AUTOMATIC_SHARE_SPENT, RATION_SPENT } from '#shared/answers/refresh.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import type { RecordConnection } from '../connection.ts';
 import { latestObservation, observationsSince } from './observations.ts';
 import type { Surface } from './surfaces.ts';
@@ -41,8 +42,7 @@ export function readBudgetVerdict(
     return { kind: 'person-only', untilMs, reason: AUTOMATIC_SHARE_SPENT };
   }
   const lastMs = Date.parse(latestObservation(record, accountId, surface)?.started_at ?? '');
-  // A read that is yet to begin was dated before the clock was set back, and says nothing of now.
-  const spacedMs = lastMs <= nowMs ? lastMs + budget.spacingMs : nowMs;
-  if (spacedMs > nowMs) return { kind: 'person-only', untilMs: spacedMs, reason: null };
-  return { kind: 'open' };
+  return isTimeYet(lastMs, budget.spacingMs, nowMs)
+    ? { kind: 'open' }
+    : { kind: 'person-only', untilMs: lastMs + budget.spacingMs, reason: null };
 }

@@ -65,7 +65,7 @@ test('a selection that is only half deleted is good for nothing', () => {
   expect(draft(record, 'old')).toBeUndefined();
 });
 
-test('the last time is known after a restart, and not believed when it lies ahead', () => {
+test('the last time is known after a restart, and not believed when it lies days ahead', () => {
   const putOldReads = () => {
     const at = '2020-01-01T00:00:00.000Z';
     for (let read = 0; read < 2; read += 1) {
@@ -76,6 +76,6 @@ test('the last time is known after a restart, and not believed when it lies ahea
   expect(tidy()).toBeGreaterThan(0);
   putOldReads();
   expect(tidy()).toBe(0);
-  record.clock.forward(-HOUR);
+  record.clock.forward(-48 * HOUR);
   expect(tidy()).toBeGreaterThan(0);
 });

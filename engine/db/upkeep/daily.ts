@@ -1,6 +1,6 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { later } from '#engine/db/instants.ts';
 import { advanceCheckpoint, checkpoint } from '#engine/db/reads/checkpoints.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import { sweepReads } from './retention.ts';
 import { sweepSelections } from './selections.ts';
 
@@ -17,8 +17,7 @@ export function* dailyUpkeep(
   now: string,
 ): Generator<void, void> {
   const lastAt = checkpoint(record, accountId, UPKEEP)?.updated_at;
-  // After the clock was set back, the last time lies ahead.
-  if (lastAt && lastAt <= now && lastAt > later(now, -DAY_MS)) return;
+  if (lastAt && !isTimeYet(lastAt, DAY_MS, now)) return;
   const done = {
     accountId,
     surface: UPKEEP,

@@ -3,6 +3,7 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { later } from '#engine/db/instants.ts';
 import { openOrder } from '#engine/db/orders/requests.ts';
 import { sql } from '#engine/db/sql.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { type ActionRow, action, setActionState } from './actions.ts';
 import { currentDesired } from './goals.ts';
@@ -101,9 +102,9 @@ export function latestAttempt(record: RecordConnection, actionId: string): Attem
 export function putOffUntil(record: RecordConnection, actionId: string): string | null {
   const attempt = latestAttempt(record, actionId);
   if (!attempt?.retry_after) return null;
+  const { started_at: since, retry_after: until } = attempt;
   const now = record.now();
-  // After the clock was set back, it would otherwise wait until that time came round again.
-  return attempt.started_at <= now ? attempt.retry_after : now;
+  return isTimeYet(since, Date.parse(until) - Date.parse(since), now) ? now : until;
 }
 
 const ATTEMPTS = sql`SELECT * FROM attempt WHERE action_id = ? ORDER BY rowid`;
@@ -162,6 +163,6 @@ export function pauseAfterNotNow(
   const { times, since } = record
     .statement<[object], Row>(NOT_NOW_IN_A_ROW)
     .get({ actionId }) as Row;
-  if (since !== null && later(since, NOT_NOW_BELIEVED_MS) <= now) return null;
+  if (since !== null && isTimeYet(since, NOT_NOW_BELIEVED_MS, now)) return null;
   return later(now, Math.min(FIRST_PAUSE_MS * 2 ** times, LONGEST_PAUSE_MS));
 }

@@ -114,7 +114,7 @@ test.each([
     expect(resendPlanOf(record, actionNow(record, removal.id))).toMatchObject({
       retryAt: until ?? '2026-03-02T12:01:05.000Z',
     });
-    record.clock.forward(-3_600_000);
+    record.clock.forward(-3 * 3_600_000);
     expect(resendPlanOf(record, actionNow(record, removal.id))).toMatchObject({
       retryAt: record.now(),
     });

@@ -7,6 +7,7 @@ import {
 } from '#engine/db/reads/surfaces.ts';
 import type { RefreshTier } from '#shared/answers/refresh.ts';
 import { errorText } from '#shared/errors.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import type { BackoffTable } from '../backoff.ts';
 import type { EngineContext, ReadNeed, ReadRefusal, ReadResult } from '../context.ts';
 import { noteFault } from '../faults.ts';
@@ -35,9 +36,8 @@ const ASK_TO_SWEEP_EVERY_MS = 60 * 60_000;
 const HINT_HOLD_MS = 2000;
 const BEFORE_ALL_READS = '1970-01-01T00:00:00.000Z';
 
-/** A hold that would end later than any can is from before the clock was set back. */
 function awaitsMoreNews({ hintUntilMs }: ReadScope, nowMs: number): boolean {
-  return hintUntilMs > nowMs && hintUntilMs <= nowMs + HINT_HOLD_MS;
+  return !isTimeYet(hintUntilMs - HINT_HOLD_MS, HINT_HOLD_MS, nowMs);
 }
 
 /** The reads of one account: who waits for what, and the one loop that starts the walks. */

@@ -1,5 +1,6 @@
 import type { Clock } from '#engine/kernel/clock.ts';
 import type { Vault } from '#engine/kernel/ports.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import { isObject } from '#shared/json.ts';
 
 /** Steam's result codes after too many logons: from the internet address, or on the account. */
@@ -81,12 +82,11 @@ export class LogonRests {
   }
 
   until(accountId: string): string | null {
-    const ends = [EVERY_ACCOUNT, accountId].map((name) => this.rests.get(name)?.untilMs ?? 0);
-    const untilMs = Math.max(...ends);
-    const nowMs = this.nowMs();
-    // One that would end later than any can is from before the clock was set back.
-    const isOn = untilMs > nowMs && untilMs <= nowMs + LONGEST_REST_MS;
-    return isOn ? new Date(untilMs).toISOString() : null;
+    const ends = [EVERY_ACCOUNT, accountId].flatMap((name) => {
+      const { untilMs = 0, lastsMs = 0 } = this.rests.get(name) ?? {};
+      return isTimeYet(untilMs - lastsMs, lastsMs, this.nowMs()) ? [] : [untilMs];
+    });
+    return ends.length > 0 ? new Date(Math.max(...ends)).toISOString() : null;
   }
 
   private save(): void {

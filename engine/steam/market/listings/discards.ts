@@ -9,7 +9,7 @@ import { marketRef } from '#engine/db/reads/surfaces.ts';
 import { fieldsOf, parseJson } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { attemptCount } from '#engine/db/work/attempts.ts';
-import { MADE_WITHIN_MS, marketShowsBy } from '#engine/db/work/evidence.ts';
+import { actionAnsweredAt, MADE_WITHIN_MS, marketShowsBy } from '#engine/db/work/evidence.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
@@ -118,7 +118,9 @@ export class Discards {
       .attemptsOf(discard.id)
       .findLast(({ outcome, response_ref }) => !isHeard(outcome, parseJson(response_ref)));
     if (returnedAt === null || unheard === undefined) return returnedAt;
-    const lastLandsAt = later(unheard.finished_at ?? unheard.started_at, MADE_WITHIN_MS);
+    const sentAt = unheard.finished_at ?? unheard.started_at;
+    const isRedated = sentAt > this.context.now();
+    const lastLandsAt = later(isRedated ? returnedAt : sentAt, MADE_WITHIN_MS);
     // Of several sends the last one may have been heard.
     if (lastLandsAt > returnedAt) return lastLandsAt;
     return returnedAt;
@@ -176,8 +178,11 @@ export class Discards {
 
   private returnedAt(discard: ActionRow): string | null {
     if (discard.state === 'READY' || discard.state === 'RUNNING') return null;
-    const attempt = this.context.database.latestAttempt(discard.id);
-    if (attempt !== undefined) return attempt.finished_at;
+    const { database } = this.context;
+    const attempt = database.latestAttempt(discard.id);
+    if (attempt !== undefined) {
+      return attempt.finished_at === null ? null : actionAnsweredAt(database, discard);
+    }
     return discard.state === 'FAILED' ? discard.updated_at : null;
   }
 

@@ -72,6 +72,17 @@ test('all cases of one press get on the market, however few may wait for the pho
   );
 });
 
+test('a clock that was set back does not keep listings from going out once others are confirmed', async () => {
+  const { rig, market, listAll } = await openWithCases(6);
+  market.account(accountId).mostToConfirm = 3;
+  await listAll();
+  await rig.clock.forward(5 * MINUTE);
+  rig.setDeskClock(-6 * 60 * MINUTE);
+  for (const { id } of market.waiting(accountId)) market.confirm(accountId, id);
+  await rig.clock.forward(15 * MINUTE);
+  expect(market.listings(accountId)).toHaveLength(6);
+});
+
 test('four of ten requests are refused in passing, and all items are listed once', async () => {
   const { rig, market, web, heard, listAll } = await openWithCases(30);
   market.account(accountId).confirms.listings = false;
