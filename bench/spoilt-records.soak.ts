@@ -70,6 +70,7 @@ async function play(seed: number): Promise<{ faults: string[]; news: string }> {
       .catch(() => {});
   };
 
+  let isDamaged = false;
   let news = 'Nobody has needed the spoilt pages yet.';
   const openAnew = async (isKnownDamaged: boolean) => {
     rig.database.close();
@@ -81,8 +82,12 @@ async function play(seed: number): Promise<{ faults: string[]; news: string }> {
     };
     const database = await openTradingRecord(path, () => rig.clock.text(), tell, isKnownDamaged);
     database.close();
+    isDamaged = false;
     rig.restart();
-    await rig.connect();
+    rig.database.onDamaged = () => {
+      isDamaged = true;
+    };
+    await rig.connect().catch(() => {});
   };
   try {
     for (const name of NAMES) market.account(name).wallet.balanceCents = 100_000;
@@ -100,10 +105,6 @@ async function play(seed: number): Promise<{ faults: string[]; news: string }> {
     const pages = spoil(path, random);
     await openAnew(false);
     for (let hour = 0; hour < 6; hour += 1) {
-      let isDamaged = false;
-      rig.database.onDamaged = () => {
-        isDamaged = true;
-      };
       await rig.clock.forward(HOUR_MS);
       await lookAtAll();
       if (isDamaged) await openAnew(true);
