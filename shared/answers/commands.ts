@@ -9,6 +9,18 @@ export interface CommandAnswer {
   created_at: string;
 }
 
+/** A member that was left out of a command, because its item was not free for it. */
+export interface RefusedMember {
+  accountId: string;
+  localId: string;
+  reason: string;
+}
+
+export interface SubmitAnswer extends CommandAnswer {
+  /** Only where it was asked to refuse members one by one. */
+  refused?: RefusedMember[];
+}
+
 /** How far a command has come. */
 export interface CommandProgress {
   commandId: string;

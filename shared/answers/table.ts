@@ -19,7 +19,7 @@ import type {
   SkinsPage,
   Suggestions,
 } from './catalogue.ts';
-import type { CommandAnswer, CommandProgress, StorePrecheck } from './commands.ts';
+import type { CommandAnswer, CommandProgress, StorePrecheck, SubmitAnswer } from './commands.ts';
 import type {
   CsfloatDeliveries,
   CsfloatEligibility,
@@ -160,7 +160,7 @@ export interface EngineAnswers {
   'command.membersPage': Paged<CommandMemberPageRow>;
   'command.read': CommandProgress;
   'command.stop': CommandAnswer;
-  'command.submit': CommandAnswer;
+  'command.submit': SubmitAnswer;
   'listing.create': CommandAnswer;
   'storage.retrieve': CommandAnswer;
   'storage.store': CommandAnswer;

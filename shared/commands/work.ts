@@ -68,6 +68,8 @@ export const workCommands = [
       .max(3)
       .optional(),
     force: z.boolean().optional(),
+    // Refuses only the members that are not free, and names them. Without it, one refuses them all.
+    oneByOne: z.boolean().optional(),
     authority: authority.optional(),
   }).refine(({ members, manifestToken }) => members?.length || manifestToken, {
     error: 'command.submit needs members or a manifest token',

@@ -96,6 +96,30 @@ test('a problem far back in a long command refuses all of it, and every row says
   );
 });
 
+test('of many priced items only those are refused that are not free, and they are named', async () => {
+  const { rig, members, localId, listElsewhere } = await openDesk({ anna: loose(ids(300)) });
+  await listElsewhere(['3', '290']);
+  const list = (assetIds: string[]) =>
+    rig.ask({
+      type: 'command.submit',
+      commandId: randomUUID(),
+      kind: 'LIST',
+      members: members(assetIds, { priceReceiveCents: 500 }),
+      oneByOne: true,
+    });
+  const { id, refused } = await list(ids(300));
+  const reason = expect.stringContaining('is listed on the Steam market');
+  expect(refused).toHaveLength(2);
+  expect(refused).toEqual(
+    expect.arrayContaining(
+      ['3', '290'].map((one) => ({ accountId: 'anna', localId: localId(one), reason })),
+    ),
+  );
+  await rig.until(() => rig.database.command(id)?.preparing === 0);
+  expect(rig.database.commandMembers(id)).toHaveLength(298);
+  await expect(list(['3'])).rejects.toThrow('is listed on the Steam market');
+});
+
 test('stored items are taken out and listed as far as there is room, and the rest are told why', async () => {
   const { rig, members, submit, state } = await openDesk({
     anna: [...loose(ids(995)), ...inUnit(BOX, ids(6, 2001))],

@@ -26,7 +26,8 @@ export function commandHandlers(
   const { commands, csfloatAccount } = services;
 
   /** A listing must not meet one on CSFloat that the desk has not seen yet. */
-  const readCsfloatListings = async ({ members = [], manifestToken }: CommandInput) => {
+  const readCsfloatListings = async ({ kind, members = [], manifestToken }: CommandInput) => {
+    if (kind !== 'LIST' && kind !== 'RELIST') return;
     const accounts = new Set(members.map((member) => member.accountId));
     if (manifestToken) {
       for (const accountId of draftAccounts(database, manifestToken)) accounts.add(accountId);
@@ -38,7 +39,7 @@ export function commandHandlers(
   };
 
   const prepare = async (request: CommandInput): Promise<CommandRow> => {
-    if (request.kind === 'LIST' || request.kind === 'RELIST') await readCsfloatListings(request);
+    await readCsfloatListings(request);
     const command = commands.prepare(request);
     if (command.state === 'REJECTED') {
       throw new Error(command.reject_reason ?? 'Command rejected');
@@ -63,13 +64,16 @@ export function commandHandlers(
   return {
     'store.precheck': (command) => commands.precheck(argumentsOf(command)),
 
-    'command.submit': (command) => {
-      const { consent, force, ...request } = argumentsOf(command);
-      return prepare({
-        ...request,
-        ...(consent?.length && { consent }),
-        ...(force && { force }),
-      });
+    'command.submit': async (command) => {
+      const { consent, force, oneByOne, ...rest } = argumentsOf(command);
+      const request = { ...rest, ...(consent?.length && { consent }), ...(force && { force }) };
+      if (!oneByOne) return prepare(request);
+      await readCsfloatListings(request);
+      const refused = await commands.refusedMembers(request);
+      const held = new Set(refused.map(({ localId }) => localId));
+      const members = request.members?.filter(({ localId }) => !held.has(localId));
+      // Where none is free, the command itself is refused.
+      return { ...(await prepare(members?.length ? { ...request, members } : request)), refused };
     },
     'command.read': ({ commandId }) => commands.commandProgress(commandId),
     'command.stop': async ({ commandId }) => {
