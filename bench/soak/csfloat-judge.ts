@@ -10,7 +10,7 @@ import type { AskedPrices } from './asked-prices.ts';
 
 /** Why a sale may stay undelivered: its attempts are spent, or people have done otherwise. */
 const EXCUSES =
-  /after \d attempts|Steam offer ended|declared undeliverable|listed on the Steam market|in trade offer|asked CSFloat to cancel|names Steam offer/;
+  /after \d attempts|Send the item from CSFloat|declared undeliverable|listed on the Steam market|in trade offer|asked CSFloat to cancel|names Steam offer/;
 
 /** Changes that went out more than once. A listing is tried anew only after a clear refusal. */
 const SENT_TWICE = `

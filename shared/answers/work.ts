@@ -120,7 +120,12 @@ export interface FactsCursor {
 /** Something that happened and that a person should hear of. */
 export interface Fact {
   id: string;
-  kind: 'trade-reversed' | 'csfloat-sale-unpaid' | 'csfloat-order-fill' | 'BUY_ORDER_FILL';
+  kind:
+    | 'trade-reversed'
+    | 'csfloat-sale-unpaid'
+    | 'csfloat-sale-lost'
+    | 'csfloat-order-fill'
+    | 'BUY_ORDER_FILL';
   at: string;
   payload: Record<string, unknown>;
 }

@@ -13,6 +13,7 @@ import { adopt, settleSend } from './sending.ts';
 
 const SEND = 'CSFLOAT_SEND';
 const CANCEL_AGAIN_AFTER_MS = 60_000;
+const lostSaleText = 'The sale failed: CSFloat refunded the buyer before the item was delivered';
 const REFUSAL_BELIEVED_FROM_ATTEMPT = 3;
 
 /** Ends the hops of a sale that has ended. The send stays open while its offer can still be accepted. */
@@ -25,12 +26,16 @@ export async function conclude(
   for (const hop of delivery.hops().filter((one) => !isFinalStep(one))) {
     const wasForThis = (hop.kind === 'CSFLOAT_CANNOT_DELIVER') !== isPaid;
     if (wasForThis) delivery.finish(hop.kind, read);
-    else if (hop.kind !== SEND) delivery.stopHop(hop, read, reason);
+    else if (hop.kind !== SEND) delivery.endHop(hop, read, 'STOPPED', reason);
   }
   const send = delivery.openHop(SEND);
   if (send === undefined) return;
-  if (await takeOfferBack(delivery, send)) delivery.stopHop(send, read, reason);
-  else delivery.block(`${reason}; the Steam offer is being cancelled`);
+  if (await takeOfferBack(delivery, send)) {
+    // Who lost a sale hears of it, unless he has given it up himself.
+    const isLost = word === 'failed' && !delivery.hop('CSFLOAT_CANNOT_DELIVER');
+    if (isLost) delivery.endHop(send, read, 'FAILED', lostSaleText);
+    else delivery.endHop(send, read, 'STOPPED', reason);
+  } else delivery.block(`${reason}; the Steam offer is being cancelled`);
 }
 
 /** The buyer of an open sale wants out, and CSFloat lets him go only when no offer stands. */
@@ -100,6 +105,8 @@ async function cancelOffer(delivery: Delivery, send: StepRow, offerId: string): 
   const { context, accountId, localId, commandId, terms } = delivery;
   const { database, ports, now } = context;
   const id = cancelIdOf(send, offerId);
+  // It goes out with a later pass. To wait for it here would keep the account from all else.
+  if (context.governors.steamRests.changesRestUntilMs() !== null) return;
   const lastMs = Date.parse(database.latestAttempt(id)?.started_at ?? '');
   if (Math.abs(nowMsOf(context) - lastMs) < CANCEL_AGAIN_AFTER_MS) return;
   const action =

@@ -203,11 +203,11 @@ export class Delivery {
   }
 
   /** The sale has ended, and with it what an open hop was for. */
-  stopHop(hop: StepRow, read: ObservationRow, reason: string): void {
+  endHop(hop: StepRow, read: ObservationRow, state: 'STOPPED' | 'FAILED', reason: string): void {
     const { database, steps, now } = this.context;
     database.transaction(() => {
       this.dropAction(actionOf(this.context, hop), reason);
-      steps.settle(hop.id, 'STOPPED', read.id, now(), reason);
+      steps.settle(hop.id, state, read.id, now(), reason);
     });
   }
 

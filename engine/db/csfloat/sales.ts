@@ -205,6 +205,24 @@ const SHOW_AGAIN = sql`
     AND local_id IS NOT NULL
 `;
 
+const GIVEN_UP = sql`
+  SELECT 1 FROM work_step INDEXED BY work_step_target
+  WHERE account_id = ? AND kind = 'CSFLOAT_CANNOT_DELIVER' AND target_id = ? LIMIT 1
+`;
+
+/** Notes that a sale fails whose item never left, unless its seller has given it up himself. */
+function noteLostSale(record: RecordConnection, accountId: string, trade: CsfloatTrade): void {
+  const before = trade.state === 'failed' && csfloatTrade(record, accountId, trade.tradeId);
+  const wasOpen = before && (before.state_word === 'queued' || before.state_word === 'pending');
+  if (!wasOpen || account(record, accountId)?.steam_id64 !== trade.sellerSteamId) return;
+  const offer = trade.offerId === null ? undefined : tradeOffer(record, accountId, trade.offerId);
+  const wasTaken = trade.offerState === 3 || offer?.status === 'ACCEPTED';
+  if (wasTaken || record.statement(GIVEN_UP).get(accountId, trade.tradeId) !== undefined) return;
+  const { marketHashName: hashName } = trade.listing.item;
+  const event = { csfloatTradeId: trade.tradeId, hashName };
+  addEventOnce(record, accountId, 'csfloat-sale-lost', event, record.now());
+}
+
 /** Writes a trade, and for the account's own sale also the listing that it sold. */
 export function publishTrade(
   record: RecordConnection,
@@ -221,6 +239,7 @@ export function publishTrade(
       .statement(SHOW_AGAIN)
       .run(observationId, accountId, trade.tradeId, trade.state, data).changes;
     if (again === 1) return;
+    noteLostSale(record, accountId, trade);
     const { changes } = record.statement(PUT_TRADE).run({
       accountId,
       tradeId: trade.tradeId,

@@ -10,7 +10,8 @@ const FACTS = sql`
   SELECT id, kind, at, payload_json
   FROM event
   WHERE account_id = ? AND kind IN (
-      'trade-reversed', 'csfloat-sale-unpaid', 'csfloat-order-fill', 'BUY_ORDER_FILL'
+      'trade-reversed', 'csfloat-sale-unpaid', 'csfloat-sale-lost', 'csfloat-order-fill',
+      'BUY_ORDER_FILL'
     )
     AND (at, id) > (?, ?)
   ORDER BY at, id LIMIT ?

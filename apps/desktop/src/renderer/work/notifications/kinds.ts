@@ -97,6 +97,14 @@ export const NOTIFICATION_KINDS = {
     body: 'Steam filled one of your buy orders. The item is in your inventory once the next inventory read shows it.',
     action: { label: 'Open Inventory', route: { section: 'inventory' } },
   },
+  'csfloat.sale-lost': {
+    shape: 'event',
+    severity: 'error',
+    icon: 'x-circle',
+    title: 'A CSFloat sale failed',
+    body: 'The item did not reach its buyer in time, and CSFloat refunded him. An offer to him that still stands has to be cancelled.',
+    action: { label: 'Open Trades', route: { section: 'trades' } },
+  },
   'csfloat.buy-order-filled': {
     shape: 'event',
     severity: 'info',

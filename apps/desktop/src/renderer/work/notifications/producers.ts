@@ -167,6 +167,7 @@ function notificationOfFact({ kind, payload }: Fact): KindId | null {
   if (kind === 'BUY_ORDER_FILL') return 'market.buy-order-filled';
   if (kind === 'csfloat-order-fill') return 'csfloat.buy-order-filled';
   if (kind === 'csfloat-sale-unpaid') return 'csfloat.sale-unpaid';
+  if (kind === 'csfloat-sale-lost') return 'csfloat.sale-lost';
   const { assetIds, csfloatTradeId } = payload;
   if (csfloatTradeId) return 'csfloat.sale-reversed';
   // Nothing came back to the account: a purchase was reversed, not a sale.
