@@ -26,7 +26,10 @@ await runEngine((vault, checkout) => {
     return isQuiet ? state : givePast(state, clock.now());
   });
   letPeopleAnswer(world.steam);
-  if (!isQuiet) {
+  if (isQuiet) {
+    // It runs by the clock on the wall, and a test can't wait minutes for the history to tell of a sale.
+    for (const name of world.steam.accounts.keys()) world.market.account(name).isGoodDay = true;
+  } else {
     void letPeopleDeal(world);
     letOwnersPlay(world);
   }

@@ -8,6 +8,7 @@ import { actionAnsweredAt, marketShowsBy, observationWatermark } from '#engine/d
 import { endOrder, type OrderDecision } from './endings.ts';
 import { earliestOnSteamClock, historyEventTypes } from './market-history.ts';
 import { orderByAction, orderByVenueId, unendedSql, type VenueOrderRow } from './orders.ts';
+import { missedSql } from './untold-ends.ts';
 
 // A request for a Steam buy order, from its sending until a walk shows the order or it ends unseen.
 
@@ -100,20 +101,13 @@ export function mayHaveBought(
   return record.statement<[object]>(ANY_PURCHASE).get(asked) !== undefined;
 }
 
-const missedAfter = (instant: Sql) => sql`
-  (
-    SELECT finished_at FROM observation INDEXED BY observation_account_surface
-    WHERE account_id = @account_id AND surface = 'steam-market' AND id > @watermark
-      AND complete = 1 AND started_at > ${instant}
-    ORDER BY id LIMIT 1
-  )
-`;
+const missedAt = (instant: Sql) => sql`(${missedSql(sql`finished_at`, instant)})`;
 
 // What was bought after a walk had missed the order was bought by something else, unless Steam could
 // still place the order then.
 const UNITS_BEFORE_MISSED = sql`
   SELECT COUNT(*) ${PURCHASES} AND hash_name = @hash_name
-    AND occurred_at <= COALESCE(${missedAfter(sql`@shownBy`)}, ${missedAfter(sql`@answeredAt`)})
+    AND occurred_at <= COALESCE(${missedAt(sql`@shownBy`)}, ${missedAt(sql`@answeredAt`)})
 `;
 
 // Steam takes one order for an item: where it took ours, an earlier one had ended.

@@ -4,7 +4,7 @@ import { touch } from '#engine/db/reads/revisions.ts';
 import type { OrderConfidence, OrderState } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { hasEnded, order, type VenueOrderRow } from './orders.ts';
+import { hasEnded, order, unendedSql, type VenueOrderRow } from './orders.ts';
 
 /** What the evidence says of an order, in a sentence and a state. */
 export interface OrderDecision {
@@ -88,6 +88,7 @@ const END_UNSEEN = sql`
     state = 'ENDED_NOT_APPLIED', confidence = 'proven', ended_at = @now,
     end_evidence = @observationId, end_reason = 'Complete observation proved request absent'
   WHERE account_id = @accountId AND action_id = @actionId AND first_seen_obs IS NULL
+    AND ${unendedSql(sql`venue_order`)}
   RETURNING *
 `;
 
@@ -125,7 +126,7 @@ export function closeOrder(
   return record.transaction(() => {
     const standing = order(record, accountId, orderId);
     if (standing === undefined) throw new Error(`Unknown order ${orderId}`);
-    // No later walk decides a quarantined listing that has left, and it would hold its item for good.
+    // One that has left holds its item for as long as the evidence contradicts itself.
     const isStranded =
       standing.state === 'QUARANTINED' && standing.side === 'SELL' && standing.gone_obs !== null;
     if (standing.state !== 'UNEXPLAINED' && !isStranded) {

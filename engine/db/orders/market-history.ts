@@ -8,6 +8,9 @@ export const historyEventTypes = { cancelled: 2, sold: 3, bought: 4 } as const;
 
 const CLOCK_SKEW_MS = 60_000;
 
+/** How late the history may tell of a sale or a cancellation. Nobody has measured it. */
+export const HISTORY_TELLS_WITHIN_MS = 5 * 60_000;
+
 /** An order can trade in the second it is sent, and the trader's clock is not Steam's. */
 export function earliestOnSteamClock(sentAt: string): string {
   return later(sentAt, -CLOCK_SKEW_MS);

@@ -21,6 +21,8 @@ import {
 
 const DAY_MS = 86_400_000;
 const PRICE_COOLDOWN_MS = 5 * 60_000;
+/** So much later than the inventory and the listings the history tells of one event after another. */
+const HISTORY_LAGS_MS = [4000, 45_000, 700, 150_000, 12_000];
 
 /** Where the ids of each kind begin. A purchase has the id after its listing's. */
 const FIRST_ID = {
@@ -53,6 +55,14 @@ export class SimulatedMarket {
     const held = new Set(items.filter(({ casketId }) => casketId === null).map(({ id }) => id));
     for (const listing of needing) if (!held.has(listing.assetId)) this.withdraw(account, listing);
     return account;
+  }
+
+  /** The account with as much of its history as Steam's pages show by now. */
+  accountAsTold(accountName: string): MarketAccount {
+    const account = this.account(accountName);
+    const nowMs = this.nowMs();
+    const history = account.history.filter(({ atMs, toldMs = atMs }) => toldMs <= nowMs);
+    return { ...account, history };
   }
 
   /** The listings that stand: active, on hold or waiting for the phone. */
@@ -274,7 +284,7 @@ export class SimulatedMarket {
     const [listingId, assetId] = [this.nextId('listing'), this.nextId('asset')];
     const atMs = this.nowMs();
     account.wallet.balanceCents -= totalCents;
-    account.history.push({
+    this.tell(account, {
       type: EVENT.bought,
       atMs,
       listingId,
@@ -307,7 +317,14 @@ export class SimulatedMarket {
     const { id: listingId, assetId, hashName, createdMs: listedMs } = listing;
     const [atMs, asked] = [this.nowMs(), askedFor(listing)];
     const event = { type, atMs, listingId, assetId, hashName, listedMs, asked, paid };
-    account.history.push({ ...event, ...(receivedCents !== undefined && { receivedCents }) });
+    this.tell(account, { ...event, ...(receivedCents !== undefined && { receivedCents }) });
+  }
+
+  /** Puts an event into the history, which shows it later, and none before an older one. */
+  private tell({ history, isGoodDay }: MarketAccount, event: HistoryEvent): void {
+    const lagMs = isGoodDay ? 0 : (HISTORY_LAGS_MS[history.length % HISTORY_LAGS_MS.length] ?? 0);
+    const toldMs = Math.max(event.atMs + lagMs, history.at(-1)?.toldMs ?? 0);
+    history.push({ ...event, toldMs });
   }
 
   private listing(accountName: string, listingId: string): Listing {

@@ -101,12 +101,12 @@ export function marketRoutes(market: SimulatedMarket): Route[] {
     ),
     route('market-history', 'GET', '/market/myhistory/render/', (name, request) => {
       const { steamId64 } = market.steam.account(name);
-      return json(historyPage(market.account(name), steamId64, ...rangeOf(request)));
+      return json(historyPage(market.accountAsTold(name), steamId64, ...rangeOf(request)));
     }),
     {
       ...route('market-history-query', 'GET', '/market/actions', (name, { url }) => {
         const [start, count] = JSON.parse(url.searchParams.get('qp') ?? '[]');
-        return replied(historyQuery(market.account(name), start, count));
+        return replied(historyQuery(market.accountAsTold(name), start, count));
       }),
       isFor: ({ url }) => url.searchParams.get('q') === 'QueryMyHistory',
     },

@@ -20,7 +20,7 @@ export interface MarketAccount {
   mostToConfirm: number;
   /** How often it has asked for a change of that kind; now and then Steam puts one off. */
   asked: { sales: number; prices: number };
-  /** On a good day Steam puts nothing off. */
+  /** On a good day Steam puts nothing off, and its history tells everything at once. */
   isGoodDay: boolean;
   /**
    * What is for sale leaves the inventory, and returns with a new id. Sources differ about it, so an
@@ -118,6 +118,8 @@ export interface Price {
 export interface HistoryEvent {
   type: (typeof EVENT)[keyof typeof EVENT];
   atMs: number;
+  /** From when on Steam's pages show it, where that is later. */
+  toldMs?: number;
   listingId: string;
   assetId: string;
   hashName: string;

@@ -175,6 +175,7 @@ describe('an order without a clear answer', () => {
   test('is not called absent by a history that was read before the listings', async () => {
     const { rig, web, market, create, action, ended, walk, standingId } = await openDesk();
     rig.services.reads.stopAccount(accountId);
+    market.account(accountId).isGoodDay = true;
     web.arrange('market-buy-order', 'cut');
     const { id } = await create();
     const readHistory = () => rig.during(rig.services.marketService.orders.syncHistory(accountId));

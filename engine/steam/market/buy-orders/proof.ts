@@ -2,6 +2,7 @@ import { OwedConfirmations } from '#engine/db/confirmations/owed-confirmations.t
 import { later } from '#engine/db/instants.ts';
 import { namedBuyOrder } from '#engine/db/orders/buy-requests.ts';
 import { hasEnded, type VenueOrderRow } from '#engine/db/orders/orders.ts';
+import { wouldTellOfUnseen } from '#engine/db/orders/untold-ends.ts';
 import { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { freshnessOf, marketHistoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
@@ -118,6 +119,8 @@ export class BuyOrderProof {
     if (!this.orders.mayHaveBought(action, request)) {
       // Just after a change Steam may show an old page, and the trader would order a second time.
       if (isTooEarly || !this.wasMissedBefore(action, walk)) return 'proof-to-come';
+      const isHeard = attempt.retry_after !== null || wouldTellOfUnseen(database, history, action);
+      if (!isHeard) return 'proof-to-come';
       recordNotApplied(database, action, walk.id, 'Steam never showed the buy order');
       return 'decided';
     }

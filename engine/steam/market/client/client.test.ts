@@ -44,6 +44,7 @@ const wallet = (port: MarketPort) => port.getWallet('ann');
 
 test('a listing is confirmed, repriced and sold, and every page tells of it', async () => {
   const { rig, ask, market } = openMarket();
+  market.account('ann').isGoodDay = true;
   const sell = () => ask((port) => port.createSellListing('ann', '1', 1000));
   expect(wordsOf(await sell())).toBe('awaiting-phone-confirmation');
   const { listingsToConfirm } = await ask((port) => port.getMyListingsPage('ann', 0, 500));

@@ -2,7 +2,7 @@ import { hasEnded, type SteamListingRow } from '#engine/db/orders/orders.ts';
 import { listingWorkErrors } from '#engine/db/orders/price-changes.ts';
 import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
-import { mainInventoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
+import { mainInventoryRef, marketHistoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { actionAnsweredAt, locationGrade, provesAction } from '#engine/db/work/evidence.ts';
 import { mayStillBeMade, recordNotApplied } from '#engine/db/work/not-applied.ts';
@@ -73,7 +73,10 @@ export class Delists {
 
   needs(action: ActionRow): ProofNeeds {
     const answeredAt = actionAnsweredAt(this.context.database, action);
-    return walksAfter(answeredAt, [marketRef, mainInventoryRef]);
+    const listing = this.book.steamListing(action.account_id, this.listingIdOf(action));
+    // Of an item that the game does not show, only the history tells whether it was sold.
+    const isUnknown = listing?.gone_obs != null && listing.local_id === null;
+    return walksAfter(answeredAt, [marketRef, isUnknown ? marketHistoryRef : mainInventoryRef]);
   }
 
   /** Judges a waiting delist by a fresh, complete walk. */

@@ -38,6 +38,7 @@ test.each(cases)(
     const localId = item[0]?.localId ?? '';
     expect(rig.database.itemByLocalId('anna', localId)?.location).toBe('MAIN');
     expect(rig.database.countMainItems('anna')).toBe(one.keepsItems ? 3 : 4);
+    market.account('anna').isGoodDay = true;
     market.buyerBuys('anna', market.listings('anna')[0]?.id ?? '');
     await rig.ask({ type: 'market.sync', accountId: 'anna' });
     expect(rig.database.itemByLocalId('anna', localId)?.location).toBe('MISSING');
@@ -224,7 +225,9 @@ test.each(['a rifle', 'a case'] as const)(
 test('a case is listed anew although Steam never answered that it took it off the market', async () => {
   const { rig, submit, market, price, done } = await listed('a case', true);
   rig.world.web.arrange('market-delist', 'silent');
-  await done(await submit('RELIST', price(700), { force: true }));
+  const commandId = await submit('RELIST', price(700), { force: true });
+  await rig.clock.forward(10 * MINUTE);
+  await done(commandId);
   expect(market.listings('anna')).toMatchObject([{ priceCents: 700 }]);
 });
 

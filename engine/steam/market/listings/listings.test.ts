@@ -115,7 +115,10 @@ test('a listing that is repriced elsewhere before it is seen is not told at the 
 
 test.each([
   [false, 'It is listed now for you to receive 5.00 JPY, and not at this price'],
-  [true, expect.stringMatching(/^Decline it in the Steam mobile app: .* 5\.00 JPY, and not/)],
+  [
+    true,
+    expect.stringMatching(/^It would be listed .* 5\.00 JPY, and not .* Decline it while it waits/),
+  ],
 ])(
   'a listing is not as asked for where the wallet has just changed its money (waits for the phone: %s)',
   async (waits, told) => {
@@ -174,6 +177,38 @@ test.each([
   },
 );
 
+test('what its owner takes off while the desk sleeps in the middle of a request is not listed again', async () => {
+  const desk = await openMarketDesk();
+  const { rig, market, web } = desk;
+  market.account(accountId).isGoodDay = true;
+  web.arrange('market-sell', 'silent');
+  const sale = await desk.submit('LIST', 1000);
+  await rig.until(() => market.listings(accountId).length > 0);
+  market.delist(accountId, standingId(desk));
+  // The history is read before the request is given up.
+  await rig.clock.forward(SECOND);
+  await rig.during(rig.services.marketService.orders.syncHistory(accountId));
+  expect(sale.action()?.state).toBe('RUNNING');
+  expect(await sale.ended()).toEqual([
+    ['FAILED', 'It was taken off the market before it was seen for sale'],
+  ]);
+  await rig.clock.forward(60 * MINUTE);
+  expect([market.listings(accountId), desk.sellOrders()]).toEqual([
+    [],
+    ['ENDED_CANCELLED_EXTERNALLY proven'],
+  ]);
+});
+
+test('a listing that is declined before any walk sees it is not asked for again', async () => {
+  const desk = await openMarketDesk();
+  const heard = desk.web.watch('market-sell');
+  desk.market.account(accountId).confirms.listings = true;
+  desk.web.onChange = () => desk.market.decline(accountId);
+  const sale = await desk.submit('LIST', 1000);
+  expect(await sale.ended()).toEqual([['FAILED', 'It was not confirmed on the phone']]);
+  expect(heard).toHaveLength(1);
+});
+
 test('a listing is known for ours though the clock was set back while its request was out', async () => {
   const desk = await openMarketDesk();
   desk.rig.setDeskClock(60 * MINUTE);
@@ -195,8 +230,7 @@ test('a listing whose answer died with the engine is proven, and later ends as a
   await desk.restart();
   expect(await listing.ended()).toEqual(DONE);
   desk.market.buyerBuys(accountId, standingId(desk));
-  await desk.walk();
-  await desk.rig.clock.forward(MINUTE);
+  await desk.rig.clock.forward(15 * MINUTE);
   expect([heard.length, desk.sellOrders()]).toEqual([1, ['ENDED_FILLED proven']]);
 });
 
