@@ -11,6 +11,7 @@ import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
 import { marketAccount } from '#sandbox/steam/market/state.ts';
 import { json } from '#sandbox/web/simulated-web.ts';
 
+const HOUR = 60 * MINUTE;
 const SIGNED_OUT = ODD_ANSWERS['signed-out-listings'];
 const openFiveListings = () =>
   openMarketDesk((market) => {
@@ -76,13 +77,20 @@ test.each([
   expect([await ended(), posts.length]).toEqual([[['DONE', null]], requests]);
 });
 
-test('a market that stays empty is believed after a while, whatever the history tells', async () => {
+test('a market that stays empty is believed after a day, where the history tells nothing', async () => {
   const desk = await openListedDesk();
   desk.market.account(accountId).listings = [];
   expect((await desk.walk()).complete).toBe(false);
-  await desk.rig.clock.forward(14 * MINUTE);
+  await desk.rig.clock.forward(23 * HOUR);
   expect(desk.row().gone_obs).toBeNull();
-  await desk.rig.until(() => desk.row().gone_obs, 20 * MINUTE);
+  await desk.rig.until(() => desk.row().gone_obs, 2 * HOUR);
+});
+
+test('the last listing that sells is gone once the history tells of it', async () => {
+  const desk = await openListedDesk();
+  desk.market.buyerBuys(accountId, desk.listingId);
+  expect((await desk.walk()).complete).toBe(false);
+  await desk.rig.until(() => desk.row().state === 'ENDED_FILLED', 15 * MINUTE);
 });
 
 test('a page that was doubted yesterday does not make the first empty one of today true', async () => {
@@ -122,6 +130,7 @@ test.each([
   ['the history tells of its sale when asked', false],
 ])('the last listing is gone when %s', async (_when, readsHistory) => {
   const desk = await openListedDesk();
+  desk.market.account(accountId).isGoodDay = true;
   desk.market.buyerBuys(accountId, desk.listingId);
   if (readsHistory)
     await desk.rig.during(desk.rig.services.marketService.orders.syncHistory(accountId));

@@ -18,6 +18,8 @@ import type {
 import type { MarketHistoryService } from '../history/history.ts';
 
 const EMPTY_IN_DOUBT = 'suspicious-successful-empty-session';
+/** So long an empty page is doubted while the history tells of no end of what was for sale. */
+const UNTOLD_BELIEVED_AFTER_MS = 24 * 3_600_000;
 
 export interface ListingsWalkAnswer {
   observationId: number;
@@ -148,16 +150,16 @@ export class ListingsWalk {
     if (this.areExplained(forSale)) return true;
     await context.governors.admitRead(accountId, 'steam-web', marketHistoryRef.surface);
     await this.history.syncHistory(accountId);
+    if (this.areExplained(forSale)) return true;
     // Nothing waits for ever for a history that tells nothing.
-    return (
-      this.areExplained(forSale) ||
-      hasLongBeenEmpty(context.database, accountId, marketRef.surface, EMPTY_IN_DOUBT)
-    );
+    const doubted = [marketRef.surface, EMPTY_IN_DOUBT, UNTOLD_BELIEVED_AFTER_MS] as const;
+    return hasLongBeenEmpty(context.database, accountId, ...doubted);
   }
 
   private areExplained(listings: readonly VenueOrderRow[]): boolean {
     const { book, accountId } = this;
     const unexplained = listings
+      .filter((row) => book.tradeOfListedItem(row) === null)
       .map((row) => row.venue_order_id ?? '')
       .filter((listingId) => !this.history.historyExplainsEmpty(accountId, listingId));
     if (unexplained.length === 0) return true;
