@@ -58,7 +58,9 @@ test('each item that cannot go says why, and one of them refuses the whole trans
     'Trade locked until 2026-03-09T07:00:00.000Z',
     expect.stringMatching(/^Trade (locked|protected) until 2026-03-09T07:00:00.000Z/),
     'Item is marked untradable by Steam',
-    expect.stringMatching(/^Item is promised to \d+ in trade offer \d+; cancel the offer first$/),
+    expect.stringMatching(
+      /^Item is promised to \d+ in trade offer \d+; cancel the offer on Steam first$/,
+    ),
     expect.stringMatching(/^Item is listed on the Steam market/),
     'Steam has not told yet whether the item can be traded; refresh before sending',
     expect.stringMatching(/ is not tradable on Steam$/),

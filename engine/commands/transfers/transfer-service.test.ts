@@ -681,6 +681,20 @@ describe('while the offer lives', () => {
     await rig.reach('DONE');
   });
 
+  test('a refusal names the way that frees an item, and what was cancelled is not told as done', async () => {
+    await sent();
+    expect(await rig.blocked([SKIN])).toEqual([
+      'Item is being transferred to ben; remove the transfer from the work panel first',
+    ]);
+    await rig.cancel();
+    await rig.reach('ENDED');
+    const { rows } = await rig.ask({ type: 'work.open', accountIds: ['ada'] });
+    expect(new Set(rows.map(({ memberState }) => memberState))).toEqual(new Set(['STOPPED']));
+    expect(rig.database.command(COMMAND)).toMatchObject({ observed_completed: 0 });
+    await rig.refresh();
+    expect(await rig.blocked([SKIN])).toEqual([]);
+  });
+
   test('a cancel is tried until Steam makes it', async () => {
     const heard = web.watch('trade-cancel');
     await sent();

@@ -111,7 +111,12 @@ test.each([
 test('a transfer holds its items from its plan to their arrival', () => {
   const send = putTransfer('i1', 'a1');
   expect(holdersOf(record, 'anna', 'i1')).toEqual([
-    { kind: 'transfer', destination: 'ben', work: { commandId: 'c1', stepId: send.id } },
+    {
+      kind: 'transfer',
+      destination: 'ben',
+      work: { commandId: 'c1', stepId: send.id },
+      offerStatus: null,
+    },
   ]);
   setCommandMember(record, 'c1', 'anna', 'i1', { state: 'REJECTED' });
   expect(holders()).toEqual([]);
@@ -119,7 +124,7 @@ test('a transfer holds its items from its plan to their arrival', () => {
   putOffer();
   putLine();
   updateStep(record, send.id, { state: 'AWAITING_OBSERVATION', offer_id: '77' }, record.now());
-  expect(holders()).toEqual(['trade-offer', 'transfer']);
+  expect(holders()).toEqual(['transfer', 'trade-offer']);
   updateStep(record, send.id, { state: 'DONE' }, record.now());
   expect(holders()).toEqual([]);
 });

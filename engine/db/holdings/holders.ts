@@ -46,7 +46,7 @@ export type Holder =
       isReplaceable: boolean;
     }
   | { kind: 'trade-offer'; offerId: string; status: OfferStatus; partner: string }
-  | { kind: 'transfer'; work: Work; destination: string }
+  | { kind: 'transfer'; work: Work; destination: string; offerStatus: OfferStatus | null }
   /** A change of the item itself: one that is out, or one that has yet to be sent or confirmed. */
   | { kind: 'sent-change' | 'waiting-change'; work: Work | null };
 
@@ -69,8 +69,9 @@ export function holdersOf(record: RecordConnection, accountId: string, localId: 
   const item = { accountId, localId, assetId };
   return [
     ...steamListing(record, item),
-    ...tradeOffers(record, item),
+    // A transfer says more than its offer does.
     ...transfers(record, item),
+    ...tradeOffers(record, item),
     ...csfloatWork(record, item),
     ...csfloatSales(record, item),
     ...csfloatListings(record, item),
@@ -191,21 +192,29 @@ function tradeOffers(record: RecordConnection, item: Item): Holder[] {
 }
 
 const TRANSFERS = sql`
-  SELECT hop.id AS stepId, hop.command_id AS commandId, member.destination
+  SELECT hop.id AS stepId, hop.command_id AS commandId, member.destination,
+    offer.status AS offerStatus
   FROM work_step AS hop INDEXED BY work_step_open_nameless
   JOIN command_member AS member
     ON member.command_id = hop.command_id AND member.account_id = hop.account_id
       AND member.local_id IN ${ROWS_OF_ITEM} AND member.state <> 'REJECTED'
       AND (member.local_id = @localId OR json_extract(member.input_json, '$.assetId') = @assetId)
+  LEFT JOIN trade_offer AS offer
+    ON offer.account_id = hop.account_id AND offer.offer_id = hop.offer_id
   WHERE hop.account_id = @accountId AND hop.local_id IS NULL AND hop.state IN ${openStepStatesSql}
     AND hop.kind = 'SEND'
 `;
 
 function transfers(record: RecordConnection, item: Item): Holder[] {
   return record
-    .statement<[object], Work & { destination: string }>(TRANSFERS)
+    .statement<[object], Work & { destination: string; offerStatus: OfferStatus | null }>(TRANSFERS)
     .all(item)
-    .map(({ destination, ...work }) => ({ kind: 'transfer', work, destination }));
+    .map(({ destination, offerStatus, ...work }) => ({
+      kind: 'transfer',
+      work,
+      destination,
+      offerStatus,
+    }));
 }
 
 function changes(record: RecordConnection, { accountId, localId }: Item): Holder[] {

@@ -103,7 +103,7 @@ test('a trader may store a listed item knowingly, yet not one that is owed by th
   expect(refusal('account-transfer', '', ['csfloat-listed'])).toBe(listed);
   sell();
   expect(refusal('storage', '', ['csfloat-listed'])).toBe(
-    'Item is owed to a CSFloat buyer (trade 40); deliver it first',
+    'Item is owed to a CSFloat buyer (trade 40); send it on CSFloat first',
   );
   expect(refusal('storage', '', ['csfloat-owed'])).toBeNull();
 });
@@ -112,7 +112,7 @@ test('a sale of an item we could not tell stands in the way of promises only', (
   const unknown = { ...item, assetId: 'elsewhere' };
   sell(unknown);
   expect(refusal('csfloat-list')).toBe(
-    'Item is owed to a CSFloat buyer (trade 40); deliver it first',
+    'Item is owed to a CSFloat buyer (trade 40); send it on CSFloat first',
   );
   expect(refusal('account-transfer')).toBeNull();
   expect(refusal('storage')).toBeNull();

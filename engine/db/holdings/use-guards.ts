@@ -66,7 +66,11 @@ function ruleOf(holder: Holder): Omit<Obstacle, 'holder'> & { bars: readonly Ite
     case 'transfer':
       return {
         bars: everything,
-        refusal: `Item is being transferred to ${holder.destination}; stop the transfer first`,
+        refusal: `Item is being transferred to ${holder.destination}; ${
+          holder.offerStatus === 'ACCEPTED' || holder.offerStatus === 'ESCROW'
+            ? remedyOf(holder.offerStatus)
+            : 'remove the transfer from the work panel first'
+        }`,
         consent: 'trade-pledged',
       };
     case 'csfloat-work':
@@ -80,7 +84,7 @@ function ruleOf(holder: Holder): Omit<Obstacle, 'holder'> & { bars: readonly Ite
     case 'csfloat-sale':
       return {
         bars: holder.isIdentified ? [...promises, ...moves] : promises,
-        refusal: `Item is owed to a CSFloat buyer (trade ${holder.tradeId}); deliver it first`,
+        refusal: `Item is owed to a CSFloat buyer (trade ${holder.tradeId}); send it on CSFloat first`,
         consent: 'csfloat-owed',
       };
     case 'csfloat-listing': {
@@ -121,7 +125,7 @@ function remedyOf(status: OfferStatus): string {
     case 'UNKNOWN':
       return 'refresh the trade offers first';
     default:
-      return 'cancel the offer first';
+      return 'cancel the offer on Steam first';
   }
 }
 

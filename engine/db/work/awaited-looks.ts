@@ -5,7 +5,6 @@ import { latestCompleteObservation, latestObservation } from '#engine/db/reads/o
 import {
   accountRef,
   communityRef,
-  isGcSurface,
   latestOfRef,
   mainInventoryRef,
   marketRef,
@@ -13,6 +12,7 @@ import {
   type SurfaceRef,
   walletRef,
 } from '#engine/db/reads/surfaces.ts';
+import { changeRule } from './change-kinds.ts';
 import { casketRef, evidenceGrade } from './evidence.ts';
 
 /** All that a listing on CSFloat goes by, but for CSFloat's inventory, whose reads are rationed. */
@@ -104,11 +104,12 @@ export function awaitedLook(
   change: UnsentChange,
   now: string,
 ): string | null {
-  const { accountId } = change;
+  const { accountId, actionKind } = change;
   const looks = looksBefore(record, change, now);
-  const awaited =
-    looks.find((ref) => latestOfRef(record, accountId, ref)?.complete === 0) ??
-    looks.find(({ surface }) => isGcSurface(surface) && isGameAway(record, accountId, now));
+  const failed = looks.find((ref) => latestOfRef(record, accountId, ref)?.complete === 0);
+  const isMove = looks.length > 0 && changeRule(actionKind ?? '').goesTo === 'game';
+  const isOverdue = isMove && isGameAway(record, accountId, now);
+  const awaited = failed ?? (isOverdue ? mainInventoryRef : undefined);
   const what = awaited && NAMES[awaited.surface];
   return what === undefined ? null : `Waiting for ${what}`;
 }

@@ -157,7 +157,7 @@ test.each<[string, (listing: ActionRow) => void, string]>([
   [
     'lost its item to an offer',
     () => putOffer('ACTIVE'),
-    'in trade offer 77; cancel the offer first',
+    'in trade offer 77; cancel the offer on Steam first',
   ],
 ])('while it waits for its turn, an action %s', async (_case, change, refusal) => {
   // Three sends at once empty the budget, so the fourth waits two seconds.
@@ -220,7 +220,7 @@ function putOffer(status: string): void {
 }
 
 test.each([
-  ['ACTIVE', [], 'in trade offer 77; cancel the offer first'],
+  ['ACTIVE', [], 'in trade offer 77; cancel the offer on Steam first'],
   ['ACTIVE', ['trade-pledged'], null],
   ['COUNTERED', [], null],
 ])('an item in an offer %s, with the consent %o', async (status, consent, refusal) => {
