@@ -127,11 +127,14 @@ export function runMigrations(
   }
   for (const text of tables) raw.exec(text);
   const due = steps.filter((step) => step.version > version);
-  for (const step of due) runStep(raw, step, now);
-  const dropped = reconcileSchemaObjects(raw, objects);
-  for (const { sql } of objects) raw.exec(sql);
-  if (due.length > 0) compact(raw);
-  return { dropped };
+  try {
+    for (const step of due) runStep(raw, step, now);
+    const dropped = reconcileSchemaObjects(raw, objects);
+    for (const { sql } of objects) raw.exec(sql);
+    return { dropped };
+  } finally {
+    if (due.length > 0) compact(raw);
+  }
 }
 
 function recordMigration(raw: Database, version: number, at: string): void {

@@ -65,18 +65,22 @@ function purge(record: RecordConnection, accountId: string, mode: PurgeMode): Ac
     throw new Error('An account purge cannot run inside another transaction');
   }
   const deleted: Record<string, number> = {};
-  withoutForeignKeys(record, AccountPurgeError, () => {
-    const reason = refusal(record, accountId);
-    if (reason !== null) throw new AccountPurgeRefused(reason);
-    const drop = (table: string, where: Sql, parameters: object) => {
-      const { changes } = record
-        .statement<[object]>(sql`DELETE FROM ${nameSql(table)} WHERE ${where}`)
-        .run(parameters);
-      if (changes > 0) deleted[table] = (deleted[table] ?? 0) + changes;
-    };
-    deleteRows(record, accountId, mode, drop);
-  });
-  compact(record.raw);
+  try {
+    withoutForeignKeys(record, AccountPurgeError, () => {
+      const reason = refusal(record, accountId);
+      if (reason !== null) throw new AccountPurgeRefused(reason);
+      const drop = (table: string, where: Sql, parameters: object) => {
+        const { changes } = record
+          .statement<[object]>(sql`DELETE FROM ${nameSql(table)} WHERE ${where}`)
+          .run(parameters);
+        if (changes > 0) deleted[table] = (deleted[table] ?? 0) + changes;
+      };
+      deleteRows(record, accountId, mode, drop);
+    });
+  } finally {
+    // Also when the disk was too full for it, and the log has taken up the rest.
+    compact(record.raw);
+  }
   return { accountId, mode, deleted };
 }
 
