@@ -13,10 +13,19 @@ export interface WordedName {
 const NICKNAMES: readonly [RegExp, string][] = [
   [/desert eagle/, 'deagle'],
   [/ssg 08/, 'scout'],
+  [/dual berettas/, 'dualies'],
   [/dragon lore/, 'dlore'],
+  [/case hardened/, 'ch'],
+  [/ibuypower/, 'ibp'],
+  [/natus vincere/, 'navi'],
+  [/ninjas in pyjamas/, 'nip'],
+  [/virtus\.pro/, 'vp'],
   // A knife without a finish.
   [/^★[^|]*$/, 'vanilla'],
 ];
+
+/** "Katowice 2014" is "kato 14". */
+const YEAR = /\b20(\d\d)$/;
 
 const COMBINING_MARKS = /[\u0300-\u036f]/g;
 /** "StatTrak™" is typed without its mark, "Pandora's Box" without its apostrophe. */
@@ -34,10 +43,11 @@ export function nameWords(text: string): string[] {
     .filter((word) => word !== '' && word !== 'and');
 }
 
-export function wordedName(name: string): WordedName {
+/** `kind` is a word that is typed beside the name, such as "agent". */
+export function wordedName(name: string, kind = ''): WordedName {
   const folded = name.toLowerCase();
   const nicknames = NICKNAMES.flatMap(([named, nickname]) => (named.test(folded) ? nickname : []));
-  const words = [...nameWords(name), ...nicknames];
+  const words = [name, ...nicknames, kind, YEAR.exec(name)?.[1] ?? ''].flatMap(nameWords);
   let end = 0;
   const starts = words.map((word) => {
     end += word.length;
@@ -90,6 +100,16 @@ export function hasWords(name: WordedName, typed: readonly string[]): boolean {
   return namesWith(typed)(name);
 }
 
+/** Whether each typed word is a whole word of the name, and not the beginning of a longer one. */
+export function hasWholeWords(name: WordedName, typed: readonly string[]): boolean {
+  return namesWith(typed, isWhole)(name);
+}
+
+function isWhole(typed: string, { letters, starts }: WordedName, start: number): boolean {
+  const end = start + typed.length;
+  return letters.startsWith(typed, start) && (end === letters.length || starts.includes(end));
+}
+
 const NUMBER = /^\d+$/;
 
 function isExact(typed: string, { letters, starts }: WordedName, start: number): boolean {
@@ -131,7 +151,11 @@ export function rowsNamed<Row>(
 ): Row[] {
   const typed = nameWords(text);
   if (typed.length === 0) return [];
-  const ways = [namesWith([typed.join('')]), namesWith(typed), namesWith(typed, isMistyped)];
+  const ways = [
+    namesWith([typed.join('')], isWhole),
+    namesWith(typed),
+    namesWith(typed, isMistyped),
+  ];
   for (const isNamed of ways) {
     const found = rows.filter((row) => isNamed(nameOf(row)));
     if (found.length > 0) return found;

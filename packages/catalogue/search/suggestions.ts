@@ -1,5 +1,11 @@
 import type { Rarity, SuggestedItem } from '#shared/answers/catalogue.ts';
-import { rowsNamed, type WordedName, wordedName } from '#shared/items/names.ts';
+import {
+  hasWholeWords,
+  nameWords,
+  rowsNamed,
+  type WordedName,
+  wordedName,
+} from '#shared/items/names.ts';
 import type { CatalogueIndex, SearchRow } from '../catalogue-index.ts';
 import type { CatalogueEntry } from '../entries.ts';
 import type { Steps } from '../gradual.ts';
@@ -35,7 +41,8 @@ export function* suggestionIndexOf(catalogue: CatalogueIndex): Steps<SuggestionI
     if (item) {
       item.value.keys += 1;
     } else {
-      const value = { name, words: wordedName(name), first: entry, keys: 1 };
+      const words = wordedName(name, entry.category);
+      const value = { name, words, first: entry, keys: 1 };
       items.set(name, prepareText(name, value));
     }
     yield;
@@ -67,10 +74,14 @@ function itemsFor(
   enough: number,
 ): { named: NamedItem[]; alike: NamedItem[] } {
   const wordsOf = ({ value }: Prepared<NamedItem>) => value.words;
-  const rows = rowsNamed(items, wordsOf, text);
-  const named = rankNamed(
-    text,
-    rows.length > 0 ? rows : rowsNamed(items, wordsOf, withoutWearWords(text)),
+  const asTyped = rowsNamed(items, wordsOf, text);
+  const asked = asTyped.length > 0 ? text : withoutWearWords(text);
+  const rows = asTyped.length > 0 ? asTyped : rowsNamed(items, wordsOf, asked);
+  // "awp prince" is The Prince before it is anything in Princess Pink.
+  const typed = nameWords(asked);
+  const whole = rows.filter((row) => hasWholeWords(wordsOf(row), typed));
+  const named = [...new Set([whole, rows].flatMap((some) => rankNamed(text, some, limit)))].slice(
+    0,
     limit,
   );
   if (named.length >= enough) return { named, alike: [] };

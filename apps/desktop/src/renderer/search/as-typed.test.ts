@@ -51,7 +51,7 @@ test('Enter leads to the item that a trader means, in the inventory', () => {
     const names = shownNames(typed);
     return names.length > MOST_SHOWN || !names.some((name) => isMeant(meant, name));
   });
-  expect(SEARCHES).toHaveLength(200);
+  expect(SEARCHES).toHaveLength(300);
   expect(missed.length, JSON.stringify(missed)).toBeLessThanOrEqual(MOST_MISSED);
 });
 

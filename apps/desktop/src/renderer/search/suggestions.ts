@@ -1,4 +1,5 @@
 import type { SuggestedItem, SuggestedKeyword, Suggestions } from '#shared/answers/catalogue.ts';
+import { hasWholeWords, nameWords, wordedName } from '#shared/items/names.ts';
 import { plural } from '../lib/words/text.ts';
 import type { ChipKind, SearchChip } from './chip.ts';
 import { addChip } from './edit.ts';
@@ -62,7 +63,10 @@ export function typedRows(
 ): SuggestionRow[] {
   const { chips: said, unclaimed } = parse(text, names);
   const chips = said.filter(({ kind }) => kinds?.includes(kind) ?? true);
-  const completed = completions(text);
+  // The "field" of "king on the field" is no wear yet.
+  const words = nameWords(text);
+  const isName = words.length > 1 && names.some((name) => hasWholeWords(wordedName(name), words));
+  const completed = isName ? { chips: [], fills: [] } : completions(text);
   const rows = [
     ...chips.map((chip, at) =>
       chipRow(`local:${chip.kind}:${chip.text}:${at}`, chipLabel(chip), chip),
@@ -85,6 +89,9 @@ export function typedRows(
   const isFinished = unclaimed.at(-1) !== tokenise(text).at(-1);
   return isFinished ? [whole, ...rows, ...fills] : [...fills, whole, ...rows];
 }
+
+/** Such a row goes once the catalogue knows an item by that very name. */
+export const isCompletion = ({ id }: SuggestionRow) => /^(complete|fill):/.test(id);
 
 /** All of a text such as "awp fn st": a chip for each thing it says, and the other words as a name. */
 function wholeRow(said: readonly SearchChip[], unclaimed: readonly string[]): SuggestionRow | null {
