@@ -1,7 +1,7 @@
 import { DOUBLE_CLICK_MS } from '../lib/double-click.ts';
 
 /** Each of these opens, closes or moves by a press in another. */
-const PARTS = '.split > *, .rail-split > *, .dock, [role="dialog"]';
+const PARTS = '.split > *, .rail-split > *, .dock, .toast, [role="dialog"]';
 
 /** A hand in a hurry moves between the halves, and a browser counts anew from the third pixel on. */
 const NEAR_PX = 8;

@@ -46,8 +46,11 @@ export function useLeaving(dock: Place, pill: Place, onLeave: () => void): void 
       const path = event.composedPath();
       return ![dock, pill].some(({ current }) => current && path.includes(current));
     };
+    /** Who presses a notification away goes on typing; where its button leads, the dock would lie above. */
+    const isPutAway = ({ target }: Event) =>
+      target instanceof Element && target.closest('.toast') && !target.closest('.toast .button');
     const hearPress = (event: MouseEvent) => {
-      if (!isElsewhere(event)) return;
+      if (!isElsewhere(event) || isPutAway(event)) return;
       if (event.detail < 2) onLeave();
       // The second half of the double press that has unfolded it takes not even the focus.
       else event.preventDefault();

@@ -6,7 +6,7 @@ import { accountEntry, deskOf, marketplaceStatus } from '../../testing/fixtures.
 import { StandIn, type StandInAnswers } from '../../testing/stand-in.ts';
 import { releaseStatus, workRow } from '../../testing/work.ts';
 import { startProducers } from './producers.ts';
-import { centre, EMPTY_STATE, notificationsAfter, operationsOf, toasts } from './store.ts';
+import { centre, EMPTY_STATE, notificationsAfter, operationsOf, toastOf } from './store.ts';
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => {
@@ -44,15 +44,16 @@ test('a condition has one row for each account, and asserting it again changes n
   expect(store.state.rows).toMatchObject([{ accountId: 'a', seen: false, toast: 'showing' }, {}]);
 });
 
-test('three toasts show at once, each for the time of its severity', () => {
+test('one toast shows at a time, what is most severe first, each for the time of its severity', () => {
   const store = openStore();
   store.raise('csfloat.visibility-timeout');
-  for (let count = 0; count < 4; count += 1) store.raise('trade.reversed');
-  const after = (ms: number) => toasts(store.state, Date.now() + ms);
-  expect(after(9999)).toMatchObject({ visible: { length: 3 }, overflow: 2 });
-  expect(after(10_000)).toMatchObject({ visible: [{ severity: 'error' }], overflow: 0 });
-  store.closeToast(store.state.rows[0]?.id ?? '');
-  expect(after(0)).toMatchObject({ visible: { length: 3 }, overflow: 1 });
+  for (const item of ['older', 'newer']) store.raise('trade.reversed', { item });
+  const after = (ms: number) => toastOf(store.state, Date.now() + ms);
+  expect(after(9999)).toMatchObject({ shown: { severity: 'error' }, more: 2 });
+  expect(after(10_000)).toMatchObject({ shown: { severity: 'error' }, more: 0 });
+  expect(after(15_000)).toEqual({ shown: undefined, more: 0 });
+  store.closeToast(after(0).shown?.id ?? '');
+  expect(after(0)).toMatchObject({ shown: { item: 'newer' }, more: 1 });
 });
 
 test('an event cannot be asserted, nor a condition raised', () => {

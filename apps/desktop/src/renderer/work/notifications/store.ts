@@ -30,8 +30,6 @@ const TOAST_LIFETIME_MS: Readonly<Record<Severity, number>> = {
   error: 15_000,
 };
 
-const MAX_TOASTS = 3;
-
 interface About {
   accountId?: string;
   item?: string | null;
@@ -134,12 +132,15 @@ function showing({ rows }: NotificationState, now: number): NotificationRow[] {
   return rows.filter((row) => row.toast === 'showing' && now < expiresAt(row));
 }
 
-export function toasts(
+/** There is room for one: what stays in sight longest goes first, and of that the newest. */
+export function toastOf(
   state: NotificationState,
   now: number,
-): { visible: NotificationRow[]; overflow: number } {
+): { shown: NotificationRow | undefined; more: number } {
   const rows = showing(state, now);
-  return { visible: rows.slice(0, MAX_TOASTS), overflow: Math.max(0, rows.length - MAX_TOASTS) };
+  const lifetime = ({ severity }: NotificationRow) => TOAST_LIFETIME_MS[severity];
+  const [shown] = rows.toSorted((one, other) => lifetime(other) - lifetime(one));
+  return { shown, more: Math.max(0, rows.length - 1) };
 }
 
 export function nextToastExpiry(state: NotificationState, now: number): number | null {
