@@ -1,3 +1,4 @@
+import { textOfAnswer } from '#shared/answer-bytes.ts';
 import type { Clock } from './clock.ts';
 import { classifySendFailure, TransportFailure } from './executor/send-failures.ts';
 
@@ -41,7 +42,7 @@ const MOST_REDIRECTS = 20;
 
 export const networkWire: Wire = async ({ url, ...request }, signal) => {
   const response = await fetch(url, { ...request, signal, redirect: 'manual' });
-  return { status: response.status, headers: response.headers, body: await response.text() };
+  return { status: response.status, headers: response.headers, body: await textOfAnswer(response) };
 };
 
 export function openWeb(wire: Wire, clock: Clock): SendWeb {

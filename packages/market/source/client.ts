@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { textOfAnswer } from '#shared/answer-bytes.ts';
 import type { CurveVenue } from '#shared/answers/market-data.ts';
 import { errorText } from '#shared/errors.ts';
 import { CATALOGUE_HOST, STEAM_MARKET_HOST } from '#shared/hosts.ts';
@@ -56,7 +57,7 @@ type Parser<Value> = (status: number, body: unknown, etag: string | null) => Par
 type BodyReader = (response: Response) => Promise<unknown>;
 
 const jsonOf: BodyReader = async (response) => {
-  const text = await response.text();
+  const text = await textOfAnswer(response);
   return text === '' ? null : parseJson(text);
 };
 

@@ -5,7 +5,7 @@ import { MAKER_HAS_ADDRESS } from '#shared/hosts.ts';
 import type { Send } from './fetches/fetches.ts';
 import { Installation } from './release/installation.ts';
 import { startApp } from './start.ts';
-import { applicationDataFolder, openUserData } from './user-data.ts';
+import { applicationDataFolder, keepFromOthers, openUserData } from './user-data.ts';
 
 interface Collaborators
   extends Pick<BrowserHostOptions, 'browserArgs' | 'keyring' | 'openLink' | 'privateNetwork'> {
@@ -48,6 +48,7 @@ async function run({
   const installation = Installation.around(built);
   const packaged = installation !== null;
   const userData = openUserData(packaged, switches['user-data-dir'], applicationDataFolder());
+  keepFromOthers(userData);
 
   const platform = await BrowserHost.start({ userData, headless: switches.headless, ...host });
   if (!platform) {

@@ -1,9 +1,9 @@
-import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { hasFileModes } from '#shared/testing.ts';
-import { openUserData } from './user-data.ts';
+import { keepFromOthers, openUserData } from './user-data.ts';
 
 let home: string;
 beforeEach(() => {
@@ -27,3 +27,19 @@ test('a folder that cannot be had is refused by name', () => {
   expect(() => openUserData(true, file, home)).toThrow(`cannot keep its data in ${file}. `);
   expect(() => openUserData(true, '', home)).toThrow('Name a folder');
 });
+
+test.runIf(hasFileModes)(
+  'in a folder that others may read, only the files of the desk are closed',
+  () => {
+    chmodSync(home, 0o755);
+    for (const name of ['trading.sqlite', 'letter.txt']) {
+      writeFileSync(join(home, name), '', { mode: 0o644 });
+    }
+    const before = process.umask();
+    keepFromOthers(home);
+    writeFileSync(join(home, 'new'), '');
+    process.umask(before);
+    const rights = (name: string) => statSync(join(home, name)).mode & 0o777;
+    expect(['trading.sqlite', 'letter.txt', 'new'].map(rights)).toEqual([0o600, 0o644, 0o600]);
+  },
+);

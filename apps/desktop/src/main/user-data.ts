@@ -1,4 +1,4 @@
-import { accessSync, constants, mkdirSync } from 'node:fs';
+import { accessSync, chmodSync, constants, mkdirSync, readdirSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { errorText } from '#shared/errors.ts';
@@ -38,4 +38,21 @@ export function openUserData(
     throw new Error(`Kestrova cannot keep its data in ${folder}. ${errorText(error)}`);
   }
   return folder;
+}
+
+/** What the desk keeps at the top of its folder. Anything else there is somebody else's. */
+const OWN_FILES =
+  /^((trading|market|open-desk)\.sqlite.*|notifications-state.*|backups|browser.*|images)$/;
+
+/**
+ * Keeps every file of this process, its engine and its browser to its owner, also in a folder that
+ * others may read, and those that lie there from before.
+ */
+export function keepFromOthers(folder: string): void {
+  process.umask(0o077);
+  if ((statSync(folder).mode & 0o077) === 0) return;
+  for (const name of readdirSync(folder).filter((name) => OWN_FILES.test(name))) {
+    const file = join(folder, name);
+    chmodSync(file, statSync(file).mode & 0o700);
+  }
 }

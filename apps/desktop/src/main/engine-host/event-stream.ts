@@ -1,6 +1,9 @@
 import { parseJson } from '#shared/json.ts';
 import { asChangeNotification, type ChangeNotification } from '#shared/notices.ts';
 
+/** A notice names an account and some surfaces. */
+const LONGEST_EVENT = 100_000;
+
 /** The change notices among a host's server-sent events, wherever the line has cut its bytes. */
 export async function* noticesIn(
   bytes: ReadableStream<Uint8Array>,
@@ -10,6 +13,7 @@ export async function* noticesIn(
   for await (const chunk of bytes) {
     const events = (unfinished + decoder.decode(chunk, { stream: true })).split('\n\n');
     unfinished = events.pop() ?? '';
+    if (unfinished.length > LONGEST_EVENT) throw new Error('An event of the host has no end.');
     for (const event of events) {
       const notice = noticeOf(event);
       if (notice) yield notice;

@@ -1,9 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { PageRequest, PageResponse } from '#platform/platform.ts';
+import { bytesOf, textOfAnswer } from '#shared/answer-bytes.ts';
 import type { HostPage, RemoteHostState } from '#shared/answers/engine-host.ts';
 import type { RuntimeCommand } from '#shared/commands/types.ts';
 import { errorText } from '#shared/errors.ts';
-import { isObject } from '#shared/json.ts';
+import { isObject, parseJson } from '#shared/json.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import type { Send } from '../fetches/fetches.ts';
 import { noticesIn } from './event-stream.ts';
@@ -99,7 +100,7 @@ export class RemoteEngineHost {
         headers: json,
         body: JSON.stringify(body),
       });
-      return { status: response.status, body: await response.text() };
+      return { status: response.status, body: await textOfAnswer(response) };
     } catch (error) {
       throw new Error(`Cannot reach the engine host: ${causeOf(error)}`);
     }
@@ -115,7 +116,7 @@ export class RemoteEngineHost {
         'content-length': _length,
         ...headers
       } = Object.fromEntries(response.headers);
-      const body = new Uint8Array(await response.arrayBuffer());
+      const body = await bytesOf(response);
       return { status: response.status, headers, body };
     } catch (error) {
       throw new Error(causeOf(error));
@@ -177,7 +178,7 @@ export class RemoteEngineHost {
     const { fetch, now, onNotice } = this.#options;
     const { signal } = this.#closing;
     const health = await fetch(`${this.url}/health`, { signal, redirect: 'manual' })
-      .then((response) => response.json())
+      .then(async (response) => parseJson(await textOfAnswer(response)))
       .catch((error) => {
         if (!signal.aborted) console.warn(`engine host: /health did not answer: ${causeOf(error)}`);
       });

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { bytesOf } from '#shared/answer-bytes.ts';
 import { errorText } from '#shared/errors.ts';
 import { type CachedImage, IMAGE_SIZES, imageUrl, parseCachedImageUrl } from '#shared/images.ts';
 import type { Send } from '../fetches/fetches.ts';
@@ -184,24 +185,12 @@ async function pictureFrom(response: Response): Promise<Picture> {
   if (!contentType || !extensionOf(contentType)) {
     throw new Error(`content-type ${contentType || 'absent'} is not an image`);
   }
-  const bytes = await bytesOf(response);
+  const bytes = await bytesOf(response, IMAGE_MAX_BYTES);
   if (bytes.length === 0) throw new Error('empty body');
   if (contentType === 'image/svg+xml' && !looksLikeSvg(bytes)) {
     throw new Error('labelled a vector drawing, and is not one');
   }
   return { contentType, bytes };
-}
-
-/** Stops reading at the ceiling: a host may send more than this computer can hold. */
-async function bytesOf({ body }: Response): Promise<Uint8Array> {
-  const chunks: Uint8Array[] = [];
-  let length = 0;
-  for await (const chunk of body ?? []) {
-    chunks.push(chunk);
-    length += chunk.length;
-    if (length > IMAGE_MAX_BYTES) throw new Error(`${length} bytes exceeds the ceiling`);
-  }
-  return Buffer.concat(chunks);
 }
 
 function found({ contentType, bytes }: Picture): ImageAnswer {

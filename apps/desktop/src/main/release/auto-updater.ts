@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
-import { mkdir } from 'node:fs/promises';
+import { chmod, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { errorText } from '#shared/errors.ts';
@@ -147,5 +147,8 @@ async function unpack(archive: string, folder: string): Promise<void> {
   if (stray !== undefined)
     throw new Error(`The archive reaches outside its folder with "${stray}".`);
   await mkdir(folder);
-  await extract({ file: archive, cwd: folder, strict: true, preserveOwner: false });
+  // Whoever may run the installed copy may run this one, while the desk's own files are its owner's.
+  await chmod(folder, 0o755);
+  const rights = { chmod: true, processUmask: 0o022 };
+  await extract({ file: archive, cwd: folder, strict: true, preserveOwner: false, ...rights });
 }

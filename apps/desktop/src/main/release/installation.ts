@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync } from 'node:fs';
 import { mkdir, open, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
@@ -85,6 +85,7 @@ export class Installation {
     if (compareVersions(version, readFileSync(file, 'utf8').trim()) <= 0) return;
     if (!this.has(version)) throw new Error(`Kestrova ${version} is no longer where it was put.`);
     replaceFileSync(file, `${version}\n`, { suffix: processSuffix() });
+    chmodSync(file, 0o644);
   }
 
   /** Removes what killed desks left behind, and all older versions but the last. */
