@@ -224,18 +224,48 @@ test('a stop that comes after the confirmation says that the price has changed',
   ]);
 });
 
-test('a discard that Steam never hears is sent four times, ever more seldom', async () => {
+test('a cancelled lower price stays known as waiting until Steam answers the cancel', async () => {
   const desk = await openDesk();
   const change = await desk.lower();
-  desk.web.arrange('market-discard', 'down', 5);
+  desk.web.arrange('market-discard', 'down', 7);
   await change.stop();
-  expect(await change.ended()).toEqual([['STOPPED', 'withdrawal-unheard']]);
+  await desk.rig.clock.forward(45 * MINUTE);
+  expect(change.action()).toMatchObject({
+    state: 'AWAITING_OBSERVATION',
+    resolution: 'DISCARD_SENT',
+  });
+  expect(await change.ended()).toEqual([['STOPPED', 'command-stopped']]);
   const pauses = desk.discards.slice(1).map(({ atMs }, n) => atMs - desk.discards[n]!.atMs - 150);
-  expect(pauses).toEqual([30 * SECOND, 2 * MINUTE, 10 * MINUTE]);
+  expect(pauses.slice(0, 4)).toEqual([30 * SECOND, 2 * MINUTE, 10 * MINUTE, 10 * MINUTE]);
+  expect([desk.discards.length, desk.listing.pendingPriceCents]).toEqual([8, null]);
+});
+
+test('a cancel that Steam does not answer for a day is told as one that came to nothing', async () => {
+  const desk = await openDesk();
+  const change = await desk.lower();
+  desk.web.arrange('market-discard', 'down', 999);
+  await change.stop();
+  expect(await change.ended(25 * 60 * MINUTE)).toEqual([['STOPPED', 'withdrawal-unheard']]);
   expect(desk.discard()).toEqual([
-    { state: 'FAILED', error: expect.stringMatching(/^Steam answered none of the 4 sends/) },
+    { state: 'FAILED', error: expect.stringMatching(/^Steam answered no send/) },
   ]);
 });
+
+test.each([
+  ['confirmed on the phone all the same', 'confirm', DONE],
+  ['taken off the market meanwhile', 'delist', [['STOPPED', 'command-stopped']]],
+] as const)(
+  'a lower price whose cancel Steam does not answer ends once it is %s',
+  async (_how, act, end) => {
+    const desk = await openDesk();
+    const change = await desk.lower();
+    desk.web.arrange('market-discard', 'down', 999);
+    await change.stop();
+    await desk.rig.clock.forward(5 * MINUTE);
+    desk.market[act](accountId, desk.listingId);
+    expect(await change.ended()).toEqual(end);
+  },
+);
 
 test('a discard is not given up for web sessions that had just ended', async () => {
   const desk = await openDesk();

@@ -8,22 +8,24 @@ import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { marketRef } from '#engine/db/reads/surfaces.ts';
 import { fieldsOf, parseJson } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
-import { attemptCount } from '#engine/db/work/attempts.ts';
 import { actionAnsweredAt, MADE_WITHIN_MS, marketShowsBy } from '#engine/db/work/evidence.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { actionById } from './sells.ts';
 
 export const DISCARD = 'DISCARD_SELL_LISTING_PRICE_CHANGE';
 
 const SUFFIX = ':discard';
-const discardSendLimit = 4;
+/** Until then the lower price is one tap away, and who cancelled it is told that it still waits. */
+const SENT_FOR_MS = 24 * 3_600_000;
 const discardBackoffMs = [30_000, 120_000, 600_000];
 const INTERRUPTED = 'process-interrupted-before-outcome';
 
-export const noSendHeard = `Steam answered none of the ${discardSendLimit} sends of this discard; the lower price may still be waiting for its confirmation`;
+export const noSendHeard =
+  'Steam answered no send of this discard for a day; the lower price may still be waiting for its confirmation';
 
 export interface DiscardParams {
   listingId: string;
@@ -147,13 +149,8 @@ export class Discards {
         database.setActionState(discard.id, 'FAILED', now, listingWorkErrors.endedBeforeDiscard);
         continue;
       }
-      const returnedAt = this.returnedAt(discard);
-      if (returnedAt === null) continue;
-      const cameTooLate =
-        change?.state === 'DONE' &&
-        change.resolved_by_obs === walk.id &&
-        walk.started_at > returnedAt;
-      if (cameTooLate) {
+      if (this.returnedAt(discard) === null) continue;
+      if (change?.state === 'DONE') {
         const error = 'The lower price was confirmed before it was discarded';
         database.failActionOnObservation(discard.id, walk.id, error, now);
       } else {
@@ -167,7 +164,8 @@ export class Discards {
     const change = this.changeOf(discard);
     if (change?.state !== 'AWAITING_OBSERVATION') return;
     if (!wasHeard) {
-      if (attemptCount(database, discard.id) < discardSendLimit) {
+      const [first] = database.attemptsOf(discard.id);
+      if (first === undefined || !isTimeYet(first.started_at, SENT_FOR_MS, at)) {
         database.reviveUnheardDiscard(discard.id, at);
         return;
       }

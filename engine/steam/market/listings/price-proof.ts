@@ -105,8 +105,7 @@ export class PriceProof {
   private judgeWithdrawn(change: ActionRow, listing: SteamListingRow, walk: ObservationRow): void {
     const { database, now } = this.context;
     const discard = this.discards.of(change);
-    const settlesAfter = discard && this.discards.settlesAfter(discard);
-    if (!discard || !settlesAfter || walk.started_at <= settlesAfter) return;
+    if (discard === undefined) return;
     const { why } = database.actionParams<DiscardParams>(discard);
     if (hasEnded(listing)) {
       const isStopped = why === 'stopped';
@@ -116,11 +115,14 @@ export class PriceProof {
       return;
     }
     const shownCents = priceShown(listing, walk);
-    if (shownCents === null) return;
     const { priceReceiveCents, fromPriceCents } = this.paramsOf(change);
     if (shownCents === priceReceiveCents) {
       database.resolveAction(change, walk.id, true, now());
-    } else if (discard.state === 'FAILED' && discard.error === noSendHeard) {
+      return;
+    }
+    const settlesAfter = this.discards.settlesAfter(discard);
+    if (shownCents === null || !settlesAfter || walk.started_at <= settlesAfter) return;
+    if (discard.state === 'FAILED' && discard.error === noSendHeard) {
       this.fail(change, walk.id, listingWorkErrors.withdrawalUnheard);
     } else if (why !== 'deadline') {
       this.fail(change, walk.id, why === 'stopped' ? listingWorkErrors.stopped : 'unanswered');
