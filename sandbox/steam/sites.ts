@@ -29,6 +29,10 @@ const LIMITS: Readonly<Record<string, Limit>> = {
 };
 
 export const ACCESS_DENIED = page('<html><head><title>Access Denied</title></head></html>', 403);
+const ASKS_FOR_PIN = page(
+  '<html><head><title>Family View</title></head><body><div id="parental_notice_instructions">Enter your PIN to exit Family View</div></body></html>',
+  403,
+);
 export const TOO_MANY = page('Too Many Requests', 429);
 
 const ELIGIBLE = 'webTradeEligibility';
@@ -61,7 +65,14 @@ export class SteamSites implements Gate {
       const refusal = this.shutFor(name);
       if (refusal) return refusal;
     }
-    return this.refusalOf(request);
+    return this.refusalOf(request) ?? this.pinAskedFor(request);
+  }
+
+  private pinAskedFor(request: RouteRequest): WireResponse | null {
+    const isCommunity = request.url.host === STEAM_MARKET_HOST;
+    return isCommunity && accountOfCookies(this.steam, request)?.hasFamilyView
+      ? ASKS_FOR_PIN
+      : null;
   }
 
   private shutFor(name: string): WireResponse | null {

@@ -9,11 +9,17 @@ import {
   type WebRequest,
   type WebResponse,
 } from '#engine/kernel/web.ts';
-import { NO_SESSION, SESSION_ENDED } from '#shared/answers/told-apart.ts';
+import { FAMILY_VIEW_ON, NO_SESSION, SESSION_ENDED } from '#shared/answers/told-apart.ts';
 import { errorText } from '#shared/errors.ts';
 import { STEAM_LOGIN_HOST, STEAM_MARKET_HOST } from '#shared/hosts.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import { isObject } from '#shared/json.ts';
-import { STEAM_COMMUNITY, type SteamRequest, steamHeaders } from '#shared/venues/steam-web.ts';
+import {
+  restAfterRefusalsMs,
+  STEAM_COMMUNITY,
+  type SteamRequest,
+  steamHeaders,
+} from '#shared/venues/steam-web.ts';
 
 export interface SteamRead extends SteamRequest {
   /** How long it waits in its place while Steam rests. Some minutes, unless a person looks on. */
@@ -40,12 +46,30 @@ const LOOK_TIMEOUT_MS = 30_000;
 /** A session that is newer than this is not what Steam means with a 403. */
 const RENEWED_LATELY_MS = 10 * 60_000;
 
+/** Its person has to change a setting first. */
+const FAMILY_VIEW_REST_MS = 15 * 60_000;
+
+/** Who was served so lately shows that the address is not shut out. */
+const SERVED_LATELY_MS = 2 * 60_000;
+const REFUSED_ALONE = 'Steam refuses the pages of this account, though not those of others';
+
+/** Why the Community lets one account in no longer, and until when it is not asked for it. */
+interface Refusal {
+  reason: string;
+  refusals: number;
+  sinceMs: number;
+  restMs: number;
+}
+
 /** Steam's web as an account that is signed in sees it. */
 export class SignedInWeb {
   /** By SteamID64, and only as long as the session lasts. */
   private readonly entrances = new Map<string, { sessionId: string; cookie: string }>();
   /** By SteamID64, when a session was last replaced because Steam refused it. */
   private readonly renewedAtMs = new Map<string, number>();
+  /** By SteamID64. */
+  private readonly refused = new Map<string, Refusal>();
+  private readonly servedAtMs = new Map<string, number>();
 
   constructor(
     private readonly auth: Pick<AuthPort, 'getWebSession'>,
@@ -165,7 +189,9 @@ export class SignedInWeb {
     patienceMs?: number,
   ): Promise<WebResponse> {
     const isChange = request.method !== 'GET';
+    const isForCommunity = new URL(request.url).host === STEAM_MARKET_HOST;
     for (;;) {
+      if (isForCommunity) this.checkRefusal(session);
       const turn = await this.rests.turn(isChange ? CHANGES : routeOf(request.url), patienceMs);
       const response = await this.sendWeb(request).catch((error) => {
         turn.unanswered();
@@ -173,6 +199,8 @@ export class SignedInWeb {
       });
       if (!isTurnedAway(response)) {
         turn.answered();
+        if (asksForPin(response)) throw this.refuse(session, FAMILY_VIEW_ON, FAMILY_VIEW_REST_MS);
+        if (isForCommunity) this.serve(session);
         return response;
       }
       if (response.status === 403 && !isChange && !this.isRenewedLately(session)) {
@@ -180,12 +208,46 @@ export class SignedInWeb {
         turn.unanswered();
         return response;
       }
+      if (response.status === 403 && this.isAlone(session)) {
+        turn.unanswered();
+        throw this.refuse(session, REFUSED_ALONE);
+      }
       const restMs = turn.turnedAway();
       if (!isChange) continue;
       // What the page itself has to say is for its reader to judge.
       if (isObject(parseJson(response.body))) return response;
       throw new SteamTurnedAway(restMs);
     }
+  }
+
+  private checkRefusal({ steamId64 }: WebSession): void {
+    const refusal = this.refused.get(steamId64);
+    if (refusal === undefined) return;
+    const { sinceMs, restMs, reason } = refusal;
+    if (!isTimeYet(sinceMs, restMs, this.nowMs()))
+      throw new CameToNothing(reason, sinceMs + restMs - this.nowMs());
+  }
+
+  /** The account's own affair: those of others go on. */
+  private refuse({ steamId64 }: WebSession, reason: string, lastsMs?: number): CameToNothing {
+    const refusals = (this.refused.get(steamId64)?.refusals ?? 0) + 1;
+    const restMs = lastsMs ?? restAfterRefusalsMs(refusals);
+    this.refused.set(steamId64, { reason, refusals, sinceMs: this.nowMs(), restMs });
+    return new CameToNothing(reason, restMs);
+  }
+
+  private serve({ steamId64 }: WebSession): void {
+    this.refused.delete(steamId64);
+    this.servedAtMs.set(steamId64, this.nowMs());
+  }
+
+  /** Others were served just now, and none of them is refused as well: that would be the address. */
+  private isAlone({ steamId64 }: WebSession): boolean {
+    const others = [...this.servedAtMs].filter(([other]) => other !== steamId64);
+    return (
+      others.some(([, atMs]) => !isTimeYet(atMs, SERVED_LATELY_MS, this.nowMs())) &&
+      !others.some(([other]) => this.refused.get(other)?.reason === REFUSED_ALONE)
+    );
   }
 
   private isRenewedLately({ steamId64 }: WebSession): boolean {
@@ -210,6 +272,11 @@ export function sendsToLogin(response: WebResponse): boolean {
   return host === STEAM_LOGIN_HOST || (origin === asked.origin && pathname.startsWith('/login'));
 }
 
+/** Family View shuts all of one account's Community pages behind this one. */
+function asksForPin({ status, body }: WebResponse): boolean {
+  return status === 403 && body.includes('id="parental_notice_instructions"');
+}
+
 /** So Steam answers a form of a visitor's, and one that it can't read. */
 function isSilentRefusal({ status, body }: WebResponse): boolean {
   return (status === 400 || status === 401) && ['', '[]', '{}', 'null'].includes(body.trim());
@@ -223,8 +290,10 @@ function isSessionRefused(response: WebResponse): boolean {
  * With a 403 others refuse than the Community's front door too: a page does so in JSON, and the Web API
  * to who may not ask such a thing.
  */
-function isTurnedAway({ status, url, body }: WebResponse): boolean {
+function isTurnedAway(response: WebResponse): boolean {
+  const { status, url, body } = response;
   if (status !== 403) return status === 429;
+  if (asksForPin(response)) return false;
   const isOfPage = parseJson(body) !== null || body.trim() === 'null';
   return new URL(url).host === STEAM_MARKET_HOST && !isOfPage;
 }

@@ -1,4 +1,5 @@
 import type { ReactNode, Ref } from 'react';
+import { ownerName } from '../accounts/account-card.ts';
 import { describeStanding } from '../accounts/connection.ts';
 import { selectionQuantity } from '../inventory/selection.ts';
 import { Icon } from '../kit/icon.tsx';
@@ -17,7 +18,9 @@ interface HeaderProps {
 export function Header({ state, badgeRef, actionsRef }: HeaderProps) {
   const { scope, refreshHolds } = state;
   const section = shownSection(state);
-  const hold = scope === null ? null : holdOf(refreshHolds, scope);
+  const hold = holdOf(refreshHolds, scope);
+  const whose = hold && scope === null ? ` ${ownerName(hold, state.accounts)}` : '';
+  const notRefreshing = hold && `Not refreshing${whose}: ${describeHold(hold)}`;
   const selected = selectionQuantity(state.selection);
   return (
     <header className="page-header">
@@ -26,10 +29,10 @@ export function Header({ state, badgeRef, actionsRef }: HeaderProps) {
         {section.label}
       </h1>
       <span ref={badgeRef} className="page-badge" />
-      {hold && (
-        <CutShort className="hold" whole={`Not refreshing: ${describeHold(hold)}`}>
+      {notRefreshing && (
+        <CutShort className="hold" whole={notRefreshing}>
           <Caption icon="pause" tone="warn">
-            Not refreshing: {describeHold(hold)}
+            {notRefreshing}
           </Caption>
         </CutShort>
       )}

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { FAMILY_VIEW_ON } from '#shared/answers/told-apart.ts';
 import { formatClock } from '../lib/time/format.ts';
 import { describeHold } from './refresh-holds.ts';
 
@@ -6,6 +7,7 @@ const heldUntil = '2026-03-01T14:30:00.000Z';
 
 test.each([
   [{ reason: 'blocked-elsewhere', heldSurface: 'gc-inventory' }, 'CS2 is open on another computer'],
+  [{ reason: FAMILY_VIEW_ON, heldUntil, heldSurface: 'steam-wallet' }, FAMILY_VIEW_ON],
   [{ reason: 'gc-disconnected' }, 'reconnecting to the Game Coordinator'],
   [
     { reason: 'daily read limit spent', heldUntil, heldSurface: 'csfloat-inventory' },

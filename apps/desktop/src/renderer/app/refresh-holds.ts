@@ -3,10 +3,11 @@ import {
   RATION_SPENT,
   type RefreshStatus,
 } from '#shared/answers/refresh.ts';
+import { FAMILY_VIEW_ON } from '#shared/answers/told-apart.ts';
 import { formatClock } from '../lib/time/format.ts';
 import { readFaultText } from '../lib/words/reads.ts';
 
-const HELD_SURFACE_WORDS: Readonly<Record<string, string>> = {
+export const HELD_SURFACE_WORDS: Readonly<Record<string, string>> = {
   'steam-market-history': 'sales history',
   'steam-market': 'listings',
   'steam-wallet': 'the wallet',
@@ -30,14 +31,23 @@ const HELD_SURFACE_WORDS: Readonly<Record<string, string>> = {
 
 type RefreshHold = Pick<RefreshStatus, 'heldUntil' | 'heldSurface'> & { reason: string };
 
-/** Why an account is not being read, or null while it is. */
-export function holdOf(rows: readonly RefreshStatus[], accountId: string): RefreshHold | null {
-  const row = rows.find((candidate) => candidate.accountId === accountId && candidate.reason);
+/**
+ * Why the account on screen is not being read, or null while it is. With all of them on screen, only
+ * what one's person has to mend.
+ */
+export function holdOf(
+  rows: readonly RefreshStatus[],
+  scope: string | null,
+): (RefreshHold & { accountId: string }) | null {
+  const row = rows.find(({ accountId, reason }) =>
+    scope === null ? reason === FAMILY_VIEW_ON : accountId === scope && reason,
+  );
   return row?.reason ? { ...row, reason: row.reason } : null;
 }
 
 export function describeHold({ reason, heldUntil, heldSurface }: RefreshHold): string {
   if (reason === 'blocked-elsewhere') return 'CS2 is open on another computer';
+  if (reason === FAMILY_VIEW_ON) return reason;
   if (reason === 'gc-disconnected') return 'reconnecting to the Game Coordinator';
   if (heldUntil && reason === 'steam-rests') {
     return `Steam asked this computer to wait until ${formatClock(heldUntil)}`;
