@@ -75,3 +75,8 @@ export function takesMoves(context: CommandContext, accountId: string): boolean 
 export function isGcConnected({ ports }: EngineContext, accountId: string): boolean {
   return ports.gc.connectionStatus(accountId).state === 'CONNECTED';
 }
+
+/** Whether its owner plays elsewhere. The game tells the desk nothing then, and the Community stands in. */
+export function isPlayed({ ports }: EngineContext, accountId: string): boolean {
+  return ports.gc.connectionStatus(accountId).state === 'BLOCKED_ELSEWHERE';
+}

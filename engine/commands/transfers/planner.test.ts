@@ -132,9 +132,8 @@ test('an offer is at most the fourth to its destination and the twentieth in all
   const { trades, web } = rig.world;
   const isSpent = async () => {
     await rig.refresh();
-    return (await rig.blocked([SKIN])).includes(
-      'As many offers are open as Steam allows; end one of them first',
-    );
+    const [reason = ''] = await rig.blocked([SKIN]);
+    return /^\d+ (trade offers|offers to this account) are open/.test(reason);
   };
   for (let sent = 0; sent < 3; sent += 1) trades.send({ from: 'ada', to: 'ben' });
   for (let sent = 0; sent < 16; sent += 1) trades.send({ from: 'ada', to: STRANGER });
@@ -149,6 +148,6 @@ test('an offer is at most the fourth to its destination and the twentieth in all
   web.arrange('trade-offers', 'down', 3);
   await rig.submit(CASES, otherCommand(2));
   expect(await rig.blocked([SKIN])).toContain(
-    'As many offers are open as Steam allows; end one of them first',
+    '4 offers to this account are open, and the desk sends no more at once; end one of them first',
   );
 });

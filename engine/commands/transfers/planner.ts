@@ -1,6 +1,6 @@
 import type { ItemRow } from '#engine/db/holdings/items.ts';
 import { FRESH_MS, isFreshWithin } from '#engine/db/reads/age.ts';
-import { mainInventoryRef } from '#engine/db/reads/surfaces.ts';
+import { communityRef, mainInventoryRef } from '#engine/db/reads/surfaces.ts';
 import { type TransferAsset, TransferBatches } from '#engine/db/trades/transfer-batches.ts';
 import { evidenceGrade } from '#engine/db/work/evidence.ts';
 import { misplaced } from '#engine/db/work/place-for.ts';
@@ -8,6 +8,7 @@ import { mainInventoryCapacity as transferRoom } from '#engine/db/work/precondit
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type { TransferBlock, TransferPlan } from '#shared/answers/transfers.ts';
 import { CS2 } from '#shared/venues/steam-web.ts';
+import { isPlayed } from '../context.ts';
 import { assetRestrictions, itemRestriction } from './restrictions.ts';
 
 const transferAssetsPerSource = 200;
@@ -17,6 +18,9 @@ export const transferMemberLimit = transferAssetsPerSource * transferSourceLimit
 /** Steam allows some more. The rest is left to the trader and to deliveries. */
 const MOST_LIVE_OFFERS = 20;
 const MOST_LIVE_OFFERS_TO_ONE = 4;
+
+const OUT_OF_REACH =
+  'Item lies in a storage unit, out of reach while CS2 is played elsewhere; try again after that';
 
 export interface TransferMember {
   accountId: string;
@@ -139,6 +143,10 @@ export class TransferPlanner {
       if (restriction !== null) return restriction;
       if (item.asset_id === null) return 'Item has no current inventory asset';
       const asset = assetOf(item, item.asset_id);
+      // One that was admitted before waits for the game by itself.
+      if (asset.pendingRetrieval && commandId === '' && isPlayed(this.context, accountId)) {
+        return OUT_OF_REACH;
+      }
       const assets = accepted.get(accountId) ?? new Map<string, TransferAsset>();
       const refusal =
         assetRestriction(item, asset) ??
@@ -201,14 +209,22 @@ export class TransferPlanner {
     const toDestination =
       live.filter((offer) => offer.counterparty_steam_id64 === steamId64).length +
       unseen.filter((batch) => batch.destination_account_id === destinationAccountId).length;
-    const isSpent =
-      live.length + unseen.length >= MOST_LIVE_OFFERS || toDestination >= MOST_LIVE_OFFERS_TO_ONE;
-    return isSpent ? 'As many offers are open as Steam allows; end one of them first' : null;
+    if (toDestination >= MOST_LIVE_OFFERS_TO_ONE) {
+      return `${toDestination} offers to this account are open, and the desk sends no more at once; end one of them first`;
+    }
+    return live.length + unseen.length >= MOST_LIVE_OFFERS
+      ? `${live.length + unseen.length} trade offers are open, and the desk sends no more at once; end one of them first`
+      : null;
   }
 
   private knowsInventory(accountId: string): boolean {
     const { database, now } = this.context;
-    return evidenceGrade(database, accountId, mainInventoryRef, now()).grade === 'SATISFIED';
+    const looks = isPlayed(this.context, accountId)
+      ? [mainInventoryRef, communityRef]
+      : [mainInventoryRef];
+    return looks.some(
+      (look) => evidenceGrade(database, accountId, look, now()).grade === 'SATISFIED',
+    );
   }
 
   private takenPlaces(accountId: string): number {

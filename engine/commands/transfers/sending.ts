@@ -10,7 +10,7 @@ import { putOffUntil } from '#engine/db/work/attempts.ts';
 import { offerShownBy } from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { whyNothing } from '#engine/kernel/executor/answers.ts';
-import { isGcConnected } from '../context.ts';
+import { isGcConnected, isPlayed } from '../context.ts';
 import { isSignedIn, type TransferContext } from './context.ts';
 import { type Carried, renewSend, retrievalsOf, sendOf, tell, transferMessage } from './hops.ts';
 
@@ -61,7 +61,9 @@ async function refreshStale(context: TransferContext, batch: TransferBatch): Pro
   const { account_id: accountId, destination_account_id: destinationAccountId } = batch;
   await Promise.all([
     reads.ensureFresh(accountId, ['gc-inventory', 'steam-trade-offers', 'steam-trade-inventory']),
-    reads.ensureFresh(destinationAccountId, ['gc-inventory']),
+    reads.ensureFresh(destinationAccountId, [
+      isPlayed(context, destinationAccountId) ? 'steam-trade-inventory' : 'gc-inventory',
+    ]),
   ]);
   await lookForRetrieved(context, batch);
   if (planner.freshHold(accountId, destinationAccountId)) return;

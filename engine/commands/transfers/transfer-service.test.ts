@@ -417,6 +417,28 @@ describe('before the send', () => {
   });
 });
 
+describe('while an owner plays', () => {
+  test.each(['ada', 'ben'])(
+    '%s, a transfer goes out, and what only the game can do waits',
+    async (who) => {
+      const owner = new Owner(rig.world.steam, who);
+      owner.play(true);
+      await rig.clock.forward(20 * MINUTE_MS);
+      await rig.refresh();
+      expect(await rig.blocked(STORED)).toEqual(
+        who === 'ada' ? STORED.map(() => expect.stringContaining('try again after that')) : [],
+      );
+      await rig.submit([SKIN, ...CASES]);
+      await rig.reach('NEEDS_CONFIRMATION');
+      trades.confirm(rig.offer.id);
+      await rig.until(() => rig.offer.state === OFFER.accepted);
+      owner.play(false);
+      await rig.reach('DONE');
+      expect(rig.leftovers()).toEqual([]);
+    },
+  );
+});
+
 describe('after months away', () => {
   const awayFor = async (days: number) => {
     rig.restart();

@@ -7,7 +7,7 @@ import type { EngineContext } from '#engine/kernel/context.ts';
 import { KeyedLocks } from '#engine/kernel/locks.ts';
 import type { TransferPlan } from '#shared/answers/transfers.ts';
 import { errorText } from '#shared/errors.ts';
-import { isGcConnected } from '../context.ts';
+import { isGcConnected, isPlayed } from '../context.ts';
 import { Alarms } from '../wake-ups/alarms.ts';
 import { followItems } from './changed-items.ts';
 import { type TransferContext, type TransferNeighbours, transferContext } from './context.ts';
@@ -76,12 +76,16 @@ export class TransferService {
           startedAfter: now(),
           priority: 'person',
         });
-      if (!isGcConnected(context, accountId)) await inventory.connectGc(accountId);
-      await read('gc-inventory');
+      const isSource = accountId !== destinationAccountId;
+      if (!isGcConnected(context, accountId)) {
+        await inventory.connectGc(accountId).catch((error) => {
+          if (!isPlayed(context, accountId)) throw error;
+        });
+      }
+      if (!isPlayed(context, accountId)) await read('gc-inventory');
       await read('steam-trade-offers');
-      if (accountId === destinationAccountId) continue;
-      await read('steam-trade-inventory');
-      await trades.syncHold(accountId, destinationAccountId);
+      if (isSource || isPlayed(context, accountId)) await read('steam-trade-inventory');
+      if (isSource) await trades.syncHold(accountId, destinationAccountId);
     }
     await this.advance();
   }
