@@ -69,6 +69,12 @@ test.each<[string, GcItem, string, string]>([
     'fungible:1209:4:113=1337:-:-',
     'fungible:1209:4:113=1337:-:-',
   ],
+  [
+    'a charm, whose pattern tells it from others of its kind',
+    { id: '1', defIndex: 1355, quality: 4, attributes: [uint32(299, 12), uint32(306, 34)] },
+    'fungible:1355:4:299=12:p=34:-',
+    'fungible:1355:4:299=12:p=34:-',
+  ],
 ])('the keys of %s', (_unit, item, stable, group) => {
   expect([stableKeyOf(item), groupKeyOf(item)]).toEqual([stable, group]);
 });

@@ -11,6 +11,7 @@ import type { ItemRow } from './items.ts';
 export const STORAGE_UNIT_DEF = 1201;
 /** Slot by slot, the attribute that names the sticker. Its wear, scale and rotation follow it. */
 export const stickerSlotAttributes = [113, 117, 121, 125, 129, 133] as const;
+const CHARM_DEF = 1355;
 const CANNOT_TRADE = 2;
 export const CHARM_KIT = 299;
 export const CHARM_PATTERN = 306;
@@ -18,7 +19,14 @@ const TRADE_PROTECTED_UNTIL = 312;
 const UNTRADABLE_QUALITY = 14;
 
 /** Definitions that are a sticker, patch, graffiti, charm or music kit themselves, not a carrier. */
-const noAccessorySuffixDefs: ReadonlySet<number> = new Set([1209, 4609, 1348, 1349, 1355, 1314]);
+const noAccessorySuffixDefs: ReadonlySet<number> = new Set([
+  1209,
+  4609,
+  1348,
+  1349,
+  CHARM_DEF,
+  1314,
+]);
 
 const HIDDEN_FLAG = 8;
 const FIRST_HIDDEN_ID = 0xf000000000000000n;
@@ -48,6 +56,9 @@ export function isCarrier(item: GcItem): boolean {
 }
 
 function accessorySuffix(item: GcItem): string {
+  // The price of a charm goes by its pattern, too.
+  const ownPattern = item.defIndex === CHARM_DEF ? readAttribute(item, CHARM_PATTERN) : null;
+  if (ownPattern !== null) return `p=${ownPattern}`;
   if (!isCarrier(item)) return '-';
   const parts: string[] = [];
   for (const [slot, attribute] of stickerSlotAttributes.entries()) {

@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { addColumnIfMissing } from './tables.ts';
+import { tellCharmPatternsApart } from './upgrades/charm-patterns.ts';
 import { quoteNameTags } from './upgrades/name-tags.ts';
 import { allowNewStepKinds, bringIntoOneModel } from './upgrades/one-model.ts';
 import { tellSlabsApart } from './upgrades/slabs.ts';
@@ -224,7 +225,10 @@ export const migrations: readonly Migration[] = [
   },
   {
     version: 38,
-    name: 'a name tag is no part of a kind',
-    up: quoteNameTags,
+    name: 'a name tag is no part of a kind, and the pattern of a charm is',
+    up(raw) {
+      quoteNameTags(raw);
+      tellCharmPatternsApart(raw);
+    },
   },
 ];

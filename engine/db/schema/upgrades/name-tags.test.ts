@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { groupKeyOf, stableKeyOf } from '#engine/db/holdings/keys.ts';
 import { noon, openTestRecord, putAccount, putItem, rowsOf } from '#engine/db/testing.ts';
-import { putChain } from '#engine/db/work/testing.ts';
+import { adoptCommand, insertCommandMember } from '#engine/db/work/commands.ts';
 import type { GcItem } from '#shared/venues/gc-items.ts';
 import { quoteNameTags } from './name-tags.ts';
 
@@ -25,9 +25,18 @@ test('a knife that is named like a kind of knife gets a key of its own, also on 
     const keys = { stable_key: key, group_key: key, unit_kind: 'fungible', kit };
     putItem(record, 'anna', localId, { def_index: 500, quality: 3, ...keys });
   }
-  putChain(record, 'c', 'named', ['SEND']);
-  const assets = (key: string | undefined) => JSON.stringify({ assets: [{ stableKey: key }] });
-  record.raw.prepare('UPDATE work_step SET params_json = ?').run(assets('fungible:500:3:81=0:-:-'));
+  adoptCommand(record, 'c', 'ACCOUNT_TRANSFER', record.now());
+  insertCommandMember(record, {
+    command_id: 'c',
+    account_id: 'anna',
+    local_id: 'named',
+    stack_key: null,
+    quantity: 1,
+    destination: 'ben',
+    price_receive_cents: null,
+    state: 'QUEUED',
+    input_json: JSON.stringify({ stableKey: 'fungible:500:3:81=0:-:-' }),
+  });
 
   quoteNameTags(record.raw);
   quoteNameTags(record.raw);
@@ -40,7 +49,7 @@ test('a knife that is named like a kind of knife gets a key of its own, also on 
     })),
   );
   expect(new Set(rows.map(({ stable_key }) => stable_key)).size).toBe(4);
-  expect(rowsOf(record, 'SELECT params_json FROM work_step')).toEqual([
-    { params_json: assets(String(rows[1]?.stable_key)) },
+  expect(rowsOf(record, 'SELECT input_json FROM command_member')).toEqual([
+    { input_json: JSON.stringify({ stableKey: rows[1]?.stable_key }) },
   ]);
 });
