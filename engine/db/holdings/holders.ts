@@ -27,6 +27,8 @@ export type Holder =
       isShown: boolean;
       /** What became of it the desk has yet to find out, and will by itself. */
       isUntold: boolean;
+      /** The desk has asked Steam to take it off. */
+      isLeaving: boolean;
     }
   | {
       kind: 'csfloat-listing';
@@ -48,7 +50,7 @@ export type Holder =
   | { kind: 'trade-offer'; offerId: string; status: OfferStatus; partner: string }
   | { kind: 'transfer'; work: Work; destination: string; offerStatus: OfferStatus | null }
   /** A change of the item itself: one that is out, or one that has yet to be sent or confirmed. */
-  | { kind: 'sent-change' | 'waiting-change'; work: Work | null };
+  | { kind: 'sent-change' | 'waiting-change'; work: Work | null; isDelist: boolean };
 
 /** The hop by which a command holds an item. */
 export interface Work {
@@ -86,7 +88,8 @@ interface Item {
   assetId: string;
 }
 
-function steamListing(record: RecordConnection, { accountId, localId, assetId }: Item): Holder[] {
+function steamListing(record: RecordConnection, item: Item): Holder[] {
+  const { accountId, localId, assetId } = item;
   const order = commitment(record, accountId, localId, assetId);
   if (order === undefined) return [];
   const isShown = order.first_seen_obs !== null && order.gone_obs === null;
@@ -95,7 +98,9 @@ function steamListing(record: RecordConnection, { accountId, localId, assetId }:
   if (!isShown && request !== undefined && isActionUnsent(record, request)) return [];
   const isLeftToPerson = order.state === 'UNEXPLAINED' || order.state === 'QUARANTINED';
   const isUntold = !isShown && !isLeftToPerson;
-  return [{ kind: 'steam-listing', listingId: order.venue_order_id, isShown, isUntold }];
+  const isLeaving = changes(record, item).some((one) => one.kind === 'sent-change' && one.isDelist);
+  const listingId = order.venue_order_id;
+  return [{ kind: 'steam-listing', listingId, isShown, isUntold, isLeaving }];
 }
 
 function csfloatListings(
@@ -224,6 +229,7 @@ function changes(record: RecordConnection, { accountId, localId }: Item): Holder
     return {
       kind: isOut ? 'sent-change' : 'waiting-change',
       work: hop ? { commandId: hop.command_id, stepId: hop.id } : null,
+      isDelist: sent.kind === 'REMOVE_SELL_LISTING',
     };
   });
 }

@@ -53,9 +53,7 @@ function ruleOf(holder: Holder): Omit<Obstacle, 'holder'> & { bars: readonly Ite
     case 'steam-listing':
       return {
         bars: ['storage', 'steam-list', 'csfloat-list', 'account-transfer', 'transfer'],
-        refusal: holder.isShown
-          ? `Item is listed on the Steam market (listing ${holder.listingId}); delist it first`
-          : 'Item has a Steam sell order no walk has explained yet; refresh the market first',
+        refusal: refusalOfListing(holder),
       };
     case 'trade-offer':
       return {
@@ -105,7 +103,9 @@ function ruleOf(holder: Holder): Omit<Obstacle, 'holder'> & { bars: readonly Ite
     case 'sent-change':
       return {
         bars: everything,
-        refusal: 'Item has an unresolved operation; wait for the read that explains it',
+        refusal: holder.isDelist
+          ? LEAVING
+          : 'Item has an unresolved operation; wait for the read that explains it',
       };
     case 'waiting-change':
       // Other work of Steam takes the place of what has yet to be sent.
@@ -114,6 +114,16 @@ function ruleOf(holder: Holder): Omit<Obstacle, 'holder'> & { bars: readonly Ite
         refusal: 'Item has an unresolved operation; stop it first, or wait for its end',
       };
   }
+}
+
+const LEAVING =
+  'Item is being taken off the Steam market; wait half a minute, until Steam shows that it has left';
+
+function refusalOfListing(holder: Extract<Holder, { kind: 'steam-listing' }>): string {
+  if (holder.isLeaving) return LEAVING;
+  return holder.isShown
+    ? `Item is listed on the Steam market (listing ${holder.listingId}); delist it first`
+    : 'Item has a Steam sell order no walk has explained yet; refresh the market first';
 }
 
 function remedyOf(status: OfferStatus): string {

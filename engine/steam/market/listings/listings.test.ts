@@ -271,6 +271,21 @@ test.each([
   expect([await loneEnd(desk), heard.length]).toEqual([end, 4]);
 });
 
+test('until Steam shows that a listing has left, listing its item anew is told to wait for that', async () => {
+  const desk = await openListedDesk();
+  await desk.rig.ask({ type: 'listing.remove', accountId, listingId: desk.listingId });
+  const told = new Set<string>();
+  const isTaken = () =>
+    desk.submit('LIST', 500).then(
+      () => true,
+      ({ message }: Error) => void told.add(message.replace(/^Item \S+/, 'Item')),
+    );
+  while (!(await isTaken())) await desk.rig.clock.forward(2 * SECOND);
+  expect([...told]).toEqual([
+    expect.stringMatching(/^Item is being taken off .* wait half a minute/),
+  ]);
+});
+
 test('a lone delist whose listing sold first ends, and says so', async () => {
   const desk = await openListedDesk();
   desk.market.buyerBuys(accountId, desk.listingId);
