@@ -12,7 +12,7 @@ import {
 } from '#sandbox/csfloat/testing.ts';
 import { steamAccount } from '#sandbox/steam/accounts.ts';
 import { openRig } from '#sandbox/testing.ts';
-import { json } from '#sandbox/web/simulated-web.ts';
+import { json, page } from '#sandbox/web/simulated-web.ts';
 
 const of = { accountId: 'anna', venue: 'csfloat' } as const;
 const KEY = csfloatKeyOf('anna');
@@ -111,15 +111,16 @@ test('a new key takes the place of one that the vault cannot read, and a forgott
 });
 
 test.each([
-  [401, 'INVALID_KEY'],
-  [403, 'RESTRICTED'],
-  [429, 'THROTTLED'],
-  [502, 'UNAVAILABLE'],
-])(
-  'a status read answered %i marks the connection %s until CSFloat answers again',
-  async (code, status) => {
+  ['401', json({}, 401), 'INVALID_KEY'],
+  ['403', json({}, 403), 'RESTRICTED'],
+  ['the page of a guard', page('<html>Just a moment...</html>', 403), 'THROTTLED'],
+  ['429', json({}, 429, { 'X-RateLimit-Reset': '30' }), 'THROTTLED'],
+  ['502', json({}, 502), 'UNAVAILABLE'],
+] as const)(
+  'a status read answered with %s marks the connection until CSFloat answers again',
+  async (_what, answer, status) => {
     const rig = await openCsfloatRig(anna());
-    rig.world.web.arrange('csfloat-me', json({}, code, { 'X-RateLimit-Reset': '30' }));
+    rig.world.web.arrange('csfloat-me', answer);
     expect(await rig.ask({ type: 'marketplace.refresh', ...of })).toMatchObject({ status });
     await expect(rig.ask({ type: 'marketplace.stall', ...of, away: true })).rejects.toThrow(
       'Connect CSFloat first',

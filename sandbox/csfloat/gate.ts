@@ -80,6 +80,7 @@ function count(
   const isWithin = window.used <= requests;
   if (!isWithin) tooFast.push(route);
   const rate = {
+    Date: new Date(nowMs).toUTCString(),
     'X-RateLimit-Limit': String(requests),
     'X-RateLimit-Remaining': String(Math.max(0, requests - window.used)),
     'X-RateLimit-Reset': String(Math.ceil(window.endsAtMs / 1000)),

@@ -9,13 +9,14 @@ export interface CsfloatRate {
 /** The wait where CSFloat names none. */
 export const csfloatFallbackWaitMs = 60_000;
 
-export function readCsfloatRate(headers: Headers, nowMs: number): CsfloatRate {
+/** CSFloat names instants by its own clock. */
+export function readCsfloatRate(headers: Headers, nowMs: number, clockAheadMs = 0): CsfloatRate {
   const reset = wholeOf(headers.get('x-ratelimit-reset'));
   return {
     limit: wholeOf(headers.get('x-ratelimit-limit')),
     remaining: wholeOf(headers.get('x-ratelimit-remaining')),
-    resetAtMs: reset === null ? null : resetInstantMs(reset, nowMs),
-    retryAfterMs: retryAfterMs(headers.get('retry-after'), nowMs),
+    resetAtMs: reset === null ? null : resetInstantMs(reset, nowMs, clockAheadMs),
+    retryAfterMs: retryAfterMs(headers.get('retry-after'), nowMs + clockAheadMs),
   };
 }
 
@@ -31,9 +32,9 @@ function wholeOf(text: string | null): number | null {
 }
 
 /** The header does not name its unit; only its size tells an instant from a span. */
-function resetInstantMs(reset: number, nowMs: number): number {
-  if (reset > 1e12) return reset;
-  return reset > 1e9 ? reset * 1000 : nowMs + reset * 1000;
+function resetInstantMs(reset: number, nowMs: number, clockAheadMs: number): number {
+  if (reset > 1e12) return reset - clockAheadMs;
+  return reset > 1e9 ? reset * 1000 - clockAheadMs : nowMs + reset * 1000;
 }
 
 function retryAfterMs(text: string | null, nowMs: number): number | null {

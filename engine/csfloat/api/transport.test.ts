@@ -157,6 +157,18 @@ test('accounts that began to list in the same second do not hold each other back
   expect(await goesOut('/listings', { ...list, accountId: 'bert' })).toBe(true);
 });
 
+test("the end of a rest is measured by CSFloat's clock, however far off ours is", async () => {
+  for (const aheadMs of [-3_600_000, 0, 3_600_000]) {
+    const theirsMs = clock.now().getTime() + aheadMs;
+    const reset = Math.ceil((theirsMs + 90_000) / 1000);
+    const date = new Date(theirsMs).toUTCString();
+    await answered('/me/trades', 200, { ...left(0, 100, reset), date });
+    expect(await goesOut('/me/trades', { essential: true })).toBe(false);
+    await clock.forward(91_000);
+    expect(await goesOut('/me/trades')).toBe(true);
+  }
+});
+
 const NOW_MS = Date.parse('2026-03-02T12:00:00Z');
 
 test.each([

@@ -7,6 +7,7 @@ import { CsfloatBudget, routeOf } from './budget.ts';
 import { csfloatFallbackWaitMs, csfloatRetryWaitMs, readCsfloatRate } from './rate.ts';
 
 const csfloatRequestTimeoutMs = 30_000;
+const CLOCKS_AGREE_MS = 60_000;
 
 export interface CsfloatRequest {
   accountId: string;
@@ -29,6 +30,8 @@ export type CsfloatAnswer =
       body: unknown;
       /** How long to wait, should the answer be a refusal for pace. */
       waitMs: number | null;
+      /** By so much CSFloat's clock is ahead of ours; 0 for what is no more than a slow answer. */
+      clockAheadMs: number;
     }
   | { kind: 'failure'; cause: 'timeout' | 'transport' | 'redirected' };
 
@@ -36,6 +39,7 @@ export type CsfloatAnswer =
 export class CsfloatTransport {
   private budget = new CsfloatBudget();
   private lastMs = 0;
+  private clockAheadMs = 0;
 
   constructor(
     private readonly sendWeb: SendWeb,
@@ -50,7 +54,8 @@ export class CsfloatTransport {
     const blockedUntilMs = this.budget.blockedUntilMs(route, essential, askedAtMs);
     if (blockedUntilMs !== null) {
       const waitMs = blockedUntilMs - askedAtMs;
-      return { kind: 'response', status: 429, ok: false, body: undefined, waitMs };
+      const { clockAheadMs } = this;
+      return { kind: 'response', status: 429, ok: false, body: undefined, waitMs, clockAheadMs };
     }
 
     let response: WebResponse;
@@ -77,17 +82,28 @@ export class CsfloatTransport {
       return { kind: 'failure', cause: 'redirected' };
     }
     const nowMs = this.nowMs();
-    const rate = readCsfloatRate(headers, nowMs);
-    this.budget.observe(route, response.status, rate, nowMs);
+    this.compareClocks(headers.get('date'), nowMs);
+    const { clockAheadMs } = this;
+    const rate = readCsfloatRate(headers, nowMs, clockAheadMs);
     // CSFloat tells an empty list as null, which a page of its proxy must not pass for.
     const isNull = response.body.trim() === 'null';
     const body = parseJson(response.body) ?? (isNull ? null : undefined);
     // What it does not know, it calls an error of its own.
     const isUnknown = response.status === 500 && fieldsOf(body).message === 'record not found';
-    const status = isUnknown ? 404 : response.status;
+    // A page turns away whoever asks, before CSFloat has heard of it. Only its own words are about us.
+    const isGuard = body === undefined && (response.status === 401 || response.status === 403);
+    const status = isUnknown ? 404 : isGuard ? 429 : response.status;
+    this.budget.observe(route, status, rate, nowMs);
     const ok = status >= 200 && status < 300;
     const waitMs = csfloatRetryWaitMs(rate, nowMs);
-    return { kind: 'response', status, ok, body, waitMs };
+    return { kind: 'response', status, ok, body, waitMs, clockAheadMs };
+  }
+
+  /** Nearly every answer says when it left. What differs by less than a minute may have been slow. */
+  private compareClocks(date: string | null, nowMs: number): void {
+    const aheadMs = Date.parse(date ?? '') - nowMs;
+    if (Number.isNaN(aheadMs) || Math.abs(aheadMs - this.clockAheadMs) < CLOCKS_AGREE_MS) return;
+    this.clockAheadMs = Math.abs(aheadMs) < CLOCKS_AGREE_MS ? 0 : aheadMs;
   }
 
   private nowMs(): number {

@@ -179,6 +179,17 @@ test.each([
   },
 );
 
+test('of an order of which CSFloat took only the new price is told what it buys now', async () => {
+  const { web, order, edit, submit, ended } = await withOrder();
+  web.listeners.add(({ route }) => {
+    if (route === 'csfloat-order-edit') order.price = edit.maxPriceCents;
+  });
+  web.arrange('csfloat-order-edit', json({ ...order, price: edit.maxPriceCents }));
+  expect(await ended(await submit(edit))).toEqual([
+    'BUY_ORDER_EDIT FAILED: CSFloat took only a part of the change: the order now buys 1 at up to $4.50 each',
+  ]);
+});
+
 test('an order of which CSFloat tells no filters is edited in price and quantity alone', async () => {
   const { web, order, edit, submit, ended } = await withOrder();
   const constraints = { ...noFilters, maxFloat: 0.1 };

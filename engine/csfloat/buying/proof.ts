@@ -72,7 +72,7 @@ function judgeChange(context: CsfloatContext, hop: StepRow, action: ActionRow): 
   }
   const reason = isCancel
     ? 'A CSFloat read after the cancel still showed the order open, so nothing was cancelled'
-    : 'A CSFloat read after the change still showed the old terms, so nothing was changed';
+    : whatStands(buyOrderTermsOf(context, hop), shown);
   failChange(context, hop, action, { reason, observationId });
 }
 
@@ -90,14 +90,26 @@ function judgeCancelled(
     failChange(context, hop, action, { error: 'order-gone', reason: FILLED_TEXT, observationId });
 }
 
+/** CSFloat may take the price of a change and not its quantity. */
+function whatStands(terms: BuyOrderTerms, { price_cents, quantity }: CsfloatBuyOrderRow): string {
+  if (!isRepriced(terms, { price_cents, quantity })) {
+    return 'A CSFloat read after the change still showed the old terms, so nothing was changed';
+  }
+  const price = `$${(price_cents / 100).toFixed(2)}`;
+  return `CSFloat took only a part of the change: the order now buys ${quantity} at up to ${price} each`;
+}
+
+const isRepriced = (
+  { priceCentsBefore, quantityBefore }: BuyOrderTerms,
+  shown: Pick<CsfloatBuyOrderRow, 'price_cents' | 'quantity'>,
+): boolean => shown.price_cents !== priceCentsBefore || shown.quantity !== quantityBefore;
+
 /** A filter that only the change would have brought is no loss, unless its price came without it. */
 function hasLostFilters(terms: BuyOrderTerms, shown: CsfloatBuyOrderRow): boolean {
   if (!terms.constraints) return false;
-  const isRepriced =
-    shown.price_cents !== terms.priceCentsBefore || shown.quantity !== terms.quantityBefore;
   const before = parseJsonObject(terms.propertiesJson);
   return missingFilters(terms.constraints, parseJsonObject(shown.properties_json)).some(
-    (key) => isRepriced || key in before,
+    (key) => isRepriced(terms, shown) || key in before,
   );
 }
 

@@ -143,6 +143,8 @@ export function csfloatShows(
 ): 'eligible' | 'denied' | 'absent' {
   const held = evidence.csfloat(read.account_id, assetId);
   if (held?.last_seen_obs !== read.id) return 'absent';
-  const isIt = ledger.associate(read.account_id, held.item) === localId;
-  return held.eligible === 1 && isIt ? 'eligible' : 'denied';
+  if (ledger.associate(read.account_id, held.item) !== localId) return 'denied';
+  // Where CSFloat leaves out whether an item can be traded, Steam's own word decides.
+  const canBeTraded = held.eligible ?? evidence.community(read.account_id, assetId)?.tradable;
+  return canBeTraded === 1 ? 'eligible' : 'denied';
 }

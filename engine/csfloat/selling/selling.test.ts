@@ -632,3 +632,15 @@ test.each([
     expect(await listed()).toEqual([]);
   },
 );
+
+test("where CSFloat leaves out whether an item can be traded, Steam's word decides", async () => {
+  const { rig, csfloat, web, localId, list, ended } = await openAnnasDesk();
+  const told = csfloat.inventory('anna').map(({ tradable: _left, ...item }) => item);
+  web.arrange('csfloat-inventory', json(told), 5);
+  await rig.ask({ type: 'csfloat.refresh', accountId: 'anna', eligibility: true });
+  const localIds = [localId('101')];
+  expect(await rig.ask({ type: 'csfloat.eligibility', accountId: 'anna', localIds })).toMatchObject(
+    [{ state: 'eligible' }],
+  );
+  expect(await ended(await list(['101']))).toEqual(['CREATE DONE']);
+});

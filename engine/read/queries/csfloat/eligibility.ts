@@ -2,7 +2,7 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { associate } from '#engine/db/csfloat/identity.ts';
 import { itemByLocalId } from '#engine/db/holdings/items.ts';
 import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
-import { csfloatHeld } from '#engine/db/trades/evidence.ts';
+import { communityEvidence, csfloatHeld } from '#engine/db/trades/evidence.ts';
 import type { CsfloatEligibility } from '#shared/answers/csfloat.ts';
 
 const csfloatEligibilityAskLimit = 100;
@@ -24,7 +24,10 @@ function csfloatEligibilityOracle(
     assets.add(held.asset_id);
     const localId = associate(record, accountId, held.item);
     if (localId !== null) {
-      eligible.set(localId, eligible.get(localId) === true || held.eligible === 1);
+      // Where CSFloat leaves it out, Steam's own word decides.
+      const canBeTraded =
+        held.eligible ?? communityEvidence(record, accountId, held.asset_id)?.tradable;
+      eligible.set(localId, eligible.get(localId) === true || canBeTraded === 1);
     }
   }
   return (localId) => {

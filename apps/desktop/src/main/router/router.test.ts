@@ -168,6 +168,12 @@ test('double-listing protection is kept here and told to the engine', async () =
   expect(engine.asked).toEqual([{ type: 'csfloat.protection', enabled: false }]);
 });
 
+test('double-listing protection of which the engine did not hear stays as it was', async () => {
+  engine.invoke = () => Promise.reject(new Error('The trading engine has stopped.'));
+  await expect(send({ type: 'csfloat.protection', enabled: false })).rejects.toThrow('has stopped');
+  expect(services.settings.current().csfloat.protection).toBe(true);
+});
+
 test('settings answer as they now are, and a theme shows at once', async () => {
   const appearance = { theme: 'amber' };
   const written = await send({ type: 'settings.write', appearance });

@@ -23,9 +23,16 @@ export function settingsAnswers(services: ShellServices) {
     },
 
     // Written first: the engine is given the stored value at each of its starts.
-    'csfloat.protection': (command) => {
+    'csfloat.protection': async (command) => {
+      const before = settings.current().csfloat.protection;
       settings.writeCsfloatProtection(command.enabled);
-      return engineHost.invoke(command);
+      try {
+        return await engineHost.invoke(command);
+      } catch (error) {
+        // Who was told that nothing changed must not find it changed after the next start.
+        settings.writeCsfloatProtection(before);
+        throw error;
+      }
     },
   } satisfies Answers;
 }
