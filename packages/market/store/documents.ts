@@ -100,8 +100,10 @@ export function putFx(database: Database, { asOf, stale, rates }: FxRates, fetch
   database.prepare(PUT_FX).run(asOf, fetchedAt, Number(stale), JSON.stringify(rates));
 }
 
+/** One that was dated ahead of the day on which it came would hide all later ones. */
 const LATEST_FX = `
-  SELECT as_of, fetched_at, stale, rates_json FROM fx_snapshot ORDER BY as_of DESC LIMIT 1
+  SELECT as_of, fetched_at, stale, rates_json FROM fx_snapshot
+  ORDER BY as_of <= date(fetched_at, '+1 day') DESC, as_of DESC LIMIT 1
 `;
 
 export function latestFx(database: Database): StoredFxRates | null {

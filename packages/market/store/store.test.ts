@@ -55,22 +55,38 @@ test('a snapshot replaces the last one whole, or not at all', () => {
   });
 });
 
-test("a day's subtotals are replaced together, unless fewer kinds were priced", () => {
+test("a day's subtotals are replaced together, unless more was left out", () => {
   const store = MarketStore.memory();
-  const put = (namesPriced: number, currency: string, cents: number) => {
+  const put = (namesUnpriced: number, currency: string, cents: number) => {
     const figure = { accountId: 'ada', day: '2026-03-02', basis: 'mid', fxAsOf: null } as const;
-    store.putValuationSnapshot({ ...figure, namesPriced, namesUnpriced: 0, unitsUnpriced: 0 }, [
-      { currency, cents },
-    ]);
+    store.putValuationSnapshot(
+      { ...figure, namesPriced: cents, namesUnpriced, unitsUnpriced: 0 },
+      cents > 0 ? [{ currency, cents }] : [],
+    );
     return store.valuationSnapshots(['ada', 'bo']).map((row) => `${row.cents} ${row.currency}`);
   };
-  expect(put(40, 'EUR', 900)).toEqual(['900 EUR']);
-  expect(put(39, 'USD', 950)).toEqual(['900 EUR']);
-  expect(put(40, 'USD', 1000)).toEqual(['1000 USD']);
+  expect(put(1, 'EUR', 900)).toEqual(['900 EUR']);
+  expect(put(2, 'USD', 950)).toEqual(['900 EUR']);
+  expect(put(1, 'USD', 1000)).toEqual(['1000 USD']);
   expect([store.lastValuationDay(['ada']), store.lastValuationDay(['bo'])]).toEqual([
     '2026-03-02',
     null,
   ]);
+  // Half of the items, and then all, have moved to another account, where they count too.
+  expect(put(0, 'USD', 500)).toEqual(['500 USD']);
+  expect(put(0, 'USD', 0)).toEqual([]);
+});
+
+test('rates that are dated ahead of the day on which they came hide no others', () => {
+  const store = MarketStore.memory();
+  const put = (asOf: string, fetchedAt: string) => {
+    store.putFx({ base: 'USD', asOf, stale: false, rates: { USD: 1 } }, fetchedAt);
+    return store.latestFx()?.asOf;
+  };
+  expect(put('2027-03-02', at('12:00'))).toBe('2027-03-02');
+  expect(put('2026-03-02', at('13:00'))).toBe('2026-03-02');
+  // Where the maker's day has begun already.
+  expect(put('2026-03-03', at('23:00'))).toBe('2026-03-03');
 });
 
 describe('the file', () => {

@@ -3,7 +3,9 @@ import type { ValuationSnapshot } from '#shared/answers/valuation.ts';
 import { IN_LIST, listOf } from './columns.ts';
 
 const OF_DAY = `account_id = :accountId AND day = :day AND basis = :basis`;
-const PRICED_MORE = `SELECT 1 FROM valuation_snapshot WHERE ${OF_DAY} AND names_priced > :namesPriced`;
+const LACKED_LESS = `
+  SELECT 1 FROM valuation_snapshot WHERE ${OF_DAY} AND names_unpriced < :namesUnpriced
+`;
 const FORGET_DAY = `DELETE FROM valuation_snapshot WHERE ${OF_DAY}`;
 const PUT_SUBTOTAL = `
   INSERT INTO valuation_snapshot VALUES (
@@ -12,7 +14,8 @@ const PUT_SUBTOTAL = `
 `;
 
 /**
- * Keeps one account's value of a day and basis, unless a figure that priced more kinds is kept.
+ * Keeps one account's value of a day and basis, unless a figure that left less out is kept. How much
+ * was priced says nothing: what has moved to another account would count in both.
  * The subtotals are replaced together: items that were priced in euros at noon and in dollars at
  * night would otherwise count twice.
  */
@@ -22,7 +25,7 @@ export function putValuationSnapshot(
   subtotals: readonly { currency: string; cents: number }[],
 ): void {
   const put = database.transaction(() => {
-    if (database.prepare(PRICED_MORE).get(figure)) return;
+    if (database.prepare(LACKED_LESS).get(figure)) return;
     database.prepare(FORGET_DAY).run(figure);
     for (const { currency, cents } of subtotals) {
       database.prepare(PUT_SUBTOTAL).run({ ...figure, currency, cents });

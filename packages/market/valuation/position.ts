@@ -33,6 +33,8 @@ export function positionOf(row: Named<InventoryPositionRow>): ValuationPosition 
 function neverPriced(row: Named<InventoryPositionRow>): UnpricedReason | null {
   if (row.catalogueMarketable === false) return 'display-only';
   if (row.defIndex === STORAGE_UNIT) return 'storage-unit';
+  // Such as a key that was bought in the game: others of its kind may have a price.
+  if (row.cannotTrade === 1) return 'display-only';
   return row.marketHashName === null ? 'unresolved' : null;
 }
 

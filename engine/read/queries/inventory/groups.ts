@@ -58,12 +58,15 @@ function groupOf(accountId: string, kind: HeldKind): InventoryGroupRow {
 }
 
 const BANDS = [null, ...WEAR_TIER_LIMITS.map(({ band }) => band)];
+/** What can never be traded can't be sold either, so it stands apart from its like. */
+const POSITIONS = BANDS.flatMap((band) => [false, true].map((isTied) => ({ band, isTied })));
 
 function positionsOf(accountId: string, kind: HeldKind): InventoryPositionRow[] {
-  return BANDS.flatMap((wearBand) => {
+  return POSITIONS.flatMap(({ band: wearBand, isTied }) => {
     // Of a unit that is sold, the money is counted already.
     const units = kind.units.filter(
-      ({ wear, soldOnCsfloat }) => wearBandOf(wear) === wearBand && !soldOnCsfloat,
+      ({ wear, cannotTrade, soldOnCsfloat }) =>
+        wearBandOf(wear) === wearBand && cannotTrade === isTied && !soldOnCsfloat,
     );
     if (units.length === 0) return [];
     const { handles, maxWear, ...totals } = groupOf(accountId, { ...kind, units });

@@ -231,6 +231,22 @@ describe('the portfolio', () => {
     expect(await valuation()).toMatchObject({ valuation: { marketValue: { cents: 690 } } });
   });
 
+  test('leaves out what can never be sold, such as a case that was bought in the game', async () => {
+    const tied = itemNamed('900', A);
+    tied.attributes[2] = uint32(1);
+    const { valuation, clock, setPrice } = await openShell({ ada: [A, tied] });
+    setPrice(A, 1100, 900);
+    await valuation();
+    await clock.forward(5000);
+    expect(await valuation()).toMatchObject({
+      valuation: {
+        marketValue: { cents: 1000 },
+        liquidation: { cents: 783 },
+        unpricedUnitsByReason: { 'display-only': 1 },
+      },
+    });
+  });
+
   test('is told also where its day cannot be kept', async () => {
     const { valuation, host, clock, setPrice } = await openShell({ ada: [A] });
     setPrice(A, 1100);

@@ -110,8 +110,9 @@ function convertedQuote(
   const fx = market.host.store.latestFx();
   const inBase = (cents: number | null) =>
     cents === null ? null : figureOf(cents, code, base, fx).converted;
+  const price = bookUnitPrice(book);
   return {
-    mid: inBase(bookUnitPrice(book)?.cents ?? null),
+    mid: inBase(price?.basis === 'mid' ? price.cents : null),
     ask: inBase(book.lowestAskCents),
     bid: inBase(book.highestBidCents),
   };

@@ -194,7 +194,6 @@ async function recordValuationDay(
   inputs: PricingInputs,
 ): Promise<void> {
   const positions = inputs.positions.filter((position) => position.accountId === accountId);
-  if (positions.length === 0) return;
   const { kinds, units, marketValue, liquidation } = await valuePositions({
     ...inputs,
     positions,

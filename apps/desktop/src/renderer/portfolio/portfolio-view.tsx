@@ -55,7 +55,7 @@ export function PortfolioView({ holdings, totals, now, ...props }: PortfolioView
   // A wallet without a rate has no sum in the base currency, and holds money for orders all the same.
   const isReserved = valuation?.observed.some(({ reserved }) => reserved.cents !== 0);
   const [reserved, live, onHold] = [figure('reserved'), figure('listed'), figure('onHold')];
-  const listingLines: CardLine[] =
+  const listingLines: (CardLine | false)[] =
     live && onHold && counts.listingsOnHold > 0
       ? [
           { label: `Live · ${counts.listingsActive}`, value: live },
@@ -66,6 +66,13 @@ export function PortfolioView({ holdings, totals, now, ...props }: PortfolioView
           },
         ]
       : [{ label: 'Listings', value: count(counts.listingsActive.toLocaleString()) }];
+  listingLines.push(
+    counts.listingsAwaitingConfirmation > 0 && {
+      label: 'Waiting for your phone',
+      value: counts.listingsAwaitingConfirmation.toLocaleString(),
+      tip: 'Not for sale before you confirm them in the Steam app. The items count as listed.',
+    },
+  );
   const [only] = holdings.length === 1 ? holdings : [];
   const keys =
     accounts > 1 ? ` A key is connected on ${csfloat.accounts} of ${accounts} accounts.` : '';

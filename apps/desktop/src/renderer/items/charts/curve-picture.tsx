@@ -1,12 +1,12 @@
 import { memo } from 'react';
 import { centsOfUnits } from '#shared/money/prices.ts';
 import { Icon } from '../../kit/icon.tsx';
-import { formatTick } from '../../lib/money/format.ts';
+import { formatTick, writtenStepCents } from '../../lib/money/format.ts';
 import { type WearCode, wearVariable } from '../../lib/words/items.ts';
 import type { DrawnLayers, FloatRange, PlacedMark, Trace } from './curve-layers.ts';
 import { CURVE_CHART_HEIGHT, type Plane } from './curve-plane.ts';
 import { coordinates, GridLine, ink } from './drawing.tsx';
-import { floatDigits, linearTicks, logTicks, withoutSplitCents } from './ticks.ts';
+import { floatDigits, linearTicks, logTicks, withoutSplitSteps } from './ticks.ts';
 import { WEAR_BANDS } from './wears.ts';
 
 /** The radius of a staged unit's disc, and the size of the tag on it. */
@@ -30,7 +30,8 @@ interface AxesProps {
 
 export const CurveAxes = memo(({ plane, range, current, currency }: AxesProps) => {
   const { view, plot, xOf, yOf } = plane;
-  const prices = withoutSplitCents((plane.log ? logTicks : linearTicks)(...view.y), 100);
+  const ticks = (plane.log ? logTicks : linearTicks)(...view.y);
+  const prices = withoutSplitSteps(ticks, writtenStepCents(currency) / 100);
   const floats = linearTicks(...view.x, plane.width < 560 ? 4 : 8);
   const digits = floatDigits(floats);
   const bands = WEAR_BANDS.map(({ code, lo, hi }) => ({

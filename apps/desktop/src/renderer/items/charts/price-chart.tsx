@@ -11,7 +11,7 @@ import {
   priceGeometry,
   readingAt,
 } from './price-geometry.ts';
-import { withoutSplitCents } from './ticks.ts';
+import { withoutSplitSteps } from './ticks.ts';
 import { formatTimeTick, nearestIndex, timeTicks } from './time.ts';
 
 const HEIGHT = 260;
@@ -24,11 +24,13 @@ interface PriceChartProps {
   formatY: Format;
   /** A value as the axis shows it. */
   formatTick: Format;
+  /** Values that lie closer together look the same on the axis. */
+  step: number;
   ariaLabel: string;
 }
 
 /** Prices against time, with the first series' sales behind them. */
-export function PriceChart({ series, formatY, formatTick, ariaLabel }: PriceChartProps) {
+export function PriceChart({ series, formatY, formatTick, step, ariaLabel }: PriceChartProps) {
   const { element, width, measure } = useWidth(640);
   const drawn = useMemo(() => drawnSeries(series), [series]);
   const geometry = useMemo(() => priceGeometry(drawn, width, HEIGHT), [drawn, width]);
@@ -69,7 +71,7 @@ export function PriceChart({ series, formatY, formatTick, ariaLabel }: PriceChar
       onKeyDown={onKeyDown}
     >
       {/* Years of sales are too many points to be written once for a guessed width. */}
-      {element && <Picture geometry={geometry} formatTick={formatTick} />}
+      {element && <Picture geometry={geometry} formatTick={formatTick} step={step} />}
       {reading && <Reading geometry={geometry} reading={reading} formatY={formatY} />}
       <span id={spokenId} className="unseen" aria-live="polite">
         {reading && spoken(reading, formatY)}
@@ -94,72 +96,68 @@ function spoken({ when, rows, sold }: PriceReading, formatY: Format): string {
   return `${when}: ${(sold ? [...values, sold] : values).join('; ')}`;
 }
 
+interface PictureProps extends Pick<PriceChartProps, 'formatTick' | 'step'> {
+  geometry: PriceGeometry;
+}
+
 /** All that stands still while the pointer moves. */
-const Picture = memo(
-  ({ geometry, formatTick }: { geometry: PriceGeometry; formatTick: Format }) => {
-    const { width, height, right, series, volume, from, to, xOf, yOf } = geometry;
-    const times = timeTicks(from, to, width < 480 ? 3 : 5);
-    const bars = volume?.buckets.filter((bucket) => bucket.volume > 0) ?? [];
-    return (
-      <>
-        {geometry.hasKey && (
-          <div className="chart-key">
-            {series.map(({ id, label, variable }) => (
-              <span key={id}>
-                <i className="swatch" data-shape="line" style={ink(variable)} />
-                {label}
-              </span>
-            ))}
-            {volume && (
-              <span>
-                <i className="swatch" data-shape="bar" />
-                {PER[volume.unit].key}
-                <span className="quiet">peak {volume.peak.toLocaleString()}</span>
-              </span>
-            )}
-          </div>
-        )}
-        <svg width={width} height={height} aria-hidden="true">
-          {withoutSplitCents(geometry.scale.ticks, 1).map((tick) => (
-            <GridLine
-              key={tick}
-              from={PAD.left}
-              to={right}
-              y={yOf(tick)}
-              label={formatTick(tick)}
-            />
+const Picture = memo(({ geometry, formatTick, step }: PictureProps) => {
+  const { width, height, right, series, volume, from, to, xOf, yOf } = geometry;
+  const times = timeTicks(from, to, width < 480 ? 3 : 5);
+  const bars = volume?.buckets.filter((bucket) => bucket.volume > 0) ?? [];
+  return (
+    <>
+      {geometry.hasKey && (
+        <div className="chart-key">
+          {series.map(({ id, label, variable }) => (
+            <span key={id}>
+              <i className="swatch" data-shape="line" style={ink(variable)} />
+              {label}
+            </span>
           ))}
-          {bars.map((bucket) => (
-            <path
-              key={bucket.start}
-              className="volume"
-              data-partial={bucket.partial}
-              d={geometry.barOf(bucket)}
-            />
-          ))}
-          {times.map((at, index) => (
-            <text
-              key={at}
-              x={xOf(at)}
-              y={height - 8}
-              textAnchor={index === 0 ? 'start' : index === times.length - 1 ? 'end' : 'middle'}
-            >
-              {formatTimeTick(at, to - from)}
-            </text>
-          ))}
-          {series.map(({ id, variable, points }) => (
-            <polyline
-              key={id}
-              style={ink(variable)}
-              data-dense={points.length > 4 * width || undefined}
-              points={points.map(({ x, y }) => coordinates(xOf(x), yOf(y))).join(' ')}
-            />
-          ))}
-        </svg>
-      </>
-    );
-  },
-);
+          {volume && (
+            <span>
+              <i className="swatch" data-shape="bar" />
+              {PER[volume.unit].key}
+              <span className="quiet">peak {volume.peak.toLocaleString()}</span>
+            </span>
+          )}
+        </div>
+      )}
+      <svg width={width} height={height} aria-hidden="true">
+        {withoutSplitSteps(geometry.scale.ticks, step).map((tick) => (
+          <GridLine key={tick} from={PAD.left} to={right} y={yOf(tick)} label={formatTick(tick)} />
+        ))}
+        {bars.map((bucket) => (
+          <path
+            key={bucket.start}
+            className="volume"
+            data-partial={bucket.partial}
+            d={geometry.barOf(bucket)}
+          />
+        ))}
+        {times.map((at, index) => (
+          <text
+            key={at}
+            x={xOf(at)}
+            y={height - 8}
+            textAnchor={index === 0 ? 'start' : index === times.length - 1 ? 'end' : 'middle'}
+          >
+            {formatTimeTick(at, to - from)}
+          </text>
+        ))}
+        {series.map(({ id, variable, points }) => (
+          <polyline
+            key={id}
+            style={ink(variable)}
+            data-dense={points.length > 4 * width || undefined}
+            points={points.map(({ x, y }) => coordinates(xOf(x), yOf(y))).join(' ')}
+          />
+        ))}
+      </svg>
+    </>
+  );
+});
 
 interface ReadingProps {
   geometry: PriceGeometry;

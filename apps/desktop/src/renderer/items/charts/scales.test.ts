@@ -6,7 +6,7 @@ import {
   niceScale,
   niceStep,
   priceExtent,
-  withoutSplitCents,
+  withoutSplitSteps,
 } from './ticks.ts';
 import { bucketStart, DAY_MS, HOUR_MS, isHourly, nearestIndex, volumeBars } from './time.ts';
 import { type ChartView, clampView, panBy, sameView, zoomAbout } from './view.ts';
@@ -47,9 +47,11 @@ test.each([
 });
 
 test('no two lines of a cheap item carry the same price', () => {
-  expect(withoutSplitCents(niceScale(3, 4).ticks, 1)).toEqual([3, 4]);
-  expect(withoutSplitCents([0.03, 0.035, 0.04, 0.045], 100)).toEqual([0.03, 0.04]);
-  expect(withoutSplitCents([200, 202.5, 205], 1)).toHaveLength(3);
+  expect(withoutSplitSteps(niceScale(3, 4).ticks, 1)).toEqual([3, 4]);
+  expect(withoutSplitSteps([0.03, 0.035, 0.04, 0.045], 0.01)).toEqual([0.03, 0.04]);
+  expect(withoutSplitSteps([200, 202.5, 205], 1)).toHaveLength(3);
+  // In yen, which have no cents.
+  expect(withoutSplitSteps([500, 550, 600, 650, 700], 100)).toEqual([500, 600, 700]);
 });
 
 test.each([

@@ -56,13 +56,13 @@ export function logTicks(min: number, max: number, count = 5): number[] {
 }
 
 /**
- * Money is written in whole cents, so on the axis of a cheap item several ticks would read the
- * same. Of those, only the ones that stand at a whole cent are kept.
+ * Money is written in whole cents, and in some currencies in whole units, so on the axis of a cheap
+ * item several ticks would read the same. Of those, only the ones that stand at a whole step are kept.
  */
-export function withoutSplitCents(ticks: number[], centsPerUnit: number): number[] {
-  const centsAt = (tick: number) => Math.round(tick * centsPerUnit);
-  const whole = ticks.filter((tick) => Math.abs(tick * centsPerUnit - centsAt(tick)) < SLACK);
-  const repeats = new Set(ticks.map(centsAt)).size < ticks.length;
+export function withoutSplitSteps(ticks: number[], step: number): number[] {
+  const stepsAt = (tick: number) => Math.round(tick / step);
+  const whole = ticks.filter((tick) => Math.abs(tick / step - stepsAt(tick)) < SLACK);
+  const repeats = new Set(ticks.map(stepsAt)).size < ticks.length;
   return repeats && whole.length > 0 ? whole : ticks;
 }
 

@@ -4,7 +4,7 @@ import { Skeleton } from '../../kit/marks.tsx';
 import { Empty, Notice, Panel, PanelHeader } from '../../kit/panels.tsx';
 import { Tip } from '../../kit/tip.tsx';
 import { Pill, Segmented } from '../../kit/toggles.tsx';
-import { formatAmount, formatTick } from '../../lib/money/format.ts';
+import { formatAmount, formatTick, writtenStepCents } from '../../lib/money/format.ts';
 import { freshness } from '../../lib/time/format.ts';
 import { PriceChart } from '../charts/price-chart.tsx';
 import { ChartSkeleton } from './chart-skeleton.tsx';
@@ -63,6 +63,7 @@ export function PriceHistoryPanel({ history, page }: { history: HistoryState; pa
         series={drawn.series}
         formatY={(cents) => formatAmount(Math.round(cents), currency)}
         formatTick={formatAxis}
+        step={writtenStepCents(currency)}
         ariaLabel={`${WORDS[mode].chart} over ${span}`}
       />
     );

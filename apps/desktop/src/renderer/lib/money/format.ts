@@ -51,6 +51,11 @@ export function amountParts(cents: number | null | undefined, currency: Currency
     : { amount: whole, code: '' };
 }
 
+/** The least difference that two amounts in the currency show when they are written. */
+export function writtenStepCents(currency: CurrencyName): number {
+  return currencyOf(currency)?.wholeUnits ? 100 : 1;
+}
+
 /** Chart ticks and compact figures. */
 export function formatTick(cents: number, currency: CurrencyName): string {
   return amountParts(cents, currency).amount;
