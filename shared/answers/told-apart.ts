@@ -13,6 +13,9 @@ export const NO_SESSION =
   'This account had no connection to Steam. Connect it, and this goes out by itself.';
 export const SESSION_ENDED =
   "Steam had ended the account's web session. This goes out again with a new one.";
+/** Why an account's game never answers. */
+export const CS2_MISSING =
+  "Add CS2 to this account's library on Steam: it is free at store.steampowered.com/app/730.";
 /** Why an account's Community pages stay shut while those of others open. */
 export const FAMILY_VIEW_ON =
   'Family View is on for this account. Turn it off, or unlock the Community in Steam.';

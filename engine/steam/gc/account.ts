@@ -1,6 +1,8 @@
 import type { Clock } from '#engine/kernel/clock.ts';
 import type { GcConnectionStatus } from '#shared/venues/gc-session.ts';
+import { CS2 } from '#shared/venues/steam-web.ts';
 import type { OpenCoordinatorClient } from '../libraries/coordinator-client.ts';
+import type { SteamClient } from '../libraries/steam-client.ts';
 import type { SteamClientPool } from '../session/client-pool.ts';
 import { SignInRejected } from '../session/steam-line.ts';
 import { GcSession } from './session.ts';
@@ -75,7 +77,11 @@ export class GcAccount {
       } catch (error) {
         this.refuseSignedOut();
         if (standing.blockedApp !== null) throw standing.blockedBy(standing.blockedApp);
-        if (attempt === gcConnectAttempts) throw standing.unreachable(error);
+        if (attempt === gcConnectAttempts) {
+          throw (await lacksGame(session.steam))
+            ? standing.gameless()
+            : standing.unreachable(error);
+        }
         standing.note(
           `the CS2 Game Coordinator did not answer attempt ${attempt}; trying once more`,
         );
@@ -109,4 +115,15 @@ export class GcAccount {
   private refuseSignedOut(): void {
     if (this.signedOut) throw this.standing.absence();
   }
+}
+
+/** Whether the game stays silent since the account does not own it. False also where Steam does not say. */
+async function lacksGame(steam: SteamClient): Promise<boolean> {
+  const steamId = steam.steamID?.getSteamID64();
+  if (steamId === undefined) return false;
+  const free = { includePlayedFreeGames: true, includeFreeSub: true } as const;
+  return steam.getUserOwnedApps(steamId, { filterAppids: [CS2], ...free }).then(
+    ({ apps }) => !apps.some(({ appid }) => appid === CS2),
+    () => false,
+  );
 }

@@ -1,4 +1,5 @@
 import type { Clock } from '#engine/kernel/clock.ts';
+import { CS2_MISSING } from '#shared/answers/told-apart.ts';
 import { errorText } from '#shared/errors.ts';
 import type { GcConnectionStatus } from '#shared/venues/gc-session.ts';
 import { CS2 } from '#shared/venues/steam-web.ts';
@@ -101,6 +102,12 @@ export class GcStanding {
       : `could not reach the CS2 Game Coordinator: ${errorText(error)}`;
     this.note(detail);
     return new Error(detail);
+  }
+
+  /** Answers what to tell a person who waits for the account. */
+  gameless(): Error {
+    this.note(CS2_MISSING);
+    return new Error(CS2_MISSING);
   }
 
   status(isLive: boolean): GcConnectionStatus {

@@ -38,6 +38,7 @@ export const reliedOn: {
       gamesPlayed: 'call',
       sendToGC: 'call',
       getPersonas: 'call',
+      getUserOwnedApps: 'call',
       _doConnection: 'call',
       _handleMessage: 'call',
       _getLoginSession: 'call',

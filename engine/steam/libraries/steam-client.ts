@@ -59,6 +59,10 @@ export interface SteamClient extends EventEmitter<SteamClientEvents> {
     reply?: (...answer: SteamClientEvents['receivedFromGC']) => void,
   ): void;
   getPersonas(steamIds: string[]): Promise<{ personas: Record<string, SteamPersona> }>;
+  getUserOwnedApps(
+    steamId: string,
+    options: { filterAppids: number[]; includePlayedFreeGames: true; includeFreeSub: true },
+  ): Promise<{ apps: { appid: number }[] }>;
 }
 
 export type OpenSteamClient = (clock: Clock) => SteamClient;

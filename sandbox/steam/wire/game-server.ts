@@ -50,7 +50,7 @@ export class GameServer implements Coordinator {
       const isHeard = await world.behaviour.perform('coordinator-greeting');
       const { version = 0 } = read<{ version?: number }>('CMsgClientHello', body);
       if (version < world.behaviour.oldestGameClient) this.refuse('Version mismatch', 1);
-      else if (isHeard && !this.isDeaf) this.welcome();
+      else if (isHeard && !this.isDeaf && !account.lacksGame) this.welcome();
       return;
     }
     if (!this.isWelcome) return;

@@ -130,11 +130,21 @@ export class SteamServer implements Line {
   }
 
   private async serve({ jobid_source, target_job_name = '' }: Header, body: Buffer): Promise<void> {
-    const answer = await serveSignIn(this.world, target_job_name, body);
+    const answer =
+      target_job_name === 'Player.GetOwnedGames#1'
+        ? this.showGames(body)
+        : await serveSignIn(this.world, target_job_name, body);
     if (!answer) return;
     const { eresult } = answer;
     const header = { jobid_target: jobid_source, target_job_name, eresult };
     this.socket.tell(pack(EMsg.ServiceMethodResponse ?? 0, header, answer.body));
+  }
+
+  private showGames(body: Buffer): { eresult: number; body: Buffer } {
+    const { steamid } = read<{ steamid: string }>('CPlayer_GetOwnedGames_Request', body);
+    const games = this.world.accountOf(steamid)?.lacksGame ? [] : [{ appid: CS2 }];
+    const shown = { game_count: games.length, games };
+    return { eresult: RESULT.ok, body: write('CPlayer_GetOwnedGames_Response', shown) };
   }
 
   private async play(appIds: number[]): Promise<void> {

@@ -1,4 +1,5 @@
 import type { SteamConnection } from '#shared/answers/accounts.ts';
+import { CS2_MISSING } from '#shared/answers/told-apart.ts';
 import { formatDateTime } from '../lib/time/format.ts';
 
 /** How an account's Steam connection reads everywhere in the window. */
@@ -72,6 +73,9 @@ export function describeConnection(connection: SteamConnection | undefined): Con
     case 'CONNECTING':
       return CONNECTING;
     case 'STEAM_ONLY':
+      if (gc.detail === CS2_MISSING) {
+        return { tone: 'blocked', label: 'no CS2', detail: CS2_MISSING, gcReady: false };
+      }
       return {
         tone: 'partial',
         label: 'Steam only',
