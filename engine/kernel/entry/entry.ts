@@ -11,10 +11,10 @@ import type { Vault } from '../ports.ts';
 import { JsonAnswer } from '../router/from-record.ts';
 import { engineCommandRouter } from '../router/router.ts';
 import { CheckoutBridge, VaultBridge } from './bridges.ts';
-import { openTradingRecord, RecordRefused } from './open-record.ts';
+import { openTradingRecord, RecordRefused, type Teller } from './open-record.ts';
 import type { Venues } from './open-venues.ts';
 import { ParentChannel } from './parent-channel.ts';
-import { runPurge } from './purge.ts';
+import { runPurge, tellCutOffPurge } from './purge.ts';
 import { RecordReaders } from './record-reader.ts';
 
 type OpenVenues = (vault: Vault, checkout: CheckoutBridge) => Venues;
@@ -75,16 +75,15 @@ class EngineRuntime {
     this.readers = readers;
     this.venues = this.openVenues(new VaultBridge(this.channel), new CheckoutBridge(this.channel));
     const { ports } = this.venues;
-    const database = await openTradingRecord(
-      recordPath,
-      () => ports.clock.now().toISOString(),
-      {
-        opening: (doing) => this.channel.post({ kind: 'opening', doing }),
-        news: (title, text) => this.channel.post({ kind: 'record-news', title, text }),
-      },
-      switches.includes(RESCUE_SWITCH),
-    );
+    const tell: Teller = {
+      opening: (doing) => this.channel.post({ kind: 'opening', doing }),
+      news: (title, text) => this.channel.post({ kind: 'record-news', title, text }),
+    };
+    const now = () => ports.clock.now().toISOString();
+    const isKnownDamaged = switches.includes(RESCUE_SWITCH);
+    const database = await openTradingRecord(recordPath, now, tell, isKnownDamaged);
     this.database = database;
+    tellCutOffPurge(database, tell);
     database.onDamaged = onDamaged;
     const engine = new TradingEngine(database, ports, (notice) =>
       this.channel.post({ kind: 'changed', ...notice }),

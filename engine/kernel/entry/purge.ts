@@ -1,7 +1,11 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import type { TradingDatabase } from '#engine/db/database.ts';
 import { AccountPurge } from '#engine/db/upkeep/purge.ts';
 import type { PurgeRequest, PurgeResult } from '#shared/engine-process.ts';
 import { errorText } from '#shared/errors.ts';
+import { removeSync } from '#shared/files.ts';
 import type { TradingEngine } from '../engine.ts';
+import type { Teller } from './open-record.ts';
 
 /**
  * Clears an account while nothing else runs yet: its sign-ins first, so that no secret outlives the
@@ -11,7 +15,9 @@ export async function runPurge(
   { context, services }: Pick<TradingEngine, 'context' | 'services'>,
   { mode, accountId }: PurgeRequest,
 ): Promise<PurgeResult> {
-  const accounts = new AccountPurge(context.database);
+  const { database } = context;
+  const accounts = new AccountPurge(database);
+  const mark = markOf(database);
   try {
     if (services.reads.keptCurrent().length) {
       throw new Error(
@@ -20,6 +26,7 @@ export async function runPurge(
     }
     const refusal = accounts.refusal(accountId);
     if (refusal !== null) throw new Error(refusal);
+    writeFileSync(mark, accountId);
     if (mode === 'remove') {
       await context.ports.auth.forgetSignIn(accountId);
       await services.csfloatAccount.forgetKeys(accountId);
@@ -29,5 +36,24 @@ export async function runPurge(
     return { ok: true, accountId, mode, rows };
   } catch (error) {
     return { ok: false, accountId, mode, error: errorText(error) };
+  } finally {
+    removeSync(mark);
   }
+}
+
+/** Names the account for as long as it is being cleared, and longer only if that was cut off. */
+const markOf = ({ raw }: TradingDatabase) => `${raw.name}.clearing`;
+
+/** The record takes back by itself what a killed engine had deleted. A person has to hear of it. */
+export function tellCutOffPurge(database: TradingDatabase, tell: Teller): void {
+  const mark = markOf(database);
+  if (!existsSync(mark)) return;
+  const accountId = readFileSync(mark, 'utf8');
+  removeSync(mark);
+  if (database.latestObservation(accountId, 'gc-inventory') === undefined) return;
+  const name = database.account(accountId)?.account_name ?? accountId;
+  tell.news(
+    `The data of ${name} was not deleted`,
+    'Kestrova ended while it did that, so all of it is still there. Reset or remove the account again if you still want to.',
+  );
 }

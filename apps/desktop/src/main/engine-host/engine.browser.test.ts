@@ -27,7 +27,7 @@ beforeEach(() => {
   userData = mkdtempSync(join(tmpdir(), 'kestrova-engine-'));
   record = join(userData, RECORD);
   secrets = new Set(['steam-refresh-token:anna']);
-  for (const method of ['info', 'error'] as const) {
+  for (const method of ['info', 'warn', 'error'] as const) {
     vi.spyOn(console, method).mockImplementation(() => {});
   }
 });
@@ -181,14 +181,39 @@ test('a record of a newer desk is refused by name and left alone', async () => {
   expect(readFileSync(record).equals(before)).toBe(true);
 });
 
-test('a damaged record is refused with its cause and left alone', async () => {
+test('a record in which nothing can be read is refused with what helps, and left alone', async () => {
   const rubbish = 'rubbish '.repeat(500);
   writeFileSync(record, rubbish);
   const engine = localEngine();
-  const cause = `The trading record ${record} cannot be opened: file is not a database`;
+  const cause = `The trading record ${record} cannot be opened: Nothing in it can be read any more`;
   await expect(engine.start()).rejects.toThrow(cause);
   await expect(engine.invoke({ type: 'accounts.list' })).rejects.toThrow(cause);
+  expect(engine.status.isRecordShut).toBe(true);
   expect(readFileSync(record, 'utf8')).toBe(rubbish);
+  expect(readdirSync(userData)).toEqual(FILES);
+});
+
+test('a record with a spoilt page opens with all that it held, and its trader hears of it', async () => {
+  const first = localEngine();
+  await first.start();
+  await first.invoke(addAnna);
+  await first.stop();
+  const raw = new SqliteDatabase(record);
+  const page = raw
+    .prepare("SELECT rootpage FROM sqlite_schema WHERE name = 'account_name_unique'")
+    .pluck()
+    .get() as number;
+  raw.close();
+  const bytes = readFileSync(record);
+  writeFileSync(record, bytes.fill(0xa5, (page - 1) * 4096, page * 4096));
+
+  const engine = localEngine();
+  await engine.start();
+  expect(await engine.invoke({ type: 'accounts.list' })).toMatchObject([{ accountName: 'Anna' }]);
+  expect(engine.status).toMatchObject({
+    opening: undefined,
+    news: [{ title: 'A part of your trading record was damaged' }],
+  });
 });
 
 test('an engine whose shell has gone before it could listen does not stay behind', async () => {

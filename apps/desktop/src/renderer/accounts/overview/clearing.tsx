@@ -128,7 +128,8 @@ function ClearDialog({ card: { accountId, accountName }, children, ...dialog }: 
         <StagedOfAccount accountId={accountId} />
         <StandingOffers accountId={accountId} />
         <p className="hint">
-          Kestrova restarts its engine to do this, so your other accounts reconnect a moment later.
+          Kestrova restarts its engine to do this. Until it is done, your other accounts stand
+          still, too: mostly a moment, and up to a minute after years of trading.
         </p>
       </div>
     </ConfirmDialog>
