@@ -15,6 +15,8 @@ export interface ScopeStatus {
   state: 'unreadable' | 'walking' | 'held' | 'due' | 'idle';
   until?: string;
   reason?: string;
+  /** Why the last look at it did not finish. */
+  failed?: string;
 }
 
 /** Why a surface that is rationed by the day rests: nobody may read it, or only a person. */

@@ -362,6 +362,12 @@ export class AccountReads {
     return this.collaborators.supervises(this.accountId) ? 'gc-disconnected' : null;
   }
 
+  /** Why the last look at the scope did not finish. */
+  faultOf(ref: SurfaceRef): string | undefined {
+    const latest = latestRead(this.context, this.accountId, ref);
+    return latest === undefined || latest.complete === 1 ? undefined : latest.error || 'incomplete';
+  }
+
   /** What the game coordinator holds can be read only while the account is connected to it. */
   isReadable({ surface }: SurfaceRef): boolean {
     const { gc } = this.context.ports;

@@ -3,12 +3,16 @@ import type { AccountReads } from './account.ts';
 import type { ReadScope } from './scope.ts';
 
 export function statusOf(account: AccountReads): ScopeStatus[] {
-  return [...account.scopes.values()].map((scope) => ({
-    ref: scope.ref,
-    since: scope.since,
-    needs: scope.needs.length,
-    ...standing(account, scope),
-  }));
+  return [...account.scopes.values()].map((scope) => {
+    const failed = account.faultOf(scope.ref);
+    return {
+      ref: scope.ref,
+      since: scope.since,
+      needs: scope.needs.length,
+      ...standing(account, scope),
+      ...(failed && { failed }),
+    };
+  });
 }
 
 function standing(

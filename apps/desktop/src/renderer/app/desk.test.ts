@@ -308,6 +308,33 @@ test('"Refresh" says when there was nothing to read', async () => {
   expect(desk.state.status.message).toBe('Refreshing now: done');
 });
 
+test('"Refresh" names what no venue answered about, and does not call that done', async () => {
+  const { desk, shell } = await openDesk(['a']);
+  const scope = (surface: string, failed?: string) => ({
+    ref: { surface, scope: { kind: 'account' as const } },
+    since: '',
+    needs: 0,
+    state: 'idle' as const,
+    failed,
+  });
+  const scopes = [
+    scope('gc-inventory'),
+    scope('steam-market', 'HTTP 502'),
+    scope('steam-wallet', 'HTTP 502'),
+    scope('csfloat-stall', 'csfloat-timeout'),
+  ];
+  shell.answer({
+    'refresh.now': () => ({ a: ['gc-inventory'] }),
+    'refresh.status': () => [{ accountId: 'a', tier: 'ACTIVE', running: true, scopes }],
+  });
+  await desk.run('Refreshing now', () => desk.refreshNow());
+  expect(desk.state.status).toEqual({
+    tone: 'error',
+    message:
+      'Refreshed, but Steam did not answer about: listings, the wallet; CSFloat did not answer about: CSFloat listings',
+  });
+});
+
 test('a route picks its section, its tab and its account; one to nowhere changes nothing', async () => {
   const { desk, shell } = await openDesk(['a', 'b']);
   desk.navigate({ section: 'trades', tab: 'ledger', accountId: 'b' });

@@ -28,6 +28,7 @@ import { accountIdsOf, type DeskState, DeskStore, type ItemView, isRemote } from
 import { EngineWatch } from './engine-watch.ts';
 import { chosenExtension } from './extension-pages.ts';
 import { shownSection } from './host-pages.ts';
+import { describeUnread } from './unread.ts';
 
 const POLL_MS = 10_000;
 const PERSONA_SURFACE = 'steam-persona';
@@ -163,13 +164,15 @@ export class Desk extends DeskStore {
   /** Has the engine read now what it would read in time. */
   async refreshNow(): Promise<string | undefined> {
     const { scope } = this.state;
+    const accountIds = scope === null ? accountIdsOf(this.state) : [scope];
     this.change({ refreshing: true });
     try {
-      const read = await engine.refreshNow(scope === null ? accountIdsOf(this.state) : [scope]);
+      const read = await engine.refreshNow(accountIds);
+      const hasRead = Object.values(read).some((surfaces) => surfaces.length > 0);
+      const unread = describeUnread(await engine.readRefreshStatus(accountIds).catch(() => []));
       await this.reloadAccounts();
-      return Object.values(read).some((surfaces) => surfaces.length > 0)
-        ? undefined
-        : 'Nothing new to read. Everything is current or still loading.';
+      if (unread) throw new Error(hasRead ? `Refreshed, but ${unread}` : unread);
+      return hasRead ? undefined : 'Nothing new to read. Everything is current or still loading.';
     } finally {
       this.change({ refreshing: false });
     }

@@ -198,12 +198,7 @@ export function ListingsView(props: ListingsViewProps) {
           tileHeight={LISTING_TILE_HEIGHT}
           tileMinWidth={LISTING_TILE_MIN_WIDTH}
           onRows={(rows) => setSubject(rows.find((row) => listingKey(row) === subjectKey) ?? null)}
-          emptyTitle={isFiltered ? 'Nothing matches these filters' : 'Nothing is listed'}
-          emptyHint={
-            isFiltered
-              ? 'Try a broader search, or reset the filters.'
-              : 'Listings appear here once a market or CSFloat walk has read them. Select items in Inventory to list them.'
-          }
+          {...emptyWords(isFiltered, summary?.coverage ?? [])}
           render={(row) => (
             <ListingTile
               {...actionsOn(row)}
@@ -216,6 +211,25 @@ export function ListingsView(props: ListingsViewProps) {
       </InspectorSplit>
     </div>
   );
+}
+
+/** An empty list proves nothing while the last look at a venue has failed. */
+function emptyWords(isFiltered: boolean, coverage: ListingsSummary['coverage']) {
+  if (isFiltered) {
+    return {
+      emptyTitle: 'Nothing matches these filters',
+      emptyHint: 'Try a broader search, or reset the filters.',
+    };
+  }
+  return coverage.every(({ complete }) => complete === 1)
+    ? {
+        emptyTitle: 'Nothing is listed',
+        emptyHint: 'Select items in Inventory to list them.',
+      }
+    : {
+        emptyTitle: 'No listing is known',
+        emptyHint: 'The last look did not finish, so there may be some. "Refresh" looks again.',
+      };
 }
 
 interface StateSelectProps {

@@ -1,0 +1,22 @@
+import type { RefreshStatus } from '#shared/answers/refresh.ts';
+import { HELD_SURFACE_WORDS } from './refresh-holds.ts';
+
+/** Steam has answered this one: there is nothing to read. */
+const NO_WALLET = 'has no Steam wallet';
+
+/** Names what could not be read: "Steam did not answer about: listings, the wallet". */
+export function describeUnread(rows: readonly RefreshStatus[]): string | null {
+  const unread = new Set(
+    rows
+      .flatMap(({ scopes }) => scopes)
+      .filter(({ failed }) => failed && !failed.includes(NO_WALLET))
+      .flatMap(({ ref }) => HELD_SURFACE_WORDS[ref.surface] ?? []),
+  );
+  const ofCsfloat = [...unread].filter((words) => words.includes('CSFloat'));
+  const ofSteam = [...unread].filter((words) => !words.includes('CSFloat'));
+  const sentences = [
+    ...(ofSteam.length > 0 ? [`Steam did not answer about: ${ofSteam.join(', ')}`] : []),
+    ...(ofCsfloat.length > 0 ? [`CSFloat did not answer about: ${ofCsfloat.join(', ')}`] : []),
+  ];
+  return sentences.length === 0 ? null : sentences.join('; ');
+}
