@@ -26,6 +26,8 @@ export interface SteamAccount {
   playingElsewhere: number | null;
   /** The ids of what the Community knows to be in the inventory. Absent until it first looks. */
   communityCopy?: string[];
+  /** Steam's result code for every logon of an account that it has locked, disabled or suspended. */
+  shutWith?: number;
   /** CS2 is free, but not in the account's library yet: its coordinator answers no greeting. */
   lacksGame?: true;
   /** Each Community page asks for the PIN of the account's Family View. */

@@ -171,7 +171,7 @@ export class SteamWorld {
     if (!account) return RESULT.accessDenied;
     if (exp * 1000 <= this.clock.now().getTime()) return RESULT.expired;
     if (iat * 1000 < account.signInsFromMs || this.exchanged.has(token)) return RESULT.revoked;
-    return account.wantsCodeAgain ? RESULT.needsCode : account;
+    return account.shutWith ?? (account.wantsCodeAgain ? RESULT.needsCode : account);
   }
 
   /** Gives a newer sign-in for one that has passed half its time. The older one ends with that. */

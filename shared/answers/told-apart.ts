@@ -13,6 +13,8 @@ export const NO_SESSION =
   'This account had no connection to Steam. Connect it, and this goes out by itself.';
 export const SESSION_ENDED =
   "Steam had ended the account's web session. This goes out again with a new one.";
+/** Steam lets nobody into the account, and says why behind this. */
+export const ACCOUNT_SHUT = 'Steam has shut this account';
 /** Why an account's game never answers. */
 export const CS2_MISSING =
   "Add CS2 to this account's library on Steam: it is free at store.steampowered.com/app/730.";

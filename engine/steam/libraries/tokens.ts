@@ -11,6 +11,19 @@ export function tokenRefusal({ eresult }: { eresult?: number }): string | undefi
   return eresult === undefined ? undefined : REFUSED_TOKEN.get(eresult);
 }
 
+/** Steam's result codes for an account that nobody may use. */
+const SHUT_ACCOUNT = new Map([
+  [17, 'it is banned'],
+  [43, 'it is disabled'],
+  [51, 'it is suspended'],
+  [73, 'it is locked'],
+]);
+
+/** Why Steam lets nobody into the account, which only its support can change. */
+export function accountRefusal({ eresult }: { eresult?: number }): string | undefined {
+  return eresult === undefined ? undefined : SHUT_ACCOUNT.get(eresult);
+}
+
 /** Whether a client can log on with the token: Steam issues others for browsers and phones. */
 export function isClientToken(token: string): boolean {
   try {

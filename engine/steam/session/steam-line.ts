@@ -1,12 +1,12 @@
 import type { Clock } from '#engine/kernel/clock.ts';
 import type { WebSession } from '#engine/kernel/ports.ts';
-import { SAVED_SIGN_IN_REJECTED } from '#shared/answers/told-apart.ts';
+import { ACCOUNT_SHUT, SAVED_SIGN_IN_REJECTED } from '#shared/answers/told-apart.ts';
 import type { SteamClient, SteamError } from '../libraries/steam-client.ts';
-import { isClientToken, tokenRefusal } from '../libraries/tokens.ts';
+import { accountRefusal, isClientToken, tokenRefusal } from '../libraries/tokens.ts';
 import { Pending } from '../pending.ts';
 import { timeLeftMs } from './web-session.ts';
 
-/** Steam did not take the account's saved sign-in. Only a person's new one helps. */
+/** Steam did not take the account's saved sign-in. Only a person can help. */
 export class SignInRejected extends Error {}
 
 /** The client tries again at least once a minute, unless it failed where nobody could catch it. */
@@ -180,6 +180,12 @@ export class SteamLine {
   }
 
   private explain(error: SteamError): Error {
+    const shut = accountRefusal(error);
+    if (shut) {
+      const help =
+        'Steam tells more at help.steampowered.com; press Connect once it is open again.';
+      return new SignInRejected(`${ACCOUNT_SHUT}: ${shut}. ${help}`);
+    }
     const why = tokenRefusal(error);
     return why === undefined ? error : this.rejected(`: ${why}`);
   }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ConnectionPhase } from '#shared/answers/accounts.ts';
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
+import { CS2_MISSING } from '#shared/answers/told-apart.ts';
 import { marketplaceStatus, steamConnection } from '../testing/fixtures.ts';
 import { accountAttention } from './attention.ts';
 
@@ -34,6 +35,14 @@ test.each<[ConnectionPhase | null, Partial<Inputs>, string[]]>([
 ])('an account that is %s with %j needs %j', (phase, inputs, ids) => {
   const connection = phase ? steamConnection('ada', { phase }) : undefined;
   expect(needs({ connection, ...inputs })).toEqual(ids);
+});
+
+test('an account without CS2 needs nothing but that', () => {
+  const gc = { state: 'DISCONNECTED', detail: CS2_MISSING } as const;
+  const connection = steamConnection('ada', { phase: 'STEAM_ONLY' });
+  expect(needs({ connection: { ...connection, gc: { ...connection.gc, ...gc } } })).toEqual([
+    'gc-missing',
+  ]);
 });
 
 const suspension = (state: 'suspended' | 'stale' | 'ended') => ({

@@ -1,6 +1,7 @@
 import type { ConnectionPhase } from '#shared/answers/accounts.ts';
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
 import type { AccountLaunch } from '#shared/answers/settings.ts';
+import { CS2_MISSING } from '#shared/answers/told-apart.ts';
 import type { GlyphName } from '../kit/icon.tsx';
 import { formatDate } from '../lib/time/format.ts';
 import type { AccountState } from './account-state.ts';
@@ -42,6 +43,10 @@ function* steamRows({
   remote,
   silent,
 }: Inputs): Generator<AttentionRow> {
+  if (connection?.gc.detail === CS2_MISSING && connection.phase === 'STEAM_ONLY') {
+    yield { id: 'gc-missing', tone: 'warn', icon: 'gamepad', text: CS2_MISSING };
+    return;
+  }
   const phase = connection?.phase;
   const offered =
     remote || silent

@@ -1,5 +1,5 @@
 import type { SteamConnection } from '#shared/answers/accounts.ts';
-import { CS2_MISSING } from '#shared/answers/told-apart.ts';
+import { ACCOUNT_SHUT, CS2_MISSING } from '#shared/answers/told-apart.ts';
 import { formatDateTime } from '../lib/time/format.ts';
 
 /** How an account's Steam connection reads everywhere in the window. */
@@ -102,6 +102,9 @@ export function describeConnection(connection: SteamConnection | undefined): Con
           detail: `This account's sign-in is saved, but cannot be read now. ${lastError ?? ''}`,
           gcReady: false,
         };
+      }
+      if (lastError?.includes(ACCOUNT_SHUT)) {
+        return { tone: 'offline', label: 'shut by Steam', detail: lastError, gcReady: false };
       }
       return {
         tone: 'partial',
