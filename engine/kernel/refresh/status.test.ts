@@ -16,6 +16,6 @@ test('the status names what the last look did not finish, until one does', async
   expect(await refresh()).toEqual([]);
   rig.world.web.arrange('market-listings', 'down', 10);
   expect(await refresh()).toEqual([['steam-market', 'mylistings failed: HTTP 502']]);
-  rig.world.web.mend('market-listings');
+  rig.world.web.calmDown();
   expect(await refresh()).toEqual([]);
 });
