@@ -185,3 +185,28 @@ test('a listing that only waits for Steam to show the inventory says so while it
   web.calmDown();
   await rig.until(() => state(commandId) === 'COMPLETE', 30 * MINUTE);
 });
+
+test.each([
+  ['stored', 'STORE', null],
+  ['fetched', 'RETRIEVE', BOX],
+] as const)('what its owner puts back overnight is not %s again', async (_how, kind, from) => {
+  const { rig, submit, members, within, hops } = await openDesk({
+    anna: ALL.map((id) => rifle(id, from)),
+  });
+  const { steam } = rig.world;
+  steam.behaviour.arrange(kind === 'STORE' ? 'store-item' : 'retrieve-item', 'silent');
+  const commandId = await submit(kind, members(ALL, TERMS[kind]));
+  await rig.until(() => within(from).length === 0);
+  // The lid is closed before the desk has looked.
+  steam.online = false;
+  steam.dropLine();
+  rig.clock.shift(8 * 60 * MINUTE);
+  const owner = new Owner(steam, 'anna');
+  const unseen = hops(commandId).filter((hop) => !hop.endsWith('DONE')).length;
+  expect(unseen).toBeGreaterThan(0);
+  for (const id of ALL) void (from === null ? owner.fetch(id) : owner.store(id, from));
+  steam.online = true;
+  await rig.clock.forward(20 * MINUTE);
+  expect(within(from)).toEqual(ALL);
+  expect(hops(commandId).filter((hop) => hop.includes('moved back by hand'))).toHaveLength(unseen);
+});
