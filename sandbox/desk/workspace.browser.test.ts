@@ -127,6 +127,7 @@ test('a strategy lets go before a price is sent, or the price is not sent', asyn
   await press('.dock > footer .button');
   await reads('.dock-row[data-state=refused] > .caption', ['Ladder holds on.']);
   await press(named('Close the listing workspace'));
+  await press(named('Close the workspace and drop the typed prices'));
 
   await stage(c, 'floor');
   await stage(b, '');

@@ -1,7 +1,9 @@
+import { useEffect } from 'react';
 import type { ViewAccount } from '../accounts/account-card.ts';
 import { LIST_INTENT, REPRICE_INTENT } from '../markets/workspace/intents.ts';
 import { staged } from '../markets/workspace/staged.ts';
 import { isUnfolded } from '../markets/workspace/staging.ts';
+import { returnUnsent } from '../markets/workspace/unsent.ts';
 import { useListingWorkspace, type WorkspaceHandle } from '../markets/workspace/use-workspace.ts';
 import type { Desk } from './desk.ts';
 
@@ -18,6 +20,9 @@ export function useWorkspaces(desk: Desk, accounts: readonly ViewAccount[]): Wor
     const removed = keys.filter((key) => rows.delete(key));
     if (removed.length > 0) desk.change({ selection: { rows } });
   }
+  useEffect(() => {
+    returnUnsent().catch(() => {});
+  }, []);
   return {
     listing: useListingWorkspace(LIST_INTENT, accounts, {
       store: staged.listing,

@@ -4,7 +4,7 @@ import { accountEntry, tradersDesk } from '../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../testing/holdings.ts';
 import { click, pressKey, seriousFaults, setStage, textsOf } from '../testing/stage.ts';
 import { StandIn, type StandInAnswers } from '../testing/stand-in.ts';
-import { busyDay, engineWorking, minutesAgo, workRow } from '../testing/work.ts';
+import { busyDay, engineWorking, workRow } from '../testing/work.ts';
 
 const stage = setStage();
 

@@ -15,6 +15,8 @@ export interface IntentBatch {
   venue: VenueId;
   kind: 'LIST' | 'CSFLOAT_LIST' | 'REPRICE' | 'CSFLOAT_REPRICE' | 'LISTING_STRATEGY';
   keys: readonly string[];
+  /** None where a listing strategy takes the rows. */
+  commandId?: string;
   send: () => Promise<unknown>;
 }
 
@@ -59,42 +61,42 @@ function steamMember({ entry, cents, currency }: PricedEntry) {
 /** One command, unless several selections were staged that are too many for one. */
 function steamBatches(kind: 'LIST' | 'REPRICE', all: readonly PricedEntry[]): IntentBatch[] {
   return partsOf(on('steam', all), STEAM_BATCH).map((part) => {
+    const commandId = crypto.randomUUID();
     const send = async () =>
       invoke({
         type: 'command.submit',
-        commandId: crypto.randomUUID(),
+        commandId,
         kind,
         members: part.map(steamMember),
+        // Whatever is not free comes back, and keeps nothing else from going out.
+        oneByOne: true,
       });
-    return { venue: 'steam', kind, keys: keysOf(part), send };
+    return { venue: 'steam', kind, keys: keysOf(part), commandId, send };
   });
 }
 
 function csfloatListBatches(all: readonly PricedEntry[]): IntentBatch[] {
   return partsOf(on('csfloat', all), CSFLOAT_BATCH).map((part) => {
+    const commandId = crypto.randomUUID();
     const send = async () =>
       invoke({
         type: 'csfloat.list',
-        commandId: crypto.randomUUID(),
+        commandId,
         members: part.map(({ entry, cents }) => ({ ...itemOf(entry), priceCents: cents })),
       });
-    return { venue: 'csfloat', kind: 'CSFLOAT_LIST', keys: keysOf(part), send };
+    return { venue: 'csfloat', kind: 'CSFLOAT_LIST', keys: keysOf(part), commandId, send };
   });
 }
 
 function csfloatRepriceBatch({ entry, cents }: PricedEntry): IntentBatch {
   const { key, accountId, listing, name } = entry;
+  const commandId = crypto.randomUUID();
   async function send() {
     if (!listing) throw new Error(`${name} is not listed.`);
-    return invoke({
-      type: 'csfloat.reprice',
-      commandId: crypto.randomUUID(),
-      accountId,
-      listingId: listing.listingId,
-      priceCents: cents,
-    });
+    const { listingId } = listing;
+    return invoke({ type: 'csfloat.reprice', commandId, accountId, listingId, priceCents: cents });
   }
-  return { venue: 'csfloat', kind: 'CSFLOAT_REPRICE', keys: [key], send };
+  return { venue: 'csfloat', kind: 'CSFLOAT_REPRICE', keys: [key], commandId, send };
 }
 
 export const LIST_INTENT: ListingIntent = {

@@ -66,7 +66,10 @@ function Staged(props: DockRowProps & { element: RefObject<HTMLLIElement | null>
   function leave(): void {
     const neighbour =
       element.current?.nextElementSibling ?? element.current?.previousElementSibling;
-    neighbour?.querySelector<HTMLElement>('.input:not([data-derived]) input')?.focus();
+    const price = neighbour?.querySelector<HTMLInputElement>('.input:not([data-derived]) input');
+    price?.focus();
+    // What is typed next replaces the figure: 85 in front of 900 would be a price as well.
+    price?.select();
   }
 
   return (

@@ -16,15 +16,17 @@ afterEach(() => vi.unstubAllGlobals());
 
 /** A workspace whose rows all have the buyer pay 23.00, over a shell that answers when it is told to. */
 function desk(intent: ListingIntent, entries: WorkspaceEntry[]) {
-  const asked: { command: Record<string, unknown>; end: (refusal?: string) => Promise<void> }[] =
-    [];
+  const asked: {
+    command: Record<string, unknown>;
+    end: (refusal?: string, answer?: object) => Promise<void>;
+  }[] = [];
   const invoke = (command: Record<string, unknown>) =>
     new Promise((resolve, reject) => {
       asked.push({
         command,
-        end(refusal) {
+        end(refusal, answer = {}) {
           if (refusal) reject(new Error(refusal));
-          else resolve({});
+          else resolve(answer);
           return new Promise((done) => setTimeout(done));
         },
       });
@@ -72,6 +74,7 @@ test('one press lists on both venues with two commands, the second after the fir
         { ...steam, localId: 'b' },
         { ...steam, localId: 'c', quantity: 2, sourceCasketId: 'casket' },
       ],
+      oneByOne: true,
     },
     {
       type: 'csfloat.list',
@@ -100,6 +103,7 @@ test('Steam listings are repriced together and those on CSFloat one by one, none
       type: 'command.submit',
       kind: 'REPRICE',
       members: [{ accountId, localId: 'a', priceReceiveCents: 2000, currency: 1 }],
+      oneByOne: true,
     },
     { type: 'csfloat.reprice', accountId, listingId: 'listing-x', priceCents: 2300 },
     { type: 'csfloat.reprice', accountId, listingId: 'listing-y', priceCents: 2300 },
@@ -121,6 +125,15 @@ test('refused rows come back with their figures, and go again under a new id', a
   expect(store.read().rows[0]?.detail).toBe(
     'AK-47 | Redline (Field-Tested) with float 0.20000 is missing',
   );
+});
+
+test('of a command that is taken, only the rows that were not free come back', async () => {
+  const { asked, store, press } = desk(LIST_INTENT, [entry('a'), entry('b'), entry('c')]);
+  press();
+  const refused = [{ accountId: 'anna', localId: 'b', reason: 'It is being stored.' }];
+  await asked[0]?.end(undefined, { refused });
+  const back = { key: 'b', state: 'refused', detail: 'It is being stored.', price: '23' };
+  expect(store.read().rows).toEqual([expect.objectContaining(back)]);
 });
 
 test('a refusal that finds its workspace closed stays in the outbox', async () => {

@@ -1,3 +1,4 @@
+import type { RefusedMember, SubmitAnswer } from '#shared/answers/commands.ts';
 import { withItemNamed } from '../../inventory/named-items.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import type { Outbox, OutboxItem } from '../../work/outbox.ts';
@@ -10,6 +11,7 @@ import {
 import type { IntentBatch, ListingIntent } from './intents.ts';
 import { type PlannedRow, sends } from './plan.ts';
 import { priceOf, typedPricing } from './pricing.ts';
+import { keepHanded } from './unsent.ts';
 import type { WorkspaceHandle } from './use-workspace.ts';
 
 interface Sender {
@@ -39,15 +41,43 @@ export function list(targets: readonly PlannedRow[], sender: Sender): void {
   const named = (error: unknown) => {
     throw new Error(withItemNamed(sentenceOf(error), entriesOf(going)));
   };
-  workspace.hand([...items.keys()]);
+  const commandIds = batches.flatMap(({ keys, commandId }) =>
+    commandId ? keys.map((key) => [key, commandId] as const) : [],
+  );
+  workspace.hand([...items.keys()], new Map(commandIds));
+  keepHanded();
   for (const { kind, keys, send } of batches) {
+    const sent = keys.flatMap((key) => items.get(key) ?? []);
+    let refused: readonly RefusedMember[] = [];
     outbox.enqueue({
       kind,
-      items: keys.flatMap((key) => items.get(key) ?? []),
-      send: () => send().catch(named),
-      onSettled: (outcome) => workspace.settle(keys, outcome),
+      items: sent,
+      async send() {
+        refused = leftOutBy(await send().catch(named));
+      },
+      onSettled(outcome) {
+        const left = new Set<string>();
+        for (const { accountId, localId, reason } of refused) {
+          const item = sent.find((one) => one.localId === localId && one.accountId === accountId);
+          if (!item) continue;
+          left.add(item.key);
+          const sentence = withItemNamed(reason, entriesOf(going));
+          workspace.settle([item.key], { accepted: false, reason: sentence });
+        }
+        const isShown = workspace.settle(
+          keys.filter((key) => !left.has(key)),
+          outcome,
+        );
+        keepHanded();
+        return isShown;
+      },
     });
   }
+}
+
+/** An engine that takes a command may leave out members whose items are not free. */
+function leftOutBy(answer: unknown): readonly RefusedMember[] {
+  return (answer as Partial<SubmitAnswer> | null | undefined)?.refused ?? [];
 }
 
 function priceBatches(rows: readonly PlannedRow[], intent: ListingIntent): IntentBatch[] {

@@ -23,6 +23,8 @@ export interface WorkspaceRow extends StagedFigure {
   state: 'ready' | 'handed' | 'refused';
   /** Why it was refused. */
   detail: string | null;
+  /** The command that it was handed over with. */
+  commandId?: string;
   /** Null: it chose to have none. Left out: it chose nothing. */
   listingStrategy?: string | null;
   ownListingStrategy: boolean;
@@ -59,7 +61,8 @@ export interface WorkedPrice extends StagedFigure {
 export type StagingAction =
   | { kind: 'stage'; entries: readonly WorkspaceEntry[] }
   | { kind: 'drop'; key: string }
-  | { kind: 'hand' | 'accept'; keys: readonly string[] }
+  | { kind: 'accept'; keys: readonly string[] }
+  | { kind: 'hand'; keys: readonly string[]; commandIds?: ReadonlyMap<string, string> }
   /** `covered`: another dock is open, and this one would unfold over what is typed there. */
   | { kind: 'refuse'; keys: readonly string[]; reason: string; covered?: boolean }
   | ({ kind: 'price'; key: string } & Figure)
@@ -88,6 +91,11 @@ export const EMPTY: WorkspaceState = { rows: [], open: false, bulk: BULK_EMPTY }
 
 export function isShown({ state }: WorkspaceRow): boolean {
   return state !== 'handed';
+}
+
+/** It has a price of its own, and not only the one that its item is listed at. */
+export function isTyped({ price, entry }: Pick<WorkspaceRow, 'price' | 'entry'>): boolean {
+  return price !== '' && price !== entry.seed?.price;
 }
 
 /** Without a row to show, an open workspace has no dock. */
@@ -219,7 +227,11 @@ function after(state: WorkspaceState, action: StagingAction, wallets: Wallets): 
     case 'drop':
       return without(state, [action.key]);
     case 'hand':
-      return changed(state, among(action.keys), () => ({ state: 'handed', detail: null }));
+      return changed(state, among(action.keys), ({ key }) => ({
+        state: 'handed',
+        detail: null,
+        commandId: action.commandIds?.get(key),
+      }));
     case 'accept':
       return without(state, action.keys);
     case 'refuse':

@@ -11,7 +11,8 @@ import { reduceStaging, type StagingAction, type WorkspaceState } from './stagin
 interface WorkspaceOperations {
   dispatch(action: StagingAction): void;
   stage(entries: readonly WorkspaceEntry[]): void;
-  hand(keys: readonly string[]): void;
+  /** `commandIds` tells with which command each key goes. */
+  hand(keys: readonly string[], commandIds?: ReadonlyMap<string, string>): void;
   /** Answers whether a refusal found a row to stand under. */
   settle(keys: readonly string[], outcome: OutboxOutcome): boolean | undefined;
 }
@@ -32,8 +33,8 @@ export function operationsOn(
   return {
     dispatch,
     stage: (entries) => dispatch({ kind: 'stage', entries }),
-    hand(keys) {
-      dispatch({ kind: 'hand', keys });
+    hand(keys, commandIds) {
+      dispatch({ kind: 'hand', keys, commandIds });
       onHanded(keys);
     },
     settle(keys, outcome) {
