@@ -1,11 +1,13 @@
 /** With the command key: open a file, print, save the page, show its source. */
 const DOCUMENT_KEYS = 'OPSU';
+/** With the command key or by F5: loading the page anew, which would drop what is typed in it. */
+const RELOAD_KEY = 'R';
 /** With Shift, or on a Mac with Option, as well. */
 const DEVELOPER_KEYS = 'CIJ';
 
 /**
  * Runs beside the page and takes away what a browser offers for a web page and makes no sense for
- * the desk: a menu that would cast or translate it, keys that save it, a dropped file in its place.
+ * the desk: a menu that would cast or translate it, keys that save it or load it anew, a dropped file in its place.
  * Text fields and selected text keep their menu, since passwords and keys are pasted through it.
  */
 export function withoutBrowserControls(developerTools: boolean): string {
@@ -25,7 +27,8 @@ export function withoutBrowserControls(developerTools: boolean): string {
       const letter = String.fromCharCode(keyCode);
       if (command && '${DOCUMENT_KEYS}'.includes(letter)) return true;
       const asksForTools = command && (shiftKey || altKey) && '${DEVELOPER_KEYS}'.includes(letter);
-      return ${!developerTools} && (key === 'F12' || asksForTools);
+      const reloads = key === 'F5' || (command && letter === '${RELOAD_KEY}');
+      return ${!developerTools} && (key === 'F12' || asksForTools || reloads);
     });
   `;
 }
