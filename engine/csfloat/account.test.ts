@@ -198,3 +198,15 @@ test.each(['disconnect', 'forget'] as const)(
     expect(refusal()).toBeNull();
   },
 );
+
+test('while CSFloat is away, a listing on Steam is refused with since when it has not answered', async () => {
+  const { rig, web, localId } = await openAnnasDesk();
+  const readAt = rig.database.latestCompleteObservation('anna', 'csfloat-stall')?.finished_at;
+  web.misfortune = ({ name }) => (name.startsWith('csfloat') ? 'down' : undefined);
+  await rig.clock.forward(10 * 60_000);
+  await rig.ask({ type: 'marketplace.refresh', ...of });
+  const now = rig.clock.text();
+  expect(itemUseRefusal(rig.database, 'anna', localId('101'), 'steam-list', now)).toContain(
+    `CSFloat has not answered since ${readAt}`,
+  );
+});

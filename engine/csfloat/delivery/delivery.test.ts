@@ -363,6 +363,33 @@ test('an offer that the seller has sent elsewhere is taken over, and withdrawn i
   expect(sends).toEqual([]);
 });
 
+test("several sales that CSFloat's app sends in one offer are each followed to their end", async () => {
+  const { rig, csfloat, trades, look, submit, restart } = await openAnnasDesk();
+  const sales = ['101', '102'].map((id) =>
+    csfloat.buyerBuys('anna', csfloat.list('anna', id, 500).id),
+  );
+  await look();
+  const ids: string[] = [];
+  for (const { id } of sales) ids.push(await submit({ type: 'csfloat.deliver', tradeId: id }));
+  const offer = trades.send({ from: 'anna', to: STRANGER, gives: ['101', '102'] });
+  for (const sale of sales) sale.steam_offer.id = offer.id;
+  trades.confirm(offer.id);
+  const press = async () => {
+    await rig.clock.forward(MINUTE_MS);
+    for (const operationId of ids) {
+      await rig.ask({ type: 'csfloat.deliveryRefresh', accountId, operationId });
+    }
+    return ids.map((id) => csfloatDeliveryStatus(rig.database, id)?.state);
+  };
+  expect(await press()).toEqual(['AWAITING_BUYER', 'AWAITING_BUYER']);
+  trades.accept(offer.id);
+  expect(await press()).toEqual(['AWAITING_VERIFICATION', 'AWAITING_VERIFICATION']);
+  rig.restart();
+  await rig.clock.forward(8 * 24 * 60 * MINUTE_MS);
+  await restart();
+  expect(await press()).toEqual(['DONE', 'DONE']);
+});
+
 test('an offer that the seller has sent elsewhere and taken back does not keep the desk from sending', async () => {
   const { csfloat, trades, look, sale, sends, press } = await accepted();
   trades.cancel(csfloat.deliver('anna', sale.id).id);

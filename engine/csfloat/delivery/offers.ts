@@ -90,14 +90,28 @@ function lastSend(delivery: Delivery) {
   return { action, answeredAt, showsBy, watermark: observationWatermark(attempt) };
 }
 
-/** The offer gives the sold item, and neither gives nor asks anything else. */
+/**
+ * The offer gives the sold item and asks for nothing. What else it gives was sold to the same buyer:
+ * CSFloat's own app sends several sales in one offer.
+ */
 export function matchesOffer(delivery: Delivery, offerId: string): boolean {
-  const { context, accountId } = delivery;
-  const [line, ...more] = context.steamTrades.offerLines(accountId, offerId, 'GIVE');
+  const { context, accountId, terms } = delivery;
+  const given = context.steamTrades.offerLines(accountId, offerId, 'GIVE');
   const asked = context.steamTrades.offerLines(accountId, offerId, 'RECEIVE');
-  const isItem = line?.app_id === CS2 && line.context_id === '2';
-  const isSold = isItem && delivery.assetIds.includes(line.asset_id);
-  return isSold && line.quantity === 1 && more.length + asked.length === 0;
+  const isUnit = given.every(
+    ({ app_id, context_id, quantity }) => app_id === CS2 && context_id === '2' && quantity === 1,
+  );
+  const [sold, others] = [true, false].map((isIt) =>
+    given.filter(({ asset_id }) => delivery.assetIds.includes(asset_id) === isIt),
+  );
+  return (
+    isUnit &&
+    asked.length === 0 &&
+    sold?.length === 1 &&
+    others?.every(({ asset_id }) =>
+      context.ledger.isSoldToSameBuyer(accountId, terms.tradeId, asset_id),
+    ) === true
+  );
 }
 
 /** It can never move the item. */

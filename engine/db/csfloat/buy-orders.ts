@@ -55,7 +55,11 @@ export function buyOrder(
 export const filtersLostError = 'filters-lost';
 
 const UNFILTERED = sql`
-  ${ORDERS} AND o.account_id = @accountId AND @error = (
+  ${ORDERS} AND o.account_id = @accountId AND o.order_id IN (
+    -- Few orders were ever edited, of the many that there were.
+    SELECT target_id FROM work_step INDEXED BY work_step_target
+    WHERE account_id = @accountId AND kind = 'CSFLOAT_BUY_ORDER_EDIT'
+  ) AND @error = (
     SELECT action.error FROM work_step AS edit INDEXED BY work_step_target
     JOIN action ON action.id = edit.action_id
     WHERE edit.account_id = o.account_id AND edit.kind = 'CSFLOAT_BUY_ORDER_EDIT'

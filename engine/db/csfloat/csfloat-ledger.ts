@@ -35,6 +35,7 @@ import {
   deliveryOf,
   departedTradeIds,
   forgetTrade,
+  isSoldToSameBuyer,
   offersOfSale,
   publishTrade,
   purchasedSince,
@@ -74,6 +75,7 @@ export class CsfloatLedger extends RecordStore {
   readonly purchasedSince = on(this.record, purchasedSince);
   readonly deliveryOf = on(this.record, deliveryOf);
   readonly offersOfSale = on(this.record, offersOfSale);
+  readonly isSoldToSameBuyer = on(this.record, isSoldToSameBuyer);
   readonly observeConflicts = on(this.record, observeConflicts);
 }
 

@@ -153,6 +153,25 @@ export function deliveryOf(
   return record.statement<[string, string], string>(DELIVERY_OF).pluck().get(accountId, tradeId);
 }
 
+const SOLD_TO_SAME_BUYER = sql`
+  SELECT 1 FROM csfloat_trade AS other INDEXED BY csfloat_trade_asset
+  JOIN csfloat_trade AS sale ON sale.account_id = other.account_id AND sale.trade_id = @tradeId
+  WHERE other.account_id = @accountId AND other.asset_id = @assetId
+    AND other.seller_steam_id = sale.seller_steam_id
+    AND other.data_json ->> '$.buyerSteamId' = sale.data_json ->> '$.buyerSteamId'
+  LIMIT 1
+`;
+
+/** Whether an asset is one of the account's other sales to the buyer of this one. */
+export function isSoldToSameBuyer(
+  record: RecordConnection,
+  accountId: string,
+  tradeId: string,
+  assetId: string,
+): boolean {
+  return record.statement(SOLD_TO_SAME_BUYER).get({ accountId, tradeId, assetId }) !== undefined;
+}
+
 const OFFERS_OF_SALE = sql`
   SELECT offer.* FROM csfloat_trade AS sale
   JOIN trade_offer AS offer ON offer.account_id = sale.account_id

@@ -221,7 +221,11 @@ export function staleCsfloatRead(
   if (surface === undefined) return null;
   const what = surface === 'csfloat-stall' ? 'listings' : 'sales';
   const isShut = needsPerson(connected);
-  const refusal = isShut ? NOT_CONNECTED : `Refresh CSFloat ${what} before using this item`;
+  const isSilent = connected.status === 'UNAVAILABLE' || connected.status === 'THROTTLED';
+  const since = latestCompleteObservation(record, accountId, surface)?.finished_at;
+  const silence = `CSFloat has not answered since ${since}, so the desk cannot tell whether the item is free there. It goes on by itself once CSFloat answers; without the protection against double listing nothing waits for it.`;
+  const asked = isSilent && since ? silence : `Refresh CSFloat ${what} before using this item`;
+  const refusal = isShut ? NOT_CONNECTED : asked;
   return { surface, refusal, needsPerson: isShut };
 }
 
