@@ -1,3 +1,4 @@
+import { listAccounts } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { advanceCheckpoint, checkpoint } from '#engine/db/reads/checkpoints.ts';
 import { isTimeYet } from '#shared/instants.ts';
@@ -9,23 +10,24 @@ const UPKEEP = 'upkeep';
 
 /**
  * Deletes what nobody needs any more, once a day for each account. Between its pieces others should
- * have their turn.
+ * have their turn. What proves something is looked for in the whole record, so accounts whose day is
+ * half over have their turn along with the first.
  */
 export function* dailyUpkeep(
   record: RecordConnection,
   accountId: string,
   now: string,
 ): Generator<void, void> {
-  const lastAt = checkpoint(record, accountId, UPKEEP)?.updated_at;
-  if (lastAt && !isTimeYet(lastAt, DAY_MS, now)) return;
-  const done = {
-    accountId,
-    surface: UPKEEP,
-    cursor: {},
-    coveredThrough: null,
-    observationId: null,
+  const isDue = (id: string, everyMs: number) => {
+    const lastAt = checkpoint(record, id, UPKEEP)?.updated_at;
+    return !lastAt || isTimeYet(lastAt, everyMs, now);
   };
-  advanceCheckpoint(record, { ...done, now });
+  if (!isDue(accountId, DAY_MS)) return;
+  const accountIds = listAccounts(record)
+    .map(({ id }) => id)
+    .filter((id) => isDue(id, DAY_MS / 2));
+  const done = { surface: UPKEEP, cursor: {}, coveredThrough: null, observationId: null };
+  for (const id of accountIds) advanceCheckpoint(record, { ...done, accountId: id, now });
   yield* sweepSelections(record, now);
-  yield* sweepReads(record, accountId, now);
+  yield* sweepReads(record, accountIds, now);
 }

@@ -18,11 +18,11 @@ const daysAgo = (days: number, surface = 'steam-market', values: object = {}) =>
   return putObservation(record, 'anna', surface, { started_at: at, finished_at: at, ...values });
 };
 
-function sweep(now: string) {
-  const pieces = sweepReads(record, 'anna', now);
-  let piece = pieces.next();
-  while (!piece.done) piece = pieces.next();
-  return piece.value;
+/** Answers how many reads of Anna's have gone. */
+function sweep(now: string): number {
+  const before = kept().length;
+  for (const _piece of sweepReads(record, ['anna', 'ben'], now));
+  return before - kept().length;
 }
 
 const kept = () =>
@@ -50,7 +50,7 @@ test('only reads that are old, surpassed and cited nowhere go', () => {
   });
   const now = record.now();
   const cutoff = new Date(Date.parse(now) - 90 * day).toISOString();
-  expect(sweep(now)).toEqual({ accountId: 'anna', cutoff, deleted: 1 });
+  expect(sweep(now)).toBe(1);
   expect(kept()).toEqual([cited, citedByBen, atTheLimit, recent, onlyPersona, unit7, unit8]);
   expect(events(record, 'anna')).toMatchObject([
     {
@@ -59,10 +59,10 @@ test('only reads that are old, surpassed and cited nowhere go', () => {
     },
   ]);
 
-  expect(sweep(now).deleted).toBe(0);
+  expect(sweep(now)).toBe(0);
   expect(events(record, 'anna')).toHaveLength(1);
   record.raw.exec(`UPDATE item SET location_obs = NULL WHERE local_id = 'i1'`);
-  expect(sweep(now).deleted).toBe(1);
+  expect(sweep(now)).toBe(1);
   expect(record.raw.pragma('foreign_keys', { simple: true })).toBe(1);
 });
 
