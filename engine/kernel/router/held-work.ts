@@ -51,8 +51,8 @@ export function withHeldAccounts(rows: OpenWorkRow[], held: HeldAccounts): OpenW
       row.actionKind === 'RETRIEVE_FROM_CASKET' ||
       (sentence === SIGNED_OUT && NEED_A_SIGN_IN.has(row.commandKind));
     if (row.memberState !== 'QUEUED' || !isKeptBack) continue;
-    // Whatever look it waits for comes with the sign-in.
-    row.reason = sentence === SIGNED_OUT ? sentence : (row.reason ?? sentence);
+    // Whatever look it waits for comes with the sign-in, or with the game.
+    row.reason = sentence ?? row.reason;
   }
   return rows;
 }
