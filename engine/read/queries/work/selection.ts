@@ -98,7 +98,7 @@ const TARGETS = sql`
     AND NOT (c.kind = 'CSFLOAT_DELIVER' AND EXISTS (
       SELECT 1 FROM csfloat_trade AS sale
       WHERE sale.account_id = s.account_id AND sale.trade_id = s.target_id
-        AND sale.state_word IN ('failed', 'cancelled')
+        AND sale.state_word IN ('failed', 'cancelled') AND s.state <> 'FAILED'
     ))
   GROUP BY s.command_id, s.account_id, COALESCE(s.local_id, s.target_id, s.id)
 `;

@@ -5,7 +5,6 @@ import { capitalise } from '../lib/words/text.ts';
 import {
   isFailedWork,
   isHeldForCooldown,
-  isHeldUp,
   isWaitingPriceChange,
   PHONE_LIMIT_CAUSE,
 } from '../lib/words/work.ts';
@@ -20,6 +19,9 @@ import {
   waitingReason,
 } from './words.ts';
 
+/** Work that waits for something its state does not name. */
+const TELLS_REASON = ['QUEUED', 'BLOCKED', 'AWAITING_CONFIRMATION', 'ACTIVE', 'ESCROW'];
+
 /** Why a row failed or what it waits for. `sharedReason` stands above the rows already. */
 export function workCaption(
   row: WorkRow,
@@ -27,7 +29,7 @@ export function workCaption(
   now: number,
 ): { tone: StateTone; text: string } | null {
   const { reason, memberState, attempt } = row;
-  if (reason && reason !== sharedReason && (isFailedWork(row) || isHeldUp(row))) {
+  if (reason && reason !== sharedReason && isFailedWork(row)) {
     return { tone: 'warn', text: failureReason(reason, row) };
   }
   if (reason === NO_SESSION || reason === SESSION_ENDED) return { tone: 'warn', text: reason };
@@ -44,8 +46,8 @@ export function workCaption(
   if (memberState === 'STOPPED' && reason === SUPERSEDED_REASON) {
     return { tone: 'quiet', text: 'A later request took its place' };
   }
-  const waits = ['QUEUED', 'AWAITING_CONFIRMATION', 'ACTIVE'].includes(memberState);
-  if (waits && reason) return { tone: 'warn', text: waitingReason(reason) };
+  if (reason && TELLS_REASON.includes(memberState))
+    return { tone: 'warn', text: waitingReason(reason) };
   return attempt && attempt > 1 ? { tone: 'quiet', text: attemptPhrase(row) } : null;
 }
 

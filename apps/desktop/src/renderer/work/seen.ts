@@ -1,5 +1,5 @@
 import { readLocal, writeLocal } from '../lib/local-storage.ts';
-import { isFailedWork, isHeldUp } from '../lib/words/work.ts';
+import { isFailedWork } from '../lib/words/work.ts';
 import { type WorkRow, workKey } from './row.ts';
 
 const SEEN_KEY = 'kestrova.work.seen';
@@ -8,9 +8,9 @@ export const SEEN_LIMIT = 8000;
 /** The keys of the failures that the work panel has shown, oldest first. */
 type SeenFailures = ReadonlySet<string>;
 
-/** The trader has to hear of it. */
+/** It has failed, or will unless the trader sees to it. */
 function isTrouble(row: WorkRow): boolean {
-  return isFailedWork(row) || isHeldUp(row);
+  return isFailedWork(row) || row.memberState === 'BLOCKED';
 }
 
 export function unseenFailures<Row extends WorkRow>(

@@ -205,7 +205,7 @@ export function failureReason(
   const isPriceChange =
     commandKind === 'REPRICE' || PRICE_CHANGE_ACTIONS.includes(actionKind ?? '');
   const sentence = (isPriceChange && PRICE_CHANGE_FAILURE.get(reason)) || reasonText(reason);
-  return withItemNamed(sentence, members);
+  return withItemNamed(withTimesInZone(sentence), members);
 }
 
 /** What keeps work from beginning, as a sentence. */

@@ -57,11 +57,6 @@ export function isFailedWork(row: WorkState): boolean {
   return FAILURE_MEMBER_STATES.has(row.memberState);
 }
 
-/** It goes on only once the trader has done something. */
-export function isHeldUp(row: WorkState): boolean {
-  return row.memberState === 'BLOCKED';
-}
-
 export function isHeldForCooldown(row: WorkState): boolean {
   return row.retryCause === COOLDOWN_CAUSE && isOpenWork(row);
 }
