@@ -1,4 +1,5 @@
 import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
+import { saleEnding } from '#engine/db/csfloat/sales.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { steps } from '#engine/db/work/steps.ts';
 import { isOpenTrade, type Trade } from '#sandbox/csfloat/state.ts';
@@ -40,6 +41,10 @@ const LISTED = `
 export class CsfloatJudge {
   /** When the desk last asked Steam to list each asset. */
   private readonly soldOnSteamAtMs = new Map<string, number>();
+
+  /** Sales whose buyer took the item after he was refunded, and buy orders that have bought all. */
+  readonly unpaid = new Set<string>();
+  readonly filled = new Set<string>();
 
   /** When the buyer of a sale asked to cancel it. */
   readonly leftAtMs = new Map<string, number>();
@@ -150,6 +155,17 @@ export class CsfloatJudge {
         yield `trade ${id} is ${state} at ${contract.price}, on record ${known?.state_word} at ${cents}`;
       }
     }
+    const endOf = database.raw
+      .prepare<[string, string], string>(
+        'SELECT state FROM venue_order WHERE account_id = ? AND order_id = ?',
+      )
+      .pluck();
+    for (const id of this.filled) {
+      const state = endOf.get(accountId, id);
+      // What came and went between two reads has left no trace.
+      if (state !== undefined && state !== 'ENDED_FILLED')
+        yield `buy order ${id} has bought everything, on record ${state}`;
+    }
     const book = database.raw
       .prepare(`
         SELECT order_id || ': ' || quantity || ' at ' || price_cents FROM venue_order
@@ -174,6 +190,11 @@ export class CsfloatJudge {
   private *deliveries(accountId: string): Generator<string> {
     const { csfloat } = this.rig.world;
     for (const sale of this.sales(accountId)) {
+      const known = new CsfloatLedger(this.rig.database).trade(accountId, sale.id);
+      const ending = known && saleEnding(this.rig.database, accountId, known);
+      if (this.unpaid.has(sale.id) && ending !== 'unpaid') {
+        yield `sale ${sale.id} is gone unpaid, on record ${ending}`;
+      }
       if (isOpenTrade(sale)) yield `sale ${sale.id} is left ${sale.state}`;
       else if (
         csfloat

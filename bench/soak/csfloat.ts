@@ -4,6 +4,7 @@ import { isOpenTrade, type Trade } from '#sandbox/csfloat/state.ts';
 import type { SteamAccount } from '#sandbox/steam/accounts.ts';
 import { float, STORAGE_UNIT, steamItem } from '#sandbox/steam/items.ts';
 import { isLive, OFFER } from '#sandbox/steam/trades/state.ts';
+import { json } from '#sandbox/web/simulated-web.ts';
 import type { Area } from './area.ts';
 import { AskedPrices } from './asked-prices.ts';
 import { CsfloatJudge } from './csfloat-judge.ts';
@@ -11,6 +12,7 @@ import { CsfloatJudge } from './csfloat-judge.ts';
 const PAINT = 282;
 const FIRST_ASSET_ID = 66_000_000_000;
 const MINUTE_MS = 60_000;
+const HOUR_MS = 60 * MINUTE_MS;
 const DAY_MS = 86_400_000;
 /** From here on CSFloat takes orders in round prices only. */
 const MOST_ORDER_CENTS = 500;
@@ -23,7 +25,7 @@ const NAMES = [
 
 /** Listings, buy orders and the delivery of sales on CSFloat. */
 export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
-  const { csfloat: venue, steam, trades, state } = rig.world;
+  const { csfloat: venue, steam, trades, state, web } = rig.world;
   const prices = new AskedPrices(random);
   const judge = new CsfloatJudge(rig, prices, fault);
   const recent: string[] = [];
@@ -81,6 +83,26 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
     judge.leftAtMs.set(sale.id, venue.nowMs());
     await rig.clock.sleep(random() * MINUTE_MS);
     press(accountId, sale);
+  };
+  /** CSFloat refunds a buyer who is late, and he takes the item all the same. */
+  const acceptTooLate = async (accountId: string, sale: Trade) => {
+    const offer = venue.offersOf(accountId, sale).find((one) => one.state === OFFER.active);
+    if (!offer) return;
+    venue.endSale(accountId, sale.id, 'failed');
+    await rig.clock.sleep(random() ** 2 * HOUR_MS);
+    if (offer.state !== OFFER.active) return;
+    trades.accept(offer.id);
+    judge.unpaid.add(sale.id);
+  };
+  /** CSFloat hides a stall by itself as well, and its owner may take something off meanwhile. */
+  const hideStall = async (accountId: string) => {
+    const account = venue.account(accountId);
+    Object.assign(account, random() < 0.7 ? { away: true } : { stallPublic: false });
+    await rig.clock.sleep(random() * 6 * HOUR_MS);
+    const listing = random() < 0.3 ? pick(venue.stall(accountId)) : undefined;
+    if (listing) venue.delist(accountId, listing.id);
+    await rig.clock.sleep(random() * HOUR_MS);
+    Object.assign(account, { away: false, stallPublic: true });
   };
   /** The week that Steam may take a trade back is over. */
   const verify = (accountId: string) => {
@@ -176,7 +198,19 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
           ask({ type: 'csfloat.buyOrderEdit', ...about, maxPriceCents, quantity: 4 });
         }
       }),
-      fillOnCsfloat: onOrder(2, (accountId, orderId) => venue.sellerFills(accountId, orderId)),
+      fillOnCsfloat: onOrder(2, (accountId, orderId) => {
+        venue.sellerFills(accountId, orderId);
+        const isGone = !venue.account(accountId).buyOrders.some(({ id }) => id === orderId);
+        if (isGone) judge.filled.add(orderId);
+      }),
+      refundedBuyerAccepts: onSale(3, (accountId, sale) => void acceptTooLate(accountId, sale)),
+      hideStall: move(1, (accountId) => void hideStall(accountId)),
+      // The full list of trades often stalls, and the short one may be refused alone.
+      tradesStall: move(2, () => {
+        const times = 1 + Math.floor(random() * 20);
+        if (random() < 0.7) web.arrange('csfloat-full-trades', 'silent', times);
+        else web.arrange('csfloat-trades', json({ code: 1, message: 'forbidden' }, 403), times);
+      }),
       stopOnCsfloat: move(1, () => {
         const id = pick(recent.slice(-3));
         if (id) ask({ type: 'command.stop', commandId: id });
@@ -184,13 +218,13 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
       troubleCsfloat: move(1, (accountId) => {
         const account = venue.account(accountId);
         if (random() < 0.2) connect(accountId);
-        else account.away = !account.away && random() < 0.3;
+        else account.balanceCents = random() < 0.5 ? 100 : 100_000_000;
       }),
     },
 
     windDown() {
       for (const accountId of rig.accountIds) {
-        venue.account(accountId).away = false;
+        Object.assign(venue.account(accountId), { away: false, stallPublic: true });
         verify(accountId);
         for (const sale of judge.sales(accountId)) {
           const id = deliveryOf(accountId, sale);
