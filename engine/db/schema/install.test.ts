@@ -48,7 +48,7 @@ function writeRecordOf29(): void {
     .replace(", 'CONFIRM', 'CSFLOAT_BUY_ORDER_CREATE', 'EDIT_PRICE'", '')
     .replace(/^ {2}(reprice_ready_at|price_stated_at|price_stated_cents) .*\n/gm, '')
     .replace(
-      /,\n {2}(retry_after|said|market_minimum_cents|currency_increment_cents) [^,\n]*/g,
+      /,\n {2}(retry_after|said|came_to_nothing|market_minimum_cents|currency_increment_cents) [^,\n]*/g,
       '',
     );
   raw.exec(form);

@@ -225,10 +225,15 @@ export const migrations: readonly Migration[] = [
   },
   {
     version: 38,
-    name: 'a name tag is no part of a kind, and the pattern of a charm is',
+    name: 'name tags and charm patterns in the keys of items, why nothing can have come of a send',
     up(raw) {
       quoteNameTags(raw);
       tellCharmPatternsApart(raw);
+      addColumnIfMissing(raw, 'attempt', 'came_to_nothing', 'TEXT');
+      raw.exec(`
+        UPDATE attempt SET came_to_nothing = response_ref ->> '$.cameToNothing'
+        WHERE instr(response_ref, '"cameToNothing"') > 0 AND json_valid(response_ref)
+      `);
     },
   },
 ];

@@ -277,7 +277,8 @@ CREATE TABLE IF NOT EXISTS attempt (
   request_ref TEXT,
   response_ref TEXT,
   retry_after TEXT,
-  said TEXT
+  said TEXT,
+  came_to_nothing TEXT
 );
 CREATE INDEX IF NOT EXISTS attempt_action ON attempt(action_id);
 
