@@ -210,3 +210,15 @@ test.each([
   expect(within(from)).toEqual(ALL);
   expect(hops(commandId).filter((hop) => hop.includes('moved back by hand'))).toHaveLength(unseen);
 });
+
+test('what its owner fetches just before the desk would is fetched, not failed', async () => {
+  const { rig, submit, members, hops } = await openDesk({ anna: ALL.map((id) => rifle(id, BOX)) });
+  const { bucket } = rig.engine.context.governors.forMutation('anna', 'RETRIEVE_FROM_CASKET');
+  while (bucket.has()) bucket.debit();
+  const commandId = await submit('RETRIEVE', members(ALL));
+  await rig.clock.forward(10);
+  const owner = new Owner(rig.world.steam, 'anna');
+  for (const id of ALL) void owner.fetch(id);
+  await rig.clock.forward(MINUTE);
+  expect(hops(commandId)).toEqual(ALL.map(() => 'RETRIEVE DONE'));
+});

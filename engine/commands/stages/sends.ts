@@ -19,6 +19,7 @@ import { outdatedPrice } from '../admission/asked-prices.ts';
 import { type CommandContext, isGcConnected } from '../context.ts';
 import { reflect } from './reflect.ts';
 import { noteForProof, type StageRound, searchFor, type Turn } from './round.ts';
+import { settleStrayed } from './strayed.ts';
 
 /** Sends a move and leaves its answer to the round: the next move waits only for its budget. */
 export async function sendMove(
@@ -35,6 +36,8 @@ export async function sendMove(
     return run.isGameAway;
   };
   if (isAway() || !(await hasBudget(context, round, action)) || isAway()) return;
+  // While this waited for its turn, the item's owner may have moved it himself.
+  if (settleStrayed(context, round, turn)) return;
   const { breaker } = governors.forMutation(accountId, action.kind);
   // A game that has fallen silent is asked again after each rest, or all that is left would fail.
   if (breaker.isOpen()) {

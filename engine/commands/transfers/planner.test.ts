@@ -82,7 +82,9 @@ test('what was never read, or too long ago, blocks until a refresh; a hold block
   rig = new TransferRig();
   await rig.connect();
   await rig.ask({ type: 'refresh.now', accountIds: rig.accountIds });
-  expect(await rig.blocked(STORED)).toContain('Connect the destination to obtain its trade link');
+  expect(await rig.blocked(STORED)).toContain(
+    'Steam has not told the trade link of the destination yet; check again in a moment',
+  );
   await rig.refresh();
   await rig.clock.forward(301_000);
   expect(await rig.blocked(STORED)).toEqual([
@@ -93,7 +95,9 @@ test('what was never read, or too long ago, blocks until a refresh; a hold block
   ]);
   rig.world.trades.trader('ben').holdSeconds = 604_800;
   await rig.refresh();
-  expect(await rig.blocked(STORED)).toEqual(['Trade hold: sender 0s, destination 604800s']);
+  expect(await rig.blocked(STORED)).toEqual([
+    'Trade hold: 7 days, as the destination has not used the phone authenticator for long enough',
+  ]);
 });
 
 test('990 items and 5 places kept for a transfer leave room for 5, not for 6', async () => {

@@ -33,10 +33,23 @@ export interface TransferGroup {
   assets: TransferAsset[];
 }
 
+const DAY_S = 86_400;
+
 const unitsOf = (assets: readonly TransferAsset[]) =>
   assets.reduce((sum, { quantity }) => sum + quantity, 0);
 const retrievalsOf = (assets: readonly TransferAsset[]) =>
   assets.filter(({ pendingRetrieval }) => pendingRetrieval).length;
+
+/** Steam holds a trade for whoever of the two has not had a phone authenticator for long enough. */
+function heldBecause(senderSeconds: number, destinationSeconds: number): string | null {
+  const days = Math.ceil(Math.max(senderSeconds, destinationSeconds) / DAY_S);
+  if (days === 0) return null;
+  const whose =
+    senderSeconds > 0 && destinationSeconds > 0
+      ? 'both accounts have'
+      : `the ${senderSeconds > 0 ? 'sender' : 'destination'} has`;
+  return `Trade hold: ${days} ${days === 1 ? 'day' : 'days'}, as ${whose} not used the phone authenticator for long enough`;
+}
 
 /** Says whether and how a selection can go to another own account. It changes nothing. */
 export class TransferPlanner {
@@ -90,7 +103,7 @@ export class TransferPlanner {
     blockAll(
       'link',
       !this.batches.link(destinationAccountId) &&
-        'Connect the destination to obtain its trade link',
+        'Steam has not told the trade link of the destination yet; check again in a moment',
     );
     const retrievals = retrievalsOf(assets);
     return { destinationAccountId, groups, blocked, leftOut, quantity, retrievals };
@@ -188,10 +201,7 @@ export class TransferPlanner {
   private holdReason(accountId: string, destinationAccountId: string): string | null {
     const hold = this.freshHold(accountId, destinationAccountId);
     if (!hold) return 'Check trade hold durations before sending';
-    const { my_seconds: mine, their_seconds: theirs } = hold;
-    return mine === 0 && theirs === 0
-      ? null
-      : `Trade hold: sender ${mine}s, destination ${theirs}s`;
+    return heldBecause(hold.my_seconds, hold.their_seconds);
   }
 
   private budgetReason(

@@ -282,9 +282,13 @@ export function linkTradeLine(
   });
 }
 
+// A trade that was reversed has brought the item back, and it was seen here since.
 const TRADED_AWAY = sql`
-  SELECT 1 FROM item_lineage INDEXED BY item_lineage_from
-  WHERE from_local_id = ? AND evidence = 'trade-receipt' LIMIT 1
+  SELECT 1
+  FROM item JOIN item_lineage AS link INDEXED BY item_lineage_from
+    ON link.from_local_id = item.local_id AND link.evidence = 'trade-receipt'
+  WHERE item.local_id = ? AND link.observation_id > item.last_seen_obs
+  LIMIT 1
 `;
 
 export function wasTradedAway(record: RecordConnection, localId: string): boolean {
