@@ -70,6 +70,13 @@ export class Outbox {
     if (this.snapshot().find((send) => send.id === id)?.state === 'REFUSED') this.#remove(id);
   }
 
+  /** What is queued or under way. */
+  unanswered(): readonly OutboxItem[] {
+    return this.snapshot()
+      .filter(({ state }) => state !== 'REFUSED')
+      .flatMap(({ items }) => items);
+  }
+
   /** Completes once no send is queued or under way. Whatever ends this window waits for it. */
   drained(): Promise<void> {
     return new Promise((resolve) => {

@@ -71,6 +71,37 @@ test('the engine is changed only when the outbox has sent all that was meant for
   await page.waitForSelector('[name=token]:enabled');
 });
 
+test('a host that stays silent is left once a person no longer waits for it', async () => {
+  const items = manyHoldings(7);
+  const shell = new StandIn({
+    ...tradersDesk(),
+    ...engineHolding(items),
+    ...engineListing(listingsOfAllKinds(items)),
+    'command.submit': () => new Promise(() => {}),
+    'engine.status': () => ATTIC,
+  });
+  const page = await stage.openWindow(shell, {
+    before() {
+      const after = window.setTimeout;
+      Object.assign(window, {
+        setTimeout: (due: () => void, ms: number) => after(due, ms === 15_000 ? 100 : ms),
+      });
+    },
+  });
+  await press(page, '.sidebar [title^=Listings]');
+  await press(page, '[aria-label="Reprice AK-47 | Redline"]');
+  await typeOver(page, '[aria-label="You receive for AK-47 | Redline"]', '2');
+  await press(page, '.dock > footer .button:enabled:not([aria-disabled])');
+  await expect.poll(() => shell.sent('command.submit').length).toBe(1);
+
+  await openPanel(page);
+  await press(page, '.engine-host .button ::-p-text(Use this computer)');
+  await page.waitForSelector('[role=dialog] ::-p-text(not confirmed: AK-47 | Redline)');
+  expect(shell.sent('engine.disconnect')).toEqual([]);
+  await press(page, '[role=dialog] ::-p-text(Go on without them)');
+  await expect.poll(() => shell.sent('engine.disconnect').length).toBe(1);
+});
+
 test('the panel follows the host, and the last of many pages says why it is not shown', async () => {
   let status = ATTIC;
   const pages = Array.from({ length: 32 }, (_, at) => ({

@@ -13,6 +13,7 @@ import { failure, OutcomeNotice, useTask } from '../../kit/task.tsx';
 import { engine } from '../../lib/engine.ts';
 import { useFollowed } from '../../lib/use-followed.ts';
 import { useStagedLoss } from '../../markets/workspace/staged-loss.tsx';
+import { forgetHanded } from '../../markets/workspace/unsent.ts';
 import { useOutbox } from '../../work/provider.tsx';
 import { describeState, statusRows } from './status.ts';
 
@@ -37,9 +38,9 @@ export function EngineHostPanel() {
   const swap = (mark: string, change: () => Promise<unknown>) =>
     task.run(
       async () => {
-        await outbox.drained();
-        if (!(await staged.isAgreed())) return;
+        if (!(await staged.isAnswered(outbox)) || !(await staged.isAgreed())) return;
         await change();
+        await forgetHanded();
         setToken('');
         location.reload();
         // Busy until the window has gone.
