@@ -3,10 +3,12 @@ import { type HoldingRow, listedVenues } from '../../inventory/holding.ts';
 import { selectionKey } from '../../inventory/selection.ts';
 import { invoke } from '../../lib/engine.ts';
 import { merged } from '../../lib/merged.ts';
+import { partsOf } from '../../lib/parts.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import { useNewest } from '../../lib/use-newest.ts';
 import { type ListingRow, onListingsChange } from './listing.ts';
 
+/** The most holdings that one question may name. */
 const HOLDINGS_LIMIT = 250;
 const PAGE_LIMIT = 8;
 const PAGE_SIZE = 250;
@@ -26,7 +28,6 @@ type AskedHolding = Pick<HoldingRow, 'accountId' | 'localId' | 'assetId'> & { ke
 export function questionOf(rows: readonly HoldingRow[]): AskedHolding[] {
   return rows
     .filter((row) => listedVenues(row).length > 0)
-    .slice(0, HOLDINGS_LIMIT)
     .map((row) => {
       const { accountId, localId, assetId } = row;
       return { key: selectionKey(row), accountId, localId, assetId };
@@ -38,6 +39,12 @@ function accountsOf(question: readonly AskedHolding[]): string[] {
 }
 
 async function readListings(question: readonly AskedHolding[]): Promise<ListingRow[]> {
+  const rows: ListingRow[] = [];
+  for (const part of partsOf(question, HOLDINGS_LIMIT)) rows.push(...(await readPart(part)));
+  return rows;
+}
+
+async function readPart(question: readonly AskedHolding[]): Promise<ListingRow[]> {
   const command = {
     type: 'listings.page' as const,
     accountIds: accountsOf(question),

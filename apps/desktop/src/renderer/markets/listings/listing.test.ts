@@ -72,12 +72,12 @@ test('a holding finds its listings by either id, Steam first, from a read that i
   expect(ids).toEqual([['a1', 'a2'], ['b1']]);
 });
 
-test('a read has its limits: 250 listed holdings, eight pages and one new beginning', async () => {
+test('all listed holdings are asked about, 250 at a time, each in eight pages and with one new beginning', async () => {
   const rows = [holding(), ...Array.from({ length: 300 }, (_, index) => listed(String(index)))];
   const shell = shellAnswering();
   const { byHolding } = await readHoldingListings(questionOf(rows));
-  expect([byHolding?.size, byHolding?.has('anna:249')]).toEqual([250, true]);
-  expect(shell.commands).toHaveLength(8);
+  expect([byHolding?.size, byHolding?.has('anna:299')]).toEqual([300, true]);
+  expect(shell.commands).toHaveLength(16);
 
   shellAnswering('stale', 'stale');
   expect(await readHoldingListings(questionOf(rows))).toEqual({
