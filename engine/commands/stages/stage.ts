@@ -1,7 +1,7 @@
 import { mainInventoryRef, marketRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import { casketRef, evidenceGrade } from '#engine/db/work/evidence.ts';
 import type { CommandPart, Stage } from '#engine/db/work/stages.ts';
-import type { ReadRefusal, ReadResult } from '#engine/kernel/context.ts';
+import type { ReadResult } from '#engine/kernel/context.ts';
 import type { CommandContext } from '../context.ts';
 import { advanceMember } from './member.ts';
 import { reflectOpen } from './reflect.ts';
@@ -43,16 +43,13 @@ export async function advanceMembers(
 
 /** Sends, proves and sends again, until the stage is over or only something else can move it. */
 async function runStage(context: CommandContext, run: StageRun): Promise<void> {
-  const { ports, settle, work } = context;
   const { stage, signal } = run;
   const asked = new ReadSet();
   let round = new StageRound(run);
   let isProved = false;
   for (let idle = 0; idle < IDLE_ROUNDS; idle += 1) {
-    const stale = staleEvidence(context, stage).filter((ref) => !asked.has(ref));
     const sentBefore = round.sent;
-    if (stale.length > 0) round.waiting.add(...stale);
-    else await passOverStage(context, round);
+    await goOver(context, round, asked);
     if (signal.aborted) return;
     // A long pass outlives its reads, and its own listings spoil the walks of many pages beside it.
     // As long as it gets on, it may have new ones.
@@ -65,10 +62,8 @@ async function runStage(context: CommandContext, run: StageRun): Promise<void> {
     const owed = waiting.filter((ref) => !asked.has(ref));
     if (owed.length > 0) {
       asked.add(...owed);
-      const refusal = await readOwed(context, run, owed);
-      if (refusal !== null) return afterRefusal(context, stage, refusal);
-      settle.settleNow(stage.accountId);
-      continue;
+      if (await areRead(context, run, owed)) continue;
+      return;
     }
     if (waiting.length > 0) lookAgain(context, stage);
 
@@ -76,16 +71,33 @@ async function runStage(context: CommandContext, run: StageRun): Promise<void> {
       await proveStage(context, run, round);
       isProved = true;
     }
-    if (signal.aborted || run.isGameAway || work.openStage(stage) !== stage.ordinal) return;
-    const [nextMs] = resendTimesMs(context, stage);
-    if (nextMs === undefined) return;
-    const waitMs = nextMs - ports.clock.now().getTime();
-    if (waitMs <= 0 && round.sent === 0 && waiting.length > 0) return;
-    await ports.clock.sleep(Math.max(0, waitMs), signal);
+    const resendMs = resendInMs(context, run);
+    // What lacks a read that was just taken would be tried again without end.
+    const isStuck = resendMs === 0 && round.sent === 0 && waiting.length > 0;
+    if (resendMs === null || isStuck) return;
+    await context.ports.clock.sleep(resendMs, signal);
     if (signal.aborted) return;
     round = new StageRound(run);
   }
   lookAgain(context, stage);
+}
+
+/** A pass over the stage, or the reads without which it would only be refused. */
+async function goOver(context: CommandContext, round: StageRound, asked: ReadSet): Promise<void> {
+  const stale = staleEvidence(context, round.run.stage).filter((ref) => !asked.has(ref));
+  if (stale.length > 0) round.waiting.add(...stale);
+  else await passOverStage(context, round);
+}
+
+/** How soon something of the stage goes out again; null where it is over, or waits for something else. */
+function resendInMs(
+  context: CommandContext,
+  { stage, signal, isGameAway }: StageRun,
+): number | null {
+  const isOver = context.work.openStage(stage) !== stage.ordinal;
+  if (signal.aborted || isGameAway || isOver) return null;
+  const [atMs] = resendTimesMs(context, stage);
+  return atMs === undefined ? null : Math.max(0, atMs - context.ports.clock.now().getTime());
 }
 
 /** One pass that waits for no read. What it could not do, it has itself woken for. */
@@ -110,14 +122,6 @@ async function touchStage(context: CommandContext, run: StageRun): Promise<void>
 
 function lookAgain(context: CommandContext, stage: Stage): void {
   context.wakeAt(stage, context.ports.clock.now().getTime() + LOOK_AGAIN_MS);
-}
-
-/**
- * A session that comes back has everything read by itself, and that wakes the command. Without a
- * venue the person may also decide that it need not be asked.
- */
-function afterRefusal(context: CommandContext, stage: Stage, { reason }: ReadRefusal): void {
-  if (reason !== 'no-session' && reason !== 'withdrawn') lookAgain(context, stage);
 }
 
 /** The looks that the moves of a stage will ask for, and that are too old. */
@@ -198,16 +202,23 @@ async function read(
   return first.kind === 'refused' && first.reason === 'incomplete' ? ask() : first;
 }
 
-async function readOwed(
+/** Takes the reads that the stage lacks. Where one is refused, the stage is taken up again later. */
+async function areRead(
   context: CommandContext,
   run: StageRun,
   refs: readonly SurfaceRef[],
-): Promise<ReadRefusal | null> {
+): Promise<boolean> {
   for (const ref of refs) {
     const result = await read(context, run, ref);
-    if (result.kind === 'refused') return result;
+    if (result.kind !== 'refused') continue;
+    // A session that comes back has everything read by itself, and that wakes the command. Without a
+    // venue the person may also decide that it need not be asked.
+    const { reason } = result;
+    if (reason !== 'no-session' && reason !== 'withdrawn') lookAgain(context, run.stage);
+    return false;
   }
-  return null;
+  context.settle.settleNow(run.stage.accountId);
+  return true;
 }
 
 /** Has read what shows whether the round's hops took effect. Their owners judge them. */
