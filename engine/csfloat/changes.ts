@@ -33,8 +33,10 @@ export interface Change {
   isUnread?(): boolean;
   /** Something that the change cannot do without is away, and will wake it when it is back. */
   isWaiting?(): boolean;
-  /** Throws the sentence that fails the hop. */
+  /** Throws the sentence that fails the hop, and writes nothing. */
   check(): void;
+  /** Once it was checked and before it goes out: writes what the hop has to say of it. */
+  note?(): void;
   /** The sentence for a change that was admitted with another key. */
   changedText: string;
   send(credentialRef: string): Promise<MutationAnswer>;
@@ -126,6 +128,7 @@ async function send(
     } catch (error) {
       throw new Refused(errorText(error));
     }
+    change.note?.();
   };
 
   for (let round = 1; !mustWait(); round += 1) {

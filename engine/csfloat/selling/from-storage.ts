@@ -1,4 +1,5 @@
 import { keyedConnection } from '#engine/db/csfloat/connections.ts';
+import type { ItemRow } from '#engine/db/holdings/items.ts';
 import { later } from '#engine/db/instants.ts';
 import { accountRef, type SurfaceRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep, type StepKind } from '#engine/db/schema/alphabets.ts';
@@ -23,6 +24,14 @@ const ASKS_AGAIN_MS = 30_000;
 export interface StorageMoves {
   execute(actionId: string): Promise<MutationAnswer>;
 }
+
+/** What becomes of a retrieval at its turn. */
+type RetrieveTurn =
+  | { kind: 'waits'; untilMs: WakeAtMs }
+  | { kind: 'outdated'; reason: string }
+  /** The game made the move late, or the item's owner has fetched it. */
+  | { kind: 'out-already'; provenBy: ItemRow['location_obs'] }
+  | { kind: 'due' };
 
 /** Brings an item from its storage unit to where its listing can be sent. */
 export class FromStorage {
@@ -83,36 +92,66 @@ export class FromStorage {
   }
 
   private async sendRetrieve(hop: StepRow, action: ActionRow): Promise<WakeAtMs> {
-    const { context } = this;
-    const { database, governors, locks, ports, reads, steps, now } = context;
-    const { account_id: accountId, id: actionId } = action;
-    const { breaker } = governors.forMutation(accountId, action.kind);
-    const mayGo = () =>
-      ports.gc.connectionStatus(accountId).state === 'CONNECTED' &&
-      keyedConnection(database, accountId) !== undefined &&
-      database.action(actionId)?.state === 'READY' &&
-      !isCommandStopped(context, hop.command_id) &&
-      !this.passes.stopped;
-    if (!mayGo()) return NEVER;
-    const tooOld = outdatedPriceOf(context, hop);
-    if (tooOld !== null) {
-      this.failRetrieve(hop, tooOld);
-      return NEVER;
+    const turn = this.turnOf(hop, action);
+    switch (turn.kind) {
+      case 'waits':
+        return turn.untilMs;
+      case 'outdated':
+        this.failRetrieve(hop, turn.reason);
+        return NEVER;
+      case 'out-already':
+        this.takeAsOut(hop, action, turn.provenBy);
+        return NEVER;
+      case 'due':
+        return this.retrieve(hop, action);
     }
-    const item = database.itemByLocalId(accountId, action.target_id);
+  }
+
+  private mayGo(hop: StepRow, action: ActionRow): boolean {
+    const { context } = this;
+    const { database, ports } = context;
+    return (
+      ports.gc.connectionStatus(action.account_id).state === 'CONNECTED' &&
+      keyedConnection(database, action.account_id) !== undefined &&
+      database.action(action.id)?.state === 'READY' &&
+      !isCommandStopped(context, hop.command_id) &&
+      !this.passes.stopped
+    );
+  }
+
+  private turnOf(hop: StepRow, action: ActionRow): RetrieveTurn {
+    const { context } = this;
+    const { database, now } = context;
+    if (!this.mayGo(hop, action)) return { kind: 'waits', untilMs: NEVER };
+    const reason = outdatedPriceOf(context, hop);
+    if (reason !== null) return { kind: 'outdated', reason };
+    const item = database.itemByLocalId(action.account_id, action.target_id);
     const { casketId = '' } = listingTermsOf(context, hop);
-    // The game made the move late, or the item's owner has fetched it.
     if (item && placeFor({ kind: 'RETRIEVE_FROM_CASKET', casketId }, item) === 'done') {
-      database.transaction(() => {
-        database.resolveAction(action, item.location_obs, true, now());
-        database.releaseSlot(accountId, actionId, true);
-        steps.reflectAction(hop, now());
-      });
-      return NEVER;
+      return { kind: 'out-already', provenBy: item.location_obs };
     }
     const plan = resendPlanOf(database, action);
-    if (plan.kind === 'again' && plan.retryAt > now()) return Date.parse(plan.retryAt);
+    return plan.kind === 'again' && plan.retryAt > now()
+      ? { kind: 'waits', untilMs: Date.parse(plan.retryAt) }
+      : { kind: 'due' };
+  }
 
+  private takeAsOut(hop: StepRow, action: ActionRow, provenBy: ItemRow['location_obs']): void {
+    const { database, steps, now } = this.context;
+    database.transaction(() => {
+      database.resolveAction(action, provenBy, true, now());
+      database.releaseSlot(action.account_id, action.id, true);
+      steps.reflectAction(hop, now());
+    });
+  }
+
+  private async retrieve(hop: StepRow, action: ActionRow): Promise<WakeAtMs> {
+    const { context } = this;
+    const { database, governors, locks, reads, steps, now } = context;
+    const { account_id: accountId, id: actionId } = action;
+    const { breaker } = governors.forMutation(accountId, action.kind);
+    const { casketId = '' } = listingTermsOf(context, hop);
+    const mayGo = () => this.mayGo(hop, action);
     // Each look brings us here again, so one that was taken just now has to do.
     const look = (ref: SurfaceRef) => {
       const startedAfter = later(now(), -ASKS_AGAIN_MS);

@@ -9,7 +9,7 @@ import { type Change, followAnswer, HELD_ASKS_AGAIN_MS } from '../changes.ts';
 import type { CsfloatContext } from '../context.ts';
 import { isCurrent, listingRef, readNow, staleOf } from '../evidence.ts';
 import { type Edit, isEditUnread, staleOfEdit, validateEdit } from './admission.ts';
-import { CsfloatListingPolicy } from './policy.ts';
+import { CsfloatListingPolicy, type ListingUnit } from './policy.ts';
 import { judge } from './proof.ts';
 import { followAsset, listingTermsOf } from './terms.ts';
 import { followRefusal, inventoryWait } from './visibility.ts';
@@ -22,51 +22,22 @@ export function listingChangeOf(context: CsfloatContext, hop: StepRow): Change {
 }
 
 function creation(context: CsfloatContext, queued: StepRow): Change {
-  const { database, evidence, ports, steps, now } = context;
-  const { account_id: accountId } = queued;
+  const { ports, steps, now } = context;
+  const { account_id: accountId, local_id: localId } = queued;
   const { priceCents } = listingTermsOf(context, queued);
-  const unit = { accountId, localId: queued.local_id ?? '', priceCents: priceCents ?? 0 };
+  const unit = { accountId, localId: localId ?? '', priceCents: priceCents ?? 0 };
   let hop = queued;
-  // What its owner has changed has a new id, of which Steam's web has yet to speak. Of what Steam's
-  // market keeps, it never will.
-  const isUnseen = () => {
-    const item = database.itemByLocalId(accountId, unit.localId);
-    const isAtHand = item?.location === 'MAIN' && item.end_reason === null;
-    return isAtHand && !evidence.community(accountId, item.asset_id ?? '');
-  };
-  const game = () => ports.gc.connectionStatus(accountId).state;
-  // While its owner plays, nobody can look there, and Steam's web shows whether the item is at hand.
-  const looks = () =>
-    csfloatListingLooks.filter(
-      (surface) => surface !== 'gc-inventory' || game() !== 'BLOCKED_ELSEWHERE',
-    );
-  // What the game showed before its owner played tells nothing of what he has changed since.
-  const isOfEarlierSession = () => {
-    const { state, generation } = ports.gc.connectionStatus(accountId);
-    const seen = latestOfRef(database, accountId, mainInventoryRef);
-    return state === 'CONNECTED' && seen?.generation !== generation;
-  };
-  const stale = () => {
-    const ref = accountRef('steam-trade-inventory');
-    const latest = latestOfRef(database, accountId, ref);
-    // All that wait for Steam's web so share a look.
-    const isLookDue = isUnseen() && !isCurrent(context, latest, HELD_ASKS_AGAIN_MS);
-    return [
-      ...staleOf(context, accountId, looks()),
-      ...(isLookDue ? [ref] : []),
-      ...(isOfEarlierSession() ? [mainInventoryRef] : []),
-    ];
-  };
+  let assetId = '';
   return {
     changedText,
-    stale,
-    isUnread: () => stale().length > 0 || isUnseen(),
-    isWaiting: () => game() === 'DISCONNECTED',
+    ...looksFor(context, unit),
     check() {
-      hop = followAsset(context, hop, new CsfloatListingPolicy(context).validate(unit, hop.id));
+      assetId = new CsfloatListingPolicy(context).validate(unit, hop.id);
+    },
+    note() {
+      hop = followAsset(context, hop, assetId);
     },
     async send(ref) {
-      const { assetId } = listingTermsOf(context, hop);
       const answer = await ports.csfloat.listings.create(accountId, ref, assetId, unit.priceCents);
       return inventoryWait(context, hop, answer);
     },
@@ -78,6 +49,45 @@ function creation(context: CsfloatContext, queued: StepRow): Change {
         steps.update(hop.id, { target_id: id }, now());
     },
     sent: () => readListing(context, hop.id),
+  };
+}
+
+/** What has to be seen of an item before it can be listed. */
+function looksFor(
+  context: CsfloatContext,
+  { accountId, localId }: ListingUnit,
+): Pick<Change, 'stale' | 'isUnread' | 'isWaiting'> {
+  const { database, evidence, ports } = context;
+  // What its owner has changed has a new id, of which Steam's web has yet to speak. Of what Steam's
+  // market keeps, it never will.
+  const isUnseen = () => {
+    const item = database.itemByLocalId(accountId, localId);
+    const isAtHand = item?.location === 'MAIN' && item.end_reason === null;
+    return isAtHand && !evidence.community(accountId, item.asset_id ?? '');
+  };
+  const stale = () => {
+    const { state, generation } = ports.gc.connectionStatus(accountId);
+    // While its owner plays, nobody can look there, and Steam's web shows whether the item is at hand.
+    const looks = csfloatListingLooks.filter(
+      (surface) => surface !== 'gc-inventory' || state !== 'BLOCKED_ELSEWHERE',
+    );
+    // What the game showed before its owner played tells nothing of what he has changed since.
+    const seen = latestOfRef(database, accountId, mainInventoryRef);
+    const isOfEarlierSession = state === 'CONNECTED' && seen?.generation !== generation;
+    // All that wait for Steam's web share a look.
+    const ref = accountRef('steam-trade-inventory');
+    const latest = latestOfRef(database, accountId, ref);
+    const isLookDue = isUnseen() && !isCurrent(context, latest, HELD_ASKS_AGAIN_MS);
+    return [
+      ...staleOf(context, accountId, looks),
+      ...(isLookDue ? [ref] : []),
+      ...(isOfEarlierSession ? [mainInventoryRef] : []),
+    ];
+  };
+  return {
+    stale,
+    isUnread: () => stale().length > 0 || isUnseen(),
+    isWaiting: () => ports.gc.connectionStatus(accountId).state === 'DISCONNECTED',
   };
 }
 
