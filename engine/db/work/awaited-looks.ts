@@ -1,7 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { staleCsfloatRead } from '#engine/db/holdings/use-guards.ts';
 import { FRESH_MS, isFreshWithin } from '#engine/db/reads/age.ts';
-import { latestCompleteObservation, latestObservation } from '#engine/db/reads/observations.ts';
+import { latestCompleteObservation } from '#engine/db/reads/observations.ts';
 import {
   accountRef,
   communityRef,
@@ -12,7 +12,6 @@ import {
   type SurfaceRef,
   walletRef,
 } from '#engine/db/reads/surfaces.ts';
-import { changeRule } from './change-kinds.ts';
 import { casketRef, evidenceGrade } from './evidence.ts';
 
 /** All that a listing on CSFloat goes by, but for CSFloat's inventory, whose reads are rationed. */
@@ -90,26 +89,15 @@ export function needsWallet(record: RecordConnection, accountId: string, now: st
   return wallet !== undefined && !isFreshWithin(wallet, now, FRESH_MS);
 }
 
-/** Nothing tells how long an account will be away from the game, and without it no look even fails. */
-function isGameAway(record: RecordConnection, accountId: string, now: string): boolean {
-  const look = evidenceGrade(record, accountId, mainInventoryRef, now);
-  const last = latestObservation(record, accountId, 'gc-event');
-  const hasDropped = last?.complete === 0;
-  return look.grade === 'UNKNOWN' || (hasDropped && last.id > look.observationId);
-}
-
-/** What an unsent change waits for, in words, when a look that it needs has failed or is overdue. */
+/** What an unsent change waits for, in words, when a look that it needs has failed. */
 export function awaitedLook(
   record: RecordConnection,
   change: UnsentChange,
   now: string,
 ): string | null {
-  const { accountId, actionKind } = change;
-  const looks = looksBefore(record, change, now);
-  const failed = looks.find((ref) => latestOfRef(record, accountId, ref)?.complete === 0);
-  const isMove = looks.length > 0 && changeRule(actionKind ?? '').goesTo === 'game';
-  const isOverdue = isMove && isGameAway(record, accountId, now);
-  const awaited = failed ?? (isOverdue ? mainInventoryRef : undefined);
-  const what = awaited && NAMES[awaited.surface];
+  const failed = looksBefore(record, change, now).find(
+    (ref) => latestOfRef(record, change.accountId, ref)?.complete === 0,
+  );
+  const what = failed && NAMES[failed.surface];
   return what === undefined ? null : `Waiting for ${what}`;
 }

@@ -27,16 +27,26 @@ export type HeldAccounts = ReadonlyMap<string, string | null>;
 export const SIGNED_OUT =
   'This account is signed out of Steam. Connect it, and this goes on by itself.';
 
+interface Sessions {
+  isSignedOut(accountId: string): boolean;
+  /** The desk has left the game for a moment. */
+  isReentering(accountId: string): boolean;
+}
+
 export function heldAccounts(
   accountIds: readonly string[],
   statusOf: (accountId: string) => GcConnectionStatus,
-  isSignedOut: (accountId: string) => boolean,
+  sessions: Sessions,
 ): HeldAccounts {
   const held = new Map<string, string | null>();
   for (const accountId of accountIds) {
     const { state, detail } = statusOf(accountId);
-    if (isSignedOut(accountId)) held.set(accountId, SIGNED_OUT);
+    if (sessions.isSignedOut(accountId)) held.set(accountId, SIGNED_OUT);
     else if (state === 'BLOCKED_ELSEWHERE') held.set(accountId, detail);
+    else if (state === 'DISCONNECTED' && !sessions.isReentering(accountId)) {
+      const why = detail === null ? '' : ` (${detail})`;
+      held.set(accountId, `Waiting for a connection to CS2${why}`);
+    }
   }
   return held;
 }

@@ -27,11 +27,7 @@ export function engineCommandRouter(
   const person = new PersonReads(context, services.reads, settler);
   const { gc } = context.ports;
   const heldAmong = (accountIds: readonly string[] = []) =>
-    heldAccounts(
-      accountIds,
-      (accountId) => gc.connectionStatus(accountId),
-      (accountId) => services.sessions.isSignedOut(accountId),
-    );
+    heldAccounts(accountIds, (accountId) => gc.connectionStatus(accountId), services.sessions);
   const fromRecord = handlersFromRecord(context.database, views, heldAmong);
   const all: Required<Handlers> = {
     ...accountHandlers(context),
