@@ -35,6 +35,8 @@ export function copyReadable(from: string, to: string): Losses {
     for (const setting of ['journal_mode = MEMORY', 'synchronous = OFF', 'foreign_keys = OFF']) {
       copy.pragma(setting);
     }
+    // Or keys in no order have the disk turn the same pages over and over.
+    copy.pragma('cache_size = -256000');
     const lost = new Set<string>();
     copy.transaction(() => fill(copy, damaged, lost))();
     const accounts = lost.has('account') ? lostAccounts(from, copy) : [];
