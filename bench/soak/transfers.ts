@@ -5,8 +5,10 @@ import type { SteamAccount } from '#sandbox/steam/accounts.ts';
 import { float, isFreeItem, STORAGE_UNIT, steamItem } from '#sandbox/steam/items.ts';
 import { isLive, movesOf, OFFER, TRADE } from '#sandbox/steam/trades/state.ts';
 import { STRANGER } from '#sandbox/steam/trades/trades.ts';
+import { json } from '#sandbox/web/simulated-web.ts';
 import type { Area } from './area.ts';
 
+const HOUR_MS = 60 * 60_000;
 const PAINT = 44;
 const SEED = 7;
 const WEAR = 8;
@@ -110,6 +112,15 @@ export const transfers: Area = ({ rig, ask, pick, random, commandId, fault }) =>
           if (batch?.account_id === accountName) cancel(batch);
         },
       },
+      'no offer can be accepted for an hour': {
+        weight: 1,
+        play() {
+          const { web } = rig.world;
+          const unwell = { strError: 'There was an error accepting this trade offer. (28)' };
+          web.arrange('trade-accept', pick(['lost', 'down', json(unwell, 500)]) ?? 'lost', 1000);
+          void rig.clock.sleep(HOUR_MS).then(() => web.mend('trade-accept'));
+        },
+      },
       'a stranger offers': {
         weight: 1,
         play({ accountName }) {
@@ -139,13 +150,9 @@ export const transfers: Area = ({ rig, ask, pick, random, commandId, fault }) =>
       for (const { accountName } of state.accounts) {
         for (const { id } of trades.confirmations(accountName)) trades.confirm(id);
       }
-      // What the desk has said it cannot go on with, the trader ends.
+      // What the desk has said it cannot send, the trader ends.
       for (const batch of batches().open()) {
-        const offer = trades.offers(batch.account_id).find(({ id }) => id === batch.offer_id);
-        if (batch.state === 'CANCEL_BLOCKED' && offer && isLive(offer)) trades.cancel(offer.id);
-        const isBlocked =
-          batch.state === 'ACCEPT_BLOCKED' || /^Item|cancel this/.test(batch.reason ?? '');
-        if (isBlocked) cancel(batch);
+        if (/^Item/.test(batch.reason ?? '')) cancel(batch);
       }
     },
 

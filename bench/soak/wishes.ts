@@ -131,12 +131,13 @@ export class Wishes {
   }
 
   private wish(commandId: string, accountId: string, localId: string, place: Place): void {
+    const { database } = this.rig;
+    // Who presses again asks for nothing new. By now the row may stand for another item.
+    if (database.command(commandId) !== undefined) return;
     this.number();
-    const assetId = this.rig.database.itemByLocalId(accountId, localId)?.asset_id ?? '';
-    const serial = this.serials.get(assetId);
-    const known = this.wishes.get(serial ?? 0) ?? [];
-    // Who presses twice asks for it once.
-    if (serial === undefined || known.some((wish) => wish.commandId === commandId)) return;
+    const serial = this.serials.get(database.itemByLocalId(accountId, localId)?.asset_id ?? '');
+    if (serial === undefined) return;
+    const known = this.wishes.get(serial) ?? [];
     const wish = { commandId, accountId, localId, askedMs: this.nowMs(), place };
     this.wishes.set(serial, [...known, wish]);
   }

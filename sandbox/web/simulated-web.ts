@@ -110,6 +110,11 @@ export class SimulatedWeb {
     for (let time = 0; time < times; time += 1) this.arranged.push({ route, fate });
   }
 
+  /** Nothing that was arranged for the route goes wrong any more. */
+  mend(route: string): void {
+    this.arranged = this.arranged.filter((one) => one.route !== route);
+  }
+
   /** Nothing goes wrong any more. */
   calmDown(): void {
     this.arranged = [];
