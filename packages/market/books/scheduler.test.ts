@@ -12,10 +12,10 @@ function openScheduler(store = MarketStore.memory(), clock = new ManualClock()) 
   const startMs = clock.now().getTime();
   const reads: { name: string; afterMs: number }[] = [];
   const events: BookSchedulerEvent[] = [];
-  const line = { takesMs: 0 };
+  const line = { takesMs: 0, hangsUntilMs: 0 };
   const book = async (name: string) => {
     reads.push({ name, afterMs: clock.now().getTime() - startMs });
-    await clock.sleep(line.takesMs);
+    await clock.sleep(Math.max(line.takesMs, line.hangsUntilMs - clock.now().getTime()));
     return market.book(name);
   };
   const scheduler = new BookScheduler({
@@ -245,6 +245,20 @@ test('a lost line is tried after 5 seconds and then ever more seldom, and no nam
   oracle.books.clear();
   await clock.forward(MINUTE_MS);
   expect(store.observedAt(names).size).toBe(20);
+});
+
+test('reads that were out when the computer fell asleep cost one short wait together', async () => {
+  const { oracle, clock, hold, run, reads, line, told, store } = openScheduler();
+  line.hangsUntilMs = clock.now().getTime() + MINUTE_MS;
+  const names = Object.keys(many(20));
+  for (const name of names) oracle.books.set(name, { kind: 'transport' });
+  hold(many(20));
+  void run();
+  await clock.forward(MINUTE_MS);
+  expect(reads).toHaveLength(8);
+  oracle.books.clear();
+  await clock.forward(MINUTE_MS);
+  expect([told('stopped').length, store.observedAt(names).size]).toEqual([1, 20]);
 });
 
 test('an answer of any other kind ends a row of failures', async () => {

@@ -246,7 +246,7 @@ export class BookScheduler {
       if (answer.status !== null) this.#refusals = 0;
       this.#reads += 1;
       this.#lastLatencyMs = answer.latencyMs;
-      this.#countFailures(answer);
+      this.#countFailures(answer, beganMs);
       await this.#keep(name, answer);
     } catch (error) {
       try {
@@ -278,13 +278,15 @@ export class BookScheduler {
   }
 
   /** A stop does not reset the count: after it, one more failure stops everything again. */
-  #countFailures({ status, latencyMs }: MarketAnswer<OrderBook>): void {
+  #countFailures({ status }: MarketAnswer<OrderBook>, beganMs: number): void {
     if (status !== null && status < 500) {
       this.#failuresInARow = 0;
       return;
     }
+    // Those that were out when the line went all fail together, and are one failure more at most.
+    const isCounted = this.#failuresInARow >= FAILURES_THAT_STOP && beganMs <= this.#stoppedAtMs;
+    if (isCounted) return;
     this.#failuresInARow += 1;
-    if (status === null) this.#govern(latencyMs);
     const over = this.#failuresInARow - FAILURES_THAT_STOP;
     if (over < 0) return;
     if (status === null) {

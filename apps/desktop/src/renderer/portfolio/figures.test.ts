@@ -95,7 +95,7 @@ test.each([
     [{ ...dollars, wallet: null, currency: null, market: unwalked, inventory: unwalked }],
     [],
     [],
-    ['At least this much', 'At least this much · inventory not read yet'],
+    ['Not read yet'],
   ],
 ])('the total with %s', (_case, rows, held, figures, chips) => {
   const answer = valuationOf(rows, held);

@@ -108,6 +108,10 @@ function gapWords(gap: HoldingsGap): [text: string, tip: string] {
 /** How far the figure of a valued answer can be trusted. */
 export function chipsOf(answer: PortfolioValuation): Chip[] {
   const { gaps } = answer;
+  if (gaps.length > 0 && heroOf(answer).figures?.length === 0) {
+    const tip = 'The desk has not seen the wallet, the market or the inventory yet.';
+    return [{ icon: 'info', text: 'Not read yet', tip }];
+  }
   const chips: Chip[] = [];
   const warn = (icon: GlyphName, text: string, tip: string) =>
     chips.push({ icon, text, tip, tone: 'warn' });

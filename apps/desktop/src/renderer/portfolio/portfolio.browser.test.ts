@@ -158,7 +158,7 @@ test('what nobody has read yet is not told as nothing', async () => {
   const shell = new StandIn(deskOf([accountEntry('reserve_01')], [unread]));
   const page = await stage.openWindow(shell);
   const valuesOf = (card: string) => textsOf(page, `[aria-label="${card}"] > .value`);
-  await page.waitForSelector('.holdings-chips ::-p-text(inventory not read yet)');
+  await page.waitForSelector('.holdings-chips ::-p-text(Not read yet)');
   expect(await page.$('.holdings-chips ::-p-text(Every figure read)')).toBeNull();
   expect(await Promise.all(['Items', 'Listed', 'Buy orders'].map(valuesOf))).toEqual([
     ['—'],

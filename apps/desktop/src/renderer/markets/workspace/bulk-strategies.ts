@@ -38,7 +38,7 @@ function levelForUnit(bids: readonly BookLevel[], unit: number): number | null {
 }
 
 /** Steam allows no price above its limit, so what is worth more has buy orders below it at best. */
-const BID_ALONE = 'that nobody offers on Steam, so that a bid says little of their worth';
+const BID_ALONE = 'that nobody offers on Steam, so bids say little of the worth';
 
 const centsOr = (cents: number | null, skip: string): StrategyOutcome =>
   cents === null ? { skip } : { cents };
