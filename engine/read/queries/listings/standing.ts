@@ -25,10 +25,11 @@ const SHARED = sql`
 
 // Steam holds back a listing in other money like any other, and its seller would confirm it.
 const STEAM_STATE = sql`
-  IIF(
-    told.raw_bucket = 'PENDING_CONFIRMATION' AND ${isInOtherMoneySql(sql`listing`)},
-    'TO_DECLINE', told.raw_bucket
-  )
+  CASE told.raw_bucket
+    WHEN 'PENDING_CONFIRMATION'
+    THEN IIF(${isInOtherMoneySql(sql`listing`)}, 'TO_DECLINE', 'PENDING_CONFIRMATION')
+    ELSE told.raw_bucket
+  END
 `;
 
 const STEAM_COLUMNS = sql`

@@ -50,11 +50,11 @@ const ofLastAttempt = (value: Sql): Sql => sql`(
 )`;
 
 // Steam's words say why it put off a change. A refusal to listen has none.
-const IS_PATIENCE_ASKED = sql`outcome <> 'AMBIGUOUS' OR response_ref ->> '$.cameToNothing' IS NOT NULL`;
+const IS_PATIENCE_ASKED = sql`outcome <> 'AMBIGUOUS' OR came_to_nothing IS NOT NULL`;
 
 // A change that never left, or came to nothing, has no hop that would tell why.
 const CAME_TO_NOTHING = sql`
-  SELECT response_ref ->> '$.cameToNothing'
+  SELECT came_to_nothing
   FROM attempt WHERE attempt.action_id = a.id AND s.state IN ${openStepStatesSql}
   ORDER BY attempt.rowid DESC LIMIT 1
 `;
@@ -69,18 +69,18 @@ const REPRICE_READY = sql`
 `;
 
 const GOES_ON = sql`
-  IIF(
-    c.kind = 'ACCOUNT_TRANSFER',
-    NOT EXISTS (
+  CASE
+    WHEN s.state NOT IN ${openStepStatesSql} THEN 0
+    WHEN c.kind = 'ACCOUNT_TRANSFER' THEN NOT EXISTS (
       SELECT 1 FROM work_step AS cancel
       WHERE cancel.command_id = c.id AND cancel.account_id = s.account_id AND cancel.kind = 'CANCEL'
-    ),
-    EXISTS (
+    )
+    ELSE EXISTS (
       SELECT 1 FROM work_step AS later INDEXED BY work_step_account_local
       WHERE later.command_id = s.command_id AND later.account_id = s.account_id
         AND later.local_id = s.local_id AND later.ordinal > s.ordinal AND later.state = 'QUEUED'
     )
-  )
+  END
 `;
 
 const NAME_OF_BUY_ORDER = sql`

@@ -86,7 +86,7 @@ export function waitingBadge(row: OwedRow, overdue: boolean): { label: string; i
 }
 
 export function waitingNoticeTitle(rows: readonly OwedRow[]): string {
-  if (rows.every(isToDecline)) return 'Steam would still do this if you confirmed it';
+  if (rows.every(isToDecline)) return 'Do not confirm these';
   return rows.some(isSale) ? 'These wait for you' : 'These are not done until you confirm them';
 }
 
