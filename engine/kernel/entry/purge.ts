@@ -26,7 +26,7 @@ export async function runPurge(
     }
     const refusal = accounts.refusal(accountId);
     if (refusal !== null) throw new Error(refusal);
-    writeFileSync(mark, accountId);
+    leaveMark(mark, accountId);
     if (mode === 'remove') {
       await context.ports.auth.forgetSignIn(accountId);
       await services.csfloatAccount.forgetKeys(accountId);
@@ -43,6 +43,14 @@ export async function runPurge(
 
 /** Names the account for as long as it is being cleared, and longer only if that was cut off. */
 const markOf = ({ raw }: TradingDatabase) => `${raw.name}.clearing`;
+
+function leaveMark(mark: string, accountId: string): void {
+  try {
+    writeFileSync(mark, accountId);
+  } catch {
+    // On a full disk, clearing an account may be just what makes room.
+  }
+}
 
 /** The record takes back by itself what a killed engine had deleted. A person has to hear of it. */
 export function tellCutOffPurge(database: TradingDatabase, tell: Teller): void {
