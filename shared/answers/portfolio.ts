@@ -43,7 +43,10 @@ export interface AccountHoldings {
   csfloatWallet: {
     currency: number;
     availableCents: number;
+    /** Money of sales that CSFloat has not released, and what was paid for items on their way. */
     pendingCents: number;
+    /** Of that, what was paid for items that their sellers have yet to send. */
+    boughtCents?: number;
     observedAt: string;
   } | null;
   reservedCents: number;

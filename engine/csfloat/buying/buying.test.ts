@@ -355,3 +355,19 @@ test.each([
     expect(await told()).toBe(ending);
   },
 );
+
+test('money paid for what its seller has yet to send is told and counts', async () => {
+  const { rig, csfloat, trades, order, fill, look } = await withThree();
+  fill(1);
+  await look();
+  const money = async () => {
+    const [holdings] = await rig.ask({ type: 'portfolio.read', accountIds: ['anna'] });
+    const { pendingCents, boughtCents } = holdings?.csfloatWallet ?? {};
+    return [pendingCents, boughtCents];
+  };
+  expect(await money()).toEqual([order.price, order.price]);
+  const [bought] = csfloat.account('anna').trades;
+  trades.accept(csfloat.sellerSends('anna', bought?.id ?? '').id);
+  await look();
+  expect(await money()).toEqual([0, undefined]);
+});

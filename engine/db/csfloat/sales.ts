@@ -126,6 +126,18 @@ export function openSaleNames(record: RecordConnection, accountId: string): stri
   return record.statement<[object], string>(OPEN_SALES).pluck().all({ accountId });
 }
 
+const BOUGHT = sql`
+  SELECT COALESCE(SUM(data_json ->> '$.listing.priceCents'), 0)
+  FROM csfloat_trade INDEXED BY csfloat_trade_open
+  WHERE account_id = @accountId AND ${csfloatOpenSaleSql} AND NOT ${csfloatTradeSettledSql}
+    AND seller_steam_id <> (SELECT steam_id64 FROM account WHERE id = @accountId)
+`;
+
+/** What the account has paid for items that their sellers have yet to send. */
+export function boughtOnItsWayCents(record: RecordConnection, accountId: string): number {
+  return record.statement<[object], number>(BOUGHT).pluck().get({ accountId }) ?? 0;
+}
+
 const DELIVERY_OF = sql`
   SELECT command.id FROM work_step AS hop INDEXED BY work_step_target
   JOIN command ON command.id = hop.command_id

@@ -1,6 +1,7 @@
 import { account } from '#engine/db/accounts.ts';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { currentStatus } from '#engine/db/csfloat/connections.ts';
+import { boughtOnItsWayCents } from '#engine/db/csfloat/sales.ts';
 import { externalOrderCommitmentCents, reservedWalletCents } from '#engine/db/ledger/buy-orders.ts';
 import { ofWalletMoneySql } from '#engine/db/ledger/wallet-terms.ts';
 import {
@@ -26,6 +27,7 @@ export function accountHoldings(
   const known = account(record, accountId);
   const wallet = latestWallet(record, accountId);
   const csfloat = currentStatus(record, accountId);
+  const boughtCents = csfloat ? boughtOnItsWayCents(record, accountId) : 0;
   const reservedCents = reservedWalletCents(record, accountId);
   const externalCommitmentCents = externalOrderCommitmentCents(record, accountId);
   const committedCents = reservedCents + externalCommitmentCents;
@@ -56,7 +58,8 @@ export function accountHoldings(
         ? {
             currency: CSFLOAT_CURRENCY,
             availableCents: csfloat.available_cents,
-            pendingCents: csfloat.pending_cents ?? 0,
+            pendingCents: (csfloat.pending_cents ?? 0) + boughtCents,
+            ...(boughtCents > 0 && { boughtCents }),
             observedAt: csfloat.observed_at,
           }
         : null,

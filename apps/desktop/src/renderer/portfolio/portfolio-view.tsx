@@ -2,6 +2,7 @@ import type { AccountHoldings } from '#shared/answers/portfolio.ts';
 import type { PortfolioValuation, WalletFigure } from '#shared/answers/valuation.ts';
 import { CSFLOAT_CURRENCY, currencyById } from '#shared/money/currencies.ts';
 import { Button } from '../kit/button.tsx';
+import { formatAmount } from '../lib/money/format.ts';
 import { freshness } from '../lib/time/format.ts';
 import { plural } from '../lib/words/text.ts';
 import { type CardLine, FigureCard, ValueLine } from './figure-card.tsx';
@@ -73,6 +74,10 @@ export function PortfolioView({ holdings, totals, now, ...props }: PortfolioView
       tip: 'Not for sale before you confirm them in the Steam app. The items count as listed.',
     },
   );
+  const boughtCents = holdings.reduce(
+    (sum, { csfloatWallet }) => sum + (csfloatWallet?.boughtCents ?? 0),
+    0,
+  );
   const [only] = holdings.length === 1 ? holdings : [];
   const keys =
     accounts > 1 ? ` A key is connected on ${csfloat.accounts} of ${accounts} accounts.` : '';
@@ -120,7 +125,16 @@ export function PortfolioView({ holdings, totals, now, ...props }: PortfolioView
           )
         }
         tip={`Spendable is what CSFloat lets the account buy with now. Pending is sale money CSFloat is still holding.${keys}`}
-        pendingTip="Proceeds from sales CSFloat has not released yet. It cannot pay for a buy order."
+        pendingTip="Proceeds from sales CSFloat has not released yet, and what was paid for items that are on their way. It cannot pay for a buy order."
+        extra={
+          boughtCents > 0 && (
+            <ValueLine
+              label="Bought, on its way"
+              value={formatAmount(boughtCents, CSFLOAT_CURRENCY)}
+              tip="Paid for items whose sellers have yet to send them. Part of what is pending above."
+            />
+          )
+        }
       />
       <FigureCard
         index={0}
