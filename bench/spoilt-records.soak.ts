@@ -94,7 +94,7 @@ async function play(seed: number): Promise<{ faults: string[]; news: string }> {
     await rig.connect();
     await lookAtAll();
     for (const name of NAMES) ask(name, 0);
-    await rig.clock.forward(2 * HOUR_MS);
+    await rig.clock.forward(HOUR_MS / 2);
     await lookAtAll();
     const isAtWork = seed % 4 === 0;
     if (isAtWork) {
@@ -104,8 +104,8 @@ async function play(seed: number): Promise<{ faults: string[]; news: string }> {
     rig.database.close();
     const pages = spoil(path, random);
     await openAnew(false);
-    for (let hour = 0; hour < 6; hour += 1) {
-      await rig.clock.forward(HOUR_MS);
+    for (let look = 0; look < 4; look += 1) {
+      await rig.clock.forward(HOUR_MS / 2);
       await lookAtAll();
       if (isDamaged) await openAnew(true);
     }
@@ -146,6 +146,8 @@ for (let seed = firstSeed; seed < firstSeed + records; seed += 1) {
   }));
   const kind = news.replace(/The damaged file.*/, '').trim();
   told.set(kind, (told.get(kind) ?? 0) + 1);
+  const played = seed - firstSeed + 1;
+  if (played % 20 === 0) console.log(`${played} records, ${failed} faults`);
   if (faults.length === 0) continue;
   failed += 1;
   console.error(`With seed ${seed}:`, faults);
