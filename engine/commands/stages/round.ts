@@ -1,6 +1,7 @@
 import type { ItemRow } from '#engine/db/holdings/items.ts';
 import { mayComeBack } from '#engine/db/holdings/with-market.ts';
 import {
+  accountRef,
   mainInventoryRef,
   marketRef,
   type SurfaceRef,
@@ -118,7 +119,10 @@ export function noteForProof(
     round.proof.add(marketRef, mainInventoryRef, ...next);
   } else {
     // Where the item lay when the move was sent, which may not be where its hop was to find it.
-    const { casketId } = database.actionParams<HopParams>(database.action(action.id) ?? action);
+    const params = database.actionParams<HopParams>(database.action(action.id) ?? action);
+    const { casketId, consent } = params;
     if (casketId !== undefined) round.proof.add(mainInventoryRef, casketRef(casketId), ...next);
+    // The offer that the item was in is void now, and nobody should go on being asked to confirm it.
+    if (consent?.includes('trade-pledged')) round.proof.add(accountRef('steam-trade-offers'));
   }
 }
