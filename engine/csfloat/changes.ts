@@ -135,7 +135,7 @@ async function send(
     await readEvidence(context, accountId, change);
     const action = readyActionOf(context, hop.id);
     if (action === undefined || mustWait() || isHeldBack(context, accountId)) break;
-    const tooOld = outdatedPriceOf(context, hop);
+    const tooOld = outdatedWishOf(context, hop);
     if (tooOld !== null) {
       failChange(context, hop, action, { error: tooOld, reason: tooOld });
       break;
@@ -159,10 +159,12 @@ async function send(
   return 'not-sent';
 }
 
-/** Why a change waited too long for its price to be meant still; a cancel has none. */
-export function outdatedPriceOf({ now }: CsfloatContext, hop: StepRow): string | null {
-  const isCancel = hop.kind === 'CSFLOAT_CANCEL' || hop.kind === 'CSFLOAT_BUY_ORDER_CANCEL';
-  return isCancel ? null : askedLongAgo(hop.created_at, now());
+/**
+ * Why a change waited too long to be meant still: its trader may have priced the listing anew instead of
+ * taking it off. What a buy order buys meanwhile he wants less and less.
+ */
+export function outdatedWishOf({ now }: CsfloatContext, hop: StepRow): string | null {
+  return hop.kind === 'CSFLOAT_BUY_ORDER_CANCEL' ? null : askedLongAgo(hop.created_at, now());
 }
 
 function readyActionOf(context: CsfloatContext, hopId: string): ActionRow | undefined {

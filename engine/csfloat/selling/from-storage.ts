@@ -11,7 +11,7 @@ import { resendPlanOf } from '#engine/db/work/resend.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { errorText } from '#shared/errors.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
-import { outdatedPriceOf } from '../changes.ts';
+import { outdatedWishOf } from '../changes.ts';
 import { actionOf, type CsfloatContext, isCommandStopped, nowMsOf } from '../context.ts';
 import { readStale } from '../evidence.ts';
 import { NEVER, type Passes, type WakeAtMs } from '../passes.ts';
@@ -123,7 +123,7 @@ export class FromStorage {
     const { context } = this;
     const { database, now } = context;
     if (!this.mayGo(hop, action)) return { kind: 'waits', untilMs: NEVER };
-    const reason = outdatedPriceOf(context, hop);
+    const reason = outdatedWishOf(context, hop);
     if (reason !== null) return { kind: 'outdated', reason };
     const item = database.itemByLocalId(action.account_id, action.target_id);
     const { casketId = '' } = listingTermsOf(context, hop);

@@ -516,17 +516,23 @@ test.each(['disconnect', 'forget'] as const)(
   },
 );
 
-test('a price that waited for days is not sent any more', async () => {
-  const { rig, csfloat, list, hops } = await openAnnasDesk();
+test('a price or a delisting that waited for days is not sent any more', async () => {
+  const { rig, csfloat, web, list, hops, look, submit } = await openAnnasDesk();
+  const { id: listingId } = csfloat.list('anna', '104', 500);
+  await look();
   void rig.engine.context.locks.run('anna', () => rig.clock.sleep(MINUTE_MS));
-  const commandIds = [await list(['101']), await list(['201'])];
+  const cancel = { type: 'csfloat.cancel', listingId } as const;
+  const commandIds = [await list(['101']), await list(['201']), await submit(cancel)];
   await rig.ask({ type: 'session.signOut', accountId });
+  web.misfortune = ({ name }) => (name.startsWith('csfloat') ? 'down' : undefined);
+  await rig.ask({ type: 'marketplace.refresh', accountId, venue: 'csfloat' });
   await rig.clock.forward(3 * 24 * 60 * MINUTE_MS);
+  web.calmDown();
   await rig.connect();
   await rig.clock.forward(10 * MINUTE_MS);
   const told = commandIds.flatMap((id) => hops(id)).filter((hop) => hop.includes('FAILED'));
-  expect(told).toEqual(Array(2).fill(expect.stringContaining('not sent since; ask again')));
-  expect(csfloat.stall('anna')).toEqual([]);
+  expect(told).toEqual(Array(3).fill(expect.stringContaining('not sent since; ask again')));
+  expect(csfloat.stall('anna').map(({ id }) => id)).toEqual([listingId]);
 });
 
 test('a listing that sells while its cancel is lost is not called cancelled', async () => {
