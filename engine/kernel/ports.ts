@@ -89,7 +89,6 @@ export interface WebSession {
 
 /** Signs accounts in to Steam and keeps their sign-ins in the vault. */
 export interface AuthPort {
-  /** An empty account id is settled by whoever scans the code. */
   /** With a SteamID, no other account's phone may approve. */
   beginQrLogin(onlySteamId64?: string): Promise<QrLoginChallenge>;
   pollQrLogin(sessionHandle: string): Promise<LoginState>;
