@@ -223,7 +223,8 @@ export function staleCsfloatRead(
   const isShut = needsPerson(connected);
   const isSilent = connected.status === 'UNAVAILABLE' || connected.status === 'THROTTLED';
   const since = latestCompleteObservation(record, accountId, surface)?.finished_at;
-  const silence = `CSFloat has not answered since ${since}, so the desk cannot tell whether the item is free there. It goes on by itself once CSFloat answers; without the protection against double listing nothing waits for it.`;
+  const otherwise = isOnSteam ? ', or switch off the protection against double listing' : '';
+  const silence = `CSFloat has not answered since ${since}, so the desk cannot tell whether the item is free there. Try again once it answers${otherwise}.`;
   const asked = isSilent && since ? silence : `Refresh CSFloat ${what} before using this item`;
   const refusal = isShut ? NOT_CONNECTED : asked;
   return { surface, refusal, needsPerson: isShut };
