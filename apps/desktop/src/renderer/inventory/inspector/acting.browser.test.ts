@@ -381,9 +381,12 @@ test('the account chosen for the last transfer does not receive from itself', as
   expect(await chosen()).toBe('pier_nine');
 });
 
-test('a pick goes to the listing workspace at once, unless it is busy', async () => {
+test('a pick goes to the listing workspace at once, also where a new price replaces one that waits', async () => {
   const { page } = await openTiles(free(2), {
-    'work.open': () => ({ rows: [workRow('item-0')], tallies: [] }),
+    'work.open': () => ({
+      rows: [workRow('item-0', { canStop: 0 }), workRow('item-1', { memberState: 'RETRYING' })],
+      tallies: [],
+    }),
   });
   await page.waitForSelector('.tile[data-busy]');
   await press(page, tile(0));

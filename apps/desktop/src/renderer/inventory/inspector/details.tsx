@@ -26,7 +26,12 @@ export function ListDetail({ acting }: TabProps) {
   return (
     <>
       <RetrievedFirst acting={acting} />
-      <Button variant="primary" icon="tag" disabled={acting.busy} onClick={acting.stageListings}>
+      <Button
+        variant="primary"
+        icon="tag"
+        disabled={acting.priceBusy}
+        onClick={acting.stageListings}
+      >
         {OPEN_WORKSPACE}
       </Button>
     </>
@@ -103,7 +108,7 @@ export function RepriceDetail({ acting }: TabProps) {
       <Button
         variant="primary"
         icon="pencil"
-        disabled={acting.busy || repriceable.length === 0}
+        disabled={acting.priceBusy || repriceable.length === 0}
         onClick={acting.stageReprice}
       >
         {OPEN_WORKSPACE}

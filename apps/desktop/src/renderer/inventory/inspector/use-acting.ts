@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import type { SteamConnection } from '#shared/answers/accounts.ts';
 import type { StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { ViewAccount } from '../../accounts/account-card.ts';
@@ -14,7 +14,8 @@ import {
   stageListing,
   type WorkspaceEntry,
 } from '../../markets/workspace/entry.ts';
-import { useWorkRefresh } from '../../work/provider.tsx';
+import { keysWithoutNewPrice } from '../../markets/workspace/new-price.ts';
+import { useOpenWork, useWorkRefresh } from '../../work/provider.tsx';
 import { itemIdIn, withItemNamed } from '../named-items.ts';
 import { findItem } from '../select-all.ts';
 import { type InventorySelection, selectionKey } from '../selection.ts';
@@ -56,6 +57,9 @@ export function useActing(pick: Picked, props: ActingProps) {
 
   const groups = groupsFor(judged);
   const busy = rows.some((row) => itemIsBusy(props.busyKeys, row));
+  const work = useOpenWork();
+  const priceBusyKeys = useMemo(() => keysWithoutNewPrice(work), [work]);
+  const priceBusy = rows.some((row) => itemIsBusy(priceBusyKeys, row));
   const where = useDestinations(pick, units);
   const wallet = sharedWallet(pick.accountIds, accounts);
   const choice = useSetChoice(pick, wallet);
@@ -79,7 +83,7 @@ export function useActing(pick: Picked, props: ActingProps) {
   function choose(tab: ActionGroup): void {
     choice.openTab(tab);
     onMessage(null);
-    if (frozen || busy) return;
+    if (frozen || priceBusy) return;
     if (tab === 'LIST') stageListings();
     if (tab === 'REPRICE') stageReprice();
   }
@@ -124,6 +128,8 @@ export function useActing(pick: Picked, props: ActingProps) {
     context,
     groups,
     busy,
+    /** No price can be sent for them now. */
+    priceBusy,
     openTab: groups.allowed.find((tab) => tab === choice.tab) ?? null,
     choose,
     listings,

@@ -10,7 +10,7 @@ import { TILE_HEIGHT } from '../../kit/paged/window.ts';
 import { Empty, Notice } from '../../kit/panels.tsx';
 import { InspectorSplit } from '../../kit/split/split.tsx';
 import { VENUE_ID, VENUE_NAME, type VenueId, venueOffer } from '../../lib/marketplaces.ts';
-import { busyKeysFromWork, itemIsBusy } from '../../lib/words/work.ts';
+import { itemIsBusy } from '../../lib/words/work.ts';
 import type { SearchChip } from '../../search/chip.ts';
 import { FilterBar } from '../../search/filter-bar.tsx';
 import { LISTING_CHIP_KINDS } from '../../search/filters.ts';
@@ -18,6 +18,7 @@ import { useScopedChips } from '../../search/scoped-chips.ts';
 import { useOpenWork, useWorkRefresh } from '../../work/provider.tsx';
 import { useOfferedVenue, type VenueChosen, VenueFilter } from '../venue-filter.tsx';
 import { stageListing } from '../workspace/entry.ts';
+import { keysWithoutNewPrice } from '../workspace/new-price.ts';
 import type { WorkspaceHandle } from '../workspace/use-workspace.ts';
 import { type DelistReport, useDelisting } from './delist.tsx';
 import { ListingInspector } from './inspector.tsx';
@@ -69,7 +70,7 @@ export function ListingsView(props: ListingsViewProps) {
   const { load, revision, summary } = useListings({ ...scoped, venue, state, order });
   const delisting = useDelisting(setMessage, useWorkRefresh());
   const work = useOpenWork(accountIds);
-  const busyKeys = useMemo(() => busyKeysFromWork(work), [work]);
+  const busyKeys = useMemo(() => keysWithoutNewPrice(work), [work]);
 
   useEffect(() => {
     if (focus === null) return;
@@ -135,16 +136,6 @@ export function ListingsView(props: ListingsViewProps) {
         onShow={() => setChosen({ venue, state: ON_PHONE })}
       />
       <FloorNotice coverage={summary?.coverage ?? []} nameOf={nameOf} />
-      {message && (
-        <Notice
-          role="status"
-          tone={message.tone}
-          title={message.title}
-          onDismiss={() => setMessage(null)}
-        >
-          {message.detail}
-        </Notice>
-      )}
       <InspectorSplit layout="listings" inspector={inspector}>
         <div className="toolbar">
           <FilterBar
@@ -208,6 +199,17 @@ export function ListingsView(props: ListingsViewProps) {
             />
           )}
         />
+        {/* Above the list, it would push another listing's buttons under the pointer. */}
+        {message && (
+          <Notice
+            role="status"
+            tone={message.tone}
+            title={message.title}
+            onDismiss={() => setMessage(null)}
+          >
+            {message.detail}
+          </Notice>
+        )}
       </InspectorSplit>
     </div>
   );
