@@ -97,6 +97,12 @@ test('a tile tells its presses and its keys apart', async () => {
   expect(await pressed()).toBe(`activate ${name}`);
 });
 
+test('a picture that never loads ends as such, also where another stood in for it', async () => {
+  const page = await stage.openScene('kit');
+  await page.waitForSelector('[data-lost] [aria-label="Image unavailable"]');
+  expect(await page.$('[data-lost] img')).toBeNull();
+});
+
 test('a picture that failed is fetched again once the network is back', async () => {
   const page = await stage.openScene('kit');
   const late = 'img[alt="A late picture"]';

@@ -187,6 +187,9 @@ export default function Kit() {
         <Thumbnail url={picture('#d32ce6')} name="AK-47 | Redline" />
         <Thumbnail url={null} name="Unknown" />
         <Thumbnail url="/late-picture" name="A late picture" />
+        <span data-lost>
+          <Thumbnail url="/lost-picture" standIn="/lost-as-well" name="A lost picture" />
+        </span>
         <WearRange min={0.15} max={0.31} wide />
         <InspectorAccessories accessories={accessories} value={appliedValue} onOpen={close} />
       </Group>
