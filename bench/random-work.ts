@@ -288,7 +288,7 @@ export class RandomWork {
     this.database.transaction(() => {
       const now = this.database.now();
       const error = outcome === 'DEFINITIVELY_REJECTED' ? 'refused' : null;
-      this.database.finishAttempt(action.id, attempt.id, outcome, null, now, error);
+      this.database.finishAttempt(action.id, attempt.id, outcome, null, now, { error });
       if (error !== null) this.release(action);
     });
     this.work.mirror(action.id, this.database.now());

@@ -26,6 +26,8 @@ export interface AmbiguousAnswer {
   /** The venue takes no more of this kind until the person has confirmed some on the phone. */
   untilConfirmed?: true;
   said?: string | undefined;
+  /** Why nothing can have come of it, where the desk knows that better than the venue tells. */
+  cameToNothing?: string | undefined;
   raw: unknown;
 }
 

@@ -5,7 +5,6 @@ import type { TransferBatch } from '#engine/db/trades/transfer-batches.ts';
 import { actionAnsweredAt, MADE_WITHIN_MS, provesAction } from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { resendPlanOf } from '#engine/db/work/resend.ts';
-import { whyNothing } from '#engine/kernel/executor/answers.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
 import { closingWith } from '#shared/venues/said.ts';
 import { isSignedIn, type TransferContext } from './context.ts';
@@ -121,8 +120,8 @@ function note(
   if (!reply) return;
   const { taken, notYet } = WORDS[role];
   const isRefused = answer.kind === 'DEFINITIVELY_REJECTED';
-  const known = isRefused ? REFUSALS[answer.reason] : whyNothing(answer.raw);
-  const said = database.latestAttempt(reply.action.id)?.said;
+  const { said, came_to_nothing: whyNothing } = database.latestAttempt(reply.action.id) ?? {};
+  const known = isRefused ? REFUSALS[answer.reason] : whyNothing;
   const reason = answer.kind === 'SUBMITTED' ? taken : closingWith(known ?? notYet, said);
   steps.setState(reply.hop.id, isRefused ? 'FAILED' : 'AWAITING_OBSERVATION', now(), reason);
   tellOf(context, batch, role);

@@ -2,14 +2,12 @@ import { later } from '#engine/db/instants.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { accountRef, mainInventoryRef } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
-import { parseJson } from '#engine/db/stored-json.ts';
 import { endedOfferStateCodes, OFFER_LASTS_MS } from '#engine/db/trades/offers.ts';
 import type { TransferAsset, TransferBatch } from '#engine/db/trades/transfer-batches.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { putOffUntil } from '#engine/db/work/attempts.ts';
 import { offerShownBy } from '#engine/db/work/evidence.ts';
 import { recordNotApplied } from '#engine/db/work/not-applied.ts';
-import { whyNothing } from '#engine/kernel/executor/answers.ts';
 import { isGcConnected, isPlayed } from '../context.ts';
 import { isSignedIn, type TransferContext } from './context.ts';
 import { type Carried, renewSend, retrievalsOf, sendOf, tell, transferMessage } from './hops.ts';
@@ -151,7 +149,7 @@ export function followSend(context: TransferContext, batch: TransferBatch): bool
 }
 
 function whyNothingCame({ database }: TransferContext, { id }: ActionRow): string | null {
-  return whyNothing(parseJson(database.latestAttempt(id)?.response_ref));
+  return database.latestAttempt(id)?.came_to_nothing ?? null;
 }
 
 /** When Steam takes the offer that it has refused for now; null when it has not. */

@@ -155,7 +155,10 @@ test.each([
   const listing = wantListed(100);
   const attempt = startAttempt(record, listing.id, now());
   const retryAfter = outcome === 'DEFINITIVELY_REJECTED' ? '2026-03-02T13:00:00.000Z' : null;
-  finishAttempt(record, listing.id, attempt, outcome, { status: 200 }, now(), reason, retryAfter);
+  finishAttempt(record, listing.id, attempt, outcome, { status: 200 }, now(), {
+    error: reason,
+    retryAfter,
+  });
   expect(actionNow(record, listing.id)).toMatchObject({ state, error });
   expect(latestAttempt(record, listing.id)).toMatchObject({
     outcome,

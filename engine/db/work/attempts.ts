@@ -22,6 +22,16 @@ export interface AttemptRow {
   retry_after: string | null;
   /** The venue's own words of refusal. */
   said: string | null;
+  /** Why nothing can have come of it, in a sentence. */
+  came_to_nothing: string | null;
+}
+
+/** What else an answer tells. */
+interface ToldByAnswer {
+  error?: string | null;
+  retryAfter?: string | null;
+  said?: string | null;
+  cameToNothing?: string | null;
 }
 
 const BEGIN = sql`
@@ -57,7 +67,8 @@ export function startAttempt(record: RecordConnection, actionId: string, now: st
 }
 
 const FINISH_ATTEMPT = sql`
-  UPDATE attempt SET finished_at = ?, outcome = ?, response_ref = ?, retry_after = ?, said = ?
+  UPDATE attempt SET
+    finished_at = ?, outcome = ?, response_ref = ?, retry_after = ?, said = ?, came_to_nothing = ?
   WHERE id = ?
 `;
 
@@ -72,16 +83,22 @@ export function finishAttempt(
   outcome: MutationAnswer['kind'],
   response: unknown,
   finishedAt: string,
-  error: string | null = null,
-  retryAfter: string | null = null,
-  said: string | null = null,
+  { error = null, retryAfter = null, said = null, cameToNothing = null }: ToldByAnswer = {},
 ): void {
   record.transaction(() => {
     const answered = action(record, actionId);
     if (answered === undefined) throw new Error(`Unknown action ${actionId}`);
     record
       .statement(FINISH_ATTEMPT)
-      .run(finishedAt, outcome, JSON.stringify(response ?? null), retryAfter, said, attemptId);
+      .run(
+        finishedAt,
+        outcome,
+        JSON.stringify(response ?? null),
+        retryAfter,
+        said,
+        cameToNothing,
+        attemptId,
+      );
     // A walk may have shown the change before its answer came.
     if (answered.state === 'DONE' && answered.resolution === 'OBSERVED_APPLIED') return;
     const state = outcome === 'DEFINITIVELY_REJECTED' ? 'FAILED' : 'AWAITING_OBSERVATION';

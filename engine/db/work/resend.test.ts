@@ -87,7 +87,9 @@ test('a venue that says "not now" is asked again at growing pauses, and believed
   for (let times = 0; times < 20; times += 1) {
     const attempt = startAttempt(record, listing.id, record.now());
     const until = pauseAfterNotNow(record, listing.id, record.now());
-    finishAttempt(record, listing.id, attempt, 'AMBIGUOUS', null, record.now(), null, until);
+    finishAttempt(record, listing.id, attempt, 'AMBIGUOUS', null, record.now(), {
+      retryAfter: until,
+    });
     const plan = notApplied(listing, 'Steam never showed the listing');
     if (until === null) {
       expect(plan).toMatchObject({ kind: 'again', attempt: 2 });

@@ -75,7 +75,7 @@ export function sendAction(
 ): ActionRow {
   const attempt = startAttempt(record, id, record.now());
   const refusal = outcome === 'DEFINITIVELY_REJECTED' ? 'refused' : null;
-  finishAttempt(record, id, attempt, outcome, null, record.now(), refusal);
+  finishAttempt(record, id, attempt, outcome, null, record.now(), { error: refusal });
   return actionNow(record, id);
 }
 

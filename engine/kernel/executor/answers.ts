@@ -1,5 +1,4 @@
 import { later } from '#engine/db/instants.ts';
-import { fieldsOf } from '#engine/db/stored-json.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { pauseAfterNotNow } from '#engine/db/work/attempts.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
@@ -12,16 +11,10 @@ import { CameToNothing, classifySendFailure } from './send-failures.ts';
 /** A send that threw may still have reached the venue. */
 export function answerOfFailure(error: unknown): AmbiguousAnswer {
   if (error instanceof CameToNothing) {
-    const { message: cameToNothing, detail, retryAfterMs } = error;
-    return { kind: 'AMBIGUOUS', cause: 'transport', retryAfterMs, raw: { cameToNothing, detail } };
+    const { message: cameToNothing, detail = null, retryAfterMs } = error;
+    return { kind: 'AMBIGUOUS', cause: 'transport', retryAfterMs, cameToNothing, raw: detail };
   }
   return { kind: 'AMBIGUOUS', cause: classifySendFailure(error), raw: errorText(error) };
-}
-
-/** Why nothing can have come of a change, by the `raw` of its answer; null where that is not so. */
-export function whyNothing(raw: unknown): string | null {
-  const { cameToNothing } = fieldsOf(raw);
-  return typeof cameToNothing === 'string' ? cameToNothing : null;
 }
 
 /** Whether nobody can tell if the venue heard it. One that says "not now" is there. */
@@ -82,9 +75,15 @@ function storeAnswer(
     answer.kind,
     withoutSecrets(answer.raw),
     finishedAt,
-    answer.kind === 'DEFINITIVELY_REJECTED' ? closingWith(maskSecrets(answer.reason), words) : null,
-    retryAfterInstant(context, actionId, answer, finishedAt),
-    words,
+    {
+      error:
+        answer.kind === 'DEFINITIVELY_REJECTED'
+          ? closingWith(maskSecrets(answer.reason), words)
+          : null,
+      retryAfter: retryAfterInstant(context, actionId, answer, finishedAt),
+      said: words,
+      cameToNothing: answer.kind === 'AMBIGUOUS' ? (answer.cameToNothing ?? null) : null,
+    },
   );
 }
 

@@ -347,7 +347,10 @@ describe('what a row waits for', () => {
     const change = putAction(record, work('c1', 'CSFLOAT_CANCEL'), 'CSFLOAT_CANCEL');
     const attempt = startAttempt(record, change.id, noon);
     const later = '2026-03-02T12:10:00.000Z';
-    finishAttempt(record, change.id, attempt, 'DEFINITIVELY_REJECTED', null, noon, 'slow', later);
+    finishAttempt(record, change.id, attempt, 'DEFINITIVELY_REJECTED', null, noon, {
+      error: 'slow',
+      retryAfter: later,
+    });
     record.raw.exec("UPDATE work_step SET state = 'RETRYING'");
     expect(open()).toMatchObject([
       { retryAt: later, attempt: 2, attemptLimit: null, retryCause: 'rate-limit' },

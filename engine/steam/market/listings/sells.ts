@@ -144,9 +144,7 @@ export class Sells {
       if (hasChanged) return { ...notNow, raw };
       // While he plays, the desk hears of a sticker, or of a storage unit, only afterwards.
       const isUnseen = saysNoSuchItem(said) && !this.isGameThere(action);
-      return isUnseen
-        ? { ...notNow, said, raw: { cameToNothing: CHANGED_UNSEEN, detail: raw } }
-        : answer;
+      return isUnseen ? { ...notNow, said, cameToNothing: CHANGED_UNSEEN, raw } : answer;
     };
     const record = (answer: MutationAnswer, at: string) => {
       if (answer.kind === 'AMBIGUOUS' && answer.untilConfirmed) {
