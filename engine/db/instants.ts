@@ -12,11 +12,3 @@ export function instantOf(text: string): string | null {
 export function later(instant: string, ms: number): string {
   return new Date(Date.parse(instant) + ms).toISOString();
 }
-
-/**
- * Whether so much time lies between two instants, whichever came first: the clock may have been set
- * back since one of them, and then would keep a wait from ending until that time has come again.
- */
-export function areApart(one: string, other: string, ms: number): boolean {
-  return Math.abs(Date.parse(one) - Date.parse(other)) >= ms;
-}
