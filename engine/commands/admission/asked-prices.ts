@@ -5,7 +5,7 @@ import { currencyCodeOf } from '#shared/money/currencies.ts';
 import type { CommandContext } from '../context.ts';
 import type { MemberInput } from './members.ts';
 
-const PRICED_KINDS = ['LIST', 'RELIST', 'REPRICE'];
+const MARKET_KINDS = ['LIST', 'RELIST', 'REPRICE', 'DELIST_TO_STORE'];
 
 /** The currency in which a member's price is meant where the request does not say, for its terms. */
 export function currencyOfPrice(
@@ -27,13 +27,13 @@ export function otherCurrencyProblem(
     : `The wallet is now in ${currencyCodeOf(wallet.currency)}; ask again`;
 }
 
-/** Why the price that was asked for may not be sent any more; null as long as it may. */
-export function outdatedPrice(
+/** Why what was asked of the market may not be sent any more; null as long as it may. */
+export function outdatedWish(
   context: CommandContext,
   member: Pick<CommandMemberRow, 'command_id' | 'account_id' | 'input_json'>,
 ): string | null {
   const command = context.database.command(member.command_id);
-  if (command === undefined || !PRICED_KINDS.includes(command.kind)) return null;
+  if (command === undefined || !MARKET_KINDS.includes(command.kind)) return null;
   const tooOld = askedLongAgo(command.created_at, context.now());
   if (tooOld !== null) return tooOld;
   const { currency }: Partial<MemberInput> = JSON.parse(member.input_json ?? '{}');

@@ -3,7 +3,7 @@ import type { CommandMemberRow, CommandRow } from '#engine/db/work/commands.ts';
 import { looksForMissing } from '#engine/db/work/missing.ts';
 import type { SteamCommandKind } from '#engine/db/work/stages.ts';
 import type { CommandContext } from '../context.ts';
-import { outdatedPrice } from './asked-prices.ts';
+import { outdatedWish } from './asked-prices.ts';
 import { admitMember } from './hops.ts';
 import type { MemberInput } from './members.ts';
 import { preflight } from './preflight.ts';
@@ -62,7 +62,7 @@ function expand(context: CommandContext, command: CommandRow, row: CommandMember
     context.work.rejectMember(row, NAMES_NO_ITEM);
     return;
   }
-  const problem = outdatedPrice(context, row) ?? preflight(context, { kind }, [member], 'dispatch');
+  const problem = outdatedWish(context, row) ?? preflight(context, { kind }, [member], 'dispatch');
   if (problem === null) admitMember(context, command.id, kind, member);
   else context.work.rejectMember(row, problem);
 }

@@ -1,9 +1,6 @@
-import type { ItemRow } from '#engine/db/holdings/items.ts';
 import { feeTermsFor, latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import { lastSteamPriceChangeAt } from '#engine/db/orders/last-price-change.ts';
 import { priceChangeIntervalRefusal } from '#engine/db/orders/price-changes.ts';
-import type { StepRow } from '#engine/db/work/steps.ts';
-import { isHopUnsent } from '#engine/db/work/unsent.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
 import { quoteFromReceive } from '#shared/money/fees.ts';
 import type { CommandContext } from '../context.ts';
@@ -55,19 +52,6 @@ export function delistChainProblem(
     forced: force === true,
     inPlace: false,
   });
-}
-
-export function waitingPriceEditProblem(
-  { database, orders, steps }: CommandContext,
-  { account_id: accountId, local_id: localId }: ItemRow,
-): string | null {
-  const listingId = orders.openSteamListingFor(accountId, localId)?.venue_order_id;
-  // A new price takes the place of one that is not at Steam.
-  const isOut = (hop: StepRow) => !isHopUnsent(database, hop);
-  if (!listingId || !steps.openForTarget(accountId, 'EDIT_PRICE', listingId).some(isOut)) {
-    return null;
-  }
-  return `Item ${localId} already has a price change waiting on its listing; stop it, or let it finish, before asking for another`;
 }
 
 export function priceEditProblem(

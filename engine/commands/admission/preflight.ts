@@ -15,12 +15,7 @@ import type { SteamCommandKind } from '#engine/db/work/stages.ts';
 import { type CommandContext, takesMoves } from '../context.ts';
 import { otherCurrencyProblem } from './asked-prices.ts';
 import { hopsFor, isMoveHop, NO_DESTINATION } from './hops.ts';
-import {
-  delistChainProblem,
-  newListingProblem,
-  priceEditProblem,
-  waitingPriceEditProblem,
-} from './listing-problems.ts';
+import { delistChainProblem, newListingProblem, priceEditProblem } from './listing-problems.ts';
 import type { CommandInput, MemberInput } from './members.ts';
 import { inventoryRoomProblem } from './room.ts';
 
@@ -125,7 +120,6 @@ function itemProblem(
       return told?.marketable === 0 ? `Item ${localId} is not marketable on Steam` : null;
     }
     case 'REPRICE':
-      return waitingPriceEditProblem(context, item);
     case 'RELIST':
     case 'DELIST_TO_STORE':
       return null;

@@ -1,5 +1,11 @@
 import { expect, test, vi } from 'vitest';
-import { accountId, MINUTE, openListedDesk, SECOND } from '#sandbox/steam/market/desk.ts';
+import {
+  accountId,
+  MINUTE,
+  openListedDesk,
+  openMarketDesk,
+  SECOND,
+} from '#sandbox/steam/market/desk.ts';
 import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
 import { json } from '#sandbox/web/simulated-web.ts';
 
@@ -224,6 +230,35 @@ test('a stop that comes after the confirmation says that the price has changed',
   ]);
 });
 
+test('a new price is taken as soon as its listing was confirmed on the phone', async () => {
+  const desk = await openMarketDesk();
+  desk.market.account(accountId).confirms = { listings: true, lowerPrices: null, buyOrders: false };
+  const listing = await desk.submit('LIST', 1000);
+  await desk.rig.clock.forward(7 * MINUTE);
+  await expect(desk.submit('REPRICE', 1100)).rejects.toThrow(
+    'is still waiting for its confirmation',
+  );
+  desk.market.confirm(accountId);
+  const change = await desk.submit('REPRICE', 1100);
+  expect([await listing.ended(), await change.ended()]).toEqual([DONE, DONE]);
+  expect(desk.market.listings(accountId)).toMatchObject([{ priceCents: 1100 }]);
+});
+
+test('taking a listing off while a lower price waits names the button that helps', async () => {
+  const desk = await openDesk();
+  const change = await desk.lower();
+  const remove = () =>
+    desk.rig.ask({ type: 'listing.remove', accountId, listingId: desk.listingId });
+  await expect(remove()).rejects.toThrow('press "Cancel the lower price" first');
+  await expect(desk.submit('RELIST', 800, { force: true })).rejects.toThrow(
+    'Cancel the lower price',
+  );
+  await change.stop();
+  await change.ended();
+  await remove();
+  expect(desk.market.listings(accountId)).toEqual([]);
+});
+
 test('a cancelled lower price stays known as waiting until Steam answers the cancel', async () => {
   const desk = await openDesk();
   const change = await desk.lower();
@@ -245,7 +280,8 @@ test('a cancel that Steam does not answer for a day is told as one that came to 
   const change = await desk.lower();
   desk.web.arrange('market-discard', 'down', 999);
   await change.stop();
-  expect(await change.ended(25 * 60 * MINUTE)).toEqual([['STOPPED', 'withdrawal-unheard']]);
+  await desk.rig.clock.forward(25 * 60 * MINUTE);
+  expect(await change.ended()).toEqual([['STOPPED', 'withdrawal-unheard']]);
   expect(desk.discard()).toEqual([
     { state: 'FAILED', error: expect.stringMatching(/^Steam answered no send/) },
   ]);

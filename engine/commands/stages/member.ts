@@ -3,7 +3,7 @@ import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { errorText } from '#shared/errors.ts';
-import { outdatedPrice } from '../admission/asked-prices.ts';
+import { outdatedWish } from '../admission/asked-prices.ts';
 import { admitHop, isMoveHop } from '../admission/hops.ts';
 import type { CommandContext } from '../context.ts';
 import { advancePriceEdit } from '../price-edits/advance.ts';
@@ -32,7 +32,9 @@ export async function advanceMember(
   if (isAboutListing && !orders.openSteamListingFor(accountId, localId) && work.soldUnder(hop)) {
     return work.endBySale(member, now());
   }
-  const outdated = action.state === 'READY' && outdatedPrice(context, member);
+  // What was taken off the market for it is stored however late.
+  const isOfMarket = hop.kind !== 'STORE';
+  const outdated = isOfMarket && action.state === 'READY' && outdatedWish(context, member);
   if (outdated) return context.steps.refuse(action.id, outdated, now());
   if (hop.kind === 'EDIT_PRICE') return advancePriceEdit(context, round, turn);
   if (action.state !== 'READY') {

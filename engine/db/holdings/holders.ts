@@ -11,7 +11,7 @@ import {
 } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { holdingOfferSql } from '#engine/db/trades/offers.ts';
-import { action, inFlightActions, isUnresolved } from '#engine/db/work/actions.ts';
+import { type ActionRow, action, inFlightActions, isUnresolved } from '#engine/db/work/actions.ts';
 import { type StepRow, step } from '#engine/db/work/steps.ts';
 import { isActionUnsent, isHopUnsent } from '#engine/db/work/unsent.ts';
 import { itemByLocalId } from './items.ts';
@@ -50,7 +50,13 @@ export type Holder =
   | { kind: 'trade-offer'; offerId: string; status: OfferStatus; partner: string }
   | { kind: 'transfer'; work: Work; destination: string; offerStatus: OfferStatus | null }
   /** A change of the item itself: one that is out, or one that has yet to be sent or confirmed. */
-  | { kind: 'sent-change' | 'waiting-change'; work: Work | null; isDelist: boolean };
+  | {
+      kind: 'sent-change' | 'waiting-change';
+      work: Work | null;
+      isDelist: boolean;
+      /** A lower price for its listing that the phone can still put into effect. */
+      lowerPrice: 'waits' | 'cancelled' | null;
+    };
 
 /** The hop by which a command holds an item. */
 export interface Work {
@@ -230,6 +236,13 @@ function changes(record: RecordConnection, { accountId, localId }: Item): Holder
       kind: isOut ? 'sent-change' : 'waiting-change',
       work: hop ? { commandId: hop.command_id, stepId: hop.id } : null,
       isDelist: sent.kind === 'REMOVE_SELL_LISTING',
+      lowerPrice: lowerPriceOf(sent),
     };
   });
+}
+
+function lowerPriceOf({ kind, resolution }: ActionRow) {
+  if (kind !== 'UPDATE_SELL_LISTING_PRICE') return null;
+  if (resolution === 'AWAITING_CONFIRMATION') return 'waits';
+  return resolution === 'DISCARD_SENT' ? 'cancelled' : null;
 }

@@ -103,9 +103,7 @@ function ruleOf(holder: Holder): Omit<Obstacle, 'holder'> & { bars: readonly Ite
     case 'sent-change':
       return {
         bars: everything,
-        refusal: holder.isDelist
-          ? LEAVING
-          : 'Item has an unresolved operation; wait for the read that explains it',
+        refusal: refusalOfSent(holder),
       };
     case 'waiting-change':
       // Other work of Steam takes the place of what has yet to be sent.
@@ -118,6 +116,20 @@ function ruleOf(holder: Holder): Omit<Obstacle, 'holder'> & { bars: readonly Ite
 
 const LEAVING =
   'Item is being taken off the Steam market; wait half a minute, until Steam shows that it has left';
+
+function refusalOfSent(
+  holder: Extract<Holder, { kind: 'sent-change' | 'waiting-change' }>,
+): string {
+  if (holder.isDelist) return LEAVING;
+  switch (holder.lowerPrice) {
+    case 'waits':
+      return 'Item has a lower price that waits for its confirmation; press "Cancel the lower price" first';
+    case 'cancelled':
+      return 'Item has a lower price that was cancelled, and Steam has not answered that yet; decline it on the phone, or wait';
+    case null:
+      return 'Item has an unresolved operation; wait for the read that explains it';
+  }
+}
 
 function refusalOfListing(holder: Extract<Holder, { kind: 'steam-listing' }>): string {
   if (holder.isLeaving) return LEAVING;

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { CommandInput } from '#engine/commands/admission/members.ts';
+import { openSteamListingFor } from '#engine/db/orders/orders.ts';
 import type { CommandRow } from '#engine/db/work/commands.ts';
 import { draftAccounts } from '#engine/db/work/drafts.ts';
 import { steps } from '#engine/db/work/steps.ts';
@@ -38,8 +39,25 @@ export function commandHandlers(
     }
   };
 
-  const prepare = async (request: CommandInput): Promise<CommandRow> => {
+  /** What its owner has just answered on the phone may be for sale by now, or free. */
+  const readAnsweredListings = async ({ kind, members = [] }: CommandInput) => {
+    if (kind !== 'LIST' && kind !== 'REPRICE') return;
+    const waiting = members.filter(
+      ({ accountId, localId }) =>
+        openSteamListingFor(database, accountId, localId)?.raw_bucket === 'PENDING_CONFIRMATION',
+    );
+    for (const accountId of new Set(waiting.map((member) => member.accountId))) {
+      await person.read(accountId, 'steam-market');
+    }
+  };
+
+  const readFirst = async (request: CommandInput) => {
+    await readAnsweredListings(request);
     await readCsfloatListings(request);
+  };
+
+  const prepare = async (request: CommandInput): Promise<CommandRow> => {
+    await readFirst(request);
     const command = commands.prepare(request);
     if (command.state === 'REJECTED') {
       throw new Error(command.reject_reason ?? 'Command rejected');
@@ -68,7 +86,7 @@ export function commandHandlers(
       const { consent, force, oneByOne, ...rest } = argumentsOf(command);
       const request = { ...rest, ...(consent?.length && { consent }), ...(force && { force }) };
       if (!oneByOne) return prepare(request);
-      await readCsfloatListings(request);
+      await readFirst(request);
       const refused = await commands.refusedMembers(request);
       const held = new Set(refused.map(({ localId }) => localId));
       const members = request.members?.filter(({ localId }) => !held.has(localId));

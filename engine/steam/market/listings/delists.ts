@@ -1,3 +1,5 @@
+import { obstaclesTo } from '#engine/db/holdings/use-guards.ts';
+import { askedLongAgo } from '#engine/db/orders/asked-long-ago.ts';
 import { hasEnded, type SteamListingRow } from '#engine/db/orders/orders.ts';
 import { listingWorkErrors } from '#engine/db/orders/price-changes.ts';
 import type { VenueOrders } from '#engine/db/orders/venue-orders.ts';
@@ -30,6 +32,9 @@ export class Delists {
   queueLone(accountId: string, listingId: string): ActionRow {
     const now = this.context.now();
     const { local_id: localId } = this.shownListing(accountId, listingId);
+    const obstacles = obstaclesTo(this.context.database, accountId, localId ?? '', 'steam-reprice');
+    const sent = obstacles.find(({ holder }) => holder.kind === 'sent-change');
+    if (sent !== undefined) throw new Error(sent.refusal);
     return this.context.database.transaction(() => {
       const params = { listingId };
       const input = {
@@ -64,6 +69,9 @@ export class Delists {
     const { context } = this;
     const call = () => {
       const action = actionById(context.database, actionId);
+      // Its owner may have kept the listing meanwhile, and priced it anew.
+      const tooOld = askedLongAgo(action.created_at, context.now());
+      if (tooOld !== null) throw new Error(tooOld);
       return runMutation(context, action, () =>
         context.ports.market.removeListing(action.account_id, this.listingIdOf(action)),
       );

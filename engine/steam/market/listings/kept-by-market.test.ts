@@ -118,6 +118,25 @@ test.each(['a rifle', 'a case'] as const)(
   },
 );
 
+test.each(['RELIST', 'DELIST_TO_STORE'] as const)(
+  'a %s that waited for a day lapses, and leaves the listing as it is',
+  async (kind) => {
+    const { rig, submit, hops, market, item } = await listed('a rifle', false);
+    rig.world.web.arrange('market-delist', 'down', 2);
+    const asked = item.map((one) => ({ ...one, priceReceiveCents: 700, destinationCasketId: BOX }));
+    const commandId = await submit(kind, asked, { force: true });
+    await rig.clock.forward(10_000);
+    rig.restart();
+    await rig.clock.forward(25 * 60 * MINUTE);
+    await rig.connect();
+    await rig.until(() => hops(commandId)[0]?.includes('FAILED'));
+    expect(hops(commandId)[0]).toMatch(
+      /^DELIST FAILED: Asked for on .* and not sent since; ask again/,
+    );
+    expect(market.listings('anna')).toMatchObject([{ priceCents: 500 }]);
+  },
+);
+
 test('of alike cases only the one to be listed anew is looked for when one comes', async () => {
   const all = ['102', '103', '104'];
   const { rig, submit, members, state } = await openDesk({

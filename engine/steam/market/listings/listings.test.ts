@@ -280,10 +280,23 @@ test('until Steam shows that a listing has left, listing its item anew is told t
       () => true,
       ({ message }: Error) => void told.add(message.replace(/^Item \S+/, 'Item')),
     );
-  while (!(await isTaken())) await desk.rig.clock.forward(2 * SECOND);
+  for (let n = 0; n < 60 && !(await isTaken()); n += 1) await desk.rig.clock.forward(2 * SECOND);
   expect([...told]).toEqual([
     expect.stringMatching(/^Item is being taken off .* wait half a minute/),
   ]);
+});
+
+test('a delist that Steam put off is not sent a week later, when its owner may have kept the listing', async () => {
+  const desk = await openListedDesk();
+  const heard = desk.web.watch('market-delist');
+  desk.web.arrange('market-delist', 'down');
+  await desk.rig.ask({ type: 'listing.remove', accountId, listingId: desk.listingId });
+  desk.rig.restart();
+  await desk.rig.clock.forward(7 * 24 * 60 * MINUTE);
+  await desk.rig.connect();
+  const reason = 'Asked for on 2026-03-02 and not sent since; ask again';
+  expect(await loneEnd(desk)).toEqual({ state: 'FAILED', reason });
+  expect([heard.length, desk.market.listings(accountId).length]).toEqual([1, 1]);
 });
 
 test('a lone delist whose listing sold first ends, and says so', async () => {
