@@ -9,6 +9,7 @@ import { click, selectOption } from '#renderer/testing/stage.ts';
 import type { Named } from '#shared/answers/catalogue.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { Page as Rows } from '#shared/answers/page.ts';
+import { bookUnitPrice } from '#shared/money/prices.ts';
 import { SimulatedPrices } from '../prices/prices.ts';
 import { marketNameOf } from '../steam/market/names.ts';
 import { act } from './door.ts';
@@ -96,20 +97,22 @@ test('"Price", highest first, begins with the dearest item', async () => {
   const { page } = desk;
   const state = await act(folder, 'state');
   const prices = new SimulatedPrices(wallClock, state.prices);
-  const twiceMid = (name: string) => {
+  const worthOf = (name: string) => {
     const { asks, bids } = prices.ladder(name) ?? {};
-    return (asks?.[0]?.[0] ?? 0) + (bids?.[0]?.[0] ?? 0);
+    const top = { lowestAskCents: asks?.[0]?.[0] ?? null, highestBidCents: bids?.[0]?.[0] ?? null };
+    return bookUnitPrice(top)?.cents ?? 0;
   };
-  const [dearest = ''] = state.accounts
-    .flatMap(({ items }) => items.map(marketNameOf))
-    .sort((one, other) => twiceMid(other) - twiceMid(one));
+  const names = state.accounts.flatMap(({ items }) => items.map(marketNameOf));
+  const most = Math.max(...names.map(worthOf));
+  // What is worth more than Steam allows all stands at the same bid.
+  const dearest = names.filter((name) => worthOf(name) === most);
 
   await openSection(page, 'Inventory');
   await click(page, '::-p-aria(Tiles)');
   await selectOption(page, '[aria-label="Sort items by"]', 'price');
   await click(page, '[aria-label^="Ascending"]');
-  const finish = dearest.replace(/^.*\| | \(.*$/g, '');
+  const finishes = dearest.map((name) => name.replace(/^.*\| | \(.*$/g, ''));
   await expect
     .poll(() => page.evaluate(() => document.querySelector('.tile')?.textContent))
-    .toContain(finish);
+    .toMatch(new RegExp(finishes.join('|')));
 });

@@ -462,8 +462,9 @@ test('nothing is read once the window has been hidden for ten minutes', async ()
   scheduler.demand(['A']);
   await clock.forward(MINUTE_MS);
   scheduler.demand(['B']);
+  const turn = scheduler.turn(true);
   await clock.forward(MINUTE_MS);
-  expect(names()).toBe('A');
+  expect([names(), await turn]).toEqual(['A', false]);
   scheduler.setVisible(true);
   await clock.forward(1000);
   expect(names()).toBe('A B');

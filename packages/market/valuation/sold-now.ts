@@ -31,17 +31,22 @@ export function exceedsKnownBids({ bids, bidUnits }: PriceRow, units: number): b
   return units > unitsOf(bids) && bidUnits > unitsOf(bids);
 }
 
-/** The source itself, or Steam's own book where that takes more of the units. */
+/** The source itself, or Steam's own book where that takes more of the units and its money has a rate. */
 export function deepestOf(
   source: PriceSource,
   book: ObservedBook | undefined,
   units: number,
+  fx: FxRates | null,
 ): PriceSource {
   const known = unitsOf(source.bids);
   if (source.source === 'book' || !book || units <= known) return source;
   const apartMs = timeBetween(Date.parse(book.observedAt), Date.parse(source.observedAt));
   const own = sourceOfBook(book);
-  return apartMs < DAY_MS && unitsOf(own.bids) > known && isCredible(own) ? own : source;
+  const hasRate =
+    own.currency === source.currency ||
+    convert(1, currencyCodeOf(own.currency), currencyCodeOf(source.currency), fx) !== null;
+  const isBetter = apartMs < DAY_MS && hasRate && unitsOf(own.bids) > known && isCredible(own);
+  return isBetter ? own : source;
 }
 
 /** What the sellers keep when the units go to the buy orders, best first, as far as those reach. */

@@ -165,11 +165,15 @@ describe('positions', () => {
 
   test('more units than the hourly prices have bids for go to the book that Steam showed', async () => {
     const hourly = { ...priceRowOf('A', 110, [[100, 2]]), bidUnits: 50, asOf: observedAt };
-    const depth = bookOf(110, [
-      [100, 2],
-      [90, 9],
-    ]);
-    const soldOf = async (units: number, rest = {}) => {
+    const soldOf = async (units: number, rest = {}, currency = 1) => {
+      const depth = bookOf(
+        110,
+        [
+          [100, 2],
+          [90, 9],
+        ],
+        currency,
+      );
       const { liquidation, marketValue } = await value(
         [held('A', units)],
         { A: depth },
@@ -181,6 +185,8 @@ describe('positions', () => {
     expect(await soldOf(2)).toEqual([2 * 88, 2]);
     expect(await soldOf(5)).toEqual([2 * 88 + 3 * 79, 5]);
     expect(await soldOf(5, { asOf: '2026-12-03T12:00:00.000Z' })).toEqual([2 * 88, 2]);
+    // Money without a rate would be missing from the sum.
+    expect(await soldOf(5, {}, SEK)).toEqual([2 * 88, 2]);
   });
 
   test('a wallet without cents keeps its own fees, also of a bid in dollars', async () => {

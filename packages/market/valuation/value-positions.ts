@@ -61,7 +61,7 @@ function priceOf(position: ValuationPosition, inputs: ValuationInputs): Found | 
 
   const figure = (cents: number, currency = code) =>
     figureOf(cents, currency, inputs.base, inputs.fx);
-  const bids = deepestOf(source, inputs.books.get(name), quantity);
+  const bids = deepestOf(source, inputs.books.get(name), quantity, inputs.fx);
   const [sold] = soldNow(bids, new Map([[walletOf(position, inputs), quantity]]), inputs);
   const float = floatValueOf(position, inputs.curves?.get(name));
   const price: PositionPrice = {
@@ -221,7 +221,7 @@ class Tally {
     const subtotals = new Subtotals();
     for (const [name, { source, units }] of this.#forSale) {
       const all = [...units.values()].reduce((sum, some) => sum + some, 0);
-      const bids = deepestOf(source, this.#inputs.books.get(name), all);
+      const bids = deepestOf(source, this.#inputs.books.get(name), all, this.#inputs.fx);
       for (const sold of soldNow(bids, units, this.#inputs)) subtotals.add(sold, sold.units);
     }
     return subtotals;
