@@ -31,11 +31,11 @@ export function settleLosses(record: RecordConnection, losses: Losses): number {
     for (const { table, column } of citations(record)) standInForReads(record, table, column, now);
     record.statement(STAND_IN_FOR_COMMANDS).run();
     record.statement(STAND_IN_FOR_ATTEMPTS).run();
-    const stopped = WORK.some((table) => losses.tables.has(table))
-      ? record.statement<[], string>(UNDER_WAY).pluck().all()
-      : [];
+    const isWorkLost = WORK.some((table) => losses.tables.has(table));
+    const stopped = isWorkLost ? record.statement<[], string>(UNDER_WAY).pluck().all() : [];
     for (const commandId of stopped) stopCommand(record, commandId, now);
     dropDangling(record);
+    if (isWorkLost) for (const hold of LEFT_HOLDING) record.statement(hold).run();
     record.statement(FORGET_CURSORS).run();
     record.statement(BEGIN_WALKS_ANEW).run();
     return stopped.length;
@@ -90,6 +90,30 @@ const UNDER_WAY = sql`
     SELECT command_id FROM work_step WHERE state IN ${openStepStatesSql}
   )
 `;
+
+// What is held for work of which nothing is left would be held for ever. An order that no look has
+// shown yet is found by the next one, if the venue has it.
+const LEFT_HOLDING = [
+  sql`DELETE FROM venue_order WHERE state = 'SUBMITTED' AND action_id IS NULL`,
+  sql`
+    UPDATE item SET reserved_command = NULL
+    WHERE reserved_command IS NOT NULL AND NOT EXISTS (
+      SELECT 1 FROM work_step AS hop
+      WHERE hop.command_id = item.reserved_command AND hop.account_id = item.account_id
+        AND (hop.local_id = item.local_id OR hop.local_id IS NULL)
+        AND hop.state IN ${openStepStatesSql}
+    )
+  `,
+  sql`
+    UPDATE reservation SET state = 'RELEASED'
+    WHERE ref_kind <> 'STORE_PURCHASE' AND state IN ('ACTIVE', 'SUBMITTED_UNOBSERVED')
+      AND NOT EXISTS (SELECT 1 FROM action WHERE action.id = ref_id)
+      AND NOT EXISTS (
+        SELECT 1 FROM venue_order AS held
+        WHERE held.account_id = reservation.account_id AND ref_id IN (order_id, venue_order_id)
+      )
+  `,
+];
 
 // The revisions stay, as pages of a window may still carry them.
 const FORGET_CURSORS = sql`DELETE FROM surface_state WHERE revision = 0`;

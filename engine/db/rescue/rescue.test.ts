@@ -148,6 +148,21 @@ test('where work is lost, nothing is sent again, and what was sent is followed',
   expect(rowsOf(record, 'SELECT action_id FROM attempt')).toHaveLength(1);
 });
 
+test('nothing is held for work of which no row is left', () => {
+  const [sent] = putChain(record, 'sent', 'item-1', ['LIST']);
+  const { id: action_id } = sendAction(record, putAction(record, sent, 'CREATE_SELL_LISTING'));
+  record.raw.exec(`
+    UPDATE item SET reserved_command = 'sent' WHERE local_id = 'item-1';
+    INSERT INTO reservation VALUES ('anna', 'MAIN_SLOT', '${action_id}', 1, 'ACTIVE');
+  `);
+  expect(rowsOf(record, 'SELECT state FROM venue_order')).toEqual([{ state: 'SUBMITTED' }]);
+  spoil(...leavesOf('work_step'));
+  rescue();
+  expect(rowsOf(record, 'SELECT 1 FROM venue_order')).toEqual([]);
+  expect(rowsOf(record, 'SELECT 1 FROM item WHERE reserved_command IS NOT NULL')).toEqual([]);
+  expect(rowsOf(record, 'SELECT state FROM reservation')).toEqual([{ state: 'RELEASED' }]);
+});
+
 test('what was written last, and is still in the log, is saved too', () => {
   record.raw.pragma('wal_autocheckpoint = 0');
   putItem(record, 'ben', 'late');

@@ -55,6 +55,8 @@ function refused(path: string, error: unknown): RecordRefused {
   );
 }
 
+const LISTED = new Intl.ListFormat('en');
+
 const KINDS: readonly (readonly [RegExp, string])[] = [
   [/^(item|storage_unit|asset_evidence)/, 'items'],
   [/_order$/, 'listings and buy orders'],
@@ -67,7 +69,7 @@ function newsOf({ keptAs, tables, stopped }: Rescue): string {
   const kept = `The damaged file is kept as ${keptAs}. Damage like this often comes from a failing disk.`;
   if (tables.length === 0) return `All that it held was saved. ${kept}`;
   const kinds = KINDS.filter(([names]) => tables.some((table) => names.test(table)));
-  const lost = kinds.length === 0 ? 'details' : kinds.map(([, kind]) => kind).join(', ');
+  const lost = kinds.length === 0 ? 'details' : LISTED.format(kinds.map(([, kind]) => kind));
   const work =
     stopped === 0
       ? ''
