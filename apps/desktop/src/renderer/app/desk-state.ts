@@ -71,6 +71,8 @@ export interface DeskState {
   refreshHolds: readonly RefreshStatus[];
   settings: DesktopSettings | null;
   engineStatus: EngineHostStatus | null;
+  /** The titles of what this window no longer has to say of the trading record. */
+  newsRead: readonly string[];
   /** The pages that a remote engine host serves, and the one that was chosen of them. */
   hostPages: readonly HostPage[];
   hostPage: HostPage | null;
@@ -102,6 +104,7 @@ const INITIAL_STATE: DeskState = {
   refreshHolds: [],
   settings: null,
   engineStatus: null,
+  newsRead: [],
   hostPages: [],
   hostPage: null,
 };

@@ -229,6 +229,34 @@ test('an engine that falls silent takes its connections along, until it answers 
   });
 });
 
+test('an engine that hangs is told of like one that is gone', async () => {
+  const { desk, shell } = await openDesk(['a']);
+  shell.answer({ 'session.status': () => new Promise(() => {}) });
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(desk.state.engine.kind).toBe('answering');
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(desk.state).toMatchObject({
+    engine: { kind: 'gone', sentence: 'The Engine Runtime did not answer in time' },
+    status: { tone: 'error' },
+  });
+  shell.answer({ 'session.status': () => [steamConnection('a')] });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(desk.state.engine.kind).toBe('answering');
+});
+
+test('an engine that was started anew to save its record connects the accounts again', async () => {
+  const { shell } = await openDesk(['a']);
+  const asked = shell.sent('session.connect').length;
+  const news = [{ title: 'A record was saved', text: 'All of it.' }];
+  shell.answer({ 'engine.status': () => ({ kind: 'local', desktopVersion: '', news }) });
+  shell.notify('engine-host', 'engine-host');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(shell.sent('session.connect')).toHaveLength(asked + 1);
+  shell.notify('engine-host', 'engine-host');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(shell.sent('session.connect')).toHaveLength(asked + 1);
+});
+
 test('an engine that has ended is told of at once', async () => {
   const held: RefreshStatus = {
     accountId: 'a',

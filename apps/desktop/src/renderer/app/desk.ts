@@ -1,11 +1,12 @@
 import type { MarketplaceStatus } from '#shared/answers/csfloat.ts';
-import { ENGINE_HOST_SURFACE } from '#shared/answers/engine-host.ts';
+import { ENGINE_HOST_SURFACE, type EngineHostStatus } from '#shared/answers/engine-host.ts';
 import { type AccountLaunch, DEFAULT_SETTINGS } from '#shared/answers/settings.ts';
 import type { PurgeRequest } from '#shared/engine-process.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import { type AccountCard, cardOf } from '../accounts/account-card.ts';
 import { forgetDismissedSuspension } from '../accounts/csfloat/dismissal.ts';
 import type { BackTarget } from '../items/items-view.tsx';
+import { ResponseDeadlineError, withDeadline } from '../lib/deadline.ts';
 import { engine, listAccountsWhenReady } from '../lib/engine.ts';
 import type { VenueId } from '../lib/marketplaces.ts';
 import { merged } from '../lib/merged.ts';
@@ -31,6 +32,8 @@ import { shownSection } from './host-pages.ts';
 import { describeUnread } from './unread.ts';
 
 const POLL_MS = 10_000;
+/** A busy engine may take a while; one that hangs never answers. */
+const SILENT_AFTER_MS = 15_000;
 const PERSONA_SURFACE = 'steam-persona';
 
 /** Keeps what the whole window shares, and keeps it current while the window is open. */
@@ -63,8 +66,15 @@ export class Desk extends DeskStore {
     const turn = this.#engineTurns.next();
     const engineStatus = await engine.engineStatus().catch(() => null);
     if (!engineStatus || !this.#engineTurns.take(turn)) return;
-    const wasLocal = this.state.engineStatus?.kind === 'local';
+    const before = this.state.engineStatus;
+    const wasLocal = before?.kind === 'local';
+    // The engine was started anew over a record that had to be saved, and has no account connected.
+    if (newsOf(engineStatus) > newsOf(before)) this.connections.forgetSweep();
     this.change({ engineStatus });
+    if (engineStatus.kind === 'local' && engineStatus.opening) {
+      const isOver = ({ engine }: DeskState) => engine.kind !== 'starting';
+      this.say({ tone: 'busy', message: engineStatus.opening }, isOver);
+    }
     this.#tellScope();
     void this.connections.sweep();
     if (engineStatus.kind === 'local') {
@@ -296,12 +306,17 @@ export class Desk extends DeskStore {
   }
 
   async #pollConnections(hasEnded = false): Promise<void> {
+    const { answers } = this.#engineWatch;
     try {
-      const takeConnections = await this.connections.read(accountIdsOf(this.state));
+      const reading = this.connections.read(accountIdsOf(this.state));
+      const takeConnections = await withDeadline(reading, SILENT_AFTER_MS);
       takeConnections();
       this.#engineWatch.answered();
     } catch (error) {
-      if (hasEnded) this.#engineWatch.lost(error);
+      const isSilent = error instanceof ResponseDeadlineError;
+      // It may have answered a later question meanwhile.
+      if (isSilent && this.#engineWatch.answers > answers) return;
+      if (hasEnded || isSilent) this.#engineWatch.lost(error);
       else this.#engineWatch.missed(error);
     }
   }
@@ -315,6 +330,10 @@ export class Desk extends DeskStore {
       // The next poll asks again.
     }
   }
+}
+
+function newsOf(status: EngineHostStatus | null): number {
+  return status?.kind === 'local' ? (status.news?.length ?? 0) : 0;
 }
 
 /** Whether the window has turned to another account than the one that something is about. */

@@ -6,6 +6,8 @@ export class EngineWatch {
   readonly #desk: DeskStore;
   /** Polls without an answer, one after another. */
   #missed = 0;
+  /** How often it has answered. */
+  answers = 0;
 
   constructor(desk: DeskStore) {
     this.#desk = desk;
@@ -13,6 +15,7 @@ export class EngineWatch {
 
   answered(): void {
     this.#missed = 0;
+    this.answers += 1;
     if (this.#desk.state.engine.kind !== 'answering') {
       this.#desk.change({ engine: { kind: 'answering' } });
     }

@@ -217,7 +217,7 @@ test('an account whose sign-in has ended is signed in again from where its inven
   const page = await stage.openWindow(shell);
   await click(page, '.account-tab ::-p-text(north_desk)');
   await openSection(page, 'Inventory');
-  await click(page, '.notice .button ::-p-text(Sign in)');
+  await click(page, '.metrics .button ::-p-text(Sign in)');
   await page.waitForSelector('[role=dialog] ::-p-text(Sign in as north_desk)');
 });
 

@@ -8,6 +8,7 @@ import type { Outbox } from '../../work/outbox.ts';
 import { countStaged } from './staged.ts';
 
 const PATIENCE_MS = 15_000;
+const MOST_NAMED = 3;
 
 /** What an account's data takes with it when it is deleted. */
 export function StagedOfAccount({ accountId }: { accountId: string }) {
@@ -38,8 +39,6 @@ const unansweredLoss = (names: readonly string[]): Loss => ({
   text: `What was sent last is not confirmed: ${names.slice(0, MOST_NAMED).join(', ')}${names.length > MOST_NAMED ? ' and others' : ''}. The engine may or may not have taken it, and only that engine can tell.`,
   keep: 'Wait for it',
 });
-
-const MOST_NAMED = 3;
 
 interface StagedLoss {
   /** With nothing staged, the answer is yes. */
