@@ -8,6 +8,8 @@ import {
   openNamelessStepSql,
   openStepStatesSql,
   type StepKind,
+  type Venue,
+  venues,
 } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { holdingOfferSql } from '#engine/db/trades/offers.ts';
@@ -75,17 +77,24 @@ export const csfloatDeliveryStepKinds: readonly StepKind[] = [
 export function holdersOf(record: RecordConnection, accountId: string, localId: string): Holder[] {
   const assetId = itemByLocalId(record, accountId, localId)?.asset_id ?? '';
   const item = { accountId, localId, assetId };
+  const onVenue = (venue: Venue) => HOLDERS_ON[venue].flatMap((holders) => holders(record, item));
   return [
-    ...steamListing(record, item),
+    ...onVenue('steam'),
     // A transfer says more than its offer does.
     ...transfers(record, item),
     ...tradeOffers(record, item),
-    ...csfloatWork(record, item),
-    ...csfloatSales(record, item),
-    ...csfloatListings(record, item),
+    ...venues.filter((venue) => venue !== 'steam').flatMap(onVenue),
     ...changes(record, item),
   ];
 }
+
+type HoldersOf = (record: RecordConnection, item: Item) => Holder[];
+
+/** Who holds an item on each venue. One that is left out would have it sold a second time. */
+const HOLDERS_ON: Record<Venue, HoldersOf[]> = {
+  steam: [steamListing],
+  csfloat: [csfloatWork, csfloatSales, csfloatListings],
+};
 
 interface Item {
   accountId: string;
