@@ -31,8 +31,12 @@ export async function conclude(
   const send = delivery.openHop(SEND);
   if (send === undefined) return;
   if (await takeOfferBack(delivery, send)) {
-    // Who lost a sale hears of it, unless he has given it up himself.
-    const isLost = word === 'failed' && !delivery.hop('CSFLOAT_CANNOT_DELIVER');
+    // Who lost a sale hears of it, unless he has given it up himself. What reached its buyer was taken
+    // too late or is on its way back, which Steam's history tells.
+    const isGivenUp = delivery.hop('CSFLOAT_CANNOT_DELIVER') !== undefined;
+    const offerId = delivery.hop(SEND)?.offer_id ?? '';
+    const { status } = delivery.context.steamTrades.offer(delivery.accountId, offerId) ?? {};
+    const isLost = word === 'failed' && !isGivenUp && status !== 'ACCEPTED';
     if (isLost) delivery.endHop(send, read, 'FAILED', lostSaleText);
     else delivery.endHop(send, read, 'STOPPED', reason);
   } else delivery.block(`${reason}; the Steam offer is being cancelled`);
