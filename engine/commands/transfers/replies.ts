@@ -51,6 +51,8 @@ export async function acceptOffer(
       return tell(context, batch, 'Connect the destination account to accept this offer');
     }
     const reply = carried(context, batch, 'accept') ?? addReply(context, batch, 'accept', offerId);
+    // The phone need not be waited for any more.
+    tellOf(context, batch, 'accept');
     const answer = await trades.acceptOffer(reply.action, () => {
       if (!mayAccept(context, batch, offerId)) throw new Error('Offer changed before acceptance');
     });
