@@ -185,12 +185,14 @@ export function workRows(
 
 /** The counts of the commands that have more to them than rows, and of those left half done. */
 function talliesBeyond(picked: readonly PickedWork[]): CommandTally[] {
-  const shown = new Map<string, PickedWork[]>();
-  for (const row of picked) shown.set(row.command, [...(shown.get(row.command) ?? []), row]);
-  return [...shown].flatMap(([commandId, members]) => {
-    const [{ rows, command: _command, member: _member, hop: _hop, ...tally }] = members as [
-      PickedWork,
-    ];
-    return rows > members.length || tally.leftOut > 0 ? [{ commandId, ...tally }] : [];
+  const shown = new Map<string, { first: PickedWork; rows: number }>();
+  for (const row of picked) {
+    const known = shown.get(row.command);
+    if (known) known.rows += 1;
+    else shown.set(row.command, { first: row, rows: 1 });
+  }
+  return [...shown.values()].flatMap(({ first, rows: answered }) => {
+    const { command: commandId, member: _member, hop: _hop, rows, ...tally } = first;
+    return rows > answered || tally.leftOut > 0 ? [{ commandId, ...tally }] : [];
   });
 }

@@ -4,7 +4,7 @@ import { accountEntry, tradersDesk } from '../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../testing/holdings.ts';
 import { click, pressKey, seriousFaults, setStage, textsOf } from '../testing/stage.ts';
 import { StandIn, type StandInAnswers } from '../testing/stand-in.ts';
-import { busyDay, engineWorking, workRow } from '../testing/work.ts';
+import { busyDay, engineWorking, owedRow, workRow } from '../testing/work.ts';
 
 const stage = setStage();
 
@@ -148,6 +148,32 @@ test('the pill opens what waits on the trader, by account', async () => {
     shell.notify('pier_nine', surface);
     await page.waitForSelector('::-p-text(you receive $1.23 USD)');
   }
+});
+
+test('a lower price that is cancelled in the panel is at once to be declined, not confirmed', async () => {
+  const lower = workRow('AWP | Asiimov', {
+    commandKind: 'REPRICE',
+    memberState: 'AWAITING_CONFIRMATION',
+    actionKind: 'UPDATE_SELL_LISTING_PRICE',
+    canStop: 0,
+  });
+  const owed = owedRow('AWP | Asiimov', { kind: 'LISTING_PRICE_CHANGE' });
+  const shell = shellOf(engineWorking([lower], [owed]));
+  shell.answer({
+    'command.stop': () => {
+      shell.answer(
+        engineWorking([{ ...lower, memberState: 'WITHDRAWING' }], [{ ...owed, wants: 'decline' }]),
+      );
+      return {} as never;
+    },
+  });
+  const page = await stage.openWindow(shell);
+  await pressKey(page, '.work');
+  await pressKey(page, 'button::-p-text(Cancel the lower price)');
+  await page.waitForSelector('.work-line ::-p-text(decline it if it is on your phone)');
+  await pressKey(page, '[role=tab]::-p-text(Waiting on you)');
+  await page.waitForSelector('.work-line ::-p-text(Decline on phone)');
+  await page.waitForSelector('[aria-label="1 thing for you to decline"]');
 });
 
 test('"nothing" is said only once the engine has said so', async () => {

@@ -1,9 +1,10 @@
-import { useEffect } from 'react';
+import { useEffect, useMemo } from 'react';
 import type { Named } from '#shared/answers/catalogue.ts';
 import type { WaitingAnswer, WaitingRow } from '#shared/answers/work.ts';
 import { invoke, onChange } from '../../lib/engine.ts';
 import { merged } from '../../lib/merged.ts';
 import { useStableList } from '../../lib/stable-list.ts';
+import { useOpenWork } from '../provider.tsx';
 import { type Reading, useScopedRead } from '../scoped-read.ts';
 
 // The history alone tells that a listing was sold while its new price waited.
@@ -28,7 +29,14 @@ const readWaiting = (accountIds: string[]) => invoke({ type: 'waiting.open', acc
 export function useWaiting(accountIds: readonly string[]): WaitingState {
   const scope = useStableList(accountIds);
   const { answer, reading, read } = useScopedRead(scope, readWaiting);
-  useEffect(() => onChange(SURFACES, merged(read), scope), [scope, read]);
+  const work = useOpenWork();
+  const follow = useMemo(() => merged(read), [read]);
+  useEffect(() => onChange(SURFACES, follow, scope), [scope, follow]);
+  // Something that is taken back here brings no news of a venue, and shows in the open work alone.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the work reads anew
+  useEffect(() => {
+    follow();
+  }, [work, follow]);
   const isInScope = ({ accountId }: { accountId: string }) => scope.includes(accountId);
   const coverage = answer?.coverage.filter(isInScope) ?? [];
   const rows = answer?.rows.filter(isInScope) ?? [];
