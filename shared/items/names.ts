@@ -100,9 +100,9 @@ export function hasWords(name: WordedName, typed: readonly string[]): boolean {
   return namesWith(typed)(name);
 }
 
-/** Whether each typed word is a whole word of the name, and not the beginning of a longer one. */
-export function hasWholeWords(name: WordedName, typed: readonly string[]): boolean {
-  return namesWith(typed, isWhole)(name);
+/** Tells of names whether each typed word is a whole word of theirs, and not the beginning of one. */
+export function namesWithWhole(typed: readonly string[]): (name: WordedName) => boolean {
+  return namesWith(typed, isWhole);
 }
 
 function isWhole(typed: string, { letters, starts }: WordedName, start: number): boolean {

@@ -47,10 +47,20 @@ export function fuzzyRank<T>(query: string, rows: readonly Prepared<T>[], limit:
   return ranked(query, rows, limit, null);
 }
 
-/** The same for texts that are known to have the words of the query, in whatever order and spelling. */
-export function rankNamed<T>(query: string, rows: readonly Prepared<T>[], limit: number): T[] {
-  return ranked(query, rows, limit, 0);
+/**
+ * The same for texts that are known to have the words of the query, in whatever order and spelling.
+ * Those that `nearness` rates higher come first, whatever their score.
+ */
+export function rankNamed<T>(
+  query: string,
+  rows: readonly Prepared<T>[],
+  limit: number,
+  nearness: (row: Prepared<T>) => number,
+): T[] {
+  return ranked(query, rows, limit, 0, nearness);
 }
+
+const BEYOND_SCORES = 1_000_000;
 
 /** `unlike` is the score of a text that lacks a letter of the query; null leaves it out. */
 function ranked<T>(
@@ -58,12 +68,16 @@ function ranked<T>(
   rows: readonly Prepared<T>[],
   limit: number,
   unlike: number | null,
+  nearness: (row: Prepared<T>) => number = () => 0,
 ): T[] {
   const folded = foldText(query);
   const hits: Hit<T>[] = [];
-  for (const { text, folded: name, value } of rows) {
+  for (const row of rows) {
+    const { text, folded: name, value } = row;
     const score = fuzzyScore(folded, name) ?? unlike;
-    if (score !== null && score >= 0) hits.push({ rank: -score, length: name.length, text, value });
+    if (score === null || score < 0) continue;
+    const rank = -score - nearness(row) * BEYOND_SCORES;
+    hits.push({ rank, length: name.length, text, value });
   }
   return best(hits, limit);
 }

@@ -76,6 +76,17 @@ describe('over the whole game', () => {
     expect(phase.items[0]).toMatchObject({ name: pasted, owned: 1 });
   });
 
+  test('a name that was copied from a page is the market name that reads like it', () => {
+    const found = ['niko', 'NiKo'].map(
+      (player) =>
+        search.suggest({ text: `Sticker | ${player} (Gold) | London 2018` }).items[0]?.name,
+    );
+    expect(found).toEqual([
+      'Sticker | niko (Gold)  | London 2018',
+      'Sticker | NiKo (Gold) | London 2018',
+    ]);
+  });
+
   test('a name is found in the same entries as by reading them all', () => {
     const rows = catalogue.searchRows();
     const containing = new Gradual(rowsContaining(rows)).whole();

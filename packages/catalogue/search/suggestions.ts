@@ -1,6 +1,6 @@
 import type { Rarity, SuggestedItem } from '#shared/answers/catalogue.ts';
 import {
-  hasWholeWords,
+  namesWithWhole,
   nameWords,
   rowsNamed,
   type WordedName,
@@ -63,6 +63,9 @@ export function suggestItems(index: SuggestionIndex, text: string, limit: number
   return [...named, ...alike].slice(0, limit).map(suggested);
 }
 
+/** A text as a page shows it. */
+const asShown = (text: string) => text.trim().replace(/\s+/g, ' ');
+
 /**
  * The items that the text names, and behind them those that have its letters. Nobody sees the latter
  * where enough are named, and comparing the letters of every name takes longest.
@@ -77,13 +80,15 @@ function itemsFor(
   const asTyped = rowsNamed(items, wordsOf, text);
   const asked = asTyped.length > 0 ? text : withoutWearWords(text);
   const rows = asTyped.length > 0 ? asTyped : rowsNamed(items, wordsOf, asked);
-  // "awp prince" is The Prince before it is anything in Princess Pink.
-  const typed = nameWords(asked);
-  const whole = rows.filter((row) => hasWholeWords(wordsOf(row), typed));
-  const named = [...new Set([whole, rows].flatMap((some) => rankNamed(text, some, limit)))].slice(
-    0,
-    limit,
-  );
+  const shown = asShown(text);
+  const isWhole = namesWithWhole(nameWords(asked));
+  const named = rankNamed(text, rows, limit, (row) => {
+    // The market tells "niko (Gold)  | London 2018" from "NiKo (Gold) | London 2018", of which its
+    // pages show one blank each.
+    if (row.text.length >= shown.length && asShown(row.text) === shown) return 2;
+    // "awp prince" is The Prince before it is anything in Princess Pink.
+    return isWhole(row.value.words) ? 1 : 0;
+  });
   if (named.length >= enough) return { named, alike: [] };
   const isNamed = new Set(named);
   const alike = fuzzyRank(text, items, limit).filter((item) => !isNamed.has(item));

@@ -1,5 +1,5 @@
 import type { SuggestedItem, SuggestedKeyword, Suggestions } from '#shared/answers/catalogue.ts';
-import { hasWholeWords, nameWords, wordedName } from '#shared/items/names.ts';
+import { namesWithWhole, nameWords, wordedName } from '#shared/items/names.ts';
 import { plural } from '../lib/words/text.ts';
 import type { ChipKind, SearchChip } from './chip.ts';
 import { addChip } from './edit.ts';
@@ -65,7 +65,8 @@ export function typedRows(
   const chips = said.filter(({ kind }) => kinds?.includes(kind) ?? true);
   // The "field" of "king on the field" is no wear yet.
   const words = nameWords(text);
-  const isName = words.length > 1 && names.some((name) => hasWholeWords(wordedName(name), words));
+  const isNamed = namesWithWhole(words);
+  const isName = words.length > 1 && names.some((name) => isNamed(wordedName(name)));
   const completed = isName ? { chips: [], fills: [] } : completions(text);
   const rows = [
     ...chips.map((chip, at) =>
