@@ -6,6 +6,8 @@ import { json } from '#sandbox/web/simulated-web.ts';
 
 const UNSEEN = json({ code: 17, message: 'item not found in your inventory' }, 403);
 
+const PUT_OFF = json({ success: false, message: 'There was a problem listing your item.' }, 502);
+
 test.each(['stopped first', 'not stopped'])(
   'a new price takes the place of a listing that CSFloat has put off, %s',
   async (how) => {
@@ -36,4 +38,25 @@ test('a new price takes the place of a buy order that Steam has put off, and its
   await desk.rig.clock.forward(30 * MINUTE);
   expect(desk.market.buyOrders(accountId)).toMatchObject([{ priceCents: 2000 }]);
   expect([orders(), reserved()]).toEqual([['ENDED_NOT_APPLIED 0/1', 'OPEN 0/1'], 2000]);
+});
+
+test('a row can be stopped exactly as long as stopping it keeps the item from being listed', async () => {
+  for (const [answer, afterMs] of [
+    ['silent', 0],
+    ['silent', 150],
+    ['silent', 400],
+    [PUT_OFF, 400],
+    [PUT_OFF, 60_000],
+    ['lost', 400],
+  ] as const) {
+    const desk = await openMarketDesk();
+    desk.web.arrange('market-sell', answer, 5);
+    const { commandId, hops } = await desk.submit('LIST', 1590);
+    await desk.rig.clock.forward(afterMs);
+    const { rows } = await desk.rig.send({ type: 'work.open', accountIds: [accountId] });
+    await desk.rig.send({ type: 'command.stop', commandId });
+    const isStopped = hops().every(({ state }) => state === 'STOPPED');
+    const told = rows.map(({ canStop }) => canStop === 1);
+    expect([answer, afterMs, told]).toEqual([answer, afterMs, [isStopped]]);
+  }
 });
