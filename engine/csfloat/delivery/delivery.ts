@@ -10,7 +10,7 @@ import { errorText } from '#shared/errors.ts';
 import { isTimeYet } from '#shared/instants.ts';
 import { endStopped } from '../changes.ts';
 import { admittedNow, type CsfloatContext, nowMsOf } from '../context.ts';
-import { isCurrent, readStale } from '../evidence.ts';
+import { isCurrent, readNow, readStale } from '../evidence.ts';
 import { isSeenTradable } from '../item-checks.ts';
 import { NEVER, Passes, type WakeAtMs } from '../passes.ts';
 import type { CsfloatTradesReader } from '../reads/trades.ts';
@@ -39,6 +39,7 @@ const deliveryEvidenceSurfaces: readonly Surface[] = [
 const LOOKS_AGAIN_MS = 30_000;
 const REPEATS_EVERY_MS = 60_000;
 const OFFER_WATCHED_EVERY_MS = 2 * 60_000;
+const DAY_MS = 24 * 3_600_000;
 
 /**
  * Delivers sales. Each press runs one step under the account's lock, from the record and a new
@@ -54,6 +55,7 @@ export class CsfloatDeliveryService {
     private readonly trades: CsfloatTradesReader,
   ) {
     this.passes = new Passes(context, async (accountId) => {
+      this.askAboutRefunds(accountId);
       // An offer that nobody pays for must not stand until other sales have had their steps.
       const concludeAtMs = await this.concludeUnpaid(accountId);
       return Math.min(concludeAtMs, await this.takeUpUnfinished(accountId));
@@ -282,6 +284,13 @@ export class CsfloatDeliveryService {
       priority: 'person',
     });
     return nowMsOf(this.context) + OFFER_WATCHED_EVERY_MS;
+  }
+
+  /** By itself, Steam's history would tell an hour later that a refunded buyer has the item. */
+  private askAboutRefunds(accountId: string): void {
+    const { ledger, now } = this.context;
+    if (!ledger.isRefundUntold(accountId, later(now(), -DAY_MS))) return;
+    readNow(this.context, accountId, accountRef('steam-trade-history'), 'work').catch(() => {});
   }
 
   private open(accountId: string): Delivery[] {

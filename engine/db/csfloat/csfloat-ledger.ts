@@ -35,6 +35,7 @@ import {
   deliveryOf,
   departedTradeIds,
   forgetTrade,
+  isRefundUntold,
   isSoldToSameBuyer,
   offersOfSale,
   publishTrade,
@@ -75,6 +76,7 @@ export class CsfloatLedger extends RecordStore {
   readonly purchasedSince = on(this.record, purchasedSince);
   readonly deliveryOf = on(this.record, deliveryOf);
   readonly offersOfSale = on(this.record, offersOfSale);
+  readonly isRefundUntold = on(this.record, isRefundUntold);
   readonly isSoldToSameBuyer = on(this.record, isSoldToSameBuyer);
   readonly observeConflicts = on(this.record, observeConflicts);
 }

@@ -342,6 +342,26 @@ const REFUNDED = sql`
   )
 `;
 
+const TAKEN = sql`
+  SELECT offer_id FROM trade_offer INDEXED BY trade_offer_page
+  WHERE account_id = ? AND updated_at >= ? AND direction = 'SENT' AND status = 'ACCEPTED'
+`;
+
+/** Whether Steam's history is still to tell what became of an item that a refunded buyer took since. */
+export function isRefundUntold(
+  record: RecordConnection,
+  accountId: string,
+  since: string,
+): boolean {
+  const refunded = record.statement<[object], CsfloatTradeRow>(REFUNDED);
+  return record
+    .statement<[string, string], string>(TAKEN)
+    .pluck()
+    .all(accountId, since)
+    .flatMap((offerId) => refunded.all({ accountId, offerId }))
+    .some((sale) => saleEnding(record, accountId, sale) === null);
+}
+
 /** Notes once that an item has gone to a buyer who was refunded, when Steam has just shown its trade. */
 export function noteUnpaidSales(
   record: RecordConnection,
