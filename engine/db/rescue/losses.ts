@@ -1,7 +1,7 @@
 import { addAccount } from '../accounts.ts';
 import type { RecordConnection } from '../connection.ts';
 import { openStepStatesSql } from '../schema/alphabets.ts';
-import { type Sql, sql } from '../sql.ts';
+import { sql } from '../sql.ts';
 import { citations, nameSql } from '../upkeep/deletions.ts';
 import { stopCommand } from '../work/chain-ends.ts';
 import type { Losses } from './copy.ts';
@@ -127,28 +127,34 @@ interface Dangling {
   fkid: number;
 }
 
+const FOREIGN_KEY = sql`SELECT "from" FROM pragma_foreign_key_list(?) WHERE id = ?`;
+
 /** Whatever else names a lost row forgets it, or goes with it where it says nothing without. */
 function dropDangling(record: RecordConnection): void {
   for (;;) {
     const dangling = record.raw.pragma('foreign_key_check') as Dangling[];
     if (dangling.length === 0) return;
     for (const { table, rowid, fkid } of dangling) {
-      const columns = record
-        .statement<[string, number], string>(FOREIGN_KEY)
-        .pluck()
-        .all(table, fkid)
-        .map(nameSql);
-      const row = sql`${nameSql(table)} WHERE rowid = ?`;
-      try {
-        const [column, ...more] = columns;
-        if (column === undefined || more.length > 0) throw new Error('Belongs to the lost row');
-        const forgotten = sql`UPDATE ${nameSql(table)} SET ${column} = NULL WHERE rowid = ?`;
-        record.statement<[number]>(forgotten).run(rowid);
-      } catch {
-        record.statement<[number]>(sql`DELETE FROM ${row}` as Sql).run(rowid);
-      }
+      const key = record.statement<[string, number], string>(FOREIGN_KEY).pluck();
+      if (forgets(record, table, rowid, key.all(table, fkid))) continue;
+      record.statement<[number]>(sql`DELETE FROM ${nameSql(table)} WHERE rowid = ?`).run(rowid);
     }
   }
 }
 
-const FOREIGN_KEY = sql`SELECT "from" FROM pragma_foreign_key_list(?) WHERE id = ?`;
+function forgets(
+  record: RecordConnection,
+  table: string,
+  rowid: number,
+  [column = '', ...more]: readonly string[],
+): boolean {
+  if (more.length > 0) return false;
+  const change = sql`UPDATE ${nameSql(table)} SET ${nameSql(column)} = NULL WHERE rowid = ?`;
+  try {
+    record.statement<[number]>(change).run(rowid);
+    return true;
+  } catch {
+    // The table takes no such row without it.
+    return false;
+  }
+}
