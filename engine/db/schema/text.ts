@@ -1,4 +1,8 @@
-import { csfloatOpenSaleSql, csfloatUntoldSaleSql } from '#engine/db/csfloat/words.ts';
+import {
+  csfloatOpenSaleSql,
+  csfloatUntoldOrderSql,
+  csfloatUntoldSaleSql,
+} from '#engine/db/csfloat/words.ts';
 import { type Sql, sql } from '../sql.ts';
 import {
   actionInFlightSql,
@@ -654,6 +658,7 @@ CREATE INDEX IF NOT EXISTS csfloat_trade_listing ON csfloat_trade(account_id, li
 CREATE INDEX IF NOT EXISTS csfloat_trade_offer ON csfloat_trade(account_id, offer_id);
 CREATE INDEX IF NOT EXISTS csfloat_trade_open ON csfloat_trade(account_id) WHERE ${csfloatOpenSaleSql};
 CREATE INDEX IF NOT EXISTS order_sale_untold ON venue_order(account_id) WHERE ${csfloatUntoldSaleSql};
+CREATE INDEX IF NOT EXISTS order_end_untold ON venue_order(account_id) WHERE ${csfloatUntoldOrderSql};
 
 CREATE TABLE IF NOT EXISTS venue_conflict (
   account_id TEXT NOT NULL REFERENCES account(id) ON DELETE CASCADE,
