@@ -14,6 +14,7 @@ import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import type { CsfloatBuyOrder } from '#shared/venues/csfloat.ts';
 import { cancelAttempted } from './our-cancels.ts';
 import { tradeHistorySurface } from './sales.ts';
+import { csfloatUntoldOrderSql } from './words.ts';
 
 export interface CsfloatBuyOrderRow {
   account_id: string;
@@ -133,13 +134,12 @@ const END = sql`
 `;
 
 const ENDED_UNTOLD = sql`
-  SELECT o.order_id, o.hash_name, o.price_cents, o.quantity, o.filled, o.opened_at,
+  SELECT order_id, hash_name, price_cents, quantity, filled, opened_at,
     looked.started_at AS last_seen_at, gone.finished_at AS gone_at
-  FROM venue_order AS o INDEXED BY order_state_page
-  JOIN observation AS looked ON looked.id = o.last_seen_obs
-  JOIN observation AS gone ON gone.id = o.gone_obs
-  WHERE o.account_id = ? AND o.state = 'ENDED_CANCELLED_EXTERNALLY' AND o.confidence = 'unknown'
-    AND o.venue = 'csfloat' AND o.side = 'BUY'
+  FROM venue_order INDEXED BY order_end_untold
+  JOIN observation AS looked ON looked.id = last_seen_obs
+  JOIN observation AS gone ON gone.id = gone_obs
+  WHERE venue_order.account_id = ? AND ${csfloatUntoldOrderSql}
 `;
 
 interface EndedOrder {

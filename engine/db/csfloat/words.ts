@@ -30,7 +30,7 @@ export const csfloatTradeSettledSql = sql`(
   OR json_extract(data_json, '$.verifySaleAt') IS NOT NULL
 )`;
 
-// Sales pile up for years. An index holds the few of each of these two kinds, and SQLite takes it
+// Sales and orders pile up for years. An index holds the few of each of these kinds, and SQLite takes it
 // only for a query that asks in the same words.
 
 /** A sale that may still change. */
@@ -39,4 +39,10 @@ export const csfloatOpenSaleSql = sql`state_word NOT IN ${csfloatSettledSaleWord
 /** A listing that CSFloat calls sold, and whose sale no read has shown yet. */
 export const csfloatUntoldSaleSql = sql`
   venue = 'csfloat' AND side = 'SELL' AND state = 'ENDED_FILLED' AND filled IS NULL
+`;
+
+/** A buy order that has left the book, and of which the purchases are still to tell how it ended. */
+export const csfloatUntoldOrderSql = sql`
+  venue = 'csfloat' AND side = 'BUY' AND state = 'ENDED_CANCELLED_EXTERNALLY'
+  AND confidence = 'unknown'
 `;
