@@ -4,7 +4,7 @@ import { sql } from '#engine/db/sql.ts';
 import type { MarketHistoryEvent } from '#shared/venues/steam-market.ts';
 
 /** Steam's numbers for what a line of the market history tells. */
-export const historyEventTypes = { cancelled: 2, sold: 3, bought: 4 } as const;
+export const historyEventTypes = { listed: 1, cancelled: 2, sold: 3, bought: 4 } as const;
 
 const CLOCK_SKEW_MS = 60_000;
 
@@ -70,10 +70,14 @@ export interface HistoryFact {
 }
 
 // An event's id begins with its listing's and a colon, so the key leads to the listing's few lines.
-const FACTS_OF_LISTING = sql`
-  SELECT event_type, purchase_id, occurred_at FROM market_history
+const OF_LISTING = sql`
+  FROM market_history
   WHERE account_id = @accountId AND event_id >= @listingId || ':' AND event_id < @listingId || ';'
-    AND listing_id = @listingId AND event_type IN (2, 3)
+    AND listing_id = @listingId
+`;
+
+const FACTS_OF_LISTING = sql`
+  SELECT event_type, purchase_id, occurred_at ${OF_LISTING} AND event_type IN (2, 3)
 `;
 
 /** The sales and cancellations of one listing. */
@@ -83,4 +87,15 @@ export function historyFacts(
   listingId: string,
 ): HistoryFact[] {
   return record.statement<[object], HistoryFact>(FACTS_OF_LISTING).all({ accountId, listingId });
+}
+
+const WENT_ON_SALE = sql`SELECT 1 ${OF_LISTING} AND event_type = 1 LIMIT 1`;
+
+/** Whether the history tells that the listing was put up for sale, which the phone may have done. */
+export function wentOnSale(
+  record: RecordConnection,
+  accountId: string,
+  listingId: string,
+): boolean {
+  return record.statement<[object]>(WENT_ON_SALE).get({ accountId, listingId }) !== undefined;
 }

@@ -34,6 +34,7 @@ import {
   hasMarketHistory,
   historyFacts,
   storeHistoryEvent,
+  wentOnSale,
 } from './market-history.ts';
 import {
   committedAssets,
@@ -88,6 +89,7 @@ export class VenueOrders extends RecordStore {
   readonly hasHistoryEvent = on(this.record, hasHistoryEvent);
   readonly hasMarketHistory = on(this.record, hasMarketHistory);
   readonly historyFacts = on(this.record, historyFacts);
+  readonly wentOnSale = on(this.record, wentOnSale);
 
   readonly steamBuyOrder = on(this.record, steamBuyOrder);
   readonly openSteamBuyOrders = on(this.record, openSteamBuyOrders);

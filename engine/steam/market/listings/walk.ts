@@ -146,11 +146,13 @@ export class ListingsWalk {
     if (!(await this.isSignedInAndEmpty())) return false;
     // Even so the page can be false, and an item that is still for sale would count as free. What
     // was for sale leaves a trace in the history; what was never confirmed leaves none.
-    const forSale = listings.filter(({ state }) => state !== 'PENDING_EXTERNAL');
-    if (this.areExplained(forSale)) return true;
-    await context.governors.admitRead(accountId, 'steam-web', marketHistoryRef.surface);
-    await this.history.syncHistory(accountId);
-    if (this.areExplained(forSale)) return true;
+    if (!this.areExplained(listings)) {
+      await context.governors.admitRead(accountId, 'steam-web', marketHistoryRef.surface);
+      await this.history.syncHistory(accountId);
+    }
+    const wasForSale = ({ state, venue_order_id: listingId }: VenueOrderRow) =>
+      state !== 'PENDING_EXTERNAL' || book.wentOnSale(accountId, listingId ?? '');
+    if (this.areExplained(listings.filter(wasForSale))) return true;
     // Nothing waits for ever for a history that tells nothing.
     const doubted = [marketRef.surface, EMPTY_IN_DOUBT, UNTOLD_BELIEVED_AFTER_MS] as const;
     return hasLongBeenEmpty(context.database, accountId, ...doubted);
