@@ -137,11 +137,15 @@ test('listings in the currency that a wallet had before are summed beside the ot
 
 test('listings of an unread wallet are not worth zero, and no answer is no empty desk', async () => {
   const changes = { currency: null, wallet: null, listedReceiveCents: 700 };
-  const unread = holdings('reserve_01', { ...changes, counts: { listingsActive: 14 } });
+  const unread = holdings('reserve_01', {
+    ...changes,
+    counts: { listingsActive: 14, listingsAwaitingConfirmation: 4 },
+  });
   const shell = new StandIn(deskOf([accountEntry('reserve_01')], [unread]));
   const page = await stage.openWindow(shell);
   await page.waitForSelector('[aria-label="Listed"] .money');
   expect(await textsOf(page, '[aria-label="Listed"] .value')).toEqual(['—']);
+  await page.waitForSelector('[aria-label="Listed"] ::-p-text(Waiting for your phone)');
 
   shell.fail('portfolio.read', 'The record is busy.');
   shell.fail('portfolio.valuation', 'The record is busy.');
