@@ -125,8 +125,8 @@ const TRADE_OFFERS = sql`
   WHERE offer.account_id = ? AND offer.status = 'PENDING_CONFIRMATION' AND offer.direction = 'SENT'
 `;
 
-// What the desk itself is delivering waits for nobody. CSFloat tells the state of the sale's offer by Steam's numbers: 2 open, 3 accepted, 9 to be
-// confirmed, 11 held. One that the desk sees may be newer.
+// What the desk itself is delivering waits for nobody. CSFloat tells the state of the sale's offer by
+// Steam's numbers: 2 open, 3 accepted, 9 to be confirmed, 11 held. One that the desk sees may be newer.
 const CSFLOAT_SALES = sql`
   SELECT sale.account_id AS accountId, sale.trade_id AS id,
     IIF(sale.state_word = 'queued', 'accept', 'send') AS wants,

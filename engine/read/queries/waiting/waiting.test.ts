@@ -182,6 +182,34 @@ test('a sent offer tells its first item, and counts the kinds that it gives', ()
   expect(waiting()).toMatchObject([{ localId: null, hashName: 'Item i1', matchKey: '' }]);
 });
 
+test('a CSFloat sale waits for its seller until an offer is out, or the desk delivers it', () => {
+  const seller = record.raw.prepare('SELECT steam_id64 FROM account').pluck().get() as string;
+  const sell = (tradeId: string, state_word: string, told: object, seller_steam_id = seller) =>
+    putRow(record, 'csfloat_trade', {
+      account_id: 'anna',
+      trade_id: tradeId,
+      listing_id: tradeId,
+      asset_id: tradeId,
+      state_word,
+      seller_steam_id,
+      data_json: JSON.stringify({ createdAt: noon, ...told }),
+      observation_id: walk,
+    });
+  const deadlineAt = '2026-03-02T18:40:00.000Z';
+  sell('accepted', 'pending', { deadlineAt, listing: { priceCents: 5000 } });
+  sell('new', 'queued', {});
+  sell('bought', 'pending', {}, '76561198000000099');
+  sell('sent', 'pending', { offerState: 9 });
+  sell('unwanted', 'pending', { isCancelAsked: true });
+  sell('paid', 'verified', {});
+  expect(waiting()).toMatchObject([
+    { id: 'accepted', wants: 'send', saleFailsAt: deadlineAt, buyerPriceCents: 5000, currency: 1 },
+    { id: 'new', wants: 'accept', saleFailsAt: null },
+  ]);
+  hop('c1', 'CSFLOAT_ACCEPT', { target_id: 'new' });
+  expect(waiting()).toMatchObject([{ id: 'accepted' }]);
+});
+
 test('a buy order waits once Steam has named its confirmation', () => {
   const place = (commandId: string, answer: object) => {
     const action = putAction(record, hop(commandId, 'BUY_ORDER_CREATE'), 'CREATE_BUY_ORDER', {

@@ -92,7 +92,7 @@ export function WaitingList({ waiting, accountIds, accounts, onOpenListings }: W
       })}
       {total > rows.length && (
         <Caption tone="quiet">
-          {`${plural(total - rows.length, 'more listing')} wait behind these.`}
+          {`${plural(total - rows.length, 'more listing')} not shown here.`}
         </Caption>
       )}
       {floor && (
