@@ -158,7 +158,7 @@ export function sendPutOffUntil({ database }: TransferContext, { action }: Carri
 }
 
 /** The request went out, and Steam's answer was lost or said nothing certain. */
-export function isUnanswered({ database }: TransferContext, { action }: Carried): boolean {
+function isUnanswered({ database }: TransferContext, { action }: Carried): boolean {
   return (
     action.state === 'AWAITING_OBSERVATION' &&
     database.latestAttempt(action.id)?.outcome !== 'SUBMITTED'

@@ -3,6 +3,7 @@ import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import type { TransferBatch } from '#engine/db/trades/transfer-batches.ts';
 import { isBatchEnded } from '#engine/db/trades/transfers.ts';
 import type { CommandRow } from '#engine/db/work/commands.ts';
+import { CircuitOpen } from '#engine/kernel/breaker.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { KeyedLocks } from '#engine/kernel/locks.ts';
 import type { TransferPlan } from '#shared/answers/transfers.ts';
@@ -22,6 +23,7 @@ import { followSend, isHiddenYet, sendOffer, sendPutOffUntil, stopUnseen } from 
 
 const MOST_ACCOUNTS = 32;
 const STOPPED = 'Stopped before sending';
+const STEAM_RESTS = 'Steam keeps failing, so the desk leaves it alone for half a minute';
 
 interface TransferRequest {
   commandId: string;
@@ -163,7 +165,8 @@ export class TransferService {
     const { context } = this;
     const advanceOrTell = (batch: TransferBatch) =>
       this.advanceBatch(batch).catch((error) => {
-        tell(context, batch, errorText(error) || 'Transfer needs review');
+        const isResting = error instanceof CircuitOpen;
+        tell(context, batch, isResting ? STEAM_RESTS : errorText(error) || 'Transfer needs review');
       });
     const open = context.batches.open().filter(isMeant);
     await Promise.all(open.map((batch) => this.withBatch(batch, advanceOrTell)));
