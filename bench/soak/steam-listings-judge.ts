@@ -53,9 +53,12 @@ const PUT_OFF_AT_LAST = `
   WHERE account_id = ? AND kind = 'UPDATE_SELL_LISTING_PRICE' AND state = 'FAILED'
     AND response_ref ->> '$.body.data.eUpdateResult' IN (10, 40, 44, 84)`;
 
-/** Why such a change is not tried again: people have done otherwise, a day is over, or it was paused twice. */
+/**
+ * Why such a change is not tried again: people have done otherwise, a day is over, or it was paused twice.
+ * What was proven absent goes out again, and has this for its end only where its work was stopped.
+ */
 const OVERTAKEN =
-  /superseded|command-stopped|sold while|left the market|not live on|no longer on|already at that price|neither the price|ask again|refused the price change twice/;
+  /superseded|proved-not-applied|command-stopped|sold while|left the market|not live on|no longer on|already at that price|neither the price|ask again|refused the price change twice/;
 
 /** An attempt is on record before it is sent. */
 const BEING_SENT = `
