@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { msOfText } from './instants.ts';
+import { isTimeYet, msOfText } from './instants.ts';
 
 const own = process.env.TZ;
 
@@ -24,4 +24,14 @@ test.each([
 
 test('what only has a number in it is no time', () => {
   expect(msOfText('offer 2')).toBeNaN();
+});
+
+test.each([
+  ['just begun', '12:00', false],
+  ['nearly over', '12:59', false],
+  ['over', '13:00', true],
+  ['not over by a clock that was put right by a minute', '11:59', false],
+  ['over by a clock that was set back by hours', '09:00', true],
+])('a wait of an hour is %s', (_what, time, isOver) => {
+  expect(isTimeYet('2026-03-01T12:00:00Z', 3_600_000, `2026-03-01T${time}:00Z`)).toBe(isOver);
 });
