@@ -29,5 +29,3 @@ export function actsOf(world: SandboxWorld) {
     ...csfloatActs(world.csfloat),
   };
 }
-
-export type Acts = ReturnType<typeof actsOf>;

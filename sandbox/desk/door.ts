@@ -9,8 +9,9 @@ import type { WireRequest } from '#engine/kernel/web.ts';
 import type { Send } from '#main/fetches/fetches.ts';
 import { errorText } from '#shared/errors.ts';
 import { replaceFileSync } from '#shared/files.ts';
-import { type Acts, actsOf } from '../acts.ts';
+import { actsOf } from '../acts.ts';
 import type { SandboxWorld } from '../world.ts';
+import type { DeskClock } from './clock.ts';
 
 // The world lives in the engine's process. The shell and the tests reach it over loopback, at an
 // address that stands in the user-data folder.
@@ -20,9 +21,11 @@ const KNOCKS = 100;
 const FIRST_KNOCKS = 1200;
 const KNOCK_EVERY_MS = 100;
 
-function callsOf(world: SandboxWorld) {
+function callsOf(world: SandboxWorld, clock: DeskClock) {
   return {
     ...actsOf(world),
+    /** For the engine and the venues. The shell and the window go on by the clock on the wall. */
+    goForward: (ms: number) => clock.goForward(ms),
     async request(request: WireRequest) {
       const { status, headers, body } = await world.web.wire(request, new AbortController().signal);
       return { status, headers: [...headers], body };
@@ -32,8 +35,8 @@ function callsOf(world: SandboxWorld) {
 
 type Calls = ReturnType<typeof callsOf>;
 
-export function openDoor(userData: string, world: SandboxWorld): void {
-  const calls: Record<string, (...args: never[]) => unknown> = callsOf(world);
+export function openDoor(userData: string, world: SandboxWorld, clock: DeskClock): void {
+  const calls: Record<string, (...args: never[]) => unknown> = callsOf(world, clock);
   const path = `/${randomUUID()}`;
   const server = createServer(async (request, response) => {
     if (request.url !== path) return void response.writeHead(404).end();
@@ -53,11 +56,11 @@ export function openDoor(userData: string, world: SandboxWorld): void {
 }
 
 /** Does something in the world of the sandbox desk that runs on this folder. */
-export function act<Name extends keyof Acts>(
+export function act<Name extends Exclude<keyof Calls, 'request'>>(
   userData: string,
   name: Name,
-  ...args: Parameters<Acts[Name]>
-): Promise<Awaited<ReturnType<Acts[Name]>>> {
+  ...args: Parameters<Calls[Name]>
+): Promise<Awaited<ReturnType<Calls[Name]>>> {
   return call(userData, name, args);
 }
 

@@ -1,7 +1,6 @@
 import { dirname, join } from 'node:path';
 import items from '#catalogue/maker/items/items.tsv?raw';
 import { parseItemTable } from '#catalogue/maker/table.ts';
-import { SystemClock } from '#engine/kernel/clock.ts';
 import { runEngine } from '#engine/kernel/entry/entry.ts';
 import { openVenues } from '#engine/kernel/entry/open-venues.ts';
 import { letOwnersPlay } from '../life/evenings.ts';
@@ -10,6 +9,7 @@ import { letPeopleDeal } from '../life/people.ts';
 import { letPeopleAnswer } from '../steam/people.ts';
 import { threeTraders } from '../steam/traders.ts';
 import { newWorldState } from '../world.ts';
+import { DeskClock } from './clock.ts';
 import { openDoor } from './door.ts';
 import { keepWorld } from './kept-world.ts';
 
@@ -18,7 +18,7 @@ const isQuiet = process.env.KESTROVA_SANDBOX === 'quiet';
 
 // The real engine. What it knows of the venues is played by a world that is kept beside its record.
 await runEngine((vault, checkout) => {
-  const clock = new SystemClock();
+  const clock = new DeskClock();
   const userData = dirname(process.argv[2] ?? '');
   const world = keepWorld(join(userData, 'sandbox-world.json'), clock, () => {
     const table = parseItemTable(items);
@@ -33,6 +33,6 @@ await runEngine((vault, checkout) => {
     void letPeopleDeal(world);
     letOwnersPlay(world);
   }
-  openDoor(userData, world);
+  openDoor(userData, world, clock);
   return openVenues({ vault, checkout, clock, wire: world.web.wire, libraries: world.steam });
 });

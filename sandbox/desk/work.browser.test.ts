@@ -120,7 +120,10 @@ test('a listing that vanishes without a trace is closed by hand', async () => {
   await sync('cora', 'market.sync');
   await expect.poll(stateOfOrder).toContain('Open');
   await act(folder, 'loseListing', 'cora', id);
-  await sync('cora', 'market.sync', 'inventory.sync', 'market.history');
+  await sync('cora', 'market.sync');
+  // The history may tell of a sale some minutes late.
+  await act(folder, 'goForward', 6 * 60_000);
+  await sync('cora', 'market.history', 'inventory.sync', 'market.sync');
   await expect.poll(stateOfOrder).toContain('Unexplained');
 
   await press('.record-row:has([data-tone=warn]) button');

@@ -62,6 +62,12 @@ export function FilterBar({
     setIsEntered(false);
   }
 
+  /** Whoever types on after Enter goes on from the word that it completed. */
+  function typeOn(value: string): void {
+    const isCompleted = isEntered && active?.fill !== undefined && value.startsWith(text);
+    type(isCompleted ? active.fill + value.slice(text.length) : value);
+  }
+
   function take(row: SuggestionRow | undefined): void {
     if (row?.fill !== undefined) {
       type(row.fill);
@@ -185,7 +191,7 @@ export function FilterBar({
           autoComplete="off"
           spellCheck={false}
           value={text}
-          onChange={(event) => type(event.target.value)}
+          onChange={(event) => typeOn(event.target.value)}
           onKeyDown={onKeyDown}
           onClick={() => setOpen(true)}
           onFocus={() => {
