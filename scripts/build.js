@@ -129,7 +129,7 @@ function removeLeftovers(into) {
   mkdirSync(dirname(into), { recursive: true });
   for (const name of readdirSync(dirname(into))) {
     const folder = join(dirname(into), name);
-    if (!folder.startsWith(`${into}-`)) continue;
+    if (!folder.startsWith(`${into}-building-`)) continue;
     const { mtimeMs } = statSync(folder, { throwIfNoEntry: false }) ?? {};
     if (mtimeMs < Date.now() - 3_600_000) rmSync(folder, { recursive: true, force: true });
   }
@@ -144,7 +144,7 @@ export async function buildDesk(names = deskParts, { into = join(root, 'dist'), 
   process.env.NODE_ENV = 'production';
   removeLeftovers(into);
   // Beside the old build, so that the source maps name the same paths from both.
-  const fresh = mkdtempSync(`${into}-`);
+  const fresh = mkdtempSync(`${into}-building-`);
   try {
     await Promise.all(names.map((name) => parts[name](fresh, version)));
     moveFiles(fresh, into);

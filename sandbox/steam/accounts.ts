@@ -30,6 +30,8 @@ export interface SteamAccount {
   shutWith?: number;
   /** CS2 is free, but not in the account's library yet: its coordinator answers no greeting. */
   lacksGame?: true;
+  /** The Community denies it every page, and nobody else. */
+  isDenied?: true;
   /** Each Community page asks for the PIN of the account's Family View. */
   hasFamilyView?: true;
   /** What Steam's sites speak to this account unless they are asked for English. English if absent. */

@@ -65,14 +65,14 @@ export class SteamSites implements Gate {
       const refusal = this.shutFor(name);
       if (refusal) return refusal;
     }
-    return this.refusalOf(request) ?? this.pinAskedFor(request);
+    return this.refusalOf(request) ?? this.ownRefusal(request);
   }
 
-  private pinAskedFor(request: RouteRequest): WireResponse | null {
-    const isCommunity = request.url.host === STEAM_MARKET_HOST;
-    return isCommunity && accountOfCookies(this.steam, request)?.hasFamilyView
-      ? ASKS_FOR_PIN
-      : null;
+  private ownRefusal(request: RouteRequest): WireResponse | null {
+    if (request.url.host !== STEAM_MARKET_HOST) return null;
+    const { hasFamilyView, isDenied } = accountOfCookies(this.steam, request) ?? {};
+    if (hasFamilyView) return ASKS_FOR_PIN;
+    return isDenied ? ACCESS_DENIED : null;
   }
 
   private shutFor(name: string): WireResponse | null {

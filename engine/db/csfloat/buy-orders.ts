@@ -196,10 +196,13 @@ function boughtInAll(record: RecordConnection, accountId: string, order: EndedOr
       since: later(order.opened_at, -CLOCK_SLACK_MS),
       until: later(order.gone_at, CLOCK_SLACK_MS),
     });
-  const lastSeenAt = later(order.last_seen_at, -CLOCK_SLACK_MS);
-  // Of those in the minute before the last look, that look has counted some.
-  const since = order.filled === null ? purchases : purchases.filter((at) => at >= lastSeenAt);
-  const latest = Math.min(since.length, Math.max(0, purchases.length - known));
+  const isBefore = (at: string) => at < later(order.last_seen_at, -CLOCK_SLACK_MS);
+  const isAfter = (at: string) => at > later(order.last_seen_at, CLOCK_SLACK_MS);
+  const before = order.filled === null ? 0 : purchases.filter(isBefore).length;
+  const after = purchases.filter(isAfter).length;
+  // Of those in the minutes around the last look, that look has counted some.
+  const around = purchases.length - before - after;
+  const latest = after + Math.max(0, around - Math.max(0, known - before));
   return Math.min(order.quantity, known + latest);
 }
 
@@ -223,7 +226,7 @@ export function judgeEndedBuyOrders(
   // After a week, a purchase may have left the open trades for those of the past.
   const past = latestCompleteObservation(record, accountId, tradeHistorySurface)?.started_at ?? '';
   const told = ended.filter(({ gone_at, last_seen_at }) => {
-    const wasSeenLately = last_seen_at >= later(gone_at, -OPEN_FOR_MS);
+    const wasSeenLately = last_seen_at >= later(purchasesReadFrom, -OPEN_FOR_MS);
     return gone_at <= purchasesReadFrom && (wasSeenLately || gone_at <= past);
   });
   if (told.length === 0) return;

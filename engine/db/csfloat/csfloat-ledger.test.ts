@@ -207,7 +207,7 @@ test.each([
   ledger.observeBuyOrders('anna', stall(), [], noon);
   expect(order('500')).toMatchObject({ confidence: 'unknown', ended_at: noon });
   expect(ledger.buyOrder('anna', '500')).toBeUndefined();
-  ledger.judgeEndedBuyOrders('anna', '2100-01-01T00:00:00.000Z', noon);
+  ledger.judgeEndedBuyOrders('anna', noon, noon);
   expect(order('500')).toMatchObject({ state, confidence });
   ledger.observeBuyOrders('anna', stall(), [buyOrder()], noon);
   expect(order('500')).toMatchObject({ state: 'OPEN', ended_at: null, gone_obs: null });
@@ -229,6 +229,24 @@ const trade = (values: Partial<CsfloatTrade> = {}): CsfloatTrade => ({
   verifySaleAt: null,
   tradeToken: 'tOkEn_42',
   ...values,
+});
+
+test('a buy order whose price was lowered counts what it bought at the old one only once', () => {
+  const at = (minutes: number) => new Date(Date.parse(noon) + minutes * minute).toISOString();
+  const look = (minutes: number) => stall({ started_at: at(minutes), finished_at: at(minutes) });
+  const buy = (tradeId: string, priceCents: number, minutes: number) => {
+    const bought = { tradeId, listingId: tradeId, sellerSteamId: buyer, createdAt: at(minutes) };
+    const of = listing({ listingId: tradeId, priceCents });
+    ledger.publishTrade('anna', trade({ ...bought, listing: of }), look(minutes));
+  };
+  ledger.observeBuyOrders('anna', look(0), [buyOrder({ priceCents: 400, bought: 0 })], at(0));
+  buy('1', 400, 5);
+  ledger.observeBuyOrders('anna', look(10), [buyOrder({ priceCents: 300, bought: 1 })], at(10));
+  buy('2', 290, 20);
+  buy('3', 290, 20);
+  ledger.observeBuyOrders('anna', look(30), [], at(30));
+  ledger.judgeEndedBuyOrders('anna', at(31), at(31));
+  expect(order('500')).toMatchObject({ state: 'ENDED_FILLED', filled: 3 });
 });
 
 test("a sale ends its listing, a purchase leaves the seller's alone, and no token is kept", () => {

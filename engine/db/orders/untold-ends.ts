@@ -3,7 +3,7 @@ import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
 import { latestAttempt } from '#engine/db/work/attempts.ts';
-import { actionAnsweredAt, observationWatermark } from '#engine/db/work/evidence.ts';
+import { marketShowsBy, observationWatermark } from '#engine/db/work/evidence.ts';
 import { isTimeYet } from '#shared/instants.ts';
 import { HISTORY_TELLS_WITHIN_MS } from './market-history.ts';
 
@@ -31,7 +31,8 @@ export function wouldTellOfUnseen(
   const asked = {
     account_id: request.account_id,
     watermark: attempt ? observationWatermark(attempt) : 0,
-    answeredAt: actionAnsweredAt(record, request),
+    // What Steam never answered it may still do, and only then can the history tell of it.
+    answeredAt: marketShowsBy(record, request),
   };
   const missed = record
     .statement<[object], Pick<ObservationRow, 'id' | 'finished_at'>>(MISSED)

@@ -121,7 +121,9 @@ export function putOffUntil(record: RecordConnection, actionId: string): string 
   if (!attempt?.retry_after) return null;
   const { started_at: since, retry_after: until } = attempt;
   const now = record.now();
-  return isTimeYet(since, Date.parse(until) - Date.parse(since), now) ? now : until;
+  // What is over stays in the past: whoever asked for the time before would take now for the future.
+  const isOver = isTimeYet(since, Date.parse(until) - Date.parse(since), now);
+  return isOver && until > now ? now : until;
 }
 
 const ATTEMPTS = sql`SELECT * FROM attempt WHERE action_id = ? ORDER BY rowid`;

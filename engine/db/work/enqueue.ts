@@ -35,7 +35,8 @@ export function enqueueAction(record: RecordConnection, input: NewAction): Actio
         );
       }
       supersedeUnsent(record, accountId, resourceKey, now);
-      supersedeWaiting(record, input);
+      // Without the protection against double listing, an item may be for sale on both venues.
+      if (input.actionKind !== 'CREATE_SELL_LISTING') supersedeWaiting(record, input);
     } else if (inFlight(record, accountId, resourceKey)) {
       throw new Error(`Resource ${resourceKey} already has an in-flight action`);
     }

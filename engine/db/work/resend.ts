@@ -51,5 +51,6 @@ export function resendPlanOf(
   if (plan.kind === 'exhausted') return plan;
   const now = record.now();
   const pauseMs = Date.parse(plan.retryAt) - Date.parse(provenAt);
-  return isTimeYet(provenAt, pauseMs, now) ? { ...plan, retryAt: now } : plan;
+  const isOver = isTimeYet(provenAt, pauseMs, now);
+  return isOver && plan.retryAt > now ? { ...plan, retryAt: now } : plan;
 }

@@ -49,8 +49,8 @@ const RENEWED_LATELY_MS = 10 * 60_000;
 /** Its person has to change a setting first. */
 const FAMILY_VIEW_REST_MS = 15 * 60_000;
 
-/** Who was served so lately shows that the address is not shut out. */
-const SERVED_LATELY_MS = 2 * 60_000;
+/** Who was served so lately shows that the address is not shut out. Idle accounts read once an hour. */
+const SERVED_LATELY_MS = 70 * 60_000;
 const REFUSED_ALONE = 'Steam refuses the pages of this account, though not those of others';
 
 /** Why the Community lets one account in no longer, and until when it is not asked for it. */
@@ -70,6 +70,7 @@ export class SignedInWeb {
   /** By SteamID64. */
   private readonly refused = new Map<string, Refusal>();
   private readonly servedAtMs = new Map<string, number>();
+  private readonly deniedAtMs = new Map<string, number>();
 
   constructor(
     private readonly auth: Pick<AuthPort, 'getWebSession'>,
@@ -241,13 +242,15 @@ export class SignedInWeb {
     this.servedAtMs.set(steamId64, this.nowMs());
   }
 
-  /** Others were served just now, and none of them is refused as well: that would be the address. */
+  /** Somebody else was served since the last other account was denied. If nobody was, it is the address. */
   private isAlone({ steamId64 }: WebSession): boolean {
-    const others = [...this.servedAtMs].filter(([other]) => other !== steamId64);
-    return (
-      others.some(([, atMs]) => !isTimeYet(atMs, SERVED_LATELY_MS, this.nowMs())) &&
-      !others.some(([other]) => this.refused.get(other)?.reason === REFUSED_ALONE)
-    );
+    const ofOthers = (times: ReadonlyMap<string, number>) =>
+      Math.max(...[...times].map(([id, atMs]) => (id === steamId64 ? 0 : atMs)), 0);
+    const servedMs = ofOthers(this.servedAtMs);
+    const isServedLately = !isTimeYet(servedMs, SERVED_LATELY_MS, this.nowMs());
+    const isAlone = isServedLately && servedMs > ofOthers(this.deniedAtMs);
+    this.deniedAtMs.set(steamId64, this.nowMs());
+    return isAlone;
   }
 
   private isRenewedLately({ steamId64 }: WebSession): boolean {

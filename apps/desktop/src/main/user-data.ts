@@ -53,6 +53,11 @@ export function keepFromOthers(folder: string): void {
   if ((statSync(folder).mode & 0o077) === 0) return;
   for (const name of readdirSync(folder).filter((name) => OWN_FILES.test(name))) {
     const file = join(folder, name);
-    chmodSync(file, statSync(file).mode & 0o700);
+    try {
+      chmodSync(file, statSync(file).mode & 0o700);
+    } catch (error) {
+      // It is another person's, or leads to a disk that is away.
+      console.warn(`${name} stays as open as it is.`, errorText(error));
+    }
   }
 }

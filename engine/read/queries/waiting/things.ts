@@ -125,7 +125,8 @@ const TRADE_OFFERS = sql`
   WHERE offer.account_id = ? AND offer.status = 'PENDING_CONFIRMATION' AND offer.direction = 'SENT'
 `;
 
-// What the desk itself is delivering waits for nobody. CSFloat tells the state of the sale's offer by
+// What the desk itself is delivering waits for nobody, nor does what it may have sent: a second offer
+// would go out for the same item. Once its offer has ended, the sale is its seller's. CSFloat tells the state of the sale's offer by
 // Steam's numbers: 2 open, 3 accepted, 9 to be confirmed, 11 held. One that the desk sees may be newer.
 const CSFLOAT_SALES = sql`
   SELECT sale.account_id AS accountId, sale.trade_id AS id,
@@ -147,7 +148,14 @@ const CSFLOAT_SALES = sql`
     AND NOT EXISTS (
       SELECT 1 FROM work_step AS hop INDEXED BY work_step_target
       WHERE hop.account_id = sale.account_id AND hop.kind IN ('CSFLOAT_ACCEPT', 'CSFLOAT_SEND')
-        AND hop.target_id = sale.trade_id AND hop.state IN ${openStepStatesSql} AND hop.reason IS NULL
+        AND hop.target_id = sale.trade_id AND hop.state IN ${openStepStatesSql}
+        AND (
+          hop.reason IS NULL
+          OR hop.state <> 'QUEUED' AND NOT EXISTS (
+            SELECT 1 FROM trade_offer AS ended
+            WHERE ended.account_id = hop.account_id AND ended.offer_id = hop.offer_id
+          )
+        )
     )
     AND NOT EXISTS (
       SELECT 1 FROM trade_offer AS offer

@@ -208,6 +208,14 @@ test('a CSFloat sale waits for its seller until an offer is out, or the desk del
   ]);
   hop('c1', 'CSFLOAT_ACCEPT', { target_id: 'new' });
   expect(waiting()).toMatchObject([{ id: 'accepted' }]);
+
+  // Its offer may be on Steam, so nobody is told to make another one.
+  const reason = 'Send outcome is unresolved; no second offer will be sent';
+  const sent = { target_id: 'accepted', state: 'AWAITING_OBSERVATION', reason } as const;
+  hop('c2', 'CSFLOAT_SEND', sent);
+  expect(waiting()).toEqual([]);
+  record.raw.exec("UPDATE work_step SET state = 'QUEUED' WHERE target_id = 'accepted'");
+  expect(waiting()).toMatchObject([{ id: 'accepted' }]);
 });
 
 test('a buy order waits once Steam has named its confirmation', () => {

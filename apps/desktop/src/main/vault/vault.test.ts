@@ -85,6 +85,8 @@ test('while no key is found, none is made before its owner gives up what is stor
   expect(await started.get('anna')).toBeNull();
   await expect(started.set('ben', 'new')).rejects.toThrow('Open the keyring that holds it');
   hold(locked);
+  // Its owner has opened the keyring instead.
+  await started.giveUp();
   await started.set('ben', 'new');
   expect(await nextStart().get('anna')).toBe('old');
 

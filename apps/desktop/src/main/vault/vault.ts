@@ -75,9 +75,11 @@ export class CredentialsVault {
     });
   }
 
-  /** Forgets every secret, so that new ones can be sealed under a new key. */
+  /** Forgets every secret, so that new ones can be sealed under a new key. Not while there is one. */
   giveUp(): Promise<void> {
-    return this.#next(() => this.#write(new Map()));
+    return this.#next(async () => {
+      if (!(await this.#encryption.hasKey())) await this.#write(new Map());
+    });
   }
 
   #next<T>(operation: () => Promise<T>): Promise<T> {

@@ -18,14 +18,14 @@ function GiveUpStored() {
   const [outcome, setOutcome] = useState<string | null>(null);
   const giveUp = () =>
     engine.giveUpStoredSignIns().then(
-      () => setOutcome('The stored sign-ins are given up. Sign in again.'),
+      () => setOutcome('Done. Sign in again.'),
       (error: unknown) => setOutcome(sentenceOf(error)),
     );
   return outcome ? (
     <p role="status">{outcome}</p>
   ) : (
     <Button size="sm" variant="danger" onClick={() => void giveUp()}>
-      Give up all stored sign-ins
+      Give up all stored sign-ins and keys
     </Button>
   );
 }
