@@ -384,7 +384,10 @@ test('the account chosen for the last transfer does not receive from itself', as
 test('a pick goes to the listing workspace at once, also where a new price replaces one that waits', async () => {
   const { page } = await openTiles(free(2), {
     'work.open': () => ({
-      rows: [workRow('item-0', { canStop: 0 }), workRow('item-1', { memberState: 'RETRYING' })],
+      rows: [
+        workRow('item-0', { canStop: 0 }),
+        workRow('item-1', { memberState: 'RETRYING', actionKind: 'CREATE_SELL_LISTING' }),
+      ],
       tallies: [],
     }),
   });
