@@ -23,6 +23,7 @@ const day = {
   basis: 'mid' as const,
   namesUnpriced: 0,
   unitsUnpriced: 0,
+  namesUnread: 0,
   fxAsOf: null,
 };
 

@@ -101,6 +101,14 @@ const SCHEMA = `
     PRIMARY KEY (account_id, day, basis, currency)
   );
 
+  CREATE TABLE IF NOT EXISTS valuation_unread (
+    account_id TEXT NOT NULL,
+    day TEXT NOT NULL,
+    basis TEXT NOT NULL,
+    names INTEGER NOT NULL,
+    PRIMARY KEY (account_id, day, basis)
+  );
+
   ${priceRowsTable('price_snapshot')}
   CREATE TABLE IF NOT EXISTS price_snapshot_meta (
     venue TEXT PRIMARY KEY,

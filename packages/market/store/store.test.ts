@@ -55,12 +55,13 @@ test('a snapshot replaces the last one whole, or not at all', () => {
   });
 });
 
-test("a day's subtotals are replaced together, unless more was left out", () => {
+test("a day's subtotals are replaced together, unless more prices were lacking", () => {
   const store = MarketStore.memory();
-  const put = (namesUnpriced: number, currency: string, cents: number) => {
+  const put = (namesUnread: number, currency: string, cents: number) => {
     const figure = { accountId: 'ada', day: '2026-03-02', basis: 'mid', fxAsOf: null } as const;
     store.putValuationSnapshot(
-      { ...figure, namesPriced: cents, namesUnpriced, unitsUnpriced: 0 },
+      // Medals, which have no price at all, are earned with time.
+      { ...figure, namesPriced: cents, namesUnpriced: cents, unitsUnpriced: 0, namesUnread },
       cents > 0 ? [{ currency, cents }] : [],
     );
     return store.valuationSnapshots(['ada', 'bo']).map((row) => `${row.cents} ${row.currency}`);

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { MarketDataHost } from '#market/host.ts';
 import { readInPieces } from '#market/pieces.ts';
-import { valuePositions } from '#market/valuation/value-positions.ts';
+import { centsInBase, valuePositions } from '#market/valuation/value-positions.ts';
 import { accountValues, observedInBaseOf, walletsByCurrency } from '#market/valuation/wallets.ts';
 import { gapsIn } from '#shared/answers/portfolio.ts';
 import { baseCurrencyOf } from '#shared/answers/settings.ts';
@@ -188,13 +188,19 @@ function observedInOf(positions: readonly PricedPosition[]): string | null {
   return newest?.marketValue.native.currency ?? null;
 }
 
+/** Its price may come yet: with a read of its book, or with an exchange rate. */
+function lacksRead(position: PricedPosition, base: string): boolean {
+  if (position.priced) return centsInBase(position.marketValue, base) === null;
+  return ['read-failed', 'no-book', 'no-rate'].includes(position.reason);
+}
+
 async function recordValuationDay(
   host: MarketDataHost,
   accountId: string,
   inputs: PricingInputs,
 ): Promise<void> {
   const positions = inputs.positions.filter((position) => position.accountId === accountId);
-  const { kinds, units, marketValue, liquidation } = await valuePositions({
+  const { kinds, units, marketValue, liquidation, ...valued } = await valuePositions({
     ...inputs,
     positions,
   });
@@ -204,6 +210,7 @@ async function recordValuationDay(
     namesPriced: kinds.priced,
     namesUnpriced: kinds.unpriced,
     unitsUnpriced: units.unpriced,
+    namesUnread: valued.positions.filter((position) => lacksRead(position, inputs.base)).length,
     fxAsOf: inputs.fx?.asOf ?? null,
   };
   await host.store.write(

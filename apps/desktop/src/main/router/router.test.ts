@@ -241,7 +241,13 @@ test.each([
       { id: 'bo', avatarRef: other },
     ];
     const { store } = market.host;
-    const figure = { namesPriced: 1, namesUnpriced: 0, unitsUnpriced: 0, fxAsOf: null };
+    const figure = {
+      namesPriced: 1,
+      namesUnpriced: 0,
+      unitsUnpriced: 0,
+      namesUnread: 0,
+      fxAsOf: null,
+    };
     for (const accountId of ['ada', 'bo']) {
       store.putValuationSnapshot({ ...figure, accountId, day: '2026-01-01', basis: 'mid' }, [
         { currency: 'USD', cents: 100 },
