@@ -43,14 +43,14 @@ export function Content(props: ContentProps) {
   return (
     <>
       {news
-        .filter(({ title }) => !newsRead.includes(title))
+        .filter(({ text }) => !newsRead.includes(text))
         .map(({ title, text }) => (
           <Notice
-            key={title}
+            key={text}
             role="status"
             tone="warn"
             title={title}
-            onDismiss={() => props.desk.change({ newsRead: [...newsRead, title] })}
+            onDismiss={() => props.desk.change({ newsRead: [...newsRead, text] })}
           >
             {text}
           </Notice>

@@ -71,7 +71,7 @@ export interface DeskState {
   refreshHolds: readonly RefreshStatus[];
   settings: DesktopSettings | null;
   engineStatus: EngineHostStatus | null;
-  /** The titles of what this window no longer has to say of the trading record. */
+  /** The texts of what this window no longer has to say of the trading record. */
   newsRead: readonly string[];
   /** The pages that a remote engine host serves, and the one that was chosen of them. */
   hostPages: readonly HostPage[];

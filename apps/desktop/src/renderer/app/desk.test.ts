@@ -244,6 +244,31 @@ test('an engine that hangs is told of like one that is gone', async () => {
   expect(desk.state.engine.kind).toBe('answering');
 });
 
+test('an engine that is opened anew keeps its sentence on the status line, however long it takes', async () => {
+  const { desk, shell } = await openDesk(['a']);
+  const opening = 'Saving what can be read of your trading record.';
+  shell.answer({
+    'engine.status': () => ({ kind: 'local', desktopVersion: '', opening }),
+    'session.status': () => new Promise(() => {}),
+  });
+  shell.notify('engine-host', 'engine-host');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(desk.state).toMatchObject({
+    engine: { kind: 'answering' },
+    status: { tone: 'busy', message: opening },
+  });
+  shell.answer({
+    'engine.status': () => ({ kind: 'local', desktopVersion: '' }),
+    'session.status': () => [steamConnection('a')],
+  });
+  shell.notify('engine-host', 'engine-host');
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(desk.state).toMatchObject({
+    engine: { kind: 'answering' },
+    status: { tone: 'idle', message: 'Ready' },
+  });
+});
+
 test('an engine that was started anew to save its record connects the accounts again', async () => {
   const { shell } = await openDesk(['a']);
   const asked = shell.sent('session.connect').length;

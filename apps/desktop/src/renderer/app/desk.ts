@@ -71,9 +71,10 @@ export class Desk extends DeskStore {
     // The engine was started anew over a record that had to be saved, and has no account connected.
     if (newsOf(engineStatus) > newsOf(before)) this.connections.forgetSweep();
     this.change({ engineStatus });
-    if (engineStatus.kind === 'local' && engineStatus.opening) {
-      const isOver = ({ engine }: DeskState) => engine.kind !== 'starting';
-      this.say({ tone: 'busy', message: engineStatus.opening }, isOver);
+    const opening = openingOf(engineStatus);
+    if (opening) {
+      const isOver = (state: DeskState) => !isOpening(state) && state.engine.kind !== 'starting';
+      this.say({ tone: 'busy', message: opening }, isOver);
     }
     this.#tellScope();
     void this.connections.sweep();
@@ -307,6 +308,7 @@ export class Desk extends DeskStore {
 
   async #pollConnections(hasEnded = false): Promise<void> {
     const { answers } = this.#engineWatch;
+    const wasOpening = isOpening(this.state);
     try {
       const reading = this.connections.read(accountIdsOf(this.state));
       const takeConnections = await withDeadline(reading, SILENT_AFTER_MS);
@@ -314,6 +316,8 @@ export class Desk extends DeskStore {
       this.#engineWatch.answered();
     } catch (error) {
       const isSilent = error instanceof ResponseDeadlineError;
+      // Questions wait while the engine is opened anew.
+      if (isSilent && (wasOpening || isOpening(this.state))) return;
       // It may have answered a later question meanwhile.
       if (isSilent && this.#engineWatch.answers > answers) return;
       if (hasEnded || isSilent) this.#engineWatch.lost(error);
@@ -331,6 +335,13 @@ export class Desk extends DeskStore {
     }
   }
 }
+
+/** What keeps this machine's own engine from answering, when something does. */
+function openingOf(status: EngineHostStatus | null): string | undefined {
+  return status?.kind === 'local' ? status.opening : undefined;
+}
+
+const isOpening = ({ engineStatus }: DeskState) => openingOf(engineStatus) !== undefined;
 
 function newsOf(status: EngineHostStatus | null): number {
   return status?.kind === 'local' ? (status.news?.length ?? 0) : 0;

@@ -47,6 +47,18 @@ test('a desk without accounts reads "Ready" and offers to add the first', async 
   expect(await seriousFaults(page)).toEqual([]);
 });
 
+test('two records that were saved are told of one by one', async () => {
+  const title = 'A part of your trading record was damaged';
+  const news = ['The first copy.', 'The second copy.'].map((text) => ({ title, text }));
+  const shell = new StandIn(deskOf([]));
+  shell.answer({ 'engine.status': () => ({ kind: 'local', desktopVersion: '', news }) });
+  const page = await stage.openWindow(shell);
+  await page.waitForSelector('.notice ::-p-text(The second copy.)');
+  await click(page, '.notice:first-of-type .icon-button');
+  await page.waitForSelector('.notice ::-p-text(The first copy.)', { hidden: true });
+  await page.waitForSelector('.notice ::-p-text(The second copy.)');
+});
+
 /** The window's long waits, for the account list and between its polls, pass at once. */
 function hurry(): void {
   const { setTimeout: after, setInterval: every } = window;
