@@ -1,10 +1,11 @@
-import { useEffect, useMemo } from 'react';
+import { useEffect, useMemo, useRef } from 'react';
 import type { Named } from '#shared/answers/catalogue.ts';
 import type { WaitingAnswer, WaitingRow } from '#shared/answers/work.ts';
 import { invoke, onChange } from '../../lib/engine.ts';
 import { merged } from '../../lib/merged.ts';
 import { useStableList } from '../../lib/stable-list.ts';
 import { useOpenWork } from '../provider.tsx';
+import { type WorkRow, workKey } from '../row.ts';
 import { type Reading, useScopedRead } from '../scoped-read.ts';
 
 // The history alone tells that a listing was sold while its new price waited.
@@ -29,14 +30,14 @@ const readWaiting = (accountIds: string[]) => invoke({ type: 'waiting.open', acc
 export function useWaiting(accountIds: readonly string[]): WaitingState {
   const scope = useStableList(accountIds);
   const { answer, reading, read } = useScopedRead(scope, readWaiting);
-  const work = useOpenWork();
+  const held = heldBy(useOpenWork());
+  const lastHeld = useRef(held);
   const follow = useMemo(() => merged(read), [read]);
   useEffect(() => onChange(SURFACES, follow, scope), [scope, follow]);
-  // Something that is taken back here brings no news of a venue, and shows in the open work alone.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the work reads anew
   useEffect(() => {
-    follow();
-  }, [work, follow]);
+    if (held !== lastHeld.current) follow();
+    lastHeld.current = held;
+  }, [held, follow]);
   const isInScope = ({ accountId }: { accountId: string }) => scope.includes(accountId);
   const coverage = answer?.coverage.filter(isInScope) ?? [];
   const rows = answer?.rows.filter(isInScope) ?? [];
@@ -49,4 +50,20 @@ export function useWaiting(accountIds: readonly string[]): WaitingState {
     complete: coverage.every(({ observedAt, complete }) => observedAt !== null && complete === 1),
     reading,
   };
+}
+
+const HELD_STATES = ['AWAITING_CONFIRMATION', 'WITHDRAWING'];
+
+/**
+ * What of the open work may be up to the trader. Something that is taken back here, or a sale that the desk
+ * can't deliver, brings no news of a venue.
+ */
+function heldBy(work: readonly WorkRow[]): string {
+  return work
+    .filter(
+      ({ memberState, commandKind }) =>
+        HELD_STATES.includes(memberState) || commandKind === 'CSFLOAT_DELIVER',
+    )
+    .map((row) => [workKey(row), row.memberState, row.commandState, row.reason].join())
+    .join('\n');
 }
