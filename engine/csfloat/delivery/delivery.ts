@@ -22,7 +22,7 @@ import {
   wasRefusedInBulk,
 } from './accepting.ts';
 import { declareUndeliverable, judgeDeclaration } from './cannot-deliver.ts';
-import { conclude, isOfferOut, letBuyerGo } from './ending.ts';
+import { conclude, isOfferKept, isOfferOut, letBuyerGo } from './ending.ts';
 import { Delivery } from './hops.ts';
 import { endOfSale, isCancelAsked, readSale } from './sale.ts';
 import { deliverPending, followEndedOffer } from './sending.ts';
@@ -258,10 +258,13 @@ export class CsfloatDeliveryService {
         if (end === undefined) followEndedOffer(delivery);
         continue;
       }
+      // News of the other sales brings the next pass.
+      if (isOfferKept(delivery)) continue;
       // The account's next sign-in brings the next pass.
       if ((await ports.auth.status(accountId)).kind !== 'authenticated') return NEVER;
       const takeBack = () => (end ? conclude(delivery, end) : letBuyerGo(delivery));
       await locks.run(accountId, () => blocking(delivery, takeBack));
+      if (isOfferKept(delivery)) continue;
       if (end ? !delivery.hops().every(isFinalStep) : isOfferOut(delivery)) {
         wakeAtMs = Math.min(wakeAtMs, nowMsOf(context) + LOOKS_AGAIN_MS);
       }

@@ -7,13 +7,16 @@ import type { StepRow } from '#engine/db/work/steps.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { nowMsOf } from '../context.ts';
 import type { Delivery } from './hops.ts';
-import { isDead, lookForOffer } from './offers.ts';
+import { isDead, lookForOffer, otherSalesIn } from './offers.ts';
 import { cancelAskedText } from './sale.ts';
 import { adopt, settleSend } from './sending.ts';
 
 const SEND = 'CSFLOAT_SEND';
 const CANCEL_AGAIN_AFTER_MS = 60_000;
 const lostSaleText = 'The sale failed: CSFloat refunded the buyer before the item was delivered';
+const cancellingText = 'the Steam offer is being cancelled';
+const keptText =
+  "the Steam offer also gives the buyer's other items, so cancel it yourself and send those anew";
 const REFUSAL_BELIEVED_FROM_ATTEMPT = 3;
 
 /** Ends the hops of a sale that has ended. The send stays open while its offer can still be accepted. */
@@ -30,7 +33,8 @@ export async function conclude(
   }
   const send = delivery.openHop(SEND);
   if (send === undefined) return;
-  if (await takeOfferBack(delivery, send)) {
+  const whyStanding = await takeOfferBack(delivery, send);
+  if (whyStanding === null) {
     // Who lost a sale hears of it, unless he has given it up himself. What reached its buyer was taken
     // too late or is on its way back, which Steam's history tells.
     const isGivenUp = delivery.hop('CSFLOAT_CANNOT_DELIVER') !== undefined;
@@ -39,15 +43,16 @@ export async function conclude(
     const isLost = word === 'failed' && !isGivenUp && status !== 'ACCEPTED';
     if (isLost) delivery.endHop(send, read, 'FAILED', lostSaleText);
     else delivery.endHop(send, read, 'STOPPED', reason);
-  } else delivery.block(`${reason}; the Steam offer is being cancelled`);
+  } else delivery.block(`${reason}; ${whyStanding}`);
 }
 
 /** The buyer of an open sale wants out, and CSFloat lets him go only when no offer stands. */
 export async function letBuyerGo(delivery: Delivery): Promise<void> {
   const send = delivery.openHop(SEND);
   if (send === undefined) return;
-  if (!(await takeOfferBack(delivery, send))) {
-    delivery.block(`${cancelAskedText}; the Steam offer is being cancelled`);
+  const whyStanding = await takeOfferBack(delivery, send);
+  if (whyStanding !== null) {
+    delivery.block(`${cancelAskedText}; ${whyStanding}`);
     return;
   }
   const look = await settleSend(delivery);
@@ -55,11 +60,11 @@ export async function letBuyerGo(delivery: Delivery): Promise<void> {
   if (look.kind !== 'found' || isDead(look.offers[0])) delivery.block(cancelAskedText);
 }
 
-/** The item should not go to the buyer any more. Answers whether no offer is left to accept. */
-async function takeOfferBack(delivery: Delivery, send: StepRow): Promise<boolean> {
+/** The item should not go to the buyer any more. Answers why he can still accept an offer, if he can. */
+async function takeOfferBack(delivery: Delivery, send: StepRow): Promise<string | null> {
   const { context, accountId } = delivery;
   const look = await lookForOffer(delivery);
-  if (look.kind === 'unsent') return true;
+  if (look.kind === 'unsent') return null;
   if (look.kind === 'found') adopt(delivery, send.id, look.offers[0], look.read);
   const found = look.kind === 'found' ? look.offers : [];
   const standing = found.filter(isCancellable).map(({ offer_id }) => offer_id);
@@ -70,14 +75,29 @@ async function takeOfferBack(delivery: Delivery, send: StepRow): Promise<boolean
     const isAnswered = isCancelAnswered(context.database, cancelIdOf(send, named));
     if ((!known || isCancellable(known)) && !isAnswered) standing.push(named);
   }
-  for (const offerId of standing) await cancelOffer(delivery, send, offerId);
-  if (standing.length > 0 || look.kind === 'unread') return false;
+  const kept = standing.filter((offerId) => isPaidForToo(delivery, offerId));
+  for (const offerId of standing) {
+    if (!kept.includes(offerId)) await cancelOffer(delivery, send, offerId);
+  }
+  if (kept.length > 0) return keptText;
+  if (standing.length > 0 || look.kind === 'unread') return cancellingText;
   // An offer whose answer was lost may yet appear.
-  if (look.kind === 'unresolved' && named === null) return false;
+  if (look.kind === 'unresolved' && named === null) return cancellingText;
   for (const offerId of new Set([named, ...found.map(({ offer_id }) => offer_id)])) {
     if (offerId !== null) settleCancel(delivery, send, offerId, look.read);
   }
-  return true;
+  return null;
+}
+
+/** The offer also brings the buyer what he pays for. */
+const isPaidForToo = (delivery: Delivery, offerId: string): boolean =>
+  otherSalesIn(delivery, offerId).includes('open');
+
+/** The offer can still be accepted, and stays, as the buyer gets by it what he still pays for. */
+export function isOfferKept(delivery: Delivery): boolean {
+  const offerId = delivery.openHop(SEND)?.offer_id;
+  const offer = delivery.context.steamTrades.offer(delivery.accountId, offerId ?? '');
+  return offer !== undefined && isCancellable(offer) && isPaidForToo(delivery, offer.offer_id);
 }
 
 /** The buyer can take the item. An offer whose answer was lost may yet appear. */

@@ -133,6 +133,7 @@ export class Delivery {
     if (present && !(present.state === 'FAILED' && (force || isWaitOver))) return undefined;
     return context.database.transaction(() => {
       context.steps.setState(hop.id, 'QUEUED', context.now());
+      context.steps.update(hop.id, { offer_id: null }, context.now());
       return giveAction(context, hop, {
         targetId: localId,
         resourceKey: `csfloat-delivery:${commandId}:${kind}`,

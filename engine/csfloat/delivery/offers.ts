@@ -1,6 +1,7 @@
 import { later } from '#engine/db/instants.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { accountRef } from '#engine/db/reads/surfaces.ts';
+import { parseJsonObject } from '#engine/db/stored-json.ts';
 import { endedOfferStateCodes, type TradeOfferRow } from '#engine/db/trades/offers.ts';
 import {
   actionAnsweredAt,
@@ -95,23 +96,39 @@ function lastSend(delivery: Delivery) {
  * CSFloat's own app sends several sales in one offer.
  */
 export function matchesOffer(delivery: Delivery, offerId: string): boolean {
-  const { context, accountId, terms } = delivery;
+  const { context, accountId } = delivery;
   const given = context.steamTrades.offerLines(accountId, offerId, 'GIVE');
   const asked = context.steamTrades.offerLines(accountId, offerId, 'RECEIVE');
   const isUnit = given.every(
     ({ app_id, context_id, quantity }) => app_id === CS2 && context_id === '2' && quantity === 1,
   );
-  const [sold, others] = [true, false].map((isIt) =>
-    given.filter(({ asset_id }) => delivery.assetIds.includes(asset_id) === isIt),
-  );
+  const others = otherSalesIn(delivery, offerId);
   return (
     isUnit &&
     asked.length === 0 &&
-    sold?.length === 1 &&
-    others?.every(({ asset_id }) =>
-      context.ledger.isSoldToSameBuyer(accountId, terms.tradeId, asset_id),
-    ) === true
+    given.length === others.length + 1 &&
+    !others.includes(undefined)
   );
+}
+
+/**
+ * For all else that an offer gives, how the sale of it to the same buyer stands: "left" is one that he
+ * has asked to cancel.
+ */
+export function otherSalesIn(
+  { context, accountId, terms, assetIds }: Delivery,
+  offerId: string,
+): ('open' | 'left' | 'paid' | 'refunded' | undefined)[] {
+  return context.steamTrades
+    .offerLines(accountId, offerId, 'GIVE')
+    .filter(({ asset_id }) => !assetIds.includes(asset_id))
+    .map(({ asset_id }) => {
+      const sale = context.ledger.saleToSameBuyer(accountId, terms.tradeId, asset_id);
+      if (sale === undefined) return undefined;
+      if (sale.state_word === 'verified') return 'paid';
+      if (sale.state_word !== 'queued' && sale.state_word !== 'pending') return 'refunded';
+      return parseJsonObject(sale.data_json).isCancelAsked === true ? 'left' : 'open';
+    });
 }
 
 /** It can never move the item. */

@@ -36,10 +36,10 @@ import {
   departedTradeIds,
   forgetTrade,
   isRefundUntold,
-  isSoldToSameBuyer,
   offersOfSale,
   publishTrade,
   purchasedSince,
+  saleToSameBuyer,
 } from './sales.ts';
 
 /** What CSFloat has shown of an account's listings, buy orders and trades. */
@@ -77,7 +77,7 @@ export class CsfloatLedger extends RecordStore {
   readonly deliveryOf = on(this.record, deliveryOf);
   readonly offersOfSale = on(this.record, offersOfSale);
   readonly isRefundUntold = on(this.record, isRefundUntold);
-  readonly isSoldToSameBuyer = on(this.record, isSoldToSameBuyer);
+  readonly saleToSameBuyer = on(this.record, saleToSameBuyer);
   readonly observeConflicts = on(this.record, observeConflicts);
 }
 

@@ -165,23 +165,25 @@ export function deliveryOf(
   return record.statement<[string, string], string>(DELIVERY_OF).pluck().get(accountId, tradeId);
 }
 
-const SOLD_TO_SAME_BUYER = sql`
-  SELECT 1 FROM csfloat_trade AS other INDEXED BY csfloat_trade_asset
+const TO_SAME_BUYER = sql`
+  SELECT other.* FROM csfloat_trade AS other INDEXED BY csfloat_trade_asset
   JOIN csfloat_trade AS sale ON sale.account_id = other.account_id AND sale.trade_id = @tradeId
   WHERE other.account_id = @accountId AND other.asset_id = @assetId
-    AND other.seller_steam_id = sale.seller_steam_id
+    AND other.trade_id <> sale.trade_id AND other.seller_steam_id = sale.seller_steam_id
     AND other.data_json ->> '$.buyerSteamId' = sale.data_json ->> '$.buyerSteamId'
-  LIMIT 1
+  ORDER BY other.state_word IN ('queued', 'pending') DESC, other.trade_id DESC LIMIT 1
 `;
 
-/** Whether an asset is one of the account's other sales to the buyer of this one. */
-export function isSoldToSameBuyer(
+/** The account's other sale of an asset to the buyer of this one: the open one, or else the latest. */
+export function saleToSameBuyer(
   record: RecordConnection,
   accountId: string,
   tradeId: string,
   assetId: string,
-): boolean {
-  return record.statement(SOLD_TO_SAME_BUYER).get({ accountId, tradeId, assetId }) !== undefined;
+): CsfloatTradeRow | undefined {
+  return record
+    .statement<[object], CsfloatTradeRow>(TO_SAME_BUYER)
+    .get({ accountId, tradeId, assetId });
 }
 
 const OFFERS_OF_SALE = sql`
@@ -241,16 +243,31 @@ const GIVEN_UP = sql`
   WHERE account_id = ? AND kind = 'CSFLOAT_CANNOT_DELIVER' AND target_id = ? LIMIT 1
 `;
 
+/** The offer that CSFloat names, and the one that the desk sent: CSFloat may never have heard of it. */
+const OFFER_IDS = sql`(
+  SELECT @offerId
+  UNION ALL
+  SELECT send.offer_id FROM work_step AS send INDEXED BY work_step_target
+  WHERE send.account_id = @accountId AND send.target_id = @tradeId AND send.kind = 'CSFLOAT_SEND'
+)`;
+
+const TAKEN_BY_BUYER = sql`
+  SELECT 1 FROM trade_offer
+  WHERE account_id = @accountId AND status = 'ACCEPTED' AND offer_id IN ${OFFER_IDS}
+`;
+
 /** Notes that a sale fails whose item never left, unless its seller has given it up himself. */
 function noteLostSale(record: RecordConnection, accountId: string, trade: CsfloatTrade): void {
   const before = trade.state === 'failed' && csfloatTrade(record, accountId, trade.tradeId);
   const wasOpen = before && (before.state_word === 'queued' || before.state_word === 'pending');
   if (!wasOpen || account(record, accountId)?.steam_id64 !== trade.sellerSteamId) return;
-  const offer = trade.offerId === null ? undefined : tradeOffer(record, accountId, trade.offerId);
-  const wasTaken = trade.offerState === 3 || offer?.status === 'ACCEPTED';
-  if (wasTaken || record.statement(GIVEN_UP).get(accountId, trade.tradeId) !== undefined) return;
+  const { tradeId, offerId } = trade;
+  const wasTaken =
+    trade.offerState === 3 ||
+    record.statement(TAKEN_BY_BUYER).get({ accountId, tradeId, offerId }) !== undefined;
+  if (wasTaken || record.statement(GIVEN_UP).get(accountId, tradeId) !== undefined) return;
   const { marketHashName: hashName } = trade.listing.item;
-  const event = { csfloatTradeId: trade.tradeId, hashName };
+  const event = { csfloatTradeId: tradeId, hashName };
   addEventOnce(record, accountId, 'csfloat-sale-lost', event, record.now());
 }
 
@@ -289,17 +306,11 @@ export function publishTrade(
   });
 }
 
-// Also the offer that the desk sent and CSFloat never heard of.
 const MOVED = sql`
   SELECT moved.status, moved.last_seen_obs, offer.direction FROM trade_offer AS offer
   JOIN executed_trade AS moved
     ON moved.account_id = offer.account_id AND moved.trade_id = offer.trade_id
-  WHERE offer.account_id = @accountId AND offer.offer_id IN (
-    SELECT @offerId
-    UNION ALL
-    SELECT send.offer_id FROM work_step AS send INDEXED BY work_step_target
-    WHERE send.account_id = @accountId AND send.target_id = @tradeId AND send.kind = 'CSFLOAT_SEND'
-  )
+  WHERE offer.account_id = @accountId AND offer.offer_id IN ${OFFER_IDS}
   ORDER BY moved.initiated_at DESC LIMIT 1
 `;
 
