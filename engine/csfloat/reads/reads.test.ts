@@ -252,6 +252,17 @@ test('more unknown trades than can be read at once become known look by look', a
   expect(await trades()).toMatchObject({ complete: 1, total_expected: 50 });
 });
 
+test('a new trade that cannot be read alone keeps no other unread, and the full list tells it', async () => {
+  const { csfloat, web, listed, ledger, trades } = await open(3);
+  const sales = listed.map(({ id }) => csfloat.buyerBuys('anna', id));
+  const known = () => sales.filter(({ id }) => ledger.trade('anna', id)).length;
+  web.arrange('csfloat-trade', 'down');
+  web.arrange('csfloat-full-trades', 'silent');
+  expect([(await trades())?.complete, known()]).toEqual([0, 2]);
+  web.arrange('csfloat-trade', 'down');
+  expect([(await trades())?.complete, known()]).toEqual([1, 3]);
+});
+
 test('the past is read page by page, each trade once, and without what cannot be read', async () => {
   const { rig, csfloat, web, listed } = await open(1);
   const sold = csfloat.buyerBuys('anna', listed[0]?.id ?? '');

@@ -16,8 +16,11 @@ const DEPARTED_A_LOOK = 20;
 const DEPARTED_WITHIN_MS = 10_000;
 /** So many that the record doesn't know are read alone. Of more, the full list is asked for first. */
 const UNKNOWN_A_LOOK = 20;
+/** One that can't be read keeps the next from nothing, but each may take until its time-out. */
+const UNREAD_A_LOOK = 3;
 
 const unavailableText = 'CSFloat open trades unavailable';
+const changedText = 'CSFloat connection changed';
 
 /** Reads an account's sales and purchases. */
 export class CsfloatTradesReader {
@@ -58,17 +61,20 @@ export class CsfloatTradesReader {
     const { account_id, credential_ref } = asked;
     const { trades: client } = this.context.ports.csfloat;
     const short = await client.getOpenStandings(account_id, credential_ref).catch(unavailable);
-    if (!isStill(this.context, asked)) return 'CSFloat connection changed';
+    if (!isStill(this.context, asked)) return changedText;
+    let isTooMany = false;
     if (short.kind === 'ok') {
       const error = problemOf(asked, short.value);
       if (error !== null) return error;
       const unknown = short.value.trades.filter((told) => this.wholeOf(asked, told) === undefined);
-      if (unknown.length <= UNKNOWN_A_LOOK) return this.completed(asked, short.value);
+      isTooMany = unknown.length > UNKNOWN_A_LOOK;
+      const whole = isTooMany ? unavailableText : await this.completed(asked, short.value);
+      if (whole !== unavailableText) return whole;
     } else if (!isOfShortListAlone(short)) return unavailableText;
     const full = await client.getOpenTrades(account_id, credential_ref).catch(unavailable);
-    if (!isStill(this.context, asked)) return 'CSFloat connection changed';
+    if (!isStill(this.context, asked)) return changedText;
     if (full.kind === 'ok') return problemOf(asked, full.value) ?? full.value.trades;
-    return short.kind === 'ok' ? this.completed(asked, short.value) : unavailableText;
+    return short.kind === 'ok' && isTooMany ? this.completed(asked, short.value) : unavailableText;
   }
 
   /** What an unknown trade is about, a read of its own tells, which the record keeps for the next look. */
@@ -78,18 +84,19 @@ export class CsfloatTradesReader {
   ): Promise<CsfloatTrade[] | string> {
     const whole: CsfloatTrade[] = [];
     let readAlone = 0;
+    let unread = 0;
     for (const told of trades) {
       let known = this.wholeOf(asked, told);
-      if (known === undefined && readAlone < UNKNOWN_A_LOOK) {
+      if (known === undefined && readAlone < UNKNOWN_A_LOOK && unread < UNREAD_A_LOOK) {
         readAlone += 1;
         const read = await this.syncTrade(asked.account_id, told.tradeId).catch(() => null);
         known = read?.trade ?? undefined;
+        if (known === undefined) unread += 1;
       }
-      if (!isStill(this.context, asked)) return 'CSFloat connection changed';
-      if (known === undefined) return unavailableText;
-      whole.push(known);
+      if (!isStill(this.context, asked)) return changedText;
+      if (known) whole.push(known);
     }
-    return whole;
+    return whole.length === trades.length ? whole : unavailableText;
   }
 
   /** The trade as it stands now, where the list or the record tells what it is about. */
