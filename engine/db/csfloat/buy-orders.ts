@@ -134,7 +134,7 @@ const END = sql`
 `;
 
 const ENDED_UNTOLD = sql`
-  SELECT order_id, hash_name, price_cents, quantity, filled, opened_at,
+  SELECT order_id, hash_name, price_cents, quantity, filled, opened_at, ended_at,
     looked.started_at AS last_seen_at, gone.finished_at AS gone_at
   FROM venue_order INDEXED BY order_end_untold
   JOIN observation AS looked ON looked.id = last_seen_obs
@@ -144,11 +144,13 @@ const ENDED_UNTOLD = sql`
 
 interface EndedOrder {
   order_id: string;
+  /** Null where the order names its items by an expression. */
   hash_name: string | null;
   price_cents: number;
   quantity: number;
   filled: number | null;
   opened_at: string;
+  ended_at: string;
   last_seen_at: string;
   gone_at: string;
 }
@@ -160,22 +162,36 @@ export function buyOrderLeftAt(record: RecordConnection, accountId: string): str
   return left.at(-1) ?? null;
 }
 
-// A purchase belongs to the order with the lowest price that allowed it.
 const PURCHASES = sql`
-  SELECT bought.data_json ->> '$.createdAt' AS at FROM csfloat_trade AS bought
-  WHERE bought.account_id = @accountId
-    AND bought.seller_steam_id <> (SELECT steam_id64 FROM account WHERE id = @accountId)
-    AND bought.data_json ->> '$.listing.item.marketHashName' = @hashName
-    AND bought.data_json ->> '$.listing.priceCents' <= @priceCents
-    AND bought.data_json ->> '$.createdAt' BETWEEN @since AND @until
-    AND NOT EXISTS (
-      SELECT 1 FROM venue_order AS other
-      WHERE other.account_id = @accountId AND other.venue = 'csfloat' AND other.side = 'BUY'
-        AND other.hash_name = @hashName AND other.price_cents < @priceCents
-        AND other.price_cents >= bought.data_json ->> '$.listing.priceCents'
-        AND other.opened_at <= bought.data_json ->> '$.createdAt'
-        AND COALESCE(other.ended_at, @until) >= bought.data_json ->> '$.createdAt'
-    )
+  SELECT trade_id AS id, data_json ->> '$.listing.item.marketHashName' AS hashName,
+    data_json ->> '$.listing.priceCents' AS cents, data_json ->> '$.createdAt' AS at
+  FROM csfloat_trade
+  WHERE account_id = @accountId
+    AND seller_steam_id <> (SELECT steam_id64 FROM account WHERE id = @accountId)
+    AND data_json ->> '$.createdAt' >= @since
+  ORDER BY at
+`;
+
+interface Purchase {
+  id: string;
+  hashName: string;
+  cents: number;
+  at: string;
+}
+
+const STOOD_SINCE = sql`
+  SELECT order_id, hash_name, price_cents, opened_at, ended_at FROM venue_order
+  WHERE account_id = @accountId AND venue = 'csfloat' AND venue_order_id IS NOT NULL
+    AND side = 'BUY' AND (ended_at IS NULL OR ended_at >= @since)
+`;
+
+type StandingOrder = Pick<EndedOrder, 'order_id' | 'hash_name' | 'price_cents' | 'opened_at'> & {
+  ended_at: string | null;
+};
+
+const FILLS_NOTED = sql`
+  SELECT payload_json ->> '$.orderId' AS orderId, payload_json ->> '$.delta' AS delta FROM event
+  WHERE account_id = ? AND kind = 'csfloat-order-fill' AND at = ?
 `;
 
 /** For so long at least a purchase stays among the open trades. */
@@ -183,27 +199,83 @@ const OPEN_FOR_MS = 7 * 24 * 3_600_000;
 /** By so much CSFloat's clock and ours may differ. */
 const CLOCK_SLACK_MS = 60_000;
 
-/** How many units an order has bought that has left the book, by the purchases of its item. */
-function boughtInAll(record: RecordConnection, accountId: string, order: EndedOrder): number {
-  const known = order.filled ?? 0;
-  const purchases = record
-    .statement<[object], string>(PURCHASES)
-    .pluck()
-    .all({
-      accountId,
-      hashName: order.hash_name,
-      priceCents: order.price_cents,
-      since: later(order.opened_at, -CLOCK_SLACK_MS),
-      until: later(order.gone_at, CLOCK_SLACK_MS),
-    });
-  const isBefore = (at: string) => at < later(order.last_seen_at, -CLOCK_SLACK_MS);
-  const isAfter = (at: string) => at > later(order.last_seen_at, CLOCK_SLACK_MS);
-  const before = order.filled === null ? 0 : purchases.filter(isBefore).length;
-  const after = purchases.filter(isAfter).length;
-  // Of those in the minutes around the last look, that look has counted some.
-  const around = purchases.length - before - after;
-  const latest = after + Math.max(0, around - Math.max(0, known - before));
-  return Math.min(order.quantity, known + latest);
+/** The account's purchases, each of which one order has made. */
+class Purchases {
+  private readonly unclaimed: Purchase[];
+  private readonly orders: StandingOrder[];
+
+  constructor(
+    private readonly record: RecordConnection,
+    private readonly accountId: string,
+    openedAt: string,
+  ) {
+    const since = later(openedAt, -CLOCK_SLACK_MS);
+    this.unclaimed = record.statement<[object], Purchase>(PURCHASES).all({ accountId, since });
+    this.orders = record.statement<[object], StandingOrder>(STOOD_SINCE).all({ accountId, since });
+  }
+
+  /** How many units an order has bought in all that has left the book. The next order finds the rest. */
+  claim(order: EndedOrder): number {
+    const known = order.filled ?? 0;
+    const purchases = this.unclaimed.filter((bought) => this.isOf(order, bought));
+    const isBefore = ({ at }: Purchase) => at < later(order.last_seen_at, -CLOCK_SLACK_MS);
+    const isAfter = ({ at }: Purchase) => at > later(order.last_seen_at, CLOCK_SLACK_MS);
+    const before = order.filled === null ? 0 : purchases.filter(isBefore).length;
+    const after = purchases.filter(isAfter).length;
+    // Of those in the minutes around the last look, that look has counted some.
+    const around = purchases.length - before - after;
+    const latest = after + Math.max(0, around - Math.max(0, known - before)) - this.byOthers(order);
+    const filled = Math.min(order.quantity, known + Math.max(0, latest));
+    // What the book had counted came first.
+    const counted = purchases.slice(0, Math.min(known, purchases.length - after));
+    const others = purchases.slice(counted.length);
+    for (const bought of [...counted, ...others.slice(others.length - (filled - known))]) {
+      this.unclaimed.splice(this.unclaimed.indexOf(bought), 1);
+    }
+    return filled;
+  }
+
+  /** A purchase belongs to the order with the lowest price that allowed it, if one names its item. */
+  private isOf(order: EndedOrder, { hashName, cents, at }: Purchase): boolean {
+    const {
+      hash_name: named,
+      price_cents: priceCents,
+      opened_at: openedAt,
+      gone_at: goneAt,
+    } = order;
+    const isAllowed =
+      (named ?? hashName) === hashName &&
+      cents <= priceCents &&
+      at >= later(openedAt, -CLOCK_SLACK_MS) &&
+      at <= later(goneAt, CLOCK_SLACK_MS);
+    return (
+      isAllowed &&
+      !this.orders.some(
+        (other) =>
+          other.order_id !== order.order_id &&
+          other.hash_name === hashName &&
+          other.price_cents >= cents &&
+          (other.price_cents < priceCents || named === null) &&
+          other.opened_at <= at &&
+          (other.ended_at ?? at) >= at,
+      )
+    );
+  }
+
+  /** What the book that lacked this order first told of others for the same item at the same price. */
+  private byOthers(order: EndedOrder): number {
+    const noted = this.record
+      .statement<[string, string], { orderId: string; delta: number }>(FILLS_NOTED)
+      .all(this.accountId, order.ended_at);
+    const isLike = (orderId: string) =>
+      this.orders.some(
+        (other) =>
+          other.order_id === orderId &&
+          other.hash_name === order.hash_name &&
+          other.price_cents === order.price_cents,
+      );
+    return noted.reduce((sum, { orderId, delta }) => sum + (isLike(orderId) ? delta : 0), 0);
+  }
 }
 
 const TELL_END = sql`
@@ -225,19 +297,25 @@ export function judgeEndedBuyOrders(
   const ended = record.statement<[string], EndedOrder>(ENDED_UNTOLD).all(accountId);
   // After a week, a purchase may have left the open trades for those of the past.
   const past = latestCompleteObservation(record, accountId, tradeHistorySurface)?.started_at ?? '';
-  const told = ended.filter(({ gone_at, last_seen_at }) => {
-    const wasSeenLately = last_seen_at >= later(purchasesReadFrom, -OPEN_FOR_MS);
-    return gone_at <= purchasesReadFrom && (wasSeenLately || gone_at <= past);
-  });
-  if (told.length === 0) return;
+  const told = ended
+    .filter(({ gone_at, last_seen_at }) => {
+      const wasSeenLately = last_seen_at >= later(purchasesReadFrom, -OPEN_FOR_MS);
+      return gone_at <= purchasesReadFrom && (wasSeenLately || gone_at <= past);
+    })
+    .map((order) => ({
+      ...order,
+      isOurs: cancelAttempted(record, accountId, 'CSFLOAT_BUY_ORDER_CANCEL', order.order_id),
+    }))
+    // An order that nobody cancelled has rather left because it bought.
+    .toSorted((one, other) => Number(one.isOurs) - Number(other.isOurs));
+  const [firstOpenedAt] = told.map(({ opened_at }) => opened_at).toSorted();
+  if (firstOpenedAt === undefined) return;
   record.transaction(() => {
-    for (const order of told) {
-      const { order_id: orderId, quantity } = order;
-      const filled = boughtInAll(record, accountId, order);
-      const isOurs = cancelAttempted(record, accountId, 'CSFLOAT_BUY_ORDER_CANCEL', orderId);
-      // An order that names its item by an expression can't be found among the purchases.
-      if (order.hash_name === null && !isOurs && filled < quantity) continue;
-      const ending = endingOf({ filled, quantity }, isOurs);
+    const purchases = new Purchases(record, accountId, firstOpenedAt);
+    const counted = told.map((order) => ({ order, filled: purchases.claim(order) }));
+    for (const { order, filled } of counted) {
+      const { order_id: orderId, isOurs } = order;
+      const ending = endingOf({ ...order, filled }, isOurs);
       record.statement(TELL_END).run({ accountId, orderId, filled, ...ending });
       noteFill(record, accountId, order, filled, now);
     }
@@ -327,12 +405,19 @@ export function observeBuyOrders(
 }
 
 function endingOf(
-  { filled, quantity }: { filled: number; quantity: number },
+  {
+    filled,
+    quantity,
+    hash_name: hashName,
+  }: Pick<EndedOrder, 'quantity' | 'hash_name'> & {
+    filled: number;
+  },
   isOurs: boolean,
 ): { state: OrderState; confidence: OrderConfidence; reason: string } {
   if (filled >= quantity) {
     const reason = 'CSFloat shows a purchase for every unit';
-    return { state: 'ENDED_FILLED', confidence: 'proven', reason };
+    // Whether an expression means the very items that were bought, only CSFloat could tell.
+    return { state: 'ENDED_FILLED', confidence: hashName ? 'proven' : 'probable', reason };
   }
   const bought = filled > 0 ? `; it had bought ${filled} of ${quantity}` : '';
   if (isOurs) {

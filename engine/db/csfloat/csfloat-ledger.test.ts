@@ -231,22 +231,61 @@ const trade = (values: Partial<CsfloatTrade> = {}): CsfloatTrade => ({
   ...values,
 });
 
-test('a buy order whose price was lowered counts what it bought at the old one only once', () => {
+/** The account's book and purchases, by the minute. */
+function buying() {
   const at = (minutes: number) => new Date(Date.parse(noon) + minutes * minute).toISOString();
   const look = (minutes: number) => stall({ started_at: at(minutes), finished_at: at(minutes) });
-  const buy = (tradeId: string, priceCents: number, minutes: number) => {
-    const bought = { tradeId, listingId: tradeId, sellerSteamId: buyer, createdAt: at(minutes) };
-    const of = listing({ listingId: tradeId, priceCents });
-    ledger.publishTrade('anna', trade({ ...bought, listing: of }), look(minutes));
+  return {
+    look: (minutes: number, ...orders: CsfloatBuyOrder[]) =>
+      ledger.observeBuyOrders('anna', look(minutes), orders, at(minutes)),
+    buy(tradeId: string, priceCents: number, minutes: number) {
+      const bought = { tradeId, listingId: tradeId, sellerSteamId: buyer, createdAt: at(minutes) };
+      const of = listing({ listingId: tradeId, priceCents });
+      ledger.publishTrade('anna', trade({ ...bought, listing: of }), look(minutes));
+    },
+    judge: (minutes: number) => ledger.judgeEndedBuyOrders('anna', at(minutes), at(minutes)),
   };
-  ledger.observeBuyOrders('anna', look(0), [buyOrder({ priceCents: 400, bought: 0 })], at(0));
+}
+
+test('a buy order whose price was lowered counts what it bought at the old one only once', () => {
+  const { look, buy, judge } = buying();
+  look(0, buyOrder({ priceCents: 400, bought: 0 }));
   buy('1', 400, 5);
-  ledger.observeBuyOrders('anna', look(10), [buyOrder({ priceCents: 300, bought: 1 })], at(10));
+  look(10, buyOrder({ priceCents: 300, bought: 1 }));
   buy('2', 290, 20);
   buy('3', 290, 20);
-  ledger.observeBuyOrders('anna', look(30), [], at(30));
-  ledger.judgeEndedBuyOrders('anna', at(31), at(31));
+  look(30);
+  judge(31);
   expect(order('500')).toMatchObject({ state: 'ENDED_FILLED', filled: 3 });
+});
+
+test.each([
+  ['both have left', []],
+  ['the one that bought still stands', [buyOrder({ orderId: '501', quantity: 2, bought: 1 })]],
+])('a purchase counts for one of two buy orders at the same price (%s)', (_how, left) => {
+  const { look, buy, judge } = buying();
+  const [hop] = putChain(record, 'c1', null, ['CSFLOAT_BUY_ORDER_CANCEL']);
+  updateStep(record, hop?.id ?? '', { target_id: '500' }, noon);
+  sendAction(record, putAction(record, hop, 'CSFLOAT_BUY_ORDER_CANCEL'), 'SUBMITTED');
+  const orders = ['500', '501'].map((orderId) => buyOrder({ orderId, quantity: 1, bought: 0 }));
+  look(0, ...orders);
+  buy('1', 90, 10);
+  look(20, ...left);
+  judge(21);
+  expect(order('500')).toMatchObject({ state: 'ENDED_CANCELLED_BY_US', filled: 0 });
+  expect(order('501')).toMatchObject({ state: left.length ? 'OPEN' : 'ENDED_FILLED', filled: 1 });
+});
+
+test.each([
+  [1, 'ENDED_FILLED'],
+  [0, 'ENDED_CANCELLED_EXTERNALLY'],
+])('a buy order by expression that %i purchases may be of ends %s, probably', (bought, state) => {
+  const { look, buy, judge } = buying();
+  look(0, buyOrder({ marketHashName: null, quantity: 1, bought: 0 }));
+  if (bought) buy('1', 80, 10);
+  look(20);
+  judge(21);
+  expect(order('500')).toMatchObject({ state, confidence: 'probable', filled: bought });
 });
 
 test("a sale ends its listing, a purchase leaves the seller's alone, and no token is kept", () => {
