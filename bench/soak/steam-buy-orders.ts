@@ -36,14 +36,6 @@ export const steamBuyOrders: Area = ({ rig, ask, pick, random, commandId }) => {
       .prepare(text)
       .pluck()
       .all(...values) as Value[];
-  const goOn = (accountId: string) => {
-    const waiting = query<string>(
-      `SELECT id FROM action WHERE account_id = ? AND kind = 'CREATE_BUY_ORDER' AND state = 'READY'
-       ORDER BY rowid`,
-      accountId,
-    );
-    for (const actionId of waiting) ask({ type: 'buyOrder.continue', accountId, actionId });
-  };
   const onPhone = (accountId: string) =>
     market.waiting(accountId).filter(({ kind }) => kind === 'BUY_ORDER');
 
@@ -151,7 +143,6 @@ export const steamBuyOrders: Area = ({ rig, ask, pick, random, commandId }) => {
           const id = pick(onPhone(accountId))?.id;
           if (id && random() < 0.8) market.confirm(accountId, id);
           else if (id && random() < 0.5) market.decline(accountId, id);
-          goOn(accountId);
         },
       },
       cancelBuyOrder: {
@@ -187,10 +178,8 @@ export const steamBuyOrders: Area = ({ rig, ask, pick, random, commandId }) => {
     },
 
     windDown() {
-      for (const accountId of rig.accountIds) {
+      for (const accountId of rig.accountIds)
         for (const { id } of onPhone(accountId)) market.confirm(accountId, id);
-        goOn(accountId);
-      }
     },
 
     judge: () => rig.accountIds.flatMap((id) => judgeAccount(id).map((fault) => `${id}: ${fault}`)),

@@ -52,6 +52,8 @@ export class Drivers {
     const { accountId } = signal;
     if (signal.kind === 'mutation-settled') {
       const { actionKind, outcome } = signal;
+      // Steam may want the order confirmed on the phone.
+      if (actionKind === 'CREATE_BUY_ORDER') services.confirmations.schedule(accountId);
       if (actionKind === 'UPDATE_SELL_LISTING_PRICE' && outcome === 'SUBMITTED') {
         // Steam may want the new price confirmed on the phone.
         services.confirmations.schedule(accountId);
@@ -86,7 +88,6 @@ export class Drivers {
     this.startReads(accountId);
     // Each command writes down itself why it could not go on.
     services.commands.resume(accountId).catch(() => {});
-    services.confirmations.schedule(accountId);
   }
 
   /** The account is signed in to Steam, with the game coordinator or without. */
@@ -98,6 +99,7 @@ export class Drivers {
     services.csfloatBuying.schedule(accountId);
     services.csfloatDelivery.schedule(accountId);
     services.retry.schedule(accountId);
+    services.confirmations.schedule(accountId);
   }
 
   stopAccount(accountId: string): void {

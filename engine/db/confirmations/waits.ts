@@ -9,12 +9,20 @@ export function awaitsConfirmation({ kind, state, resolution }: ActionRow): bool
   return kind === 'CREATE_BUY_ORDER' && state === 'READY' && resolution === 'AWAITING_CONFIRMATION';
 }
 
+/** So long a buy order may wait for the phone. */
+export const CONFIRMATION_AWAITED_MS = 120 * 60_000;
+
 /** The confirmation that Steam's latest answer to a buy order asks for. */
 export function requestedConfirmation(record: RecordConnection, actionId: string): string | null {
-  const answer = parseJsonObject(latestAttempt(record, actionId)?.response_ref);
-  const id = fieldsOf(answer.confirmation).confirmation_id;
+  return confirmationAskedIn(parseJsonObject(latestAttempt(record, actionId)?.response_ref));
+}
+
+/** The confirmation that an answer of Steam's to a buy order asks for. */
+export function confirmationAskedIn(answer: unknown): string | null {
+  const { need_confirmation: isNeeded, confirmation } = fieldsOf(answer);
+  const { confirmation_id: id } = fieldsOf(confirmation);
   const isNamed = typeof id === 'string' || typeof id === 'number';
-  return answer.need_confirmation === true && isNamed ? String(id) : null;
+  return isNeeded === true && isNamed ? String(id) : null;
 }
 
 const MAKE_READY = sql`

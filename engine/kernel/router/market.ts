@@ -1,4 +1,3 @@
-import { awaitsConfirmation } from '#engine/db/confirmations/waits.ts';
 import type { Views } from '#engine/read/views.ts';
 import { CS2 } from '#shared/venues/steam-web.ts';
 import type { EngineContext } from '../context.ts';
@@ -20,10 +19,10 @@ export function listingHandlers(
   } satisfies Handlers;
 }
 
-type BuyOrderServices = Pick<Services, 'buyOrderService' | 'reads' | 'confirmations'>;
+type BuyOrderServices = Pick<Services, 'buyOrderService' | 'reads'>;
 
 export function buyOrderHandlers(
-  { buyOrderService, reads, confirmations }: BuyOrderServices,
+  { buyOrderService, reads }: BuyOrderServices,
   person: PersonReads,
   { database }: EngineContext,
   views: Views,
@@ -49,9 +48,7 @@ export function buyOrderHandlers(
         tradeFeeTax: 0,
         billing: { state: billingState },
       };
-      const action = await buyOrderService.create(accountId, request, { commandId, authority });
-      if (awaitsConfirmation(action)) confirmations.schedule(accountId);
-      return action;
+      return buyOrderService.create(accountId, request, { commandId, authority });
     },
     'buyOrder.continue': ({ accountId, actionId }) => {
       if (database.action(actionId)?.account_id !== accountId) {

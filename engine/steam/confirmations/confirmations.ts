@@ -15,6 +15,8 @@ import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
 import { errorText } from '#shared/errors.ts';
 import type { PressAnswer } from '#shared/venues/confirmations.ts';
 import type { MutationAnswer } from '#shared/venues/mutation.ts';
+import type { BuyOrderService } from '../market/buy-orders/buy-orders.ts';
+import { BuyOrdersOnPhone } from './buy-orders-on-phone.ts';
 import { type ConfirmHop, ConfirmHops } from './hops.ts';
 
 const MOST_TARGETS = 25;
@@ -32,29 +34,37 @@ const UNNAMED: MutationAnswer = {
 export class ConfirmationService {
   private readonly hops: ConfirmHops;
   private readonly work: WorkSteps;
+  private readonly onPhone: BuyOrdersOnPhone;
   private readonly loops = new Loops();
   /** No press of the account before this instant: a minute after the last, or when Steam allows. */
   private readonly nextPressAtMs = new Map<string, number>();
 
   constructor(
     private readonly context: EngineContext,
-    private readonly buyOrders: { repost(actionId: string): Promise<unknown> },
+    private readonly buyOrders: Pick<BuyOrderService, 'repost' | 'postForPhone'>,
   ) {
     this.hops = new ConfirmHops(context);
     this.work = new WorkSteps(context.database);
+    this.onPhone = new BuyOrdersOnPhone(context, buyOrders);
   }
 
   schedule(accountId: string): void {
     const port = this.context.ports.confirmation;
-    const loop = port && this.loops.begin(accountId);
+    if (port === undefined) {
+      this.onPhone.schedule(accountId);
+      return;
+    }
+    const loop = this.loops.begin(accountId);
     if (loop) void this.run(accountId, loop, port);
   }
 
   stopAccount(accountId: string): void {
+    this.onPhone.stopAccount(accountId);
     this.loops.stopAccount(accountId);
   }
 
   stop(): void {
+    this.onPhone.stop();
     this.loops.stop();
   }
 

@@ -22,6 +22,7 @@ async function openDesk(furnish?: (market: SimulatedMarket) => void) {
   /** A seller is quicker than any walk. */
   const fillAtOnce = (units: number, steamLagMs = 0) => {
     desk.web.onChange = () => {
+      if (standingId() === '') return;
       desk.market.sellerFills(accountId, standingId(), units);
       for (const event of desk.market.account(accountId).history) event.atMs -= steamLagMs;
     };
@@ -319,68 +320,147 @@ describe('an order that was never sent ends at once and frees its money', () => 
 });
 
 describe('an order that Steam wants confirmed', () => {
-  test('waits through a restart and a refused continuation, and stands once it goes on', async () => {
+  const DECLINED = expect.stringMatching('was declined on the phone, or its confirmation lapsed');
+
+  test('is placed once it was confirmed, whatever came of posting it', async () => {
     const desk = await openDesk(askThePhone);
-    const { rig, market, create, goOn, ended, reserved, rows } = desk;
-    const { id, ...waiting } = await create();
-    expect(waiting).toMatchObject({ state: 'READY', resolution: 'AWAITING_CONFIRMATION' });
+    const { rig, market, create, ended, reserved, rows } = desk;
+    expect(await create()).toMatchObject({ state: 'READY', resolution: 'AWAITING_CONFIRMATION' });
     await expect(create()).rejects.toMatchObject({ code: 'NAME_IN_FLIGHT' });
-    expect(await goOn(id)).toMatchObject({ evidence: 'buy-order-awaiting-phone-confirmation' });
-    desk.openCircuit('CREATE_BUY_ORDER');
-    await expect(goOn(id)).rejects.toThrow('Circuit open');
-    await desk.restart();
     await rig.clock.forward(30 * MINUTE);
     expect([reserved(), rows('SELECT state, reason FROM work_step')]).toEqual([
       600,
       [{ state: 'SENT', reason: 'Waiting for the phone confirmation' }],
     ]);
+    expect(rows('SELECT id FROM attempt')).toHaveLength(1);
 
     market.confirm(accountId);
-    expect(await goOn(id)).toMatchObject({ evidence: 'createbuyorder-accepted' });
-    await expect(goOn(id)).rejects.toThrow('Only a buy order waiting for its phone confirmation');
-    expect([await ended(), reserved()]).toEqual([['DONE', null], 600]);
+    expect([await ended('BUY_ORDER_CREATE', 2 * MINUTE), reserved()]).toEqual([
+      ['DONE', null],
+      600,
+    ]);
     expect(market.buyOrders(accountId)).toHaveLength(1);
   });
 
-  test.each(['a lost sign-in', 'an ended web session', 'a rest'])(
-    'and that %s kept from being posted again can still go on',
+  test.each(['silent', 'overdue', 'lost', 'cut', 'down', 'limited'] as const)(
+    'stands once where Steam is %s after the confirmation',
+    async (fate) => {
+      const { rig, web, market, create, ended, reserved } = await openDesk(askThePhone);
+      await create();
+      await rig.clock.forward(20 * 1000);
+      market.confirm(accountId);
+      web.arrange('market-buy-order', fate);
+      expect([await ended(undefined, HOUR), reserved()]).toEqual([['DONE', null], 600]);
+      await rig.clock.forward(HOUR);
+      expect(market.account(accountId).buyOrders).toHaveLength(1);
+    },
+  );
+
+  test.each(['cut', 'silent', null] as const)(
+    'is known as filled where sellers were quicker than any walk, the answer being %s',
+    async (fate) => {
+      const { rig, web, market, create, ended, reserved, orders, fillAtOnce } =
+        await openDesk(askThePhone);
+      await create();
+      await rig.clock.forward(20 * 1000);
+      market.confirm(accountId);
+      fillAtOnce(3);
+      if (fate) web.arrange('market-buy-order', fate);
+      expect([await ended(undefined, HOUR), reserved(), orders()]).toEqual([
+        ['DONE', null],
+        0,
+        ['ENDED_FILLED 3/3'],
+      ]);
+    },
+  );
+
+  test.each([
+    ['confirmed', ['DONE', null], 600],
+    ['declined', ['FAILED', expect.any(String)], 0],
+  ])('and was %s while the desk was closed ends so', async (answer, end, cents) => {
+    const { rig, market, create, ended, reserved } = await openDesk(askThePhone);
+    await create();
+    rig.restart();
+    if (answer === 'confirmed') market.confirm(accountId);
+    else market.decline(accountId);
+    await rig.clock.forward(20 * MINUTE);
+    await rig.connect();
+    expect([await ended(), reserved()]).toEqual([end, cents]);
+  });
+
+  test('stands once though the engine died when it was placed', async () => {
+    const { rig, market, create, ended, reserved, restart, web } = await openDesk(askThePhone);
+    await create();
+    market.confirm(accountId);
+    web.arrange('market-buy-order', 'silent');
+    await rig.until(() => market.buyOrders(accountId).length > 0);
+    await restart();
+    expect([await ended(), reserved()]).toEqual([['DONE', null], 600]);
+    expect(market.account(accountId).buyOrders).toHaveLength(1);
+  });
+
+  test('ends at once when it is declined, frees its money and is not asked for again', async () => {
+    const { rig, web, market, create, ended, reserved } = await openDesk(askThePhone);
+    await create();
+    await rig.clock.forward(MINUTE);
+    market.decline(accountId);
+    expect([await ended(undefined, MINUTE), reserved()]).toEqual([['FAILED', DECLINED], 0]);
+    const posts = web.watch('market-buy-order');
+    market.confirm(accountId);
+    await rig.clock.forward(HOUR);
+    expect([posts, market.buyOrders(accountId)]).toEqual([[], []]);
+  });
+
+  test('goes on at a press too', async () => {
+    const { market, create, goOn, ended, openCircuit } = await openDesk(askThePhone);
+    const { id } = await create();
+    expect(await goOn(id)).toMatchObject({ evidence: 'buy-order-awaiting-phone-confirmation' });
+    openCircuit('CREATE_BUY_ORDER');
+    await expect(goOn(id)).rejects.toThrow('Circuit open');
+    market.confirm(accountId);
+    expect(await ended()).toEqual(['DONE', null]);
+    await expect(goOn(id)).rejects.toThrow('Only a buy order waiting for its phone confirmation');
+  });
+
+  test.each(['a lost sign-in', 'an ended web session'])(
+    'and that %s kept from being placed is placed later',
     async (what) => {
-      const { rig, web, market, create, goOn, action, ended } = await openDesk(askThePhone);
+      const { rig, market, create, action, ended } = await openDesk(askThePhone);
       const { id } = await create();
       market.confirm(accountId);
-      if (what === 'a rest') web.arrange('market-buy-order', 'limited');
-      else if (what === 'an ended web session') rig.world.steam.endWebSessions(accountId);
+      if (what === 'an ended web session') rig.world.steam.endWebSessions(accountId);
       else {
         rig.world.steam.dropLine(accountId);
         rig.world.steam.revokeSignIns(accountId);
+        await rig.clock.forward(10 * MINUTE);
+        expect(action(id)).toMatchObject({ state: 'READY', resolution: 'AWAITING_CONFIRMATION' });
+        await rig.during(rig.signIn(accountId));
       }
-      await goOn(id);
-      await rig.clock.forward(10 * MINUTE);
-      if (what === 'a lost sign-in') await rig.during(rig.signIn(accountId));
-      expect(action(id)).toMatchObject({ state: 'READY', resolution: 'AWAITING_CONFIRMATION' });
-      await goOn(id);
       expect(await ended()).toEqual(['DONE', null]);
       expect(market.buyOrders(accountId)).toHaveLength(1);
     },
   );
 
-  test('is not called absent where it may have bought before it was posted again', async () => {
-    const { rig, web, market, create, goOn, action, events } = await openDesk(askThePhone);
+  test('is not called absent where it may have bought before Steam called it known', async () => {
+    const { rig, web, market, create, action, events } = await openDesk(askThePhone);
     const { id } = await create();
     market.purchase(accountId, CASE, 150);
     await rig.clock.forward(5 * MINUTE);
     web.arrange('market-buy-order', json({ success: 29 }));
-    await goOn(id);
     await rig.until(() => events('buy-order-create-unresolved').length > 0);
     expect(action(id)?.state).toBe('AWAITING_OBSERVATION');
   });
 
   test('is given up after two hours', async () => {
-    const { rig, create, ended, reserved } = await openDesk(askThePhone);
+    const { rig, web, market, create, ended, reserved } = await openDesk(askThePhone);
     await create();
     await rig.clock.forward(119 * MINUTE);
     expect(reserved()).toBe(600);
     expect([await ended(undefined, 30 * MINUTE), reserved()]).toEqual([NEVER_SHOWN, 0]);
+    const posts = web.watch('market-buy-order');
+    market.confirm(accountId);
+    await rig.clock.forward(HOUR);
+    expect(posts).toEqual([]);
   });
 });
 

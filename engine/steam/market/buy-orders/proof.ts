@@ -1,4 +1,5 @@
 import { OwedConfirmations } from '#engine/db/confirmations/owed-confirmations.ts';
+import { CONFIRMATION_AWAITED_MS } from '#engine/db/confirmations/waits.ts';
 import { later } from '#engine/db/instants.ts';
 import { namedBuyOrder } from '#engine/db/orders/buy-requests.ts';
 import { hasEnded, type VenueOrderRow } from '#engine/db/orders/orders.ts';
@@ -13,7 +14,6 @@ import { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type { ProofNeeds } from '#engine/kernel/refresh/demand.ts';
 
-const CONFIRMATION_AWAITED_MS = 120 * 60_000;
 const UNDECIDED_MS = 24 * 3_600_000;
 
 const WITHOUT_PROOF =

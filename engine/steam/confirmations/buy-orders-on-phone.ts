@@ -1,0 +1,91 @@
+import { awaitingConfirmation, CONFIRMATION_AWAITED_MS } from '#engine/db/confirmations/waits.ts';
+import type { ActionRow } from '#engine/db/work/actions.ts';
+import { actionAnsweredAt } from '#engine/db/work/evidence.ts';
+import type { EngineContext } from '#engine/kernel/context.ts';
+import { noteFault } from '#engine/kernel/faults.ts';
+import { type Loop, Loops } from '#engine/kernel/loop.ts';
+import { errorText } from '#shared/errors.ts';
+import { isTimeYet } from '#shared/instants.ts';
+import type { BuyOrderService, StillOnPhone } from '../market/buy-orders/buy-orders.ts';
+
+const FIRST_PAUSE_MS = 5000;
+const LONGEST_PAUSE_MS = 60_000;
+
+/**
+ * Places buy orders that a person confirms on the phone. Nothing tells the desk of that, and it alone
+ * places nothing: the order has to be posted again, which Steam's own page does every few seconds.
+ */
+export class BuyOrdersOnPhone {
+  private readonly loops = new Loops();
+  private readonly posted = new Map<string, StillOnPhone & { atMs: number }>();
+
+  constructor(
+    private readonly context: EngineContext,
+    private readonly buyOrders: Pick<BuyOrderService, 'postForPhone'>,
+  ) {}
+
+  schedule(accountId: string): void {
+    const loop = this.loops.begin(accountId);
+    if (loop) void this.run(accountId, loop);
+  }
+
+  stopAccount(accountId: string): void {
+    this.loops.stopAccount(accountId);
+  }
+
+  stop(): void {
+    this.loops.stop();
+  }
+
+  private async run(accountId: string, loop: Loop): Promise<void> {
+    const { clock } = this.context.ports;
+    try {
+      while (!loop.stopped) {
+        const waiting = this.waiting(accountId);
+        if (waiting.length === 0) return;
+        for (const action of waiting) {
+          if (!loop.stopped && this.isDue(action)) await this.post(action);
+        }
+        await loop.rest(clock, FIRST_PAUSE_MS);
+      }
+    } catch (error) {
+      const message = errorText(error);
+      if (!this.loops.stopped)
+        noteFault(this.context, accountId, 'buy-order-on-phone-error', { message });
+    } finally {
+      this.loops.end(accountId, loop);
+    }
+  }
+
+  /** One that nobody confirmed for long is left to the walks. */
+  private waiting(accountId: string): ActionRow[] {
+    const { database, now } = this.context;
+    return awaitingConfirmation(database, accountId).filter(
+      (action) => !isTimeYet(actionAnsweredAt(database, action), CONFIRMATION_AWAITED_MS, now()),
+    );
+  }
+
+  /** The longer it waits, the less often it is posted. */
+  private isDue(action: ActionRow): boolean {
+    const { database } = this.context;
+    const askedMs = Date.parse(actionAnsweredAt(database, action));
+    const { atMs, retryAfterMs } = this.posted.get(action.id) ?? { atMs: askedMs, retryAfterMs: 0 };
+    const pauseMs = Math.min((atMs - askedMs) / 4, LONGEST_PAUSE_MS);
+    return isTimeYet(atMs, Math.max(FIRST_PAUSE_MS, pauseMs, retryAfterMs), this.nowMs());
+  }
+
+  private async post(action: ActionRow): Promise<void> {
+    const { id } = action;
+    // An engine before this one may have posted it, too, and not have heard the answer.
+    const { unheardSince } = this.posted.get(id) ?? {
+      unheardSince: actionAnsweredAt(this.context.database, action),
+    };
+    const waiting = await this.buyOrders.postForPhone(id, unheardSince);
+    if (waiting === null) this.posted.delete(id);
+    else this.posted.set(id, { ...waiting, atMs: this.nowMs() });
+  }
+
+  private nowMs(): number {
+    return this.context.ports.clock.now().getTime();
+  }
+}
