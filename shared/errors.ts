@@ -9,8 +9,18 @@ export function errorText(error: unknown): string {
 
 const codeOf = (error: unknown): string => String((error as { code?: unknown } | null)?.code);
 
+/**
+ * SQLite has found a file that is none of its own, or one whose content is spoilt, or the disk does
+ * not give a part of it back. A spoilt index has a code of its own, SQLITE_CORRUPT_INDEX.
+ */
+const DAMAGED = /^SQLITE_(NOTADB|CORRUPT|IOERR_READ|IOERR_CORRUPTFS)/;
+
 /** What keeps us from writing to a file, and says nothing of what was to be written. */
 const UNWRITABLE: readonly [RegExp, string][] = [
+  [
+    DAMAGED,
+    'A part of the file that holds this is damaged. Kestrova saves what can be read of it. Try again in a moment.',
+  ],
   [
     /^(SQLITE_FULL|ENOSPC)/,
     'The disk is full, so nothing could be written. Make room, then try again.',
@@ -23,10 +33,6 @@ const UNWRITABLE: readonly [RegExp, string][] = [
     /^SQLITE_(READONLY|IOERR|CANTOPEN)/,
     'The disk could not be written to. Check that it is connected and writable, then try again.',
   ],
-  [
-    /^SQLITE_(CORRUPT|NOTADB)/,
-    'A part of the file that holds this is damaged. Kestrova saves what can be read of it. Try again in a moment.',
-  ],
 ];
 
 /** Whether the same could be written later. */
@@ -38,10 +44,9 @@ export function isDiskFull(error: unknown): boolean {
   return /^(SQLITE_FULL|ENOSPC)/.test(codeOf(error));
 }
 
-/** Whether SQLite has found a file that is none of its own, or one whose content is spoilt. */
+/** Whether a part of a SQLite file, or all of it, can't be read any more. */
 export function isDamagedDatabase(error: unknown): boolean {
-  // A spoilt index has a code of its own, SQLITE_CORRUPT_INDEX.
-  return /^SQLITE_(NOTADB|CORRUPT)/.test(codeOf(error));
+  return DAMAGED.test(codeOf(error));
 }
 
 /**

@@ -1,4 +1,5 @@
 import SqliteDatabase, { type Database } from 'better-sqlite3';
+import { isUnwritable } from '#shared/errors.ts';
 import { currentSchemaVersion } from '../schema/alphabets.ts';
 import { splitSchema } from '../schema/objects.ts';
 import type { Value } from './cells.ts';
@@ -41,7 +42,8 @@ export function copyReadable(from: string, to: string): Losses {
     copy.transaction(() => fill(copy, damaged, lost))();
     const accounts = lost.has('account') ? lostAccounts(from, copy) : [];
     const hasRows = copy.prepare('SELECT 1 FROM account UNION ALL SELECT 1 FROM observation').get();
-    if (!hasRows && accounts.length === 0) throw new NothingReadable();
+    // A desk without accounts has none to lose.
+    if (lost.has('account') && !hasRows && accounts.length === 0) throw new NothingReadable();
     return { tables: lost, accounts };
   } finally {
     copy.close();
@@ -52,25 +54,27 @@ export function copyReadable(from: string, to: string): Losses {
 function fill(copy: Database, damaged: DamagedFile, lost: Set<string>): void {
   const stored = damaged.tables();
   const isSchemaWhole = damaged.losses === 0;
-  for (const { name, sql } of stored) if (!isOwn(name)) copy.prepare(sql).run();
+  for (const { name, sql } of stored) {
+    if (!isOwn(name) && !fits(() => copy.prepare(sql).run())) lost.add(name);
+  }
   const { tables, objects } = splitSchema();
   for (const sql of tables) copy.exec(sql);
   // Of two rows that cannot both be, as stale pages would bring them, one is left out.
-  for (const { sql } of objects.filter(({ sql }) => /UNIQUE/.test(sql))) makeWhereItFits(copy, sql);
+  // A record of an older version has some of the columns from its upgrade only.
+  for (const { sql } of objects) if (/UNIQUE/.test(sql)) fits(() => copy.exec(sql));
 
   const put = inserter(copy);
   for (const { name, rootPage } of stored) {
     const before = damaged.losses;
     for (const row of damaged.rowsOf(rootPage)) {
-      if (name === 'sqlite_sequence') keepSequence(copy, row);
-      else if (!isOwn(name)) put(name, row);
+      if (name === 'sqlite_sequence') fits(() => keepSequence(copy, row));
+      // What its table refuses is another row than was written, or the older one of two.
+      else if (!isOwn(name) && !put(name, row)) lost.add(name);
     }
     if (damaged.losses > before && !isOwn(name)) lost.add(name);
   }
-  if (!isSchemaWhole) {
-    const known = new Set(stored.map(({ name }) => name));
-    for (const name of tablesOf(copy)) if (!known.has(name)) lost.add(name);
-  }
+  const known = new Set(isSchemaWhole ? tablesOf(copy) : stored.map(({ name }) => name));
+  for (const name of tablesOf(copy)) if (damaged.isLogBroken || !known.has(name)) lost.add(name);
   if (lost.size > 0) for (const rows of damaged.strays()) putWhereTheyFit(copy, lost, rows);
   keepVersion(copy);
 }
@@ -78,11 +82,13 @@ function fill(copy: Database, damaged: DamagedFile, lost: Set<string>): void {
 /** Tables that SQLite itself makes and fills. */
 const isOwn = (name: string) => name.startsWith('sqlite_');
 
-function makeWhereItFits(copy: Database, sql: string): void {
+/** Whether the copy takes what came from the damaged file, of which any part may be spoilt. */
+function fits(write: () => unknown): boolean {
   try {
-    copy.exec(sql);
-  } catch {
-    // A record of an older version has its columns from the upgrade.
+    return write() !== false;
+  } catch (error) {
+    if (isUnwritable(error)) throw error;
+    return false;
   }
 }
 
@@ -95,10 +101,10 @@ interface Column {
 
 const nameSql = (name: string) => `"${name.replaceAll('"', '""')}"`;
 
-/** Writes rows as they lay in the file, under their own numbers. */
-function inserter(copy: Database): (table: string, row: Row) => void {
-  const writers = new Map<string, (row: Row) => void>();
-  return (table, row) => {
+/** Writes rows as they lay in the file, under their own numbers, and tells which the table takes. */
+function inserter(copy: Database): (table: string, row: Row) => boolean {
+  const writers = new Map<string, (row: Row) => boolean>();
+  const put = (table: string, row: Row) => {
     const key = `${row.values.length} ${table}`;
     let write = writers.get(key);
     if (write === undefined) {
@@ -112,13 +118,14 @@ function inserter(copy: Database): (table: string, row: Row) => void {
          VALUES (${written.map(() => '?').join(', ')})`,
       );
       write = ({ rowid, values }) => {
-        if (number < 0) insert.run(...values, rowid);
-        else insert.run(...values.with(number, rowid));
+        const written = number < 0 ? [...values, rowid] : values.with(number, rowid);
+        return insert.run(...written).changes > 0;
       };
       writers.set(key, write);
     }
-    write(row);
+    return write(row);
   };
+  return (table, row) => fits(() => put(table, row));
 }
 
 function columnsOf(copy: Database, table: string): Column[] {
@@ -133,14 +140,11 @@ function isRowNumber({ type, pk }: Column, _: number, columns: readonly Column[]
 /** Puts the rows of a page that nothing leads to into the table that they look like. */
 function putWhereTheyFit(copy: Database, tables: ReadonlySet<string>, rows: readonly Row[]): void {
   const put = inserter(copy);
-  const count = copy.prepare('SELECT total_changes()').pluck();
   for (const table of tables) {
     const columns = columnsOf(copy, table);
     if (!rows.every(({ values }) => isLike(columns, values))) continue;
-    const before = count.get() as number;
-    for (const row of rows) put(table, row);
     // What the table refuses is of another one.
-    if (count.get() !== before) return;
+    if (rows.filter((row) => put(table, row)).length > 0) return;
   }
 }
 

@@ -1,9 +1,11 @@
-import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { closeSync, existsSync, fstatSync, openSync } from 'node:fs';
 import { type Cell, readTablePage, readValues, type TablePage, type Value } from './cells.ts';
-import { pagesOfLog } from './log.ts';
+import { readAt, readLog } from './log.ts';
 
 const MAGIC = 'SQLite format 3\0';
 const USUAL_PAGE_SIZE = 4096;
+/** As a header tells them, where 1 stands for the largest. */
+const PAGE_SIZES: readonly number[] = [512, 1024, 2048, 4096, 8192, 16_384, 32_768, 1];
 const SCHEMA_KINDS: readonly unknown[] = ['table', 'index', 'trigger', 'view'];
 
 export interface Row {
@@ -22,20 +24,29 @@ interface StoredTable {
 export class DamagedFile {
   /** How many pages and rows of the tables read so far could not be read. */
   losses = 0;
+  /** Whether pages may be older than what was written last. */
+  readonly isLogBroken: boolean;
   private readonly file: number;
-  private readonly logged: ReadonlyMap<number, Buffer>;
-  private readonly pageSize: number;
+  private readonly log: number | undefined;
+  private readonly logged: ReadonlyMap<number, number>;
+  private readonly pageSize: number = USUAL_PAGE_SIZE;
   private readonly usable: number;
   private readonly pageCount: number;
   private readonly seen: Uint8Array;
 
   constructor(path: string) {
-    this.logged = pagesOfLog(`${path}-wal`);
+    const log = `${path}-wal`;
+    this.log = existsSync(log) ? openSync(log, 'r') : undefined;
+    const { places, isBroken } =
+      this.log === undefined ? { places: new Map(), isBroken: false } : readLog(this.log);
+    this.logged = places;
+    this.isLogBroken = isBroken;
     this.file = openSync(path, 'r');
-    const header = this.logged.get(1) ?? this.read(0, 100);
-    const isHeader = header.toString('latin1', 0, MAGIC.length) === MAGIC;
+    const header = this.read(1, 100);
     const size = header.readUInt16BE(16);
-    this.pageSize = isHeader ? (size === 1 ? 65_536 : size) : USUAL_PAGE_SIZE;
+    const isHeader =
+      header.toString('latin1', 0, MAGIC.length) === MAGIC && PAGE_SIZES.includes(size);
+    if (isHeader) this.pageSize = size === 1 ? 65_536 : size;
     this.usable = this.pageSize - (isHeader ? (header[20] ?? 0) : 0);
     const stored = Math.ceil(fstatSync(this.file).size / this.pageSize);
     this.pageCount = [...this.logged.keys()].reduce((most, page) => Math.max(most, page), stored);
@@ -44,6 +55,7 @@ export class DamagedFile {
 
   close(): void {
     closeSync(this.file);
+    if (this.log !== undefined) closeSync(this.log);
   }
 
   /** The tables that the file says it has. Of those on a spoilt page it says nothing. */
@@ -137,18 +149,13 @@ export class DamagedFile {
   }
 
   private page(number: number): Buffer {
-    return this.logged.get(number) ?? this.read((number - 1) * this.pageSize, this.pageSize);
+    return this.read(number, this.pageSize);
   }
 
-  /** What the disk does not give back reads as zeros, which are no page of anything. */
-  private read(position: number, length: number): Buffer {
-    const bytes = Buffer.alloc(length);
-    try {
-      readSync(this.file, bytes, 0, length, position);
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EIO') throw error;
-    }
-    return bytes;
+  private read(number: number, length: number): Buffer {
+    const place = this.logged.get(number);
+    if (this.log !== undefined && place !== undefined) return readAt(this.log, place, length);
+    return readAt(this.file, (number - 1) * this.pageSize, length);
   }
 }
 

@@ -4,6 +4,7 @@ import { openStepStatesSql } from '../schema/alphabets.ts';
 import { sql } from '../sql.ts';
 import { citations, nameSql } from '../upkeep/deletions.ts';
 import { stopCommand } from '../work/chain-ends.ts';
+import { suspendGoal } from '../work/goals.ts';
 import type { Losses } from './copy.ts';
 
 /** What tells of work under way. Where a row of these is gone, it may be one that was sent. */
@@ -16,6 +17,7 @@ const WORK: readonly string[] = [
   'transfer_detail',
   'store_line',
   'venue_order',
+  'desired_state',
 ];
 
 /**
@@ -34,6 +36,7 @@ export function settleLosses(record: RecordConnection, losses: Losses): number {
     const isWorkLost = WORK.some((table) => losses.tables.has(table));
     const stopped = isWorkLost ? record.statement<[], string>(UNDER_WAY).pluck().all() : [];
     for (const commandId of stopped) stopCommand(record, commandId, now);
+    if (isWorkLost) suspendListingGoals(record, now);
     dropDangling(record);
     if (isWorkLost) for (const hold of LEFT_HOLDING) record.statement(hold).run();
     record.statement(FORGET_CURSORS).run();
@@ -90,6 +93,18 @@ const UNDER_WAY = sql`
     SELECT command_id FROM work_step WHERE state IN ${openStepStatesSql}
   )
 `;
+
+const LISTING_GOALS = sql`
+  SELECT id, account_id FROM desired_state
+  WHERE target_kind = 'sell-listing' AND superseded_by IS NULL AND suspended_reason IS NULL
+`;
+
+/** Goals of older versions of the desk send by themselves, without a command. */
+function suspendListingGoals(record: RecordConnection, now: string): void {
+  const goals = record.statement<[], { id: string; account_id: string }>(LISTING_GOALS).all();
+  const reason = 'A part of the record was lost, which may have told that this was sent';
+  for (const { id, account_id } of goals) suspendGoal(record, account_id, id, reason, now);
+}
 
 // What is held for work of which nothing is left would be held for ever. An order that no look has
 // shown yet is found by the next one, if the venue has it.

@@ -16,6 +16,7 @@ import { RecordConnection } from '../connection.ts';
 import { openRecord } from '../schema/install.ts';
 import { noon, putAccount, putItem, putObservation, putRow, rowsOf } from '../testing.ts';
 import { putAction, putChain, sendAction } from '../work/testing.ts';
+import { isLogBroken } from './log.ts';
 import { rescueRecord, takeSaved } from './rescue.ts';
 
 const PAGE = 4096;
@@ -78,6 +79,14 @@ const leavesOf = (name: string) =>
     .prepare("SELECT pageno FROM dbstat WHERE name = ? AND pagetype = 'leaf' ORDER BY pageno")
     .pluck()
     .all(name) as number[];
+
+/** As a killed desk leaves it, with a log. `change` may spoil that. */
+function kill(change: (log: Buffer) => void = () => {}): void {
+  const log = readFileSync(`${path}-wal`);
+  record.close();
+  change(log);
+  writeFileSync(`${path}-wal`, log);
+}
 
 function spoil(...pages: number[]): void {
   record.close();
@@ -148,6 +157,23 @@ test('where work is lost, nothing is sent again, and what was sent is followed',
   expect(rowsOf(record, 'SELECT action_id FROM attempt')).toHaveLength(1);
 });
 
+test('a row that another took the place of counts as lost, as the disk wrote a page to two places', () => {
+  for (let item = 0; item < 100; item += 1) {
+    const [hop] = putChain(record, `sent ${item}`, `item-${item}`, ['LIST']);
+    sendAction(record, putAction(record, hop, 'CREATE_SELL_LISTING'));
+  }
+  putChain(record, 'next', 'item-100', ['LIST']);
+  const [one = 0, other = 0] = leavesOf('attempt');
+  record.close();
+  const file = readFileSync(path);
+  file.copy(file, (other - 1) * PAGE, (one - 1) * PAGE, one * PAGE);
+  writeFileSync(path, file);
+  expect(rescue().tables).toEqual(['attempt']);
+  expect(rowsOf(record, "SELECT state FROM command WHERE id = 'next'")).toEqual([
+    { state: 'STOPPED' },
+  ]);
+});
+
 test('nothing is held for work of which no row is left', () => {
   const [sent] = putChain(record, 'sent', 'item-1', ['LIST']);
   const { id: action_id } = sendAction(record, putAction(record, sent, 'CREATE_SELL_LISTING'));
@@ -168,14 +194,22 @@ test('what was written last, and is still in the log, is saved too', () => {
   putItem(record, 'ben', 'late');
   const before = contents();
   const page = rootOf('item_group');
-  // The process ends without putting the record away.
-  const log = `${path}-wal`;
-  const kept = readFileSync(log);
-  record.close();
-  writeFileSync(log, kept);
+  kill();
   spoilFile(page);
   rescue();
   expect(contents()).toEqual(before);
+});
+
+test('a log with a spoilt part gives all else, and what it may have told of is not sent again', () => {
+  record.raw.pragma('wal_autocheckpoint = 0');
+  putChain(record, 'first', 'item-1', ['LIST']);
+  for (let item = 0; item < 9; item += 1) putItem(record, 'ben', `late-${item}`);
+  const log = `${path}-wal`;
+  expect(isLogBroken(log)).toBe(false);
+  kill((bytes) => bytes.fill(0, bytes.length / 2, bytes.length / 2 + PAGE));
+  expect(isLogBroken(log)).toBe(true);
+  expect(rescue()).toMatchObject({ stopped: 1 });
+  expect(rowsOf(record, "SELECT 1 FROM item WHERE local_id = 'late-8'")).toHaveLength(1);
 });
 
 test('a change of files that was cut off is finished at the next start', () => {

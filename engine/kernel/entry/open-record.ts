@@ -1,6 +1,12 @@
 import { setImmediate as turn } from 'node:timers/promises';
 import { TradingDatabase } from '#engine/db/database.ts';
-import { type Rescue, rescueRecord, takeSaved } from '#engine/db/rescue/rescue.ts';
+import { isLogBroken } from '#engine/db/rescue/log.ts';
+import {
+  forgetUnfinished,
+  type Rescue,
+  rescueRecord,
+  takeSaved,
+} from '#engine/db/rescue/rescue.ts';
 import { SchemaBackupError } from '#engine/db/schema/backups.ts';
 import { isUpgradeDue, SchemaNewerThanAppError } from '#engine/db/schema/install.ts';
 import { errorText, isDamagedDatabase } from '#shared/errors.ts';
@@ -20,26 +26,46 @@ export async function openTradingRecord(
   tell: Teller,
   isKnownDamaged: boolean,
 ): Promise<TradingDatabase> {
+  let isDamageMet = false;
   try {
-    takeSaved(path, now());
-    if (isUpgradeDue(path)) {
+    const keptAs = takeSaved(path, now());
+    if (keptAs !== undefined) tell.news(DAMAGED, `${FINISHED_LATER} ${keptText(keptAs)}`);
+    forgetUnfinished(path);
+    isDamageMet = isLogBroken(`${path}-wal`);
+    if (!isDamageMet && isUpgradeDue(path)) {
       tell.opening('Upgrading your record');
       // The upgrade holds this thread, and with it what is still to be told.
       await turn();
     }
-    if (!isKnownDamaged) return new TradingDatabase(path, now);
+    if (!isKnownDamaged && !isDamageMet) return new TradingDatabase(path, now);
   } catch (error) {
     if (!isDamage(error)) throw refused(path, error);
+    isDamageMet = true;
   }
   tell.opening('Saving what can be read of your record');
   await turn();
   try {
     const rescue = rescueRecord(path, now);
     const database = new TradingDatabase(path, now);
-    tell.news('A part of your trading record was damaged', newsOf(rescue));
+    tell.news(DAMAGED, newsOf(rescue));
     return database;
   } catch (error) {
-    throw refused(path, error);
+    const database = isDamageMet ? undefined : openAsItIs(path, now);
+    if (database === undefined) throw refused(path, error);
+    tell.news(
+      DAMAGED,
+      `What can be read of it could not be copied: ${errorText(error)} Until that can be done, Kestrova works with the record as it is, and some of what it holds may be missing from the lists.`,
+    );
+    return database;
+  }
+}
+
+/** A record whose damage was met at work has opened before, and may do so again. */
+function openAsItIs(path: string, now: () => string): TradingDatabase | undefined {
+  try {
+    return new TradingDatabase(path, now);
+  } catch {
+    return undefined;
   }
 }
 
@@ -65,8 +91,14 @@ const KINDS: readonly (readonly [RegExp, string])[] = [
   [/^(command|work_step|action|attempt|transfer_detail|store_line)/, 'work'],
 ];
 
+const DAMAGED = 'A part of your trading record was damaged';
+const FINISHED_LATER =
+  'What could be read was saved. What had not been sent yet may have been stopped: look at what is listed and ordered before you ask for it again.';
+const keptText = (keptAs: string) =>
+  `The damaged file is kept as ${keptAs}. Damage like this often comes from a failing disk.`;
+
 function newsOf({ keptAs, tables, stopped }: Rescue): string {
-  const kept = `The damaged file is kept as ${keptAs}. Damage like this often comes from a failing disk.`;
+  const kept = keptText(keptAs);
   if (tables.length === 0) return `All that it held was saved. ${kept}`;
   const kinds = KINDS.filter(([names]) => tables.some((table) => names.test(table)));
   const lost = kinds.length === 0 ? 'details' : LISTED.format(kinds.map(([, kind]) => kind));

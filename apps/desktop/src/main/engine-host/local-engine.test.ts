@@ -219,9 +219,11 @@ test('clearing an account restarts the engine once and holds every other call', 
     'Another account is being removed or reset. Try again in a moment.',
   );
   await vi.waitFor(() => expect(logged()).toContain('stops'), patiently);
+  expect(engine.status.opening).toBe('Clearing an account, while the others wait');
   const call = engine.invoke(noCommand);
   expect(await clearing).toEqual({ ok: true, accountId: 'anna', mode: 'remove', rows: 12 });
   await call;
+  expect(engine.status.opening).toBeUndefined();
   expect(logged()).toEqual([
     'plain accounts.clearable',
     'stops',

@@ -67,8 +67,8 @@ export class LocalEngine {
   #news: readonly RecordNews[] = [];
   #isRecordShut = false;
   #rescuedAtMs = Number.NEGATIVE_INFINITY;
-  /** New calls wait for this while an account is being cleared. */
-  #heldUntil: Promise<void> | undefined;
+  /** New calls wait while an account is being cleared, or the record saved. */
+  #held: { doing: string; until: Promise<void> } | undefined;
   #sequence = 0;
   readonly #pending = new Map<number, Caller>();
   /** The last answer about open work, which is long on a busy desk and asked for every two seconds. */
@@ -86,7 +86,8 @@ export class LocalEngine {
 
   /** What there is to tell of the record. */
   get status(): Pick<LocalEngineStatus, 'opening' | 'news' | 'isRecordShut'> {
-    return { opening: this.#opening, news: this.#news, isRecordShut: this.#isRecordShut };
+    const opening = this.#opening ?? this.#held?.doing;
+    return { opening, news: this.#news, isRecordShut: this.#isRecordShut };
   }
 
   /** Ends once the engine serves, with what became of the purge when one was asked for. */
@@ -119,7 +120,7 @@ export class LocalEngine {
   }
 
   async invoke(command: RuntimeCommand): Promise<unknown> {
-    while (this.#heldUntil) await this.#heldUntil;
+    while (this.#held) await this.#held.until;
     return this.#call(command);
   }
 
@@ -133,7 +134,8 @@ export class LocalEngine {
       const answer = await this.#call({ type: 'accounts.clearable', accountId: purge.accountId });
       const refusal = (answer as { refusal?: unknown } | undefined)?.refusal;
       if (typeof refusal === 'string') throw new Error(refusal);
-      return await this.#holdingCalls(() => this.#clear(purge));
+      const doing = 'Clearing an account, while the others wait';
+      return await this.#holdingCalls(doing, () => this.#clear(purge));
     } finally {
       this.#restarting = false;
     }
@@ -180,6 +182,8 @@ export class LocalEngine {
       case 'record-news': {
         const { title, text } = message;
         console.warn(`${title}: ${text}`);
+        // A record that cannot be saved yet is found damaged again and again.
+        if (this.#news.some((told) => told.text === text)) return;
         this.#news = [...this.#news, { title, text }];
         this.#options.onStatus();
         return;
@@ -284,7 +288,7 @@ export class LocalEngine {
     this.#restarting = true;
     this.#rescuedAtMs = Date.now();
     try {
-      await this.#holdingCalls(async () => {
+      await this.#holdingCalls('Saving what can be read of your record', async () => {
         await this.stop();
         this.#failPending(new Error(RESTARTED));
         if (!this.#options.isQuitting()) await this.#start([RESCUE_SWITCH]);
@@ -318,16 +322,19 @@ export class LocalEngine {
     for (const caller of callers) caller.reject(error);
   }
 
-  async #holdingCalls<Result>(work: () => Promise<Result>): Promise<Result> {
+  async #holdingCalls<Result>(doing: string, work: () => Promise<Result>): Promise<Result> {
     let release = () => {};
-    this.#heldUntil = new Promise((resolve) => {
+    const until = new Promise<void>((resolve) => {
       release = resolve;
     });
+    this.#held = { doing, until };
+    this.#options.onStatus();
     try {
       return await work();
     } finally {
-      this.#heldUntil = undefined;
+      this.#held = undefined;
       release();
+      this.#options.onStatus();
     }
   }
 

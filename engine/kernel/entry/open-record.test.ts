@@ -1,0 +1,64 @@
+import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { TradingDatabase } from '#engine/db/database.ts';
+import { noon } from '#engine/db/testing.ts';
+import { openTradingRecord } from './open-record.ts';
+
+let folder: string;
+let path: string;
+let news: string[];
+let database: TradingDatabase;
+
+const tell = { opening() {}, news: (_title: string, text: string) => news.push(text) };
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'kestrova-open-'));
+  path = join(folder, 'trading.sqlite');
+  news = [];
+  database = new TradingDatabase(path, () => noon);
+  database.addAccount('anna', '76561198000000001', 'Anna', noon);
+  database.close();
+});
+
+afterEach(() => {
+  database.close();
+  rmSync(folder, { recursive: true });
+});
+
+test('a record that was found damaged at work opens as it is while it cannot be copied', async () => {
+  // The disk is full for as long as there is a copy.
+  const now = () => {
+    if (!existsSync(`${path}.saved.partial`)) return noon;
+    throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' });
+  };
+  database = await openTradingRecord(path, now, tell, true);
+  expect(database.listAccounts()).toHaveLength(1);
+  expect(news).toEqual([expect.stringContaining('could not be copied: The disk is full')]);
+  expect(readdirSync(folder).filter((name) => /saved|damaged/.test(name))).toEqual([]);
+});
+
+test('of the damaged files the newest two stay', async () => {
+  for (const hour of ['12', '13', '14']) {
+    const now = () => `2026-03-02T${hour}:00:00.000Z`;
+    database = await openTradingRecord(path, now, tell, true);
+    database.close();
+  }
+  expect(readdirSync(folder).filter((name) => /damaged.*Z$/.test(name))).toEqual([
+    'trading.sqlite.damaged-2026-03-02T13-00-00-000Z',
+    'trading.sqlite.damaged-2026-03-02T14-00-00-000Z',
+  ]);
+});
+
+test('a rescue that was cut off gives its room back, and one that was finished later is told', async () => {
+  writeFileSync(`${path}.saved.partial`, 'half of it');
+  database = await openTradingRecord(path, () => noon, tell, false);
+  expect(readdirSync(folder).filter((name) => /partial/.test(name))).toEqual([]);
+  database.close();
+  expect(news).toEqual([]);
+  database = new TradingDatabase(`${path}.saved`, () => noon);
+  database.close();
+  database = await openTradingRecord(path, () => noon, tell, false);
+  expect(news).toEqual([expect.stringMatching(/^What could be read was saved/)]);
+});
