@@ -27,6 +27,8 @@ export interface CommandProgress {
   state: string;
   /** The units of all members that are proven to be done. */
   observedCompleted: number;
+  /** Those that it was not taken on for. An older engine host does not say. */
+  refused?: RefusedMember[];
   /** The first hundred. */
   members: { accountId: string; memberId: string; state: WorkState; quantity: number }[];
 }

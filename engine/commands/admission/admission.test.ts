@@ -115,8 +115,11 @@ test('of many priced items only those are refused that are not free, and they ar
       ['3', '290'].map((one) => ({ accountId: 'anna', localId: localId(one), reason })),
     ),
   );
-  await rig.until(() => rig.database.command(id)?.preparing === 0);
-  expect(rig.database.commandMembers(id)).toHaveLength(298);
+  // Whoever missed the answer is told the same.
+  expect((await rig.send({ type: 'command.read', commandId: id })).refused).toEqual(refused);
+  const states = rig.database.commandMembers(id).map(({ state }) => state);
+  expect(states.filter((state) => state === 'REJECTED')).toHaveLength(2);
+  expect(states).toHaveLength(300);
   await expect(list(['3'])).rejects.toThrow('is listed on the Steam market');
 });
 

@@ -9,9 +9,13 @@ import { inventoryRoomProblem, storeRoomProblem } from './room.ts';
 
 const CHUNK = 250;
 
-/** Writes a new command and its members, a chunk at a time. One problem refuses them all. */
+/**
+ * Writes a new command and its members, a chunk at a time. One problem refuses them all, unless the
+ * request wants its members judged one by one: then those that are not free are written as refused.
+ */
 export class Preparation {
   private written = 0;
+  private refused = 0;
 
   constructor(
     private readonly context: CommandContext,
@@ -80,22 +84,43 @@ export class Preparation {
     const { database } = context;
     const end = this.written + CHUNK;
     const chunk = members.slice(this.written, end);
+    const refusals = input.oneByOne ? this.refusalsOf(chunk) : new Map<MemberInput, string>();
+    const free = chunk.filter((member) => !refusals.has(member));
+    const [refusal] = refusals.values();
+    // Where none of them is free, the command itself is refused.
+    if (refusal && this.refused + refusals.size === members.length) throw new Error(refusal);
     // The earlier chunks hold no slots yet.
     const problem =
-      preflight(context, input, chunk, 'submit') ??
+      preflight(context, input, free, 'submit') ??
       (fillsMainInventory(input.kind)
         ? inventoryRoomProblem(context, members.slice(0, end))
         : null);
     if (problem !== null) throw new Error(problem);
     database.transaction(() => {
       for (const member of chunk) {
-        const meant = { ...currencyOfPrice(context, member), ...member };
-        database.insertCommandMember(memberRow(input.commandId, meant, 'PREPARED'));
+        const refusal = refusals.get(member);
+        const meant = {
+          ...currencyOfPrice(context, member),
+          ...member,
+          ...(refusal && { refusal }),
+        };
+        const state = refusal ? 'REJECTED' : 'PREPARED';
+        database.insertCommandMember(memberRow(input.commandId, meant, state));
       }
-      takeBackForPerson(database, input.authority, input.commandId, chunk, context.now());
+      takeBackForPerson(database, input.authority, input.commandId, free, context.now());
       if (end >= members.length) context.work.endPreparation(input.commandId);
     });
     this.written += chunk.length;
+    this.refused += refusals.size;
+  }
+
+  private refusalsOf(chunk: readonly MemberInput[]): Map<MemberInput, string> {
+    return new Map(
+      chunk.flatMap((member) => {
+        const refusal = preflight(this.context, this.input, [member], 'submit');
+        return refusal === null ? [] : [[member, refusal] as const];
+      }),
+    );
   }
 
   private reject(failure: unknown): void {

@@ -7,6 +7,7 @@ import {
   finishCommand,
   memberProgress,
   preparedMembers,
+  refusedMembers,
   rejectMember,
 } from './members.ts';
 import {
@@ -28,6 +29,7 @@ export class CommandWork extends RecordStore {
   readonly preparedMembers = on(this.record, preparedMembers);
   readonly endPreparedMembers = on(this.record, endPreparedMembers);
   readonly rejectMember = on(this.record, rejectMember);
+  readonly refused = on(this.record, refusedMembers);
   readonly storesOnTheirWay = on(this.record, storesOnTheirWay);
   readonly progress = on(this.record, memberProgress);
 

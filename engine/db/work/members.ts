@@ -1,7 +1,7 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { touch } from '#engine/db/reads/revisions.ts';
 import { sql } from '#engine/db/sql.ts';
-import type { CommandProgress } from '#shared/answers/commands.ts';
+import type { CommandProgress, RefusedMember } from '#shared/answers/commands.ts';
 import { type CommandMemberRow, settleCommand } from './commands.ts';
 import { commandMemberStateSql, currentHopJoinsSql } from './member-state.ts';
 
@@ -65,6 +65,19 @@ export function rejectMember(
     touch(record, accountId, 'command_member');
     settleCommand(record, commandId);
   });
+}
+
+const REFUSED = sql`
+  SELECT m.account_id AS accountId, m.local_id AS localId,
+    COALESCE(m.input_json ->> '$.refusal', c.reject_reason, '') AS reason
+  FROM command AS c JOIN command_member AS m ON m.command_id = c.id
+  WHERE c.id = ? AND m.state = 'REJECTED'
+  ORDER BY m.rowid
+`;
+
+/** The members that a command was not taken on for, each with its reason. */
+export function refusedMembers(record: RecordConnection, commandId: string): RefusedMember[] {
+  return record.statement<[string], RefusedMember>(REFUSED).all(commandId);
 }
 
 const MEMBER_HAS_HOP = sql`

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { CommandInput } from '#engine/commands/admission/members.ts';
 import { openSteamListingFor } from '#engine/db/orders/orders.ts';
-import type { CommandRow } from '#engine/db/work/commands.ts';
 import { draftAccounts } from '#engine/db/work/drafts.ts';
 import { steps } from '#engine/db/work/steps.ts';
+import type { SubmitAnswer } from '#shared/answers/commands.ts';
 import type { CommandOf } from '#shared/commands/types.ts';
 import type { EngineContext } from '../context.ts';
 import type { GcSessionServices } from '../gc-session.ts';
@@ -15,7 +15,12 @@ import { cancelPurchase } from './store.ts';
 type CommandServices = GcSessionServices &
   Pick<
     Services,
-    'commands' | 'inGameStore' | 'csfloatAccount' | 'csfloatSelling' | 'csfloatDelivery'
+    | 'commands'
+    | 'inGameStore'
+    | 'transfers'
+    | 'csfloatAccount'
+    | 'csfloatSelling'
+    | 'csfloatDelivery'
   >;
 
 /** Selections, and the commands that move or list what they hold. */
@@ -51,14 +56,12 @@ export function commandHandlers(
     }
   };
 
-  const readFirst = async (request: CommandInput) => {
+  const prepare = async (request: CommandInput): Promise<SubmitAnswer> => {
     await readAnsweredListings(request);
     await readCsfloatListings(request);
-  };
-
-  const prepare = async (request: CommandInput): Promise<CommandRow> => {
-    await readFirst(request);
-    const command = commands.prepare(request);
+    const command = await (request.oneByOne
+      ? commands.prepareOneByOne(request)
+      : commands.prepare(request));
     if (command.state === 'REJECTED') {
       throw new Error(command.reject_reason ?? 'Command rejected');
     }
@@ -82,16 +85,9 @@ export function commandHandlers(
   return {
     'store.precheck': (command) => commands.precheck(argumentsOf(command)),
 
-    'command.submit': async (command) => {
-      const { consent, force, oneByOne, ...rest } = argumentsOf(command);
-      const request = { ...rest, ...(consent?.length && { consent }), ...(force && { force }) };
-      if (!oneByOne) return prepare(request);
-      await readFirst(request);
-      const refused = await commands.refusedMembers(request);
-      const held = new Set(refused.map(({ localId }) => localId));
-      const members = request.members?.filter(({ localId }) => !held.has(localId));
-      // Where none is free, the command itself is refused.
-      return { ...(await prepare(members?.length ? { ...request, members } : request)), refused };
+    'command.submit': (command) => {
+      const { consent, force, ...rest } = argumentsOf(command);
+      return prepare({ ...rest, ...(consent?.length && { consent }), ...(force && { force }) });
     },
     'command.read': ({ commandId }) => commands.commandProgress(commandId),
     'command.stop': async ({ commandId }) => {
@@ -106,6 +102,10 @@ export function commandHandlers(
       for (const hop of command.kind.startsWith('CSFLOAT_') ? steps(database, commandId) : []) {
         services.csfloatSelling.schedule(hop.account_id);
         services.csfloatDelivery.schedule(hop.account_id);
+      }
+      // The offers of a transfer are out, and its service has Steam cancel them.
+      for (const hop of command.kind === 'ACCOUNT_TRANSFER' ? steps(database, commandId) : []) {
+        services.transfers.schedule(hop.account_id);
       }
       return command;
     },

@@ -20,9 +20,10 @@ export function useWorkspaces(desk: Desk, accounts: readonly ViewAccount[]): Wor
     const removed = keys.filter((key) => rows.delete(key));
     if (removed.length > 0) desk.change({ selection: { rows } });
   }
+  const isAnswering = desk.state.engine.kind === 'answering';
   useEffect(() => {
-    returnUnsent().catch(() => {});
-  }, []);
+    if (isAnswering) returnUnsent().catch(() => {});
+  }, [isAnswering]);
   return {
     listing: useListingWorkspace(LIST_INTENT, accounts, {
       store: staged.listing,

@@ -164,36 +164,53 @@ test('an account that is reset takes what it has staged along, and leaves what o
   );
 });
 
-test('what the window could not hand over before it closed comes back as not sent', async () => {
+test('what the window could not hand over before it closed comes back, and so does what was refused since', async () => {
   const { page, shell } = await openListings();
-  for (const name of [LIVE, ON_CSFLOAT]) {
+  for (const name of [LIVE, IN_EUROS, ON_CSFLOAT]) {
     await pressKey(page, `[aria-label="Reprice ${name}"]`);
     await typeOver(page, receives(name), '75');
   }
-  // The first has reached the engine when the window goes, the second waits for its answer.
+  // The first two have reached the engine when the window goes, the third waits for their answer.
   const [taken, silent] = [new Set<string>(), new Promise<never>(() => {})];
+  const refused: { accountId: string; localId: string; reason: string }[] = [];
+  let isUnwell = true;
+  let unheard = 0;
   shell.answer({
-    'command.submit': ({ commandId }) => {
+    'command.submit': ({ commandId, members = [] }) => {
       taken.add(commandId);
+      for (const { accountId, localId } of members) {
+        const reason = `Item ${localId} is on hold`;
+        if (accountId === 'eva') refused.push({ accountId, localId, reason });
+      }
       return silent;
     },
     'command.read': ({ commandId }) => {
-      if (!taken.has(commandId)) throw new Error('Unknown command');
-      return { commandId, state: 'RUNNING', observedCompleted: 0, members: [] };
+      if (isUnwell) {
+        unheard += 1;
+        throw new Error('The engine is being started');
+      }
+      if (!taken.has(commandId)) throw new Error(`Unknown command ${commandId}`);
+      return { commandId, state: 'RUNNING', observedCompleted: 0, refused, members: [] };
     },
   });
   await pressKey(page, SEND_ALL);
   await expect.poll(() => taken.size).toBe(1);
   await page.waitForFunction(() => caches.has('kestrova.unsent'));
   await page.reload();
-  await shows(page, '.dock-row .row-name', [ON_CSFLOAT]);
+  // An engine that says nothing of them has them asked about again.
+  await expect.poll(() => unheard).toBe(2);
+  isUnwell = false;
+  await page.reload();
+  await shows(page, '.dock-row .row-name', [IN_EUROS, ON_CSFLOAT]);
   await shows(page, '.dock-row > .caption', [
+    `${IN_EUROS} with float 0.22200 is on hold`,
     'Not sent: the window closed before the engine had it.',
   ]);
   await page.waitForFunction(async () => !(await caches.has('kestrova.unsent')));
-  expect(await page.$eval(receives(ON_CSFLOAT), (field) => (field as HTMLInputElement).value)).toBe(
-    '75',
-  );
+  for (const name of [IN_EUROS, ON_CSFLOAT]) {
+    const typed = await page.$eval(receives(name), (field) => (field as HTMLInputElement).value);
+    expect(typed).toBe('75');
+  }
 });
 
 test('of a thousand staged items those near sight are drawn, and the keys lead on to the others', async () => {

@@ -1,10 +1,18 @@
-import { invoke, listAccountsWhenReady } from '../../lib/engine.ts';
+import type { RefusedMember } from '#shared/answers/commands.ts';
+import { withItemNamed } from '../../inventory/named-items.ts';
+import { invoke } from '../../lib/engine.ts';
+import { sentenceOf } from '../../lib/sentence.ts';
 import { staged } from './staged.ts';
 import { isUnfolded, type WorkspaceRow, type WorkspaceState } from './staging.ts';
 
 const KEPT = 'kestrova.unsent';
 
 type Handed = Record<keyof typeof staged, readonly WorkspaceRow[]>;
+
+const NOTHING: Handed = { listing: [], reprice: [] };
+
+/** What the last window had handed over, and of which the engine has not said yet whether it has it. */
+let asked: Promise<Handed> | undefined;
 
 const handedIn = ({ rows }: WorkspaceState) => rows.filter(({ state }) => state === 'handed');
 
@@ -15,11 +23,22 @@ let writing = Promise.resolve();
  * that nothing of it is lost without a word when the window closes first.
  */
 export function keepHanded(): void {
-  const handed: Handed = {
-    listing: handedIn(staged.listing.read()),
-    reprice: handedIn(staged.reprice.read()),
-  };
-  writing = writing.then(() => write(handed)).catch(() => {});
+  const listing = handedIn(staged.listing.read());
+  const reprice = handedIn(staged.reprice.read());
+  writing = writing
+    .then(async () => {
+      const earlier = await ofLastWindow();
+      await write({
+        listing: [...earlier.listing, ...listing],
+        reprice: [...earlier.reprice, ...reprice],
+      });
+    })
+    .catch(() => {});
+}
+
+function ofLastWindow(): Promise<Handed> {
+  asked ??= caches.match(`/${KEPT}`).then((kept) => kept?.json() ?? NOTHING);
+  return asked;
 }
 
 async function write(handed: Handed): Promise<void> {
@@ -33,51 +52,72 @@ async function write(handed: Handed): Promise<void> {
 
 /** Another engine knows nothing of these items. */
 export async function forgetHanded(): Promise<void> {
+  asked = Promise.resolve(NOTHING);
   await writing;
   await caches.delete(KEPT).catch(() => {});
 }
 
-/** Puts what the last window could not hand over any more back into the workspaces, and says so. */
+/**
+ * Puts what the last window could not hand over any more back into the workspaces, and what the engine
+ * refused after it had closed, and says so. Only an engine that answers can tell. What it has not told
+ * of is asked about when it answers again.
+ */
 export async function returnUnsent(): Promise<void> {
-  const kept = await caches.match(`/${KEPT}`);
-  if (!kept) return;
-  const handed: Handed = await kept.json();
-  // Only an engine that answers can say what it was given.
-  await listAccountsWhenReady();
-  const commands = new Set(Object.values(handed).flatMap((rows) => rows.map(commandOf)));
-  const known = new Set<string | undefined>();
-  for (const commandId of commands) if (await isKnown(commandId)) known.add(commandId);
+  const handed = await ofLastWindow();
+  const rows = Object.values(handed).flat();
+  if (rows.length === 0) return;
+  const fates = new Map<string | undefined, Fate>();
+  for (const id of new Set(rows.map(({ commandId }) => commandId))) fates.set(id, await fateOf(id));
   for (const which of ['listing', 'reprice'] as const) {
     putBack(
       which,
-      handed[which].filter((row) => !known.has(commandOf(row))),
+      handed[which].flatMap((row) => {
+        const detail = reasonOf(row, fates.get(row.commandId));
+        return detail ? [{ ...row, state: 'refused' as const, detail }] : [];
+      }),
     );
   }
+  const isUntold = ({ commandId }: WorkspaceRow) => fates.get(commandId)?.kind === 'untold';
+  asked = Promise.resolve({
+    listing: handed.listing.filter(isUntold),
+    reprice: handed.reprice.filter(isUntold),
+  });
   keepHanded();
 }
 
-const commandOf = ({ commandId }: WorkspaceRow) => commandId;
+/** What became of a command that the last window sent. */
+type Fate =
+  | { kind: 'untold' }
+  /** The engine took it on for all but the refused, or for none. */
+  | { kind: 'told'; isTaken: boolean; refused: readonly RefusedMember[] };
 
-/** A row without a command went to a listing strategy, which keeps its own record. */
-async function isKnown(commandId: string | undefined): Promise<boolean> {
-  if (commandId === undefined) return true;
+async function fateOf(commandId: string | undefined): Promise<Fate> {
+  // A row without a command went to a listing strategy, which keeps its own record.
+  if (commandId === undefined) return { kind: 'told', isTaken: true, refused: [] };
   try {
-    return (await invoke({ type: 'command.read', commandId })).state !== 'REJECTED';
-  } catch {
-    return false;
+    const { state, refused = [] } = await invoke({ type: 'command.read', commandId });
+    return { kind: 'told', isTaken: state !== 'REJECTED', refused };
+  } catch (error) {
+    const isUnknown = sentenceOf(error).startsWith('Unknown command');
+    return isUnknown ? { kind: 'told', isTaken: false, refused: [] } : { kind: 'untold' };
   }
+}
+
+/** Why a row comes back; null for one that does not. */
+function reasonOf({ entry }: WorkspaceRow, fate: Fate | undefined): string | null {
+  if (fate?.kind !== 'told') return null;
+  const { accountId, localId } = entry;
+  const refused = fate.refused.find(
+    (member) => member.localId === localId && member.accountId === accountId,
+  );
+  if (refused) return withItemNamed(refused.reason, [entry]);
+  return fate.isTaken ? null : 'Not sent: the window closed before the engine had it.';
 }
 
 function putBack(which: keyof typeof staged, rows: readonly WorkspaceRow[]): void {
   const store = staged[which];
   const state = store.read();
-  const back = rows
-    .filter(({ key }) => !state.rows.some((row) => row.key === key))
-    .map((row) => ({
-      ...row,
-      state: 'refused' as const,
-      detail: 'Not sent: the window closed before the engine had it.',
-    }));
+  const back = rows.filter(({ key }) => !state.rows.some((row) => row.key === key));
   if (back.length === 0) return;
   const isCovered = Object.values(staged).some((other) => isUnfolded(other.read()));
   store.publish({ ...state, rows: [...state.rows, ...back], open: state.open || !isCovered });
