@@ -23,6 +23,9 @@ export function readyAcceptance(delivery: Delivery, sale: Sale): ActionRow | und
   delivery.provedAbsent(ACCEPT, sale.read, 'CSFloat still shows the sale queued');
   if (delivery.isStopped()) return undefined;
   validateOwnership(delivery, sale);
+  const { context, accountId } = delivery;
+  const hold = context.ledger.ownHoldRefusal(accountId, context.now());
+  if (hold !== null) throw new Error(hold);
   if (delivery.isWaitingOut(ACCEPT)) return undefined;
   return delivery.hopAction(ACCEPT, wasRefusedInBulk(delivery));
 }

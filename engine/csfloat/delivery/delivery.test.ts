@@ -324,6 +324,29 @@ test.each<[string, (desk: Accepted) => unknown]>([
   expect(desk.sends).toEqual([]);
 });
 
+test('a trade hold that a delivery has met is told before the next sale is accepted or listed', async () => {
+  const { rig, csfloat, trades, press, list, submit, look, restart } = await accepted();
+  const sale = csfloat.buyerBuys('anna', csfloat.list('anna', '102', 500).id);
+  await look();
+  trades.trader('anna').holdSeconds = 1_296_000;
+  expect((await press())?.error).toBe('A Steam trade hold prevents delivery');
+  await restart();
+  await look();
+  const text = 'Steam holds what this account sends for 15 days';
+  const operationId = await submit({ type: 'csfloat.deliver', tradeId: sale.id });
+  expect(csfloatDeliveryStatus(rig.database, operationId)?.error).toContain(text);
+  await expect(list(['103'])).rejects.toThrow(text);
+  expect([sale.state, csfloat.stall('anna')]).toEqual(['queued', []]);
+
+  // The authenticator is a week old now.
+  trades.trader('anna').holdSeconds = 0;
+  await press();
+  await rig.ask({ type: 'csfloat.deliveryRefresh', accountId, operationId });
+  await list(['103']);
+  await rig.clock.forward(MINUTE_MS);
+  expect([sale.state, csfloat.stall('anna').length]).toEqual(['pending', 1]);
+});
+
 test('nothing is sent to a buyer who asks to cancel between the press and the offer', async () => {
   const { rig, csfloat, web, sale, sends, press } = await accepted();
   const { bucket } = rig.engine.context.governors.forMutation('anna', 'CSFLOAT_SEND');

@@ -104,6 +104,8 @@ export class CsfloatListingPolicy {
     if (!isFresh(this.context, accountId, 'steam-market')) {
       throw new Error('Refresh Steam listings first');
     }
+    const hold = ledger.ownHoldRefusal(accountId, now());
+    if (hold !== null) throw new Error(hold);
   }
 
   private requireFree(item: ItemRow, hopId: string): void {

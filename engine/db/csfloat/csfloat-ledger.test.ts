@@ -288,6 +288,23 @@ test.each([
   expect(order('500')).toMatchObject({ state, confidence: 'probable', filled: bought });
 });
 
+test.each([
+  ['anna', 1, true],
+  ['ben', 1, false],
+  ['anna', 25, false],
+])("%s's own trade hold of %i hours ago is known: %s", (held, hours, isKnown) => {
+  putAccount(record, 'ben');
+  const startedAt = new Date(Date.parse(noon) - hours * 60 * minute).toISOString();
+  putRow(record, 'transfer_hold', {
+    account_id: 'ben',
+    destination_account_id: 'anna',
+    my_seconds: held === 'ben' ? 90_000 : 0,
+    their_seconds: held === 'anna' ? 90_000 : 0,
+    observation_id: stall({ started_at: startedAt }),
+  });
+  expect(ledger.ownHoldRefusal('anna', noon)?.includes('for 2 days') ?? false).toBe(isKnown);
+});
+
 test("a sale ends its listing, a purchase leaves the seller's alone, and no token is kept", () => {
   putItem(record, 'anna', 'i1', { asset_id: 'a1', def_index: 7, paint_index: null });
   ledger.publishTrade('anna', trade(), stall());

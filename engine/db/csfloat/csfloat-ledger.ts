@@ -23,6 +23,7 @@ import {
   unexplainedListings,
   unsettledContracts,
 } from './listings.ts';
+import { noteOwnHold, ownHoldRefusal } from './own-hold.ts';
 import {
   hasListings,
   observeHiddenStall,
@@ -78,6 +79,8 @@ export class CsfloatLedger extends RecordStore {
   readonly offersOfSale = on(this.record, offersOfSale);
   readonly isRefundUntold = on(this.record, isRefundUntold);
   readonly saleToSameBuyer = on(this.record, saleToSameBuyer);
+  readonly noteOwnHold = on(this.record, noteOwnHold);
+  readonly ownHoldRefusal = on(this.record, ownHoldRefusal);
   readonly observeConflicts = on(this.record, observeConflicts);
 }
 

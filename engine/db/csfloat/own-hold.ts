@@ -1,0 +1,51 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { later } from '#engine/db/instants.ts';
+import { addEvent } from '#engine/db/reads/events.ts';
+import { sql } from '#engine/db/sql.ts';
+
+const DAY_S = 86_400;
+
+// Steam tells it only of a trade with somebody: with another own account, or with a buyer.
+const SEEN = sql`
+  SELECT seconds FROM (
+    SELECT hold.my_seconds AS seconds, read.started_at AS at FROM transfer_hold AS hold
+    JOIN observation AS read ON read.id = hold.observation_id
+    WHERE hold.account_id = @accountId
+    UNION ALL
+    SELECT hold.their_seconds, read.started_at FROM transfer_hold AS hold
+    JOIN observation AS read ON read.id = hold.observation_id
+    WHERE hold.destination_account_id = @accountId
+    UNION ALL
+    SELECT payload_json ->> '$.seconds', at FROM event INDEXED BY event_kind
+    WHERE account_id = @accountId AND kind = 'steam-trade-hold' AND at >= @since
+  )
+  WHERE at >= @since ORDER BY at DESC LIMIT 1
+`;
+
+/** For how long Steam holds what the account gives. It may end on any day, so a look speaks for one. */
+function ownHoldSeconds(record: RecordConnection, accountId: string, now: string): number {
+  const since = later(now, -DAY_S * 1000);
+  return record.statement<[object], number>(SEEN).pluck().get({ accountId, since }) ?? 0;
+}
+
+/** Notes the account's own hold as a look at a trade with a buyer has shown it. */
+export function noteOwnHold(
+  record: RecordConnection,
+  accountId: string,
+  seconds: number,
+  now: string,
+): void {
+  if (ownHoldSeconds(record, accountId, now) === seconds) return;
+  addEvent(record, accountId, 'steam-trade-hold', { seconds }, now);
+}
+
+/** Why nothing should be sold on CSFloat: its buyers do not wait until Steam lets an item go. */
+export function ownHoldRefusal(
+  record: RecordConnection,
+  accountId: string,
+  now: string,
+): string | null {
+  const days = Math.ceil(ownHoldSeconds(record, accountId, now) / DAY_S);
+  if (days === 0) return null;
+  return `Steam holds what this account sends for ${days} ${days === 1 ? 'day' : 'days'}, as it has not used the phone authenticator for long enough, so a CSFloat sale would fail`;
+}
