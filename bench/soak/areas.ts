@@ -1,5 +1,6 @@
 import type { Area } from './area.ts';
 import { csfloat } from './csfloat.ts';
+import { oddAccounts } from './odd-accounts.ts';
 import { outages } from './outages.ts';
 import { pacing } from './pacing.ts';
 import { playing } from './playing.ts';
@@ -9,6 +10,7 @@ import { storage } from './storage.ts';
 import { store } from './store.ts';
 import { transfers } from './transfers.ts';
 import { unrest } from './unrest.ts';
+import { words } from './words.ts';
 
 export const AREAS = {
   storage,
@@ -21,6 +23,8 @@ export const AREAS = {
   outages,
   playing,
   unrest,
+  oddAccounts,
+  words,
 } satisfies Record<string, Area>;
 
 export type AreaName = keyof typeof AREAS;

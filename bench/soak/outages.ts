@@ -12,13 +12,18 @@ const BEING_SENT = `
   WHERE action.state = 'RUNNING' AND finished_at IS NULL`;
 
 const LONGEST_SHUT_MS = 20 * 60_000;
+const OUTAGE_MS = 60 * 60_000;
+const MORE_THAN_ARE_ASKED = 1000;
 
 /**
  * Now and then the record can't be written for a while, mostly just as a venue answers, or Steam shuts
  * the address out.
  */
-export const outages: Area = ({ rig, random, fault }) => {
+export const outages: Area = ({ rig, random, pick, fault }) => {
+  const { web } = rig.world;
   let isDue = false;
+  const heard = new Set<string>();
+  web.listeners.add(({ route }) => heard.add(route));
 
   async function loseDisk(): Promise<void> {
     const patienceMs = random() * LONGEST_WAIT_MS;
@@ -45,6 +50,15 @@ export const outages: Area = ({ rig, random, fault }) => {
       beShutOut: {
         weight: 1,
         play: () => rig.world.steamSites.shutOut('*', random() * LONGEST_SHUT_MS),
+      },
+      'one kind of request fails for an hour': {
+        weight: 1,
+        play() {
+          const route = pick([...heard]);
+          if (route === undefined) return;
+          web.arrange(route, pick(['lost', 'down', 'silent']) ?? 'lost', MORE_THAN_ARE_ASKED);
+          void rig.clock.sleep(OUTAGE_MS).then(() => web.mend(route));
+        },
       },
       loseDisk: {
         weight: 6,
