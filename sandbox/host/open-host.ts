@@ -9,6 +9,8 @@ import { SandboxHost } from './server.ts';
 
 export interface OpenHost {
   host: SandboxHost;
+  /** Where a test finds the door to its world. */
+  folder: string;
   /** The last commands that have reached its engine. */
   commands: RuntimeCommand[];
   close(): Promise<void>;
@@ -41,6 +43,7 @@ export async function openHost(engineEntry: string, accountNames: string[]): Pro
   await host.start();
   return {
     host,
+    folder: userData,
     commands,
     async close() {
       await Promise.all([host.stop(), engine.stop()]);

@@ -4,10 +4,10 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
 import type { RuntimeCommand } from '#shared/commands/types.ts';
-import { isRuntimeCommand } from '#shared/commands/vocabulary.ts';
 import { errorText } from '#shared/errors.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import { NOTES_PAGE, NOTES_SCRIPT } from './notes-page.ts';
+import { complaintAbout, inVocabulary } from './vocabulary.ts';
 
 /** The host stands below a path, as one behind a proxy does. */
 const BASE = '/desk';
@@ -33,6 +33,10 @@ export class SandboxHost {
   readonly token = randomBytes(24).toString('base64url');
   /** What was asked last, and whether the token came with it. */
   readonly requests: { path: string; authorised: boolean }[] = [];
+  /** What was asked in words that no host has to know. */
+  readonly complaints: string[] = [];
+  /** Changes the answers to a command, as a host of another build would give them. */
+  readonly rewrites = new Map<string, (answer: unknown) => unknown>();
   readonly #invoke: Invoke;
   readonly #server = createServer((request, response) => {
     this.#serve(request, response).catch((error) =>
@@ -105,10 +109,15 @@ export class SandboxHost {
       }
       case 'POST /command': {
         const command = (await json(request)) as RuntimeCommand;
+        const complaint = complaintAbout(command);
+        if (complaint !== null) {
+          this.complaints.push(complaint);
+          return answer({ error: complaint }, 400);
+        }
         const { type } = command;
-        if (!isRuntimeCommand(command)) return answer({ error: type }, 400);
+        const rewrite = this.rewrites.get(type) ?? ((told) => told);
         return this.#invoke(command).then(
-          (value) => answer({ ok: true, value }),
+          (value) => answer({ ok: true, value: rewrite(inVocabulary(type, value)) }),
           (error) => answer({ ok: false, error: errorText(error) }),
         );
       }

@@ -80,8 +80,8 @@ export interface OpenWorkRow {
   /** Until then CSFloat's inventory is not read, for want of daily reads. */
   readsPausedUntil: string | null;
   retryCause: RetryCause | null;
-  /** A stop would keep it, or what comes behind it, from being done. */
-  canStop: 0 | 1;
+  /** A stop would keep it, or what comes behind it, from being done. An engine host may not tell. */
+  canStop?: 0 | 1;
 }
 
 /** How far a command has come, counted in units. */

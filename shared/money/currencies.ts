@@ -117,3 +117,12 @@ export function currencyCodeOf(currency: number | string | null | undefined): st
   if (known) return known.code;
   return typeof currency === 'number' ? `code ${currency}` : currency.toUpperCase();
 }
+
+/** Why a figure that was read in one currency is no price: the wallet has another now. */
+export function otherWalletProblem(
+  meant: number,
+  wallet: number | null | undefined,
+): string | null {
+  if (wallet == null || wallet === meant) return null;
+  return `The wallet is now in ${currencyCodeOf(wallet)}; ask again`;
+}

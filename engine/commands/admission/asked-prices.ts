@@ -1,7 +1,7 @@
 import { latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import { askedLongAgo } from '#engine/db/orders/asked-long-ago.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
-import { currencyCodeOf } from '#shared/money/currencies.ts';
+import { otherWalletProblem } from '#shared/money/currencies.ts';
 import type { CommandContext } from '../context.ts';
 import type { MemberInput } from './members.ts';
 
@@ -16,15 +16,14 @@ export function currencyOfPrice(
   return currency ? { currency } : {};
 }
 
-/** Why a figure that was read in one currency is no price: the wallet has another now. */
+/** Why a price that was asked for is none in the wallet as it is now. */
 export function otherCurrencyProblem(
   { database }: CommandContext,
   { accountId, currency }: Pick<MemberInput, 'accountId' | 'currency'>,
 ): string | null {
-  const wallet = latestWalletTerms(database, accountId);
-  return wallet === null || wallet.currency === (currency ?? wallet.currency)
+  return currency === undefined
     ? null
-    : `The wallet is now in ${currencyCodeOf(wallet.currency)}; ask again`;
+    : otherWalletProblem(currency, latestWalletTerms(database, accountId)?.currency);
 }
 
 /** Why what was asked of the market may not be sent any more; null as long as it may. */

@@ -1,10 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type HostFault, SandboxHost } from '#sandbox/host/server.ts';
+import type { AskEngine } from '#shared/answers/table.ts';
+import type { RuntimeCommand } from '#shared/commands/types.ts';
 import type { ChangeNotification } from '#shared/notices.ts';
 import { patiently } from '#shared/testing.ts';
 import type { Send } from '../fetches/fetches.ts';
 import { noticesIn } from './event-stream.ts';
 import { hostCommandValue } from './host-answers.ts';
+import { inWordsOfHosts } from './host-commands.ts';
 import { RemoteEngineHost } from './remote-host.ts';
 
 const LIST = { type: 'accounts.list' } as const;
@@ -123,6 +126,38 @@ test('an answer that lacks a field of the frame is refused by its name, and an o
   await expect(answer(older, broken)).rejects.toThrow(
     'The engine host answered "accounts.list" in a way that this desktop does not know (at 1.accountName).',
   );
+});
+
+test('a host is sent no field of ours, and no price in money that the wallet has no more', async () => {
+  const answers: Partial<Record<string, unknown>> = {
+    'accounts.list': ['ada', 'bert'].map(entryOf),
+    'command.membersPage': { kind: 'page', rows: [] },
+  };
+  const sent: RuntimeCommand[] = [];
+  const ask = async (command: RuntimeCommand) => {
+    sent.push(command);
+    if (command.type !== 'portfolio.read') return answers[command.type];
+    return command.accountIds.map((id) => ({ currency: id === 'ada' ? 1 : 3 }));
+  };
+  const told = (command: RuntimeCommand) => inWordsOfHosts(command, ask as AskEngine);
+  const list = { type: 'command.submit', commandId: 'one', kind: 'LIST' } as const;
+  const itemOf = (accountId: string) => ({ accountId, localId: 'knife', priceReceiveCents: 100 });
+  const priced = (accountId: string) => ({ ...itemOf(accountId), currency: 1 });
+
+  expect(await told({ ...list, members: [priced('ada')], oneByOne: true })).toEqual({
+    ...list,
+    members: [itemOf('ada')],
+  });
+  const isInEuros = 'The wallet is now in EUR; ask again';
+  await expect(told({ ...list, members: [priced('ada'), priced('bert')] })).rejects.toThrow(
+    isInEuros,
+  );
+  // Which accounts a frozen selection is of, only the host can say.
+  const frozen = { ...list, manifestToken: 'two', priceReceiveCents: 100 };
+  expect(await told({ ...frozen, currency: 1 })).toEqual(frozen);
+  expect(sent.at(-1)).toMatchObject({ accountIds: ['bert'], commandId: 'two' });
+  answers['command.membersPage'] = { kind: 'page', rows: [{}] };
+  await expect(told({ ...frozen, currency: 1 })).rejects.toThrow(isInEuros);
 });
 
 test('a command whose line breaks was sent once', async () => {

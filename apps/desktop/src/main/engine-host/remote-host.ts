@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { PageRequest, PageResponse } from '#platform/platform.ts';
 import { bytesOf, textOfAnswer } from '#shared/answer-bytes.ts';
 import type { HostPage, RemoteHostState } from '#shared/answers/engine-host.ts';
+import type { AskEngine } from '#shared/answers/table.ts';
 import type { RuntimeCommand } from '#shared/commands/types.ts';
 import { errorText } from '#shared/errors.ts';
 import { isObject, parseJson } from '#shared/json.ts';
@@ -10,6 +11,7 @@ import type { Send } from '../fetches/fetches.ts';
 import { noticesIn } from './event-stream.ts';
 import { checkedForFrame } from './frame-answers.ts';
 import { commandValue, type HostAnswer, listedPages, reportedHealth } from './host-answers.ts';
+import { inWordsOfHosts } from './host-commands.ts';
 
 interface RemoteHostOptions {
   /** Without a slash at its end. */
@@ -84,9 +86,13 @@ export class RemoteEngineHost {
   }
 
   async invoke(command: RuntimeCommand): Promise<unknown> {
+    return this.#ask(await inWordsOfHosts(command, this.#ask as AskEngine));
+  }
+
+  #ask = async (command: RuntimeCommand): Promise<unknown> => {
     const answer = await this.hostRequest('POST', '/command', command);
     return checkedForFrame(command.type, commandValue(answer));
-  }
+  };
 
   async pages(): Promise<HostPage[]> {
     return listedPages(await this.hostRequest('GET', '/ui/pages'));

@@ -4,6 +4,7 @@ import { plural } from '../lib/words/text.ts';
 import {
   isCompleteWork,
   isFailedWork,
+  isOpenWork,
   isWaitingPriceChange,
   WAITING_STATES,
 } from '../lib/words/work.ts';
@@ -89,7 +90,7 @@ const REST_FINISHES = 'Anything else already sent is left to finish.';
 
 /** What stopping the command would do, or null where there is nothing left to stop. */
 export function stopOffer(members: readonly WorkRow[]): StopOffer | null {
-  const stoppable = members.filter(({ canStop }) => canStop === 1);
+  const stoppable = members.filter(isStoppable);
   const hasUnsent = stoppable.length > 0;
   if (stoppable.some(isOfferOut)) {
     const title = 'Have Steam cancel the trade offer, and send nothing more of this transfer.';
@@ -116,7 +117,16 @@ export function stopOffer(members: readonly WorkRow[]): StopOffer | null {
     : { label: `Cancel ${prices}`, title: `Withdraw ${rest}` };
 }
 
-function isOfferOut({ commandKind, memberState }: WorkRow): boolean {
-  const isOut = WAITING_STATES.has(memberState) && memberState !== 'RETRYING';
-  return commandKind === 'ACCOUNT_TRANSFER' && isOut;
+/** An engine host may not say what a stop would do. Then it is offered for all that is not out yet. */
+function isStoppable(row: WorkRow): boolean {
+  if (row.canStop !== undefined || row.outbox) return row.canStop === 1;
+  return isOpenWork(row) && !isOut(row);
+}
+
+function isOut({ memberState }: WorkRow): boolean {
+  return WAITING_STATES.has(memberState) && memberState !== 'RETRYING';
+}
+
+function isOfferOut(row: WorkRow): boolean {
+  return row.commandKind === 'ACCOUNT_TRANSFER' && isOut(row);
 }

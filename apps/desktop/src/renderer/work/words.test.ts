@@ -192,6 +192,9 @@ test.each<[Changes[], string, string | null]>([
 test('a stop is offered for what is unsent and for lower prices that wait', () => {
   const offer = (...members: Changes[]) => stopOffer(rowsOf(...members));
   expect(offer({ memberState: 'AWAITING_CONFIRMATION', canStop: 0 })).toBeNull();
+  // An engine host may not tell what can be stopped.
+  expect(offer({ canStop: undefined })?.label).toBe('Remove all queued');
+  expect(offer({ memberState: 'COMPLETE', canStop: undefined })).toBeNull();
   expect(offer({})?.label).toBe('Remove all queued');
   expect(offer({ memberState: 'RETRYING' })?.title).toContain('or would be sent again');
   expect(offer({ commandKind: 'ACCOUNT_TRANSFER', memberState: 'ACTIVE' })).toEqual({

@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest';
 import type { OrderRow } from '#shared/answers/records.ts';
 import { ledgerEvent, order } from '../../testing/trades.ts';
-import { describeLedgerEvent, describeMarketEvent, describeOrder } from './describe.ts';
+import {
+  describeLedgerEvent,
+  describeMarketEvent,
+  describeOrder,
+  describeTradeRecord,
+} from './describe.ts';
 
 test.each<[Partial<OrderRow>, string, string, boolean]>([
   [{ venue: 'csfloat' }, 'Open', '$9.80 USD to receive', false],
@@ -43,4 +48,17 @@ test('an amount without evidence is not shown, and unknown codes stay readable',
     reference: 'Listing #77',
     amount: undefined,
   });
+});
+
+test('what an engine host leaves out keeps no record from being shown', () => {
+  const bare = { accountId: 'ada', occurredAt: '2026-06-01T12:00:00Z' };
+  const told = (describe: (row: never) => { title: string; amount?: string }, fields: object) => {
+    const { title, amount } = describe({ ...bare, ...fields } as never);
+    return [title, amount];
+  };
+  expect(told(describeOrder, {})).toEqual(['Order', 'Amount unknown']);
+  expect(told(describeOrder, { side: 'SHORT_SALE' })).toEqual(['Short sale', 'Amount unknown']);
+  expect(told(describeMarketEvent, {})).toEqual(['Market event', undefined]);
+  expect(told(describeLedgerEvent, { kind: 'BUY_ORDER_FILL' })[1]).toBe('priced as purchases');
+  expect(describeTradeRecord({ ...bare, kind: 'offer' } as never).sub).toMatch(/^0 items · /);
 });
