@@ -4,9 +4,10 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { click, pressKey } from '#renderer/testing/stage.ts';
+import { openSection } from '#renderer/testing/open-section.ts';
+import { click, focusOn, pressKey, selectOption } from '#renderer/testing/stage.ts';
 import { OFFER } from '#sandbox/steam/trades/state.ts';
-import type { InventoryRow } from '#shared/answers/inventory.ts';
+import type { InventoryRow, StorageUnitRow } from '#shared/answers/inventory.ts';
 import type { Page as RowsPage } from '#shared/answers/page.ts';
 import { act } from './door.ts';
 import { invoke, type OpenDesk, openDesk, shows } from './open-desk.ts';
@@ -15,7 +16,8 @@ import { signIn } from './sign-in.ts';
 const folder = mkdtempSync(join(tmpdir(), 'kestrova-taken-back-'));
 let desk: OpenDesk;
 let page: Page;
-const free: { accountId: string; localId: string }[] = [];
+const free: InventoryRow[] = [];
+const named = ({ accountId, localId }: InventoryRow) => ({ accountId, localId });
 
 beforeAll(async () => {
   desk = await openDesk(folder, resolve('dist/sandbox/sandbox-desk.js'));
@@ -29,7 +31,7 @@ beforeAll(async () => {
     const { rows } = await invoke<RowsPage<InventoryRow>>(page, command);
     const isFree = (row: InventoryRow) =>
       !row.tradableAfter && !row.tradeProtectedUntil && !row.cannotTrade && row.paintWear !== null;
-    free.push(...rows.filter(isFree).map(({ localId }) => ({ accountId: 'cora', localId })));
+    free.push(...rows.filter(isFree));
   }
 });
 
@@ -42,7 +44,7 @@ afterAll(async () => {
 test('a transfer whose offer stands is removed in the panel', async () => {
   const between = { destinationAccountId: 'finn', accountIds: ['cora'] };
   await invoke(page, { type: 'transfer.refresh', ...between });
-  const transfer = { destinationAccountId: 'finn', members: free.splice(0, 2) };
+  const transfer = { destinationAccountId: 'finn', members: free.splice(0, 2).map(named) };
   await invoke(page, { type: 'transfer.submit', commandId: randomUUID(), ...transfer });
   await pressKey(page, '.work');
   await shows(page, '.work-line ::-p-text(On Steam, waiting for your phone confirmation)');
@@ -55,10 +57,48 @@ test('a transfer whose offer stands is removed in the panel', async () => {
   await page.keyboard.press('Escape');
 });
 
+test('what is stored out of an offer that stands stays stored, and the rest goes without it', async () => {
+  const between = { destinationAccountId: 'finn', accountIds: ['cora'] };
+  await invoke(page, { type: 'transfer.refresh', ...between });
+  const [stored, sent] = free.splice(0, 2) as [InventoryRow, InventoryRow];
+  const transfer = { destinationAccountId: 'finn', members: [stored, sent].map(named) };
+  await invoke(page, { type: 'transfer.submit', commandId: randomUUID(), ...transfer });
+  await shows(page, '.waiting-pill');
+
+  await openSection(page, 'Inventory');
+  await click(page, '::-p-aria(Tiles)');
+  await focusOn(page, '[aria-label="Filter inventory"]');
+  await page.keyboard.type(`seed ${stored.paintSeed}`);
+  await shows(page, `[role=option][aria-selected=true] ::-p-text(${stored.paintSeed})`);
+  await page.keyboard.press('Enter');
+  const wear = stored.paintWear?.toFixed(5);
+  await pressKey(page, `::-p-xpath(//*[@class="tile"][contains(., "${wear}")])`);
+  await pressKey(page, '.action-tabs [role=tab]::-p-text(Store)');
+  const units = { type: 'storage.page', accountIds: ['cora'], pageSize: 250 };
+  const { rows } = await invoke<RowsPage<StorageUnitRow>>(page, units);
+  const unit = rows.find(({ label }) => label === 'Stickers')?.casketId ?? '';
+  await selectOption(page, '[aria-label="Destination cora"]', unit);
+  await pressKey(page, '.button:not([aria-disabled])::-p-text(Store all 1 item anyway)');
+
+  const lastOffer = async () => (await act(folder, 'offers', 'cora')).at(-1);
+  await expect
+    .poll(async () => (await lastOffer())?.senderGives.map(({ id }) => id))
+    .toEqual([sent.assetId]);
+  await act(folder, 'confirmOffer', (await lastOffer())?.id ?? '');
+  await pressKey(page, '.work');
+  await shows(page, '.command[aria-label="Transferred 1 of 2 items"]');
+  await shows(page, '.work-line ::-p-text(A later request took its place)');
+  const where = { type: 'inventory.page', accountIds: ['cora'], pageSize: 250 };
+  const filter = { paintSeed: stored.paintSeed };
+  const found = await invoke<RowsPage<InventoryRow>>(page, { ...where, filter });
+  expect(found.rows.find(({ localId }) => localId === stored.localId)?.casketId).toBe(unit);
+  await page.keyboard.press('Escape');
+});
+
 // Late in the file: Steam wants to be left alone for a minute then.
 test('a listing that Steam has put off is removed in the panel', async () => {
   await act(folder, 'arrange', 'market-sell', 'limited');
-  const members = free.splice(0, 1).map((item) => ({ ...item, priceReceiveCents: 1590 }));
+  const members = free.splice(0, 1).map((item) => ({ ...named(item), priceReceiveCents: 1590 }));
   await invoke(page, { type: 'command.submit', commandId: randomUUID(), kind: 'LIST', members });
   await pressKey(page, '.work');
   await shows(page, '.work-line ::-p-text(Steam asked to slow down)');

@@ -35,7 +35,7 @@ export async function followOffer(context: TransferContext, batch: TransferBatch
   if (!adopt(context, batch, offer)) return;
 
   if (endedOfferStateCodes.includes(offer.state_code)) {
-    const isVoid = offer.status === 'INVALID_ITEMS' && isWanted(context, batch);
+    const isVoid = offer.status === 'INVALID_ITEMS' && batch.cancel_action_id === null;
     if (isVoid && (await followVoid(context, batch, offer))) return;
     return endOffer(context, batch, offer);
   }
@@ -57,11 +57,6 @@ export async function followOffer(context: TransferContext, batch: TransferBatch
     case 'ACTIVE':
       return acceptOffer(context, batch, offer.offer_id);
   }
-}
-
-/** Whether the trader has not taken the transfer back since. */
-function isWanted({ database }: TransferContext, batch: TransferBatch): boolean {
-  return batch.cancel_action_id === null && database.command(batch.command_id)?.state !== 'STOPPED';
 }
 
 /** Takes the offer as proof of the send, unless the walk that showed it began before that. */

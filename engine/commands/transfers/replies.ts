@@ -106,8 +106,9 @@ function reviveUnheard(context: TransferContext, { hop, action }: Carried): void
     if (asksForConfirmation(parseJsonObject(response_ref)) || walk.started_at < shownBy) return;
   }
   database.transaction(() => {
-    recordNotApplied(database, action, walk.id, 'Steam kept the offer open');
+    // An open hop first: whoever hears that nothing came of the request brings its hop to where it stands.
     steps.update(hop.id, { state: 'RETRYING' }, now());
+    recordNotApplied(database, action, walk.id, 'Steam kept the offer open');
   });
 }
 

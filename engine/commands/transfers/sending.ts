@@ -211,10 +211,6 @@ export function judgeLostSend(context: TransferContext, batch: TransferBatch): v
 /** Frees the batch's items. Whether they are sent again is the trader's to say. */
 function giveUpSend(context: TransferContext, batch: TransferBatch, offers: ObservationRow): void {
   const { database } = context;
-  if (database.command(batch.command_id)?.state === 'STOPPED') {
-    stopUnseen(context, batch);
-    return;
-  }
   const send = sendOf(context, batch);
   const reason = isUnanswered(context, send) ? NEVER_SENT : 'Offer expired';
   database.transaction(() => {

@@ -381,6 +381,13 @@ describe('before the send', () => {
     const consent = ['trade-pledged' as const];
     await rig.ask({ type: 'command.submit', commandId, kind: 'STORE', members, consent });
     await rig.until(() => trades.offers('ada').length === 2);
+    const { rows } = await rig.ask({ type: 'work.open', accountIds: ['ada'] });
+    const isSkin = ({ localId }: { localId: string | null }) =>
+      localId === rig.member(SKIN).localId;
+    expect(rows.filter(isSkin).map(({ memberState }) => memberState)).toEqual([
+      'STOPPED',
+      'COMPLETE',
+    ]);
     trades.confirm(rig.offer.id);
     await rig.reach('DONE');
     await rig.clock.forward(5 * MINUTE_MS);
@@ -715,6 +722,23 @@ describe('while the offer lives', () => {
     expect(rig.database.command(COMMAND)).toMatchObject({ observed_completed: 0 });
     await rig.refresh();
     expect(await rig.blocked([SKIN])).toEqual([]);
+  });
+
+  test('a stop takes back what every account sends, however far each has come', async () => {
+    web.arrange('trade-cancel', 'down', 2);
+    rig.world.steam.behaviour.arrange('retrieve-item', 'silent');
+    await rig.submit([SKIN, ...STORED, CLEOS]);
+    await rig.reach('NEEDS_CONFIRMATION', 'cleo');
+    await rig.ask({ type: 'command.stop', commandId: COMMAND });
+    await restart();
+    await rig.reach('ENDED', 'cleo');
+    await rig.until(() => rig.leftovers().length === 0);
+    expect(trades.offers('cleo').map(({ state }) => state)).toEqual([OFFER.cancelled]);
+    expect(trades.offers('ada').every(({ state }) => state === OFFER.cancelled)).toBe(true);
+    const { rows } = await rig.ask({ type: 'work.open', accountIds: ['ada', 'cleo'] });
+    expect(rows.map(({ memberState, canStop }) => `${memberState} ${canStop}`)).toEqual(
+      Array(4).fill('STOPPED 0'),
+    );
   });
 
   test('a cancel is tried until Steam makes it', async () => {

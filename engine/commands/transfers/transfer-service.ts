@@ -113,31 +113,16 @@ export class TransferService {
     return database.command(commandId) as CommandRow;
   }
 
-  /** Stops a source's part before it is sent, or has Steam cancel its offer. */
+  /** Takes one source's part back. A stop of the whole command does so with each. */
   async cancel(commandId: string, accountId: string): Promise<void> {
-    const { context } = this;
-    const asked = context.batches.batch(commandId, accountId);
+    const asked = this.context.batches.batch(commandId, accountId);
     if (!asked) throw new Error('This transfer is not on record');
-    await this.withBatch(asked, (batch) =>
-      context.locks.run(accountId, async () => {
-        if (isBatchEnded(batch) || batch.cancel_action_id !== null) return;
-        const send = sendOf(context, batch);
-        if (send.action.state === 'READY' || sendPutOffUntil(context, send) !== null) {
-          return endUnsent(context, batch, { error: STOPPED, reason: STOPPED });
-        }
-        const offer = correlatedOffer(context, batch);
-        if (!offer) return stopUnseen(context, batch);
-        // It is void, and the rest would have gone out in a new one.
-        if (offer.status === 'INVALID_ITEMS') return endOffer(context, batch, offer);
-        if (!isLive(offer)) {
-          throw new Error(
-            'The offer of this transfer is no longer open, so there is nothing to cancel',
-          );
-        }
-        addReply(context, batch, 'cancel', offer.offer_id);
-        if (!this.waitsForSteam(batch)) await dispatchCancel(context, batch);
-      }),
-    );
+    await this.withBatch(asked, async (batch) => {
+      if (isBatchEnded(batch) || (await this.takeBack(batch))) return;
+      throw new Error(
+        'The offer of this transfer is no longer open, so there is nothing to cancel',
+      );
+    });
   }
 
   /** Has the transfers from and to the account carried on, once for all who ask in this turn. */
@@ -176,12 +161,41 @@ export class TransferService {
     const { context } = this;
     const { hop, action } = sendOf(context, batch);
     if (this.stopped || isFinalStep(hop)) return;
+    const isWanted = context.database.command(batch.command_id)?.state !== 'STOPPED';
+    if (!isWanted && batch.cancel_action_id === null && (await this.takeBack(batch))) return;
     if (action.state === 'READY') {
       if (!(await followItems(context, batch)) || !this.retrievals.areDone(batch)) return;
       if (isHiddenYet(context, batch) || this.waitsForSteam(batch)) return;
       await sendOffer(context, batch);
     }
     if (followSend(context, batch) && !this.waitsForSteam(batch)) await followOffer(context, batch);
+  }
+
+  /**
+   * Stops a source's part before it is sent, or has Steam cancel its offer. False where that was
+   * accepted, and its items are on their way.
+   */
+  private takeBack(batch: TransferBatch): Promise<boolean> {
+    const { context } = this;
+    return context.locks.run(batch.account_id, async () => {
+      if (batch.cancel_action_id !== null) return true;
+      const send = sendOf(context, batch);
+      const offer = correlatedOffer(context, batch);
+      if (send.action.state === 'READY' || sendPutOffUntil(context, send) !== null) {
+        endUnsent(context, batch, { error: STOPPED, reason: STOPPED });
+      } else if (!offer) {
+        stopUnseen(context, batch);
+      } else if (offer.status === 'INVALID_ITEMS') {
+        // It is void, and the rest would have gone out in a new one.
+        endOffer(context, batch, offer);
+      } else if (isLive(offer)) {
+        addReply(context, batch, 'cancel', offer.offer_id);
+        if (!this.waitsForSteam(batch)) await dispatchCancel(context, batch);
+      } else {
+        return false;
+      }
+      return true;
+    });
   }
 
   /** Waited for in the middle of a send, Steam's rest would keep a person from stopping it. */

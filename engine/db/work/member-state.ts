@@ -77,11 +77,11 @@ const EFFECTIVE = sql`
 `;
 
 const HAS_LATER_HOP = sql`
-  EXISTS (
+  (c.kind = 'ACCOUNT_TRANSFER' OR EXISTS (
     SELECT 1 FROM work_step AS later INDEXED BY work_step_account_local
     WHERE later.command_id = s.command_id AND later.account_id = s.account_id
       AND later.local_id = s.local_id AND later.ordinal > s.ordinal
-  )
+  ))
 `;
 
 /** What the hop's offer waits for. Steam numbers the states of an offer. */
@@ -168,10 +168,16 @@ export const isWithdrawalUnheardSql = sql`s.reason IS ${sqlList([listingWorkErro
 /** What failed because its trader wanted something else instead is no failure to him. */
 export const isReplacedSql = sql`s.reason IS ${sqlList([SUPERSEDED_REASON])}`;
 
+/** Nor is an item that he has taken out of a command so. */
+export const isMemberReplacedSql = sql`
+  (m.state = 'REJECTED' AND m.input_json ->> '$.refusal' IS ${sqlList([SUPERSEDED_REASON])})
+`;
+
 /** The word a window shows for a member `m`. */
 export const commandMemberStateSql = sql`
   CASE
     WHEN m.state = 'STOPPED' AND ${isWithdrawalUnheardSql} THEN 'FAILED'
+    WHEN ${isMemberReplacedSql} THEN 'STOPPED'
     WHEN m.state IN ('REJECTED', 'STOPPED', 'SOLD') THEN m.state
     WHEN s.id IS NULL THEN 'QUEUED'
     WHEN ${isReplacedSql} THEN 'STOPPED'

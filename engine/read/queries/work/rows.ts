@@ -71,7 +71,11 @@ const REPRICE_READY = sql`
 const GOES_ON = sql`
   CASE
     WHEN s.state NOT IN ${openStepStatesSql} THEN 0
-    WHEN c.kind = 'ACCOUNT_TRANSFER' THEN NOT EXISTS (
+    WHEN c.kind = 'ACCOUNT_TRANSFER' THEN EXISTS (
+      SELECT 1 FROM work_step AS send
+      WHERE send.command_id = c.id AND send.account_id = s.account_id AND send.kind = 'SEND'
+        AND send.state IN ${openStepStatesSql}
+    ) AND NOT EXISTS (
       SELECT 1 FROM work_step AS cancel
       WHERE cancel.command_id = c.id AND cancel.account_id = s.account_id AND cancel.kind = 'CANCEL'
     )

@@ -3,6 +3,7 @@ import { type Sql, sql } from '#engine/db/sql.ts';
 import {
   currentHopOrderSql,
   hopsOfMemberSql,
+  isMemberReplacedSql,
   isReplacedSql,
   isWithdrawalUnheardSql,
 } from '#engine/db/work/member-state.ts';
@@ -58,6 +59,7 @@ const HOP_OUTCOME = sql`
 // Of a member that was stopped before anything was done for it there is nothing more to say.
 const MEMBER_OUTCOME = sql`
   CASE
+    WHEN ${isMemberReplacedSql} THEN 'stopped'
     WHEN m.state = 'REJECTED' OR ${isWithdrawalUnheardSql} THEN 'failed'
     WHEN m.state = 'STOPPED' THEN 'removed'
     WHEN m.state = 'SOLD' THEN 'sold'

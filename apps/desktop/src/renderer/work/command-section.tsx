@@ -181,12 +181,18 @@ function Hop({ row, accounts, units }: Surroundings & { row: WorkRow }) {
   const figure = workFigure(row, venueOfWork(row), wallet);
   return (
     <div className="meta">
-      {(isCompleteWork(row) && hop.done) || hop.verb}
+      {doing(row, hop)}
       <Venue of={hop} />
       {unit?.label && actionKind !== 'RETRIEVE_FROM_CASKET' && ` · into ${unit.label}`}
       {figure && ` · ${figure}`}
     </div>
   );
+}
+
+/** "Sending", "Sent", "Not sent". */
+function doing(row: WorkRow, { verb, done = verb }: WorkDestination): string {
+  if (row.memberState === 'STOPPED') return `Not ${done.toLowerCase()}`;
+  return isCompleteWork(row) ? done : verb;
 }
 
 function Venue({ of: { venue, joiner = 'on' } }: { of: WorkDestination }) {

@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import type { CommandOf } from '#shared/commands/types.ts';
 import type { ViewAccount } from '../accounts/account-card.ts';
 import { useStorageUnits } from '../inventory/use-page-facts.ts';
 import { Drawer } from '../kit/overlays.tsx';
@@ -9,7 +8,6 @@ import { invoke } from '../lib/engine.ts';
 import { grouped } from '../lib/grouped.ts';
 import { sentenceOf } from '../lib/sentence.ts';
 import { useStableList } from '../lib/stable-list.ts';
-import { isWaitingPriceChange } from '../lib/words/work.ts';
 import { CommandSection } from './command-section.tsx';
 import type { PolledWork, WorkPanelTab } from './provider.tsx';
 import type { WorkRow } from './row.ts';
@@ -88,7 +86,7 @@ interface Stops {
   /** The command whose stop was pressed last, while it runs. */
   stopping: string | null;
   error: string | null;
-  stop(members: readonly WorkRow[]): Promise<void>;
+  stop(commandId: string): Promise<void>;
 }
 
 /** Outlives the tab and the drawer: a stop that failed behind the trader's back is still told. */
@@ -96,30 +94,19 @@ function useStops(refresh: PolledWork['refresh']): Stops {
   const [stopping, setStopping] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
 
-  async function stop(members: readonly WorkRow[]) {
-    setStopping(members[0]?.commandId ?? null);
+  async function stop(commandId: string) {
+    setStopping(commandId);
     setError(null);
-    const answers = await Promise.allSettled(stopsOf(members).map((command) => invoke(command)));
-    const refusals = answers.flatMap((answer) =>
-      answer.status === 'rejected' ? [sentenceOf(answer.reason)] : [],
-    );
-    if (refusals.length > 0) setError([...new Set(refusals)].join(' '));
-    if (refusals.length < answers.length) void refresh();
+    try {
+      await invoke({ type: 'command.stop', commandId });
+      void refresh();
+    } catch (failure) {
+      setError(sentenceOf(failure));
+    }
     setStopping(null);
   }
 
   return { stopping, error, stop };
-}
-
-/** Of a transfer each sender's part is taken back for itself, also once its offer stands. */
-function stopsOf(members: readonly WorkRow[]): CommandOf<'command.stop' | 'transfer.cancel'>[] {
-  const stoppable = members.filter((row) => row.canStop === 1 || isWaitingPriceChange(row));
-  const [lead] = stoppable;
-  if (!lead) return [];
-  const { commandId, commandKind } = lead;
-  if (commandKind !== 'ACCOUNT_TRANSFER') return [{ type: 'command.stop', commandId }];
-  const senders = new Set(stoppable.map(({ accountId }) => accountId));
-  return [...senders].map((accountId) => ({ type: 'transfer.cancel', commandId, accountId }));
 }
 
 function Commands({ work, stops, accountIds, accounts }: CommandsProps & { stops: Stops }) {
@@ -138,7 +125,7 @@ function Commands({ work, stops, accountIds, accounts }: CommandsProps & { stops
           units={units}
           namesAccount={accountIds.length > 1}
           stopping={stopping === commandId}
-          onStop={() => stop(members)}
+          onStop={() => stop(commandId)}
           onDismiss={() => outbox.dismiss(commandId)}
         />
       ))}

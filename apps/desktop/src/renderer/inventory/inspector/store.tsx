@@ -54,7 +54,7 @@ export function StoreDetail({ acting }: TabProps) {
 
   function sending(choice: 'leave' | 'anyway') {
     const way = ways?.[choice];
-    const isOff = acting.busy || submitting !== null || gcDown.length > 0;
+    const isOff = acting.storeBusy || submitting !== null || gcDown.length > 0;
     return {
       icon: 'archive' as const,
       loading: submitting === 'STORE' && pressed === choice,

@@ -6,7 +6,7 @@ import { useLatest } from '../../lib/latest.ts';
 import { sentenceOf } from '../../lib/sentence.ts';
 import { COMMAND_KIND } from '../../lib/words/states.ts';
 import { plural } from '../../lib/words/text.ts';
-import { itemIsBusy } from '../../lib/words/work.ts';
+import { busyKeysFromWork, itemIsBusy } from '../../lib/words/work.ts';
 import { listingsOf, useHoldingListings } from '../../markets/listings/holding-listings.ts';
 import { type ListingRow, repriceBlocked } from '../../markets/listings/listing.ts';
 import {
@@ -60,6 +60,10 @@ export function useActing(pick: Picked, props: ActingProps) {
   const work = useOpenWork();
   const priceBusyKeys = useMemo(() => keysWithoutNewPrice(work), [work]);
   const priceBusy = rows.some((row) => itemIsBusy(priceBusyKeys, row));
+  const storeBusyKeys = useMemo(
+    () => busyKeysFromWork(work.filter(({ commandKind }) => commandKind !== 'ACCOUNT_TRANSFER')),
+    [work],
+  );
   const where = useDestinations(pick, units);
   const wallet = sharedWallet(pick.accountIds, accounts);
   const choice = useSetChoice(pick, wallet);
@@ -130,6 +134,8 @@ export function useActing(pick: Picked, props: ActingProps) {
     busy,
     /** No price can be sent for them now. */
     priceBusy,
+    /** They cannot be stored now. What is being transferred can: that takes it out of the offer. */
+    storeBusy: rows.some((row) => itemIsBusy(storeBusyKeys, row)),
     openTab: groups.allowed.find((tab) => tab === choice.tab) ?? null,
     choose,
     listings,
