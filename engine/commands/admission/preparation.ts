@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { takeBackForPerson } from '#engine/db/holdings/authority.ts';
+import { supersedeOlder } from '#engine/db/work/enqueue.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { CommandContext } from '../context.ts';
 import { currencyOfPrice } from './asked-prices.ts';
@@ -15,7 +16,8 @@ const CHUNK = 250;
  */
 export class Preparation {
   private written = 0;
-  private refused = 0;
+  /** Those of the written that are not refused. */
+  private readonly admitted: MemberInput[] = [];
 
   constructor(
     private readonly context: CommandContext,
@@ -87,8 +89,9 @@ export class Preparation {
     const refusals = input.oneByOne ? this.refusalsOf(chunk) : new Map<MemberInput, string>();
     const free = chunk.filter((member) => !refusals.has(member));
     const [refusal] = refusals.values();
+    const isLast = end >= members.length;
     // Where none of them is free, the command itself is refused.
-    if (refusal && this.refused + refusals.size === members.length) throw new Error(refusal);
+    if (refusal && isLast && free.length + this.admitted.length === 0) throw new Error(refusal);
     // The earlier chunks hold no slots yet.
     const problem =
       preflight(context, input, free, 'submit') ??
@@ -108,10 +111,18 @@ export class Preparation {
         database.insertCommandMember(memberRow(input.commandId, meant, state));
       }
       takeBackForPerson(database, input.authority, input.commandId, free, context.now());
-      if (end >= members.length) context.work.endPreparation(input.commandId);
+      if (isLast) this.finish([...this.admitted, ...free]);
     });
     this.written += chunk.length;
-    this.refused += refusals.size;
+    this.admitted.push(...free);
+  }
+
+  /** Now that nothing refuses them all any more, what was wanted of these items before is given up. */
+  private finish(admitted: readonly MemberInput[]): void {
+    const { database, work, now } = this.context;
+    const { commandId } = this.input;
+    for (const member of admitted) supersedeOlder(database, commandId, member, now());
+    work.endPreparation(commandId);
   }
 
   private refusalsOf(chunk: readonly MemberInput[]): Map<MemberInput, string> {

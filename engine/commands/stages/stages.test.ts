@@ -198,6 +198,22 @@ test.each(['stopped first', 'not stopped'])(
   },
 );
 
+test('a new price is not replaced by an older one whose turn comes later', async () => {
+  const { rig, members, submit, localId, hops } = await openDesk({ anna: inUnit(BOX, ids(8)) });
+  const { market, web } = rig.world;
+  const slip = await submit('LIST', members(ids(8), { priceReceiveCents: 1590 }));
+  await rig.until(() => rig.database.itemByLocalId('anna', localId('1'))?.location === 'MAIN');
+  web.arrange('market-sell', putOff);
+  await submit('LIST', members(['1'], { priceReceiveCents: 159_000 }));
+  await rig.clock.forward(10 * MINUTE);
+  const listed = market.listings('anna').map(({ assetId, priceCents }) => [assetId, priceCents]);
+  expect(Object.fromEntries(listed)).toEqual({
+    ...Object.fromEntries(ids(8).map((id) => [id, 1590])),
+    1: 159_000,
+  });
+  expect(hops(slip)).toContain('LIST FAILED: Superseded by a later request');
+});
+
 test('a listing that Steam made though it said "not now" is found, and keeps its item', async () => {
   const { rig, members, submit, localId } = await openDesk({ anna: loose(['1']) });
   const { market, web } = rig.world;

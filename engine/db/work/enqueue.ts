@@ -1,11 +1,13 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { releaseSlot } from '#engine/db/holdings/slots.ts';
 import { endUnseenRequest } from '#engine/db/orders/buy-requests.ts';
-import { isFinalStep } from '#engine/db/schema/alphabets.ts';
+import { marketplaceProtection } from '#engine/db/protection.ts';
+import { isFinalStep, openStepStatesSql, type Venue } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import { SUPERSEDED_REASON } from '#shared/answers/work.ts';
 import {
   type ActionRow,
+  actionOfHop,
   inFlight,
   inFlightActions,
   insertAction,
@@ -14,6 +16,7 @@ import {
   type NewAction,
   setActionState,
 } from './actions.ts';
+import { command, setCommandMember, settleCommand } from './commands.ts';
 import { endHop } from './hop-ends.ts';
 import { type StepRow, step } from './steps.ts';
 import { isActionUnsent, isHopUnsent } from './unsent.ts';
@@ -21,8 +24,8 @@ import { isActionUnsent, isHopUnsent } from './unsent.ts';
 const SUPERSEDED = { state: 'FAILED', reason: SUPERSEDED_REASON } as const;
 
 /**
- * Adds an action. On an item it takes the place of one that can still be taken back, and waits its
- * turn behind one that is out: an item never has two changes under way.
+ * Adds an action. On an item it takes the place of what can still be taken back, and waits its turn
+ * behind one that is out: an item never has two changes under way.
  */
 export function enqueueAction(record: RecordConnection, input: NewAction): ActionRow {
   const { accountId, resourceKey, now } = input;
@@ -35,8 +38,10 @@ export function enqueueAction(record: RecordConnection, input: NewAction): Actio
         );
       }
       supersedeUnsent(record, accountId, resourceKey, now);
-      // Without the protection against double listing, an item may be for sale on both venues.
-      if (input.actionKind !== 'CREATE_SELL_LISTING') supersedeWaiting(record, input);
+      const hop = 'stepId' in input ? step(record, input.stepId) : undefined;
+      if (hop?.local_id) {
+        supersedeOlder(record, hop.command_id, { accountId, localId: hop.local_id }, now);
+      }
     } else if (inFlight(record, accountId, resourceKey)) {
       throw new Error(`Resource ${resourceKey} already has an in-flight action`);
     }
@@ -44,18 +49,68 @@ export function enqueueAction(record: RecordConnection, input: NewAction): Actio
   });
 }
 
-const WAITING = sql`
-  SELECT * FROM work_step INDEXED BY work_step_account_local
-  WHERE account_id = ? AND local_id = ? AND kind = 'CSFLOAT_CREATE' AND state = 'RETRYING'
+/** The commands that a later one about the same item replaces, and where they sell it, if they do. */
+const REPLACEABLE: Readonly<Record<string, Venue | null>> = {
+  LIST: 'steam',
+  RELIST: 'steam',
+  REPRICE: 'steam',
+  DELIST: 'steam',
+  CSFLOAT_CREATE: 'csfloat',
+  STORE: null,
+  RETRIEVE: null,
+  TRANSFER: null,
+  DELIST_TO_STORE: null,
+};
+
+const OPEN_HOPS = sql`
+  SELECT id, command_id FROM work_step INDEXED BY work_step_account_local
+  WHERE account_id = ? AND local_id = ? AND state IN ${openStepStatesSql}
+  ORDER BY ordinal, id
 `;
 
-/** A listing that CSFloat has put off gets a new action when its time comes, and has none until then. */
-function supersedeWaiting(record: RecordConnection, input: NewAction): void {
-  const { accountId, targetId, now } = input;
-  for (const hop of record.statement<[string, string], StepRow>(WAITING).all(accountId, targetId)) {
-    if ('stepId' in input && input.stepId === hop.id) continue;
-    if (isHopUnsent(record, hop)) endHop(record, hop, SUPERSEDED, now);
-  }
+const PREPARED = sql`
+  SELECT command_id FROM command_member INDEXED BY command_member_account_local
+  WHERE account_id = ? AND local_id = ? AND state = 'PREPARED'
+`;
+
+/**
+ * Gives up all that other commands were still to do with an item, because this one takes their place.
+ * What waits for its turn has no action yet, and would come after the newer wish and replace it.
+ */
+export function supersedeOlder(
+  record: RecordConnection,
+  commandId: string,
+  { accountId, localId }: { accountId: string; localId: string },
+  now: string,
+): void {
+  const isReplaced = (other: string) => other !== commandId && replaces(record, commandId, other);
+  record.transaction(() => {
+    const hops = record.statement<[string, string], Pick<StepRow, 'id' | 'command_id'>>(OPEN_HOPS);
+    for (const { id, command_id: other } of hops.all(accountId, localId)) {
+      // The end of an earlier hop may have ended this one.
+      const hop = isReplaced(other) ? step(record, id) : undefined;
+      if (hop === undefined || !isHopUnsent(record, hop)) continue;
+      const carried = actionOfHop(record, hop);
+      // What CSFloat has put off gets a new one when its time comes.
+      if (carried && carried.state !== 'FAILED') supersedeAction(record, carried, now);
+      endHop(record, hop, SUPERSEDED, now);
+    }
+    const waiting = record.statement<[string, string], string>(PREPARED).pluck();
+    for (const other of waiting.all(accountId, localId)) {
+      if (!isReplaced(other)) continue;
+      setCommandMember(record, other, accountId, localId, { state: 'STOPPED' });
+      settleCommand(record, other);
+    }
+  });
+}
+
+/** Without the protection against double listing, an item may be for sale on both venues. */
+function replaces(record: RecordConnection, newer: string, older: string): boolean {
+  const soldOn = (id: string) => REPLACEABLE[command(record, id)?.kind ?? ''];
+  const [here, there] = [soldOn(newer), soldOn(older)];
+  if (here === undefined || there === undefined) return false;
+  const isElsewhere = here !== null && there !== null && here !== there;
+  return !isElsewhere || marketplaceProtection(record).preventDuplicates;
 }
 
 /** Gives up what can still be taken back on a resource, because a later request takes its place. */
@@ -68,14 +123,18 @@ export function supersedeUnsent(
   record.transaction(() => {
     for (const replaced of inFlightActions(record, accountId, resourceKey)) {
       if (!isActionUnsent(record, replaced)) continue;
-      setActionState(record, replaced.id, 'FAILED', now, 'superseded');
-      releaseSlot(record, accountId, replaced.id, false);
-      const reason = 'Another request took its place before the venue had taken it';
-      const ending = { state: 'ENDED_NOT_APPLIED', confidence: 'probable', reason } as const;
-      endUnseenRequest(record, replaced, { ...ending, evidence: null }, now);
+      supersedeAction(record, replaced, now);
       const hop = replaced.step_id === null ? undefined : step(record, replaced.step_id);
       if (hop === undefined || isFinalStep(hop)) continue;
       endHop(record, hop, SUPERSEDED, now);
     }
   });
+}
+
+function supersedeAction(record: RecordConnection, replaced: ActionRow, now: string): void {
+  setActionState(record, replaced.id, 'FAILED', now, 'superseded');
+  releaseSlot(record, replaced.account_id, replaced.id, false);
+  const reason = 'Another request took its place before the venue had taken it';
+  const ending = { state: 'ENDED_NOT_APPLIED', confidence: 'probable', reason } as const;
+  endUnseenRequest(record, replaced, { ...ending, evidence: null }, now);
 }

@@ -36,5 +36,7 @@ export function isHopUnsent(record: RecordConnection, hop: StepRow): boolean {
   const hasOffer = hop.offer_id !== null && hop.offer_id !== hop.target_id;
   if (isFinalStep(hop) || hasOffer) return false;
   const carried = actionOfHop(record, hop);
-  return carried === undefined ? hop.state === 'QUEUED' : isActionUnsent(record, carried);
+  if (carried !== undefined) return isActionUnsent(record, carried);
+  // An item that CSFloat has yet to show is not for sale there either.
+  return hop.state === 'QUEUED' || hop.kind === 'CSFLOAT_AWAIT_VENUE';
 }
