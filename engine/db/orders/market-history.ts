@@ -99,3 +99,20 @@ export function wentOnSale(
 ): boolean {
   return record.statement<[object]>(WENT_ON_SALE).get({ accountId, listingId }) !== undefined;
 }
+
+const SET_CONFIRMED = sql`
+  UPDATE venue_order SET gone_obs = NULL
+  WHERE account_id = ? AND venue = 'steam' AND venue_order_id = ? AND state = 'PENDING_EXTERNAL'
+`;
+
+/**
+ * Takes back that a walk missed a listing which waited for the phone: it was confirmed. Only a later walk
+ * can tell whether it has left.
+ */
+export function noteConfirmed(
+  record: RecordConnection,
+  accountId: string,
+  listingId: string,
+): void {
+  record.statement(SET_CONFIRMED).run(accountId, listingId);
+}

@@ -33,6 +33,7 @@ import {
   hasHistoryEvent,
   hasMarketHistory,
   historyFacts,
+  noteConfirmed,
   storeHistoryEvent,
   wentOnSale,
 } from './market-history.ts';
@@ -90,6 +91,7 @@ export class VenueOrders extends RecordStore {
   readonly hasMarketHistory = on(this.record, hasMarketHistory);
   readonly historyFacts = on(this.record, historyFacts);
   readonly wentOnSale = on(this.record, wentOnSale);
+  readonly noteConfirmed = on(this.record, noteConfirmed);
 
   readonly steamBuyOrder = on(this.record, steamBuyOrder);
   readonly openSteamBuyOrders = on(this.record, openSteamBuyOrders);

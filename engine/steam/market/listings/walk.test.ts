@@ -126,6 +126,34 @@ test('what was confirmed since the last walk is for sale, though an empty page d
   expect(desk.book().steamListing(accountId, listingId)?.gone_obs).toBeNull();
 });
 
+test.each([4, 40])(
+  'what was just confirmed is still for sale after %i false pages, which begin before the history tells of it',
+  async (pages) => {
+    let listingId = '';
+    const desk = await openMarketDesk((market) => {
+      listingId = market.list(accountId, { assetId: RIFLE, priceCents: 5, state: 'to-confirm' }).id;
+    });
+    desk.market.confirm(accountId);
+    for (const event of desk.market.account(accountId).history)
+      event.toldMs = event.atMs + 4 * MINUTE;
+    desk.web.arrange('market-listings', SIGNED_OUT, pages);
+    await desk.walk();
+    const isEnded = () =>
+      /^ENDED/.test(desk.book().steamListing(accountId, listingId)?.state ?? '');
+    await expect(desk.rig.until(isEnded, 3 * HOUR)).rejects.toThrow('Not so');
+  },
+);
+
+test('where the history cannot be read either, an empty market is believed after two hours', async () => {
+  const desk = await openListedDesk();
+  desk.market.account(accountId).listings = [];
+  desk.web.arrange('market-history', 'down', 999);
+  await desk.walk();
+  await desk.rig.clock.forward(1.5 * HOUR);
+  expect(desk.row().gone_obs).toBeNull();
+  await desk.rig.until(() => desk.row().gone_obs, 1.5 * HOUR);
+});
+
 test('an empty page does not end the buy orders of an account that lists nothing', async () => {
   const desk = await openMarketDesk((market) =>
     market.placeBuyOrder(accountId, { hashName: 'Clutch Case', priceCents: 30, quantity: 2 }),

@@ -9,16 +9,18 @@ import type { SteamBucket } from '#engine/db/schema/alphabets.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { lookAt } from '#engine/steam/holdings/looks.ts';
 import { errorText } from '#shared/errors.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import type {
   BuyOrderStatus,
   MarketBuyOrder,
   MarketListing,
   MarketListingsPage,
 } from '#shared/venues/steam-market.ts';
+import { HISTORY_PATIENCE_MS } from '../history/classify.ts';
 import type { MarketHistoryService } from '../history/history.ts';
 
 const EMPTY_IN_DOUBT = 'suspicious-successful-empty-session';
-/** So long an empty page is doubted while the history tells of no end of what was for sale. */
+/** So long an empty page is doubted while the history can be read and tells of no end of what was for sale. */
 const UNTOLD_BELIEVED_AFTER_MS = 24 * 3_600_000;
 
 export interface ListingsWalkAnswer {
@@ -154,8 +156,11 @@ export class ListingsWalk {
       state !== 'PENDING_EXTERNAL' || book.wentOnSale(accountId, listingId ?? '');
     if (this.areExplained(listings.filter(wasForSale))) return true;
     // Nothing waits for ever for a history that tells nothing.
-    const doubted = [marketRef.surface, EMPTY_IN_DOUBT, UNTOLD_BELIEVED_AFTER_MS] as const;
-    return hasLongBeenEmpty(context.database, accountId, ...doubted);
+    const { database, now } = context;
+    const read = database.latestCompleteObservation(accountId, marketHistoryRef.surface);
+    const isHistoryAway = !read || isTimeYet(read.started_at, HISTORY_PATIENCE_MS, now());
+    const doubtedMs = isHistoryAway ? HISTORY_PATIENCE_MS : UNTOLD_BELIEVED_AFTER_MS;
+    return hasLongBeenEmpty(database, accountId, marketRef.surface, EMPTY_IN_DOUBT, doubtedMs);
   }
 
   private areExplained(listings: readonly VenueOrderRow[]): boolean {
