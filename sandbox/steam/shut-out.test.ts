@@ -49,8 +49,8 @@ async function openThree() {
 
 test.each([
   ['asks for a pause', TOO_MANY, 11],
-  // Each account tries one new session first.
-  ['denies access', ACCESS_DENIED, 14],
+  // Each account tries one new session first, and whether it is alone is asked with another's.
+  ['denies access', ACCESS_DENIED, 24],
 ])(
   'three accounts whose address Steam %s wait for it, and lose nothing',
   async (_, answer, most) => {

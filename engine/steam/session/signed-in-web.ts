@@ -49,8 +49,10 @@ const RENEWED_LATELY_MS = 10 * 60_000;
 /** Its person has to change a setting first. */
 const FAMILY_VIEW_REST_MS = 15 * 60_000;
 
-/** Who was served so lately shows that the address is not shut out. Idle accounts read once an hour. */
-const SERVED_LATELY_MS = 70 * 60_000;
+/** Who has asked so lately is still signed in. Idle accounts read once an hour. */
+const ASKED_LATELY_MS = 70 * 60_000;
+/** So many others are asked, at most, whether Steam lets them in. */
+const MOST_WITNESSES = 3;
 const REFUSED_ALONE = 'Steam refuses the pages of this account, though not those of others';
 
 /** Why the Community lets one account in no longer, and until when it is not asked for it. */
@@ -61,6 +63,14 @@ interface Refusal {
   restMs: number;
 }
 
+/** One who has asked the Community for something. */
+interface Visitor {
+  session: WebSession;
+  askedAtMs: number;
+  /** 0 for one who was never let in. */
+  servedAtMs: number;
+}
+
 /** Steam's web as an account that is signed in sees it. */
 export class SignedInWeb {
   /** By SteamID64, and only as long as the session lasts. */
@@ -69,8 +79,9 @@ export class SignedInWeb {
   private readonly renewedAtMs = new Map<string, number>();
   /** By SteamID64. */
   private readonly refused = new Map<string, Refusal>();
-  private readonly servedAtMs = new Map<string, number>();
-  private readonly deniedAtMs = new Map<string, number>();
+  private readonly visitors = new Map<string, Visitor>();
+  /** The answer that all wait for who are refused while it is out. */
+  private othersAreLetIn: Promise<boolean> | null = null;
 
   constructor(
     private readonly auth: Pick<AuthPort, 'getWebSession'>,
@@ -168,16 +179,13 @@ export class SignedInWeb {
 
   /** Whether Steam asks the session's holder to sign in. False also where it can't be asked. */
   private async isEnded(session: WebSession): Promise<boolean> {
+    return this.send(session, this.lookBy(session), 0).then(sendsToLogin, () => false);
+  }
+
+  private lookBy(session: WebSession): WebRequest {
     const url = `${STEAM_COMMUNITY}/profiles/${session.steamId64}/tradeoffers/privacy`;
     const headers = steamHeaders({ from: '/my/tradeoffers/', cookies: this.cookiesOf(session) });
-    const look = {
-      method: 'GET',
-      url,
-      headers,
-      timeoutMs: LOOK_TIMEOUT_MS,
-      redirect: 'manual',
-    } as const;
-    return this.send(session, look, 0).then(sendsToLogin, () => false);
+    return { method: 'GET', url, headers, timeoutMs: LOOK_TIMEOUT_MS, redirect: 'manual' };
   }
 
   /**
@@ -193,13 +201,16 @@ export class SignedInWeb {
     const isForCommunity = new URL(request.url).host === STEAM_MARKET_HOST;
     for (;;) {
       if (isForCommunity) this.checkRefusal(session);
+      if (isForCommunity) this.note(session);
       const turn = await this.rests.turn(isChange ? CHANGES : routeOf(request.url), patienceMs);
       const response = await this.sendWeb(request).catch((error) => {
         turn.unanswered();
         throw error;
       });
       if (!isTurnedAway(response)) {
-        turn.answered();
+        // With a 403 the Web API may mean the address as well as what was asked.
+        if (isForCommunity || response.status !== 403) turn.answered();
+        else turn.unanswered();
         if (asksForPin(response)) throw this.refuse(session, FAMILY_VIEW_ON, FAMILY_VIEW_REST_MS);
         if (isForCommunity) this.serve(session);
         return response;
@@ -209,8 +220,8 @@ export class SignedInWeb {
         turn.unanswered();
         return response;
       }
-      if (response.status === 403 && this.isAlone(session)) {
-        turn.unanswered();
+      if (response.status === 403 && (await this.isAlone(session))) {
+        turn.answered();
         throw this.refuse(session, REFUSED_ALONE);
       }
       const restMs = turn.turnedAway();
@@ -237,20 +248,39 @@ export class SignedInWeb {
     return new CameToNothing(reason, restMs);
   }
 
-  private serve({ steamId64 }: WebSession): void {
-    this.refused.delete(steamId64);
-    this.servedAtMs.set(steamId64, this.nowMs());
+  private note(session: WebSession): void {
+    const { servedAtMs = 0 } = this.visitors.get(session.steamId64) ?? {};
+    this.visitors.set(session.steamId64, { session, askedAtMs: this.nowMs(), servedAtMs });
   }
 
-  /** Somebody else was served since the last other account was denied. If nobody was, it is the address. */
-  private isAlone({ steamId64 }: WebSession): boolean {
-    const ofOthers = (times: ReadonlyMap<string, number>) =>
-      Math.max(...[...times].map(([id, atMs]) => (id === steamId64 ? 0 : atMs)), 0);
-    const servedMs = ofOthers(this.servedAtMs);
-    const isServedLately = !isTimeYet(servedMs, SERVED_LATELY_MS, this.nowMs());
-    const isAlone = isServedLately && servedMs > ofOthers(this.deniedAtMs);
-    this.deniedAtMs.set(steamId64, this.nowMs());
-    return isAlone;
+  private serve({ steamId64 }: WebSession): void {
+    this.refused.delete(steamId64);
+    const visitor = this.visitors.get(steamId64);
+    if (visitor) visitor.servedAtMs = this.nowMs();
+  }
+
+  /** Whether Steam refuses the account alone. If it lets no other in, it has shut the address out. */
+  private isAlone(session: WebSession): Promise<boolean> {
+    this.othersAreLetIn ??= this.isAnotherLetIn(session).finally(() => {
+      this.othersAreLetIn = null;
+    });
+    return this.othersAreLetIn;
+  }
+
+  private async isAnotherLetIn({ steamId64 }: WebSession): Promise<boolean> {
+    const others = [...this.visitors.values()]
+      .filter(({ session }) => session.steamId64 !== steamId64)
+      .filter(({ askedAtMs }) => !isTimeYet(askedAtMs, ASKED_LATELY_MS, this.nowMs()))
+      .sort((a, b) => b.servedAtMs - a.servedAtMs);
+    for (const { session, servedAtMs } of others.slice(0, MOST_WITNESSES)) {
+      const isLetIn = await this.sendWeb(this.lookBy(session)).then(
+        (response) => !isTurnedAway(response),
+        () => false,
+      );
+      // One who was never let in may be refused by himself, too.
+      if (isLetIn || servedAtMs > 0) return isLetIn;
+    }
+    return false;
   }
 
   private isRenewedLately({ steamId64 }: WebSession): boolean {
