@@ -1,6 +1,8 @@
 const GOVERNOR_OPTIONS = {
   /** The latencies of this long make the median. */
   windowMs: 10_000,
+  /** No read takes longer: the computer slept meanwhile. */
+  longestMs: 30_000,
   baselineFloorMs: 600,
   /** Multiples of the baseline. */
   halveAt: 2,
@@ -38,6 +40,7 @@ export class LatencyGovernor {
   }
 
   govern(nowMs: number, latencyMs: number): RateChange | null {
+    if (latencyMs > GOVERNOR_OPTIONS.longestMs) return null;
     const { windowMs, baselineFloorMs, halveAt, pauseAt, restoreBelow, pauseMs, restoreAfterMs } =
       GOVERNOR_OPTIONS;
     this.#latencies = this.#latencies.filter(({ atMs }) => nowMs - atMs <= windowMs);

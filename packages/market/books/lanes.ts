@@ -120,15 +120,21 @@ export class Lanes {
     const demanded = this.#demandQueue.at(-1);
     const look: NextRead | null =
       demanded === undefined ? null : { name: demanded, lane: 'demand' };
-    if (onlyForViews || (look && !this.#mayWait(look.name))) return look;
+    if (onlyForViews || (look && !(this.isTurnOfRest && this.#asked.has(look.name)))) return look;
     const missing = this.#fillPending.at(-1);
     if (missing !== undefined) return { name: missing, lane: 'fill' };
     const stale = this.#stalest(nowMs);
     return stale === null ? look : { name: stale, lane: 'trickle' };
   }
 
-  #mayWait(demanded: string): boolean {
-    return this.#looksAgain >= LOOKS_BEFORE_REST && this.#asked.has(demanded);
+  /** What nobody looks at has waited long enough. */
+  get isTurnOfRest(): boolean {
+    return this.#looksAgain >= LOOKS_BEFORE_REST;
+  }
+
+  /** Somebody else has read anew what he looks at. */
+  lookedAgain(): void {
+    this.#looksAgain += 1;
   }
 
   /**

@@ -128,10 +128,16 @@ test('what has no price is read before what has an old one, knives and gloves fi
 
 test('views that have their books already leave every third read to the rest', async () => {
   const { scheduler, clock, store, hold, run, reads, ago } = openScheduler();
-  const watchFor = async (minutes: number) => {
+  let ofAccounts = 0;
+  const watchFor = async (minutes: number, inTwoCurrencies = false) => {
     const before = reads.length;
     for (let ms = 0; ms < minutes * MINUTE_MS; ms += 5000) {
       scheduler.demand(Array.from({ length: 30 }, (_, n) => `staged ${n}`));
+      if (inTwoCurrencies) {
+        void scheduler.turn(false).then((isGiven) => {
+          ofAccounts += Number(isGiven);
+        });
+      }
       await clock.forward(5000);
     }
     return reads.slice(before).map(({ name }) => name);
@@ -139,8 +145,11 @@ test('views that have their books already leave every third read to the rest', a
   void run();
   await watchFor(2);
   hold(many(500));
-  const ofFill = (await watchFor(5)).filter((name) => name.startsWith('n'));
-  expect(ofFill.length / (5 * 36)).toBeCloseTo(1 / 3, 1);
+  for (const inTwoCurrencies of [false, true]) {
+    const ofFill = (await watchFor(5, inTwoCurrencies)).filter((name) => name.startsWith('n'));
+    expect(ofFill.length / (5 * 36)).toBeCloseTo(1 / 3, 1);
+  }
+  expect(ofAccounts / (5 * 36)).toBeCloseTo(1 / 3, 1);
   store.putBook('stale', bookOf(5), ago(14 * MINUTE_MS));
   hold({ stale: 1 });
   expect(await watchFor(2)).toContain('stale');
