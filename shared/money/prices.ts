@@ -16,6 +16,17 @@ export function bookUnitPrice(book: {
   return bid === null ? null : { cents: bid, basis: 'bid-only' };
 }
 
+/** So much more than buyers bid, or more, is a price that only its seller believes in. */
+const FAR_ABOVE = 4;
+
+/** Whether sellers ask so much more than anyone bids that the middle of both says little. */
+export function isFarApart({
+  lowestAskCents: ask,
+  highestBidCents: bid,
+}: Parameters<typeof bookUnitPrice>[0]): boolean {
+  return ask !== null && ask >= FAR_ABOVE * (bid ?? 0);
+}
+
 /** A price is in units of the currency with a fraction here, not in cents. */
 export type CurvePoint = readonly [float: number, price: number];
 

@@ -218,6 +218,16 @@ describe('positions', () => {
     expect([marketValue.cents, bidOnlyUnits]).toEqual([340_100, 2]);
   });
 
+  test('what sellers ask far more for than anyone bids is counted apart', async () => {
+    const { marketValue, farApart } = await value([held('fancy', 2), held('alone'), held('A')], {
+      fancy: bookOf(170_000, [[3, 9]]),
+      alone: bookOf(5000),
+      A: bookOf(100, [[26, 1]]),
+    });
+    const cents = 2 * 85_002 + 5000;
+    expect([farApart, marketValue.cents]).toEqual([{ units: 3, cents }, cents + 63]);
+  });
+
   test('a price without a rate stays in its currency and leaves the totals incomplete', async () => {
     expect(
       await value([held('A', 3), held('B')], { A: bookOf(1000, [], SEK), B: bookOf(7) }),

@@ -25,7 +25,7 @@ const MINIMAL_WEAR = 'AK-47 | Redline (Minimal Wear)';
 const [A, B, C] = ['Chroma Case', 'Clutch Case', 'Operation Bravo Case'];
 const STICKER = 'Sticker | Crown (Foil)';
 const MEDAL = '5 Year Veteran Coin';
-const [EUR, SEK] = [3, 33];
+const [EUR, INR, SEK] = [3, 24, 33];
 const KNIFE = '★ Karambit | Doppler';
 const catalogue = itemsNamed('AK-47 | Redline', KNIFE, A, B, C, STICKER, MEDAL, 'Storage Unit');
 
@@ -214,6 +214,18 @@ describe('the portfolio', () => {
     });
   });
 
+  test('reckons the fees of a wallet without cents also from hourly prices', async () => {
+    const { valuation, host, clock, setWallets } = await openShell({ ada: Array(100).fill(A) });
+    await setWallets({ ada: [INR, 0] });
+    const rates = { USD: 1, INR: 83 };
+    host.store.putFx({ base: 'USD', asOf: '2026-03-02', stale: false, rates }, clock.text());
+    host.store.putPriceSnapshot(snapshotOf([priceRowOf(A, 5, [[4, 100]])]), clock.text(), null);
+    // The buyer pays 3.32 rupees, of which Steam and the game take one each.
+    expect(await valuation()).toMatchObject({
+      valuation: { liquidation: { subtotals: [{ currency: 'INR', cents: 10_000, units: 100 }] } },
+    });
+  });
+
   test('does not fall back on old books when no snapshot has come for hours', async () => {
     const { valuation, host, clock, world } = await openShell({ ada: [A] });
     const hours = (count: number) =>
@@ -348,6 +360,24 @@ describe('an item', () => {
       book: { currency: 1 },
     });
     expect(await ask({ type: 'item.curve', name: FIELD_TESTED })).toMatchObject({ venue: 'steam' });
+  });
+
+  test('that nobody bids on has no middle, and is converted at no rate from the future', async () => {
+    const { ask, world, host, clock } = await openShell({ ada: [] });
+    world.prices.state.visitorCurrency = EUR;
+    world.prices.state.books[A] = { asks: [[1100, 1]], bids: [] };
+    const ahead = {
+      base: 'USD',
+      asOf: '2027-03-02',
+      stale: false,
+      rates: { USD: 1, EUR: 9 },
+    } as const;
+    host.store.putFx(ahead, '2026-03-01T12:00:00.000Z');
+    await clock.forward(1000);
+    expect(await ask({ type: 'item.watch', name: A })).toMatchObject({
+      book: { currency: EUR, lowestAskCents: 990 },
+      converted: { mid: null, ask: { cents: 1100, rateAsOf: '2026-03-02' }, bid: null },
+    });
   });
 
   test('is counted in a scope of more kinds than can be valued or ordered', async () => {

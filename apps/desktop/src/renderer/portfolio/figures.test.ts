@@ -127,6 +127,13 @@ test.each<[string, Partial<PortfolioValuation>, Partial<ValuationTotals>, string
     'Oldest price 1h ago',
   ],
   ['bids alone', {}, { bidOnlyUnits: 5 }, 'At least this much · 5 items at a bid alone'],
+  ['cheap fancies', {}, { farApart: { units: 3, cents: 1 } }, 'Every figure read'],
+  [
+    'fancies',
+    {},
+    { farApart: { units: 1, cents: 90_000 } },
+    'Perhaps less · ≈ $900.00 USD at what sellers ask',
+  ],
 ])('a total over prices of %s says so', (_case, rest, totals, chip) => {
   const answer = valuationOf([dollars], items);
   const valuation = answer.valuation && { ...answer.valuation, ...totals };

@@ -16,6 +16,9 @@ const STALE_PRICE_MS = 15 * 60_000;
 /** By then the prices of thousands of kinds have all had their turn. */
 const OLD_PRICE_MS = 6 * 3_600_000;
 
+/** A share of the items' worth. Every inventory has some sticker that nobody bids on. */
+const WORTH_A_WORD = 0.02;
+
 /** What an answer comes to in the page's first panel. */
 interface Hero {
   /** None while the inventory is being priced. */
@@ -159,6 +162,14 @@ export function chipsOf(answer: PortfolioValuation): Chip[] {
       icon: 'info',
       text: `At least this much · ${plural(atBid, 'item')} at a bid alone`,
       tip: 'Nobody offers these on Steam, which allows no price above its limit. They stand at the highest bid and may be worth far more.',
+    });
+  }
+  const farApart = answer.valuation?.farApart;
+  if (farApart && farApart.cents > WORTH_A_WORD * (answer.valuation?.marketValue.cents ?? 0)) {
+    chips.push({
+      icon: 'info',
+      text: `Perhaps less · ${figureText({ ...farApart, currency: answer.base, approx: true }).text} at what sellers ask`,
+      tip: `Of ${plural(farApart.units, 'item')} sellers ask at least four times what anyone bids. They stand in the middle of the two, or at the ask where nobody bids, and may bring far less.`,
     });
   }
   const unsaleable = unsaleableUnits(answer);

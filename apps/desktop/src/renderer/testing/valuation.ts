@@ -51,6 +51,7 @@ export function valuationOf(
       unpricedUnitsByReason: {},
       phaseUnits: 0,
       bidOnlyUnits: 0,
+      farApart: { units: 0, cents: 0 },
       byCategory,
       oldestObservedAt: pricedAt,
       newestObservedAt: pricedAt,
