@@ -30,6 +30,8 @@ export interface SteamAccount {
   shutWith?: number;
   /** CS2 is free, but not in the account's library yet: its coordinator answers no greeting. */
   lacksGame?: true;
+  /** Nobody has ever put money into it or bought anything with it. */
+  lacksWallet?: true;
   /** The Community denies it every page, and nobody else. */
   isDenied?: true;
   /** Each Community page asks for the PIN of the account's Family View. */

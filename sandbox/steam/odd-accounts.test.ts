@@ -83,3 +83,24 @@ test("accounts that Steam denies their pages one by one stop no other's sales", 
   }
   await list();
 });
+
+test.each(['variable', 'query'] as const)(
+  'an account without a wallet says so, and its %s page is asked once an hour until it has one',
+  async (walletPage) => {
+    const { rig } = await openBeside({ lacksWallet: true });
+    rig.world.market.account('kid').walletPage = walletPage;
+    const kid = rig.world.steam.accounts.get('kid')!;
+    const heard = rig.world.web.watch('market-wallet');
+    const holding = async () =>
+      (await rig.ask({ type: 'portfolio.read', accountIds: ['kid'] }))[0];
+    await rig.clock.forward(300 * MINUTE);
+    expect(await holding()).toMatchObject({ wallet: null, lacksWallet: true });
+    const ofKid = heard.filter(({ headers }) => headers.get('cookie')?.includes(kid.steamId64));
+    expect(ofKid.length).toBeLessThanOrEqual(6);
+
+    delete kid.lacksWallet;
+    await rig.clock.forward(70 * MINUTE);
+    expect(await holding()).toMatchObject({ wallet: { balanceCents: 10_000 } });
+    expect(await holding()).not.toHaveProperty('lacksWallet');
+  },
+);

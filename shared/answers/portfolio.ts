@@ -40,6 +40,8 @@ export interface AccountHoldings {
   /** The step in which prices go up in this wallet; a cent where Steam named none. */
   walletIncrementCents: number | null;
   wallet: { balanceCents: number; delayedBalanceCents: number; observedAt: string } | null;
+  /** Steam has said that this account has no wallet yet. */
+  lacksWallet?: true;
   csfloatWallet: {
     currency: number;
     availableCents: number;
@@ -81,7 +83,8 @@ export function gapsIn(rows: readonly AccountHoldings[]): HoldingsGap[] {
   const gaps: HoldingsGap[] = [];
   if (rows.some(({ market }) => !market.settled)) gaps.push({ kind: 'market' });
   // Steam can have shown the listings and kept the wallet, whose money is then missing.
-  else if (rows.some(({ wallet }) => wallet === null)) gaps.push({ kind: 'wallet' });
+  else if (rows.some(({ wallet, lacksWallet }) => wallet === null && !lacksWallet))
+    gaps.push({ kind: 'wallet' });
   if (rows.some(({ inventory }) => !inventory.settled)) gaps.push({ kind: 'inventory' });
   const items = rows.reduce((sum, { counts }) => sum + unreadStoredItems(counts), 0);
   if (items > 0) gaps.push({ kind: 'storage', items });

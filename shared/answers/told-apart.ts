@@ -21,5 +21,7 @@ export const CS2_MISSING =
 /** Why an account's Community pages stay shut while those of others open. */
 export const FAMILY_VIEW_ON =
   'Family View is on for this account. Turn it off, or unlock the Community in Steam.';
+/** Steam says that there is no wallet to read. */
+export const NO_WALLET = 'has no Steam wallet';
 /** What the engine's process is called, wherever it is away. */
 export const ENGINE = 'Engine Runtime';

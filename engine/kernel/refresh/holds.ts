@@ -1,6 +1,7 @@
 import type { BudgetVerdict } from '#engine/db/reads/budgets.ts';
 import type { Surface } from '#engine/db/reads/surfaces.ts';
 import type { RefreshTier } from '#shared/answers/refresh.ts';
+import { NO_WALLET } from '#shared/answers/told-apart.ts';
 import { type BackoffState, type BackoffTable, isRateLimitText } from '../backoff.ts';
 import type { Clock } from '../clock.ts';
 import { cadenceMs } from './due.ts';
@@ -8,6 +9,8 @@ import type { ReadScope } from './scope.ts';
 
 const GC_HOLD_MS = 60_000;
 const ON_DEMAND_BASE_MS = 60_000;
+/** An account gets its wallet with its first money, which is a person's doing. */
+const NO_WALLET_HOLD_MS = 60 * 60_000;
 
 export type GcHoldReason = 'blocked-elsewhere' | 'gc-disconnected';
 
@@ -66,6 +69,13 @@ export class Holds {
         );
     scope.holdReason = reason;
     this.shown = { untilMs: state.notBeforeMs, reason, surface };
+  }
+
+  /** Steam has answered: there is nothing to read for now. */
+  forMissingWallet(scope: ReadScope): void {
+    this.backoff.hold(this.accountId, scope.name, NO_WALLET_HOLD_MS, this.nowMs());
+    scope.holdReason = NO_WALLET;
+    this.hideUnlessGc();
   }
 
   afterSuccess(scope: ReadScope): void {

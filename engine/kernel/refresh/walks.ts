@@ -1,6 +1,7 @@
 import { observation } from '#engine/db/reads/observations.ts';
 import { latestOfRef } from '#engine/db/reads/surfaces.ts';
 import type { RefreshTier } from '#shared/answers/refresh.ts';
+import { NO_WALLET } from '#shared/answers/told-apart.ts';
 import { errorText } from '#shared/errors.ts';
 import { isRateLimitText } from '../backoff.ts';
 import type { EngineContext } from '../context.ts';
@@ -106,8 +107,13 @@ export class Walks {
   ): void {
     const reason = fault ?? this.observation(observationId)?.error ?? 'incomplete-observation';
     const restMs = isRateLimitText(reason) ? this.steamRestMs(scope) : undefined;
-    if (restMs === undefined) this.breaker(scope).failure();
-    this.holds.afterFailure(scope, tier, reason, retryAfterMs ?? restMs);
+    if (reason.includes(NO_WALLET)) {
+      this.breaker(scope).success();
+      this.holds.forMissingWallet(scope);
+    } else {
+      if (restMs === undefined) this.breaker(scope).failure();
+      this.holds.afterFailure(scope, tier, reason, retryAfterMs ?? restMs);
+    }
     for (const entry of carried) {
       if (entry.answer) answer(scope, entry, refused('incomplete', reason));
       else entry.walk = null;

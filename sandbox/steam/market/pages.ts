@@ -1,3 +1,4 @@
+import type { SteamAccount } from '../accounts.ts';
 import { RESULT } from '../results.ts';
 import type { Reply } from './rules.ts';
 import {
@@ -14,6 +15,7 @@ import {
 
 /** Steam gives no longer page, however many rows are asked for. */
 const LONGEST_PAGE = { listings: 100, history: 500 };
+export const VISITORS_WALLET = { wallet_currency: 1 };
 const STRANGER = '76561199998875359';
 
 const secondsOf = (ms: number): number => Math.floor(ms / 1000);
@@ -212,18 +214,25 @@ export function walletInfo({ wallet }: MarketAccount): object {
   };
 }
 
-export function marketPage(account: MarketAccount): string {
+/** Who has no wallet is shown the same as a visitor, but for his own id. */
+export function marketPage(
+  account: MarketAccount,
+  { steamId64, lacksWallet = false }: Pick<SteamAccount, 'steamId64'> & { lacksWallet?: boolean },
+): string {
   const { balanceCents, delayedBalanceCents, currency } = account.wallet;
-  const data = {
-    has_wallet: true,
-    balance: String(balanceCents),
-    delayed_balance: String(delayedBalanceCents),
-    currency_code: currency,
-  };
+  const data = lacksWallet
+    ? { has_wallet: false }
+    : {
+        has_wallet: true,
+        balance: String(balanceCents),
+        delayed_balance: String(delayedBalanceCents),
+        currency_code: currency,
+      };
+  const info = lacksWallet ? VISITORS_WALLET : walletInfo(account);
   const queries = [{ queryKey: ['CurrentUserWalletDetails'], state: { status: 'success', data } }];
   const script =
     account.walletPage === 'variable'
-      ? `<script>var g_rgWalletInfo = ${JSON.stringify(walletInfo(account))};</script>`
+      ? `<script>var g_steamID = "${steamId64}"; var g_rgWalletInfo = ${JSON.stringify(info)};</script>`
       : `<script type="application/json">${JSON.stringify({ queryData: JSON.stringify({ queries }) })}</script>`;
   return `<!DOCTYPE html><html><head><title>Steam Community Market</title></head><body>${script}</body></html>`;
 }

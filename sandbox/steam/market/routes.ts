@@ -10,6 +10,7 @@ import {
   historyQuery,
   listingsPage,
   marketPage,
+  VISITORS_WALLET,
   walletInfo,
 } from './pages.ts';
 import {
@@ -29,7 +30,9 @@ export const ODD_ANSWERS = {
   'signed-out-listings': json(listingsPage(marketAccount(), 0, 100)),
   'signed-out-history': json(historyPage(marketAccount(), '', 0, 500)),
   /** The same of the market's front page, which tells a visitor of no wallet. */
-  'signed-out-market': page('<script>var g_rgWalletInfo = {"wallet_currency":1};</script>'),
+  'signed-out-market': page(
+    `<script>var g_steamID = false; var g_rgWalletInfo = ${JSON.stringify(VISITORS_WALLET)};</script>`,
+  ),
   login: redirect('/login/home/?goto=market%2F'),
   bare: json([], 400),
   'code-25': json({ success: RESULT.limitExceeded }),
@@ -114,7 +117,7 @@ export function marketRoutes(market: SimulatedMarket): Route[] {
       'market-wallet',
       'GET',
       '/market/',
-      (name) => page(marketPage(market.account(name))),
+      (name) => page(marketPage(market.account(name), market.steam.account(name))),
       ODD_ANSWERS['signed-out-market'],
     ),
     route('market-billing', 'GET', '/market/userbillinginfo', (name) =>

@@ -14,6 +14,7 @@ import { latestObservation } from '#engine/db/reads/observations.ts';
 import type { SteamBucket } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { AccountHoldings, EarlierMoney, EvidenceStamp } from '#shared/answers/portfolio.ts';
+import { NO_WALLET } from '#shared/answers/told-apart.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import { listedUnitsSql, standingListings } from '../listings/standing.ts';
 import { markOf, remembered } from '../remembered.ts';
@@ -53,6 +54,7 @@ export function accountHoldings(
       delayedBalanceCents: wallet.delayedBalanceCents,
       observedAt: wallet.observedAt,
     },
+    ...(lacksWallet(record, accountId) && { lacksWallet: true }),
     csfloatWallet:
       csfloat && csfloat.available_cents !== null
         ? {
@@ -111,6 +113,10 @@ const LATEST_WALLET = sql`
 
 function latestWallet(record: RecordConnection, accountId: string): Wallet | null {
   return record.statement<[string], Wallet>(LATEST_WALLET).get(accountId) ?? null;
+}
+
+function lacksWallet(record: RecordConnection, accountId: string): boolean {
+  return latestObservation(record, accountId, 'steam-wallet')?.error?.includes(NO_WALLET) === true;
 }
 
 /** Only the list of storage units tells how much more there is than the inventory shows. */

@@ -1,4 +1,5 @@
 import { fieldsOf, parseJson } from '#engine/db/stored-json.ts';
+import { NO_WALLET } from '#shared/answers/told-apart.ts';
 import { type Fields, isObject } from '#shared/json.ts';
 import { countIn } from '#shared/venues/order-book.ts';
 import type { MarketWallet } from '#shared/venues/steam-market.ts';
@@ -10,12 +11,16 @@ type PageWallet = Omit<MarketWallet, 'observedAt'>;
 export type PriceSteps = Pick<MarketWallet, 'marketMinimumCents' | 'incrementCents'>;
 
 const WALLET_INFO = /g_rgWalletInfo\s*=\s*(\{.*?\});/s;
+/** The older page names who is signed in. */
+const NAMES_ACCOUNT = /g_steamID\s*=\s*"\d+"/;
+const WITHOUT_WALLET = `market page says the account ${NO_WALLET}`;
 const SCRIPT = /<script\b([^>]*)>(.*?)<\/script>/gis;
 const WALLET_QUERY = 'CurrentUserWalletDetails';
 const SEARCH_DEPTH = 10;
 
 /** The wallet as the market's page tells it: the older page in a variable, the newer in its data. */
 export function readWalletPage(html: string): PageWallet {
+  if (isWithoutWallet(html) && NAMES_ACCOUNT.test(html)) throw new Error(WITHOUT_WALLET);
   const assigned = WALLET_INFO.exec(html)?.[1];
   if (assigned !== undefined) return walletOfInfo(fieldsOf(JSON.parse(assigned)));
   for (const [, attributes = '', text] of html.matchAll(SCRIPT)) {
@@ -27,6 +32,10 @@ export function readWalletPage(html: string): PageWallet {
 
 /** Who is not signed in gets the variable too, without a wallet in it. */
 export function isVisitorsPage(html: string): boolean {
+  return isWithoutWallet(html) && !NAMES_ACCOUNT.test(html);
+}
+
+function isWithoutWallet(html: string): boolean {
   const assigned = WALLET_INFO.exec(html)?.[1];
   return assigned !== undefined && fieldsOf(parseJson(assigned)).wallet_balance === undefined;
 }
@@ -47,8 +56,7 @@ function walletOfQuery({ status, data }: Fields): PageWallet {
   if (status !== 'success' || !isObject(data)) {
     throw new Error('wallet query on the market page did not load');
   }
-  if (data.has_wallet === false)
-    throw new Error('market page says the account has no Steam wallet');
+  if (data.has_wallet === false) throw new Error(WITHOUT_WALLET);
   const balanceCents = countIn(data.balance);
   const delayedBalanceCents = countIn(data.delayed_balance ?? 0);
   const currency = countIn(data.currency_code);

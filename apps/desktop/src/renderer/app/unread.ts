@@ -1,14 +1,13 @@
 import type { RefreshStatus } from '#shared/answers/refresh.ts';
+import { NO_WALLET } from '#shared/answers/told-apart.ts';
 import { HELD_SURFACE_WORDS } from './refresh-holds.ts';
-
-/** Steam has answered this one: there is nothing to read. */
-const NO_WALLET = 'has no Steam wallet';
 
 /** Names what could not be read: "Steam did not answer about: listings, the wallet". */
 export function describeUnread(rows: readonly RefreshStatus[]): string | null {
   const unread = new Set(
     rows
       .flatMap(({ scopes }) => scopes)
+      // Steam has answered that one: there is nothing to read.
       .filter(({ failed }) => failed && !failed.includes(NO_WALLET))
       .flatMap(({ ref }) => HELD_SURFACE_WORDS[ref.surface] ?? []),
   );

@@ -70,7 +70,7 @@ function LaunchPanel({ launch, onWrite }: LaunchPanelProps) {
 }
 
 function Figures({ holding }: { holding: AccountHoldings | undefined }) {
-  const { wallet, currency, counts } = holding ?? {};
+  const { wallet, lacksWallet, currency, counts } = holding ?? {};
   const held = counts && heldCounts(counts);
   const count = (value = 0) => value.toLocaleString();
   return (
@@ -80,7 +80,7 @@ function Figures({ holding }: { holding: AccountHoldings | undefined }) {
         tone="accent"
         label="Wallet"
         value={<AccountMoney cents={wallet?.balanceCents} currency={currency} />}
-        note={wallet && freshness(wallet.observedAt).label}
+        note={lacksWallet ? 'none yet on Steam' : wallet && freshness(wallet.observedAt).label}
       />
       <Metric icon="package" label="Inventory" value={count(held?.main)} />
       <Metric
