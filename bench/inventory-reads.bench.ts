@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises';
 import { touch } from '#engine/db/reads/revisions.ts';
 import type { CommandOf, InventoryFilter } from '#shared/commands/types.ts';
 import { KIND, POSITIONS, ROW, SUMS, UNITS } from './bare-units.ts';
@@ -102,14 +101,10 @@ const pages: [string, Omit<CommandOf<'inventory.page'>, 'type' | 'accountIds'>, 
     ),
   ],
 ];
-/** Behind the answer to a search, the desk reads back into memory what walks have put out of it. */
-const typing = () => pause(2000);
-
 for (const [name, request, barest] of pages) {
-  const allMove = request.filter ? () => typing().then(everyAccountMoves) : everyAccountMoves;
   const read = (cursor: string | null) =>
     reads.page({ type: 'inventory.page', accountIds, ...request }, cursor);
-  const first = await measure(() => read(null), allMove);
+  const first = await measure(() => read(null), everyAccountMoves);
   printBeside(await measure(barest, everyAccountMoves), `first page ${name}`, first);
   let cursor = await read(null);
   if (cursor === null) continue;
@@ -164,7 +159,7 @@ printBeside(
   ),
 );
 
-// A trader who narrows a search never comes by the whole list, while the desk goes on walking.
+// A trader narrows a search with each letter, while the desk goes on walking.
 let searches = 0;
 const narrowings: [string, () => InventoryFilter][] = [
   ['a float', () => ({ maxWear: 0.3 + searches / 1000 })],
@@ -186,17 +181,7 @@ for (const [list, read] of Object.entries(lists)) {
       searches += 1;
       return read(filterOf());
     };
-    const walked = (moves: () => void) => () => typing().then(moves);
-    printHeld(
-      `${list} by ${name}, all walked`,
-      await measure(search, walked(everyAccountMoves), 3),
-    );
-    await typing();
-    printHeld('  the next searches', await measure(search));
-    printHeld(
-      '  one account walked before each',
-      await measure(search, walked(oneAccountMoves), 3),
-    );
+    printHeld(`${list} by ${name}`, await measure(search, everyAccountMoves, 3));
   }
 }
 

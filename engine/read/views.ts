@@ -1,9 +1,7 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { RecordConnection } from '#engine/db/connection.ts';
 import { items } from '#engine/db/holdings/items.ts';
 import type { BuyOrderAdmissionHook } from '#engine/db/orders/admission.ts';
 import { RecordStore } from '#engine/db/store.ts';
-import type { InventoryFilter } from '#shared/commands/types.ts';
 import { accountHoldings } from './queries/account/holdings.ts';
 import {
   dryRunPlan,
@@ -17,11 +15,10 @@ import { csfloatEligibility } from './queries/csfloat/eligibility.ts';
 import { csfloatOverview } from './queries/csfloat/overview.ts';
 import { holdingAccessories, withAccessories } from './queries/inventory/accessories.ts';
 import { holdingAuthority } from './queries/inventory/authority.ts';
-import { holdEverything, type InventoryPageRequest } from './queries/inventory/chosen.ts';
+import type { InventoryPageRequest } from './queries/inventory/chosen.ts';
 import { pageInventoryGroups, pageInventoryPositions } from './queries/inventory/groups.ts';
 import { pageInventory } from './queries/inventory/pages.ts';
 import { pageStorage } from './queries/inventory/storage.ts';
-import { hasInventoryFilter } from './queries/inventory/units.ts';
 import { pageListings } from './queries/listings/pages.ts';
 import { listingsSummary } from './queries/listings/summary.ts';
 import { buyOrdersBook } from './queries/orders/book.ts';
@@ -42,21 +39,10 @@ import { pageWaiting } from './queries/waiting/pages.ts';
 import { factsSince } from './queries/work/facts.ts';
 import { pageOpenWork } from './queries/work/open.ts';
 
-interface Search {
-  accountIds: readonly string[];
-  filter?: InventoryFilter | undefined;
-}
-
-/** A search asks for one thing after another, and none of that shall wait for what comes behind it. */
-const SEARCH_RESTS_MS = 250;
-
 /** All that the window asks of the record: each line names a read, and the read lives in its room. */
 export class Views extends RecordStore {
   private readonly now: () => string;
   private readonly buyOrderAdmission: BuyOrderAdmissionHook | undefined;
-  /** The accounts that were searched since they were read back into memory. */
-  private readonly lately = new Set<string>();
-  private refilling: NodeJS.Timeout | undefined;
 
   constructor(
     record: RecordConnection,
@@ -77,11 +63,11 @@ export class Views extends RecordStore {
   readonly pageWaiting = this.asOfNow(pageWaiting);
 
   readonly inventory = this.read(items);
-  readonly pageInventory = this.searched((record, request: InventoryPageRequest, now) => {
+  readonly pageInventory = this.ofUnits((record, request: InventoryPageRequest, now) => {
     const answer = pageInventory(record, request, now);
     return answer.kind === 'page' ? withAccessories(record, answer) : answer;
   });
-  readonly pageInventoryGroups = this.searched(pageInventoryGroups);
+  readonly pageInventoryGroups = this.ofUnits(pageInventoryGroups);
   readonly pageInventoryPositions = this.asOfNow(pageInventoryPositions);
   readonly holdingAuthority = this.read(holdingAuthority);
   readonly holdingAccessories = this.read(holdingAccessories);
@@ -135,39 +121,19 @@ export class Views extends RecordStore {
     return this.read((record, request: Request) => read(record, request, this.now()));
   }
 
-  /**
-   * The same for a list that a trader searches again and again. Who only narrows it never comes by
-   * the whole, so what walks have put out of memory is read back behind the answer.
-   */
-  private searched<Request extends Search, Answer extends { kind: string }>(
+  /** The same for a list of units, whose pages tell how its accounts stood. */
+  private ofUnits<
+    Request extends { accountIds: readonly string[] },
+    Answer extends { kind: string },
+  >(
     read: (record: RecordConnection, request: Request, now: string) => Answer,
   ): (request: Request) => Answer {
-    const answerTo = this.asOfNow((record, request: Request, now) => {
+    return this.asOfNow((record, request: Request, now) => {
       const answer = read(record, request, now);
       if (answer.kind !== 'page') return answer;
       // Read in the same moment, so that no later change can pass for one that the list shows.
       const itemsRevisions = request.accountIds.map((accountId) => markOf(record, accountId));
       return { ...answer, itemsRevisions };
     });
-    return (request) => {
-      const answer = answerTo(request);
-      if (hasInventoryFilter(request.filter ?? {})) {
-        for (const accountId of request.accountIds) this.lately.add(accountId);
-        clearTimeout(this.refilling);
-        // Nobody waits for it, and the record may close meanwhile.
-        this.refilling = setTimeout(() => this.refill().catch(() => {}), SEARCH_RESTS_MS).unref();
-      }
-      return answer;
-    };
-  }
-
-  /** Account by account, so that a read that is asked for meanwhile waits for one at most. */
-  private async refill(): Promise<void> {
-    const accountIds = [...this.lately];
-    this.lately.clear();
-    for (const accountId of accountIds) {
-      await nextTurn();
-      this.asOfNow(holdEverything)(accountId);
-    }
   }
 }

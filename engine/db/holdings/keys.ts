@@ -1,6 +1,5 @@
 import { attributeValue, kitOf } from '#shared/items/keys.ts';
 import type { GcItem } from '#shared/venues/gc-items.ts';
-import { type Sql, sql } from '../sql.ts';
 import { parseJsonObject } from '../stored-json.ts';
 import type { ItemRow } from './items.ts';
 
@@ -144,15 +143,4 @@ export function isCannotTradeRow(
   return (
     row.quality === UNTRADABLE_QUALITY || isSet(parseJsonObject(row.attributes_json)[CANNOT_TRADE])
   );
-}
-
-/**
- * The same question about a row of `item` in SQL. The alias is text of this code base. Few units have
- * the attribute, and looking for its name is much quicker than reading the whole list of each.
- */
-export function cannotTradeSql(alias: Sql): Sql {
-  return sql`(${alias}.quality = 14 OR (
-    instr(${alias}.attributes_json, '"2"') > 0
-    AND COALESCE(json_extract(${alias}.attributes_json, '$."2"'), 0) NOT IN (0, '0')
-  ))`;
 }

@@ -38,6 +38,15 @@ import {
 export const itemIdentitySql = sql`def_index || ':' || COALESCE(paint_index, '') || ':' || quality || ':' || COALESCE(kit, '')`;
 
 /**
+ * Whether a unit can never be traded. Few have the attribute that says so, and looking for its name is
+ * much quicker than reading the whole list of each. The index over kinds holds this expression too.
+ */
+export const itemCannotTradeSql = sql`(quality = 14 OR CASE
+  WHEN instr(attributes_json, '"2"') > 0 AND json_valid(attributes_json)
+  THEN COALESCE(json_extract(attributes_json, '$."2"'), 0) NOT IN (0, '0') ELSE 0
+END)`;
+
+/**
  * The whole form of the trading record. Installation cuts it at its semicolons, so a semicolon
  * stands only at the end of a statement, a comment is a line of its own, and everything is made
  * only where it is absent. Columns keep their order: an upgrade appends new ones at the end, and
@@ -480,7 +489,10 @@ CREATE INDEX IF NOT EXISTS market_history_time_conflict ON market_history_time(a
 CREATE INDEX IF NOT EXISTS venue_order_page ON venue_order(account_id, opened_at, order_id);
 CREATE INDEX IF NOT EXISTS item_casket_page
   ON item(account_id, location, casket_id, local_id, quantity);
-CREATE INDEX IF NOT EXISTS item_identity_match ON item(account_id, (${itemIdentitySql}), local_id);
+-- Holds all that the sums of a kind are made of, so that no unit has to be read for them.
+CREATE INDEX IF NOT EXISTS item_identity_match ON item(
+  account_id, (${itemIdentitySql}), location, unit_kind, quantity, paint_wear, (${itemCannotTradeSql})
+);
 CREATE INDEX IF NOT EXISTS item_account_paint_wear ON item(account_id, paint_wear);
 CREATE INDEX IF NOT EXISTS history_listing_page
   ON market_history(account_id, listing_id, occurred_at, event_id);

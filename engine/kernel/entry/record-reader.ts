@@ -96,7 +96,7 @@ class RecordReader {
   }
 }
 
-/** These go through every unit of an account, and keep in memory what the next search needs. */
+/** These go through every unit of an account. */
 const OF_UNITS: readonly string[] = [
   'inventory.page',
   'inventory.groups',

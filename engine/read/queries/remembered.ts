@@ -89,13 +89,3 @@ export function remembered<Value>(
   answers.keep(name, { accountId, mark, asOf, value, rows });
   return value;
 }
-
-/** The answer to that question, if it is remembered and still holds. */
-export function recalled<Value>(
-  record: RecordConnection,
-  accountId: string,
-  question: string,
-): Value | undefined {
-  const known = answersOf(record).find(`${accountId}|${question}`, markOf(record, accountId));
-  return known?.value as Value | undefined;
-}

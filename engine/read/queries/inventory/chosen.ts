@@ -2,25 +2,16 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { valuesOf } from '../query.ts';
-import { recalled, remembered } from '../remembered.ts';
+import { remembered } from '../remembered.ts';
 import { sha256Json } from '../scope.ts';
-import { type HeldKind, numbersOf, readKinds } from './held.ts';
-import { type Sieve, sieveOf, sieveOfNumbers } from './sieve.ts';
 import {
   hasInventoryFilter,
   hasTimeFilter,
-  hasWearFilter,
   queryUnits,
   selectUnits,
   type UnitSelection,
   withList,
 } from './units.ts';
-
-// The page opens on all that the accounts hold, and a trader then searches it again and again. SQLite
-// would go through every unit for each search. So what was read for that first summary stays in
-// memory, at some 150 bytes a unit, and searches sieve it for as long as the account has not moved.
-
-const EVERYTHING = 'everything held';
 
 export interface InventoryPageRequest {
   accountIds: readonly string[];
@@ -39,8 +30,6 @@ export interface Choice {
   name: string;
   now: string;
   asOf: string | undefined;
-  /** Absent where only the record can tell what is chosen. */
-  sieve: Sieve | null;
 }
 
 export function choiceOf(
@@ -49,63 +38,7 @@ export function choiceOf(
 ): Choice {
   const { filter = {}, cursor } = request;
   const asOf = hasTimeFilter(filter) && !cursor ? now : undefined;
-  return { filter, name: sha256Json(filter), now, asOf, sieve: sieveOf(filter, now) };
-}
-
-/** Whether the chosen units of one account can be had without asking the record. */
-export function isAtHand(record: RecordConnection, accountId: string, { sieve }: Choice): boolean {
-  return sieve !== null && recalled(record, accountId, EVERYTHING) !== undefined;
-}
-
-/** Those units by kind, if so. */
-function kindsAtHand(
-  record: RecordConnection,
-  accountId: string,
-  { sieve }: Choice,
-): HeldKind[] | null {
-  const everything = recalled<HeldKind[]>(record, accountId, EVERYTHING);
-  return (everything && sieve?.(everything)) ?? null;
-}
-
-const MANY_KINDS = 5000;
-
-/** Whether few units pass the filter, or an index leads to them. */
-function isNarrow(filter: InventoryFilter): boolean {
-  const { matchKeys, casketId, listed, lock, applied } = filter;
-  return (
-    (matchKeys !== undefined && matchKeys.length < MANY_KINDS) ||
-    casketId !== undefined ||
-    listed === true ||
-    lock !== undefined ||
-    Boolean(applied?.length) ||
-    hasWearFilter(filter)
-  );
-}
-
-/** The chosen units of one account by kind. */
-export function chosenKinds(
-  record: RecordConnection,
-  accountId: string,
-  choice: Choice,
-): HeldKind[] {
-  const { filter, now, sieve } = choice;
-  const read = (wanted: InventoryFilter) =>
-    readKinds(record, accountId, selectUnits([accountId], wanted, now));
-  // Where most units are looked at anyway, all of them are read, also for what is asked next.
-  const everything = isNarrow(filter)
-    ? recalled<HeldKind[]>(record, accountId, EVERYTHING)
-    : remembered(record, accountId, EVERYTHING, () => read({}));
-  if (!everything) return read(filter);
-  if (!hasInventoryFilter(filter)) return everything;
-  // What only the record can tell, it tells by row numbers: the units need not be read again.
-  return (sieve ?? sieveOfNumbers(numbersOf(record, selectUnits([accountId], filter, now))))(
-    everything,
-  );
-}
-
-/** Reads all that the account holds into memory, unless it is there. */
-export function holdEverything(record: RecordConnection, accountId: string, now: string): void {
-  chosenKinds(record, accountId, choiceOf({}, now));
+  return { filter, name: sha256Json(filter), now, asOf };
 }
 
 const FEW = 2000;
@@ -119,10 +52,19 @@ export function chosenUnits(
   accountId: string,
   choice: Choice,
 ): UnitSelection {
+  return (
+    fewChosenUnits(record, accountId, choice) ?? selectUnits([accountId], choice.filter, choice.now)
+  );
+}
+
+/** The same, unless they are many. */
+export function fewChosenUnits(
+  record: RecordConnection,
+  accountId: string,
+  choice: Choice,
+): UnitSelection | undefined {
   const few = fewUnits(record, accountId, choice);
-  return few === null
-    ? selectUnits([accountId], choice.filter, choice.now)
-    : unitsNumbered([few], choice.now);
+  return few === null ? undefined : unitsNumbered([few], choice.now);
 }
 
 /** Those of several accounts: the few of all of them together, and the many of each by themselves. */
@@ -162,12 +104,8 @@ function unitsNumbered(lists: readonly string[], now: string): UnitSelection {
 
 /** The row numbers of the units, unless they are many. */
 function findFew(record: RecordConnection, accountId: string, choice: Choice): string | null {
-  const lookUp = () => {
-    const units = selectUnits([accountId], choice.filter, choice.now);
-    const query = queryUnits(units, sql`item.rowid`, { sql: sql`LIMIT ?`, params: [FEW + 1] });
-    return valuesOf<number>(record, query);
-  };
-  const atHand = kindsAtHand(record, accountId, choice);
-  const found = atHand?.flatMap(({ units }) => units.map(({ number }) => number)) ?? lookUp();
+  const units = selectUnits([accountId], choice.filter, choice.now);
+  const query = queryUnits(units, sql`item.rowid`, { sql: sql`LIMIT ?`, params: [FEW + 1] });
+  const found = valuesOf<number>(record, query);
   return found.length > FEW ? null : JSON.stringify(found);
 }

@@ -4,9 +4,8 @@ import { sql } from '#engine/db/sql.ts';
 import type { PageTotals } from '#shared/answers/page.ts';
 import { rowsOf } from '../query.ts';
 import { remembered } from '../remembered.ts';
-import { type Choice, chosenUnits, isAtHand } from './chosen.ts';
-import { groupsOf } from './groups.ts';
-import { hasInventoryFilter, queryUnits, unitsSql } from './units.ts';
+import { type Choice, fewChosenUnits } from './chosen.ts';
+import { hasInventoryFilter, queryUnits, selectUnits, toSum, unitsSql } from './units.ts';
 
 interface Kind {
   matchKey: string | null;
@@ -41,15 +40,11 @@ export function inventoryCounts(
   for (const account of accounts) {
     const count = (): Kind[] => {
       if (!filtered) return record.statement<[object], Kind>(EVERYTHING).all({ account });
-      if (isAtHand(record, account, choice)) {
-        return groupsOf(record, account, choice).map(({ matchKey, handles, quantity }) => ({
-          matchKey,
-          rows: handles,
-          quantity,
-        }));
-      }
       const columns = sql`${itemIdentitySql} AS matchKey, ${ROWS_AND_UNITS}`;
-      const query = queryUnits(chosenUnits(record, account, choice), columns, BY_KIND);
+      const units =
+        fewChosenUnits(record, account, choice) ??
+        toSum(selectUnits([account], choice.filter, choice.now), choice.filter);
+      const query = queryUnits(units, columns, BY_KIND);
       return rowsOf(record, query);
     };
     for (const kind of remembered(record, account, `counts ${choice.name}`, count, choice.asOf)) {

@@ -2,17 +2,14 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import {
   groupTotals,
   type InventoryGroupRow,
-  type InventoryPositionRow,
   type InventoryPositions,
 } from '#shared/answers/inventory.ts';
 import type { NeedsFilter, Page, StalePage } from '#shared/answers/page.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
-import { WEAR_TIER_LIMITS, wearBandOf } from '#shared/items/wear.ts';
 import { answerPage, openPage, type PageRequest } from '../page.ts';
-import { remembered } from '../remembered.ts';
 import { distinctScopeAccounts, inventoryFingerprint } from '../scope.ts';
-import { type Choice, choiceOf, chosenKinds } from './chosen.ts';
-import { type HeldKind, quantityOf } from './held.ts';
+import { choiceOf } from './chosen.ts';
+import { groupsOf, positionsOf } from './sums.ts';
 
 const groupCap = 5000;
 const LARGEST_PAGE = 1000;
@@ -24,88 +21,18 @@ const staleGroups: StalePage = {
   reason: 'cursor does not match surface, scope, filter or revision',
 };
 
-function groupOf(accountId: string, kind: HeldKind): InventoryGroupRow {
-  const { matchKey, defIndex, paintIndex, quality, units } = kind;
-  const group: InventoryGroupRow = {
-    accountId,
-    matchKey,
-    defIndex,
-    paintIndex,
-    quality,
-    quantity: 0,
-    handles: units.length,
-    main: 0,
-    storage: 0,
-    listed: 0,
-    minWear: null,
-    maxWear: null,
-    cannotTrade: 1,
-    anyMarketable: null,
-  };
-  for (const { quantity, location, listedOnSteam, wear, cannotTrade, marketable } of units) {
-    group.quantity += quantity;
-    if (location === 'MAIN') group.main += quantity;
-    else group.storage += quantity;
-    if (listedOnSteam) group.listed += quantity;
-    if (wear !== null) {
-      group.minWear = Math.min(wear, group.minWear ?? wear);
-      group.maxWear = Math.max(wear, group.maxWear ?? wear);
-    }
-    if (!cannotTrade) group.cannotTrade = 0;
-    if (marketable !== null && group.anyMarketable !== 1) group.anyMarketable = marketable;
-  }
-  return group;
-}
-
-const BANDS = [null, ...WEAR_TIER_LIMITS.map(({ band }) => band)];
-/** What can never be traded can't be sold either, so it stands apart from its like. */
-const POSITIONS = BANDS.flatMap((band) => [false, true].map((isTied) => ({ band, isTied })));
-
-function positionsOf(accountId: string, kind: HeldKind): InventoryPositionRow[] {
-  return POSITIONS.flatMap(({ band: wearBand, isTied }) => {
-    // Of a unit that is sold, the money is counted already.
-    const units = kind.units.filter(
-      ({ wear, cannotTrade, soldOnCsfloat }) =>
-        wearBandOf(wear) === wearBand && cannotTrade === isTied && !soldOnCsfloat,
-    );
-    if (units.length === 0) return [];
-    const { handles, maxWear, ...totals } = groupOf(accountId, { ...kind, units });
-    return [{ ...totals, wearBand, floats: units.flatMap(({ wear }) => wear ?? []) }];
-  });
-}
-
-/** What the account holds of each chosen kind. */
-export function groupsOf(
-  record: RecordConnection,
-  accountId: string,
-  choice: Choice,
-): InventoryGroupRow[] {
-  return sumsOf(record, accountId, choice, 'groups', groupOf);
-}
-
-function sumsOf<Sum>(
-  record: RecordConnection,
-  accountId: string,
-  choice: Choice,
-  name: string,
-  sum: (accountId: string, kind: HeldKind) => Sum,
-): Sum[] {
-  const derive = () => chosenKinds(record, accountId, choice).map((kind) => sum(accountId, kind));
-  return remembered(record, accountId, `${name} ${choice.name}`, derive, choice.asOf);
-}
-
-/** The rows that the chosen kinds of each account are summed to, or the news that they are too many. */
-function sumKinds<Row>(
-  record: RecordConnection,
+/** All rows of the accounts, or the news that they hold too many kinds. */
+function ofAll<Row extends { matchKey: string }>(
   accounts: readonly string[],
-  choice: Choice,
-  name: string,
-  rowsOf: (accountId: string, kind: HeldKind) => Row | Row[],
+  rowsOf: (accountId: string) => Row[],
 ): { kind: 'sums'; rows: Row[]; groups: number } | NeedsFilter {
-  const sums = accounts.map((account) => sumsOf(record, account, choice, name, rowsOf));
-  const groups = sums.reduce((all, { length }) => all + length, 0);
+  const all = accounts.map(rowsOf);
+  const groups = all.reduce(
+    (count, rows) => count + new Set(rows.map(({ matchKey }) => matchKey)).size,
+    0,
+  );
   if (groups > groupCap) return { kind: 'needs-filter', groups, cap: groupCap };
-  return { kind: 'sums', rows: sums.flat(2) as Row[], groups };
+  return { kind: 'sums', rows: all.flat(), groups };
 }
 
 /**
@@ -125,7 +52,7 @@ export function pageInventoryGroups(
   if (page === null) return staleGroups;
   const { accounts, after } = page;
   const size = request.pageSize ?? UNSIZED_PAGE;
-  const sums = sumKinds(record, accounts, choice, 'groups', groupOf);
+  const sums = ofAll(accounts, (accountId) => groupsOf(record, accountId, choice));
   if (sums.kind === 'needs-filter') return sums;
   const groups = sums.rows;
   const isBehind = ({ accountId, matchKey }: InventoryGroupRow) => {
@@ -145,13 +72,18 @@ export function pageInventoryPositions(
   now: string,
 ): InventoryPositions | NeedsFilter {
   const accounts = distinctScopeAccounts(record, request.accountIds);
-  const sums = sumKinds(record, accounts, choiceOf(request, now), 'positions', positionsOf);
+  const choice = choiceOf(request, now);
+  const sums = ofAll(accounts, (accountId) => positionsOf(record, accountId, choice));
   if (sums.kind === 'needs-filter') return sums;
   const { rows, groups } = sums;
   return {
     kind: 'positions',
     revision: inventoryFingerprint(record, accounts),
     rows,
-    total: { quantity: quantityOf(rows), positions: rows.length, groups },
+    total: {
+      quantity: rows.reduce((total, { quantity }) => total + quantity, 0),
+      positions: rows.length,
+      groups,
+    },
   };
 }

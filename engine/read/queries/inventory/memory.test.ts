@@ -160,21 +160,16 @@ test.each([1, 2, 3])(
   },
 );
 
-test.each(['pageInventory', 'pageInventoryGroups'] as const)(
-  'after a walk, %s asks the record for the first search and not for the next ones',
-  async (list) => {
-    const { record, write } = deskAtWork(1);
-    const views = new Views(record, record.now);
-    for (let round = 0; round < 12; round += 1) write();
-    vi.useFakeTimers({ toFake: ['setTimeout'] });
-    views[list]({ accountIds, filter: { maxWear: 0.9 } });
-    vi.runAllTimers();
-    for (let turn = 0; turn < 50; turn += 1) await new Promise(setImmediate);
-    const asked = vi.spyOn(record.raw, 'prepare');
-    views[list]({ accountIds, filter: { minWear: 0.2 } });
-    expect(asked.mock.calls.filter(([text]) => text.includes('paint_wear >='))).toEqual([]);
-  },
-);
+test('the sums of all kinds are made without a look at any item', () => {
+  const { record } = deskAtWork(1);
+  const asked = vi.spyOn(record.raw, 'prepare');
+  new Views(record, record.now).pageInventoryGroups({ accountIds });
+  const [text] = asked.mock.calls.find(([one]) => one.includes('AS handles')) ?? [''];
+  const blanks = new Array(text.split('?').length - 1).fill('[]');
+  const plan = record.raw.prepare(`EXPLAIN QUERY PLAN ${text}`).all(blanks);
+  expect(JSON.stringify(plan)).toContain('item USING INDEX item_identity_match');
+  expect(JSON.stringify(plan)).not.toContain('GROUP BY');
+});
 
 test('what the storage units hold is summed without a look at any item', () => {
   const { record } = deskAtWork(1);

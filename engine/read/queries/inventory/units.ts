@@ -1,14 +1,11 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
-import { cannotTradeSql } from '#engine/db/holdings/keys.ts';
 import { liveSellSql } from '#engine/db/orders/orders.ts';
-import { itemIdentitySql } from '#engine/db/schema/text.ts';
+import { itemCannotTradeSql, itemIdentitySql } from '#engine/db/schema/text.ts';
 import { placeholders, type Sql, sql } from '#engine/db/sql.ts';
 import type { InventoryRow } from '#shared/answers/inventory.ts';
 import type { InventoryFilter } from '#shared/commands/types.ts';
 import { carrierConditions } from '../applied.ts';
 import { allOf, type Query, rowsOf, valuesOf } from '../query.ts';
-
-export const cannotTradeUnitSql = cannotTradeSql(sql`item`);
 
 // Most orders of an account name no item, so SQLite takes an item for a poor way to its orders. The
 // indexes are therefore named here.
@@ -128,14 +125,14 @@ export function selectUnits(
       JSON.stringify(filter.excludeMatchKeys),
     );
   }
-  if (filter.excludeCannotTrade) where(sql`NOT ${cannotTradeUnitSql}`);
+  if (filter.excludeCannotTrade) where(sql`NOT ${itemCannotTradeSql}`);
   conditions.push(...carrierConditions(filter.applied ?? [], scope));
 
   const marketLocked = sql`IFNULL(item.tradable_after, '') > ?`;
   const protectedNow = sql`IFNULL(item.trade_protected_until, '') > ?`;
   if (filter.tradableOnly) {
     where(sql`NOT ${marketLocked} AND NOT ${protectedNow}`, now, now);
-    where(sql`NOT ${cannotTradeUnitSql} AND item.rowid NOT IN (${heldBackSql})`);
+    where(sql`NOT ${itemCannotTradeSql} AND item.rowid NOT IN (${heldBackSql})`);
   }
   if (filter.lock === 'market') where(sql`${marketLocked} AND NOT ${protectedNow}`, now, now);
   if (filter.lock === 'trade') where(protectedNow, now);
@@ -166,6 +163,18 @@ export function selectUnits(
     from: byKind ? sql`item INDEXED BY item_identity_match` : sql`item`,
     where: allOf(conditions),
   };
+}
+
+/**
+ * The same selection, to be summed by kind. Unless another index leads to few units, that over kinds is
+ * gone through, which has them in this order and holds what is summed.
+ */
+export function toSum(
+  units: UnitSelection,
+  { casketId, listed, applied }: InventoryFilter,
+): UnitSelection {
+  const isLedElsewhere = casketId !== undefined || listed || applied?.length;
+  return isLedElsewhere ? units : { ...units, from: sql`item INDEXED BY item_identity_match` };
 }
 
 /** The same selection with one more condition. */
@@ -216,7 +225,7 @@ const inventoryColumns = sql`
   ${listedSql(sql`'steam'`)} AS steamListed,
   ${listedSql(sql`'csfloat'`)} AS csfloatListed,
   ${marketableSql} AS marketable,
-  ${cannotTradeUnitSql} AS cannotTrade
+  ${itemCannotTradeSql} AS cannotTrade
 `;
 
 const ROWS_BY_ID = sql`
