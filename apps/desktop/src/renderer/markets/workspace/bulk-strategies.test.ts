@@ -62,6 +62,12 @@ test('a row that is skipped keeps its figure and takes no bid', () => {
 test.each([
   ['bid', bookQuote(BIDS, 520), '5.00', 'Top bid: 1 of 1 priced'],
   ['bid', bookQuote([], 520), '', 'Top bid: 0 of 1 priced · 1 with no buy orders'],
+  [
+    'bid',
+    bookQuote(BIDS, 2000),
+    '',
+    'Top bid: 0 of 1 priced · 1 with bids far below what sellers ask',
+  ],
   ['undercut', bookQuote(BIDS, 520), '5.19', 'Undercut: 1 of 1 priced'],
   ['undercut', bookQuote([], null), '', 'Undercut: 0 of 1 priced · 1 with no listing to undercut'],
 ] as const)('%s, case %#', (id, quote, price, told) => {

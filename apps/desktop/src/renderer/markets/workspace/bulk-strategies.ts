@@ -1,6 +1,7 @@
 import type { StoredCurve } from '#shared/answers/market-data.ts';
 import { convert, type FxRates } from '#shared/money/amounts.ts';
 import { currencyCodeOf } from '#shared/money/currencies.ts';
+import { isFarApart } from '#shared/money/prices.ts';
 import type { BookLevel, OrderBook } from '#shared/venues/order-book.ts';
 import { fairCentsAt } from '../../inventory/inspector/market.tsx';
 import { bookKey, type OrderBooks } from '../../inventory/inspector/order-books.ts';
@@ -40,6 +41,9 @@ function levelForUnit(bids: readonly BookLevel[], unit: number): number | null {
 /** Steam allows no price above its limit, so what is worth more has buy orders below it at best. */
 const BID_ALONE = 'that nobody offers on Steam, so bids say little of the worth';
 
+/** To sell into such bids would give away what a few listings or days more would bring. */
+const BIDS_FAR_BELOW = 'with bids far below what sellers ask';
+
 const centsOr = (cents: number | null, skip: string): StrategyOutcome =>
   cents === null ? { skip } : { cents };
 
@@ -54,6 +58,9 @@ export function bookOutcomes(
   function fromBook(book: OrderBook, name: string) {
     const { highestBidCents, lowestAskCents: ask, bids, currency } = book;
     if (ask === null && highestBidCents !== null) return { skip: BID_ALONE };
+    if (id !== 'undercut' && highestBidCents !== null && isFarApart(book)) {
+      return { skip: BIDS_FAR_BELOW };
+    }
     if (id === 'bid') return centsOr(highestBidCents, 'with no buy orders');
     if (id === 'undercut') {
       const stepCents = feeTermsNow(currency).walletIncrementCents ?? 1;
