@@ -55,6 +55,12 @@ function ruleOf(holder: Holder): Omit<Obstacle, 'holder'> & { bars: readonly Ite
         bars: ['storage', 'steam-list', 'csfloat-list', 'account-transfer', 'transfer'],
         refusal: refusalOfListing(holder),
       };
+    case 'unseen-listing':
+      return {
+        bars: ['csfloat-list'],
+        refusal:
+          'Item may be for sale on Steam, which only said that it put its listing off; refresh the Steam listings first',
+      };
     case 'trade-offer':
       return {
         bars: everything,
@@ -179,7 +185,9 @@ export function obstaclesTo(
 
 /** Without the protection, an item may be for sale on both venues at once. */
 function isOnOtherVenue(holder: Holder, use: ItemUse): boolean {
-  if (use === 'csfloat-list') return holder.kind === 'steam-listing';
+  if (use === 'csfloat-list') {
+    return holder.kind === 'steam-listing' || holder.kind === 'unseen-listing';
+  }
   if (use !== 'steam-list' && use !== 'steam-relist') return false;
   return holder.kind === 'csfloat-listing'
     ? holder.word === 'listed'

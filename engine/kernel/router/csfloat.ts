@@ -1,3 +1,4 @@
+import { mayBeListedUnseen } from '#engine/db/holdings/holders.ts';
 import { accountRef, csfloatSurfaces } from '#engine/db/reads/surfaces.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
 import { deliveryAccountOf } from '#engine/read/queries/csfloat/overview.ts';
@@ -60,6 +61,7 @@ const hopAnswer = ({ id, account_id, state }: StepRow) => ({ id, accountId: acco
 /** Listings and buy orders on CSFloat. */
 export function csfloatOrderHandlers(
   services: GcSessionServices & Pick<Services, 'csfloatSelling' | 'csfloatBuying'>,
+  person: PersonReads,
   views: Views,
   context: EngineContext,
 ) {
@@ -76,6 +78,12 @@ export function csfloatOrderHandlers(
     'csfloat.list': async (command) => {
       for (const accountId of new Set(command.members.map((member) => member.accountId))) {
         await ensureGcSessionUnlessPlayed(services, context, accountId);
+        const isUnseen = command.members.some(
+          (member) =>
+            member.accountId === accountId &&
+            mayBeListedUnseen(context.database, accountId, member.localId),
+        );
+        if (isUnseen) await person.read(accountId, 'steam-market');
       }
       return (await csfloatSelling.submit(argumentsOf(command))).map(hopAnswer);
     },

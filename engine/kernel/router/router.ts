@@ -45,7 +45,7 @@ export function engineCommandRouter(
     ...buyOrderHandlers(services, person, context, views),
     ...storeHandlers(services, person, views),
     ...marketplaceHandlers(services, person, context),
-    ...csfloatOrderHandlers(services, views, context),
+    ...csfloatOrderHandlers(services, person, views, context),
     ...deliveryHandlers(services, context),
   };
   const handlers = new Map<string, (command: never) => unknown>(Object.entries(all));
