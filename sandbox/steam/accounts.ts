@@ -60,3 +60,9 @@ export function steamAccount(
     ...rest,
   };
 }
+
+/** How Steam says that a sale or an offer waits for its owner: who has no phone there gets a link by e-mail. */
+export function asksToConfirm({ guard }: Pick<SteamAccount, 'guard'>) {
+  const hasPhone = guard.some((method) => method.startsWith('device'));
+  return { needs_mobile_confirmation: hasPhone, needs_email_confirmation: !hasPhone };
+}

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
 import { ACCOUNT_SHUT, CS2_MISSING, FAMILY_VIEW_ON } from '#shared/answers/told-apart.ts';
 import { openRig } from '../testing.ts';
@@ -91,8 +92,7 @@ test.each(['variable', 'query'] as const)(
     rig.world.market.account('kid').walletPage = walletPage;
     const kid = rig.world.steam.accounts.get('kid')!;
     const heard = rig.world.web.watch('market-wallet');
-    const holding = async () =>
-      (await rig.ask({ type: 'portfolio.read', accountIds: ['kid'] }))[0];
+    const holding = async () => (await rig.ask({ type: 'portfolio.read', accountIds: ['kid'] }))[0];
     await rig.clock.forward(300 * MINUTE);
     expect(await holding()).toMatchObject({ wallet: null, lacksWallet: true });
     const ofKid = heard.filter(({ headers }) => headers.get('cookie')?.includes(kid.steamId64));
@@ -104,3 +104,16 @@ test.each(['variable', 'query'] as const)(
     expect(await holding()).not.toHaveProperty('lacksWallet');
   },
 );
+
+test('an account that Steam asks by e-mail is told to look there', async () => {
+  const { rig } = await openBeside({ guard: ['email-code'] });
+  const localId = rig.database.items('kid')[0]?.local_id ?? '';
+  const members = [{ accountId: 'kid', localId, priceReceiveCents: 500 }];
+  await rig.ask({ type: 'command.submit', commandId: randomUUID(), kind: 'LIST', members });
+  await rig.until(() => rig.world.market.waiting('kid').length > 0);
+  await rig.clock.forward(MINUTE);
+  const waiting = await rig.ask({ type: 'waiting.open', accountIds: ['kid'] });
+  expect(waiting).toMatchObject({ rows: [{ kind: 'SELL_LISTING', confirmBy: 'email' }] });
+  const listings = await rig.ask({ type: 'listings.page', accountIds: ['kid'] });
+  expect(listings).toMatchObject({ rows: [{ state: 'CONFIRM_BY_EMAIL' }] });
+});

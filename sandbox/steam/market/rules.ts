@@ -1,3 +1,4 @@
+import { asksToConfirm } from '../accounts.ts';
 import { isFreeItem } from '../items.ts';
 import { RESULT } from '../results.ts';
 import type { SimulatedMarket } from './market.ts';
@@ -92,7 +93,7 @@ export function sellItem(
   return ok({
     success: true,
     requires_confirmation: Number(waits),
-    ...(waits && { needs_mobile_confirmation: true, needs_email_confirmation: false }),
+    ...(waits && asksToConfirm(market.steam.account(accountName))),
   });
 }
 

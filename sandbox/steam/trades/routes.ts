@@ -1,7 +1,7 @@
 import type { WireResponse } from '#engine/kernel/web.ts';
 import { STEAM_API_HOST, STEAM_MARKET_HOST } from '#shared/hosts.ts';
 import { json, page, type Route, type RouteRequest } from '../../web/simulated-web.ts';
-import type { SteamAccount } from '../accounts.ts';
+import { asksToConfirm, type SteamAccount } from '../accounts.ts';
 import { communityItems } from '../community.ts';
 import { RESULT } from '../results.ts';
 import { accountOfAccessToken, accountOfCookies, cookieOf, signInPage } from '../web-sessions.ts';
@@ -91,8 +91,6 @@ function refusal(doing: 'sending' | 'accepting', code: number): WireResponse {
   return json({ strError }, 500);
 }
 
-const ASKS_PHONE = { needs_mobile_confirmation: true, needs_email_confirmation: false };
-
 const send: Change = (trades, account, form) => {
   const { steamId64 } = account;
   const to = form.get('partner') ?? '';
@@ -117,10 +115,14 @@ const send: Change = (trades, account, form) => {
   }
   const message = form.get('tradeoffermessage') ?? '';
   const offer = trades.send({ from: steamId64, to, gives, message });
-  return json({ tradeofferid: offer.id, ...(offer.state === OFFER.toConfirm && ASKS_PHONE) });
+  return json({
+    tradeofferid: offer.id,
+    ...(offer.state === OFFER.toConfirm && asksToConfirm(account)),
+  });
 };
 
-const accept: Change = (trades, { steamId64, items }, _form, offerId) => {
+const accept: Change = (trades, account, _form, offerId) => {
+  const { steamId64, items } = account;
   const offer = trades.offers(steamId64).find(({ id }) => id === offerId);
   if (offer?.recipientId !== steamId64) return refusal('accepting', RESULT.accessDenied);
   if (offer.state !== OFFER.active) return refusal('accepting', RESULT.invalidState);
@@ -129,7 +131,7 @@ const accept: Change = (trades, { steamId64, items }, _form, offerId) => {
     return refusal('accepting', RESULT.limitExceeded);
   }
   const trade = trades.accept(offer.id);
-  return json(trade ? { tradeid: trade.id } : { tradeid: null, ...ASKS_PHONE });
+  return json(trade ? { tradeid: trade.id } : { tradeid: null, ...asksToConfirm(account) });
 };
 
 const cancel: Change = (trades, { steamId64 }, _form, offerId) => {

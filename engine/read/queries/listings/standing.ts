@@ -7,6 +7,7 @@ import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
 import type { ListingVenue } from '#shared/answers/listings.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
+import { isConfirmedByEmailSql } from '../by-email.ts';
 import { isInOtherMoneySql } from '../other-money.ts';
 import { type Query, rowsOf } from '../query.ts';
 import { remembered } from '../remembered.ts';
@@ -27,7 +28,11 @@ const SHARED = sql`
 const STEAM_STATE = sql`
   CASE told.raw_bucket
     WHEN 'PENDING_CONFIRMATION'
-    THEN IIF(${isInOtherMoneySql(sql`listing`)}, 'TO_DECLINE', 'PENDING_CONFIRMATION')
+    THEN CASE
+      WHEN ${isInOtherMoneySql(sql`listing`)} THEN 'TO_DECLINE'
+      WHEN ${isConfirmedByEmailSql(sql`listing.action_id`)} THEN 'CONFIRM_BY_EMAIL'
+      ELSE 'PENDING_CONFIRMATION'
+    END
     ELSE told.raw_bucket
   END
 `;

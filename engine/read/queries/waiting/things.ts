@@ -12,6 +12,7 @@ import { type Sql, sql } from '#engine/db/sql.ts';
 import type { WaitingRow } from '#shared/answers/work.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import { buyerPaysFor } from '#shared/money/fees.ts';
+import { isConfirmedByEmailSql } from '../by-email.ts';
 import { isInOtherMoneySql } from '../other-money.ts';
 import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
 
@@ -64,6 +65,7 @@ const LATEST_ATTEMPT = sql`
 const SELL_LISTINGS = sql`
   SELECT listing.account_id AS accountId,
     IIF(${isInOtherMoneySql(sql`listing`)}, 'decline', 'confirm') AS wants,
+    IIF(${isConfirmedByEmailSql(sql`listing.action_id`)}, 'email', NULL) AS confirmBy,
     COALESCE(listing.venue_order_id, listing.order_id) AS id, listing.hash_name AS hashName,
     listing.local_id AS localId, ${ITEM}, told.buyer_price_cents AS buyerPriceCents,
     listing.price_cents AS receiveCents, COALESCE(listing.currency, ${walletCurrencySql(sql`listing`)}) AS currency,
@@ -79,8 +81,8 @@ const SELL_LISTINGS = sql`
     AND listing.side = 'SELL' AND listing.gone_obs IS NULL
 `;
 
-const SENDING_COMMAND = sql`
-  SELECT hop.command_id FROM work_step AS hop INDEXED BY work_step_offer
+const sendingHop = (column: Sql) => sql`
+  SELECT ${column} FROM work_step AS hop INDEXED BY work_step_offer
   WHERE hop.account_id = offer.account_id AND hop.offer_id = offer.offer_id
     AND hop.kind IN ('SEND', 'CSFLOAT_SEND')
   ORDER BY hop.created_at, hop.id LIMIT 1
@@ -116,12 +118,15 @@ const TRADE_OFFERS = sql`
       ),
       'decline', 'confirm'
     ) AS wants,
+    IIF(
+      ${isConfirmedByEmailSql(sql`(${sendingHop(sql`hop.action_id`)})`)}, 'email', NULL
+    ) AS confirmBy,
     offer.counterparty_steam_id64 AS counterparty, offer.expires_at AS expiresAt,
     (${SALE_FAILS_AT}) AS saleFailsAt,
     ${firstSeenAtSql(sql`offer`)} AS waitingSince, ${lastSeenSql(sql`offer`)},
     command.id AS commandId, command.authority
   FROM trade_offer AS offer INDEXED BY trade_offer_open
-  LEFT JOIN command ON command.id = (${SENDING_COMMAND})
+  LEFT JOIN command ON command.id = (${sendingHop(sql`hop.command_id`)})
   WHERE offer.account_id = ? AND offer.status = 'PENDING_CONFIRMATION' AND offer.direction = 'SENT'
 `;
 

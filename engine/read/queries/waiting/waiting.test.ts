@@ -148,7 +148,7 @@ test('a sent offer tells its first item, and counts the kinds that it gives', ()
   for (const unit of ['i1', 'i2', 'i3']) give(putItem(record, 'anna', unit));
   give('unknown');
   give('wanted', { side: 'RECEIVE' });
-  hop('c1', 'CSFLOAT_SEND', { offer_id: '77' });
+  const sending = hop('c1', 'CSFLOAT_SEND', { offer_id: '77' });
   expect(waiting()).toMatchObject([
     {
       kind: 'TRADE_OFFER',
@@ -163,6 +163,9 @@ test('a sent offer tells its first item, and counts the kinds that it gives', ()
       commandId: 'c1',
     },
   ]);
+  expect(waiting()).toMatchObject([{ confirmBy: null }]);
+  send(putAction(record, sending, 'CSFLOAT_SEND'), { needs_email_confirmation: true });
+  expect(waiting()).toMatchObject([{ confirmBy: 'email' }]);
   // Sent with CSFloat's own app, it is known by what CSFloat tells.
   record.raw.exec('UPDATE work_step SET offer_id = NULL');
   expect(waiting()).toMatchObject([{ saleFailsAt: null }]);

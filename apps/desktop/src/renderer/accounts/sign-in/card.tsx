@@ -186,6 +186,11 @@ function CredentialsForm({ signIn, state, first, named }: CredentialsFormProps) 
   const busy = pending !== null;
   const asked = stage.kind === 'guard';
   const rotation = secondsUntilCodeRotation(now);
+  // A code that came by e-mail stays as it is.
+  const phoneClock =
+    asked && stage.methods.includes('device-code')
+      ? ` The code on the phone changes in ${rotation}s.`
+      : '';
   const issue = guardCodeIssue(code);
 
   // While an attempt runs, the fields are read-only: a disabled one would drop the focus. At first
@@ -246,7 +251,7 @@ function CredentialsForm({ signIn, state, first, named }: CredentialsFormProps) 
         label="Steam Guard code"
         hint={
           asked
-            ? `${describeGuardMethods(stage.methods)} The code on the phone changes in ${rotation}s.`
+            ? `${describeGuardMethods(stage.methods)}${phoneClock}`
             : `Optional. Enter one now to send it when Steam asks, or you will be asked next. Codes change in ${rotation}s.`
         }
       >

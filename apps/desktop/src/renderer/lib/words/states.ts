@@ -32,6 +32,7 @@ export const LISTING_STATUS = {
   ACTIVE: { label: 'Live', tone: 'positive', icon: 'check-circle' },
   ON_HOLD: { label: 'On hold', tone: 'quiet', icon: 'clock' },
   PENDING_CONFIRMATION: { label: 'Confirm on phone', tone: 'accent', icon: 'smartphone' },
+  CONFIRM_BY_EMAIL: { label: 'Confirm by e-mail', tone: 'accent', icon: 'mail' },
   TO_DECLINE: { label: 'Decline on phone', tone: 'warn', icon: 'smartphone' },
   ABSENT: { label: 'Gone', tone: 'quiet', icon: 'x-circle' },
 } satisfies LabelTable;

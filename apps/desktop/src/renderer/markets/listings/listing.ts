@@ -29,6 +29,8 @@ const LISTING_VENUE_SUPPORT: Record<ListingVenue, { reprice: boolean; delist: bo
 export const NOT_YET_LISTED = 'not on the market yet, waiting for its own confirmation';
 const WAITING_FOR_PHONE =
   'Waiting for you to confirm in the Steam Mobile app. Until then it is not on the market.';
+const WAITING_FOR_LINK =
+  'Waiting for you to open the link that Steam e-mailed you. Until then it is not on the market.';
 export const TO_DECLINE = 'TO_DECLINE';
 const DECLINE_IT =
   'Decline it in the Steam Mobile app: it would be for sale in other money than you meant.';
@@ -78,8 +80,9 @@ export function notYetListed(row: ListingRow): boolean {
   return row.venue === 'STEAM' && row.awaitingConfirmation === 1;
 }
 
-/** What is to be done on the phone about a listing that is not yet on the market. */
+/** What is to be done, mostly on the phone, about a listing that is not yet on the market. */
 export function phoneTitle({ state }: Pick<ListingRow, 'state'>): string {
+  if (state === 'CONFIRM_BY_EMAIL') return WAITING_FOR_LINK;
   return state === TO_DECLINE ? DECLINE_IT : WAITING_FOR_PHONE;
 }
 

@@ -65,7 +65,7 @@ export function isOverdue(row: OwedRow, now = Date.now()): boolean {
 }
 
 function confirmedByEmail(row: OwedRow): boolean {
-  return isPriceChange(row) && row.confirmBy === 'email';
+  return row.confirmBy === 'email';
 }
 
 export function waitingBadge(row: OwedRow, overdue: boolean): { label: string; icon: GlyphName } {
