@@ -16,16 +16,12 @@ import { isLive, mayAccept } from './offer-match.ts';
 
 type Reply = 'accept' | 'cancel';
 
-const WORDS: Record<Reply, { taken: string | null; notYet: string }> = {
-  accept: {
-    taken: null,
-    notYet: 'Steam has not let the other account accept the offer yet; the desk keeps trying',
-  },
-  cancel: {
-    taken: 'Waiting for Steam to show the offer as cancelled',
-    notYet: 'Steam has not cancelled the offer yet; the desk keeps trying',
-  },
+const NOT_YET: Record<Reply, string> = {
+  accept: 'Steam has not let the other account accept the offer yet; the desk keeps trying',
+  cancel: 'Steam has not cancelled the offer yet; the desk keeps trying',
 };
+
+const CONNECT_DESTINATION = 'Connect the destination account to accept this offer';
 
 /** What a refusal means, where a person can do something about it. */
 const REFUSALS: Readonly<Record<string, string>> = {
@@ -41,6 +37,7 @@ export async function acceptOffer(
 ): Promise<void> {
   const { locks, trades } = context;
   const { destination_account_id: destinationId } = batch;
+  if (!(await isSignedIn(context, destinationId))) return tell(context, batch, CONNECT_DESTINATION);
   if (!mayAccept(context, batch, offerId)) {
     const reason = carried(context, batch, 'accept')?.hop.reason;
     return tell(context, batch, reason ?? 'Waiting for the offer to arrive on the other account');
@@ -48,7 +45,7 @@ export async function acceptOffer(
   await locks.run(destinationId, async () => {
     if (!isToBeSent(context, batch, 'accept')) return tellOf(context, batch, 'accept');
     if (!(await isSignedIn(context, destinationId))) {
-      return tell(context, batch, 'Connect the destination account to accept this offer');
+      return tell(context, batch, CONNECT_DESTINATION);
     }
     const reply = carried(context, batch, 'accept') ?? addReply(context, batch, 'accept', offerId);
     // The phone need not be waited for any more.
@@ -121,11 +118,10 @@ function note(
   const { database, steps, now } = context;
   const reply = carried(context, batch, role);
   if (!reply) return;
-  const { taken, notYet } = WORDS[role];
   const isRefused = answer.kind === 'DEFINITIVELY_REJECTED';
   const { said, came_to_nothing: whyNothing } = database.latestAttempt(reply.action.id) ?? {};
   const known = isRefused ? REFUSALS[answer.reason] : whyNothing;
-  const reason = answer.kind === 'SUBMITTED' ? taken : closingWith(known ?? notYet, said);
+  const reason = answer.kind === 'SUBMITTED' ? null : closingWith(known ?? NOT_YET[role], said);
   steps.setState(reply.hop.id, isRefused ? 'FAILED' : 'AWAITING_OBSERVATION', now(), reason);
   tellOf(context, batch, role);
 }

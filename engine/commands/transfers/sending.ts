@@ -17,6 +17,8 @@ const SURELY_NO_OFFER_MS = 10 * 60_000;
 /** The Community shows a retrieved item some time after the game does, and limits who asks often. */
 const ASK_COMMUNITY_EVERY_MS = 20_000;
 
+export const CONNECT_SOURCE =
+  'Connect the source account, so that the desk sees what becomes of this offer';
 const OFFER_LIMIT = 'Steam takes no more trade offers from this account for now';
 const NOT_SHOWN_YET = 'Waiting for Steam to show the retrieved items';
 const NEVER_SENT = 'Steam shows no offer for these items; they are free to be sent again';
@@ -141,7 +143,7 @@ export function followSend(context: TransferContext, batch: TransferBatch): bool
   if (hop.state !== 'AWAITING_OBSERVATION') {
     const asked = isUnanswered(context, { hop, action })
       ? 'Steam did not say whether it made the offer; the desk is looking for it'
-      : 'Waiting for Steam to show the offer';
+      : null;
     const reason = whyNothingCame(context, action) ?? asked;
     steps.setState(hop.id, 'AWAITING_OBSERVATION', now(), reason);
   }
@@ -187,9 +189,13 @@ function walkWithoutOffer(
 }
 
 /** Gives an unanswered send up when Steam shows no offer of it, and after that still its items. */
-export function judgeLostSend(context: TransferContext, batch: TransferBatch): void {
+export async function judgeLostSend(context: TransferContext, batch: TransferBatch): Promise<void> {
   const { database, batches, reads } = context;
   const { command_id: commandId, account_id: accountId } = batch;
+  if (!(await isSignedIn(context, accountId))) {
+    const { action } = sendOf(context, batch);
+    return tell(context, batch, whyNothingCame(context, action) ?? CONNECT_SOURCE);
+  }
   const offers = walkWithoutOffer(context, batch);
   if (!offers) return;
   const inventory = database.latestCompleteObservation(accountId, 'gc-inventory');

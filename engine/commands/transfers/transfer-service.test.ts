@@ -406,7 +406,7 @@ describe('before the send', () => {
     await rig.until(() => trades.offers('ada').length === 2);
     await rig.ask({ type: 'session.signOut', accountId: 'ben' });
     trades.confirm(rig.offer.id);
-    expect(await rig.reach('ACTIVE')).toBe('Waiting for the offer to arrive on the other account');
+    expect(await rig.reach('ACTIVE')).toBe('Connect the destination account to accept this offer');
     await rig.connect();
     await rig.reach('DONE');
   });
@@ -694,17 +694,17 @@ describe('while the offer lives', () => {
     expect([...rig.leftovers(), ...bens()]).toEqual([]);
   });
 
-  test('the destination accepts only what its own walk has shown, and only while signed in', async () => {
+  test('the destination accepts only while signed in as itself', async () => {
     await sent();
     await rig.ask({ type: 'session.signOut', accountId: 'ben' });
     trades.confirm(rig.offer.id);
-    expect(await rig.reach('ACTIVE')).toBe('Waiting for the offer to arrive on the other account');
+    expect(await rig.reach('ACTIVE')).toBe('Connect the destination account to accept this offer');
     const status = vi.spyOn(rig.engine.context.ports.auth, 'status');
     status.mockResolvedValue({ kind: 'authenticated', steamId64: STRANGER, accountName: 'ben' });
     await rig.during(rig.engine.context.ports.auth.refreshSession('ben'));
     await rig.ask({ type: 'trades.sync', accountId: 'ben' });
-    const reason = 'Connect the destination account to accept this offer';
-    await rig.until(() => rig.batch()?.reason === reason);
+    await rig.clock.forward(MINUTE_MS);
+    expect(rig.offer.state).toBe(OFFER.active);
     status.mockRestore();
     await rig.connect();
     await rig.reach('DONE');
@@ -722,6 +722,15 @@ describe('while the offer lives', () => {
     expect(rig.database.command(COMMAND)).toMatchObject({ observed_completed: 0 });
     await rig.refresh();
     expect(await rig.blocked([SKIN])).toEqual([]);
+  });
+
+  test('whose sign-in is missing is told, whatever the offer waits for', async () => {
+    await sent([SKIN]);
+    await rig.ask({ type: 'session.signOut', accountId: 'ada' });
+    trades.confirm(rig.offer.id);
+    await rig.until(() => rig.batch()?.reason?.startsWith('Connect the source account'));
+    await restart();
+    await rig.reach('DONE');
   });
 
   test('a stop takes back what every account sends, however far each has come', async () => {

@@ -980,3 +980,16 @@ test('a reversal of which CSFloat tells before Steam is not told as an unpaid sa
   await rig.clock.forward(MINUTE_MS);
   expect(await page()).toEqual(['reversed', ['failed', 'reversed']]);
 });
+
+test('a sale that was accepted waits for its seller until the desk sends its item', async () => {
+  const { rig, look, press } = await accepted();
+  await rig.clock.forward(MINUTE_MS);
+  await look();
+  const waiting = async () => {
+    const { rows } = await rig.ask({ type: 'waiting.open', accountIds: [accountId] });
+    return rows.map(({ kind, wants }) => `${kind} ${wants}`);
+  };
+  expect(await waiting()).toEqual(['CSFLOAT_SALE send']);
+  await press();
+  expect(await waiting()).not.toContain('CSFLOAT_SALE send');
+});

@@ -48,7 +48,7 @@ test.each([
     'told',
   ],
   ['not sent yet', { ...nothing, send: hop('QUEUED') }, 'READY', null],
-  ['sent and never shown', sent, 'AWAITING_OBSERVATION', null],
+  ['sent and never shown', sent, 'AWAITING_OBSERVATION', 'Waiting for Steam to show the offer'],
   [
     'waiting for the phone',
     { ...sent, offer: offer(9, 'PENDING_CONFIRMATION') },

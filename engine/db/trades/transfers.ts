@@ -62,7 +62,7 @@ export function transferWords(hops: TransferHops): {
     return { state: 'CANCELLING', reason };
   }
   if (cancel?.state === 'FAILED') return { state: 'CANCEL_BLOCKED', reason: cancel.reason };
-  if (!offer) return told('AWAITING_OBSERVATION');
+  if (!offer) return told('AWAITING_OBSERVATION', 'Waiting for Steam to show the offer');
   if (offer.status === 'PENDING_CONFIRMATION') {
     return told('NEEDS_CONFIRMATION', 'Confirm this offer on the sender’s phone');
   }

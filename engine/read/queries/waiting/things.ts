@@ -131,8 +131,9 @@ const TRADE_OFFERS = sql`
 `;
 
 // What the desk itself is delivering waits for nobody, nor does what it may have sent: a second offer
-// would go out for the same item. Once its offer has ended, the sale is its seller's. CSFloat tells the state of the sale's offer by
-// Steam's numbers: 2 open, 3 accepted, 9 to be confirmed, 11 held. One that the desk sees may be newer.
+// would go out for the same item. To accept a sale sends nothing yet, and once its offer has ended, it
+// is its seller's. CSFloat tells the state of the sale's offer by Steam's numbers: 2 open, 3 accepted,
+// 9 to be confirmed, 11 held. One that the desk sees may be newer.
 const CSFLOAT_SALES = sql`
   SELECT sale.account_id AS accountId, sale.trade_id AS id,
     IIF(sale.state_word = 'queued', 'accept', 'send') AS wants,
@@ -154,6 +155,7 @@ const CSFLOAT_SALES = sql`
       SELECT 1 FROM work_step AS hop INDEXED BY work_step_target
       WHERE hop.account_id = sale.account_id AND hop.kind IN ('CSFLOAT_ACCEPT', 'CSFLOAT_SEND')
         AND hop.target_id = sale.trade_id AND hop.state IN ${openStepStatesSql}
+        AND (hop.kind = 'CSFLOAT_SEND' OR sale.state_word = 'queued')
         AND (
           hop.reason IS NULL
           OR hop.state <> 'QUEUED' AND NOT EXISTS (

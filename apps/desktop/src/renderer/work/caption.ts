@@ -5,6 +5,7 @@ import { capitalise } from '../lib/words/text.ts';
 import {
   isFailedWork,
   isHeldForCooldown,
+  isOpenWork,
   isWaitingPriceChange,
   PHONE_LIMIT_CAUSE,
 } from '../lib/words/work.ts';
@@ -28,7 +29,7 @@ export function workCaption(
   sharedReason: string | null,
   now: number,
 ): { tone: StateTone; text: string } | null {
-  const { reason, memberState, attempt } = row;
+  const { commandKind, reason, memberState, attempt } = row;
   if (reason && reason !== sharedReason && isFailedWork(row)) {
     return { tone: 'warn', text: failureReason(reason, row) };
   }
@@ -46,8 +47,10 @@ export function workCaption(
   if (memberState === 'STOPPED' && reason === SUPERSEDED_REASON) {
     return { tone: 'quiet', text: 'A later request took its place' };
   }
-  if (reason && TELLS_REASON.includes(memberState))
+  const tellsReason = TELLS_REASON.includes(memberState) || commandKind === 'ACCOUNT_TRANSFER';
+  if (reason && tellsReason && isOpenWork(row)) {
     return { tone: 'warn', text: waitingReason(reason) };
+  }
   return attempt && attempt > 1 ? { tone: 'quiet', text: attemptPhrase(row) } : null;
 }
 

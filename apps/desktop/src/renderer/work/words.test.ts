@@ -129,6 +129,14 @@ test.each<[Changes, string | undefined]>([
     'Steam did not take it · sending again',
   ],
   [{ memberState: 'RETRYING', retryCause: 'put-off' }, 'Steam put it off · sending again'],
+  [
+    { memberState: 'RETRYING', commandKind: 'ACCOUNT_TRANSFER', reason: 'Too many are open' },
+    'Too many are open · sending again',
+  ],
+  [
+    { memberState: 'WITHDRAWING', commandKind: 'ACCOUNT_TRANSFER', reason: 'Not cancelled yet' },
+    'Not cancelled yet',
+  ],
   [{ memberState: 'BLOCKED', reason: 'said above' }, 'Said above'],
   [{ memberState: 'STOPPED', reason: SUPERSEDED_REASON }, 'A later request took its place'],
 ])('under %o stands %s', (changes, text) => {

@@ -109,7 +109,8 @@ function timeLeft({ retryAt }: Pick<WorkRow, 'retryAt'>, now: number): string | 
 }
 
 export function retryPhrase(
-  row: Pick<WorkRow, 'retryAt' | 'retryCause' | 'attempt' | 'attemptLimit' | 'actionKind'>,
+  row: Pick<WorkRow, 'retryAt' | 'retryCause' | 'attempt' | 'attemptLimit' | 'actionKind'> &
+    Partial<Pick<WorkRow, 'commandKind' | 'reason'>>,
   venue: VenueId = 'steam',
   now = Date.now(),
 ): string {
@@ -120,7 +121,10 @@ export function retryPhrase(
   const left = timeLeft(row, now);
   const when = left ? `trying again in ${left}` : 'sending again';
   const count = row.attempt && row.attemptLimit ? ` · ${attemptPhrase(row)}` : '';
-  return `${WORK_VENUE_NAME[venue]} ${whyAgain(row)} · ${when}${count}`;
+  // Steam puts an offer off for more than one reason.
+  const isTold = row.commandKind === 'ACCOUNT_TRANSFER' && row.reason;
+  const why = isTold ? waitingReason(isTold) : `${WORK_VENUE_NAME[venue]} ${whyAgain(row)}`;
+  return `${why} · ${when}${count}`;
 }
 
 function whyAgain({ retryCause, actionKind }: Pick<WorkRow, 'retryCause' | 'actionKind'>): string {
