@@ -74,8 +74,15 @@ const INSERT = sql`
   ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
 `;
 
-// Most units of a walk lie where they lay. Leaving the columns of most indexes out of that update
-// spares rewriting those indexes for each of them.
+// Most units of a walk are as they were, and lie where they lay. Leaving the columns of the indexes out
+// of their updates spares rewriting those indexes for each of them.
+const UNCHANGED = sql`
+  UPDATE item SET
+    last_seen_obs = ?, location_obs = ?, location_generation = COALESCE(?, location_generation),
+    end_reason = NULL
+  WHERE local_id = ?
+`;
+
 const STAYED = sql`
   UPDATE item SET
     quantity = ?, attributes_json = ?, tradable_after = ?, trade_protected_until = ?,
@@ -131,14 +138,16 @@ function storeKnown(
     known.group_key === groupKey &&
     known.location === location &&
     known.casket_id === casketId;
-  const [quantity, attributes, tradableAfter, protectedUntil] = state;
-  sighting.hasNews ||=
-    !stayed ||
-    known.quantity !== quantity ||
-    known.attributes_json !== attributes ||
-    known.tradable_after !== tradableAfter ||
-    known.trade_protected_until !== protectedUntil;
-  if (stayed) record.statement(STAYED).run(...state, localId);
+  const [quantity, attributes, tradableAfter, protectedUntil, ...seen] = state;
+  const isAsBefore =
+    stayed &&
+    known.quantity === quantity &&
+    known.attributes_json === attributes &&
+    known.tradable_after === tradableAfter &&
+    known.trade_protected_until === protectedUntil;
+  sighting.hasNews ||= !isAsBefore;
+  if (isAsBefore) record.statement(UNCHANGED).run(...seen, localId);
+  else if (stayed) record.statement(STAYED).run(...state, localId);
   else record.statement(CHANGED).run(...place, ...state, localId);
   if (known.attributes_json === attributes) confirmAccessories(record, known, read.id);
   else replaceAccessories(record, accountId, localId, item, read.id);
