@@ -104,6 +104,14 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
     await rig.clock.sleep(random() * HOUR_MS);
     Object.assign(account, { away: false, stallPublic: true });
   };
+  /** CSFloat's lists lack something for a while that is still there. */
+  const leaveOut = async (accountId: string) => {
+    const account = venue.account(accountId);
+    const things = [...venue.stall(accountId), ...account.buyOrders, ...openSales(accountId)];
+    account.leftOut = [pick(things), pick(things)].flatMap((thing) => thing?.id ?? []);
+    await rig.clock.sleep(random() ** 2 * 6 * HOUR_MS);
+    account.leftOut = [];
+  };
   /** The week that Steam may take a trade back is over. */
   const verify = (accountId: string) => {
     for (const sale of openSales(accountId)) sale.verify_sale_at &&= rig.clock.text();
@@ -170,12 +178,16 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
       answerDelivery: onSale(8, answerOffers),
       buyerLeaves: onSale(2, (accountId, sale) => void changeMind(accountId, sale)),
       // Some sellers send with CSFloat's own app.
-      sentElsewhere: onSale(1, (accountId, sale) => {
-        const isAtHand = steam
-          .account(accountId)
-          .items.some(({ id, casketId }) => id === sale.contract.item.asset_id && !casketId);
-        const isFree = isAtHand && !venue.offersOf(accountId, sale).some(isLive);
-        if (isFree && !sale.wait_for_cancel_ping) venue.deliver(accountId, sale.id);
+      sentElsewhere: move(2, (accountId) => {
+        const { items } = steam.account(accountId);
+        const isFree = (sale: Trade) =>
+          items.some(({ id, casketId }) => id === sale.contract.item.asset_id && !casketId) &&
+          !venue.offersOf(accountId, sale).some(isLive);
+        const free = openSales(accountId).filter(
+          (sale) => !sale.verify_sale_at && !sale.wait_for_cancel_ping && isFree(sale),
+        );
+        const [first, ...others] = free.map(({ id }) => id).slice(0, 1 + Math.floor(random() * 3));
+        if (first) venue.deliver(accountId, first, ...others);
       }),
       saleEnds: onSale(1, (accountId, sale) => venue.endSale(accountId, sale.id)),
       cannotDeliver: onSale(1, (accountId, sale) => {
@@ -205,6 +217,7 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
       }),
       refundedBuyerAccepts: onSale(3, (accountId, sale) => void acceptTooLate(accountId, sale)),
       hideStall: move(1, (accountId) => void hideStall(accountId)),
+      shortList: move(2, (accountId) => void leaveOut(accountId)),
       // The full list of trades often stalls, and the short one may be refused alone.
       tradesStall: move(2, () => {
         const times = 1 + Math.floor(random() * 20);
@@ -224,7 +237,7 @@ export const csfloat: Area = ({ rig, ask, pick, random, commandId, fault }) => {
 
     windDown() {
       for (const accountId of rig.accountIds) {
-        Object.assign(venue.account(accountId), { away: false, stallPublic: true });
+        Object.assign(venue.account(accountId), { away: false, stallPublic: true, leftOut: [] });
         verify(accountId);
         for (const sale of judge.sales(accountId)) {
           const id = deliveryOf(accountId, sale);

@@ -10,5 +10,7 @@ export function csfloatActs(csfloat: SimulatedCsfloat) {
     placeBuyOrderOnCsfloat: csfloat.placeBuyOrder.bind(csfloat),
     csfloatBuyerBuys: csfloat.buyerBuys.bind(csfloat),
     csfloatSellerFills: csfloat.sellerFills.bind(csfloat),
+    deliverOnCsfloat: csfloat.deliver.bind(csfloat),
+    endCsfloatSale: csfloat.endSale.bind(csfloat),
   };
 }

@@ -109,12 +109,14 @@ export class SimulatedCsfloat {
     return trade;
   }
 
-  /** Takes the sale on and sends its buyer the item, as CSFloat's own app has an owner do. */
-  deliver(accountName: string, tradeId: string): Offer {
-    const trade = this.accept(accountName, tradeId);
-    const gives = [trade.contract.item.asset_id];
-    const offer = this.steamTrades.send({ from: accountName, to: trade.buyer_id, gives });
-    Object.assign(trade.steam_offer, { id: offer.id, state: offer.state });
+  /** Takes sales on and sends their buyer the items in one offer, as CSFloat's own app has an owner do. */
+  deliver(accountName: string, tradeId: string, ...others: string[]): Offer {
+    const trades = [tradeId, ...others].map((id) => this.accept(accountName, id));
+    const to = this.trade(accountName, tradeId).buyer_id;
+    const gives = trades.map(({ contract }) => contract.item.asset_id);
+    const offer = this.steamTrades.send({ from: accountName, to, gives });
+    for (const { steam_offer } of trades)
+      Object.assign(steam_offer, { id: offer.id, state: offer.state });
     return offer;
   }
 

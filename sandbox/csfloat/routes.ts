@@ -1,7 +1,7 @@
 import type { Route, RouteRequest } from '../web/simulated-web.ts';
 import { proceedsOf, type SimulatedCsfloat } from './csfloat.ts';
 import { type Call, gateOf, Refusal } from './gate.ts';
-import { isOpenTrade, type Trade } from './state.ts';
+import { type CsfloatAccount, isOpenTrade, type Trade } from './state.ts';
 
 /** What CSFloat writes for a time that there is none of. */
 const NO_TIME = '0001-01-01T00:00:00Z';
@@ -94,8 +94,9 @@ function listingRoutes(csfloat: SimulatedCsfloat): Route[] {
   return [
     route('csfloat-stall', 'GET', '/users/:id/stall', ({ id, query }) => {
       const { accountName } = csfloat.steam.accountOf(id) ?? notFound();
-      const { away, stallPublic } = csfloat.account(accountName);
-      const shown = away || !stallPublic ? [] : csfloat.stall(accountName);
+      const account = csfloat.account(accountName);
+      const isHidden = account.away || !account.stallPublic;
+      const shown = isHidden ? [] : listed(account, csfloat.stall(accountName));
       const limit = Number(query.get('limit'));
       if (limit > csfloat.state.limits.stallPage) throw new Refusal(400, 6, 'limit is too high');
       const rest = shown.filter((contract) => contract.id > (query.get('cursor') ?? ''));
@@ -152,8 +153,8 @@ function buyOrderRoutes(csfloat: SimulatedCsfloat): Route[] {
     route('csfloat-orders', 'GET', '/me/buy-orders', ({ account, query }) => {
       const limit = Number(query.get('limit'));
       const start = Number(query.get('page')) * limit;
-      const orders = account.buyOrders.toReversed().slice(start, start + limit);
-      return { orders, count: account.buyOrders.length };
+      const orders = listed(account, account.buyOrders).toReversed();
+      return { orders: orders.slice(start, start + limit), count: orders.length };
     }),
     route('csfloat-order', 'POST', '/buy-orders', (call) => {
       const terms = { market_hash_name: String(call.body.market_hash_name), ...termsOf(call) };
@@ -184,7 +185,9 @@ function tradeRoutes(csfloat: SimulatedCsfloat): Route[] {
     account.trades.find((trade) => trade.id === id) ?? noRecord();
   const tradesOf = ({ account, query }: Call) => {
     const states = (query.get('state') ?? '').split(',');
-    const trades = account.trades.filter(({ state }) => states.includes(state)).toReversed();
+    const trades = listed(account, account.trades)
+      .filter(({ state }) => states.includes(state))
+      .toReversed();
     const limit = Number(query.get('limit'));
     const start = Number(query.get('page')) * limit;
     return { trades: trades.slice(start, start + limit).map(toldTrade), count: trades.length };
@@ -239,6 +242,13 @@ function tradeRoutes(csfloat: SimulatedCsfloat): Route[] {
       return csfloat.endSale(call.accountName, call.id, 'failed');
     }),
   ];
+}
+
+function listed<Thing extends { id: string }>(
+  { leftOut = [] }: CsfloatAccount,
+  things: readonly Thing[],
+): Thing[] {
+  return things.filter(({ id }) => !leftOut.includes(id));
 }
 
 /** What there is nothing of yet, CSFloat tells as nought. */

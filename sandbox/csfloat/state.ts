@@ -73,6 +73,8 @@ export interface CsfloatAccount {
   buyOrders: BuyOrder[];
   /** Sales and purchases. */
   trades: Trade[];
+  /** What its lists leave out for a while, and do not count either. */
+  leftOut?: string[];
 }
 
 export interface Limit {

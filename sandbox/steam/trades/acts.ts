@@ -6,5 +6,6 @@ export function tradeActs(trades: SimulatedTrades) {
     offers: (who: string) => trades.offers(who),
     sendOffer: (terms: OfferTerms) => trades.send(terms),
     confirmOffer: (offerId: string) => trades.confirm(offerId),
+    acceptOffer: (offerId: string) => trades.accept(offerId),
   };
 }
