@@ -39,16 +39,18 @@ const memberKey = ({ commandId, accountId, memberId }: Omit<Sent, 'number' | 'ki
 const wordsOf = ({ accountId, kind, id, receiveCents }: Asked) =>
   `${accountId} ${kind} ${id} at ${receiveCents}`;
 
-/** Each hour, what the desk says of its work is held against what the venues know. */
+/** What the desk says of its work is held against what the venues know. */
 class WordsJudge {
   private readonly endedBadly = new Map<string, { told: string; actionKind: string | null }>();
   /** What the desk and a venue see differently, and how often the desk had looked by then. */
   private differences = new Map<string, number>();
   private lastSent = 0;
 
+  private readonly found = new Set<string>();
+
   constructor(
     private readonly rig: EngineRig,
-    private readonly fault: (sentence: string) => void,
+    private readonly tell: (sentence: string) => void,
   ) {}
 
   async look(): Promise<void> {
@@ -60,6 +62,12 @@ class WordsJudge {
     for (const tally of tallies) this.judgeCounts(tally);
     this.judgePatience(rows);
     this.judgeWaiting(waiting.rows);
+  }
+
+  /** A false sentence often stands for hours, and is one fault. */
+  private fault(sentence: string): void {
+    if (!this.found.has(sentence)) this.tell(sentence);
+    this.found.add(sentence);
   }
 
   /** What was called failed, stopped or refused never goes out. */
