@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -37,6 +37,22 @@ test('a record that was found damaged at work opens as it is while it cannot be 
   expect(database.listAccounts()).toHaveLength(1);
   expect(news).toEqual([expect.stringContaining('could not be copied: The disk is full')]);
   expect(readdirSync(folder).filter((name) => /saved|damaged/.test(name))).toEqual([]);
+});
+
+test('on a full disk old backups make room for the files that an open record needs', async () => {
+  const backups = join(folder, 'backups');
+  mkdirSync(backups);
+  const names = ['trading-v30-2026-01-01.sqlite', 'trading-v31-2026-02-01.sqlite'];
+  for (const name of names) writeFileSync(join(backups, name), '');
+  // Asked first before anything is opened.
+  let asked = 0;
+  const now = () => {
+    asked += 1;
+    if (asked === 1 || readdirSync(backups).length < 2) return noon;
+    throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' });
+  };
+  database = await openTradingRecord(path, now, tell, false);
+  expect(readdirSync(backups)).toEqual(names.slice(1));
 });
 
 test('of the damaged files the newest two stay', async () => {

@@ -1,3 +1,4 @@
+import { dirname, join } from 'node:path';
 import { setImmediate as turn } from 'node:timers/promises';
 import { TradingDatabase } from '#engine/db/database.ts';
 import { isLogBroken } from '#engine/db/rescue/log.ts';
@@ -7,7 +8,7 @@ import {
   rescueRecord,
   takeSaved,
 } from '#engine/db/rescue/rescue.ts';
-import { SchemaBackupError } from '#engine/db/schema/backups.ts';
+import { makingRoom, SchemaBackupError } from '#engine/db/schema/backups.ts';
 import { isUpgradeDue, SchemaNewerThanAppError } from '#engine/db/schema/install.ts';
 import { errorText, isDamagedDatabase } from '#shared/errors.ts';
 
@@ -37,7 +38,7 @@ export async function openTradingRecord(
       // The upgrade holds this thread, and with it what is still to be told.
       await turn();
     }
-    if (!isKnownDamaged && !isDamageMet) return new TradingDatabase(path, now);
+    if (!isKnownDamaged && !isDamageMet) return open(path, now);
   } catch (error) {
     if (!isDamage(error)) throw refused(path, error);
     isDamageMet = true;
@@ -46,7 +47,7 @@ export async function openTradingRecord(
   await turn();
   try {
     const rescue = rescueRecord(path, now);
-    const database = new TradingDatabase(path, now);
+    const database = open(path, now);
     tell.news(DAMAGED, newsOf(rescue));
     return database;
   } catch (error) {
@@ -60,10 +61,15 @@ export async function openTradingRecord(
   }
 }
 
+/** Even a record that nothing is written to has files beside it, for which a full disk has no room. */
+function open(path: string, now: () => string): TradingDatabase {
+  return makingRoom(join(dirname(path), 'backups'), () => new TradingDatabase(path, now));
+}
+
 /** A record whose damage was met at work has opened before, and may do so again. */
 function openAsItIs(path: string, now: () => string): TradingDatabase | undefined {
   try {
-    return new TradingDatabase(path, now);
+    return open(path, now);
   } catch {
     return undefined;
   }
