@@ -4,8 +4,8 @@ import { SignInPrompt } from '../accounts/member/prompt.tsx';
 import { SignInCard } from '../accounts/sign-in/card.tsx';
 import { FocusedTitle } from '../kit/focused-title.tsx';
 import { keepFocus } from '../kit/keep-focus.ts';
+import { keepPressesMeant } from '../kit/meant-presses.ts';
 import { PageHeaderSlotsProvider } from '../kit/paged/page-header.tsx';
-import { keepSecondHalf } from '../kit/second-half.ts';
 import { ViewBoundary } from '../kit/view-boundary.tsx';
 import { EngineStateContext } from '../lib/engine-state.ts';
 import { useStore } from '../lib/store.ts';
@@ -29,7 +29,7 @@ import { useWorkspaces } from './use-workspaces.ts';
 /** The frame that every screen sits in. */
 export function App({ desk }: { desk: Desk }) {
   useEffect(keepFocus, []);
-  useEffect(keepSecondHalf, []);
+  useEffect(keepPressesMeant, []);
   const state = useStore(desk.store);
   const view = useViewScope(state);
   return (

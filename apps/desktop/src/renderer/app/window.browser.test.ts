@@ -296,6 +296,23 @@ test('the press that folds the sidebar still reaches what it was meant for', asy
   ).toBe('north_desk');
 });
 
+test('a press does nothing to what has just come under the pointer by itself', async () => {
+  const page = await stage.openWindow(new StandIn(tradersDesk()));
+  await openSection(page, 'Inventory');
+  const trades = await page.waitForSelector('.nav-item[title^=Trades]');
+  await trades?.hover();
+  // As news above does, this moves all by the height of one entry, and the next comes there.
+  await trades?.evaluate((entry) => {
+    const sidebar = entry.closest('nav') ?? entry;
+    (sidebar as HTMLElement).style.translate = `0 -${entry.getBoundingClientRect().height}px`;
+  });
+  await page.mouse.down();
+  await page.mouse.up();
+  expect(await page.$eval('h1', ({ textContent }) => textContent)).toBe('Inventory');
+  await trades?.click();
+  await page.waitForSelector('h1 ::-p-text(Trades)');
+});
+
 test('the wheel of a plain mouse reaches the last of forty accounts', async () => {
   const accounts = Array.from({ length: 40 }, (_, index) => accountEntry(`account_${index}`));
   const page = await stage.openWindow(new StandIn(deskOf(accounts)));

@@ -83,6 +83,7 @@ function watchPress(control: Element): { end(): boolean } {
     (control.contains(target) || wholeOf(control) === wholeOf(target)) &&
     !control.closest('[aria-disabled=true]');
   let isMet = false;
+  let isTaken = false;
   const steps = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'];
   const hear = (event: Event) => {
     if (!event.isTrusted) return;
@@ -92,11 +93,17 @@ function watchPress(control: Element): { end(): boolean } {
     event.preventDefault();
     event.stopImmediatePropagation();
   };
+  // The window itself keeps a press from what has only just come under the pointer.
+  const take = () => {
+    isTaken = true;
+  };
   for (const step of steps) window.addEventListener(step, hear, true);
+  document.documentElement.addEventListener('click', take, true);
   return {
     end() {
       for (const step of steps) window.removeEventListener(step, hear, true);
-      return isMet;
+      document.documentElement.removeEventListener('click', take, true);
+      return isMet && isTaken;
     },
   };
 }

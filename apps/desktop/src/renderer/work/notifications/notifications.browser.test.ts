@@ -129,3 +129,24 @@ test('who presses a notification away goes on typing the price', async () => {
   await page.keyboard.type('0');
   expect(await page.$eval(price, (field) => (field as HTMLInputElement).value)).toBe('120');
 });
+
+test('a press that was meant for what a notification has just hidden does nothing', async () => {
+  const shell = toldDesk({ ...tradersDesk(), ...engineHolding(manyHoldings(5), []) });
+  const page = await stage.openWindow(shell, {
+    before: () => {
+      const now = Date.now();
+      Date.now = () => now;
+      const pressAtOnce = () => {
+        const [button] = document.querySelectorAll('.toast > .icon-button');
+        if (!button) return;
+        watch.disconnect();
+        button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
+      };
+      const watch = new MutationObserver(pressAtOnce);
+      watch.observe(document, { childList: true, subtree: true });
+    },
+  });
+  await page.waitForSelector('.toast ::-p-text(+1 more)');
+  await click(page, '.toast > .icon-button');
+  await page.waitForSelector('.toast:not(:has(.more))');
+});

@@ -1,6 +1,8 @@
+import { useState } from 'react';
 import { createPortal } from 'react-dom';
 import { Button, IconButton } from '../../kit/button.tsx';
 import { Icon } from '../../kit/icon.tsx';
+import { SEEN_AFTER_MS } from '../../kit/meant-presses.ts';
 import { NOTIFICATION_KINDS } from './kinds.ts';
 import { useNotifications } from './provider.tsx';
 import { type NotificationRow, toastOf } from './store.ts';
@@ -35,6 +37,7 @@ function Toast({ row, more }: { row: NotificationRow; more: number }) {
   const { id, kind, severity, title, body, action } = row;
   const { closeToast, subjectOf, navigate } = useNotifications();
   const subject = subjectOf(row);
+  const [shownAtMs] = useState(() => performance.now());
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a press on it takes nothing from where one types.
     <div
@@ -44,6 +47,11 @@ function Toast({ row, more }: { row: NotificationRow; more: number }) {
       data-tone={severity}
       role={severity === 'error' ? 'alert' : 'status'}
       onMouseDown={(event) => event.preventDefault()}
+      // A press that was meant for what it has just hidden does nothing. One by a key has no count.
+      onClickCapture={(event) => {
+        const isUnseen = event.timeStamp - shownAtMs < SEEN_AFTER_MS;
+        if (isUnseen && event.detail > 0) event.stopPropagation();
+      }}
     >
       <Icon name={NOTIFICATION_KINDS[kind].icon} />
       <div title={[title, subject, body].filter(Boolean).join('\n')}>
