@@ -491,7 +491,8 @@ CREATE INDEX IF NOT EXISTS item_casket_page
   ON item(account_id, location, casket_id, local_id, quantity);
 -- Holds all that the sums of a kind are made of, so that no unit has to be read for them.
 CREATE INDEX IF NOT EXISTS item_identity_match ON item(
-  account_id, (${itemIdentitySql}), location, unit_kind, quantity, paint_wear, (${itemCannotTradeSql})
+  account_id, (${itemIdentitySql}), location, unit_kind, quantity, paint_wear, (${itemCannotTradeSql}),
+  tradable_after, trade_protected_until
 );
 CREATE INDEX IF NOT EXISTS item_account_paint_wear ON item(account_id, paint_wear);
 CREATE INDEX IF NOT EXISTS history_listing_page

@@ -62,6 +62,9 @@ export const heldBackSql = sql`
   )
 `;
 
+// Under a NOT, SQLite takes the expression apart and no longer finds it in the index.
+const CAN_TRADE = sql`${itemCannotTradeSql} = 0`;
+
 /** Units that a filter selects, ready to stand behind any list of columns. */
 export interface UnitSelection {
   lists: Query;
@@ -125,14 +128,14 @@ export function selectUnits(
       JSON.stringify(filter.excludeMatchKeys),
     );
   }
-  if (filter.excludeCannotTrade) where(sql`NOT ${itemCannotTradeSql}`);
+  if (filter.excludeCannotTrade) where(CAN_TRADE);
   conditions.push(...carrierConditions(filter.applied ?? [], scope));
 
   const marketLocked = sql`IFNULL(item.tradable_after, '') > ?`;
   const protectedNow = sql`IFNULL(item.trade_protected_until, '') > ?`;
   if (filter.tradableOnly) {
     where(sql`NOT ${marketLocked} AND NOT ${protectedNow}`, now, now);
-    where(sql`NOT ${itemCannotTradeSql} AND item.rowid NOT IN (${heldBackSql})`);
+    where(sql`${CAN_TRADE} AND item.rowid NOT IN (${heldBackSql})`);
   }
   if (filter.lock === 'market') where(sql`${marketLocked} AND NOT ${protectedNow}`, now, now);
   if (filter.lock === 'trade') where(protectedNow, now);
