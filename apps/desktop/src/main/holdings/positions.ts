@@ -14,13 +14,10 @@ export async function readPositions(
   const scope = [...accountIds];
   const summary = await ask({ type: 'inventory.groups', accountIds: scope, pageSize: 1 });
   if (summary.kind === 'needs-filter') return summary;
-  const answers = await Promise.all(
-    [...new Set(accountIds)].map((accountId) =>
-      ask({ type: 'inventory.positions', accountIds: [accountId] }),
-    ),
-  );
   const rows: InventoryPositionRow[] = [];
-  for (const own of answers) {
+  // One after another, so that a page that the window asks for meanwhile waits for one of them at most.
+  for (const accountId of new Set(accountIds)) {
+    const own = await ask({ type: 'inventory.positions', accountIds: [accountId] });
     if (own.kind === 'needs-filter') return own;
     for (const row of own.rows) rows.push(row);
   }
