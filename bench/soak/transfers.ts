@@ -109,7 +109,9 @@ export const transfers: Area = ({ rig, ask, pick, random, commandId, fault }) =>
         weight: 1,
         play({ accountName }) {
           const batch = pick(batches().open());
-          if (batch?.account_id === accountName) cancel(batch);
+          if (batch?.account_id !== accountName) return;
+          if (random() < 0.5) cancel(batch);
+          else ask({ type: 'command.stop', commandId: batch.command_id });
         },
       },
       'no offer can be accepted for an hour': {

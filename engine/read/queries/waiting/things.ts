@@ -133,7 +133,7 @@ const TRADE_OFFERS = sql`
 // What the desk itself is delivering waits for nobody, nor does what it may have sent: a second offer
 // would go out for the same item. To accept a sale sends nothing yet, and once its offer has ended, it
 // is its seller's. CSFloat tells the state of the sale's offer by Steam's numbers: 2 open, 3 accepted,
-// 9 to be confirmed, 11 held. One that the desk sees may be newer.
+// 9 to be confirmed, 11 held. What the desk sees of the offer is newer.
 const CSFLOAT_SALES = sql`
   SELECT sale.account_id AS accountId, sale.trade_id AS id,
     IIF(sale.state_word = 'queued', 'accept', 'send') AS wants,
@@ -150,7 +150,16 @@ const CSFLOAT_SALES = sql`
   JOIN observation AS seen ON seen.id = sale.observation_id
   LEFT JOIN item ON item.local_id = sale.local_id AND item.account_id = sale.account_id
   WHERE sale.data_json ->> '$.isCancelAsked' IS NOT TRUE
-    AND IFNULL(sale.data_json ->> '$.offerState', 0) NOT IN (2, 3, 9, 11)
+    AND (
+      IFNULL(sale.data_json ->> '$.offerState', 0) NOT IN (2, 3, 9, 11)
+      OR EXISTS (
+        SELECT 1 FROM trade_offer AS ended
+        WHERE ended.account_id = sale.account_id AND ended.offer_id = sale.offer_id
+          AND ended.status NOT IN (
+            'ACTIVE', 'PENDING_CONFIRMATION', 'ESCROW', 'ACCEPTED', 'UNKNOWN'
+          )
+      )
+    )
     AND NOT EXISTS (
       SELECT 1 FROM work_step AS hop INDEXED BY work_step_target
       WHERE hop.account_id = sale.account_id AND hop.kind IN ('CSFLOAT_ACCEPT', 'CSFLOAT_SEND')

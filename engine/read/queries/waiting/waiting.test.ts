@@ -15,6 +15,7 @@ import { adoptCommand, setCommandState } from '#engine/db/work/commands.ts';
 import { awaitConfirmationOf } from '#engine/db/work/resolution.ts';
 import { insertStep, type StepRow, updateStep } from '#engine/db/work/steps.ts';
 import { putAction } from '#engine/db/work/testing.ts';
+import { openAnnasDesk } from '#sandbox/csfloat/testing.ts';
 import { pageWaiting } from './pages.ts';
 
 let record: TestRecord;
@@ -335,4 +336,23 @@ test('of more than 500 listings the oldest are told, and nothing gives way to th
   expect(waiting()[0]?.kind).toBe('LISTING_PRICE_CHANGE');
   const { totals } = pageWaiting(record, { accountIds: ['anna'] }, record.now());
   expect(totals).toEqual([{ accountId: 'anna', things: 502 }]);
+});
+
+test('a sale whose offer was declined is its seller’s at once, whatever CSFloat still says of it', async () => {
+  const { rig, csfloat, trades, submit, look } = await openAnnasDesk();
+  const sale = csfloat.buyerBuys('anna', csfloat.list('anna', '101', 500).id);
+  await look();
+  const operationId = await submit({ type: 'csfloat.deliver', tradeId: sale.id });
+  for (const _press of ['send', 'tell CSFloat']) {
+    await rig.clock.forward(1000);
+    await rig.ask({ type: 'csfloat.deliveryRefresh', accountId: 'anna', operationId });
+  }
+  await rig.ask({ type: 'refresh.now', accountIds: ['anna'] });
+  const rows = async () =>
+    (await rig.ask({ type: 'waiting.open', accountIds: ['anna'] })).rows.map(({ kind }) => kind);
+  expect(await rows()).toEqual(['TRADE_OFFER']);
+  trades.deny(trades.offers('anna')[0]?.id ?? '');
+  await rig.ask({ type: 'trades.sync', accountId: 'anna' });
+  await rig.clock.forward(1000);
+  expect(await rows()).toEqual(['CSFLOAT_SALE']);
 });
