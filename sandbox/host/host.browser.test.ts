@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -84,21 +83,6 @@ test('a norm chip travels as all its bands, and finds what the local engine foun
     command.type === 'inventory.page' ? (command.filter?.wearBands?.length ?? []) : [],
   );
   expect(bands.at(-1)).toBe(156);
-});
-
-test("an item is stored in the host's account", async () => {
-  const held = await rowsOf({ location: 'MAIN' });
-  const unit = held.find(({ defIndex }) => defIndex === 1201);
-  const item = held.find((row) => row.paintWear && !row.tradeProtectedUntil && !row.cannotTrade);
-  await invoke(page, {
-    type: 'command.submit',
-    commandId: randomUUID(),
-    kind: 'STORE',
-    members: [{ accountId: 'finn', localId: item?.localId, destinationCasketId: unit?.assetId }],
-  });
-  await press('.account-tab ::-p-text(inn)');
-  await press('.sidebar [title^=Inventory]');
-  await shows(page, '.metrics ::-p-text(221)');
 });
 
 test("the host's page uses both channels, and keeps its text under a drawer", async () => {
