@@ -199,7 +199,10 @@ test('a sale that its seller accepted elsewhere meanwhile waits for the next pre
   const operationId = await submit({ type: 'csfloat.deliver', tradeId: sale.id });
   csfloat.accept('anna', sale.id);
   await rig.clock.forward(15 * MINUTE_MS);
-  expect(hops(operationId)).toEqual(['ACCEPT DONE', 'SEND QUEUED']);
+  expect(hops(operationId)).toEqual([
+    'ACCEPT DONE',
+    'SEND QUEUED: The sale is accepted. Send its item to the buyer, or the sale fails.',
+  ]);
   expect(trades.offers('anna')).toEqual([]);
   await rig.ask({ type: 'csfloat.deliveryRefresh', accountId, operationId });
   expect(trades.offers('anna')).toHaveLength(1);
@@ -514,7 +517,7 @@ test.each(['decline', 'deny'] as const)(
     const offerId = offers()[0]?.id ?? '';
     if (turnDown === 'decline') trades.confirm(offerId);
     trades[turnDown](offerId);
-    await rig.until(() => view()?.error?.includes('Send the item from CSFloat'), 25 * MINUTE_MS);
+    await rig.until(() => view()?.error?.includes('Send the item from CSFloat'), 8 * MINUTE_MS);
     expect(view()?.error).toMatch(
       turnDown === 'decline'
         ? /^The buyer declined the Steam offer\. .* until 2026-.*, or the sale fails\.$/
@@ -982,9 +985,10 @@ test('a reversal of which CSFloat tells before Steam is not told as an unpaid sa
 });
 
 test('a sale that was accepted waits for its seller until the desk sends its item', async () => {
-  const { rig, look, press } = await accepted();
+  const { rig, look, press, view } = await accepted();
   await rig.clock.forward(MINUTE_MS);
   await look();
+  expect(view()).toMatchObject({ state: 'BLOCKED', error: expect.stringContaining('Send its') });
   const waiting = async () => {
     const { rows } = await rig.ask({ type: 'waiting.open', accountIds: [accountId] });
     return rows.map(({ kind, wants }) => `${kind} ${wants}`);

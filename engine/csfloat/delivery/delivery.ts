@@ -5,6 +5,7 @@ import { FRESH_MS } from '#engine/db/reads/age.ts';
 import { accountRef, type Surface } from '#engine/db/reads/surfaces.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import type { StepRow } from '#engine/db/work/steps.ts';
+import type { ReadPriority } from '#engine/kernel/context.ts';
 import type { CsfloatDeliveryView } from '#shared/answers/csfloat.ts';
 import { errorText } from '#shared/errors.ts';
 import { isTimeYet } from '#shared/instants.ts';
@@ -25,7 +26,7 @@ import { declareUndeliverable, judgeDeclaration } from './cannot-deliver.ts';
 import { conclude, isOfferKept, isOfferOut, letBuyerGo } from './ending.ts';
 import { Delivery } from './hops.ts';
 import { endOfSale, isCancelAsked, readSale } from './sale.ts';
-import { deliverPending, followEndedOffer } from './sending.ts';
+import { awaitSeller, deliverPending, followEndedOffer } from './sending.ts';
 
 const deliveryEvidenceSurfaces: readonly Surface[] = [
   'csfloat-account-status',
@@ -39,6 +40,7 @@ const deliveryEvidenceSurfaces: readonly Surface[] = [
 const LOOKS_AGAIN_MS = 30_000;
 const REPEATS_EVERY_MS = 60_000;
 const OFFER_WATCHED_EVERY_MS = 2 * 60_000;
+const OFFER_READ_EVERY_MS = 5 * 60_000;
 const DAY_MS = 24 * 3_600_000;
 
 /**
@@ -118,8 +120,7 @@ export class CsfloatDeliveryService {
     const { state } = sale.trade;
     if (repeated?.kind === 'CSFLOAT_ACCEPT' && state === 'pending') {
       // The seller has accepted it on CSFloat. To send the item is for the next press.
-      delivery.ensureHop('CSFLOAT_SEND');
-      delivery.finish('CSFLOAT_ACCEPT', sale.read);
+      awaitSeller(delivery, sale.read);
       return;
     }
     if (state === 'queued') await acceptAlone(delivery, sale);
@@ -255,7 +256,10 @@ export class CsfloatDeliveryService {
         : isCancelAsked(delivery) && isOfferOut(delivery);
       if (this.passes.stopped) continue;
       if (!isLeft) {
-        if (end === undefined) followEndedOffer(delivery);
+        if (end === undefined) {
+          this.followAccepted(delivery);
+          followEndedOffer(delivery);
+        }
         continue;
       }
       // News of the other sales brings the next pass.
@@ -272,6 +276,19 @@ export class CsfloatDeliveryService {
     return wakeAtMs;
   }
 
+  /** CSFloat's next list shows what its answer said: nobody should wait for that, but send the item. */
+  private followAccepted(delivery: Delivery): void {
+    const { database, ledger } = this.context;
+    const { accountId, terms } = delivery;
+    const isAnswered = delivery.openHop('CSFLOAT_ACCEPT')?.state === 'AWAITING_OBSERVATION';
+    if (!isAnswered || delivery.hop('CSFLOAT_SEND') || delivery.isStopped()) return;
+    const sale = ledger.trade(accountId, terms.tradeId);
+    const read = database.observation(accountId, sale?.observation_id);
+    // Where CSFloat names an offer, its seller has sent one there.
+    const isUnsent = sale?.state_word === 'pending' && sale.offer_id === null;
+    if (read && isUnsent) awaitSeller(delivery, read);
+  }
+
   /**
    * As long as a buyer can take the item, it is watched closely whether he still pays for it. After
    * a failed read the sales would else rest for up to a quarter of an hour.
@@ -281,11 +298,17 @@ export class CsfloatDeliveryService {
     const isOut = this.open(accountId).some(isOfferOut);
     // Nothing could be taken back without Steam, and the next sign-in brings the next pass.
     if (!isOut || (await ports.auth.status(accountId)).kind !== 'authenticated') return NEVER;
-    await reads.need(accountId, {
-      ref: accountRef('csfloat-trades'),
-      startedAfter: later(now(), -OFFER_WATCHED_EVERY_MS),
-      priority: 'person',
-    });
+    const look = (surface: Surface, everyMs: number, priority: ReadPriority) =>
+      reads.need(accountId, {
+        ref: accountRef(surface),
+        startedAfter: later(now(), -everyMs),
+        priority,
+      });
+    await Promise.all([
+      look('csfloat-trades', OFFER_WATCHED_EVERY_MS, 'person'),
+      // A buyer who declines leaves little time to send him the next one.
+      look('steam-trade-offers', OFFER_READ_EVERY_MS, 'work'),
+    ]);
     return nowMsOf(this.context) + OFFER_WATCHED_EVERY_MS;
   }
 

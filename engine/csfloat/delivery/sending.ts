@@ -54,6 +54,14 @@ function endedOfferText(delivery: Delivery, offer: TradeOfferRow): string {
   return `${ended}. Send the item from CSFloat's page of the sale${until}, or the sale fails.`;
 }
 
+/** The sale was accepted, here or on CSFloat. Its item goes out with the seller's next press. */
+export function awaitSeller(delivery: Delivery, read: ObservationRow): void {
+  const { id } = delivery.ensureHop(SEND);
+  delivery.finish('CSFLOAT_ACCEPT', read);
+  const reason = 'The sale is accepted. Send its item to the buyer, or the sale fails.';
+  delivery.context.steps.update(id, { reason }, delivery.context.now());
+}
+
 /**
  * The sale is still open and CSFloat's deadline runs, so nobody should wait for the buyer, unless the
  * seller has sent him another offer himself.
