@@ -78,6 +78,11 @@ export function makingRoom<Result>(folder: string, write: () => Result): Result 
   }
 }
 
+/** The last copy that an upgrade has left in the folder. */
+export function newestBackup(folder: string): string | undefined {
+  return existsSync(folder) ? oldestFirst(readdirSync(folder)).at(-1) : undefined;
+}
+
 /** An upgrade that found the disk full says which one it was, and has the error as its cause. */
 function isForRoom(error: unknown): boolean {
   return isDiskFull(error) || (error instanceof Error && isDiskFull(error.cause));

@@ -55,6 +55,18 @@ test('on a full disk old backups make room for the files that an open record nee
   expect(readdirSync(backups)).toEqual(names.slice(1));
 });
 
+test('a record that has gone is told, where an older copy of it is left', async () => {
+  rmSync(path);
+  database = await openTradingRecord(path, () => noon, tell, false);
+  database.close();
+  expect(news).toEqual([]);
+  mkdirSync(join(folder, 'backups'));
+  writeFileSync(join(folder, 'backups', 'trading-v37-2026-01-01.sqlite'), '');
+  writeFileSync(path, '');
+  database = await openTradingRecord(path, () => noon, tell, false);
+  expect(news).toEqual([expect.stringContaining('kept as trading-v37-2026-01-01.sqlite')]);
+});
+
 test('of the damaged files the newest two stay', async () => {
   for (const hour of ['12', '13', '14']) {
     const now = () => `2026-03-02T${hour}:00:00.000Z`;

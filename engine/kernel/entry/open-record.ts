@@ -1,3 +1,4 @@
+import { existsSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setImmediate as turn } from 'node:timers/promises';
 import { TradingDatabase } from '#engine/db/database.ts';
@@ -8,7 +9,7 @@ import {
   rescueRecord,
   takeSaved,
 } from '#engine/db/rescue/rescue.ts';
-import { makingRoom, SchemaBackupError } from '#engine/db/schema/backups.ts';
+import { makingRoom, newestBackup, SchemaBackupError } from '#engine/db/schema/backups.ts';
 import { isUpgradeDue, SchemaNewerThanAppError } from '#engine/db/schema/install.ts';
 import { errorText, isDamagedDatabase } from '#shared/errors.ts';
 
@@ -31,6 +32,7 @@ export async function openTradingRecord(
   try {
     const keptAs = takeSaved(path, now());
     if (keptAs !== undefined) tell.news(DAMAGED, `${FINISHED_LATER} ${keptText(keptAs)}`);
+    tellMissing(path, tell);
     forgetUnfinished(path);
     isDamageMet = isLogBroken(`${path}-wal`);
     if (!isDamageMet && isUpgradeDue(path)) {
@@ -61,9 +63,21 @@ export async function openTradingRecord(
   }
 }
 
+/** A disk or a program that syncs files may have lost the record, where it was before an upgrade. */
+function tellMissing(path: string, tell: Teller): void {
+  const backup = newestBackup(backupsOf(path));
+  if (backup === undefined || (existsSync(path) && statSync(path).size > 0)) return;
+  tell.news(
+    'Your trading record was missing',
+    `Kestrova found no record and has begun a new one. An older copy is kept as ${backup} in the folder "backups" beside it. To go on with that, close Kestrova and move it to ${path}.`,
+  );
+}
+
+const backupsOf = (path: string) => join(dirname(path), 'backups');
+
 /** Even a record that nothing is written to has files beside it, for which a full disk has no room. */
 function open(path: string, now: () => string): TradingDatabase {
-  return makingRoom(join(dirname(path), 'backups'), () => new TradingDatabase(path, now));
+  return makingRoom(backupsOf(path), () => new TradingDatabase(path, now));
 }
 
 /** A record whose damage was met at work has opened before, and may do so again. */
