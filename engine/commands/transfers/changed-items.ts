@@ -84,18 +84,19 @@ export async function followVoid(
     const [taken] = obstaclesTo(database, accountId, localId, 'account-transfer', asking);
     return taken ? [{ localId, refusal: taken.refusal }] : [];
   });
-  for (const { localId } of left.stored) refusals.push({ localId, refusal: SUPERSEDED_REASON });
+  const stored = left.stored.map(({ localId }) => ({ localId, refusal: SUPERSEDED_REASON }));
   const offered = new Set(batches.assets(commandId, accountId).map(({ assetId }) => assetId));
   const isAsOffered = ({ assetId, pendingRetrieval }: TransferAsset) =>
     offered.has(assetId) && !pendingRetrieval;
   const isUnchanged =
-    left.missing.length === 0 && refusals.length === 0 && left.held.every(isAsOffered);
-  if (isUnchanged || refusals.length === left.held.length + left.stored.length) return false;
+    left.missing.length + stored.length + refusals.length === 0 && left.held.every(isAsOffered);
+  const goesOn = !isUnchanged && refusals.length < left.held.length;
   database.transaction(() => {
-    for (const { localId, refusal } of refusals) leaveOut(context, batch, localId, refusal);
-    sendAnew(context, batch);
+    const leaving = goesOn ? [...stored, ...refusals] : stored;
+    for (const { localId, refusal } of leaving) leaveOut(context, batch, localId, refusal);
+    if (goesOn) sendAnew(context, batch);
   });
-  return true;
+  return goesOn;
 }
 
 /** Looks into the inventory, unless somebody has since that instant. */
