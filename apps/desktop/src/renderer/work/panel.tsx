@@ -113,10 +113,11 @@ function Commands({ work, stops, accountIds, accounts }: CommandsProps & { stops
   const { rows, tallies, reading, outbox } = work;
   const { stopping, error, stop } = stops;
   const [units] = useStorageUnits(useStableList(accountIds));
+  const [opened] = useState(() => byCommand(rows).map(([commandId]) => commandId));
   return (
     <>
       {error && <Alert>{error}</Alert>}
-      {byCommand(rows).map(([commandId, members]) => (
+      {byCommand(rows, opened).map(([commandId, members]) => (
         <CommandSection
           key={commandId}
           members={members}
@@ -137,10 +138,18 @@ function Commands({ work, stops, accountIds, accounts }: CommandsProps & { stops
   );
 }
 
-/** The command that changed last comes first. */
-function byCommand(rows: readonly WorkRow[]): [commandId: string, members: WorkRow[]][] {
+/**
+ * The command that changed last comes first. What the panel has `opened` with keeps its place behind newer
+ * commands, or a press would stop what has just moved there.
+ */
+function byCommand(
+  rows: readonly WorkRow[],
+  opened: readonly string[] = [],
+): [commandId: string, members: WorkRow[]][] {
   const changedAt = ([lead]: WorkRow[]) => lead?.updatedAt ?? '';
-  return grouped(rows, (row) => row.commandId).sort(([, left], [, right]) =>
-    changedAt(right).localeCompare(changedAt(left)),
+  return grouped(rows, (row) => row.commandId).sort(
+    ([one, left], [other, right]) =>
+      opened.indexOf(one) - opened.indexOf(other) ||
+      changedAt(right).localeCompare(changedAt(left)),
   );
 }

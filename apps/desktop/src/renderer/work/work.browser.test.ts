@@ -4,7 +4,7 @@ import { accountEntry, tradersDesk } from '../testing/fixtures.ts';
 import { engineHolding, manyHoldings } from '../testing/holdings.ts';
 import { click, pressKey, seriousFaults, setStage, textsOf } from '../testing/stage.ts';
 import { StandIn, type StandInAnswers } from '../testing/stand-in.ts';
-import { busyDay, engineWorking, owedRow, workRow } from '../testing/work.ts';
+import { busyDay, engineWorking, minutesAgo, owedRow, workRow } from '../testing/work.ts';
 
 const stage = setStage();
 
@@ -174,6 +174,19 @@ test('a lower price that is cancelled in the panel is at once to be declined, no
   await pressKey(page, '[role=tab]::-p-text(Waiting on you)');
   await page.waitForSelector('.work-line ::-p-text(Decline on phone)');
   await page.waitForSelector('[aria-label="1 thing for you to decline"]');
+});
+
+test('commands keep their places while the panel is open, and a newer one comes before them', async () => {
+  const rowOf = (name: string, minutes: number) =>
+    workRow(name, { commandId: name, updatedAt: minutesAgo(minutes) });
+  const shell = shellOf(engineWorking([rowOf('AWP', 1), rowOf('M4A4', 2)]));
+  const page = await stage.openWindow(shell);
+  await pressKey(page, '.work');
+  await page.waitForSelector('.work-line');
+  const names = () => textsOf(page, '.command .name');
+  expect(await names()).toEqual(['AWP', 'M4A4']);
+  shell.answer(engineWorking([rowOf('M4A4', 0), rowOf('AK-47', 0.5), rowOf('AWP', 1)]));
+  await expect.poll(names).toEqual(['AK-47', 'AWP', 'M4A4']);
 });
 
 test('"nothing" is said only once the engine has said so', async () => {
