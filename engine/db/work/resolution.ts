@@ -4,8 +4,9 @@ import { observation } from '#engine/db/reads/observations.ts';
 import { isFinalStep } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
 import type { ActionRow } from './actions.ts';
+import { setCommandMember } from './commands.ts';
 import { currentDesired } from './goals.ts';
-import { step } from './steps.ts';
+import { type StepRow, settleStep, step } from './steps.ts';
 
 const RESOLVE = sql`
   UPDATE action SET state = ?, updated_at = ?, resolved_by_obs = ?, resolution = ?, error = ?
@@ -27,13 +28,15 @@ export function resolveAction(
     if (observation(record, action.account_id, observationId) === undefined) {
       throw new Error('Resolution observation belongs to another account');
     }
+    const hop = action.step_id === null ? undefined : step(record, action.step_id);
     if (applied) {
       record
         .statement(RESOLVE)
         .run('DONE', now, observationId, 'OBSERVED_APPLIED', null, action.id);
+      const isListing = action.kind === 'CREATE_SELL_LISTING';
+      if (isListing && hop?.state === 'STOPPED') tellListed(record, hop, observationId, now);
       return;
     }
-    const hop = action.step_id === null ? undefined : step(record, action.step_id);
     const isWanted = currentDesired(record, action) && !(hop && isFinalStep(hop));
     record
       .statement(RESOLVE)
@@ -47,6 +50,20 @@ export function resolveAction(
       );
     endNotApplied(record, action, observationId, now);
   });
+}
+
+/** Steam had only said that it put the listing off, and so a stop took it for not made. */
+function tellListed(
+  record: RecordConnection,
+  hop: StepRow,
+  observationId: number | null,
+  now: string,
+): void {
+  const { id, command_id: commandId, account_id: accountId, local_id: localId } = hop;
+  settleStep(record, id, 'DONE', observationId, now);
+  if (localId !== null) {
+    setCommandMember(record, commandId, accountId, localId, { state: 'QUEUED' });
+  }
 }
 
 const MARK_OBSERVED = sql`
