@@ -1,4 +1,5 @@
 import type { RecordConnection } from '#engine/db/connection.ts';
+import { type ObservationRow, observation } from '#engine/db/reads/observations.ts';
 import {
   type OrderConfidence,
   type OrderSide,
@@ -157,6 +158,21 @@ export function goneUngraded(
   venue: Venue,
 ): GoneOrder[] {
   return record.statement<[string, string], GoneOrder>(GONE_UNGRADED).all(accountId, venue);
+}
+
+const FIRST_SHOWN_ON_PHONE = sql`
+  SELECT MAX(first_seen_obs) FROM venue_order INDEXED BY order_state_page
+  WHERE account_id = ? AND venue = 'steam' AND side = 'SELL' AND state = 'PENDING_EXTERNAL'
+    AND gone_obs IS NULL
+`;
+
+/** The walk that first showed the newest of the listings that wait for the phone. */
+export function newestOnPhoneSince(
+  record: RecordConnection,
+  accountId: string,
+): ObservationRow | undefined {
+  const id = record.statement<[string], number>(FIRST_SHOWN_ON_PHONE).pluck().get(accountId);
+  return observation(record, accountId, id ?? null);
 }
 
 const TRADED_AWAY = sql`

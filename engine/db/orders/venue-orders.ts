@@ -41,6 +41,7 @@ import {
   committedAssets,
   earliestOpenedAt,
   goneUngraded,
+  newestOnPhoneSince,
   openSteamListingFor,
   openSteamListings,
   order,
@@ -68,6 +69,7 @@ export class VenueOrders extends RecordStore {
   readonly byAction = on(this.record, orderByAction);
   readonly standingOrders = on(this.record, standingOrders);
   readonly goneUngraded = on(this.record, goneUngraded);
+  readonly newestOnPhoneSince = on(this.record, newestOnPhoneSince);
   readonly tradeOfListedItem = on(this.record, tradeOfListedItem);
   readonly earliestOpenedAt = on(this.record, earliestOpenedAt);
   readonly committedAssets = on(this.record, committedAssets);

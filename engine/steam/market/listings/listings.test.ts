@@ -371,3 +371,13 @@ test('a lost listing whose item was traded away waits for a sale, but not for ev
   ]);
   expect(desk.sellOrders()).toEqual(['ENDED_NOT_APPLIED proven']);
 });
+
+test('a listing that is declined on the phone is told of within ten minutes', async () => {
+  const desk = await openMarketDesk((market) => {
+    market.account(accountId).confirms.listings = true;
+  });
+  const { ended } = await desk.submit('LIST', 500);
+  await desk.rig.clock.forward(MINUTE);
+  desk.market.decline(accountId);
+  expect(await ended(10 * MINUTE)).toEqual([['FAILED', expect.any(String)]]);
+});
