@@ -127,6 +127,7 @@ const FRAME_ANSWERS: { readonly [Type in RuntimeCommand['type']]?: z.ZodType } =
     }),
     coverage: rowsOf({ surface: text, observedAt: orNull(text) }),
   }),
+  // It would take the inventory along.
   'transfer.plan': z.looseObject({ leftOut: z.array(z.unknown()).default([]) }),
 };
 

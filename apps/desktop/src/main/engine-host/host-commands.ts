@@ -4,6 +4,8 @@ import { otherWalletProblem } from '#shared/money/currencies.ts';
 
 type Submit = CommandOf<'command.submit'>;
 
+const LARGEST_PAGE = 250;
+
 /**
  * The command in the words that every engine host knows. One that checks what it is sent refuses a
  * command whole for a field that only this desk's own engine takes.
@@ -30,6 +32,9 @@ export async function inWordsOfHosts(
       const { direction, ...known } = command;
       return known;
     }
+    case 'inventory.groups':
+      // The desk wants all of them, and a host that is asked for no size gives a hundred at a time.
+      return { ...command, pageSize: Math.min(command.pageSize ?? LARGEST_PAGE, LARGEST_PAGE) };
     case 'marketplace.connect':
       if (command.apiKey === undefined) {
         throw new Error('The engine host needs the CSFloat key again. Paste it below.');
