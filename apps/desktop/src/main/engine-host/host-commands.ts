@@ -37,7 +37,9 @@ export async function inWordsOfHosts(
       return { ...command, pageSize: Math.min(command.pageSize ?? LARGEST_PAGE, LARGEST_PAGE) };
     case 'marketplace.connect':
       if (command.apiKey === undefined) {
-        throw new Error('The engine host needs the CSFloat key again. Paste it below.');
+        throw new Error(
+          'The engine host needs the CSFloat key again. Paste it under "Replace the saved key".',
+        );
       }
       return command;
     default:
