@@ -5,6 +5,7 @@ import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
 import { putObservation } from '#engine/db/testing.ts';
 import { BOX, ids, inUnit, loose, openDesk } from '#sandbox/command-desk.ts';
 import { steamItem, TRADE_PROTECTED, uint32 } from '#sandbox/steam/items.ts';
+import { isGcConnected } from '../context.ts';
 import type { CommandInput } from './members.ts';
 
 const [FREE, STORED, LISTED, PLEDGED, PROTECTED, BOUND] = ['1', '2', '3', '4', '5', '6'] as const;
@@ -153,6 +154,13 @@ test('a stranger, a strategy and a game that is away are each told why', async (
   await expect(submit('RETRIEVE', stranger)).rejects.toThrow('Unknown item');
   const forced = { authority: 'STRATEGY', force: true } as const;
   await expect(submit('STORE', members([FREE], toBox), forced)).rejects.toThrow('Only a person');
+  rig.world.steam.playElsewhere('anna', 730);
+  await rig.clock.forward(10_000);
+  await expect(submit('STORE', members([FREE], toBox))).rejects.toThrow(
+    'CS2 is played elsewhere on anna; press again after that',
+  );
+  rig.world.steam.playElsewhere('anna', null);
+  await rig.until(() => isGcConnected(rig.engine.context, 'anna'));
   rig.engine.context.ports.gc.disconnect('anna');
   await expect(submit('STORE', members([FREE], toBox))).rejects.toThrow(
     'CS2 is not connected for anna; connect it and press again',

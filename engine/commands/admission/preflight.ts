@@ -12,7 +12,7 @@ import { looksForMissing } from '#engine/db/work/missing.ts';
 import { misplaced } from '#engine/db/work/place-for.ts';
 import { storageUnitCapacity, UNIT_IS_GONE, unitRefusal } from '#engine/db/work/preconditions.ts';
 import type { SteamCommandKind } from '#engine/db/work/stages.ts';
-import { type CommandContext, takesMoves } from '../context.ts';
+import { type CommandContext, isPlayed, takesMoves } from '../context.ts';
 import { otherCurrencyProblem } from './asked-prices.ts';
 import { hopsFor, isMoveHop, NO_DESTINATION } from './hops.ts';
 import { delistChainProblem, newListingProblem, priceEditProblem } from './listing-problems.ts';
@@ -150,7 +150,9 @@ function connectionProblem(
 ): string | null {
   const { account_id: accountId } = item;
   if (hopsFor(kind, item, destinationCasketId).some(isMoveHop) && !takesMoves(context, accountId)) {
-    return `CS2 is not connected for ${accountId}; connect it and press again`;
+    return isPlayed(context, accountId)
+      ? `CS2 is played elsewhere on ${accountId}; press again after that`
+      : `CS2 is not connected for ${accountId}; connect it and press again`;
   }
   return context.sessions.isSignedOut(accountId)
     ? `${accountId} is signed out; connect it and press again`

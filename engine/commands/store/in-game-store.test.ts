@@ -306,6 +306,14 @@ test('a checkout that timed out is shown again', async () => {
   const id = await buy();
   await rig.clock.forward(11 * MINUTE_MS);
   expect(purchase(id)?.error).toContain('No approval within 10 minutes');
+  const { rows } = await rig.send({ type: 'work.open', accountIds: [accountId] });
+  expect(rows).toContainEqual(
+    expect.objectContaining({
+      commandId: id,
+      memberState: 'BLOCKED',
+      reason: expect.stringContaining('No approval within 10 minutes'),
+    }),
+  );
   await carryOn(id);
   (await checkoutOf(id)).end('approved');
   await reaches(id, 'COMPLETED');

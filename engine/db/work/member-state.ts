@@ -115,6 +115,13 @@ const IS_BEING_CANCELLED = sql`
   )
 `;
 
+/** Why the checkout of a purchase that `s` began waits for its buyer again; null while it does not. */
+const CHECKOUT_WAITS_BY = sql`(
+  SELECT approval.reason FROM work_step AS approval
+  WHERE s.kind = 'STORE_INIT' AND approval.id = s.command_id || ':STORE_APPROVE'
+    AND approval.state = 'QUEUED'
+)`;
+
 /** What a change waits for that was sent and is not proven yet; null when only for a look. */
 const WAITS_FOR = sql`
   CASE s.kind
@@ -127,6 +134,7 @@ const WAITS_FOR = sql`
     WHEN 'CSFLOAT_SEND' THEN
       ${offerSays(sql`'AWAITING_BUYER'`, sql`'AWAITING_VERIFICATION'`, sql`'AWAITING_BUYER'`)}
     WHEN 'LIST' THEN IIF(${LISTING_WAITS_FOR_PHONE}, 'AWAITING_CONFIRMATION', NULL)
+    WHEN 'STORE_INIT' THEN IIF(${CHECKOUT_WAITS_BY} IS NULL, NULL, 'BLOCKED')
     WHEN 'EDIT_PRICE' THEN CASE own.resolution
       WHEN 'AWAITING_CONFIRMATION' THEN 'AWAITING_CONFIRMATION'
       WHEN 'DISCARD_SENT' THEN 'WITHDRAWING'
@@ -136,7 +144,8 @@ const WAITS_FOR = sql`
 
 /**
  * The word a window shows for a hop `s` of a command `c`, with its action `own`. What waits goes on by
- * itself, whatever it waits for. Only a delivery that something holds wants its seller to act.
+ * itself, whatever it waits for. Only a delivery that something holds wants its seller to act, and a
+ * checkout that nobody approved its buyer.
  */
 const hopStateSql = sql`
   CASE ${EFFECTIVE}
@@ -191,6 +200,6 @@ export const workReasonSql = sql`
     WHEN m.state = 'REJECTED'
     THEN COALESCE(m.input_json ->> '$.refusal', IIF(c.state = 'REJECTED', c.reject_reason, NULL))
     WHEN s.state = 'FAILED' OR ${isWithdrawalUnheardSql} THEN COALESCE(s.reason, own.error)
-    WHEN ${isOpen(sql`s`)} THEN s.reason
+    WHEN ${isOpen(sql`s`)} THEN COALESCE(s.reason, ${CHECKOUT_WAITS_BY})
   END
 `;
