@@ -190,6 +190,8 @@ export class TransferService {
         endOffer(context, batch, offer);
       } else if (isLive(offer)) {
         addReply(context, batch, 'cancel', offer.offer_id);
+        // What the offer waited for would now ask for the wrong thing.
+        tell(context, batch, null);
         if (!this.waitsForSteam(batch)) await dispatchCancel(context, batch);
       } else {
         return false;

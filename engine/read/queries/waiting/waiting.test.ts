@@ -289,6 +289,17 @@ test('a listing in other money than its price was meant in is to be declined', (
   expect(waiting()).toMatchObject([{ wants: 'confirm' }]);
 });
 
+test('a listing that its seller has had taken off is to be declined until Steam hears of it', () => {
+  putItem(record, 'anna', 'i1');
+  list('1', { local_id: 'i1' });
+  const delist = (state: StepRow['state']) =>
+    hop(`c-${state}`, 'DELIST', { local_id: 'i1', state }, { listingId: '1' });
+  delist('STOPPED');
+  expect(waiting()).toMatchObject([{ wants: 'confirm' }]);
+  delist('FAILED');
+  expect(waiting()).toMatchObject([{ wants: 'decline' }]);
+});
+
 test('a confirmation belongs to the listing or to one change of its price', () => {
   list('1');
   const change = changePrice('1');
