@@ -473,6 +473,26 @@ test.each([
   },
 );
 
+test('who takes one offer for two sales and was refunded for one has paid for the other', async () => {
+  const { rig, csfloat, trades, sales, ids, offer, press } = await sentTogether();
+  for (const id of ids) await press(id);
+  csfloat.endSale('anna', sales[0]?.id ?? '', 'failed');
+  await rig.clock.forward(5 * MINUTE_MS);
+  trades.accept(offer.id);
+  await rig.clock.forward(20 * MINUTE_MS);
+  const told = () => ids.map((id) => csfloatDeliveryStatus(rig.database, id));
+  expect(told()).toMatchObject([
+    { error: 'Unpaid: the buyer has the item and CSFloat refunded him' },
+    { state: 'AWAITING_VERIFICATION', error: null },
+  ]);
+  // The week in which Steam can take the trade back is over.
+  Object.assign(sales[1] ?? {}, { verify_sale_at: rig.clock.text() });
+  await rig.ask({ type: 'refresh.now', accountIds: [accountId] });
+  await rig.clock.forward(MINUTE_MS);
+  const ends = rig.database.raw.prepare("SELECT state FROM work_step WHERE kind = 'CSFLOAT_SEND'");
+  expect([told()[1]?.state, ends.pluck().all()]).toEqual(['DONE', ['STOPPED', 'DONE']]);
+});
+
 test('one offer for two sales is withdrawn once its buyer is refunded for both', async () => {
   const { rig, csfloat, sales, ids, offer, press } = await sentTogether();
   for (const id of ids) await press(id);
@@ -832,14 +852,18 @@ test('a stop while the offer is on its way leaves it to be found, and no second 
   expect([sends.length, sale.steam_offer.id]).toEqual([1, expect.any(String)]);
 });
 
-test('a stopped delivery sends nothing, and the sale can be delivered anew', async () => {
-  const { rig, sale, id, offers, press, submit } = await accepted();
-  await rig.ask({ type: 'command.stop', commandId: id });
-  await press();
-  expect(offers()).toEqual([]);
-  await submit({ type: 'csfloat.deliver', tradeId: sale.id });
-  expect(offers()).toHaveLength(1);
-});
+test.each([true, false])(
+  'a stopped delivery sends nothing, and the sale can be delivered anew (pressed between: %s)',
+  async (isPressed) => {
+    const { rig, sale, id, offers, press, submit } = await accepted();
+    await rig.ask({ type: 'command.stop', commandId: id });
+    if (isPressed) await press();
+    else await rig.clock.forward(3 * MINUTE_MS);
+    expect(offers()).toEqual([]);
+    await submit({ type: 'csfloat.deliver', tradeId: sale.id });
+    expect(offers()).toHaveLength(1);
+  },
+);
 
 test('several sales are accepted in one request, and each alone once that was refused', async () => {
   const { rig, csfloat, web, look } = await openAnnasDesk();
@@ -985,9 +1009,8 @@ test('a reversal of which CSFloat tells before Steam is not told as an unpaid sa
 });
 
 test('a sale that was accepted waits for its seller until the desk sends its item', async () => {
-  const { rig, look, press, view } = await accepted();
-  await rig.clock.forward(MINUTE_MS);
-  await look();
+  const { rig, press, view } = await accepted();
+  await rig.clock.forward(3 * MINUTE_MS);
   expect(view()).toMatchObject({ state: 'BLOCKED', error: expect.stringContaining('Send its') });
   const waiting = async () => {
     const { rows } = await rig.ask({ type: 'waiting.open', accountIds: [accountId] });

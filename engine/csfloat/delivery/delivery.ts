@@ -73,6 +73,9 @@ export class CsfloatDeliveryService {
   queue(accountId: string, commandId: string, tradeId: string): CsfloatDeliveryView {
     const { database, ledger } = this.context;
     return database.transaction(() => {
+      const present = ledger.deliveryOf(accountId, tradeId);
+      // One that was stopped must not take this press for its own.
+      if (present) this.followAccepted(this.known(present));
       const isKnown = database.command(commandId) !== undefined;
       const id = isKnown
         ? commandId
@@ -251,6 +254,8 @@ export class CsfloatDeliveryService {
     endStopped(context, accountId, ['CSFLOAT_DELIVER']);
     for (const delivery of this.open(accountId)) {
       const end = endOfSale(delivery);
+      // A sale that is paid leaves nothing to ask Steam for.
+      if (end?.word === 'verified') await conclude(delivery, end);
       const isLeft = end
         ? end.word !== 'verified'
         : isCancelAsked(delivery) && isOfferOut(delivery);
@@ -278,15 +283,14 @@ export class CsfloatDeliveryService {
 
   /** CSFloat's next list shows what its answer said: nobody should wait for that, but send the item. */
   private followAccepted(delivery: Delivery): void {
+    if (!isAcceptanceUnseen(delivery)) return;
     const { database, ledger } = this.context;
     const { accountId, terms } = delivery;
-    const isAnswered = delivery.openHop('CSFLOAT_ACCEPT')?.state === 'AWAITING_OBSERVATION';
-    if (!isAnswered || delivery.hop('CSFLOAT_SEND') || delivery.isStopped()) return;
     const sale = ledger.trade(accountId, terms.tradeId);
     const read = database.observation(accountId, sale?.observation_id);
-    // Where CSFloat names an offer, its seller has sent one there.
-    const isUnsent = sale?.state_word === 'pending' && sale.offer_id === null;
-    if (read && isUnsent) awaitSeller(delivery, read);
+    if (!read || sale?.state_word !== 'pending') return;
+    if (delivery.isStopped()) delivery.finish('CSFLOAT_ACCEPT', read);
+    else awaitSeller(delivery, read);
   }
 
   /**
@@ -295,7 +299,7 @@ export class CsfloatDeliveryService {
    */
   private async watchOffers(accountId: string): Promise<WakeAtMs> {
     const { ports, reads, now } = this.context;
-    const isOut = this.open(accountId).some(isOfferOut);
+    const isOut = this.open(accountId).some((one) => isOfferOut(one) || isAcceptanceUnseen(one));
     // Nothing could be taken back without Steam, and the next sign-in brings the next pass.
     if (!isOut || (await ports.auth.status(accountId)).kind !== 'authenticated') return NEVER;
     const look = (surface: Surface, everyMs: number, priority: ReadPriority) =>
@@ -329,6 +333,14 @@ export class CsfloatDeliveryService {
     if (delivery === undefined) throw new Error('Unknown CSFloat delivery');
     return delivery;
   }
+}
+
+function isAcceptanceUnseen(delivery: Delivery): boolean {
+  const isAnswered = delivery.openHop('CSFLOAT_ACCEPT')?.state === 'AWAITING_OBSERVATION';
+  const { context, accountId, terms } = delivery;
+  // Where CSFloat names an offer, its seller has sent one there.
+  const isSent = context.ledger.trade(accountId, terms.tradeId)?.offer_id != null;
+  return isAnswered && !isSent && delivery.hop('CSFLOAT_SEND') === undefined;
 }
 
 async function blocking(delivery: Delivery, work: () => Promise<unknown>): Promise<void> {
