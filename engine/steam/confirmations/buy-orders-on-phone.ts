@@ -10,6 +10,8 @@ import type { BuyOrderService, StillOnPhone } from '../market/buy-orders/buy-ord
 
 const FIRST_PAUSE_MS = 5000;
 const LONGEST_PAUSE_MS = 60_000;
+/** Steam counts each post among the changes of the market, and shuts out who makes too many. */
+const FOR_EACH_OTHER_MS = 15_000;
 
 /**
  * Places buy orders that a person confirms on the phone. Nothing tells the desk of that, and it alone
@@ -44,7 +46,7 @@ export class BuyOrdersOnPhone {
         const waiting = this.waiting(accountId);
         if (waiting.length === 0) return;
         for (const action of waiting) {
-          if (!loop.stopped && this.isDue(action)) await this.post(action);
+          if (!loop.stopped && this.isDue(action, waiting.length - 1)) await this.post(action);
         }
         await loop.rest(clock, FIRST_PAUSE_MS);
       }
@@ -65,12 +67,12 @@ export class BuyOrdersOnPhone {
     );
   }
 
-  /** The longer it waits, the less often it is posted. */
-  private isDue(action: ActionRow): boolean {
+  /** The longer it waits, and the more others do, the less often it is posted. */
+  private isDue(action: ActionRow, others: number): boolean {
     const { database } = this.context;
     const askedMs = Date.parse(actionAnsweredAt(database, action));
     const { atMs, retryAfterMs } = this.posted.get(action.id) ?? { atMs: askedMs, retryAfterMs: 0 };
-    const pauseMs = Math.min((atMs - askedMs) / 4, LONGEST_PAUSE_MS);
+    const pauseMs = Math.min((atMs - askedMs) / 4 + others * FOR_EACH_OTHER_MS, LONGEST_PAUSE_MS);
     return isTimeYet(atMs, Math.max(FIRST_PAUSE_MS, pauseMs, retryAfterMs), this.nowMs());
   }
 

@@ -451,6 +451,17 @@ describe('an order that Steam wants confirmed', () => {
     expect(action(id)?.state).toBe('AWAITING_OBSERVATION');
   });
 
+  test('is not posted so often, beside others, that Steam shuts the desk out', async () => {
+    const { rig, web, create } = await openDesk(askThePhone);
+    const posts = web.watch('market-buy-order');
+    for (const marketHashName of [CASE, 'Clutch Case', 'Recoil Case', 'Chroma Case']) {
+      await create(300, 3, { marketHashName });
+    }
+    await rig.clock.forward(5 * MINUTE);
+    expect(posts.length).toBeGreaterThan(12);
+    expect(posts.length).toBeLessThan(35);
+  });
+
   test('is given up after two hours', async () => {
     const { rig, web, market, create, ended, reserved } = await openDesk(askThePhone);
     await create();
