@@ -320,6 +320,14 @@ test('after a failure the desk waits, work presses once, and a person at any tim
   expect(walks).toHaveLength(3);
 });
 
+test('a look that did not finish is told as well, since there may be more than is on screen', async () => {
+  venue = () => ({ error: 'HTTP 502' });
+  schedule('steam-market');
+  ask('steam-market');
+  await context.clock.forward(second);
+  expect(notices).toEqual(['steam-market']);
+});
+
 test('a wish that joined a walk that failed waits like the others', async () => {
   venue = () => ({ ms: 5 * second, error: 'throws' });
   schedule('steam-market').start('anna');

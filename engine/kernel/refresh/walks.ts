@@ -118,6 +118,8 @@ export class Walks {
       if (entry.answer) answer(scope, entry, refused('incomplete', reason));
       else entry.walk = null;
     }
+    // What is on screen is no longer known to be all there is.
+    if (observationId !== null) this.changed(scope.ref.surface);
   }
 
   /** A walk that Steam's sites did not let in has not failed: it waits like all others. */
