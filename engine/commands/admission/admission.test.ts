@@ -97,6 +97,16 @@ test('a problem far back in a long command refuses all of it, and every row says
   );
 });
 
+test('a long command does not replace a later one that came while it was still being written', async () => {
+  const { rig, members, submit, hops } = await openDesk({ anna: loose(ids(800)) });
+  const long = await submit('STORE', members(ids(800), toBox));
+  const later = await submit('LIST', members(ids(3), { priceReceiveCents: 500 }));
+  expect(rig.database.command(long)?.preparing).toBe(1);
+  await rig.until(() => rig.world.market.listings('anna').length === 3);
+  await rig.ask({ type: 'command.stop', commandId: long });
+  expect(hops(later).filter((hop) => hop.includes('FAILED'))).toEqual([]);
+});
+
 test('of many priced items only those are refused that are not free, and they are named', async () => {
   const { rig, members, localId, listElsewhere } = await openDesk({ anna: loose(ids(300)) });
   await listElsewhere(['3', '290']);

@@ -1,6 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
+import { steamAccount } from '#sandbox/steam/accounts.ts';
+import { steamItem } from '#sandbox/steam/items.ts';
 import { accountId, MINUTE, openListedDesk, openMarketDesk } from '#sandbox/steam/market/desk.ts';
+import { openRig } from '#sandbox/testing.ts';
 
 const DAY = 24 * 60 * MINUTE;
 
@@ -72,6 +75,23 @@ test('a look at the wallet from before the clock was set back tells no currency'
   web.calmDown();
   expect(await sale.ended()).toEqual([['FAILED', 'The wallet is now in TRY; ask again']]);
   expect(market.listings(accountId)).toEqual([]);
+});
+
+test('no price is taken on while nobody has seen which currency the wallet has', async () => {
+  const rig = openRig(steamAccount(accountId, 1, { items: [steamItem('1001', 7)] }));
+  rig.world.web.arrange('market-wallet', 'down', 100);
+  await rig.connect();
+  await rig.clock.forward(MINUTE);
+  const localId = rig.database.items(accountId)[0]?.local_id ?? '';
+  const list = () => {
+    const members = [{ accountId, localId, priceReceiveCents: 1000 }];
+    return rig.ask({ type: 'command.submit', commandId: randomUUID(), kind: 'LIST', members });
+  };
+  await expect(list()).rejects.toThrow('Steam has not shown the wallet of this account yet');
+  rig.world.web.calmDown();
+  await rig.ask({ type: 'refresh.now', accountIds: [accountId] });
+  await list();
+  await rig.until(() => rig.world.market.listings(accountId).length === 1);
 });
 
 test('a figure that was read in another currency than the wallet has now is no price', async () => {

@@ -1,6 +1,7 @@
 import { latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import { askedLongAgo } from '#engine/db/orders/asked-long-ago.ts';
 import type { CommandMemberRow } from '#engine/db/work/commands.ts';
+import { NO_WALLET } from '#shared/answers/told-apart.ts';
 import { otherWalletProblem } from '#shared/money/currencies.ts';
 import type { CommandContext } from '../context.ts';
 import type { MemberInput } from './members.ts';
@@ -14,6 +15,23 @@ export function currencyOfPrice(
 ): Pick<MemberInput, 'currency'> {
   const currency = priceReceiveCents && latestWalletTerms(database, accountId)?.currency;
   return currency ? { currency } : {};
+}
+
+/**
+ * Why nobody could be sure what the price of a new request means. Where Steam has said that the account
+ * has no wallet, its answer to the listing tells.
+ */
+export function unknownCurrencyProblem(
+  context: CommandContext,
+  member: MemberInput,
+): string | null {
+  const { accountId, priceReceiveCents } = member;
+  const { currency = currencyOfPrice(context, member).currency } = member;
+  if (!priceReceiveCents || currency !== undefined) return null;
+  const lastLook = context.database.latestObservation(accountId, 'steam-wallet');
+  return lastLook?.error?.includes(NO_WALLET)
+    ? null
+    : 'Steam has not shown the wallet of this account yet, so its currency is not known; try again in a moment';
 }
 
 /** Why a price that was asked for is none in the wallet as it is now. */

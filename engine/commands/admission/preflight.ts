@@ -13,7 +13,7 @@ import { misplaced } from '#engine/db/work/place-for.ts';
 import { storageUnitCapacity, UNIT_IS_GONE, unitRefusal } from '#engine/db/work/preconditions.ts';
 import type { SteamCommandKind } from '#engine/db/work/stages.ts';
 import { type CommandContext, isPlayed, takesMoves } from '../context.ts';
-import { otherCurrencyProblem } from './asked-prices.ts';
+import { otherCurrencyProblem, unknownCurrencyProblem } from './asked-prices.ts';
 import { hopsFor, isMoveHop, NO_DESTINATION } from './hops.ts';
 import { delistChainProblem, newListingProblem, priceEditProblem } from './listing-problems.ts';
 import type { CommandInput, MemberInput } from './members.ts';
@@ -59,6 +59,7 @@ export function preflight(
       holderProblem(context, kind, member, mode) ??
       (mode === 'submit' ? connectionProblem(context, kind, member, item) : null) ??
       termsProblem(context, kind, member, item) ??
+      (mode === 'submit' ? unknownCurrencyProblem(context, member) : null) ??
       otherCurrencyProblem(context, member);
     if (problem !== null) return problem;
     // Stored items that are to be listed are taken out as far as there is room, one by one.
