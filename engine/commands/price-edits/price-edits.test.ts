@@ -10,6 +10,7 @@ import { ODD_ANSWERS } from '#sandbox/steam/market/routes.ts';
 import { json } from '#sandbox/web/simulated-web.ts';
 
 const DONE = [['DONE', null]];
+const DONE_TOO_LATE = [['DONE', 'withdrawn-too-late']];
 const refusedWith = (code: number) => json({ data: { eResult: 1, eUpdateResult: code } });
 const COOLDOWN = json({ data: { eResult: 1, eUpdateResult: 84, csecCooldown: 120 } });
 const ONLY_COOLDOWN = json({ data: { eResult: 84, csecCooldown: 120 } });
@@ -224,7 +225,12 @@ test('a stop that comes after the confirmation says that the price has changed',
   await desk.rig.clock.forward(10 * SECOND);
   desk.market.confirm(accountId);
   await change.stop();
-  expect(await change.ended()).toEqual(DONE);
+  expect(await change.ended()).toEqual(DONE_TOO_LATE);
+  const { rows } = await desk.rig.ask({ type: 'work.open', accountIds: [accountId] });
+  expect(rows.find(({ commandKind }) => commandKind === 'REPRICE')).toMatchObject({
+    memberState: 'FAILED',
+    reason: 'withdrawn-too-late',
+  });
   expect(desk.discard()).toEqual([
     { state: 'FAILED', error: 'The lower price was confirmed before it was discarded' },
   ]);
@@ -288,7 +294,7 @@ test('a cancel that Steam does not answer for a day is told as one that came to 
 });
 
 test.each([
-  ['confirmed on the phone all the same', 'confirm', DONE],
+  ['confirmed on the phone all the same', 'confirm', DONE_TOO_LATE],
   ['taken off the market meanwhile', 'delist', [['STOPPED', 'command-stopped']]],
 ] as const)(
   'a lower price whose cancel Steam does not answer ends once it is %s',

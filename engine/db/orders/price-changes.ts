@@ -73,6 +73,7 @@ export const listingWorkErrors = {
   leftMarket: 'The listing left the market before its price changed',
   endedBeforeDiscard: 'The price change ended before its discard was sent',
   withdrawalUnheard: 'withdrawal-unheard',
+  withdrawnTooLate: 'withdrawn-too-late',
   stopped: 'command-stopped',
 } as const;
 

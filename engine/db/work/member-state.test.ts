@@ -214,6 +214,7 @@ test('a listing waits for the phone as long as it stands there', () => {
   putRow(record, 'venue_order', {
     account_id: 'anna',
     order_id: 'L1',
+    venue_order_id: '1',
     venue: 'steam',
     side: 'SELL',
     local_id: 'ak',
@@ -222,6 +223,10 @@ test('a listing waits for the phone as long as it stands there', () => {
     first_seen_obs: seen,
   });
   expect(shown()?.state).toBe('AWAITING_CONFIRMATION');
+  record.raw.exec('DELETE FROM command_member');
+  const [delist] = putChain(record, 'c2', 'ak', ['DELIST']);
+  updateStep(record, delist?.id ?? '', { params_json: '{"listingId":"1"}' }, record.now());
+  expect(shown()?.state).toBe('WITHDRAWING');
   record.raw.exec('DELETE FROM command_member');
   record.raw.prepare('UPDATE venue_order SET gone_obs = ?').run(seen);
   expect(shown()?.state).toBe('AWAITING_OBSERVATION');

@@ -97,14 +97,24 @@ const offerSays = (active: Sql, accepted: Sql, inEscrow: Sql): Sql => sql`(
   WHERE offer.account_id = s.account_id AND offer.offer_id = s.offer_id
 )`;
 
-const LISTING_WAITS_FOR_PHONE = sql`
+/** Whether its seller wants a `listing` off the market again. Steam may not have heard so. */
+export const isTakenOffSql = sql`
   EXISTS (
-    SELECT 1 FROM venue_order AS listing
-    WHERE listing.account_id = s.account_id AND listing.local_id = s.local_id
-      AND listing.venue = 'steam' AND listing.side = 'SELL'
-      AND listing.state = 'PENDING_EXTERNAL' AND listing.gone_obs IS NULL
+    SELECT 1 FROM work_step AS delist INDEXED BY work_step_account_local
+    WHERE delist.account_id = listing.account_id AND delist.local_id = listing.local_id
+      AND delist.kind = 'DELIST' AND delist.state <> 'STOPPED'
+      AND delist.params_json ->> '$.listingId' = listing.venue_order_id
   )
 `;
+
+/** What the listing of an item waits for that is to be confirmed on the phone. */
+const LISTING_ON_PHONE = sql`(
+  SELECT IIF(${isTakenOffSql}, 'WITHDRAWING', 'AWAITING_CONFIRMATION')
+  FROM venue_order AS listing
+  WHERE listing.account_id = s.account_id AND listing.local_id = s.local_id
+    AND listing.venue = 'steam' AND listing.side = 'SELL'
+    AND listing.state = 'PENDING_EXTERNAL' AND listing.gone_obs IS NULL
+)`;
 
 /** Whether the trader has taken the transfer back whose offer `s` sends. */
 const IS_BEING_CANCELLED = sql`
@@ -133,7 +143,7 @@ const WAITS_FOR = sql`
     )
     WHEN 'CSFLOAT_SEND' THEN
       ${offerSays(sql`'AWAITING_BUYER'`, sql`'AWAITING_VERIFICATION'`, sql`'AWAITING_BUYER'`)}
-    WHEN 'LIST' THEN IIF(${LISTING_WAITS_FOR_PHONE}, 'AWAITING_CONFIRMATION', NULL)
+    WHEN 'LIST' THEN ${LISTING_ON_PHONE}
     WHEN 'STORE_INIT' THEN IIF(${CHECKOUT_WAITS_BY} IS NULL, NULL, 'BLOCKED')
     WHEN 'EDIT_PRICE' THEN CASE own.resolution
       WHEN 'AWAITING_CONFIRMATION' THEN 'AWAITING_CONFIRMATION'
@@ -171,8 +181,16 @@ const hopStateSql = sql`
   END
 `;
 
-/** Whether a lower price was taken back and Steam never said that it heard so. */
-export const isWithdrawalUnheardSql = sql`s.reason IS ${sqlList([listingWorkErrors.withdrawalUnheard])}`;
+/**
+ * Whether a lower price was taken back in vain: Steam never said that it heard so, or it was confirmed
+ * all the same.
+ */
+export const isWithdrawalLostSql = sql`
+  IFNULL(s.reason IN (${sqlList([
+    listingWorkErrors.withdrawalUnheard,
+    listingWorkErrors.withdrawnTooLate,
+  ])}), FALSE)
+`;
 
 /** What failed because its trader wanted something else instead is no failure to him. */
 export const isReplacedSql = sql`s.reason IS ${sqlList([SUPERSEDED_REASON])}`;
@@ -185,7 +203,7 @@ export const isMemberReplacedSql = sql`
 /** The word a window shows for a member `m`. */
 export const commandMemberStateSql = sql`
   CASE
-    WHEN m.state = 'STOPPED' AND ${isWithdrawalUnheardSql} THEN 'FAILED'
+    WHEN ${isWithdrawalLostSql} THEN 'FAILED'
     WHEN ${isMemberReplacedSql} THEN 'STOPPED'
     WHEN m.state IN ('REJECTED', 'STOPPED', 'SOLD') THEN m.state
     WHEN s.id IS NULL THEN 'QUEUED'
@@ -199,7 +217,7 @@ export const workReasonSql = sql`
   CASE
     WHEN m.state = 'REJECTED'
     THEN COALESCE(m.input_json ->> '$.refusal', IIF(c.state = 'REJECTED', c.reject_reason, NULL))
-    WHEN s.state = 'FAILED' OR ${isWithdrawalUnheardSql} THEN COALESCE(s.reason, own.error)
+    WHEN s.state = 'FAILED' OR ${isWithdrawalLostSql} THEN COALESCE(s.reason, own.error)
     WHEN ${isOpen(sql`s`)} THEN COALESCE(s.reason, ${CHECKOUT_WAITS_BY})
   END
 `;

@@ -9,6 +9,7 @@ import { storedConfirmation } from '#engine/db/orders/price-changes.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
+import { isTakenOffSql } from '#engine/db/work/member-state.ts';
 import type { WaitingRow } from '#shared/answers/work.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import { buyerPaysFor } from '#shared/money/fees.ts';
@@ -62,20 +63,10 @@ const LATEST_ATTEMPT = sql`
   SELECT MAX(attempt.rowid) FROM attempt WHERE attempt.action_id = action.id
 `;
 
-// Steam may not have heard that its seller wants the listing off the market again.
-const IS_TAKEN_OFF = sql`
-  EXISTS (
-    SELECT 1 FROM work_step AS delist INDEXED BY work_step_account_local
-    WHERE delist.account_id = listing.account_id AND delist.local_id = listing.local_id
-      AND delist.kind = 'DELIST' AND delist.state <> 'STOPPED'
-      AND delist.params_json ->> '$.listingId' = listing.venue_order_id
-  )
-`;
-
 const SELL_LISTINGS = sql`
   SELECT listing.account_id AS accountId,
     IIF(
-      ${isInOtherMoneySql(sql`listing`)} OR ${IS_TAKEN_OFF}, 'decline', 'confirm'
+      ${isInOtherMoneySql(sql`listing`)} OR ${isTakenOffSql}, 'decline', 'confirm'
     ) AS wants,
     IIF(${isConfirmedByEmailSql(sql`listing.action_id`)}, 'email', NULL) AS confirmBy,
     COALESCE(listing.venue_order_id, listing.order_id) AS id, listing.hash_name AS hashName,

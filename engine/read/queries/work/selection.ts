@@ -5,7 +5,7 @@ import {
   hopsOfMemberSql,
   isMemberReplacedSql,
   isReplacedSql,
-  isWithdrawalUnheardSql,
+  isWithdrawalLostSql,
 } from '#engine/db/work/member-state.ts';
 
 // Every hop that can tell where a row stands: the open ones, and all of the commands to remember.
@@ -60,7 +60,7 @@ const HOP_OUTCOME = sql`
 const MEMBER_OUTCOME = sql`
   CASE
     WHEN ${isMemberReplacedSql} THEN 'stopped'
-    WHEN m.state = 'REJECTED' OR ${isWithdrawalUnheardSql} THEN 'failed'
+    WHEN m.state = 'REJECTED' OR ${isWithdrawalLostSql} THEN 'failed'
     WHEN m.state = 'STOPPED' THEN 'removed'
     WHEN m.state = 'SOLD' THEN 'sold'
     WHEN s.state IS NULL THEN 'open'

@@ -195,6 +195,10 @@ const PRICE_CHANGE_FAILURE: ReadonlyMap<string, string> = new Map([
     'withdrawal-unheard',
     'Steam did not answer the cancel. The lower price may still be waiting for your confirmation in the Steam app: decline it there.',
   ],
+  [
+    'withdrawn-too-late',
+    'The lower price was confirmed before Steam took the cancel. The item is for sale at it: change the price or remove the listing.',
+  ],
 ]);
 
 const PRICE_CHANGE_ACTIONS = ['UPDATE_SELL_LISTING_PRICE', 'DISCARD_SELL_LISTING_PRICE_CHANGE'];
