@@ -16,7 +16,7 @@ import {
   type NewAction,
   setActionState,
 } from './actions.ts';
-import { command, setCommandMember, settleCommand } from './commands.ts';
+import { setCommandMember, settleCommand } from './commands.ts';
 import { endHop } from './hop-ends.ts';
 import { type StepRow, step } from './steps.ts';
 import { isActionUnsent, isHopUnsent } from './unsent.ts';
@@ -104,10 +104,20 @@ export function supersedeOlder(
   });
 }
 
+// A long command may still be written while a later one about some of its items is taken on.
+const KINDS_IN_ORDER = sql`
+  SELECT newer.kind AS newer, older.kind AS older
+  FROM command AS newer JOIN command AS older ON older.rowid < newer.rowid
+  WHERE newer.id = ? AND older.id = ?
+`;
+
 /** Without the protection against double listing, an item may be for sale on both venues. */
 function replaces(record: RecordConnection, newer: string, older: string): boolean {
-  const soldOn = (id: string) => REPLACEABLE[command(record, id)?.kind ?? ''];
-  const [here, there] = [soldOn(newer), soldOn(older)];
+  const kinds = record
+    .statement<[string, string], { newer: string; older: string }>(KINDS_IN_ORDER)
+    .get(newer, older);
+  if (kinds === undefined) return false;
+  const [here, there] = [REPLACEABLE[kinds.newer], REPLACEABLE[kinds.older]];
   if (here === undefined || there === undefined) return false;
   const isElsewhere = here !== null && there !== null && here !== there;
   return !isElsewhere || marketplaceProtection(record).preventDuplicates;
