@@ -8,8 +8,8 @@ export interface ListingRow {
   hashName: string | null;
   /**
    * Steam's bucket, such as ACTIVE, or CSFloat's own word. TO_DECLINE is one of Steam's that waits for
-   * the phone in other money than its price was meant in, and CONFIRM_BY_EMAIL one whose seller was sent
-   * a link.
+   * the phone though it was taken off, or in other money than its price was meant in, and
+   * CONFIRM_BY_EMAIL one whose seller was sent a link.
    */
   state: string | null;
   buyerPriceCents: number | null;

@@ -14,7 +14,7 @@ import {
 import { finishAttempt, startAttempt } from '#engine/db/work/attempts.ts';
 import { insertCommand } from '#engine/db/work/commands.ts';
 import { awaitConfirmationOf, markDiscardSent } from '#engine/db/work/resolution.ts';
-import { insertStep, settleStep } from '#engine/db/work/steps.ts';
+import { insertStep, settleStep, updateStep } from '#engine/db/work/steps.ts';
 import { putAction, putChain } from '#engine/db/work/testing.ts';
 import type { Page } from '#shared/answers/page.ts';
 import type { ListingFilter } from '#shared/commands/types.ts';
@@ -258,14 +258,23 @@ test.each([
   expect(rows()[0]?.pendingPriceChange).toMatchObject({ confirmBy, isTakenBack: true });
 });
 
-test('a listing that waits for the phone in other money than it was meant in is told apart', () => {
+test('a listing that waits for the phone and that nobody wants any more is told apart', () => {
   for (const [id, currency] of Object.entries({ dollars: 1, yen: 8 })) {
+    putItem(record, 'anna', id);
     const [hop] = putChain(record, id, id, ['LIST']);
     const change = { resourceKey: `item:${id}`, params: { currency: 1 } };
     const request = putAction(record, hop, 'CREATE_SELL_LISTING', change);
-    list(id, { currency, action_id: request.id }, { raw_bucket: 'PENDING_CONFIRMATION' });
+    list(
+      id,
+      { currency, local_id: id, action_id: request.id },
+      { raw_bucket: 'PENDING_CONFIRMATION' },
+    );
   }
   expect(ids({ filter: { state: 'TO_DECLINE' } })).toEqual(['yen']);
+  const [delist] = putChain(record, 'off', 'dollars', ['DELIST']);
+  updateStep(record, delist?.id ?? '', { params_json: '{"listingId":"dollars"}' }, noon);
+  expect(ids({ filter: { state: 'TO_DECLINE' } }).sort()).toEqual(['dollars', 'yen']);
+  updateStep(record, delist?.id ?? '', { state: 'STOPPED' }, noon);
   expect(ids({ filter: { state: 'PENDING_CONFIRMATION' } })).toEqual(['dollars']);
   expect(rows().map((row) => row.awaitingConfirmation)).toEqual([1, 1]);
 });

@@ -8,10 +8,10 @@ import { type Sql, sql } from '#engine/db/sql.ts';
 import type { ListingVenue } from '#shared/answers/listings.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import { isConfirmedByEmailSql } from '../by-email.ts';
-import { isInOtherMoneySql } from '../other-money.ts';
 import { type Query, rowsOf } from '../query.ts';
 import { remembered } from '../remembered.ts';
 import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
+import { isToDeclineSql } from '../to-decline.ts';
 
 /** What both venues say of a listing. `listing` is its order, `told` what only its venue says. */
 const SHARED = sql`
@@ -24,12 +24,12 @@ const SHARED = sql`
   ${lastSeenSql(sql`listing`)}
 `;
 
-// Steam holds back a listing in other money like any other, and its seller would confirm it.
+// Steam holds back a listing that nobody wants like any other, and its seller would confirm it.
 const STEAM_STATE = sql`
   CASE told.raw_bucket
     WHEN 'PENDING_CONFIRMATION'
     THEN CASE
-      WHEN ${isInOtherMoneySql(sql`listing`)} THEN 'TO_DECLINE'
+      WHEN ${isToDeclineSql} THEN 'TO_DECLINE'
       WHEN ${isConfirmedByEmailSql(sql`listing.action_id`)} THEN 'CONFIRM_BY_EMAIL'
       ELSE 'PENDING_CONFIRMATION'
     END

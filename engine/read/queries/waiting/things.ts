@@ -9,13 +9,12 @@ import { storedConfirmation } from '#engine/db/orders/price-changes.ts';
 import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
 import { itemIdentitySql } from '#engine/db/schema/text.ts';
 import { type Sql, sql } from '#engine/db/sql.ts';
-import { isTakenOffSql } from '#engine/db/work/member-state.ts';
 import type { WaitingRow } from '#shared/answers/work.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import { buyerPaysFor } from '#shared/money/fees.ts';
 import { isConfirmedByEmailSql } from '../by-email.ts';
-import { isInOtherMoneySql } from '../other-money.ts';
 import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
+import { isToDeclineSql } from '../to-decline.ts';
 
 /** Something that waits for the person, before it is known how far its confirmation has come. */
 export type WaitingThing = Omit<WaitingRow, 'confirmation'> & {
@@ -65,9 +64,7 @@ const LATEST_ATTEMPT = sql`
 
 const SELL_LISTINGS = sql`
   SELECT listing.account_id AS accountId,
-    IIF(
-      ${isInOtherMoneySql(sql`listing`)} OR ${isTakenOffSql}, 'decline', 'confirm'
-    ) AS wants,
+    IIF(${isToDeclineSql}, 'decline', 'confirm') AS wants,
     IIF(${isConfirmedByEmailSql(sql`listing.action_id`)}, 'email', NULL) AS confirmBy,
     COALESCE(listing.venue_order_id, listing.order_id) AS id, listing.hash_name AS hashName,
     listing.local_id AS localId, ${ITEM}, told.buyer_price_cents AS buyerPriceCents,

@@ -33,7 +33,7 @@ const WAITING_FOR_LINK =
   'Waiting for you to open the link that Steam e-mailed you. Until then it is not on the market.';
 export const TO_DECLINE = 'TO_DECLINE';
 const DECLINE_IT =
-  'Decline it in the Steam Mobile app: it would be for sale in other money than you meant.';
+  'Decline it in the Steam Mobile app: it would be for sale though you took it off, or in other money than you meant.';
 const NOT_ACTIVE = 'not an active CSFloat listing';
 const BY_BIDDERS = 'an auction, which is changed and ended on CSFloat';
 const ITEM_GONE: LabelEntry = {

@@ -31,7 +31,7 @@ export function PhoneNotice({ waiting, onShow }: { waiting: number; onShow: () =
   );
 }
 
-/** Listings that would be for sale at another price than was meant once they are confirmed. */
+/** Listings that would be for sale against their seller's wish once they are confirmed. */
 export function DeclineNotice({ waiting, onShow }: { waiting: number; onShow: () => void }) {
   if (waiting === 0) return null;
   const [them, they] = waiting === 1 ? ['it', 'it'] : ['them', 'they'];
@@ -46,7 +46,7 @@ export function DeclineNotice({ waiting, onShow }: { waiting: number; onShow: ()
         </Button>
       }
     >
-      {`Your Steam wallet has other money than these prices were meant in. Confirmed, ${they} would be for sale at a wrong price: decline ${them} in the Steam Mobile app.`}
+      {`Confirmed, ${they} would be for sale though you took ${them} off the market, or at a price in other money than you meant. Decline ${them} in the Steam Mobile app.`}
     </Notice>
   );
 }
