@@ -2,6 +2,7 @@ import type { RecordConnection } from '#engine/db/connection.ts';
 import { later } from '#engine/db/instants.ts';
 import { sqlList, stepStates } from '#engine/db/schema/alphabets.ts';
 import { sql } from '#engine/db/sql.ts';
+import { isWithdrawalLostSql } from '#engine/db/work/member-state.ts';
 
 export const recentCommandLimit = 25;
 
@@ -56,6 +57,10 @@ const FAILED_SINCE = sql`
   SELECT command_id FROM work_step INDEXED BY work_step_account_state
   WHERE account_id IN (SELECT value FROM json_each(@accounts)) AND state = 'FAILED'
     AND updated_at >= @since
+  UNION
+  SELECT command_id FROM work_step AS s INDEXED BY work_step_account_state
+  WHERE account_id IN (SELECT value FROM json_each(@accounts)) AND state IN ('DONE', 'STOPPED')
+    AND updated_at >= @since AND ${isWithdrawalLostSql}
   UNION
   SELECT command.id FROM command_member AS member INDEXED BY command_member_account
   CROSS JOIN command ON command.id = member.command_id

@@ -138,6 +138,7 @@ describe('which rows are shown', () => {
     record.raw.exec("UPDATE command_member SET state = 'REJECTED' WHERE command_id = 'refusal'");
     command('lone', 'BUY_ORDER_CANCEL');
     hop('lone', 'BUY_ORDER_CANCEL', { target_id: '55', state: 'FAILED' });
+    work('cancelled', 'EDIT_PRICE', { state: 'DONE', reason: 'withdrawn-too-late' });
     record.clock.forward(24 * 3_600_000);
     for (let index = 0; index < 25; index += 1) work(`c${index}`, 'LIST', { state: 'DONE' });
     const failures = open().filter(({ memberState }) => memberState !== 'COMPLETE');
@@ -145,6 +146,7 @@ describe('which rows are shown', () => {
       ['refusal', 'REJECTED', null],
       ['lone', 'FAILED', null],
       ['failure', 'FAILED', 'CSFloat said no'],
+      ['cancelled', 'FAILED', 'withdrawn-too-late'],
     ]);
   });
 
