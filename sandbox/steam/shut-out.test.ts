@@ -153,6 +153,24 @@ test('a buy order that waits for the door holds up nothing else of its account',
   expect(rig.world.market.buyOrders('anna')).toHaveLength(1);
 });
 
+test('buy orders of many accounts that wait for the phone do not have Steam shut the door', async () => {
+  const names = ['anna', 'ben', 'cleo', 'dora', 'emil', 'fritz'];
+  const rig = openRig(...names.map((name, index) => steamAccount(name, index + 1)));
+  const { market, web } = rig.world;
+  for (const name of names) market.account(name).confirms.buyOrders = true;
+  await rig.connect();
+  await rig.clock.forward(MINUTE);
+  await rig.ask({ type: 'refresh.now', accountIds: names });
+  const posts = web.watch('market-buy-order');
+  const order = { marketHashName: 'Fracture Case', priceTotalCents: 30, quantity: 1 };
+  const terms = { ...order, currency: 1, billingState: 'WA' };
+  for (const accountId of names) await rig.ask({ type: 'buyOrder.create', accountId, ...terms });
+  await rig.clock.forward(5 * MINUTE);
+  expect(posts.length).toBeLessThan(50);
+  for (const name of names) market.confirm(name);
+  await rig.until(() => names.every((name) => market.buyOrders(name).length === 1), 2 * MINUTE);
+});
+
 test('one route that is shut rests for all, and the others go on', async () => {
   const { names, rig, list, listed } = await openThree();
   const { steamSites, web } = rig.world;

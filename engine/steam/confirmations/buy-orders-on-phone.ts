@@ -10,7 +10,10 @@ import type { BuyOrderService, StillOnPhone } from '../market/buy-orders/buy-ord
 
 const FIRST_PAUSE_MS = 5000;
 const LONGEST_PAUSE_MS = 60_000;
-/** Steam counts each post among the changes of the market, and shuts out who makes too many. */
+/**
+ * Steam counts each post among the changes of the market, those of all accounts together, and shuts out
+ * who makes too many.
+ */
 const FOR_EACH_OTHER_MS = 15_000;
 
 /**
@@ -19,6 +22,8 @@ const FOR_EACH_OTHER_MS = 15_000;
  */
 export class BuyOrdersOnPhone {
   private readonly loops = new Loops();
+  /** How many orders of each account wait. */
+  private readonly waitingOf = new Map<string, number>();
   private readonly posted = new Map<string, StillOnPhone & { atMs: number }>();
 
   constructor(
@@ -45,8 +50,9 @@ export class BuyOrdersOnPhone {
       while (!loop.stopped) {
         const waiting = this.waiting(accountId);
         if (waiting.length === 0) return;
+        this.waitingOf.set(accountId, waiting.length);
         for (const action of waiting) {
-          if (!loop.stopped && this.isDue(action, waiting.length - 1)) await this.post(action);
+          if (!loop.stopped && this.isDue(action)) await this.post(action);
         }
         await loop.rest(clock, FIRST_PAUSE_MS);
       }
@@ -55,6 +61,7 @@ export class BuyOrdersOnPhone {
       if (!this.loops.stopped)
         noteFault(this.context, accountId, 'buy-order-on-phone-error', { message });
     } finally {
+      this.waitingOf.delete(accountId);
       this.loops.end(accountId, loop);
     }
   }
@@ -68,11 +75,14 @@ export class BuyOrdersOnPhone {
   }
 
   /** The longer it waits, and the more others do, the less often it is posted. */
-  private isDue(action: ActionRow, others: number): boolean {
+  private isDue(action: ActionRow): boolean {
     const { database } = this.context;
     const askedMs = Date.parse(actionAnsweredAt(database, action));
     const { atMs, retryAfterMs } = this.posted.get(action.id) ?? { atMs: askedMs, retryAfterMs: 0 };
-    const pauseMs = Math.min((atMs - askedMs) / 4 + others * FOR_EACH_OTHER_MS, LONGEST_PAUSE_MS);
+    const all = [...this.waitingOf.values()].reduce((sum, count) => sum + count, 0);
+    const forOthersMs = (all - 1) * FOR_EACH_OTHER_MS;
+    const longestMs = Math.max(LONGEST_PAUSE_MS, forOthersMs);
+    const pauseMs = Math.min((atMs - askedMs) / 4 + forOthersMs, longestMs);
     return isTimeYet(atMs, Math.max(FIRST_PAUSE_MS, pauseMs, retryAfterMs), this.nowMs());
   }
 

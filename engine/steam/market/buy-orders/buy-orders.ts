@@ -144,8 +144,15 @@ export class BuyOrderService {
       if (retryAfterMs !== undefined) return { unheardSince, retryAfterMs: retryAfterMs ?? 0 };
       if (cause !== 'unclassified') return { unheardSince: startedAt, retryAfterMs: 0 };
     }
-    const decided = asked === null ? answer : notConfirmed(answer.raw, unheardSince === null);
-    const attemptId = database.startAttempt(actionId, startedAt);
+    const { raw } = answer;
+    const said: MutationAnswer =
+      asked === null ? answer : { kind: 'DEFINITIVELY_REJECTED', reason: NOT_CONFIRMED, raw };
+    const decided = unheardSince === null ? said : withoutRefusal(said);
+    // Steam may have placed the order: that is kept also while the record cannot be written.
+    const attemptId = await context.writes.write(() =>
+      isAwaited() ? database.startAttempt(actionId, startedAt) : null,
+    );
+    if (attemptId === null) return null;
     const record = (said: MutationAnswer, at: string) => this.answered(action, said, at);
     await keepAnswer(context, action, attemptId, decided, record);
     announceAnswer(context, action, decided);
@@ -355,9 +362,9 @@ function isPutOff(answer: MutationAnswer): answer is AmbiguousAnswer {
   return answer.kind === 'AMBIGUOUS' && answer.retryAfterMs !== undefined;
 }
 
-/** Steam asks anew for what was not confirmed, and perhaps for what an unheard post has placed. */
-function notConfirmed(raw: unknown, isSurelyUnplaced: boolean): MutationAnswer {
-  return isSurelyUnplaced
-    ? { kind: 'DEFINITIVELY_REJECTED', reason: NOT_CONFIRMED, raw }
-    : { kind: 'AMBIGUOUS', cause: 'unclassified', raw };
+/** An earlier post that nobody heard may have placed the order, and then Steam refuses the next one. */
+function withoutRefusal(answer: MutationAnswer): MutationAnswer {
+  if (answer.kind !== 'DEFINITIVELY_REJECTED') return answer;
+  const { said, raw } = answer;
+  return { kind: 'AMBIGUOUS', cause: 'unclassified', said, raw };
 }
