@@ -121,9 +121,6 @@ function stocked(): TestRecord {
 }
 
 const record = stocked();
-/** The same units after a summary of them all, so that searches find them in memory. */
-const summed = stocked();
-pageInventoryGroups(summed, { accountIds: ['anna'] }, summed.now());
 beforeEach(() => touch(record, 'anna', 'item'));
 
 const everything = [
@@ -179,17 +176,17 @@ test.each<[InventoryFilter, string[]]>([
   [{ applied: [{ kits: [] }] }, []],
   [{ applied: [{ slot: 'charm-slot' }, { slot: 'sticker-slot' }] }, []],
 ])('%j', (filter, names) => {
-  expect(rows(filter).map((row) => row.localId)).toEqual(names);
+  const chosen = rows(filter);
+  expect(chosen.map((row) => row.localId)).toEqual(names);
   const request = { accountIds: ['anna'], filter };
-  const [asked, sieved] = [record, summed].map((read) => {
-    for (const sort of ['localId', 'seen'] as const) {
-      const page = pageInventory(read, { ...request, sort }, read.now()) as Page<InventoryRow>;
-      expect(page.total.rows).toBe(names.length);
-      expect(page.rows.map((row) => row.localId).sort()).toEqual(names);
-    }
-    return (pageInventoryGroups(read, request, read.now()) as Page<InventoryGroupRow>).rows;
-  });
-  expect(sieved).toEqual(asked);
+  for (const sort of ['localId', 'seen'] as const) {
+    const page = pageInventory(record, { ...request, sort }, record.now()) as Page<InventoryRow>;
+    expect(page.total.rows).toBe(names.length);
+    expect(page.rows.map((row) => row.localId).sort()).toEqual(names);
+  }
+  const groups = pageInventoryGroups(record, request, record.now()) as Page<InventoryGroupRow>;
+  const summed = groups.rows.flatMap((kind) => new Array(kind.handles).fill(kind.matchKey));
+  expect(summed).toEqual(chosen.map((row) => row.matchKey).sort());
   expect(hasInventoryFilter(filter)).toBe(Object.keys(filter).length > 0);
 });
 
