@@ -234,6 +234,7 @@ test('a stop that comes after the confirmation says that the price has changed',
   expect(desk.discard()).toEqual([
     { state: 'FAILED', error: 'The lower price was confirmed before it was discarded' },
   ]);
+  expect(await (await desk.submit('REPRICE', 1000)).ended()).toEqual(DONE);
 });
 
 test('a new price is taken as soon as its listing was confirmed on the phone', async () => {

@@ -197,7 +197,7 @@ const PRICE_CHANGE_FAILURE: ReadonlyMap<string, string> = new Map([
   ],
   [
     'withdrawn-too-late',
-    'The lower price was confirmed before Steam took the cancel. The item is for sale at it: change the price or remove the listing.',
+    'The cancel came too late: the item is for sale at the lower price. Change the price or remove the listing.',
   ],
 ]);
 
