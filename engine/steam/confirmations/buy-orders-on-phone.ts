@@ -1,5 +1,6 @@
 import { awaitingConfirmation, CONFIRMATION_AWAITED_MS } from '#engine/db/confirmations/waits.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
+import { isOfStoppedCommand } from '#engine/db/work/commands.ts';
 import { actionAnsweredAt } from '#engine/db/work/evidence.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { noteFault } from '#engine/kernel/faults.ts';
@@ -66,11 +67,13 @@ export class BuyOrdersOnPhone {
     }
   }
 
-  /** One that nobody confirmed for long is left to the walks. */
+  /** One that was stopped, or that nobody confirmed for long, is left to the walks. */
   private waiting(accountId: string): ActionRow[] {
     const { database, now } = this.context;
     return awaitingConfirmation(database, accountId).filter(
-      (action) => !isTimeYet(actionAnsweredAt(database, action), CONFIRMATION_AWAITED_MS, now()),
+      (action) =>
+        !isOfStoppedCommand(database, action.step_id) &&
+        !isTimeYet(actionAnsweredAt(database, action), CONFIRMATION_AWAITED_MS, now()),
     );
   }
 

@@ -8,6 +8,7 @@ import { VenueOrders } from '#engine/db/orders/venue-orders.ts';
 import type { ObservationRow } from '#engine/db/reads/observations.ts';
 import { freshnessOf, marketHistoryRef, marketRef } from '#engine/db/reads/surfaces.ts';
 import type { ActionRow } from '#engine/db/work/actions.ts';
+import { isOfStoppedCommand } from '#engine/db/work/commands.ts';
 import { actionAnsweredAt, marketShowsBy, provesAction } from '#engine/db/work/evidence.ts';
 import { mayStillBeMade, recordNotApplied } from '#engine/db/work/not-applied.ts';
 import { WorkSteps } from '#engine/db/work/work-steps.ts';
@@ -69,7 +70,10 @@ export class BuyOrderProof {
   private judgeAwaited(action: ActionRow, walk: ObservationRow): void {
     if (this.orders.byAction(action.account_id, action.id)?.venue_order_id) {
       this.placed(action, walk);
-    } else if (this.hasWaited(action, CONFIRMATION_AWAITED_MS)) {
+    } else if (
+      this.hasWaited(action, CONFIRMATION_AWAITED_MS) ||
+      isOfStoppedCommand(this.context.database, action.step_id)
+    ) {
       const now = this.context.now();
       this.confirmations.stopAwaitingConfirmation(action.id, now);
       if (action.step_id !== null) this.work.update(action.step_id, { reason: null }, now);
