@@ -97,13 +97,14 @@ test('a problem far back in a long command refuses all of it, and every row says
   );
 });
 
-test('a long command does not replace a later one that came while it was still being written', async () => {
-  const { rig, members, submit, hops } = await openDesk({ anna: loose(ids(800)) });
-  const long = await submit('STORE', members(ids(800), toBox));
-  const later = await submit('LIST', members(ids(3), { priceReceiveCents: 500 }));
-  expect(rig.database.command(long)?.preparing).toBe(1);
-  await rig.until(() => rig.world.market.listings('anna').length === 3);
-  await rig.ask({ type: 'command.stop', commandId: long });
+test('a later command takes its items from one that is still being written, and nothing else', async () => {
+  const { rig, members, submit, hops, state } = await openDesk({ anna: loose(ids(600)) });
+  const long = await submit('STORE', members(ids(600), toBox));
+  const later = await submit('LIST', members(ids(250), { priceReceiveCents: 500 }));
+  const isBeingWritten = () => rig.database.command(long)?.preparing === 1;
+  expect(isBeingWritten()).toBe(true);
+  await rig.until(() => !isBeingWritten() && hops(long).length > 0);
+  expect([state(long), hops(long).length]).toEqual(['RUNNING', 350]);
   expect(hops(later).filter((hop) => hop.includes('FAILED'))).toEqual([]);
 });
 

@@ -106,7 +106,8 @@ export function setCommandState(
   record.statement<[object]>(SET_COMMAND_STATE).run({ id, state, reason: reason ?? null });
 }
 
-// A member still PREPARED has no hops yet: its account's part of the command has not begun.
+// A member still PREPARED has no hops yet: its account's part of the command has not begun. While a long
+// command is being written, others are still to come.
 // This is asked after every hop, and hops end in their order: from the back an open one is found at
 // once, however many thousands are done.
 const SETTLE_COMMAND = sql`
@@ -114,7 +115,7 @@ const SETTLE_COMMAND = sql`
     WHEN EXISTS (SELECT 1 FROM work_step WHERE command_id = command.id AND state = 'FAILED')
       OR EXISTS (SELECT 1 FROM command_member WHERE command_id = command.id AND state = 'REJECTED')
     THEN 'PARTIAL' ELSE 'COMPLETE' END
-  WHERE id = ? AND state IN ('ADMITTED', 'RUNNING')
+  WHERE id = ? AND state IN ('ADMITTED', 'RUNNING') AND NOT preparing
     AND (
       SELECT 1 FROM work_step INDEXED BY work_step_command
       WHERE command_id = command.id AND work_step.state IN ${openStepStatesSql}
