@@ -63,22 +63,23 @@ function isBeingFetched(context: TransferContext, batch: TransferBatch): boolean
 
 /**
  * Steam carries out nothing of an offer from which an item has left or was changed. The others go out
- * in a new one, unless their owner has promised them elsewhere by now. Answers whether that can still
- * be: not where nothing has changed, or the next offer would be void as well.
+ * in a new one, unless their owner has promised them elsewhere by now. Where that cannot be, or nothing
+ * has changed and the next offer would be void as well, the transfer ends by `end`.
  */
 export async function followVoid(
   context: TransferContext,
   batch: TransferBatch,
   offer: TradeOfferRow,
-): Promise<boolean> {
+  end: () => void,
+): Promise<void> {
   const { database, batches, ports } = context;
   const { command_id: commandId, account_id: accountId } = batch;
   tell(context, batch, GOES_ANEW);
-  if (ports.gc.connectionStatus(accountId).state !== 'CONNECTED') return true;
+  if (ports.gc.connectionStatus(accountId).state !== 'CONNECTED') return;
   const shownAt = database.observation(accountId, offer.last_seen_obs)?.started_at ?? '';
   const look = await lookSince(context, accountId, shownAt);
   const left = look.kind === 'observed' ? whatIsLeft(context, batch) : null;
-  if (left === null) return true;
+  if (left === null) return;
   const refusals = left.held.flatMap(({ localId }) => {
     const asking = { askedBy: commandId };
     const [taken] = obstaclesTo(database, accountId, localId, 'account-transfer', asking);
@@ -91,12 +92,13 @@ export async function followVoid(
   const isUnchanged =
     left.missing.length + stored.length + refusals.length === 0 && left.held.every(isAsOffered);
   const goesOn = !isUnchanged && refusals.length < left.held.length;
+  // Without what is left out, the offer is no longer known for this transfer's.
   database.transaction(() => {
     const leaving = goesOn ? [...stored, ...refusals] : stored;
     for (const { localId, refusal } of leaving) leaveOut(context, batch, localId, refusal);
     if (goesOn) sendAnew(context, batch);
+    else end();
   });
-  return goesOn;
 }
 
 /** Looks into the inventory, unless somebody has since that instant. */

@@ -36,9 +36,9 @@ export async function followOffer(context: TransferContext, batch: TransferBatch
   if (!adopt(context, batch, offer)) return;
 
   if (endedOfferStateCodes.includes(offer.state_code)) {
+    const end = () => endOffer(context, batch, offer);
     const isVoid = offer.status === 'INVALID_ITEMS' && batch.cancel_action_id === null;
-    if (isVoid && (await followVoid(context, batch, offer))) return;
-    return endOffer(context, batch, offer);
+    return isVoid ? followVoid(context, batch, offer, end) : end();
   }
   if (isLive(offer) && batch.cancel_action_id !== null) {
     return context.locks.run(batch.account_id, () => dispatchCancel(context, batch));
