@@ -134,7 +134,7 @@ const END = sql`
 `;
 
 const ENDED_UNTOLD = sql`
-  SELECT order_id, hash_name, price_cents, quantity, filled, opened_at, ended_at,
+  SELECT order_id, hash_name, price_cents, quantity, filled, opened_at, ended_at, last_seen_obs,
     looked.started_at AS last_seen_at, gone.finished_at AS gone_at
   FROM venue_order INDEXED BY order_end_untold
   JOIN observation AS looked ON looked.id = last_seen_obs
@@ -151,6 +151,7 @@ interface EndedOrder {
   filled: number | null;
   opened_at: string;
   ended_at: string;
+  last_seen_obs: number;
   last_seen_at: string;
   gone_at: string;
 }
@@ -160,6 +161,47 @@ export function buyOrderLeftAt(record: RecordConnection, accountId: string): str
   const ended = record.statement<[string], EndedOrder>(ENDED_UNTOLD).all(accountId);
   const left = ended.map(({ gone_at }) => gone_at).toSorted();
   return left.at(-1) ?? null;
+}
+
+const RAISED_TO = sql`
+  SELECT MAX(edit.params_json ->> '$.maxPriceCents')
+  FROM work_step AS edit INDEXED BY work_step_target
+  JOIN attempt ON attempt.action_id = edit.action_id
+  WHERE edit.account_id = @accountId AND edit.kind = 'CSFLOAT_BUY_ORDER_EDIT'
+    AND edit.target_id = @order_id AND attempt.outcome IS NOT 'DEFINITIVELY_REJECTED'
+    AND COALESCE(attempt.finished_at, attempt.started_at) >= @last_seen_at
+`;
+
+const SET_BACK_TO = sql`
+  SELECT MIN(finished_at) FROM observation
+  WHERE account_id = @accountId AND id > @last_seen_obs AND finished_at < @last_seen_at
+`;
+
+/** The book is looked at so often at least, and the time in between does not show in the dates. */
+const UNSEEN_FOR_MS = 20 * 60_000;
+
+interface JudgedOrder extends EndedOrder {
+  /** The clock was set back since the order was last seen, so that no date tells what came after. */
+  isRedated: boolean;
+}
+
+/** The order with all that it may have bought for: a higher price often fills it before the next look. */
+function asJudged(record: RecordConnection, accountId: string, order: EndedOrder): JudgedOrder {
+  const { price_cents, opened_at, last_seen_at, gone_at } = order;
+  const about = { accountId, ...order };
+  const raisedTo = record.statement<[object], number | null>(RAISED_TO).pluck().get(about);
+  const setBackTo = record.statement<[object], string | null>(SET_BACK_TO).pluck().get(about);
+  const setBackMs = setBackTo
+    ? Date.parse(last_seen_at) - Date.parse(setBackTo) + UNSEEN_FOR_MS
+    : 0;
+  return {
+    ...order,
+    price_cents: Math.max(price_cents, raisedTo ?? 0),
+    // What it bought before may be dated by either clock.
+    opened_at: later(opened_at, -setBackMs),
+    gone_at: later(gone_at, setBackMs),
+    isRedated: setBackMs > 0,
+  };
 }
 
 const PURCHASES = sql`
@@ -215,11 +257,13 @@ class Purchases {
   }
 
   /** How many units an order has bought in all that has left the book. The next order finds the rest. */
-  claim(order: EndedOrder): number {
+  claim(order: JudgedOrder): number {
     const known = order.filled ?? 0;
     const purchases = this.unclaimed.filter((bought) => this.isOf(order, bought));
-    const isBefore = ({ at }: Purchase) => at < later(order.last_seen_at, -CLOCK_SLACK_MS);
-    const isAfter = ({ at }: Purchase) => at > later(order.last_seen_at, CLOCK_SLACK_MS);
+    const isBefore = ({ at }: Purchase) =>
+      !order.isRedated && at < later(order.last_seen_at, -CLOCK_SLACK_MS);
+    const isAfter = ({ at }: Purchase) =>
+      !order.isRedated && at > later(order.last_seen_at, CLOCK_SLACK_MS);
     const before = order.filled === null ? 0 : purchases.filter(isBefore).length;
     const after = purchases.filter(isAfter).length;
     // Of those in the minutes around the last look, that look has counted some.
@@ -303,7 +347,7 @@ export function judgeEndedBuyOrders(
       return gone_at <= purchasesReadFrom && (wasSeenLately || gone_at <= past);
     })
     .map((order) => ({
-      ...order,
+      ...asJudged(record, accountId, order),
       isOurs: cancelAttempted(record, accountId, 'CSFLOAT_BUY_ORDER_CANCEL', order.order_id),
     }))
     // An order that nobody cancelled has rather left because it bought.
