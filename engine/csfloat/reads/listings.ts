@@ -67,8 +67,9 @@ export class CsfloatListingsReader {
    */
   private async isStallHidden(asked: KeyedConnection): Promise<boolean | null> {
     const { account_id: accountId, credential_ref } = asked;
-    const { account } = this.context.ports.csfloat;
-    const read = await account.getMe(accountId, credential_ref).catch(unavailable);
+    const { governors, ports } = this.context;
+    await governors.admitRead(accountId, 'csfloat', 'csfloat-account-status');
+    const read = await ports.csfloat.account.getMe(accountId, credential_ref).catch(unavailable);
     if (read.kind !== 'ok') return null;
     const { away, public: isPublic } = stallFlags(read.me.flags);
     return away === true || isPublic === false;

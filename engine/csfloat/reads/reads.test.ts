@@ -57,6 +57,18 @@ test('a stall of more than two thousand listings is read whole, also in small pa
   expect([orders().length, gone.length]).toEqual([2100, 1]);
 });
 
+test('whether an empty stall is hidden is asked at the pace of all reads', async () => {
+  const { rig, csfloat, web, listed, stall } = await open(1);
+  await stall();
+  csfloat.delist('anna', listed[0]?.id ?? '');
+  const { governors } = rig.engine.context;
+  for (let read = 0; read < 8; read += 1) governors.debitRead('ben', 'csfloat', 'csfloat-stall');
+  const askedAtMs = rig.clock.now().getTime();
+  const heard = web.watch('csfloat-me');
+  expect(await stall()).toMatchObject({ complete: 1 });
+  expect(heard.map(({ atMs }) => atMs - askedAtMs >= 500)).toEqual([true]);
+});
+
 test.each([
   ['count-mismatch', [{ total_count: 2 }]],
   ['count-missing-or-changed', [{}]],
