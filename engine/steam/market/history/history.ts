@@ -24,6 +24,8 @@ import { coverageOf, HistoryWalk, isBackfillPending, type MarketHistoryCoverage 
 
 const { surface } = marketHistoryRef;
 const PATIENT_LOOKS_AFTER_MS = 5 * 60_000;
+/** Steam counts pages, and shuts out who asks for too many. */
+const MOST_PAGES_FOR_THE_PHONE = 3;
 
 /** The Community Market history of each account, and what it says of the orders that have left. */
 export class MarketHistoryService {
@@ -105,10 +107,11 @@ export class MarketHistoryService {
   standingNeeds(accountId: string): ProofDemand[] {
     const { gc } = this.context.ports;
     const onPhone = this.book.newestOnPhoneSince(accountId);
-    const answered = onPhone && {
+    const isShort = onPhone !== undefined && onPhone.pages_walked <= MOST_PAGES_FOR_THE_PHONE;
+    const answered = isShort && {
       ref: marketRef,
       startedAfter: onPhone.started_at,
-      // Counted from earlier on, it is looked for every other minute: such a walk may have many pages.
+      // Counted from earlier on, it is looked for every other minute.
       since: later(onPhone.finished_at, -PATIENT_LOOKS_AFTER_MS),
     };
     const ended = this.book.goneUngraded(accountId, 'steam').flatMap((gone) => {
