@@ -305,6 +305,14 @@ test.each([
   expect(ledger.ownHoldRefusal('anna', noon)?.includes('for 2 days') ?? false).toBe(isKnown);
 });
 
+test('a trade hold that is met again is known for a day from then on', () => {
+  const at = (hours: number) => new Date(Date.parse(noon) + hours * 60 * minute).toISOString();
+  for (const hours of [0, 20]) ledger.noteOwnHold('anna', 1_296_000, at(hours));
+  expect(ledger.ownHoldRefusal('anna', at(30))).toContain('for 15 days');
+  ledger.noteOwnHold('anna', 0, at(31));
+  expect(ledger.ownHoldRefusal('anna', at(32))).toBeNull();
+});
+
 test("a sale ends its listing, a purchase leaves the seller's alone, and no token is kept", () => {
   putItem(record, 'anna', 'i1', { asset_id: 'a1', def_index: 7, paint_index: null });
   ledger.publishTrade('anna', trade(), stall());

@@ -35,7 +35,8 @@ export function noteOwnHold(
   seconds: number,
   now: string,
 ): void {
-  if (ownHoldSeconds(record, accountId, now) === seconds) return;
+  // A look speaks for a day, so one that still shows the hold is noted too.
+  if (seconds === 0 && ownHoldSeconds(record, accountId, now) === 0) return;
   addEvent(record, accountId, 'steam-trade-hold', { seconds }, now);
 }
 
