@@ -164,6 +164,31 @@ test('an account that is reset takes what it has staged along, and leaves what o
   );
 });
 
+test('what was refused while the rest of its press was on its way comes back after a close', async () => {
+  const { page, shell } = await openListings();
+  for (const name of [LIVE, ON_CSFLOAT]) {
+    await pressKey(page, `[aria-label="Reprice ${name}"]`);
+    await typeOver(page, receives(name), '75');
+  }
+  shell.fail('command.submit', 'Its price has just changed.');
+  shell.answer({
+    'csfloat.reprice': () => new Promise(() => {}),
+    'command.read': ({ commandId }) => {
+      throw new Error(`Unknown command ${commandId}`);
+    },
+  });
+  await pressKey(page, SEND_ALL);
+  await page.waitForFunction(async () => {
+    const kept = await caches.match('/kestrova.unsent');
+    return (await kept?.text())?.includes('Its price has just changed.');
+  });
+  await page.reload();
+  await shows(page, '.dock-row > .caption', [
+    'Its price has just changed.',
+    'Not sent: the window closed before the engine had it.',
+  ]);
+});
+
 test('what the window could not hand over before it closed comes back, and so does what was refused since', async () => {
   const { page, shell } = await openListings();
   for (const name of [LIVE, IN_EUROS, ON_CSFLOAT]) {

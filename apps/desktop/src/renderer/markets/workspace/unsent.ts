@@ -14,7 +14,9 @@ const NOTHING: Handed = { listing: [], reprice: [] };
 /** What the last window had handed over, and of which the engine has not said yet whether it has it. */
 let asked: Promise<Handed> | undefined;
 
-const handedIn = ({ rows }: WorkspaceState) => rows.filter(({ state }) => state === 'handed');
+/** What is on its way, and what was refused meanwhile: who closes the window now may not have seen that. */
+const handedIn = ({ rows }: WorkspaceState) =>
+  rows.some(({ state }) => state === 'handed') ? rows.filter(({ state }) => state !== 'ready') : [];
 
 let writing = Promise.resolve();
 
@@ -104,8 +106,9 @@ async function fateOf(commandId: string | undefined): Promise<Fate> {
 }
 
 /** Why a row comes back; null for one that does not. */
-function reasonOf({ entry }: WorkspaceRow, fate: Fate | undefined): string | null {
+function reasonOf({ entry, detail }: WorkspaceRow, fate: Fate | undefined): string | null {
   if (fate?.kind !== 'told') return null;
+  if (detail !== null) return detail;
   const { accountId, localId } = entry;
   const refused = fate.refused.find(
     (member) => member.localId === localId && member.accountId === accountId,
