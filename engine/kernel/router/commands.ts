@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { CommandInput } from '#engine/commands/admission/members.ts';
+import { latestWalletTerms } from '#engine/db/ledger/wallet-terms.ts';
 import { openSteamListingFor } from '#engine/db/orders/orders.ts';
 import { draftAccounts } from '#engine/db/work/drafts.ts';
 import { steps } from '#engine/db/work/steps.ts';
@@ -56,7 +57,18 @@ export function commandHandlers(
     }
   };
 
+  /** Whoever lists at once after the first sign-in names a price before any look at the wallet. */
+  const readUnseenWallets = async ({ members = [] }: CommandInput) => {
+    const priced = members.filter(({ priceReceiveCents }) => priceReceiveCents);
+    for (const accountId of new Set(priced.map((member) => member.accountId))) {
+      if (latestWalletTerms(database, accountId) === null) {
+        await person.read(accountId, 'steam-wallet');
+      }
+    }
+  };
+
   const prepare = async (request: CommandInput): Promise<SubmitAnswer> => {
+    await readUnseenWallets(request);
     await readAnsweredListings(request);
     await readCsfloatListings(request);
     const command = await (request.oneByOne
