@@ -41,10 +41,15 @@ afterAll(async () => {
 
 const press = (selector: string) => click(page, selector);
 
-/** Picks the first item that nothing keeps from being sold, stored or sent. */
-async function pickFree(tab: string): Promise<void> {
+/** Reads the inventory anew: a host does not tell when it has changed. */
+async function refresh(): Promise<void> {
   await press('.list-foot .button:not([aria-disabled])');
   await shows(page, '.list[aria-busy=false] .tile');
+}
+
+/** Picks the first item that nothing keeps from being sold, stored or sent. */
+async function pickFree(tab: string): Promise<void> {
+  await refresh();
   await press('.tile:not(:has(.listing-mark, .tile-busy, [data-corner=lock]))');
   await press(`.action-tabs [role=tab]::-p-text(${tab})`);
 }
@@ -74,6 +79,12 @@ test('items are listed on both markets, and get another price', async () => {
     await typeOver(page, '.dock-row [aria-label^="Buyer pays"]', '56.78');
     await press('.dock > footer .button');
     await expect.poll(pricesAtVenues).toEqual(prices);
+    // Otherwise the same item could be picked once more.
+    const markedTiles = async () => {
+      await refresh();
+      return (await page.$$('.tile .listing-mark')).length;
+    };
+    await expect.poll(markedTiles).toBe(prices.length);
   }
 
   await openSection(page, 'Listings');
