@@ -1,6 +1,8 @@
 import type { AskEngine } from '#shared/answers/table.ts';
 import type { CommandOf, RuntimeCommand } from '#shared/commands/types.ts';
+import { errorText } from '#shared/errors.ts';
 import { otherWalletProblem } from '#shared/money/currencies.ts';
+import { withinBounds } from './host-filters.ts';
 
 type Submit = CommandOf<'command.submit'>;
 
@@ -33,8 +35,17 @@ export async function inWordsOfHosts(
       return known;
     }
     case 'inventory.groups':
-      // The desk wants all of them, and a host that is asked for no size gives a hundred at a time.
-      return { ...command, pageSize: Math.min(command.pageSize ?? LARGEST_PAGE, LARGEST_PAGE) };
+      return {
+        ...(await withinBounds(command, ask)),
+        // The desk wants all of them, and a host that is asked for no size gives a hundred at a time.
+        pageSize: Math.min(command.pageSize ?? LARGEST_PAGE, LARGEST_PAGE),
+      };
+    case 'inventory.page':
+    case 'inventory.positions':
+    case 'selection.matching':
+    case 'listings.page':
+    case 'listings.summary':
+      return withinBounds(command, ask);
     case 'marketplace.connect':
       if (command.apiKey === undefined) {
         throw new Error(
@@ -59,9 +70,21 @@ async function refuseOtherMoney(command: Submit, ask: AskEngine): Promise<void> 
     [...meant].map(async ([accountId, currency]) => {
       const [holdings] = await ask({ type: 'portfolio.read', accountIds: [accountId] });
       const problem = otherWalletProblem(currency, holdings?.currency);
-      if (problem !== null && (await hasPart(command, accountId, ask))) throw new Error(problem);
+      if (problem === null || !(await hasPart(command, accountId, ask))) return;
+      // Sent once more because its answer was lost, it changes nothing, and its answer is the first one.
+      if (!(await isTaken(command, ask))) throw new Error(problem);
     }),
   );
+}
+
+async function isTaken({ commandId }: Submit, ask: AskEngine): Promise<boolean> {
+  try {
+    await ask({ type: 'command.read', commandId });
+    return true;
+  } catch (error) {
+    if (errorText(error).startsWith('Unknown command')) return false;
+    throw error;
+  }
 }
 
 /** A frozen selection does not say of which accounts it is. */

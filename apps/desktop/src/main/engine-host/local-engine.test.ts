@@ -274,6 +274,9 @@ test('an engine that finds its record damaged is started anew to save it, and on
   `);
   await engine.start();
   await expect(engine.invoke(noCommand)).rejects.toThrow('Engine Runtime restarted');
+  await expect(engine.restartWithPurge({ accountId: 'anna', mode: 'reset' })).rejects.toThrow(
+    'A part of your trading record was damaged, and what can be read is being saved. Try again in a moment.',
+  );
   expect(await engine.invoke(noCommand)).toBe('saved');
   expect(await engine.invoke(noCommand)).toBe('saved');
   expect(logged()).toEqual(['plain', '--rescue']);

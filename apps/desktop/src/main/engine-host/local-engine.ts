@@ -62,7 +62,8 @@ export class LocalEngine {
   readonly #lockPath: string;
   #run: Run | undefined;
   #failure: string | undefined;
-  #restarting = false;
+  /** Why an engine is being replaced, in a sentence. */
+  #replacing: string | undefined;
   #opening: string | undefined;
   #news: readonly RecordNews[] = [];
   #isRecordShut = false;
@@ -126,10 +127,8 @@ export class LocalEngine {
 
   /** Restarts the engine so that it clears the account before it does anything else. */
   async restartWithPurge(purge: PurgeRequest): Promise<PurgeResult> {
-    if (this.#restarting) {
-      throw new Error('Another account is being removed or reset. Try again in a moment.');
-    }
-    this.#restarting = true;
+    if (this.#replacing) throw new Error(`${this.#replacing} Try again in a moment.`);
+    this.#replacing = 'Another account is being removed or reset.';
     try {
       const answer = await this.#call({ type: 'accounts.clearable', accountId: purge.accountId });
       const refusal = (answer as { refusal?: unknown } | undefined)?.refusal;
@@ -137,7 +136,7 @@ export class LocalEngine {
       const doing = 'Clearing an account, while the others wait';
       return await this.#holdingCalls(doing, () => this.#clear(purge));
     } finally {
-      this.#restarting = false;
+      this.#replacing = undefined;
     }
   }
 
@@ -284,8 +283,9 @@ export class LocalEngine {
   /** Restarts an engine whose record was found damaged at work, so that it saves what it can. */
   async #openAnew(): Promise<void> {
     const isSpoiling = Date.now() - this.#rescuedAtMs < RESCUE_REST_MS;
-    if (this.#restarting || isSpoiling || this.#options.isQuitting()) return;
-    this.#restarting = true;
+    if (this.#replacing || isSpoiling || this.#options.isQuitting()) return;
+    this.#replacing =
+      'A part of your trading record was damaged, and what can be read is being saved.';
     this.#rescuedAtMs = Date.now();
     try {
       await this.#holdingCalls('Saving what can be read of your record', async () => {
@@ -294,7 +294,7 @@ export class LocalEngine {
         if (!this.#options.isQuitting()) await this.#start([RESCUE_SWITCH]);
       });
     } finally {
-      this.#restarting = false;
+      this.#replacing = undefined;
     }
   }
 
