@@ -8,6 +8,7 @@ import {
   preservableConstraints,
   validateConstraints,
 } from '#engine/db/csfloat/constraints.ts';
+import { order } from '#engine/db/orders/orders.ts';
 import { FRESH_MS } from '#engine/db/reads/age.ts';
 import type { Authority, StepKind } from '#engine/db/schema/alphabets.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
@@ -50,7 +51,13 @@ export interface OrderEdit {
   constraints?: CsfloatConstraints;
 }
 
-export function queueCreate(context: CsfloatContext, asked: Asked, order: NewOrder): StepRow {
+/** `leftOutId` names an order that the latest list lacked when this one was asked for. */
+export function queueCreate(
+  context: CsfloatContext,
+  asked: Asked,
+  order: NewOrder,
+  leftOutId?: string,
+): StepRow {
   const { marketHashName: hashName, maxPriceCents, quantity } = order;
   const kind = 'CSFLOAT_BUY_ORDER_CREATE';
   const repeated = repeatOf(context, asked, kind, hashName, order);
@@ -68,7 +75,23 @@ export function queueCreate(context: CsfloatContext, asked: Asked, order: NewOrd
       'A buy order for this item is already being placed on this account; a CSFloat read has to settle it first',
     );
   }
+  if (leftOutId !== undefined) requireEnded(context, asked.accountId, leftOutId);
   return insert(context, asked, kind, hashName, { hashName, maxPriceCents, quantity });
+}
+
+function requireEnded({ database }: CsfloatContext, accountId: string, orderId: string): void {
+  const left = order(database, accountId, orderId);
+  const price = `$${((left?.price_cents ?? 0) / 100).toFixed(2)}`;
+  if (left?.state === 'OPEN') {
+    throw new Error(
+      `CSFloat had left out your buy order for this item at ${price} and shows it again. Place another only if you want both`,
+    );
+  }
+  if (left?.confidence === 'unknown') {
+    throw new Error(
+      `CSFloat has just stopped showing your buy order for this item at ${price}, and may only have left it out. Try again in 5 minutes, or you may buy twice`,
+    );
+  }
 }
 
 export function queueEdit(

@@ -38,7 +38,9 @@ export class CsfloatBuyingService implements ProofOwner {
     authority: Authority,
   ): Promise<StepRow> {
     const asked = { accountId, commandId, authority };
-    return this.submit(asked, () => queueCreate(this.context, asked, order));
+    // Whoever replaces an order that a list has only left out has two when it comes back.
+    const leftOutId = this.context.ledger.perhapsLeftOutOrder(accountId, order.marketHashName);
+    return this.submit(asked, () => queueCreate(this.context, asked, order, leftOutId));
   }
 
   submitEdit(

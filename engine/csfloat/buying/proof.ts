@@ -23,9 +23,9 @@ export function proofOf(context: CsfloatContext, action: ActionRow): ProofNeeds 
     return { kind: 'walks', walks: absenceWalks(context, action, BOOK) };
   }
   const startedAfter = actionAnsweredAt(context.database, action);
-  const leftAt = context.ledger.buyOrderLeftAt(action.account_id);
-  const purchases = leftAt ? [{ ref: accountRef('csfloat-trades'), startedAfter: leftAt }] : [];
-  return { kind: 'walks', walks: [{ ref: accountRef(BOOK), startedAfter }, ...purchases] };
+  const look = context.ledger.lookForEndedOrders(action.account_id, context.now());
+  const ofEnded = look ? [{ ref: accountRef(look.surface), startedAfter: look.startedAfter }] : [];
+  return { kind: 'walks', walks: [{ ref: accountRef(BOOK), startedAfter }, ...ofEnded] };
 }
 
 /** Decides a sent hop by the book, never by CSFloat's answer alone. */

@@ -49,7 +49,7 @@ export class CsfloatTradesReader {
       },
       (id) => {
         for (const trade of isRead ? read : []) this.ledger.publishTrade(accountId, trade, id);
-        this.ledger.judgeEndedBuyOrders(accountId, startedAt, this.context.now());
+        this.ledger.judgeEndedBuyOrders(accountId, this.context.now());
       },
     );
     if (isRead) await this.followDeparted(accountId, read, observationId);

@@ -130,10 +130,11 @@ export class CsfloatSellingService implements ProofOwner {
       })
       .filter(({ startedAfter }) => startedAfter <= at)
       .slice(0, MOST_ASKED_AT_ONCE);
-    const orderLeftAt = ledger.buyOrderLeftAt(accountId);
-    const ref = accountRef('csfloat-trades');
-    const ofOrders = orderLeftAt ? [{ ref, startedAfter: orderLeftAt, since: orderLeftAt }] : [];
-    return [...ofItems, ...ofListings, ...ofOrders];
+    const look = ledger.lookForEndedOrders(accountId, at);
+    if (look === null) return [...ofItems, ...ofListings];
+    const { surface, startedAfter } = look;
+    const ofOrders = { ref: accountRef(surface), startedAfter, since: startedAfter };
+    return [...ofItems, ...ofListings, ofOrders];
   }
 
   needs(action: ActionRow): ProofNeeds {

@@ -45,6 +45,12 @@ const listing = (values: Partial<CsfloatListing> = {}): CsfloatListing => ({
 const stall = (values: object = {}) =>
   putObservation(record, 'anna', 'csfloat-stall', values as Record<string, string>);
 
+/** A later read of the buy orders and one of the purchases after it. */
+const lookOn = (started_at: string) => {
+  for (const surface of ['csfloat-buy-orders', 'csfloat-trades'])
+    putObservation(record, 'anna', surface, { started_at, finished_at: started_at });
+};
+
 const order = (id = '900') =>
   rowsOf(record, `SELECT * FROM venue_order WHERE order_id = '${id}'`)[0];
 
@@ -207,7 +213,9 @@ test.each([
   ledger.observeBuyOrders('anna', stall(), [], noon);
   expect(order('500')).toMatchObject({ confidence: 'unknown', ended_at: noon });
   expect(ledger.buyOrder('anna', '500')).toBeUndefined();
-  ledger.judgeEndedBuyOrders('anna', noon, noon);
+  const later = new Date(Date.parse(noon) + 5 * minute).toISOString();
+  lookOn(later);
+  ledger.judgeEndedBuyOrders('anna', later);
   expect(order('500')).toMatchObject({ state, confidence });
   ledger.observeBuyOrders('anna', stall(), [buyOrder()], noon);
   expect(order('500')).toMatchObject({ state: 'OPEN', ended_at: null, gone_obs: null });
@@ -243,7 +251,10 @@ function buying() {
       const of = listing({ listingId: tradeId, priceCents });
       ledger.publishTrade('anna', trade({ ...bought, listing: of }), look(minutes));
     },
-    judge: (minutes: number) => ledger.judgeEndedBuyOrders('anna', at(minutes), at(minutes)),
+    judge(minutes: number) {
+      lookOn(at(minutes));
+      ledger.judgeEndedBuyOrders('anna', at(minutes));
+    },
   };
 }
 
@@ -255,8 +266,17 @@ test('a buy order whose price was lowered counts what it bought at the old one o
   buy('2', 290, 20);
   buy('3', 290, 20);
   look(30);
-  judge(31);
+  judge(35);
   expect(order('500')).toMatchObject({ state: 'ENDED_FILLED', filled: 3 });
+});
+
+test('the purchases read after the clock was set back tell of a buy order that left before', () => {
+  const { look, buy, judge } = buying();
+  look(0, buyOrder({ quantity: 1, bought: 0 }));
+  buy('1', 90, 10);
+  look(20);
+  judge(-40);
+  expect(order('500')).toMatchObject({ state: 'ENDED_FILLED' });
 });
 
 test.each([
@@ -271,7 +291,7 @@ test.each([
   look(0, ...orders);
   buy('1', 90, 10);
   look(20, ...left);
-  judge(21);
+  judge(25);
   expect(order('500')).toMatchObject({ state: 'ENDED_CANCELLED_BY_US', filled: 0 });
   expect(order('501')).toMatchObject({ state: left.length ? 'OPEN' : 'ENDED_FILLED', filled: 1 });
 });
@@ -284,7 +304,7 @@ test.each([
   look(0, buyOrder({ marketHashName: null, quantity: 1, bought: 0 }));
   if (bought) buy('1', 80, 10);
   look(20);
-  judge(21);
+  judge(25);
   expect(order('500')).toMatchObject({ state, confidence: 'probable', filled: bought });
 });
 

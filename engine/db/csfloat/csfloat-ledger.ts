@@ -3,9 +3,12 @@ import { marketplaceProtection, setMarketplaceProtection } from '#engine/db/prot
 import { on, RecordStore } from '#engine/db/store.ts';
 import { lastDoneAt } from '#engine/db/work/steps.ts';
 import {
-  buyOrder,
-  buyOrderLeftAt,
   judgeEndedBuyOrders,
+  lookForEndedOrders,
+  perhapsLeftOutOrder,
+} from './buy-order-endings.ts';
+import {
+  buyOrder,
   linkBuyOrder,
   observeBuyOrders,
   unclaimedBuyOrder,
@@ -59,7 +62,8 @@ export class CsfloatLedger extends RecordStore {
   readonly publishTrade = on(this.record, publishTrade);
   readonly linkBuyOrder = on(this.record, linkBuyOrder);
   readonly buyOrder = on(this.record, buyOrder);
-  readonly buyOrderLeftAt = on(this.record, buyOrderLeftAt);
+  readonly lookForEndedOrders = on(this.record, lookForEndedOrders);
+  readonly perhapsLeftOutOrder = on(this.record, perhapsLeftOutOrder);
   readonly judgeEndedBuyOrders = on(this.record, judgeEndedBuyOrders);
   readonly unfilteredOrders = on(this.record, unfilteredOrders);
   readonly contract = on(this.record, contract);

@@ -9,6 +9,7 @@ import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { ExecutedTradeRow } from '#engine/db/trades/executed.ts';
 import { type TradeOfferRow, tradeOffer } from '#engine/db/trades/offers.ts';
 import type { CsfloatTrade } from '#shared/venues/csfloat.ts';
+import { judgeAgainFor } from './buy-order-endings.ts';
 import { associate } from './identity.ts';
 import { publishContract } from './publishing.ts';
 import { csfloatOpenSaleSql, csfloatSettledSaleWordsSql, csfloatTradeSettledSql } from './words.ts';
@@ -288,6 +289,11 @@ export function publishTrade(
       .run(observationId, accountId, trade.tradeId, trade.state, data).changes;
     if (again === 1) return;
     noteLostSale(record, accountId, trade);
+    const isPurchase = account(record, accountId)?.steam_id64 !== trade.sellerSteamId;
+    if (isPurchase && csfloatTrade(record, accountId, trade.tradeId) === undefined) {
+      const { marketHashName: hashName } = listing.item;
+      judgeAgainFor(record, accountId, { hashName, at: trade.createdAt });
+    }
     const { changes } = record.statement(PUT_TRADE).run({
       accountId,
       tradeId: trade.tradeId,
@@ -300,7 +306,7 @@ export function publishTrade(
       observationId,
       offerId: trade.offerId,
     });
-    if (changes > 0 && account(record, accountId)?.steam_id64 === trade.sellerSteamId) {
+    if (changes > 0 && !isPurchase) {
       publishContract(record, accountId, stated, observationId);
     }
   });
