@@ -73,7 +73,9 @@ export type ConnectionPhase =
   | 'STEAM_ONLY'
   | 'EXPIRED'
   | 'DISCONNECTED'
-  | 'SIGNED_OUT';
+  | 'SIGNED_OUT'
+  /** An engine host has a word for it that this desktop does not know. */
+  | 'UNKNOWN';
 
 /** How an account stands with Steam and the game coordinator, as "session.status" answers it. */
 export interface SteamConnection {

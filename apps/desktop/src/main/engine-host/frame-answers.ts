@@ -25,7 +25,8 @@ const phase = oneOf<ConnectionPhase>({
   EXPIRED: true,
   DISCONNECTED: true,
   SIGNED_OUT: true,
-});
+  UNKNOWN: true,
+}).or(text.transform((): ConnectionPhase => 'UNKNOWN'));
 const marketplaceStatus = oneOf<MarketplaceConnectionStatus>({
   NOT_CONNECTED: true,
   CONNECTED: true,
@@ -94,7 +95,10 @@ const FRAME_ANSWERS: { readonly [Type in RuntimeCommand['type']]?: z.ZodType } =
     counts: z.looseObject(counts),
     inventory: stamp,
     market: stamp,
-  }),
+    // The nearest thing that every host tells: how many items an account has where.
+  }).transform((rows) =>
+    rows.map((row) => ({ itemsRevision: JSON.stringify(row.counts), ...row })),
+  ),
   'marketplace.status': z.looseObject({
     status: marketplaceStatus,
     restriction: orNull(z.looseObject({ state: text, until: text })),

@@ -133,9 +133,13 @@ test('a host is sent no field of ours, and no price in money that the wallet has
     'accounts.list': ['ada', 'bert'].map(entryOf),
     'command.membersPage': { kind: 'page', rows: [] },
   };
+  let readCommand = async () => {
+    throw new Error('Unknown command one');
+  };
   const sent: RuntimeCommand[] = [];
   const ask = async (command: RuntimeCommand) => {
     sent.push(command);
+    if (command.type === 'command.read') return readCommand();
     if (command.type !== 'portfolio.read') return answers[command.type];
     return command.accountIds.map((id) => ({ currency: id === 'ada' ? 1 : 3 }));
   };
@@ -158,6 +162,31 @@ test('a host is sent no field of ours, and no price in money that the wallet has
   expect(sent.at(-1)).toMatchObject({ accountIds: ['bert'], commandId: 'two' });
   answers['command.membersPage'] = { kind: 'page', rows: [{}] };
   await expect(told({ ...frozen, currency: 1 })).rejects.toThrow(isInEuros);
+
+  // Its answer was lost, and the wallet has changed since.
+  const again = { ...list, members: [priced('bert')] };
+  readCommand = async () => {
+    throw new Error('Cannot reach the engine host: no answer');
+  };
+  await expect(told(again)).rejects.toThrow('Cannot reach the engine host');
+  readCommand = async () => undefined as never;
+  expect(await told(again)).toEqual({ ...list, members: [itemOf('bert')] });
+});
+
+test('a state that only the host knows is unknown of that account alone', async () => {
+  const connection = {
+    phase: 'CONNECTED',
+    steam: { kind: 'authenticated' },
+    gc: { state: 'CONNECTED' },
+    hasSavedCredential: true,
+  };
+  const value = [
+    { accountId: 'ada', ...connection },
+    { accountId: 'bert', ...connection, phase: 'DREAMING' },
+  ];
+  host.fail('/command', { status: 200, body: JSON.stringify({ ok: true, value }) });
+  const told = await client.invoke({ type: 'session.status', accountIds: ['ada', 'bert'] });
+  expect(told).toMatchObject([{ phase: 'CONNECTED' }, { phase: 'UNKNOWN' }]);
 });
 
 test('a command whose line breaks was sent once', async () => {

@@ -12,6 +12,7 @@ test.each([
   ['SIGNED_OUT', false, 'offline', 'signed out', 'sign-in'],
   ['EXPIRED', true, 'offline', 'session expired', 'sign-in'],
   ['EXPIRED', false, 'offline', 'not connected', 'sign-in'],
+  ['UNKNOWN', true, 'partial', 'not known', 'none'],
   [undefined, true, 'offline', 'signed out', 'connect'],
 ] as const)('%s, saved %s: %s, "%s", offers %s', (phase, saved, tone, label, action) => {
   const connection = phase && steamConnection('a', { phase, hasSavedCredential: saved });

@@ -117,6 +117,14 @@ export function describeConnection(connection: SteamConnection | undefined): Con
       };
     case 'SIGNED_OUT':
       return SIGNED_OUT;
+    case 'UNKNOWN':
+      return {
+        tone: 'partial',
+        label: 'not known',
+        detail:
+          'The engine host tells of a state that this desktop does not know. One of the two needs an update.',
+        gcReady: false,
+      };
     case 'EXPIRED':
       if (!hasSavedCredential) {
         return {
@@ -152,6 +160,7 @@ export function accountAction(
     case 'CONNECTING':
       return 'connecting';
     case 'CONNECTED':
+    case 'UNKNOWN':
       return 'none';
     case 'EXPIRED':
       return 'sign-in';
