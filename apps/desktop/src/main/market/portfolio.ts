@@ -106,6 +106,7 @@ async function valueItems(host: MarketDataHost, inputs: PricingInputs) {
   await nextTurn();
   const weights = weightsOf(valuation.positions);
   const weightOf = (name: string) => weights.get(name) ?? 0;
+  await nextTurn();
   await host.hold(
     // What has a price by the hour lacks only some bids, and can wait for those without any.
     names.map((name) => ({ name, weightCents: snapshot?.rows.has(name) ? 0 : weightOf(name) })),

@@ -28,16 +28,19 @@ export async function pricingInputs(
 ): Promise<PricingInputs> {
   const { store } = market.host;
   const positions: ValuationPosition[] = [];
+  const units = new Map<string, number>();
   await inPieces(rows, (some) => {
-    for (const row of some) positions.push(positionOf(enrich(catalogue, row)));
+    for (const row of some) {
+      const position = positionOf(enrich(catalogue, row));
+      positions.push(position);
+      const { name, quantity } = position;
+      if (name) units.set(name, (units.get(name) ?? 0) + quantity);
+    }
   });
-  const names = [...new Set(positions.flatMap(({ name }) => name || []))];
+  const names = [...units.keys()];
   const meta = market.host.usableSnapshot();
   const prices = await readInPieces(names, (some) => store.prices('steam', some));
   const snapshot = meta && { rows: prices, generatedAt: meta.generatedAt };
-  const units = new Map<string, number>();
-  for (const { name, quantity } of positions)
-    if (name) units.set(name, (units.get(name) ?? 0) + quantity);
   const isCovered = (name: string) => {
     const row = snapshot?.rows.get(name);
     return row !== undefined && !exceedsKnownBids(row, units.get(name) ?? 0);
