@@ -1,5 +1,6 @@
 import { type KeyedConnection, keyedConnection } from '#engine/db/csfloat/connections.ts';
 import { CsfloatLedger } from '#engine/db/csfloat/csfloat-ledger.ts';
+import { unknownTradeError } from '#engine/db/csfloat/sales.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import type {
   CsfloatReadFailure,
@@ -149,8 +150,8 @@ export class CsfloatTradesReader {
       pagesWalked: 1,
     };
     if (read.kind !== 'ok' || read.value.tradeId !== tradeId || !isParty(asked, read.value)) {
-      const error = 'CSFloat trade unavailable';
       const isUnknown = read.kind === 'rejected' && read.reason === 'not-found';
+      const error = isUnknown ? unknownTradeError : 'CSFloat trade unavailable';
       return {
         observationId: recordRead(this.context, { ...seen, error }),
         trade: null,

@@ -8,6 +8,7 @@ import { sql } from '#engine/db/sql.ts';
 import { parseJsonObject } from '#engine/db/stored-json.ts';
 import type { ExecutedTradeRow } from '#engine/db/trades/executed.ts';
 import { type TradeOfferRow, tradeOffer } from '#engine/db/trades/offers.ts';
+import { isTimeYet } from '#shared/instants.ts';
 import type { CsfloatTrade } from '#shared/venues/csfloat.ts';
 import { judgeAgainFor } from './buy-order-endings.ts';
 import { associate } from './identity.ts';
@@ -75,18 +76,38 @@ export function departedTradeIds(
     .all(accountId, JSON.stringify(shownIds), limit);
 }
 
+/** How the read of a trade ends whose number CSFloat does not know. */
+export const unknownTradeError = 'CSFloat does not know this trade';
+/** It may say so of a trade that is still open, as it may leave one out of its list. */
+const FORGOTTEN_AFTER_MS = 4 * 60_000;
+
+const UNKNOWN_SINCE = sql`
+  SELECT read.started_at FROM csfloat_trade AS trade
+  JOIN observation AS read INDEXED BY observation_scope ON read.account_id = trade.account_id
+    AND read.scope_kind = 'item' AND read.scope_id = trade.trade_id AND read.id > trade.observation_id
+  WHERE trade.account_id = @accountId AND trade.trade_id = @tradeId
+    AND read.surface = 'csfloat-trade' AND read.error = @error
+  ORDER BY read.id LIMIT 1
+`;
+
 const FORGET = sql`
   UPDATE csfloat_trade SET state_word = 'cancelled', observation_id = ?
   WHERE account_id = ? AND trade_id = ? AND ${csfloatOpenSaleSql}
 `;
 
-/** CSFloat neither lists the trade any more nor knows its number: nobody waits for the item. */
+/**
+ * CSFloat neither lists the trade any more nor knows its number: nobody waits for the item, once a second
+ * look some minutes later says the same.
+ */
 export function forgetTrade(
   record: RecordConnection,
   accountId: string,
   tradeId: string,
   observationId: number,
 ): void {
+  const about = { accountId, tradeId, error: unknownTradeError };
+  const since = record.statement<[object], string>(UNKNOWN_SINCE).pluck().get(about);
+  if (since === undefined || !isTimeYet(since, FORGOTTEN_AFTER_MS, record.now())) return;
   record.transaction(() => {
     if (record.statement(FORGET).run(observationId, accountId, tradeId).changes === 0) return;
     // Its item counts among what the account holds again.
