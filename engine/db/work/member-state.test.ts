@@ -228,6 +228,14 @@ test('a listing waits for the phone as long as it stands there', () => {
   updateStep(record, delist?.id ?? '', { params_json: '{"listingId":"1"}' }, record.now());
   expect(shown()?.state).toBe('WITHDRAWING');
   record.raw.exec('DELETE FROM command_member');
+  updateStep(record, delist?.id ?? '', { state: 'FAILED' }, record.now());
+  const keptByPhone = expect.stringContaining('decline it in the Steam app');
+  expect(shown()).toMatchObject({ state: 'BLOCKED', reason: keptByPhone });
+  record.raw.exec('DELETE FROM command_member');
+  const replaced = { reason: 'Superseded by a later request' };
+  updateStep(record, delist?.id ?? '', replaced, record.now());
+  expect(shown()).toMatchObject({ state: 'AWAITING_CONFIRMATION', reason: null });
+  record.raw.exec('DELETE FROM command_member');
   record.raw.prepare('UPDATE venue_order SET gone_obs = ?').run(seen);
   expect(shown()?.state).toBe('AWAITING_OBSERVATION');
 

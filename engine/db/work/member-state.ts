@@ -97,24 +97,41 @@ const offerSays = (active: Sql, accepted: Sql, inEscrow: Sql): Sql => sql`(
   WHERE offer.account_id = s.account_id AND offer.offer_id = s.offer_id
 )`;
 
-/** Whether its seller wants a `listing` off the market again. Steam may not have heard so. */
-export const isTakenOffSql = sql`
-  EXISTS (
-    SELECT 1 FROM work_step AS delist INDEXED BY work_step_account_local
-    WHERE delist.account_id = listing.account_id AND delist.local_id = listing.local_id
-      AND delist.kind = 'DELIST' AND delist.state <> 'STOPPED'
-      AND delist.params_json ->> '$.listingId' = listing.venue_order_id
-  )
+/** What was done to take a `listing` off the market, but for what its seller has taken back or replaced. */
+const DELISTS = sql`
+  SELECT 1 FROM work_step AS delist INDEXED BY work_step_account_local
+  WHERE delist.account_id = listing.account_id AND delist.local_id = listing.local_id
+    AND delist.kind = 'DELIST' AND delist.state <> 'STOPPED'
+    AND delist.reason IS NOT ${sqlList([SUPERSEDED_REASON])}
+    AND delist.params_json ->> '$.listingId' = listing.venue_order_id
 `;
+
+/** Whether its seller wants a `listing` off the market again. Steam may not have heard so. */
+export const isTakenOffSql = sql`EXISTS (${DELISTS})`;
 
 /** What the listing of an item waits for that is to be confirmed on the phone. */
 const LISTING_ON_PHONE = sql`(
-  SELECT IIF(${isTakenOffSql}, 'WITHDRAWING', 'AWAITING_CONFIRMATION')
+  SELECT CASE
+    WHEN NOT ${isTakenOffSql} THEN 'AWAITING_CONFIRMATION'
+    WHEN EXISTS (${DELISTS} AND delist.state <> 'FAILED') THEN 'WITHDRAWING'
+    ELSE 'BLOCKED'
+  END
   FROM venue_order AS listing
   WHERE listing.account_id = s.account_id AND listing.local_id = s.local_id
     AND listing.venue = 'steam' AND listing.side = 'SELL'
     AND listing.state = 'PENDING_EXTERNAL' AND listing.gone_obs IS NULL
 )`;
+
+const NOT_TAKEN_BACK =
+  'Steam did not take this listing back; decline it in the Steam app, or ignore the e-mail';
+
+/** Why only its seller can still keep a listing from the market. */
+const LISTING_WAITS_BY = sql`
+  IIF(
+    s.kind = 'LIST' AND s.state = 'AWAITING_OBSERVATION' AND ${LISTING_ON_PHONE} = 'BLOCKED',
+    ${sqlList([NOT_TAKEN_BACK])}, NULL
+  )
+`;
 
 /** Whether the trader has taken the transfer back whose offer `s` sends. */
 const IS_BEING_CANCELLED = sql`
@@ -218,6 +235,6 @@ export const workReasonSql = sql`
     WHEN m.state = 'REJECTED'
     THEN COALESCE(m.input_json ->> '$.refusal', IIF(c.state = 'REJECTED', c.reject_reason, NULL))
     WHEN s.state = 'FAILED' OR ${isWithdrawalLostSql} THEN COALESCE(s.reason, own.error)
-    WHEN ${isOpen(sql`s`)} THEN COALESCE(s.reason, ${CHECKOUT_WAITS_BY})
+    WHEN ${isOpen(sql`s`)} THEN COALESCE(s.reason, ${CHECKOUT_WAITS_BY}, ${LISTING_WAITS_BY})
   END
 `;
