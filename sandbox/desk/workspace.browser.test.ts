@@ -4,6 +4,9 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { MARKET_DB_FILE } from '#market/host.ts';
+import { MarketStore } from '#market/store/store.ts';
+import { bookOf } from '#market/testing.ts';
 import type { HoldingRow } from '#renderer/inventory/holding.ts';
 import { serveWindow } from '#renderer/testing/browser.ts';
 import { click, pressKey, selectOption, textsOf, typeOver } from '#renderer/testing/stage.ts';
@@ -22,10 +25,20 @@ let page: Page;
 /** Skins of different names that are listed, each to pay its seller 1.00. */
 let listed: { localId: string; name: string }[] = [];
 
-async function tradableItems(): Promise<HoldingRow[]> {
+async function tradableItems(of = accountId): Promise<HoldingRow[]> {
   const filter = { location: 'MAIN', tradableOnly: true };
-  const command = { type: 'inventory.page', accountIds: [accountId], pageSize: 250, filter };
+  const command = { type: 'inventory.page', accountIds: [of], pageSize: 250, filter };
   return (await invoke<{ rows: HoldingRow[] }>(page, command)).rows;
+}
+
+/** Steam lets a computer read only some dozens of books in a minute, so these were read before. */
+async function putBooks(names: Iterable<string>): Promise<void> {
+  const store = MarketStore.open(join(folder, MARKET_DB_FILE));
+  for (const name of names) {
+    const { asks: [[askCents] = [null]] = [], bids } = (await act(folder, 'book', name)) ?? {};
+    store.putBook(name, bookOf(askCents, bids), new Date().toISOString());
+  }
+  store.close();
 }
 
 async function workOf(kind: string, of = accountId) {
@@ -158,6 +171,8 @@ async function tabTo(selector: string): Promise<void> {
 }
 
 test('a hundred items are selected, priced and sent by keyboard', async () => {
+  const names = (await tradableItems('cora')).flatMap(({ marketHashName }) => marketHashName || []);
+  await putBooks(new Set(names));
   await click(page, '.account-tab ::-p-text(cora)');
   await press('.nav-item[title^=Inventory]');
   await shows(page, '.list-head');
@@ -177,7 +192,6 @@ test('a hundred items are selected, priced and sent by keyboard', async () => {
     await next.scrollIntoView();
   }
   const books = () => textsOf(page, '.dock-row [title^="Lowest ask"]:enabled');
-  // Steam lets a computer read only some dozens of books in a minute.
   await expect.poll(async () => (await books()).length).toBeGreaterThanOrEqual(100);
   await tabTo('.strategies .button::-p-text(Undercut)');
   await shows(page, '.dock-bulk .caption');
