@@ -19,6 +19,8 @@ import { WakeUps } from './wake-ups/wake-ups.ts';
 export class CommandService implements CommandsFacade {
   private readonly context: CommandContext;
   private readonly wakeUps: WakeUps;
+  /** By command, when all its members are written. */
+  private readonly beingWritten = new Map<string, Promise<void>>();
 
   constructor(
     engine: EngineContext,
@@ -56,15 +58,20 @@ export class CommandService implements CommandsFacade {
     return { ...command, refused: this.context.work.refused(command.id) };
   }
 
-  /** Ends when all members are written. */
+  /** Ends when all members are written, also for whoever asks for the same command meanwhile. */
   private admit(input: CommandInput): Promise<void> {
-    const { context, wakeUps } = this;
+    const { context, wakeUps, beingWritten } = this;
     const { commandId } = input;
-    if (context.database.command(commandId) !== undefined) return Promise.resolve();
+    if (context.database.command(commandId) !== undefined) {
+      return beingWritten.get(commandId) ?? Promise.resolve();
+    }
     const preparation = new Preparation(context, input, membersOf(this.selections, input));
     preparation.begin();
     wakeUps.start(commandId, (signal) => preparation.complete(signal));
-    const isPrepared = wakeUps.inFlight.settled(commandId);
+    const isPrepared = wakeUps.inFlight.settled(commandId).finally(() => {
+      beingWritten.delete(commandId);
+    });
+    beingWritten.set(commandId, isPrepared);
     wakeUps.start(commandId, (signal) => runDispatch(context, commandId, signal));
     return isPrepared;
   }

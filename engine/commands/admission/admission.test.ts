@@ -97,29 +97,52 @@ test('a problem far back in a long command refuses all of it, and every row says
   );
 });
 
-test('a later command takes its items from one that is still being written, and nothing else', async () => {
-  const { rig, members, submit, hops, state } = await openDesk({ anna: loose(ids(600)) });
-  const long = await submit('STORE', members(ids(600), toBox));
-  const later = await submit('LIST', members(ids(250), { priceReceiveCents: 500 }));
-  const isBeingWritten = () => rig.database.command(long)?.preparing === 1;
-  expect(isBeingWritten()).toBe(true);
-  await rig.until(() => !isBeingWritten() && hops(long).length > 0);
-  expect([state(long), hops(long).length]).toEqual(['RUNNING', 350]);
-  expect(hops(later).filter((hop) => hop.includes('FAILED'))).toEqual([]);
+test.each([
+  ['what was written first', 250, 1],
+  ['what is written last', 20, 560],
+])(
+  'of a long command that is still being written, a later one takes %s, and nothing else',
+  async (_which, count, first) => {
+    const { rig, members, submit, hops } = await openDesk({ anna: loose(ids(600)) });
+    const long = await submit('STORE', members(ids(600), toBox));
+    const later = await submit('LIST', members(ids(count, first), { priceReceiveCents: 500 }));
+    const isBeingWritten = () => rig.database.command(long)?.preparing === 1;
+    expect(isBeingWritten()).toBe(true);
+    await rig.until(() => !isBeingWritten() && hops(long).length > 0);
+    expect(hops(long)).toHaveLength(600 - count);
+    expect(hops(later).filter((hop) => hop.includes('FAILED'))).toEqual([]);
+    // Nor does anybody offer to do again what a later request has replaced.
+    expect((await rig.send({ type: 'command.read', commandId: long })).refused).toEqual([]);
+  },
+);
+
+test('a new price is the last one also where an older press is still being written', async () => {
+  const { rig, members, submit, listElsewhere } = await openDesk({ anna: loose(ids(300)) });
+  await listElsewhere(ids(300));
+  await submit('REPRICE', members(ids(300), { priceReceiveCents: 1100 }));
+  await submit('REPRICE', members(['299'], { priceReceiveCents: 159_000 }));
+  const priceOf = (assetId: string) =>
+    rig.world.market.listings('anna').find((listing) => listing.assetId === assetId)?.priceCents;
+  await rig.until(() => priceOf('299') !== 1000, 60 * 60_000);
+  expect(priceOf('299')).toBe(159_000);
 });
 
 test('of many priced items only those are refused that are not free, and they are named', async () => {
   const { rig, members, localId, listElsewhere } = await openDesk({ anna: loose(ids(300)) });
   await listElsewhere(['3', '290']);
-  const list = (assetIds: string[]) =>
+  const list = (assetIds: string[], commandId = randomUUID()) =>
     rig.ask({
       type: 'command.submit',
-      commandId: randomUUID(),
+      commandId,
       kind: 'LIST',
       members: members(assetIds, { priceReceiveCents: 500 }),
       oneByOne: true,
     });
-  const { id, refused } = await list(ids(300));
+  const commandId = randomUUID();
+  const [first, again] = await Promise.all([1, 2].map(() => list(ids(300), commandId)));
+  // Whoever asks twice is told the same, and not before all of it was judged.
+  expect(again?.refused).toEqual(first?.refused);
+  const { id = '', refused } = first ?? {};
   const reason = expect.stringContaining('is listed on the Steam market');
   expect(refused).toHaveLength(2);
   expect(refused).toEqual(
@@ -257,6 +280,21 @@ test('the main inventory takes no more than its room, however many chunks ask', 
   await expect(submit('RETRIEVE', members(ids(10, 1290)))).rejects.toThrow(
     'The inventory of anna has no room left',
   );
+});
+
+test('what is refused takes up no room', async () => {
+  const { rig, members } = await openDesk({
+    anna: [...loose(ids(995)), ...inUnit(BOX, ids(3, 2001))],
+  });
+  const unknown = { accountId: 'anna', localId: randomUUID() };
+  const { refused } = await rig.ask({
+    type: 'command.submit',
+    commandId: randomUUID(),
+    kind: 'RETRIEVE',
+    members: [unknown, ...members(ids(3, 2001))],
+    oneByOne: true,
+  });
+  expect(refused).toMatchObject([{ localId: unknown.localId }]);
 });
 
 test('a command stopped while it is prepared stays stopped over a restart', async () => {

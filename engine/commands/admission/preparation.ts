@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { takeBackForPerson } from '#engine/db/holdings/authority.ts';
-import { supersedeOlder } from '#engine/db/work/enqueue.ts';
+import { supersedeOlder, takenMeanwhile } from '#engine/db/work/enqueue.ts';
+import { SUPERSEDED_REASON } from '#shared/answers/work.ts';
 import { errorText, isUnwritable } from '#shared/errors.ts';
 import type { CommandContext } from '../context.ts';
 import { currencyOfPrice } from './asked-prices.ts';
@@ -12,7 +13,8 @@ const CHUNK = 250;
 
 /**
  * Writes a new command and its members, a chunk at a time. One problem refuses them all, unless the
- * request wants its members judged one by one: then those that are not free are written as refused.
+ * request wants its members judged one by one: then those that are not free are written as refused. So
+ * are always those that a later command has taken meanwhile.
  */
 export class Preparation {
   private written = 0;
@@ -86,7 +88,7 @@ export class Preparation {
     const { database } = context;
     const end = this.written + CHUNK;
     const chunk = members.slice(this.written, end);
-    const refusals = input.oneByOne ? this.refusalsOf(chunk) : new Map<MemberInput, string>();
+    const refusals = this.refusalsOf(chunk);
     const free = chunk.filter((member) => !refusals.has(member));
     const [refusal] = refusals.values();
     const isLast = end >= members.length;
@@ -96,7 +98,7 @@ export class Preparation {
     const problem =
       preflight(context, input, free, 'submit') ??
       (fillsMainInventory(input.kind)
-        ? inventoryRoomProblem(context, members.slice(0, end))
+        ? inventoryRoomProblem(context, [...this.admitted, ...free])
         : null);
     if (problem !== null) throw new Error(problem);
     database.transaction(() => {
@@ -125,11 +127,18 @@ export class Preparation {
     work.endPreparation(commandId);
   }
 
+  /** The members that are left out, each with its reason. */
   private refusalsOf(chunk: readonly MemberInput[]): Map<MemberInput, string> {
+    const { context, input } = this;
     return new Map(
       chunk.flatMap((member) => {
-        const refusal = preflight(this.context, this.input, [member], 'submit');
-        return refusal === null ? [] : [[member, refusal] as const];
+        const taken = takenMeanwhile(context.database, input.commandId, member);
+        const isJudgedAlone = input.oneByOne || taken === 'held';
+        const refusal =
+          taken === 'replaced'
+            ? SUPERSEDED_REASON
+            : isJudgedAlone && preflight(context, input, [member], 'submit');
+        return refusal ? [[member, refusal] as const] : [];
       }),
     );
   }

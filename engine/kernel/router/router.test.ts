@@ -271,6 +271,21 @@ test('a command that was not admitted fails with its reason', async () => {
   await expect(ask({ ...submit, kind: 'STORE' })).rejects.toThrow('The item is listed.');
 });
 
+test('what became of a request is told only once it was judged', async () => {
+  let seeWallet = (_read: object) => {};
+  answers['reads.need'] = () => new Promise((resolve) => (seeWallet = resolve));
+  answers['commands.prepare'] = { state: 'ADMITTED' };
+  const route = engineCommandRouter(engine);
+  const members = [{ accountId: 'anna', localId: uuid, priceReceiveCents: 500 }];
+  const sent = route(sentCommandOf({ ...submit, kind: 'REPRICE', members }));
+  const read = route(sentCommandOf({ type: 'command.read', commandId: uuid }));
+  await new Promise((done) => setTimeout(done));
+  expect(calls).toEqual(['reads.need anna steam-wallet']);
+  seeWallet({ kind: 'refused' });
+  await Promise.all([sent, read]);
+  expect(calls.at(-1)).toBe(`commands.commandProgress ${uuid}`);
+});
+
 test('a cancel that was sent before is not sent again', async () => {
   const { database } = engine.context;
   const [hop] = putChain(database, 'cancel', null, ['BUY_ORDER_CANCEL']);

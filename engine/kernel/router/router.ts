@@ -49,6 +49,8 @@ export function engineCommandRouter(
     ...deliveryHandlers(services, context),
   };
   const handlers = new Map<string, (command: never) => unknown>(Object.entries(all));
+  /** By command, the end of a request that waits for reads first. The record has nothing of it yet. */
+  const judging = new Map<string, Promise<unknown>>();
 
   return async (command, known) => {
     if (readElsewhere && Object.hasOwn(fromRecord, command.type)) {
@@ -57,6 +59,14 @@ export function engineCommandRouter(
     }
     const handler = handlers.get(command.type);
     if (!handler) throw new Error(`The Engine Runtime has no handler for "${command.type}"`);
-    return handler(JSON.parse(command.json) as never);
+    const asked = JSON.parse(command.json);
+    const { commandId } = asked;
+    if (command.type === 'command.read') await judging.get(commandId);
+    const answer = Promise.resolve(handler(asked as never));
+    if (commandId && command.type !== 'command.read') {
+      const end = answer.catch(() => {}).then(() => judging.delete(commandId));
+      judging.set(commandId, end);
+    }
+    return answer;
   };
 }
