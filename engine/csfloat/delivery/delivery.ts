@@ -23,10 +23,10 @@ import {
   wasRefusedInBulk,
 } from './accepting.ts';
 import { declareUndeliverable, judgeDeclaration } from './cannot-deliver.ts';
-import { conclude, isOfferKept, isOfferOut, letBuyerGo } from './ending.ts';
+import { conclude, isOfferKept, isOfferOut, letBuyerGo, withdrawPartlyUnpaid } from './ending.ts';
 import { Delivery } from './hops.ts';
 import { endOfSale, isCancelAsked, readSale } from './sale.ts';
-import { awaitSeller, deliverPending, followEndedOffer } from './sending.ts';
+import { awaitSeller, deliverPending, followEndedOffer, isPartlyUnpaid } from './sending.ts';
 
 const deliveryEvidenceSurfaces: readonly Surface[] = [
   'csfloat-account-status',
@@ -256,25 +256,19 @@ export class CsfloatDeliveryService {
       const end = endOfSale(delivery);
       // A sale that is paid leaves nothing to ask Steam for.
       if (end?.word === 'verified') await conclude(delivery, end);
-      const isLeft = end
-        ? end.word !== 'verified'
-        : isCancelAsked(delivery) && isOfferOut(delivery);
-      if (this.passes.stopped) continue;
-      if (!isLeft) {
-        if (end === undefined) {
-          this.followAccepted(delivery);
-          followEndedOffer(delivery);
-        }
+      if (this.passes.stopped || end?.word === 'verified') continue;
+      const takeBack = wayBack(delivery, end);
+      if (takeBack === null) {
+        this.followAccepted(delivery);
+        followEndedOffer(delivery);
         continue;
       }
-      // News of the other sales brings the next pass.
-      if (isOfferKept(delivery)) continue;
       // The account's next sign-in brings the next pass.
       if ((await ports.auth.status(accountId)).kind !== 'authenticated') return NEVER;
-      const takeBack = () => (end ? conclude(delivery, end) : letBuyerGo(delivery));
       await locks.run(accountId, () => blocking(delivery, takeBack));
-      if (isOfferKept(delivery)) continue;
-      if (end ? !delivery.hops().every(isFinalStep) : isOfferOut(delivery)) {
+      const isToRepeat = end ? !delivery.hops().every(isFinalStep) : isOfferOut(delivery);
+      // News of the other sales brings the next pass for an offer that is kept.
+      if (isToRepeat && wayBack(delivery, end) !== null) {
         wakeAtMs = Math.min(wakeAtMs, nowMsOf(context) + LOOKS_AGAIN_MS);
       }
     }
@@ -333,6 +327,17 @@ export class CsfloatDeliveryService {
     if (delivery === undefined) throw new Error('Unknown CSFloat delivery');
     return delivery;
   }
+}
+
+/** How an offer is taken back by which the buyer would get what he does not pay for, or keeps a sale open. */
+function wayBack(
+  delivery: Delivery,
+  end: ReturnType<typeof endOfSale>,
+): (() => Promise<void>) | null {
+  if (end) return () => conclude(delivery, end);
+  if (isPartlyUnpaid(delivery)) return () => withdrawPartlyUnpaid(delivery);
+  const isLeft = isCancelAsked(delivery) && isOfferOut(delivery) && !isOfferKept(delivery);
+  return isLeft ? () => letBuyerGo(delivery) : null;
 }
 
 function isAcceptanceUnseen(delivery: Delivery): boolean {

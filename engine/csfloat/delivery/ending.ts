@@ -9,7 +9,7 @@ import { nowMsOf } from '../context.ts';
 import type { Delivery } from './hops.ts';
 import { isDead, lookForOffer, otherSalesIn } from './offers.ts';
 import { cancelAskedText } from './sale.ts';
-import { adopt, settleSend } from './sending.ts';
+import { adopt, followEndedOffer, settleSend } from './sending.ts';
 
 const SEND = 'CSFLOAT_SEND';
 const CANCEL_AGAIN_AFTER_MS = 60_000;
@@ -33,7 +33,7 @@ export async function conclude(
   }
   const send = delivery.openHop(SEND);
   if (send === undefined) return;
-  const whyStanding = await takeOfferBack(delivery, send);
+  const whyStanding = await takeOffersBack(delivery, send, () => true);
   if (whyStanding === null) {
     // Who lost a sale hears of it, unless he has given it up himself. What reached its buyer was taken
     // too late or is on its way back, which Steam's history tells.
@@ -50,7 +50,8 @@ export async function conclude(
 export async function letBuyerGo(delivery: Delivery): Promise<void> {
   const send = delivery.openHop(SEND);
   if (send === undefined) return;
-  const whyStanding = await takeOfferBack(delivery, send);
+  const isUnwanted = (offerId: string) => !isPaidForToo(delivery, offerId);
+  const whyStanding = await takeOffersBack(delivery, send, isUnwanted);
   if (whyStanding !== null) {
     delivery.block(`${cancelAskedText}; ${whyStanding}`);
     return;
@@ -60,8 +61,22 @@ export async function letBuyerGo(delivery: Delivery): Promise<void> {
   if (look.kind !== 'found' || isDead(look.offers[0])) delivery.block(cancelAskedText);
 }
 
-/** The item should not go to the buyer any more. Answers why he can still accept an offer, if he can. */
-async function takeOfferBack(delivery: Delivery, send: StepRow): Promise<string | null> {
+/** With what the buyer pays for, the offer would give him an item for which he was refunded. */
+export async function withdrawPartlyUnpaid(delivery: Delivery): Promise<void> {
+  const send = delivery.openHop(SEND);
+  if (send === undefined) return;
+  await takeOffersBack(delivery, send, (offerId) =>
+    otherSalesIn(delivery, offerId).includes('refunded'),
+  );
+  followEndedOffer(delivery);
+}
+
+/** Cancels the unwanted offers of a sale. Answers why the buyer can still accept one, if he can. */
+async function takeOffersBack(
+  delivery: Delivery,
+  send: StepRow,
+  isUnwanted: (offerId: string) => boolean,
+): Promise<string | null> {
   const { context, accountId } = delivery;
   const look = await lookForOffer(delivery);
   if (look.kind === 'unsent') return null;
@@ -75,11 +90,9 @@ async function takeOfferBack(delivery: Delivery, send: StepRow): Promise<string 
     const isAnswered = isCancelAnswered(context.database, cancelIdOf(send, named));
     if ((!known || isCancellable(known)) && !isAnswered) standing.push(named);
   }
-  const kept = standing.filter((offerId) => isPaidForToo(delivery, offerId));
-  for (const offerId of standing) {
-    if (!kept.includes(offerId)) await cancelOffer(delivery, send, offerId);
-  }
-  if (kept.length > 0) return keptText;
+  const unwanted = standing.filter(isUnwanted);
+  for (const offerId of unwanted) await cancelOffer(delivery, send, offerId);
+  if (unwanted.length < standing.length) return keptText;
   if (standing.length > 0 || look.kind === 'unread') return cancellingText;
   // An offer whose answer was lost may yet appear.
   if (look.kind === 'unresolved' && named === null) return cancellingText;
@@ -93,7 +106,7 @@ async function takeOfferBack(delivery: Delivery, send: StepRow): Promise<string 
 const isPaidForToo = (delivery: Delivery, offerId: string): boolean =>
   otherSalesIn(delivery, offerId).includes('open');
 
-/** The offer can still be accepted, and stays, as the buyer gets by it what he still pays for. */
+/** The buyer wants out, and his offer stays, as he gets by it what he still pays for. */
 export function isOfferKept(delivery: Delivery): boolean {
   const offerId = delivery.openHop(SEND)?.offer_id;
   const offer = delivery.context.steamTrades.offer(delivery.accountId, offerId ?? '');

@@ -69,13 +69,13 @@ export function awaitSeller(delivery: Delivery, read: ObservationRow): void {
 export function followEndedOffer(delivery: Delivery): void {
   const { context, accountId } = delivery;
   const send = delivery.openHop(SEND);
-  const offer = context.steamTrades.offer(accountId, send?.offer_id ?? '');
+  const offer = followedOffer(delivery);
   if (!send || !offer) return;
   const tell = (reason: string | null) => {
     if (send.reason !== reason) context.steps.update(send.id, { reason }, context.now());
   };
   if (!isDead(offer)) {
-    if (isPartlyUnpaid(delivery, offer)) tell(partlyUnpaidText);
+    if (isPartlyUnpaid(delivery)) tell(partlyUnpaidText);
     else if (send.reason === partlyUnpaidText) tell(null);
     return;
   }
@@ -167,11 +167,16 @@ export function adopt(
 }
 
 const partlyUnpaidText =
-  'The Steam offer also gives an item that the buyer does not pay for: cancel it, then deliver this sale once more';
+  'The Steam offer also gives an item that the buyer does not pay for, and is being cancelled. Then deliver this sale once more';
 
-const isPartlyUnpaid = (delivery: Delivery, { offer_id, status }: TradeOfferRow): boolean =>
-  (status === 'ACTIVE' || status === 'PENDING_CONFIRMATION') &&
-  otherSalesIn(delivery, offer_id).includes('refunded');
+/** The buyer can take an item with this one for which he was refunded. */
+export function isPartlyUnpaid(delivery: Delivery, offer = followedOffer(delivery)): boolean {
+  const isOut = offer?.status === 'ACTIVE' || offer?.status === 'PENDING_CONFIRMATION';
+  return isOut && otherSalesIn(delivery, offer.offer_id).includes('refunded');
+}
+
+const followedOffer = (delivery: Delivery): TradeOfferRow | undefined =>
+  delivery.context.steamTrades.offer(delivery.accountId, delivery.openHop(SEND)?.offer_id ?? '');
 
 /** It had to end for another sale that it carried, so that this one is still to be delivered. */
 function hasEndedForAnother(delivery: Delivery, offer: TradeOfferRow): boolean {
