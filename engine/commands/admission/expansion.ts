@@ -56,13 +56,17 @@ async function lookForMissing(
 
 function expand(context: CommandContext, command: CommandRow, row: CommandMemberRow): void {
   // Only the commands of these kinds are ever prepared.
-  const kind = command.kind as SteamCommandKind;
+  const asked = command.kind as SteamCommandKind;
   const member: MemberInput | null = JSON.parse(row.input_json ?? 'null');
   if (!member?.localId) {
     context.work.rejectMember(row, NAMES_NO_ITEM);
     return;
   }
-  const problem = outdatedWish(context, row) ?? preflight(context, { kind }, [member], 'dispatch');
+  // Of the listing that an earlier request became, nobody knew when this was asked for.
+  const isListed = asked === 'LIST' && context.orders.listingInTheWay(row) !== null;
+  const kind = isListed ? 'RELIST' : asked;
+  const terms: MemberInput = isListed ? { ...member, force: true } : member;
+  const problem = outdatedWish(context, row) ?? preflight(context, { kind }, [terms], 'dispatch');
   if (problem === null) admitMember(context, command.id, kind, member);
   else context.work.rejectMember(row, problem);
 }

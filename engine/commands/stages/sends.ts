@@ -20,6 +20,7 @@ import { type CommandContext, isGcConnected } from '../context.ts';
 import { reflect } from './reflect.ts';
 import { noteForProof, type StageRound, searchFor, type Turn } from './round.ts';
 import { settleStrayed } from './strayed.ts';
+import { takeOffFirst } from './take-off-first.ts';
 
 /** Sends a move and leaves its answer to the round: the next move waits only for its budget. */
 export async function sendMove(
@@ -165,6 +166,10 @@ function notSent(context: CommandContext, round: StageRound, turn: Turn, error: 
     const want = readFor(context, hop, error.want);
     if (want === null) steps.update(hop.id, { reason: CHANGED_UNSEEN }, now());
     else round.waiting.add(want);
+    return;
+  }
+  if (hop.kind === 'LIST' && takeOffFirst(context, turn)) {
+    context.wakeAt(round.run.stage, context.ports.clock.now().getTime());
     return;
   }
   database.transaction(() => {

@@ -114,7 +114,8 @@ function steamListing(record: RecordConnection, item: Item): Holder[] {
   const isShown = order.first_seen_obs !== null && order.gone_obs === null;
   const request = order.action_id === null ? undefined : action(record, order.action_id);
   // What Steam has put off holds its item as a change that waits, and a new price takes its place.
-  if (!isShown && request !== undefined && isActionUnsent(record, request)) return [];
+  const isUnseen = order.first_seen_obs === null;
+  if (isUnseen && request !== undefined && isActionUnsent(record, request)) return [];
   const isLeftToPerson = order.state === 'UNEXPLAINED' || order.state === 'QUARANTINED';
   const isUntold = !isShown && !isLeftToPerson;
   const isLeaving = changes(record, item).some((one) => one.kind === 'sent-change' && one.isDelist);

@@ -60,6 +60,7 @@ import {
   openBuyOrder,
   openOrder,
 } from './requests.ts';
+import { listingInTheWay, tellTurnedUp } from './turned-up.ts';
 import { requireMoneyEvidence, requireRoomForBuyOrder } from './wallet-evidence.ts';
 
 /** The book of venue orders, as services hold it. */
@@ -85,6 +86,8 @@ export class VenueOrders extends RecordStore {
   readonly listingsSteamDelisted = on(this.record, listingsSteamDelisted);
 
   readonly requestBehind = on(this.record, requestBehind);
+  readonly listingInTheWay = on(this.record, listingInTheWay);
+  readonly tellTurnedUp = on(this.record, tellTurnedUp);
   readonly reachPhoneLimit = on(this.record, reachPhoneLimit);
   readonly isAtPhoneLimit = on(this.record, isAtPhoneLimit);
 

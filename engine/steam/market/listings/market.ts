@@ -33,7 +33,7 @@ export class MarketService implements ProofOwner {
   ) {
     const book = new VenueOrders(context.database);
     const steps = new WorkSteps(context.database);
-    this.sells = new Sells(context, book);
+    this.sells = new Sells(context, book, steps);
     this.delists = new Delists(context, book, steps);
     this.discards = new Discards(context);
     this.prices = new PriceAnswers(context, book, steps, this.discards);
@@ -76,6 +76,7 @@ export class MarketService implements ProofOwner {
     for (const action of isFresh ? waiting(SELL, DELIST) : []) {
       (action.kind === SELL ? this.sells : this.delists).judge(action, walk);
     }
+    this.sells.tellTurnedUp(walk);
     releaseSettledListingReservations(database, accountId);
     suspendDriftedGoals(database, accountId);
     this.orders.decideOrders(accountId, this.orders.classifyOrders(accountId, observationId));

@@ -29,6 +29,7 @@ import {
   preconditionGrades,
   requirePreconditions,
 } from '#engine/db/work/preconditions.ts';
+import type { WorkSteps } from '#engine/db/work/work-steps.ts';
 import type { EngineContext } from '#engine/kernel/context.ts';
 import { runMutation } from '#engine/kernel/executor/executor.ts';
 import { type ProofNeeds, walksAfter } from '#engine/kernel/refresh/demand.ts';
@@ -98,6 +99,7 @@ export class Sells {
   constructor(
     private readonly context: EngineContext,
     private readonly book: VenueOrders,
+    private readonly steps: WorkSteps,
   ) {}
 
   queue(accountId: string, localId: string, priceReceiveCents: number, stepId: string): ActionRow {
@@ -220,6 +222,8 @@ export class Sells {
     if (listing !== undefined) {
       return { kind: isLeftOpen(listing) ? 'too-early' : 'has-ended' };
     }
+    // Steam lists an item once. What a later price was to replace is taken off before it goes out again.
+    if (this.isInTheWay(action)) return { kind: 'never-listed' };
     const other = this.book.openSteamListingFor(action.account_id, action.target_id);
     // An old page can bring back the listing that the item had before.
     if (other && other.last_seen_obs === walk.id && other.opened_at >= action.created_at) {
@@ -231,6 +235,11 @@ export class Sells {
       return { kind: 'not-as-asked', reason };
     }
     return this.verdictOnAbsent(action, walk);
+  }
+
+  private isInTheWay({ step_id: stepId }: ActionRow): boolean {
+    const hop = stepId === null ? undefined : this.steps.step(stepId);
+    return hop !== undefined && this.book.listingInTheWay(hop) !== null;
   }
 
   private verdictOnAbsent(action: ActionRow, walk: ObservationRow): Verdict {
@@ -269,6 +278,11 @@ export class Sells {
     const answer = parseJsonObject(this.context.database.latestAttempt(id)?.response_ref);
     const wasToConfirm = answer.needs_mobile_confirmation || answer.needs_email_confirmation;
     return wasToConfirm ? { kind: 'not-as-asked', reason: UNCONFIRMED } : { kind: 'never-listed' };
+  }
+
+  /** Tells of listings that are for sale though their requests were given up. */
+  tellTurnedUp({ account_id: accountId, id }: ObservationRow): void {
+    this.book.tellTurnedUp(accountId, id, this.context.now());
   }
 
   /** Ends a waiting request whose listing has come and gone. */

@@ -1,0 +1,87 @@
+import type { RecordConnection } from '#engine/db/connection.ts';
+import { touch } from '#engine/db/reads/revisions.ts';
+import { openStepStatesSql } from '#engine/db/schema/alphabets.ts';
+import { sql } from '#engine/db/sql.ts';
+import { setCommandMember } from '#engine/db/work/commands.ts';
+import { finishCommand } from '#engine/db/work/members.ts';
+import { type StepRow, settleStep } from '#engine/db/work/steps.ts';
+
+// Steam makes some listings though it says that it puts them off. By the time a walk shows one, its
+// request may have been given up for a later one.
+
+/** Whose listing of an item is asked for: a hop's, or that of a member that has none yet. */
+type Asking = Pick<StepRow, 'command_id' | 'account_id' | 'local_id'>;
+
+// An item that was known to be listed when this was asked for would have been refused then.
+const IN_THE_WAY = sql`
+  SELECT listing.venue_order_id
+  FROM venue_order AS listing
+  JOIN observation AS shown
+    ON shown.account_id = listing.account_id AND shown.id = listing.first_seen_obs
+  JOIN action AS request ON request.id = listing.action_id
+  JOIN work_step AS hop ON hop.id = request.step_id
+  JOIN command AS older ON older.id = hop.command_id
+  JOIN command AS newer ON newer.id = @command_id
+  WHERE listing.account_id = @account_id AND listing.local_id = @local_id
+    AND listing.venue = 'steam' AND +listing.side = 'SELL' AND listing.gone_obs IS NULL
+    AND older.rowid < newer.rowid AND shown.finished_at >= newer.created_at
+  LIMIT 1
+`;
+
+/** The listing of an earlier request that has turned up since a later one was asked for. */
+export function listingInTheWay(
+  record: RecordConnection,
+  { command_id, account_id, local_id }: Asking,
+): string | null {
+  const asking = { command_id, account_id, local_id };
+  return record.statement<[object], string>(IN_THE_WAY).pluck().get(asking) ?? null;
+}
+
+const TOLD_OTHERWISE = sql`
+  SELECT hop.*
+  FROM venue_order AS listing INDEXED BY order_state_page
+  CROSS JOIN action AS request ON request.id = listing.action_id
+  CROSS JOIN work_step AS hop ON hop.id = request.step_id
+  WHERE listing.account_id = @accountId AND listing.venue = 'steam' AND listing.side = 'SELL'
+    AND listing.state IN ('OPEN', 'OPEN_UNTRANSACTABLE') AND listing.last_seen_obs = @observationId
+    AND listing.price_cents = request.params_json ->> '$.priceReceiveCents'
+    AND request.state = 'FAILED'
+    AND (request.error = 'superseded' OR request.resolution IS 'OBSERVED_NOT_APPLIED')
+    AND hop.kind = 'LIST' AND hop.state IN ('FAILED', 'STOPPED')
+    AND NOT EXISTS (
+      SELECT 1 FROM work_step AS later INDEXED BY work_step_account_local
+      WHERE later.account_id = listing.account_id AND later.local_id = listing.local_id
+        AND later.kind = 'LIST' AND later.state IN ${openStepStatesSql}
+    )
+`;
+
+const DONE_AFTER_ALL = sql`
+  UPDATE action SET
+    state = 'DONE', error = NULL, resolution = 'OBSERVED_APPLIED', resolved_by_obs = ?,
+    updated_at = ?
+  WHERE id = ?
+`;
+
+/**
+ * Tells whoever gave a listing up, or heard that it had failed, that it is for sale all the same. One
+ * that a later request is about to take off is not told.
+ */
+export function tellTurnedUp(
+  record: RecordConnection,
+  accountId: string,
+  observationId: number,
+  now: string,
+): void {
+  record.transaction(() => {
+    const told = record.statement<[object], StepRow>(TOLD_OTHERWISE);
+    for (const hop of told.all({ accountId, observationId })) {
+      record.statement(DONE_AFTER_ALL).run(observationId, now, hop.action_id);
+      settleStep(record, hop.id, 'DONE', observationId, now);
+      if (hop.local_id !== null) {
+        setCommandMember(record, hop.command_id, accountId, hop.local_id, { state: 'QUEUED' });
+      }
+      finishCommand(record, hop.command_id);
+      touch(record, accountId, 'venue_order');
+    }
+  });
+}
