@@ -22,6 +22,7 @@ import { sentenceOf } from '../lib/sentence.ts';
 import { Turns } from '../lib/turns.ts';
 import type { ListingRow } from '../markets/listings/listing.ts';
 import { keepStagedBut } from '../markets/workspace/staged.ts';
+import { forgetHanded } from '../markets/workspace/unsent.ts';
 import { turnToSettingsPage } from '../settings/remembered-page.ts';
 import type { Outbox } from '../work/outbox.ts';
 import { Connections, NotConnected } from './connections.ts';
@@ -212,6 +213,7 @@ export class Desk extends DeskStore {
     }
     forgetDismissedSuspension(accountId);
     await keepStagedBut(accountId);
+    await forgetHanded(accountId);
     location.reload();
   }
 

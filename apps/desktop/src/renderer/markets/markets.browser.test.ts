@@ -182,11 +182,21 @@ test('what was refused while the rest of its press was on its way comes back aft
     const kept = await caches.match('/kestrova.unsent');
     return (await kept?.text())?.includes('Its price has just changed.');
   });
+  // Nothing is on its way after the first time. It comes back until its trader has dealt with it.
+  for (const _time of [1, 2]) {
+    await page.reload();
+    await shows(page, '.dock-row > .caption', [
+      'Its price has just changed.',
+      'Not sent: the window closed before the engine had it.',
+    ]);
+  }
+  await pressKey(page, `[aria-label="Take ${LIVE} off the list"]`);
+  await page.waitForFunction(async () => {
+    const kept = await caches.match('/kestrova.unsent');
+    return !(await kept?.text())?.includes('Its price has just changed.');
+  });
   await page.reload();
-  await shows(page, '.dock-row > .caption', [
-    'Its price has just changed.',
-    'Not sent: the window closed before the engine had it.',
-  ]);
+  await shows(page, '.dock-row .row-name', [ON_CSFLOAT]);
 });
 
 test('what the window could not hand over before it closed comes back, and so does what was refused since', async () => {
@@ -200,6 +210,7 @@ test('what the window could not hand over before it closed comes back, and so do
   const refused: { accountId: string; localId: string; reason: string }[] = [];
   let isUnwell = true;
   let unheard = 0;
+  shell.fail('work.open', 'The engine is being started');
   shell.answer({
     'command.submit': ({ commandId, members = [] }) => {
       taken.add(commandId);
@@ -214,7 +225,7 @@ test('what the window could not hand over before it closed comes back, and so do
         unheard += 1;
         throw new Error('The engine is being started');
       }
-      if (!taken.has(commandId)) throw new Error(`Unknown command ${commandId}`);
+      if (!taken.has(commandId)) throw new Error('This host was never asked for that.');
       return { commandId, state: 'RUNNING', observedCompleted: 0, refused, members: [] };
     },
   });
@@ -225,13 +236,13 @@ test('what the window could not hand over before it closed comes back, and so do
   // An engine that says nothing of them has them asked about again.
   await expect.poll(() => unheard).toBe(2);
   isUnwell = false;
+  shell.mend('work.open');
   await page.reload();
   await shows(page, '.dock-row .row-name', [IN_EUROS, ON_CSFLOAT]);
   await shows(page, '.dock-row > .caption', [
     `${IN_EUROS} with float 0.22200 is on hold`,
     'Not sent: the window closed before the engine had it.',
   ]);
-  await page.waitForFunction(async () => !(await caches.has('kestrova.unsent')));
   for (const name of [IN_EUROS, ON_CSFLOAT]) {
     const typed = await page.$eval(receives(name), (field) => (field as HTMLInputElement).value);
     expect(typed).toBe('75');

@@ -11,7 +11,6 @@ import {
 import type { IntentBatch, ListingIntent } from './intents.ts';
 import { type PlannedRow, sends } from './plan.ts';
 import { priceOf, typedPricing } from './pricing.ts';
-import { keepHanded } from './unsent.ts';
 import type { WorkspaceHandle } from './use-workspace.ts';
 
 interface Sender {
@@ -45,7 +44,6 @@ export function list(targets: readonly PlannedRow[], sender: Sender): void {
     commandId ? keys.map((key) => [key, commandId] as const) : [],
   );
   workspace.hand([...items.keys()], new Map(commandIds));
-  keepHanded();
   for (const { kind, keys, send } of batches) {
     const sent = keys.flatMap((key) => items.get(key) ?? []);
     let refused: readonly RefusedMember[] = [];
@@ -64,12 +62,10 @@ export function list(targets: readonly PlannedRow[], sender: Sender): void {
           const sentence = withItemNamed(reason, entriesOf(going));
           workspace.settle([item.key], { accepted: false, reason: sentence });
         }
-        const isShown = workspace.settle(
+        return workspace.settle(
           keys.filter((key) => !left.has(key)),
           outcome,
         );
-        keepHanded();
-        return isShown;
       },
     });
   }

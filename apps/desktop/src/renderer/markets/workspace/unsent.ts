@@ -1,90 +1,127 @@
 import type { RefusedMember } from '#shared/answers/commands.ts';
 import { withItemNamed } from '../../inventory/named-items.ts';
 import { invoke } from '../../lib/engine.ts';
-import { sentenceOf } from '../../lib/sentence.ts';
 import { staged } from './staged.ts';
 import { isUnfolded, type WorkspaceRow, type WorkspaceState } from './staging.ts';
 
 const KEPT = 'kestrova.unsent';
 
-type Handed = Record<keyof typeof staged, readonly WorkspaceRow[]>;
+type Unsent = Record<keyof typeof staged, readonly WorkspaceRow[]>;
 
-const NOTHING: Handed = { listing: [], reprice: [] };
+const NOTHING: Unsent = { listing: [], reprice: [] };
 
-/** What the last window had handed over, and of which the engine has not said yet whether it has it. */
-let asked: Promise<Handed> | undefined;
+/** What the last window left behind, and of which the engine has not said yet whether it has it. */
+let asked: Promise<Unsent> | undefined;
 
-/** What is on its way, and what was refused meanwhile: who closes the window now may not have seen that. */
-const handedIn = ({ rows }: WorkspaceState) =>
-  rows.some(({ state }) => state === 'handed') ? rows.filter(({ state }) => state !== 'ready') : [];
+/** What this window would leave behind if it closed now. */
+let leaving = NOTHING;
 
 let writing = Promise.resolve();
 
 /**
- * What a press has sent waits in the window until the engine has it. This keeps it beyond the window, so
- * that nothing of it is lost without a word when the window closes first.
+ * What a press has sent waits in the window until the engine has it, and what was refused until its trader
+ * has seen it. This keeps both beyond the window, so that no price is lost without a word when it closes.
  */
-export function keepHanded(): void {
-  const listing = handedIn(staged.listing.read());
-  const reprice = handedIn(staged.reprice.read());
+function keepUnsent(): void {
+  const unsentIn = ({ rows }: WorkspaceState) => rows.filter(({ state }) => state !== 'ready');
+  const now = {
+    listing: unsentIn(staged.listing.read()),
+    reprice: unsentIn(staged.reprice.read()),
+  };
+  const isSame = (['listing', 'reprice'] as const).every(
+    (which) =>
+      now[which].length === leaving[which].length &&
+      now[which].every((row, at) => row === leaving[which][at]),
+  );
+  if (isSame) return;
+  leaving = now;
+  writeUnsent();
+}
+
+for (const store of Object.values(staged)) store.subscribe(keepUnsent);
+
+function writeUnsent(): Promise<void> {
   writing = writing
     .then(async () => {
-      const earlier = await ofLastWindow();
+      const { listing, reprice } = leaving;
+      const last = await ofLastWindow();
+      // Whoever sends an item again means the newer price.
+      const earlier = {
+        listing: without(last.listing, listing),
+        reprice: without(last.reprice, reprice),
+      };
+      asked = Promise.resolve(earlier);
       await write({
         listing: [...earlier.listing, ...listing],
         reprice: [...earlier.reprice, ...reprice],
       });
     })
+    // The browser stores nothing.
     .catch(() => {});
+  return writing;
 }
 
-function ofLastWindow(): Promise<Handed> {
+function ofLastWindow(): Promise<Unsent> {
   asked ??= caches.match(`/${KEPT}`).then((kept) => kept?.json() ?? NOTHING);
   return asked;
 }
 
-async function write(handed: Handed): Promise<void> {
-  if (Object.values(handed).every(({ length }) => length === 0)) {
+async function write(unsent: Unsent): Promise<void> {
+  if (Object.values(unsent).every(({ length }) => length === 0)) {
     await caches.delete(KEPT);
     return;
   }
   const cache = await caches.open(KEPT);
-  await cache.put(`/${KEPT}`, new Response(JSON.stringify(handed)));
+  await cache.put(`/${KEPT}`, new Response(JSON.stringify(unsent)));
 }
 
-/** Another engine knows nothing of these items. */
-export async function forgetHanded(): Promise<void> {
-  asked = Promise.resolve(NOTHING);
-  await writing;
-  await caches.delete(KEPT).catch(() => {});
+function without(rows: readonly WorkspaceRow[], others: readonly WorkspaceRow[]): WorkspaceRow[] {
+  const keys = new Set(others.map(({ key }) => key));
+  return rows.filter(({ key }) => !keys.has(key));
+}
+
+const among = (unsent: Unsent, isMeant: (row: WorkspaceRow) => boolean): Unsent => ({
+  listing: unsent.listing.filter(isMeant),
+  reprice: unsent.reprice.filter(isMeant),
+});
+
+/** Another engine knows nothing of these items, nor does one whose `accountId` was cleared of that account's. */
+export async function forgetHanded(accountId?: string): Promise<void> {
+  const isOfOther = ({ entry }: WorkspaceRow) =>
+    accountId !== undefined && entry.accountId !== accountId;
+  const earlier = await ofLastWindow().catch(() => NOTHING);
+  asked = Promise.resolve(among(earlier, isOfOther));
+  leaving = among(leaving, isOfOther);
+  await writeUnsent();
 }
 
 /**
- * Puts what the last window could not hand over any more back into the workspaces, and what the engine
- * refused after it had closed, and says so. Only an engine that answers can tell. What it has not told
- * of is asked about when it answers again.
+ * Puts what the last window could not hand over any more back into the workspaces, and what was refused,
+ * and says so. Only an engine that answers can tell. What it has not told of is asked about when it
+ * answers again.
  */
 export async function returnUnsent(): Promise<void> {
-  const handed = await ofLastWindow();
-  const rows = Object.values(handed).flat();
+  const unsent = await ofLastWindow();
+  const rows = Object.values(unsent).flat();
   if (rows.length === 0) return;
   const fates = new Map<string | undefined, Fate>();
-  for (const id of new Set(rows.map(({ commandId }) => commandId))) fates.set(id, await fateOf(id));
+  for (const id of new Set(rows.map(({ commandId }) => commandId))) {
+    const sent = rows.filter(({ commandId }) => commandId === id);
+    fates.set(id, await fateOf(id, [...new Set(sent.map(({ entry }) => entry.accountId))]));
+  }
   for (const which of ['listing', 'reprice'] as const) {
     putBack(
       which,
-      handed[which].flatMap((row) => {
+      unsent[which].flatMap((row) => {
         const detail = reasonOf(row, fates.get(row.commandId));
         return detail ? [{ ...row, state: 'refused' as const, detail }] : [];
       }),
     );
   }
-  const isUntold = ({ commandId }: WorkspaceRow) => fates.get(commandId)?.kind === 'untold';
-  asked = Promise.resolve({
-    listing: handed.listing.filter(isUntold),
-    reprice: handed.reprice.filter(isUntold),
-  });
-  keepHanded();
+  asked = Promise.resolve(
+    among(unsent, ({ commandId }) => fates.get(commandId)?.kind === 'untold'),
+  );
+  await writeUnsent();
 }
 
 /** What became of a command that the last window sent. */
@@ -93,34 +130,47 @@ type Fate =
   /** The engine took it on for all but the refused, or for none. */
   | { kind: 'told'; isTaken: boolean; refused: readonly RefusedMember[] };
 
-async function fateOf(commandId: string | undefined): Promise<Fate> {
+async function fateOf(commandId: string | undefined, accountIds: string[]): Promise<Fate> {
   // A row without a command went to a listing strategy, which keeps its own record.
-  if (commandId === undefined) return { kind: 'told', isTaken: true, refused: [] };
+  if (commandId === undefined) return { kind: 'told', isTaken: false, refused: [] };
   try {
-    const { state, refused = [] } = await invoke({ type: 'command.read', commandId });
-    return { kind: 'told', isTaken: state !== 'REJECTED', refused };
-  } catch (error) {
-    const isUnknown = sentenceOf(error).startsWith('Unknown command');
-    return isUnknown ? { kind: 'told', isTaken: false, refused: [] } : { kind: 'untold' };
+    const { state, refused } = await invoke({ type: 'command.read', commandId });
+    const isTaken = state !== 'REJECTED';
+    if (isTaken || refused) return { kind: 'told', isTaken, refused: refused ?? [] };
+  } catch {
+    // An engine host says in words of its own that it does not know a command.
+  }
+  try {
+    const { rows } = await invoke({ type: 'work.open', accountIds });
+    const sent = rows.filter((row) => row.commandId === commandId);
+    const refused = sent.flatMap(({ accountId, localId, memberState, reason }) =>
+      memberState === 'REJECTED' && localId && reason ? [{ accountId, localId, reason }] : [],
+    );
+    const isTaken = sent.some(({ memberState }) => memberState !== 'REJECTED');
+    return { kind: 'told', isTaken, refused };
+  } catch {
+    return { kind: 'untold' };
   }
 }
 
 /** Why a row comes back; null for one that does not. */
-function reasonOf({ entry, detail }: WorkspaceRow, fate: Fate | undefined): string | null {
+function reasonOf({ entry, detail, commandId }: WorkspaceRow, fate?: Fate): string | null {
   if (fate?.kind !== 'told') return null;
-  if (detail !== null) return detail;
   const { accountId, localId } = entry;
   const refused = fate.refused.find(
     (member) => member.localId === localId && member.accountId === accountId,
   );
   if (refused) return withItemNamed(refused.reason, [entry]);
-  return fate.isTaken ? null : 'Not sent: the window closed before the engine had it.';
+  // Also where the window was told otherwise, as the answer may have been lost on its way.
+  if (fate.isTaken) return null;
+  const isLost = commandId !== undefined;
+  return detail ?? (isLost ? 'Not sent: the window closed before the engine had it.' : null);
 }
 
 function putBack(which: keyof typeof staged, rows: readonly WorkspaceRow[]): void {
   const store = staged[which];
   const state = store.read();
-  const back = rows.filter(({ key }) => !state.rows.some((row) => row.key === key));
+  const back = without(rows, state.rows);
   if (back.length === 0) return;
   const isCovered = Object.values(staged).some((other) => isUnfolded(other.read()));
   store.publish({ ...state, rows: [...state.rows, ...back], open: state.open || !isCovered });
