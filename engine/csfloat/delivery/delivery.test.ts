@@ -350,24 +350,24 @@ test('a trade hold that a delivery has met is told before the next sale is accep
   expect([sale.state, csfloat.stall('anna').length]).toEqual(['pending', 1]);
 });
 
-test('nothing is sent to a buyer who asks to cancel between the press and the offer', async () => {
-  const { rig, csfloat, web, sale, sends, press } = await accepted();
-  const { bucket } = rig.engine.context.governors.forMutation('anna', 'CSFLOAT_SEND');
-  for (let debt = 0; debt < 6; debt += 1) bucket.debit();
-  web.listeners.add(({ route }) => {
-    if (route === 'trade-holds') csfloat.buyerAsksToCancel('anna', sale.id);
-  });
-  expect((await press())?.error).toBe('The buyer has asked CSFloat to cancel this sale');
-  expect(sends).toEqual([]);
-});
-
-test('nothing is sent to a buyer who asks to cancel while Steam wants no offers', async () => {
-  const { rig, csfloat, sale, sends, press } = await accepted();
-  (await rig.engine.context.governors.steamRests.turn(CHANGES)).turnedAway();
-  void rig.clock.sleep(MINUTE_MS - 5000).then(() => csfloat.buyerAsksToCancel('anna', sale.id));
-  expect((await press())?.error).toBe('The buyer has asked CSFloat to cancel this sale');
-  expect(sends).toEqual([]);
-});
+test.each(['between the press and the offer', 'while Steam wants no offers'])(
+  'nothing is sent to a buyer who asks to cancel %s',
+  async (when) => {
+    const { rig, csfloat, web, sale, sends, press } = await accepted();
+    const { governors } = rig.engine.context;
+    const leave = () => csfloat.buyerAsksToCancel('anna', sale.id);
+    if (when === 'while Steam wants no offers') {
+      (await governors.steamRests.turn(CHANGES)).turnedAway();
+      void rig.clock.sleep(MINUTE_MS - 5000).then(leave);
+    } else {
+      const { bucket } = governors.forMutation('anna', 'CSFLOAT_SEND');
+      for (let debt = 0; debt < 6; debt += 1) bucket.debit();
+      web.listeners.add(({ route }) => void (route === 'trade-holds' && leave()));
+    }
+    expect((await press())?.error).toBe('The buyer has asked CSFloat to cancel this sale');
+    expect(sends).toEqual([]);
+  },
+);
 
 test('an offer that the seller has just sent elsewhere keeps the desk from sending another', async () => {
   const { rig, trades, sends, press } = await accepted();
@@ -438,30 +438,35 @@ async function sentTogether() {
 }
 
 test.each([
-  ['the first', 0, true, false],
-  ['the second', 1, true, false],
-  ['the first, with a restart before anybody has followed the offer', 0, false, true],
-  ['the second, with a restart', 1, true, true],
+  ['the first', 0, 'both', false],
+  ['the second', 1, 'both', false],
+  ['the first, with a restart before anybody has followed the offer', 0, 'neither', true],
+  ['the second, with a restart', 1, 'both', true],
+  ['one that the desk does not deliver', 0, 'the other', false],
 ] as const)(
-  'one offer for two sales stays when its buyer is refunded for one, and the other can be sent anew (%s)',
-  async (_which, ended, isFollowed, isRestarted) => {
+  'one offer for two sales is withdrawn once its buyer is refunded for one, and the other sent anew (%s)',
+  async (_which, ended, followed, isRestarted) => {
     const { rig, csfloat, trades, web, sales, ids, offer, press, look, restart } =
       await sentTogether();
     const [refunded, open] = [sales[ended], sales[1 - ended]];
-    if (isFollowed) for (const id of ids) await press(id);
+    if (followed !== 'neither') for (const id of ids) await press(id);
+    if (followed === 'the other')
+      await rig.ask({ type: 'command.stop', commandId: ids[ended] ?? '' });
     csfloat.endSale('anna', refunded?.id ?? '', 'failed');
     if (isRestarted) await restart();
     await look();
     const reads = web.watch('trade-offers');
-    await rig.clock.forward(30 * MINUTE_MS);
-    expect([offer.state, reads.length < 20]).toEqual([OFFER.active, true]);
-    expect(await press(ids[ended])).toMatchObject({ state: 'CANCELLED' });
-    expect((await press(ids[1 - ended]))?.error).toContain(
-      'gives an item that the buyer does not pay for: cancel it, then deliver this sale once more',
+    if (followed === 'neither') await press(ids[1 - ended]);
+    await rig.clock.forward(5 * MINUTE_MS);
+    expect(offer.state).toBe(OFFER.cancelled);
+    await rig.clock.forward(25 * MINUTE_MS);
+    expect(reads.length).toBeLessThan(20);
+    const told = () => ids.map((id) => csfloatDeliveryStatus(rig.database, id));
+    expect(told()[ended]).toMatchObject({ state: 'CANCELLED' });
+    expect(told()[1 - ended]?.error).toMatch(
+      /^The Steam offer was cancelled. Deliver this sale once more until .*, or it fails.$/,
     );
-    expect(offer.state).toBe(OFFER.active);
 
-    trades.cancel(offer.id);
     const sends = web.watch('trade-send');
     if (isRestarted) await restart();
     await press(ids[1 - ended]);
@@ -473,36 +478,33 @@ test.each([
   },
 );
 
-test('who takes one offer for two sales and was refunded for one has paid for the other', async () => {
-  const { rig, csfloat, trades, sales, ids, offer, press } = await sentTogether();
-  for (const id of ids) await press(id);
-  csfloat.endSale('anna', sales[0]?.id ?? '', 'failed');
-  await rig.clock.forward(5 * MINUTE_MS);
-  trades.accept(offer.id);
-  await rig.clock.forward(20 * MINUTE_MS);
-  const told = () => ids.map((id) => csfloatDeliveryStatus(rig.database, id));
-  expect(told()).toMatchObject([
-    { error: 'Unpaid: the buyer has the item and CSFloat refunded him' },
-    { state: 'AWAITING_VERIFICATION', error: null },
-  ]);
-  // The week in which Steam can take the trade back is over.
-  Object.assign(sales[1] ?? {}, { verify_sale_at: rig.clock.text() });
-  await rig.ask({ type: 'refresh.now', accountIds: [accountId] });
-  await rig.clock.forward(MINUTE_MS);
-  const ends = rig.database.raw.prepare("SELECT state FROM work_step WHERE kind = 'CSFLOAT_SEND'");
-  expect([told()[1]?.state, ends.pluck().all()]).toEqual(['DONE', ['STOPPED', 'DONE']]);
-});
-
-test('one offer for two sales is withdrawn once its buyer is refunded for both', async () => {
-  const { rig, csfloat, sales, ids, offer, press } = await sentTogether();
-  for (const id of ids) await press(id);
-  for (const { id } of sales) {
-    csfloat.endSale('anna', id, 'failed');
-    expect(offer.state).toBe(OFFER.active);
-    await rig.clock.forward(10 * MINUTE_MS);
-  }
-  expect(offer.state).toBe(OFFER.cancelled);
-});
+test.each(['before the desk knows', 'as the cancel arrives'])(
+  'who takes one offer for two sales and was refunded for one has paid for the other (%s)',
+  async (when) => {
+    const { rig, csfloat, trades, web, sales, ids, offer, press, look } = await sentTogether();
+    for (const id of ids) await press(id);
+    csfloat.endSale('anna', sales[0]?.id ?? '', 'failed');
+    if (when === 'before the desk knows') trades.accept(offer.id);
+    web.listeners.add(({ route }) => {
+      if (route === 'trade-cancel' && offer.state === OFFER.active) trades.accept(offer.id);
+    });
+    await rig.clock.forward(25 * MINUTE_MS);
+    expect(offer.state).toBe(OFFER.accepted);
+    const told = () => ids.map((id) => csfloatDeliveryStatus(rig.database, id));
+    expect(told()).toMatchObject([
+      { error: 'Unpaid: the buyer has the item and CSFloat refunded him' },
+      { state: 'AWAITING_VERIFICATION', error: null },
+    ]);
+    // The week in which Steam can take the trade back is over.
+    Object.assign(sales[1] ?? {}, { verify_sale_at: rig.clock.text() });
+    await look();
+    await rig.clock.forward(MINUTE_MS);
+    const ends = rig.database.raw.prepare(
+      "SELECT state FROM work_step WHERE kind = 'CSFLOAT_SEND'",
+    );
+    expect([told()[1]?.state, ends.pluck().all()]).toEqual(['DONE', ['STOPPED', 'DONE']]);
+  },
+);
 
 test('an offer that the seller has sent elsewhere and taken back does not keep the desk from sending', async () => {
   const { csfloat, trades, look, sale, sends, press } = await accepted();
@@ -651,7 +653,7 @@ test('the offer of a sale that CSFloat does not know once stands', async () => {
   for (let times = 0; times < 3; times += 1) {
     account.trades = [];
     await look();
-    await rig.clock.forward(MINUTE_MS);
+    await rig.clock.forward(3 * MINUTE_MS);
     account.trades = trades;
     await rig.clock.forward(10 * MINUTE_MS);
   }
