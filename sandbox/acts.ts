@@ -22,6 +22,10 @@ export function actsOf(world: SandboxWorld) {
       listing.state = 'cancelled';
       steam.take(accountName, listing.assetId);
     },
+    /** Steam asks the account by e-mail from now on. */
+    takePhone(accountName: string) {
+      steam.account(accountName).guard = ['email-code'];
+    },
     endMemberSessions: () => world.website.endSessions(),
     ...marketActs(world.market),
     ...priceActs(world.prices, steam),

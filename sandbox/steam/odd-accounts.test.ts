@@ -109,11 +109,22 @@ test('an account that Steam asks by e-mail is told to look there', async () => {
   const { rig } = await openBeside({ guard: ['email-code'] });
   const localId = rig.database.items('kid')[0]?.local_id ?? '';
   const members = [{ accountId: 'kid', localId, priceReceiveCents: 500 }];
+  const told = async () => {
+    const of = { accountIds: ['kid'] };
+    const work = await rig.ask({ type: 'work.open', ...of });
+    const waiting = await rig.ask({ type: 'waiting.open', ...of });
+    const listings = await rig.ask({ type: 'listings.page', ...of });
+    const state = 'rows' in listings && listings.rows[0]?.state;
+    return [work.rows.at(-1)?.confirmBy, waiting.rows[0]?.confirmBy, state];
+  };
   await rig.ask({ type: 'command.submit', commandId: randomUUID(), kind: 'LIST', members });
   await rig.until(() => rig.world.market.waiting('kid').length > 0);
   await rig.clock.forward(MINUTE);
-  const waiting = await rig.ask({ type: 'waiting.open', accountIds: ['kid'] });
-  expect(waiting).toMatchObject({ rows: [{ kind: 'SELL_LISTING', confirmBy: 'email' }] });
-  const listings = await rig.ask({ type: 'listings.page', accountIds: ['kid'] });
-  expect(listings).toMatchObject({ rows: [{ state: 'CONFIRM_BY_EMAIL' }] });
+  expect(await told()).toEqual(['email', 'email', 'CONFIRM_BY_EMAIL']);
+
+  const [listing] = rig.world.market.listings('kid');
+  rig.world.web.arrange('market-delist', 'lost', 99);
+  await rig.ask({ type: 'listing.remove', accountId: 'kid', listingId: listing?.id ?? '' });
+  await rig.clock.forward(MINUTE);
+  expect(await told()).toEqual(['email', 'email', 'TO_IGNORE_BY_EMAIL']);
 });

@@ -8,8 +8,8 @@ export interface ListingRow {
   hashName: string | null;
   /**
    * Steam's bucket, such as ACTIVE, or CSFloat's own word. TO_DECLINE is one of Steam's that waits for
-   * the phone though it was taken off, or in other money than its price was meant in, and
-   * CONFIRM_BY_EMAIL one whose seller was sent a link.
+   * the phone though it was taken off, or in other money than its price was meant in. Where Steam has
+   * sent a link instead, the two that wait are CONFIRM_BY_EMAIL and TO_IGNORE_BY_EMAIL.
    */
   state: string | null;
   buyerPriceCents: number | null;

@@ -33,6 +33,13 @@ export interface TradeEntry {
   settlesAt: string | null;
   reversesTradeId: string | null;
   transferState: string | null;
+  /** What its sender is to do about an offer that Steam still wants confirmed, as a listing's state says it. */
+  toConfirm?:
+    | 'PENDING_CONFIRMATION'
+    | 'CONFIRM_BY_EMAIL'
+    | 'TO_DECLINE'
+    | 'TO_IGNORE_BY_EMAIL'
+    | null;
 }
 
 /** What told us which item a line was. */

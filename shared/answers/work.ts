@@ -82,6 +82,8 @@ export interface OpenWorkRow {
   retryCause: RetryCause | null;
   /** A stop would keep it, or what comes behind it, from being done. An engine host may not tell. */
   canStop?: 0 | 1;
+  /** Steam has sent the link that confirms it by e-mail, and does not ask the phone. */
+  confirmBy?: 'email' | null;
 }
 
 /** How far a command has come, counted in units. */

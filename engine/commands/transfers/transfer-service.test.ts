@@ -693,7 +693,7 @@ describe('while the offer lives', () => {
   test.each([
     ['Offer declined', () => trades.decline(rig.offer.id)],
     ['Offer countered', () => trades.counter(rig.offer.id, { asks: [SKIN] })],
-    ['Offer was turned down on the sender’s phone', () => trades.deny(rig.offer.id)],
+    ['Offer was turned down by its sender, who was to confirm it', () => trades.deny(rig.offer.id)],
     [
       'Offer cancelled',
       () => {

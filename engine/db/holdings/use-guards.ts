@@ -131,7 +131,7 @@ function refusalOfSent(
     case 'waits':
       return 'Item has a lower price that waits for its confirmation; press "Cancel the lower price" first';
     case 'cancelled':
-      return 'Item has a lower price that was cancelled, and Steam has not answered that yet; decline it on the phone, or wait';
+      return 'Item has a lower price that was cancelled, and Steam has not answered that yet; decline it if Steam still asks you to confirm it, or wait';
     case null:
       return 'Item has an unresolved operation; wait for the read that explains it';
   }

@@ -16,6 +16,7 @@ const nothing = {
   accept: undefined,
   cancel: undefined,
   offer: undefined,
+  isConfirmedByEmail: false,
   acceptNeedsConfirmation: false,
 };
 const sent = { ...nothing, send: hop('AWAITING_OBSERVATION') };
@@ -54,6 +55,12 @@ test.each([
     { ...sent, offer: offer(9, 'PENDING_CONFIRMATION') },
     'NEEDS_CONFIRMATION',
     'Confirm this offer on the sender’s phone',
+  ],
+  [
+    'waiting for the link to be opened',
+    { ...sent, offer: offer(9, 'PENDING_CONFIRMATION'), isConfirmedByEmail: true },
+    'NEEDS_CONFIRMATION',
+    'Confirm this offer with the link that Steam e-mailed its sender',
   ],
   [
     'being cancelled',

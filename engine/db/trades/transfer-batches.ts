@@ -12,7 +12,13 @@ import { type TransferDetailRow, transferDetail } from '#engine/db/work/transfer
 import type { Fields } from '#shared/json.ts';
 import { accountIdFromSteamId64 } from '#shared/steam-id.ts';
 import type { TradeLineRow, TradeSide } from './lines.ts';
-import { asksForConfirmation, liveSentOffers, offersSaying, tradeOffer } from './offers.ts';
+import {
+  asksByEmail,
+  asksForConfirmation,
+  liveSentOffers,
+  offersSaying,
+  tradeOffer,
+} from './offers.ts';
 import { isBatchEnded, type TransferState, transferWords } from './transfers.ts';
 
 /** One Steam asset that a transfer gives away. */
@@ -128,7 +134,10 @@ function words(
     send.offer_id === null ? undefined : tradeOffer(record, send.account_id, send.offer_id);
   const answer = accept?.action_id ? attemptResponse(record, accept.action_id) : {};
   const acceptNeedsConfirmation = asksForConfirmation(answer);
-  return transferWords({ retrieves, send, accept, cancel, offer, acceptNeedsConfirmation });
+  const isConfirmedByEmail =
+    send.action_id !== null && asksByEmail(attemptResponse(record, send.action_id));
+  const hops = { retrieves, send, accept, cancel, offer };
+  return transferWords({ ...hops, isConfirmedByEmail, acceptNeedsConfirmation });
 }
 
 const ASSETS = sql`

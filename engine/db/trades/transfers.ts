@@ -31,8 +31,16 @@ interface TransferHops {
   accept: StepRow | undefined;
   cancel: StepRow | undefined;
   offer: TradeOfferRow | undefined;
+  /** Steam has sent the link that confirms the offer by e-mail, and does not ask the phone. */
+  isConfirmedByEmail: boolean;
   /** Steam answered the accept by asking for a confirmation. */
   acceptNeedsConfirmation: boolean;
+}
+
+export function confirmOffer(byEmail: boolean): string {
+  return byEmail
+    ? 'Confirm this offer with the link that Steam e-mailed its sender'
+    : 'Confirm this offer on the sender’s phone';
 }
 
 /** Where a transfer stands, and why, in words for a person. The first that fits is told. */
@@ -64,7 +72,7 @@ export function transferWords(hops: TransferHops): {
   if (cancel?.state === 'FAILED') return { state: 'CANCEL_BLOCKED', reason: cancel.reason };
   if (!offer) return told('AWAITING_OBSERVATION', 'Waiting for Steam to show the offer');
   if (offer.status === 'PENDING_CONFIRMATION') {
-    return told('NEEDS_CONFIRMATION', 'Confirm this offer on the sender’s phone');
+    return told('NEEDS_CONFIRMATION', confirmOffer(hops.isConfirmedByEmail));
   }
   if (offer.status === 'ESCROW') return told('ESCROW');
   if (offer.status === 'ACCEPTED') {

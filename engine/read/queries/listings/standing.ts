@@ -29,9 +29,9 @@ const STEAM_STATE = sql`
   CASE told.raw_bucket
     WHEN 'PENDING_CONFIRMATION'
     THEN CASE
-      WHEN ${isToDeclineSql} THEN 'TO_DECLINE'
-      WHEN ${isConfirmedByEmailSql(sql`listing.action_id`)} THEN 'CONFIRM_BY_EMAIL'
-      ELSE 'PENDING_CONFIRMATION'
+      WHEN ${isConfirmedByEmailSql(sql`listing.action_id`)}
+      THEN IIF(${isToDeclineSql}, 'TO_IGNORE_BY_EMAIL', 'CONFIRM_BY_EMAIL')
+      ELSE IIF(${isToDeclineSql}, 'TO_DECLINE', 'PENDING_CONFIRMATION')
     END
     ELSE told.raw_bucket
   END

@@ -8,6 +8,7 @@ import type {
   TradePhase,
   TradeStage,
 } from '#shared/answers/trades.ts';
+import { isConfirmedByEmailSql, isOfferTakenBackSql, sendingHopSql } from '../by-email.ts';
 import { allOf, type Query, rowsOf } from '../query.ts';
 import {
   CURRENT_STAGES,
@@ -225,12 +226,22 @@ export function tradeWordsQuery(asked: Asked): Query {
   return tradeActivityQuery(asked, columns, [ONCE]);
 }
 
+const TO_CONFIRM = sql`(
+  SELECT CASE ${isConfirmedByEmailSql(sql`(${sendingHopSql(sql`hop.action_id`)})`)}
+    WHEN 1 THEN IIF(${isOfferTakenBackSql}, 'TO_IGNORE_BY_EMAIL', 'CONFIRM_BY_EMAIL')
+    ELSE IIF(${isOfferTakenBackSql}, 'TO_DECLINE', 'PENDING_CONFIRMATION')
+  END
+  FROM trade_offer AS offer
+  WHERE entry.offerStatus = 'PENDING_CONFIRMATION' AND entry.direction = 'SENT'
+    AND offer.account_id = entry.accountId AND offer.offer_id = entry.offerId
+)`;
+
 const WHOLE_ENTRY = sql`
   entry.accountId, entry.entryKey, entry.offerId, entry.tradeId, entry.direction,
   entry.offerStatus, entry.tradeStatus, entry.counterpartySteamId64, entry.peerAccountId,
   NULL AS phase, ${STAGE} AS stage, ${originClassSql(sql`entry.on_csfloat`)} AS originClass, ${FLOW} AS flow,
   entry.listed, entry.sortAt, entry.createdAt, entry.acceptedAt, entry.settlesAt, entry.reversesTradeId,
-  ${TRANSFER_STATE} AS transferState
+  ${TRANSFER_STATE} AS transferState, ${TO_CONFIRM} AS toConfirm
 `;
 
 const NAMED_ENTRIES = sql`

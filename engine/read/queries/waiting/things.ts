@@ -12,7 +12,7 @@ import { type Sql, sql } from '#engine/db/sql.ts';
 import type { WaitingRow } from '#shared/answers/work.ts';
 import { CSFLOAT_CURRENCY } from '#shared/money/currencies.ts';
 import { buyerPaysFor } from '#shared/money/fees.ts';
-import { isConfirmedByEmailSql } from '../by-email.ts';
+import { isConfirmedByEmailSql, isOfferTakenBackSql, sendingHopSql } from '../by-email.ts';
 import { firstSeenAtSql, lastSeenSql } from '../seen.ts';
 import { isToDeclineSql } from '../to-decline.ts';
 
@@ -81,13 +81,6 @@ const SELL_LISTINGS = sql`
     AND listing.side = 'SELL' AND listing.gone_obs IS NULL
 `;
 
-const sendingHop = (column: Sql) => sql`
-  SELECT ${column} FROM work_step AS hop INDEXED BY work_step_offer
-  WHERE hop.account_id = offer.account_id AND hop.offer_id = offer.offer_id
-    AND hop.kind IN ('SEND', 'CSFLOAT_SEND')
-  ORDER BY hop.created_at, hop.id LIMIT 1
-`;
-
 // The desk has sent the offer, or CSFloat names it as the sale's. CSFloat gives an unconfirmed offer
 // an hour, and the sale a time of its own.
 const SALE_FAILS_AT = sql`
@@ -110,23 +103,16 @@ const SALE_FAILS_AT = sql`
 
 const TRADE_OFFERS = sql`
   SELECT offer.account_id AS accountId, offer.offer_id AS id,
+    IIF(${isOfferTakenBackSql}, 'decline', 'confirm') AS wants,
     IIF(
-      EXISTS (
-        SELECT 1 FROM work_step AS cancel INDEXED BY work_step_offer
-        WHERE cancel.account_id = offer.account_id AND cancel.offer_id = offer.offer_id
-          AND cancel.kind = 'CANCEL' AND cancel.state IN ${openStepStatesSql}
-      ),
-      'decline', 'confirm'
-    ) AS wants,
-    IIF(
-      ${isConfirmedByEmailSql(sql`(${sendingHop(sql`hop.action_id`)})`)}, 'email', NULL
+      ${isConfirmedByEmailSql(sql`(${sendingHopSql(sql`hop.action_id`)})`)}, 'email', NULL
     ) AS confirmBy,
     offer.counterparty_steam_id64 AS counterparty, offer.expires_at AS expiresAt,
     (${SALE_FAILS_AT}) AS saleFailsAt,
     ${firstSeenAtSql(sql`offer`)} AS waitingSince, ${lastSeenSql(sql`offer`)},
     command.id AS commandId, command.authority
   FROM trade_offer AS offer INDEXED BY trade_offer_open
-  LEFT JOIN command ON command.id = (${sendingHop(sql`hop.command_id`)})
+  LEFT JOIN command ON command.id = (${sendingHopSql(sql`hop.command_id`)})
   WHERE offer.account_id = ? AND offer.status = 'PENDING_CONFIRMATION' AND offer.direction = 'SENT'
 `;
 

@@ -9,6 +9,7 @@ import {
   workReasonSql,
 } from '#engine/db/work/member-state.ts';
 import { type CommandTally, OPEN_WORK_LIMIT, type OpenWorkRow } from '#shared/answers/work.ts';
+import { isConfirmedByEmailSql } from '../by-email.ts';
 import { rowsOf } from '../query.ts';
 import { failedCommands, recentCommandLimit, recentCommands } from './recent.ts';
 import { latestWorkFirst, pickedWork } from './selection.ts';
@@ -154,7 +155,8 @@ const ROWS = sql`
     a.resolution, (${ATTEMPTS}) AS attempts, ${ofLastAttempt(sql`retry_after`)} AS retryAfter,
     IFNULL(${ofLastAttempt(IS_PATIENCE_ASKED)}, 0) AS isPatienceAsked,
     (${REPRICE_READY}) AS repriceReadyAt, s.params_json ->> '$.casketId' AS casketId,
-    own.state AS ownState, (${GOES_ON}) AS goesOn
+    own.state AS ownState, (${GOES_ON}) AS goesOn,
+    IIF(${isConfirmedByEmailSql(sql`s.action_id`)}, 'email', NULL) AS confirmBy
   FROM json_each(?) AS picked
   CROSS JOIN command AS c ON c.id = picked.value ->> 'command'
   LEFT JOIN command_member AS m ON m.rowid = picked.value ->> 'member'

@@ -69,9 +69,9 @@ export function PortfolioView({ holdings, totals, now, ...props }: PortfolioView
       : [{ label: 'Listings', value: count(counts.listingsActive.toLocaleString()) }];
   listingLines.push(
     counts.listingsAwaitingConfirmation > 0 && {
-      label: 'Waiting for your phone',
+      label: 'Waiting for you to confirm',
       value: counts.listingsAwaitingConfirmation.toLocaleString(),
-      tip: 'Not for sale before you confirm them in the Steam app. The items count as listed.',
+      tip: 'Not for sale before you confirm them in the Steam app, or by e-mail. The items count as listed.',
     },
   );
   const boughtCents = holdings.reduce(

@@ -145,7 +145,7 @@ test('listings of an unread wallet are not worth zero, and no answer is no empty
   const page = await stage.openWindow(shell);
   await page.waitForSelector('[aria-label="Listed"] .money');
   expect(await textsOf(page, '[aria-label="Listed"] .value')).toEqual(['—']);
-  await page.waitForSelector('[aria-label="Listed"] ::-p-text(Waiting for your phone)');
+  await page.waitForSelector('[aria-label="Listed"] ::-p-text(Waiting for you to confirm)');
 
   shell.fail('portfolio.read', 'The record is busy.');
   shell.fail('portfolio.valuation', 'The record is busy.');

@@ -6,7 +6,7 @@ import type {
 } from '#shared/answers/trades.ts';
 import type { GlyphName } from '../kit/icon.tsx';
 import { formatDateTime } from '../lib/time/format.ts';
-import { type StateTone, stateLabel, TRADE_STATUS } from '../lib/words/states.ts';
+import { LISTING_STATUS, type StateTone, stateLabel, TRADE_STATUS } from '../lib/words/states.ts';
 import { capitalise } from '../lib/words/text.ts';
 
 interface StageWord {
@@ -62,6 +62,9 @@ export function stageBadge(trade: TradeEntry): StageWord {
   if (hasVanished(trade)) return { ...word, label: 'No longer listed' };
   const code = tradeStatus && tradeStatus !== 'COMPLETE' ? tradeStatus : offerStatus;
   if (!code) return word;
+  if (code === 'PENDING_CONFIRMATION' && trade.direction === 'SENT') {
+    return { ...word, ...LISTING_STATUS[trade.toConfirm ?? 'PENDING_CONFIRMATION'] };
+  }
   const { label, icon = word.icon } = stateLabel(TRADE_STATUS, code);
   return { ...word, label, icon };
 }
@@ -216,14 +219,8 @@ function describeOffer(trade: Trade, other: string): StateLine {
         trade.expiresAt && `Expires ${formatDateTime(trade.expiresAt)}.`,
       );
     case 'PENDING_CONFIRMATION':
-      return sent
-        ? line(
-            'accent',
-            'smartphone',
-            'Waiting for you to confirm on the Steam mobile app',
-            'Nothing leaves the account until you do.',
-          )
-        : line('accent', 'smartphone', `Waiting for ${other} to confirm it`);
+      if (!sent) return line('accent', 'hourglass', `Waiting for ${other} to confirm it`);
+      return describeUnconfirmed(trade.toConfirm ?? 'PENDING_CONFIRMATION');
     case 'ACCEPTED':
       return line(
         'accent',
@@ -245,7 +242,7 @@ function describeOffer(trade: Trade, other: string): StateLine {
       return line(
         'quiet',
         'x-circle',
-        'Cancelled because the mobile confirmation was declined or timed out',
+        'Cancelled because its confirmation was declined or timed out',
       );
     case 'EXPIRED':
       return line('quiet', 'clock', 'Expired before it was accepted');
@@ -265,6 +262,22 @@ function describeOffer(trade: Trade, other: string): StateLine {
       );
     default:
       return unrecognised(trade.rawOfferState);
+  }
+}
+
+function describeUnconfirmed(toConfirm: NonNullable<Trade['toConfirm']>): StateLine {
+  const { tone, icon } = LISTING_STATUS[toConfirm];
+  const stays = 'Nothing leaves the account until you do.';
+  const goes = 'Confirmed, it would still go out.';
+  switch (toConfirm) {
+    case 'PENDING_CONFIRMATION':
+      return line(tone, icon, 'Waiting for you to confirm on the Steam mobile app', stays);
+    case 'CONFIRM_BY_EMAIL':
+      return line(tone, icon, 'Waiting for you to open the link that Steam e-mailed you', stays);
+    case 'TO_DECLINE':
+      return line(tone, icon, 'Being cancelled; decline it in the Steam mobile app', goes);
+    case 'TO_IGNORE_BY_EMAIL':
+      return line(tone, icon, 'Being cancelled; ignore the link that Steam e-mailed you', goes);
   }
 }
 

@@ -73,6 +73,10 @@ test.each<[Changes, string]>([
   ],
   [{ memberState: 'SOLD', retryCause: 'cooldown' }, 'Sold meanwhile'],
   [LOWER_PRICE, 'On Steam, waiting for you to confirm the new price'],
+  [
+    { memberState: 'AWAITING_CONFIRMATION', confirmBy: 'email' },
+    'On Steam, waiting for you to confirm by e-mail',
+  ],
 ])('%o reads "%s"', (changes, label) => {
   const row = workRow('item', changes);
   expect(workStateLabel(row.memberState, venueOfWork(row), row).label).toBe(label);
@@ -118,7 +122,7 @@ test.each<[Changes, string | undefined]>([
   ],
   [
     { memberState: 'QUEUED', retryCause: 'phone-limit' },
-    'Confirm listings on the phone; Steam takes no more until then',
+    'Confirm the listings that wait for you; Steam takes no more until then',
   ],
   [{ memberState: 'RETRYING', retryCause: 'rate-limit', reason: NO_SESSION }, NO_SESSION],
   [{ memberState: 'AWAITING_OBSERVATION', reason: NO_SESSION }, NO_SESSION],

@@ -74,6 +74,16 @@ const COOLDOWN_HELD: LabelEntry = {
   icon: 'clock',
 };
 
+/** What these states read for an account whose confirmations Steam sends by e-mail. */
+const BY_EMAIL: Readonly<Record<string, LabelEntry>> = {
+  AWAITING_CONFIRMATION: {
+    label: 'On Steam, waiting for you to confirm by e-mail',
+    tone: 'accent',
+    icon: 'mail',
+  },
+  WITHDRAWING: { label: 'Being cancelled; ignore the e-mail', tone: 'warn', icon: 'undo' },
+};
+
 const PRICE_AWAITING_CONFIRMATION: LabelEntry = {
   label: 'On Steam, waiting for you to confirm the new price',
   tone: 'accent',
@@ -83,12 +93,14 @@ const PRICE_AWAITING_CONFIRMATION: LabelEntry = {
 export function workStateLabel(
   code: string | null | undefined,
   venue: VenueId | undefined,
-  row?: Pick<WorkRow, 'retryCause' | 'actionKind'>,
+  row?: Pick<WorkRow, 'retryCause' | 'actionKind' | 'confirmBy'>,
 ): LabelEntry {
   if (code) {
     const state = { ...row, memberState: code };
     if (isHeldForCooldown(state)) return COOLDOWN_HELD;
     if (isWaitingPriceChange(state)) return PRICE_AWAITING_CONFIRMATION;
+    const byEmail = row?.confirmBy === 'email' && BY_EMAIL[code];
+    if (byEmail) return byEmail;
   }
   const entry = stateLabel(WORK_STATE, code);
   // Whatever is sold where, Steam alone asks the phone.
@@ -116,7 +128,7 @@ export function retryPhrase(
 ): string {
   if (row.retryCause === COOLDOWN_CAUSE) return cooldownPhrase(row, now);
   if (row.retryCause === PHONE_LIMIT_CAUSE) {
-    return 'Confirm listings on the phone; Steam takes no more until then';
+    return 'Confirm the listings that wait for you; Steam takes no more until then';
   }
   const left = timeLeft(row, now);
   const when = left ? `trying again in ${left}` : 'sending again';
@@ -193,7 +205,7 @@ const PRICE_CHANGE_FAILURE: ReadonlyMap<string, string> = new Map([
   ['unanswered', 'Steam did not answer. Nothing changed; try again.'],
   [
     'withdrawal-unheard',
-    'Steam did not answer the cancel. The lower price may still be waiting for your confirmation in the Steam app: decline it there.',
+    'Steam did not answer the cancel. The lower price may still be waiting for your confirmation: decline it in the Steam app, or ignore the e-mail.',
   ],
   [
     'withdrawn-too-late',

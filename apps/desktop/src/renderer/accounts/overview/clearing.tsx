@@ -81,7 +81,7 @@ export function DataPanel({ account: { card }, actions, busy }: AccountPageProps
   );
 }
 
-/** Steam knows of these, and they go through with a press on the phone, whatever the desk forgets. */
+/** Steam knows of these, and they go through once confirmed, whatever the desk forgets. */
 function StandingOffers({ accountId }: { accountId: string }) {
   const { rows } = useWaiting([accountId]);
   const count = rows.filter(({ kind }) => kind === 'TRADE_OFFER').length;
@@ -92,8 +92,8 @@ function StandingOffers({ accountId }: { accountId: string }) {
       : [`${count} trade offers from this account wait`, 'They still stand', 'their', 'them'];
   return (
     <Caption tone="warn" icon="alert-triangle">
-      {offers} for your phone. {stand} at Steam afterwards: to keep {their} items, cancel {them} in
-      the Steam Mobile app.
+      {offers} for you to confirm. {stand} at Steam afterwards: to keep {their} items, cancel {them}
+      there.
     </Caption>
   );
 }

@@ -6,6 +6,10 @@ const REFUSALS: ReadonlyMap<string, string> = new Map([
   ],
   ['wallet-balance-cap', 'Steam refused the listing'],
   ['unknown-or-completed-order', 'Steam did not find the order open. It may just have filled.'],
+  [
+    'order-filled-before-cancel-observed',
+    'The order had bought everything before Steam could cancel it.',
+  ],
   ['gc-disconnected', 'Nothing was sent: this account was not connected to CS2.'],
   ['casket-full', 'The storage unit is full.'],
   ['inventory-full', 'The inventory is full.'],

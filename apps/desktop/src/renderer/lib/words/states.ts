@@ -34,6 +34,7 @@ export const LISTING_STATUS = {
   PENDING_CONFIRMATION: { label: 'Confirm on phone', tone: 'accent', icon: 'smartphone' },
   CONFIRM_BY_EMAIL: { label: 'Confirm by e-mail', tone: 'accent', icon: 'mail' },
   TO_DECLINE: { label: 'Decline on phone', tone: 'warn', icon: 'smartphone' },
+  TO_IGNORE_BY_EMAIL: { label: 'Ignore the e-mail', tone: 'warn', icon: 'mail' },
   ABSENT: { label: 'Gone', tone: 'quiet', icon: 'x-circle' },
 } satisfies LabelTable;
 
@@ -80,9 +81,9 @@ export const TRADE_STATUS = {
   ESCROW: { label: 'In escrow', tone: 'accent', icon: 'lock' },
   COMPLETE: { label: 'Complete', tone: 'positive', icon: 'check-circle' },
   PENDING: { label: 'Pending', tone: 'accent', icon: 'hourglass' },
-  PENDING_CONFIRMATION: { label: 'Confirm on phone', tone: 'accent', icon: 'smartphone' },
+  PENDING_CONFIRMATION: { label: 'To be confirmed', tone: 'accent', icon: 'hourglass' },
   CANCELLED: { label: 'Cancelled', tone: 'quiet', icon: 'x-circle' },
-  CANCELLED_BY_SECOND_FACTOR: { label: 'Cancelled on phone', tone: 'quiet', icon: 'x-circle' },
+  CANCELLED_BY_SECOND_FACTOR: { label: 'Never confirmed', tone: 'quiet', icon: 'x-circle' },
   DECLINED: { label: 'Declined', tone: 'quiet', icon: 'ban' },
   EXPIRED: { label: 'Expired', tone: 'quiet', icon: 'clock' },
   INVALID: { label: 'Invalid', tone: 'warn', icon: 'alert-circle' },

@@ -21,9 +21,9 @@ import {
   listingKey,
   listingTitle,
   notYetListed,
-  phoneTitle,
   repriceBlocked,
   standingOf,
+  toBeDone,
 } from './listing.ts';
 import { RepriceNotes } from './reprice.tsx';
 import type { ListingActions } from './tile.tsx';
@@ -102,7 +102,7 @@ export function ListingInspector(props: ListingInspectorProps) {
 function StateLine({ row }: { row: ListingRow }) {
   const { holdUntil, createdAt, firstSeenAt } = row;
   const waiting = notYetListed(row)
-    ? phoneTitle(row)
+    ? toBeDone(row).title
     : holdUntil && `Held until ${formatDateTime(holdUntil)}.`;
   return (
     <div className="listing-state">

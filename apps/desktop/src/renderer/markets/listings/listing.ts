@@ -5,6 +5,7 @@ import type {
   ListingVenue,
   PendingPriceChange,
 } from '#shared/answers/listings.ts';
+import type { GlyphName } from '../../kit/icon.tsx';
 import { engine } from '../../lib/engine.ts';
 import { formatAmount } from '../../lib/money/format.ts';
 import {
@@ -31,9 +32,12 @@ const WAITING_FOR_PHONE =
   'Waiting for you to confirm in the Steam Mobile app. Until then it is not on the market.';
 const WAITING_FOR_LINK =
   'Waiting for you to open the link that Steam e-mailed you. Until then it is not on the market.';
-export const TO_DECLINE = 'TO_DECLINE';
-const DECLINE_IT =
-  'Decline it in the Steam Mobile app: it would be for sale though you took it off, or in other money than you meant.';
+const UNWANTED = 'it would be for sale though you took it off, or in other money than you meant.';
+const TO_BE_DONE: Readonly<Record<string, string>> = {
+  CONFIRM_BY_EMAIL: WAITING_FOR_LINK,
+  TO_DECLINE: `Decline it in the Steam Mobile app: ${UNWANTED}`,
+  TO_IGNORE_BY_EMAIL: `Do not open the link that Steam e-mailed you: ${UNWANTED}`,
+};
 const NOT_ACTIVE = 'not an active CSFloat listing';
 const BY_BIDDERS = 'an auction, which is changed and ended on CSFloat';
 const ITEM_GONE: LabelEntry = {
@@ -80,10 +84,10 @@ export function notYetListed(row: ListingRow): boolean {
   return row.venue === 'STEAM' && row.awaitingConfirmation === 1;
 }
 
-/** What is to be done, mostly on the phone, about a listing that is not yet on the market. */
-export function phoneTitle({ state }: Pick<ListingRow, 'state'>): string {
-  if (state === 'CONFIRM_BY_EMAIL') return WAITING_FOR_LINK;
-  return state === TO_DECLINE ? DECLINE_IT : WAITING_FOR_PHONE;
+/** What its seller is to do, and where, about a listing that is not yet on the market. */
+export function toBeDone({ state }: Pick<ListingRow, 'state'>): { icon: GlyphName; title: string } {
+  const { icon = 'smartphone' } = listingState('STEAM', state);
+  return { icon, title: TO_BE_DONE[state ?? ''] ?? WAITING_FOR_PHONE };
 }
 
 function csfloatBlocked({ state, isAuction }: ListingRow): string | null {

@@ -22,8 +22,8 @@ import { keysWithoutNewPrice } from '../workspace/new-price.ts';
 import type { WorkspaceHandle } from '../workspace/use-workspace.ts';
 import { type DelistReport, useDelisting } from './delist.tsx';
 import { ListingInspector } from './inspector.tsx';
-import { type ListingRow, listingKey, listingState, TO_DECLINE } from './listing.ts';
-import { countListings, DeclineNotice, FloorNotice, ON_PHONE, PhoneNotice } from './notices.tsx';
+import { type ListingRow, listingKey, listingState } from './listing.ts';
+import { countListings, FloorNotice, HELD_BACK, HeldNotice } from './notices.tsx';
 import { type ListingActions, ListingTile } from './tile.tsx';
 import { useListings } from './use-listings.ts';
 
@@ -89,7 +89,7 @@ export function ListingsView(props: ListingsViewProps) {
   const offer = venueOffer({ accountIds, setUp: props.setUp, counts });
   useOfferedVenue(offer, venue, () => setChosen(UNFILTERED));
   const buckets = bucketsOn(venue);
-  /** How many wait for the phone in that way, where all states are shown. */
+  /** How many are held back in that way, where all states are shown. */
   const heldBack = (as: string) =>
     state === '' ? countListings(buckets.filter((bucket) => bucket.state === as)) : 0;
 
@@ -127,14 +127,14 @@ export function ListingsView(props: ListingsViewProps) {
 
   return (
     <div className="listings">
-      <DeclineNotice
-        waiting={heldBack(TO_DECLINE)}
-        onShow={() => setChosen({ venue, state: TO_DECLINE })}
-      />
-      <PhoneNotice
-        waiting={heldBack(ON_PHONE)}
-        onShow={() => setChosen({ venue, state: ON_PHONE })}
-      />
+      {HELD_BACK.map((as) => (
+        <HeldNotice
+          key={as}
+          as={as}
+          listings={heldBack(as)}
+          onShow={() => setChosen({ venue, state: as })}
+        />
+      ))}
       <FloorNotice coverage={summary?.coverage ?? []} nameOf={nameOf} />
       <InspectorSplit layout="listings" inspector={inspector}>
         <div className="toolbar">

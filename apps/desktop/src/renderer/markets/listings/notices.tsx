@@ -3,52 +3,75 @@ import { Button } from '../../kit/button.tsx';
 import { Notice } from '../../kit/panels.tsx';
 import { MARKETPLACES } from '../../lib/marketplaces.ts';
 import { formatRelative } from '../../lib/time/format.ts';
+import { LISTING_STATUS } from '../../lib/words/states.ts';
 import { plural } from '../../lib/words/text.ts';
-
-export const ON_PHONE = 'PENDING_CONFIRMATION';
 
 export function countListings(buckets: ListingsSummary['states']): number {
   return buckets.reduce((sum, { listings }) => sum + listings, 0);
 }
 
-/** Listings that look as if they were for sale, and are not until they are confirmed. */
-export function PhoneNotice({ waiting, onShow }: { waiting: number; onShow: () => void }) {
-  if (waiting === 0) return null;
-  const [is, them, they] = waiting === 1 ? ['is', 'it', 'it is'] : ['are', 'them', 'they are'];
+/** Where Steam holds a listing back: against its seller's wish first, then until he has confirmed it. */
+export const HELD_BACK = [
+  'TO_DECLINE',
+  'TO_IGNORE_BY_EMAIL',
+  'PENDING_CONFIRMATION',
+  'CONFIRM_BY_EMAIL',
+] as const;
+
+interface HeldNoticeProps {
+  as: (typeof HELD_BACK)[number];
+  listings: number;
+  onShow: () => void;
+}
+
+/** Listings that look as if they were for sale and are not, or would be for sale once confirmed. */
+export function HeldNotice({ as, listings, onShow }: HeldNoticeProps) {
+  if (listings === 0) return null;
+  const { title, text } = heldWords(as, listings);
   return (
     <Notice
       role="status"
       tone="warn"
-      title={`${plural(waiting, 'listing')} ${is} waiting for you to confirm on your phone`}
+      title={`${plural(listings, 'listing')} ${title}`}
       action={
-        <Button size="sm" icon="smartphone" onClick={onShow}>
+        <Button size="sm" icon={LISTING_STATUS[as].icon} onClick={onShow}>
           Show them
         </Button>
       }
     >
-      {`Steam is holding ${them} until you confirm in the Steam Mobile app. Until then ${they} not on the market and cannot sell, though ${they} in the list below.`}
+      {text}
     </Notice>
   );
 }
 
-/** Listings that would be for sale against their seller's wish once they are confirmed. */
-export function DeclineNotice({ waiting, onShow }: { waiting: number; onShow: () => void }) {
-  if (waiting === 0) return null;
-  const [them, they] = waiting === 1 ? ['it', 'it'] : ['them', 'they'];
-  return (
-    <Notice
-      role="status"
-      tone="warn"
-      title={`${plural(waiting, 'listing')} to decline on your phone`}
-      action={
-        <Button size="sm" icon="smartphone" onClick={onShow}>
-          Show {them}
-        </Button>
-      }
-    >
-      {`Confirmed, ${they} would be for sale though you took ${them} off the market, or at a price in other money than you meant. Decline ${them} in the Steam Mobile app.`}
-    </Notice>
-  );
+function heldWords(as: HeldNoticeProps['as'], listings: number): { title: string; text: string } {
+  const [is, them, they, theyAre] =
+    listings === 1 ? ['is', 'it', 'it', 'it is'] : ['are', 'them', 'they', 'they are'];
+  const unwanted = `Confirmed, ${they} would be for sale though you took ${them} off the market, or at a price in other money than you meant.`;
+  const held = `Steam is holding ${them} until you`;
+  const unsold = `Until then ${theyAre} not on the market and cannot sell, though ${theyAre} in the list below.`;
+  switch (as) {
+    case 'TO_DECLINE':
+      return {
+        title: 'to decline on your phone',
+        text: `${unwanted} Decline ${them} in the Steam Mobile app.`,
+      };
+    case 'TO_IGNORE_BY_EMAIL':
+      return {
+        title: 'not to confirm by e-mail',
+        text: `${unwanted} Do not open the link that Steam e-mailed you.`,
+      };
+    case 'PENDING_CONFIRMATION':
+      return {
+        title: `${is} waiting for you to confirm on your phone`,
+        text: `${held} confirm in the Steam Mobile app. ${unsold}`,
+      };
+    case 'CONFIRM_BY_EMAIL':
+      return {
+        title: `${is} waiting for you to confirm by e-mail`,
+        text: `${held} open the link that Steam e-mailed you. ${unsold}`,
+      };
+  }
 }
 
 const FLOOR_WORDS = {

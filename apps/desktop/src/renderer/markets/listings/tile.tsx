@@ -27,8 +27,8 @@ import {
   pendingPriceChangeOf,
   pendingSubLine,
   pendingTitle,
-  phoneTitle,
   standingOf,
+  toBeDone,
 } from './listing.ts';
 import { TileReprice } from './reprice.tsx';
 
@@ -88,7 +88,7 @@ export function ListingTile({ account, isSubject, onSubject, ...actions }: Listi
 
 /** What the listing waits for. */
 function waitOf(row: ListingRow): { icon: GlyphName; title: string } | null {
-  if (notYetListed(row)) return { icon: 'smartphone', title: phoneTitle(row) };
+  if (notYetListed(row)) return toBeDone(row);
   const pending = pendingPriceChangeOf(row);
   if (pending) return { icon: CONFIRM_ICON[pending.confirmBy], title: pendingTitle(row, pending) };
   return row.holdUntil

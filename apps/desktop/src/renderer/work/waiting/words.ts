@@ -96,7 +96,7 @@ export function waitingNotice(rows: readonly OwedRow[]): string[] {
   return [
     toConfirm.length > 0 && whereToConfirm(toConfirm),
     rows.some(isToDecline) &&
-      'Decline what is marked so: confirmed, it would do what you took back or never asked for.',
+      `${toDecline(rows)}: confirmed, it would do what you took back or never asked for.`,
     rows.some(isSale) && 'CSFloat cancels a sale that is not sent in time, and blames its seller.',
     toConfirm.some(({ kind }) => kind === 'SELL_LISTING') &&
       'A sell listing that is never confirmed is never listed: it earns nothing and no amount of waiting here will change that.',
@@ -105,6 +105,12 @@ export function waitingNotice(rows: readonly OwedRow[]): string[] {
     toConfirm.length > 0 &&
       'After you confirm, this list clears on the next complete walk, not at once.',
   ].filter((sentence) => sentence !== false);
+}
+
+function toDecline(rows: readonly OwedRow[]): string {
+  return rows.filter(isToDecline).every(confirmedByEmail)
+    ? 'Do not open the link that Steam e-mailed you for what is marked so'
+    : 'Decline what is marked so';
 }
 
 function whereToConfirm(rows: readonly OwedRow[]): string {
